@@ -1,0 +1,24 @@
+import { expect, test, vi } from 'vitest';
+import { backEnd } from '../testing/backEnd';
+import { orvaneInvoke, orvaneOn } from '.';
+
+test('bytes travel as lists, and a view only with its own window', async () => {
+  const buffer = Uint8Array.from({ length: 16 }, (_, i) => i).buffer;
+  await orvaneInvoke('native:smoke-test', { parts: [new DataView(buffer, 4, 4)], name: 'x' } as never);
+  await orvaneInvoke('native:smoke-test');
+  expect(backEnd.sent('native:smoke-test')).toEqual([{ parts: [{ __bytes: [4, 5, 6, 7] }], name: 'x' }, null]);
+});
+
+test('a listener that throws or leaves does not disturb the others', () => {
+  vi.spyOn(console, 'error').mockImplementation(() => {});
+  const heard = vi.fn();
+  const stop = orvaneOn('app:on-quit-confirm', () => {
+    throw new Error('broken');
+  });
+  orvaneOn('app:on-quit-confirm', heard);
+  backEnd.emit('app:on-quit-confirm');
+  stop();
+  stop();
+  backEnd.emit('app:on-quit-confirm');
+  expect(heard.mock.calls).toEqual([[], []]);
+});

@@ -1,0 +1,89 @@
+import type { Answer, EventArgument, Payload } from '../contract/calls';
+import type { CommandChannel, EventChannel } from '../contract/channels';
+import { closeWindow, shell } from './shell';
+
+export { IPC_CHANNELS } from '../contract/channels';
+export { closeWindow, shell };
+
+type Handler = (...args: never[]) => void;
+type PayloadArguments<C extends CommandChannel> = undefined extends Payload<C> ? [payload?: Payload<C>] : [Payload<C>];
+
+const subscriptions = new Map<string, { handlers: Set<Handler>; stop: () => void }>();
+const answeredInPage = new Map<string, (payload: never) => Promise<unknown>>();
+
+/** JSON has no bytes: they travel as `{ __bytes: [...] }`. */
+function toWire(value: unknown): unknown {
+  if (value instanceof ArrayBuffer) return { __bytes: Array.from(new Uint8Array(value)) };
+  if (ArrayBuffer.isView(value)) {
+    return { __bytes: Array.from(new Uint8Array(value.buffer, value.byteOffset, value.byteLength)) };
+  }
+  if (Array.isArray(value)) return value.map(toWire);
+  if (typeof value !== 'object' || value === null) return value;
+  return Object.fromEntries(Object.entries(value).map(([key, member]) => [key, toWire(member)]));
+}
+
+export function isOrvaneAvailable(): boolean {
+  return window.yornShell !== undefined;
+}
+
+/** Asks the back end. A failure rejects with an Error whose message is the back end's text. */
+export async function orvaneInvoke<C extends CommandChannel>(
+  channel: C,
+  ...[payload]: PayloadArguments<C>
+): Promise<Answer<C>> {
+  const inPage = answeredInPage.get(channel);
+  return (inPage ? inPage(payload as never) : shell().invoke(channel, toWire(payload) ?? null)) as Promise<Answer<C>>;
+}
+
+/** The same without waiting. */
+export function orvaneSend<C extends CommandChannel>(channel: C, ...payload: PayloadArguments<C>): void {
+  orvaneInvoke(channel, ...payload).catch((error) => console.warn('[orvane] send failed', channel, error));
+}
+
+/** Listens to an event until the result is called. */
+export function orvaneOn<C extends EventChannel>(
+  channel: C,
+  handler: (argument: EventArgument<C>) => void,
+): () => void {
+  if (!isOrvaneAvailable()) return () => {};
+  const subscription = subscriptions.get(channel) ?? subscribe(channel);
+  subscription.handlers.add(handler);
+  return () => {
+    if (!subscription.handlers.delete(handler) || subscription.handlers.size > 0) return;
+    subscriptions.delete(channel);
+    subscription.stop();
+  };
+}
+
+function subscribe(channel: string) {
+  const handlers = new Set<Handler>();
+  const stop = shell().listen(channel, (args) => {
+    for (const handler of [...handlers]) {
+      try {
+        handler(...((Array.isArray(args) ? args : []) as never[]));
+      } catch (error) {
+        console.error('[orvane] listener failed', channel, error);
+      }
+    }
+  });
+  const subscription = { handlers, stop };
+  subscriptions.set(channel, subscription);
+  return subscription;
+}
+
+/** Lets the page answer a command itself, as it does with context menus. */
+export function answerInPage<C extends CommandChannel>(
+  channel: C,
+  answer: (payload: Payload<C>) => Promise<Answer<C>>,
+) {
+  answeredInPage.set(channel, answer);
+}
+
+function getPathForFile(file: File): string {
+  return 'path' in file && typeof file.path === 'string' ? file.path : '';
+}
+
+export function installBridge(): void {
+  if (isOrvaneAvailable()) window.close = () => void closeWindow();
+  Object.assign(window, { orvane: { invoke: orvaneInvoke, send: orvaneSend, on: orvaneOn, getPathForFile } });
+}

@@ -1,0 +1,30 @@
+import { act, render } from '@testing-library/react';
+import { expect, test } from 'vitest';
+import { backEnd } from '../testing/backEnd';
+import { I18nProvider, locale, startLanguage, useI18n } from '.';
+import { translate } from './translate';
+
+test.each([
+  [null, 'pt-BR', 'pt'],
+  [null, 'C.UTF-8', 'de'],
+  ['🇬🇧 English', 'de-DE', 'en'],
+  ['xx', 'en_US.UTF-8', 'de'],
+])('stored %s on a system with %s starts in %s', async (stored, system, language) => {
+  if (stored) localStorage.setItem('orvane.settings.application.language', stored);
+  backEnd.answer('app:get-system-locale', system);
+  await startLanguage();
+  expect(localStorage.getItem('orvane.settings.application.language')).toBe(language);
+  expect(backEnd.sent('app:sync-application-language')).toEqual([{ language }]);
+});
+
+test('an announced language reaches the views, falls back to English, and is not sent back', () => {
+  const View = () => useI18n().t('common.cancel');
+  const { container } = render(<View />, { wrapper: I18nProvider });
+  act(() => backEnd.emit('app:on-application-language-changed', { language: 'fa' }));
+  expect([locale(), document.documentElement.dir, container.textContent]).toEqual(['fa', 'rtl', 'Cancel']);
+  expect(backEnd.calls).toEqual([]);
+});
+
+test('placeholders are filled in one pass', () => {
+  expect(translate('en', '{a} {b} {c} {constructor}', { a: '{b}', b: 0, c: null })).toBe('{b} 0 {c} {constructor}');
+});

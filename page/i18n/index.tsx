@@ -1,0 +1,108 @@
+import { createContext, type ReactNode, useContext, useEffect, useMemo, useSyncExternalStore } from 'react';
+import { IPC_CHANNELS, orvaneInvoke, orvaneOn, orvaneSend } from '../bridge';
+import { intlLocaleOf, isLanguage, type Language, languageOfLocale, languageOfStored } from './languages';
+import { translate, type Values } from './translate';
+
+export type Translate = (key: string, values?: Values) => string;
+
+const STORAGE_KEY = 'orvane.settings.application.language';
+const listeners = new Set<(language: Language) => void>();
+let current = languageOfStored(stored());
+markDocument();
+
+function stored(): string | null {
+  try {
+    return localStorage.getItem(STORAGE_KEY);
+  } catch {
+    return null;
+  }
+}
+
+function markDocument(): void {
+  const root = document.documentElement;
+  root.lang = root.dataset.locale = current;
+  root.dir = current === 'fa' ? 'rtl' : 'ltr';
+}
+
+function apply(language: Language): void {
+  current = language;
+  markDocument();
+  for (const listener of [...listeners]) listener(language);
+}
+
+function storeAndApply(language: Language): void {
+  try {
+    if (stored() !== language) localStorage.setItem(STORAGE_KEY, language);
+  } catch {
+    // The choice then holds until the window closes.
+  }
+  apply(language);
+}
+
+/** For code outside views; views take `t` from `useI18n`, which draws them anew when the language changes. */
+export const t: Translate = (key, values) => translate(current, key, values);
+export const locale = (): Language => current;
+export const intlLocale = (): string => intlLocaleOf(current);
+
+export function onLanguageChanged(listener: (language: Language) => void): () => void {
+  listeners.add(listener);
+  return () => void listeners.delete(listener);
+}
+
+export function setLocale(code: string): void {
+  if (!isLanguage(code)) return;
+  const changed = stored() !== code;
+  storeAndApply(code);
+  if (changed) orvaneSend(IPC_CHANNELS.app.syncApplicationLanguage, { language: code });
+}
+
+/** Once, by the main window: settles on the stored language or the system's, and tells the back end. */
+export async function startLanguage(): Promise<void> {
+  const systemLocale = () => orvaneInvoke(IPC_CHANNELS.app.getSystemLocale).catch(() => navigator.language);
+  storeAndApply(stored() ? languageOfStored(stored()) : languageOfLocale((await systemLocale()) || 'de-DE'));
+  orvaneSend(IPC_CHANNELS.app.syncApplicationLanguage, { language: current });
+}
+
+function followOthers(): () => void {
+  const onStorage = (event: StorageEvent) => event.key === STORAGE_KEY && apply(languageOfStored(event.newValue));
+  window.addEventListener('storage', onStorage);
+  const stop = orvaneOn(IPC_CHANNELS.app.onApplicationLanguageChanged, (announced) =>
+    storeAndApply(languageOfStored(typeof announced === 'string' ? announced : announced?.language)),
+  );
+  return () => {
+    window.removeEventListener('storage', onStorage);
+    stop();
+  };
+}
+
+interface I18n {
+  locale: Language;
+  intlLocale: string;
+  rtl: boolean;
+  t: Translate;
+  setLocale: typeof setLocale;
+}
+
+const Context = createContext<I18n | null>(null);
+
+export function I18nProvider({ children }: { children: ReactNode }) {
+  const language = useSyncExternalStore(onLanguageChanged, locale);
+  useEffect(followOthers, []);
+  const value = useMemo<I18n>(
+    () => ({
+      locale: language,
+      intlLocale: intlLocaleOf(language),
+      rtl: language === 'fa',
+      t: (key, values) => translate(language, key, values),
+      setLocale,
+    }),
+    [language],
+  );
+  return <Context.Provider value={value}>{children}</Context.Provider>;
+}
+
+export function useI18n(): I18n {
+  const value = useContext(Context);
+  if (!value) throw new Error('useI18n must be used within I18nProvider');
+  return value;
+}

@@ -1,0 +1,37 @@
+/** In the order of the language picker. `names` matches what older versions stored in place of the code. */
+export const LANGUAGES = [
+  { code: 'en', intl: 'en-US', flag: '🇬🇧', names: /\benglish\b/ },
+  { code: 'nl', intl: 'nl-NL', flag: '🇳🇱', names: /\bniederländisch\b|dutch/ },
+  { code: 'pt', intl: 'pt-PT', flag: '🇵🇹', names: /\bportugiesisch\b|portuguese/ },
+  { code: 'hu', intl: 'hu-HU', flag: '🇭🇺', names: /\bungarisch\b|hungarian/ },
+  { code: 'es', intl: 'es-ES', flag: '🇪🇸', names: /\bspanisch\b|spanish/ },
+  { code: 'de', intl: 'de-DE', flag: '🇩🇪', names: /\bdeutsch\b/ },
+  { code: 'ru', intl: 'ru-RU', flag: '🇷🇺', names: /\brussisch\b|russian/ },
+  { code: 'be', intl: 'be-BY', flag: '🇧🇾', names: /\bbelarusian\b|belarusisch|беларус/ },
+  { code: 'fa', intl: 'fa-IR', flag: '🇮🇷', names: /\bpersian\b|farsi|persisch|فارسی/ },
+  { code: 'it', intl: 'it-IT', flag: '🇮🇹', names: /\bitalienisch\b|italian/ },
+  { code: 'tr', intl: 'tr-TR', flag: '🇹🇷', names: /\btürkisch\b|turkish/ },
+  { code: 'pl', intl: 'pl-PL', flag: '🇵🇱', names: /\bpolnisch\b|polish/ },
+] as const;
+
+export type Language = (typeof LANGUAGES)[number]['code'];
+
+export function isLanguage(code: string): code is Language {
+  return LANGUAGES.some((language) => language.code === code);
+}
+
+export function intlLocaleOf(code: string): string {
+  return LANGUAGES.find((language) => language.code === code)?.intl ?? 'de-DE';
+}
+
+/** "pt-BR" and "en_US.UTF-8" name a language; anything unknown gives German. */
+export function languageOfLocale(locale: string): Language {
+  const code = locale.split(/[-_]/)[0].toLowerCase();
+  return isLanguage(code) ? code : 'de';
+}
+
+export function languageOfStored(stored: string | null | undefined): Language {
+  const text = stored?.trim() ?? '';
+  if (isLanguage(text)) return text;
+  return LANGUAGES.find(({ flag, names }) => text.includes(flag) || names.test(text.toLowerCase()))?.code ?? 'de';
+}

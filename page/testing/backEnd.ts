@@ -1,0 +1,54 @@
+import type { Shell } from '../bridge/shell';
+import type { CommandChannel, EventChannel } from '../contract/channels';
+
+// A test's stand-in reads payloads as it likes.
+type Answerer = (payload: any) => unknown;
+
+const answerers = new Map<string, Answerer>();
+const listeners = new Map<string, (args: unknown) => void>();
+
+/** The made-up other side of the bridge. Every test starts with one that answers nothing and has heard nothing. */
+export const backEnd = {
+  calls: [] as { channel: string; payload: unknown }[],
+  windowOperations: [] as string[],
+
+  /** With a value, or a function of the payload that may throw or return a promise. */
+  answer(channel: CommandChannel, answer: Answerer | {} | null) {
+    answerers.set(channel, typeof answer === 'function' ? (answer as Answerer) : () => answer);
+  },
+  emit(channel: EventChannel, ...args: unknown[]) {
+    listeners.get(channel)?.(args);
+  },
+  /** The payloads that came with this command. */
+  sent(channel: CommandChannel) {
+    return this.calls.filter((call) => call.channel === channel).map((call) => call.payload);
+  },
+  reset() {
+    answerers.clear();
+    this.calls = [];
+    this.windowOperations = [];
+  },
+};
+
+const noting = (operation: string) => async () => void backEnd.windowOperations.push(operation);
+
+export const madeUpShell: Shell = {
+  async invoke(channel, payload) {
+    backEnd.calls.push({ channel, payload: JSON.parse(JSON.stringify(payload)) });
+    const answerer = answerers.get(channel);
+    return answerer ? answerer(payload) : channel.includes('list') ? [] : null;
+  },
+  listen(channel, listener) {
+    listeners.set(channel, listener);
+    return () => void listeners.delete(channel);
+  },
+  close: noting('close'),
+  destroy: noting('destroy'),
+  minimize: noting('minimize'),
+  toggleMaximize: noting('toggleMaximize'),
+  startDragging: noting('startDragging'),
+  startResizing: noting('startResizing'),
+  setTitle: noting('setTitle'),
+  isMaximized: async () => false,
+  title: async () => 'Orvane Yorn',
+};

@@ -1,0 +1,9 @@
+// Runs in the shell's own script world, which the page and its frames can't see into. Texts cross between the two
+// worlds as window events. A pop-out shares its opener's scripts and must stay without a line of its own.
+if (location.pathname === '/index.html') {
+  addEventListener('yorn:to-shell', (event) => webkit.messageHandlers.yorn.postMessage(String(event.detail)));
+  globalThis.deliver = (batch) => {
+    dispatchEvent(new CustomEvent('yorn:to-page', { detail: batch }));
+  };
+  webkit.messageHandlers.yorn.postMessage('hello\t\t\t');
+}

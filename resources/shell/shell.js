@@ -1,0 +1,54 @@
+// window.yornShell: all that the page may ask of the program. Its type is in page/bridge/shell.ts.
+if (location.pathname === '/index.html') {
+  const [EVENT, ANSWER] = [0, 1];
+  // An answer that was meant for the document before a reload must not find a call of this one.
+  const prefix = Math.random().toString(36).slice(2);
+  const waiting = new Map();
+  const listeners = new Map();
+  let count = 0;
+
+  const post = (...fields) => dispatchEvent(new CustomEvent('yorn:to-shell', { detail: fields.join('\t') }));
+  // Half a surrogate pair, as left by cutting a text, is not valid UTF-8.
+  const wellFormed = (_key, value) => (typeof value === 'string' ? value.toWellFormed() : value);
+  const request = (kind, name, argument) =>
+    new Promise((resolve, reject) => {
+      const id = `${prefix}-${++count}`;
+      const text = JSON.stringify(argument ?? null, wellFormed);
+      waiting.set(id, { resolve, reject });
+      post(kind, id, name.replaceAll('\t', ' '), text);
+    });
+
+  addEventListener('yorn:to-page', ({ detail }) => {
+    for (const [kind, subject, value] of JSON.parse(detail)) {
+      if (kind === EVENT) {
+        listeners.get(subject)?.(value);
+      } else {
+        const call = waiting.get(subject);
+        waiting.delete(subject);
+        if (kind === ANSWER) call?.resolve(value);
+        else call?.reject(new Error(value));
+      }
+    }
+  });
+
+  window.yornShell = Object.freeze({
+    invoke: (channel, payload) => request('ipc', channel, payload),
+    listen(channel, listener) {
+      listeners.set(channel, listener);
+      post('listen', '', channel, '');
+      return () => {
+        listeners.delete(channel);
+        post('unlisten', '', channel, '');
+      };
+    },
+    close: () => request('window', 'close'),
+    destroy: () => request('window', 'destroy'),
+    minimize: () => request('window', 'minimize'),
+    toggleMaximize: () => request('window', 'toggle-maximize'),
+    isMaximized: () => request('window', 'is-maximized'),
+    startDragging: () => request('window', 'start-dragging'),
+    startResizing: (edge) => request('window', 'start-resizing', edge),
+    title: () => request('window', 'title'),
+    setTitle: (title) => request('window', 'set-title', title),
+  });
+}

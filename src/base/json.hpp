@@ -1,0 +1,26 @@
+#pragma once
+#include <nlohmann/json.hpp>
+#include <optional>
+#include <string>
+#include <string_view>
+
+extern template class nlohmann::basic_json<>;
+
+namespace orvane_yorn {
+
+using json = nlohmann::json;
+
+// Nothing when the text isn't JSON or nests deeper than any of our documents does.
+std::optional<json> parse_json(std::string_view text);
+
+std::string to_text(const json& value);
+// Two blanks a level, no line break at the end.
+std::string to_pretty_text(const json& value);
+
+// A large value that is JSON text already. It can be a whole answer or a whole event argument, not a member of one.
+json already_written(std::string_view text);
+
+// Appends the text in quotes, escaped as JSON. It must be valid UTF-8.
+void append_quoted(std::string& out, std::string_view text);
+
+} // namespace orvane_yorn

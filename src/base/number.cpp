@@ -1,0 +1,29 @@
+#include "base/number.hpp"
+
+#include <cmath>
+#include <glib.h>
+#include <string>
+
+namespace orvane_yorn {
+
+std::optional<double> parse_decimal(std::string_view text)
+{
+    if (text.starts_with('+') && !text.starts_with("+-"))
+        text.remove_prefix(1);
+    double value = 0;
+    auto [end, problem] = std::from_chars(text.data(), text.data() + text.size(), value);
+    if (problem == std::errc::invalid_argument || end != text.data() + text.size())
+        return {};
+    return problem == std::errc() ? value : g_ascii_strtod(std::string(text).c_str(), nullptr);
+}
+
+std::int64_t saturate(double value)
+{
+    if (std::isnan(value))
+        return 0;
+    if (value >= 0x1p63)
+        return INT64_MAX;
+    return value <= -0x1p63 ? INT64_MIN : std::int64_t(value);
+}
+
+} // namespace orvane_yorn

@@ -1,0 +1,34 @@
+#include "base/row.hpp"
+
+#include "base/number.hpp"
+#include "base/text.hpp"
+
+namespace orvane_yorn {
+
+const std::string& arg(const Row& row, std::string_view property)
+{
+    static const std::string none;
+    auto found = row.find(property);
+    return found == row.end() ? none : found->second;
+}
+
+std::int64_t num(const Row& row, std::string_view property, std::int64_t otherwise)
+{
+    return parse_integer(arg(row, property)).value_or(otherwise);
+}
+
+std::int64_t row_int(const Row& row, std::string_view property)
+{
+    return saturate(parse_decimal(trim(arg(row, property))).value_or(0));
+}
+
+bool is_empty_result(std::string_view error_text)
+{
+    std::string lowered = ascii_lower(error_text);
+    for (const char* words : {"database empty", "empty result", "1281", "no results"})
+        if (lowered.contains(words))
+            return true;
+    return false;
+}
+
+} // namespace orvane_yorn

@@ -1,0 +1,42 @@
+#include "base/system.hpp"
+
+#include "base/glib.hpp"
+
+#include <algorithm>
+#include <pthread.h>
+#include <sodium.h>
+
+namespace orvane_yorn {
+
+std::int64_t now_ms()
+{
+    return std::max<std::int64_t>(0, g_get_real_time() / 1000);
+}
+
+std::string random_bytes(std::size_t count)
+{
+    static const bool ready = sodium_init() >= 0;
+    if (!ready)
+        g_error("the system has no source of random numbers");
+    std::string bytes(count, 0);
+    randombytes_buf(bytes.data(), count);
+    return bytes;
+}
+
+std::string random_uuid()
+{
+    return take_text(g_uuid_string_random());
+}
+
+std::string environment(const char* name)
+{
+    const char* value = g_getenv(name);
+    return value ? value : "";
+}
+
+void name_this_thread(const std::string& name)
+{
+    pthread_setname_np(pthread_self(), name.substr(0, 15).c_str());
+}
+
+} // namespace orvane_yorn

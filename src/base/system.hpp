@@ -1,0 +1,21 @@
+#pragma once
+#include <cstdint>
+#include <string>
+
+namespace orvane_yorn {
+
+// The wall clock, in milliseconds since 1970; 0 before that. Durations are measured with the loop's time.
+std::int64_t now_ms();
+
+// From the system's secure source.
+std::string random_bytes(std::size_t count);
+// Version 4, hyphenated, lower case.
+std::string random_uuid();
+
+// "" when the variable isn't set.
+std::string environment(const char* name);
+
+// Linux takes 15 characters; the rest is cut.
+void name_this_thread(const std::string& name);
+
+} // namespace orvane_yorn

@@ -1,0 +1,102 @@
+#include "desktop/gtk/bridge.hpp"
+
+#include "base/assets.hpp"
+#include "base/text.hpp"
+#include "desktop/gtk/signals.hpp"
+#include "desktop/page_view.hpp"
+
+namespace orvane_yorn::desktop {
+namespace {
+
+constexpr char world[] = "yorn";
+
+void inject(WebKitUserContentManager* manager, const std::string& file, const char* script_world)
+{
+    const std::string source = asset("/resources/shell/" + file).value();
+    const std::string pattern = fmt::format("{}/*", page_origin);
+    const char* allowed[] = {pattern.c_str(), nullptr};
+    constexpr auto frames = WEBKIT_USER_CONTENT_INJECT_TOP_FRAME;
+    constexpr auto moment = WEBKIT_USER_SCRIPT_INJECT_AT_DOCUMENT_START;
+    WebKitUserScript* script = script_world
+        ? webkit_user_script_new_for_world(source.c_str(), frames, moment, script_world, allowed, nullptr)
+        : webkit_user_script_new(source.c_str(), frames, moment, allowed, nullptr);
+    webkit_user_content_manager_add_script(manager, script);
+    webkit_user_script_unref(script);
+}
+
+} // namespace
+
+Bridge::Bridge(Owner given)
+    : owner(std::move(given))
+{
+    connect(manager, "script-message-received::yorn",
+            [this](WebKitUserContentManager*, WebKitJavascriptResult* message) {
+                if (shows_page())
+                    receive(take_text(jsc_value_to_string(webkit_javascript_result_get_js_value(message))));
+            });
+    webkit_user_content_manager_register_script_message_handler_in_world(manager, "yorn", world);
+    inject(manager, "relay.js", world);
+    inject(manager, "shell.js", nullptr);
+}
+
+Bridge::~Bridge()
+{
+    webkit_user_content_manager_unregister_script_message_handler_in_world(manager, "yorn", world);
+    webkit_user_content_manager_remove_all_scripts(manager);
+}
+
+bool Bridge::shows_page() const
+{
+    const char* address = view ? webkit_web_view_get_uri(view) : nullptr;
+    return address && is_page_view(owner.label, address);
+}
+
+// KIND tab ID tab NAME tab JSON
+void Bridge::receive(std::string_view text)
+{
+    const std::vector<std::string_view> fields = split(text, '\t');
+    if (fields.size() != 4)
+        return;
+    const std::string_view kind = fields[0];
+    const std::string id(fields[1]), name(fields[2]);
+    if (kind == "ipc") {
+        owner.on_call({owner.label, id, name, std::string(fields[3])});
+    } else if (kind == "hello") {
+        channels.clear();
+    } else if (kind == "listen") {
+        channels.insert(name);
+    } else if (kind == "unlisten") {
+        channels.erase(name);
+    } else if (kind == "window") {
+        deliver({answer_message(owner.label, id, owner.on_operation(name, parse_json(fields[3]).value_or(json())))},
+                {});
+    }
+}
+
+// [[KIND, SUBJECT, JSON], …]
+void Bridge::deliver(const std::vector<PageMessage>& messages, std::shared_ptr<void> held)
+{
+    std::string batch;
+    for (const PageMessage& message : messages) {
+        const bool wanted = message.kind != PageMessage::Kind::Event || channels.contains(message.subject);
+        if (!wanted || (!message.window.empty() && message.window != owner.label))
+            continue;
+        batch += fmt::format("{}[{},", batch.empty() ? '[' : ',', int(message.kind));
+        append_quoted(batch, message.subject);
+        batch.append(",").append(message.text).append("]");
+    }
+    if (batch.empty() || !shows_page())
+        return;
+    batch += ']';
+
+    GVariantBuilder builder;
+    g_variant_builder_init(&builder, G_VARIANT_TYPE_VARDICT);
+    g_variant_builder_add(&builder, "{sv}", "batch", g_variant_new_string(batch.c_str()));
+    g_autoptr(GVariant) arguments = g_variant_ref_sink(g_variant_builder_end(&builder));
+    auto taken = [](GObject*, GAsyncResult*, gpointer data) { delete static_cast<std::shared_ptr<void>*>(data); };
+    webkit_web_view_call_async_javascript_function(view, "globalThis.deliver?.(batch)", -1, arguments, world, nullptr,
+                                                   nullptr, held ? +taken : nullptr,
+                                                   held ? new std::shared_ptr(held) : nullptr);
+}
+
+} // namespace orvane_yorn::desktop

@@ -1,0 +1,56 @@
+#include "desktop/gtk/file_dialog.hpp"
+
+#include "base/glib.hpp"
+#include "desktop/gtk/signals.hpp"
+
+#include <filesystem>
+
+namespace orvane_yorn::desktop {
+namespace {
+
+void add_filter(GtkFileChooser* chooser, const FileDialog::Filter& wanted)
+{
+    GtkFileFilter* filter = gtk_file_filter_new();
+    gtk_file_filter_set_name(filter, wanted.name.c_str());
+    for (const std::string& extension : wanted.extensions)
+        gtk_file_filter_add_pattern(filter, extension == "*" ? "*" : ("*." + extension).c_str());
+    gtk_file_chooser_add_filter(chooser, filter);
+}
+
+std::vector<std::string> chosen_paths(GtkFileChooser* chooser)
+{
+    std::vector<std::string> paths;
+    g_autoptr(GSList) names = gtk_file_chooser_get_filenames(chooser);
+    for (GSList* name = names; name; name = name->next)
+        paths.push_back(take_text(static_cast<char*>(name->data)));
+    return paths;
+}
+
+} // namespace
+
+void show_file_dialog(const FileDialog& dialog, GtkWindow* parent, std::function<void(std::vector<std::string>)> chosen)
+{
+    using enum FileDialog::Kind;
+    const GtkFileChooserAction action = dialog.kind == Save ? GTK_FILE_CHOOSER_ACTION_SAVE
+        : dialog.kind == Folder                             ? GTK_FILE_CHOOSER_ACTION_SELECT_FOLDER
+                                                            : GTK_FILE_CHOOSER_ACTION_OPEN;
+    GtkFileChooserNative* native = gtk_file_chooser_native_new(dialog.title.c_str(), parent, action, nullptr, nullptr);
+    GtkFileChooser* chooser = GTK_FILE_CHOOSER(native);
+    gtk_file_chooser_set_select_multiple(chooser, dialog.kind == OpenMany);
+    gtk_file_chooser_set_do_overwrite_confirmation(chooser, true);
+    for (const FileDialog::Filter& filter : dialog.filters)
+        add_filter(chooser, filter);
+    const std::filesystem::path suggested = dialog.default_path;
+    if (suggested.is_absolute())
+        gtk_file_chooser_set_current_folder(chooser, suggested.parent_path().c_str());
+    if (dialog.kind == Save)
+        gtk_file_chooser_set_current_name(chooser, suggested.filename().c_str());
+
+    connect(native, "response", [chosen = std::move(chosen)](GtkNativeDialog* answered, int response) {
+        chosen(response == GTK_RESPONSE_ACCEPT ? chosen_paths(GTK_FILE_CHOOSER(answered)) : std::vector<std::string>());
+        g_object_unref(answered);
+    });
+    gtk_native_dialog_show(GTK_NATIVE_DIALOG(native));
+}
+
+} // namespace orvane_yorn::desktop

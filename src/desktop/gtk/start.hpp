@@ -1,0 +1,17 @@
+#pragma once
+#include "desktop/desktop.hpp"
+
+#include <filesystem>
+
+namespace orvane_yorn::desktop {
+
+struct StartOptions {
+    std::filesystem::path folder; // the page's storage goes below it
+    bool automation = false;
+};
+
+// On the main thread, once. The desktop lives as long as the process.
+Result<Desktop*> start(const StartOptions& options);
+[[noreturn]] void run();
+
+} // namespace orvane_yorn::desktop

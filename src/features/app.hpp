@@ -1,0 +1,58 @@
+#pragma once
+#include "features/feature.hpp"
+#include "runtime/wait.hpp"
+#include "session/directory.hpp"
+
+namespace orvane_yorn {
+
+// What a program is put together from. Tests hand in their own.
+struct Setup {
+    fs::path folder;
+    std::vector<std::string> arguments;
+    // Base addresses in place of the build's own, by service: "updates", "news", …
+    std::map<std::string, std::string> services;
+    desktop::Desktop* desktop;
+    std::vector<const Feature*> features;
+    Task<Reply> (*route)(App*, std::string window, std::string channel, json payload);
+    std::function<link::Dial(App&)> dial;
+    std::function<std::shared_ptr<voice::Voice>(App&)> voice;
+};
+
+// The program. Made, used and ended on the core thread.
+class App : public Parts<App> {
+public:
+    explicit App(Setup setup);
+    ~App();
+
+    void start();
+    void launched_again(const std::vector<std::string>& arguments);
+
+    // A page call, as if from that window.
+    Task<Reply> call(std::string window, std::string channel, json payload = {});
+    void emit(std::string channel, const json& argument) { outbox.emit(std::move(channel), argument); }
+    std::string t(std::string_view key, const i18n::Values& values = {}) const { return texts.t(key, values); }
+    void set_language(std::string_view locale);
+
+    void open_window(desktop::WindowOptions options);
+    // As the desktop last reported it; null when it isn't open.
+    const desktop::WindowState* window(std::string_view label) const;
+
+    const Setup setup;
+    desktop::Desktop& desktop;
+    store::Store store;
+    i18n::Texts texts;
+    Outbox outbox;
+    Pool pool{"yorn-pool", 16};
+    session::Directory directory;
+    Tasks tasks;
+
+private:
+    Task<> answer(desktop::PageCall call);
+    void on_window(const desktop::WindowEvent& event);
+    template <typename Hook, typename... Arguments> void tell_features(Hook Feature::* hook, Arguments&&... arguments);
+
+    std::map<std::string, desktop::WindowState, std::less<>> windows;
+    std::shared_ptr<App*> alive = std::make_shared<App*>(this);
+};
+
+} // namespace orvane_yorn

@@ -1,0 +1,107 @@
+#include "features/core/core.hpp"
+
+#include "features/app.hpp"
+
+namespace orvane_yorn::features::core {
+namespace {
+
+using desktop::FileDialog;
+
+FileDialog dialog_from(const Ctx& ctx, const json& payload, FileDialog::Kind kind)
+{
+    FileDialog dialog{kind, ctx.window, text(payload, "title"), text(payload, "defaultPath")};
+    for (const json& entry : member(payload, "filters")) {
+        FileDialog::Filter filter{text(entry, "name")};
+        for (const json& extension : member(entry, "extensions"))
+            filter.extensions.push_back(text(extension, bare));
+        dialog.filters.push_back(filter);
+    }
+    return dialog;
+}
+
+Task<Reply> choose(Ctx ctx, FileDialog dialog, bool as_list)
+{
+    std::vector<std::string> paths = co_await ctx.app->desktop.choose_files(std::move(dialog));
+    if (paths.empty())
+        co_return nullptr;
+    co_return as_list ? json(paths) : json(paths.front());
+}
+
+Task<Reply> show_open_dialog(Ctx ctx, json payload)
+{
+    using enum FileDialog::Kind;
+    const bool many = boolean(payload, "multiSelections");
+    return choose(ctx,
+                  dialog_from(ctx, payload,
+                              boolean(payload, "directory") ? Folder
+                                  : many                    ? OpenMany
+                                                            : Open),
+                  many);
+}
+
+Task<Reply> show_save_dialog(Ctx ctx, json payload)
+{
+    return choose(ctx, dialog_from(ctx, payload, FileDialog::Kind::Save), false);
+}
+
+Reply get_path(const Ctx&, const json& payload)
+{
+    const std::string name = text(payload, bare);
+    if (name == "temp")
+        return g_get_tmp_dir();
+    if (name != "documents" && name != "downloads")
+        return invalid_value("name");
+    const char* path =
+        g_get_user_special_dir(name == "documents" ? G_USER_DIRECTORY_DOCUMENTS : G_USER_DIRECTORY_DOWNLOAD);
+    return path ? path : g_get_home_dir();
+}
+
+Task<Reply> write_binary_file(Ctx ctx, json payload)
+{
+    const std::string path = text(payload, "path");
+    if (path.empty() || path.contains('\0'))
+        co_return invalid_value("path");
+    auto write = [path, payload = std::move(payload)] {
+        return store::write_atomic(path, payload_bytes(payload, "data"), 0666);
+    };
+    if (Result<> written = co_await on(ctx.app->pool, std::move(write)); !written)
+        co_return fail(written.error());
+    co_return nullptr;
+}
+
+Reply get_system_locale(const Ctx&, const json&)
+{
+    return i18n::system_locale();
+}
+
+Reply sync_language(const Ctx& ctx, const json& payload)
+{
+    ctx.app->set_language(text(payload, "language"));
+    return nullptr;
+}
+
+Reply native_status(const Ctx&, const json&)
+{
+    return json{{"connection", true},  {"dns", true}, {"connectionUsable", true},
+                {"audioUsable", true}, {"ppt", true}, {"crashHandler", false},
+                {"path", ""}};
+}
+
+} // namespace
+
+const Feature feature = {
+    .name = "core",
+    .commands =
+        {
+            {"app:show-open-dialog", show_open_dialog},
+            {"app:show-save-dialog", show_save_dialog},
+            {"app:get-path", get_path},
+            {"app:write-binary-file", write_binary_file},
+            {"app:get-system-locale", get_system_locale},
+            {"app:sync-application-language", sync_language},
+            {"native:get-status", native_status},
+            {"native:smoke-test", native_status},
+        },
+};
+
+} // namespace orvane_yorn::features::core

@@ -1,0 +1,41 @@
+#include "features/feature.hpp"
+
+#include "features/app.hpp"
+
+namespace orvane_yorn {
+
+json ok()
+{
+    return {{"ok", true}};
+}
+
+std::unexpected<Error> not_connected()
+{
+    return fail("Nicht mit einem Server verbunden");
+}
+
+std::unexpected<Error> invalid_value(std::string_view member_name)
+{
+    return fail(fmt::format("Ungültiger Wert: {}", member_name));
+}
+
+Result<TabRef> Ctx::connected_tab() const
+{
+    if (!tab || !tab->connected())
+        return not_connected();
+    return tab;
+}
+
+Later<Result<Rows>> Ctx::ask(const link::Command& command, Loop::Time patience) const
+{
+    if (!connected_tab())
+        return Later<Result<Rows>>(not_connected());
+    return tab->ask(command, patience);
+}
+
+void Ctx::emit(std::string channel, const json& argument) const
+{
+    app->emit(std::move(channel), argument);
+}
+
+} // namespace orvane_yorn

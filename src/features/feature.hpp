@@ -1,0 +1,61 @@
+#pragma once
+#include "base/payload.hpp"
+#include "desktop/desktop.hpp"
+#include "session/tab.hpp"
+
+namespace orvane_yorn {
+
+class App;
+using session::Tab;
+using session::TabRef;
+
+using Reply = Result<json>;
+
+// {"ok": true}
+json ok();
+std::unexpected<Error> not_connected();
+std::unexpected<Error> invalid_value(std::string_view member_name);
+
+// What a page call has at hand.
+struct Ctx {
+    App* app;
+    TabRef tab; // found once, when the call came in; null when there is none
+    std::string window; // the caller's label
+
+    // The call's tab, while it is connected.
+    Result<TabRef> connected_tab() const;
+    // Asks the server of that tab.
+    Later<Result<Rows>> ask(const link::Command& command, Loop::Time patience = link::usual_patience) const;
+    void emit(std::string channel, const json& argument) const;
+};
+
+// A command's handler is a coroutine when it has to wait, and a plain function when it hasn't.
+struct Handler {
+    Handler(Task<Reply> (*waiting)(Ctx, json))
+        : waiting(waiting)
+    {
+    }
+    Handler(Reply (*immediate)(const Ctx&, const json&))
+        : immediate(immediate)
+    {
+    }
+
+    Task<Reply> (*waiting)(Ctx, json) = nullptr;
+    Reply (*immediate)(const Ctx&, const json&) = nullptr;
+};
+
+struct Feature {
+    std::string_view name;
+    std::vector<std::pair<std::string_view, Handler>> commands;
+    // Every row from a server, after the tab has taken it in.
+    void (*on_row)(Tab&, const codec::ParsedCommand&) = nullptr;
+    // Once, in the order of the features.
+    void (*start)(App&) = nullptr;
+    void (*on_window)(App&, const desktop::WindowEvent&) = nullptr;
+    void (*on_closed)(App&, Tab&) = nullptr;
+    void (*on_language)(App&) = nullptr;
+    // The program was started, or started a second time, with these arguments.
+    void (*on_launch)(App&, const std::vector<std::string>& arguments, bool again) = nullptr;
+};
+
+} // namespace orvane_yorn

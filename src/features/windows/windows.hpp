@@ -1,0 +1,15 @@
+#pragma once
+#include "features/feature.hpp"
+
+// Which windows there are, and what opens them.
+namespace orvane_yorn::features::windows {
+
+extern const Feature feature;
+
+// The connection that a window is bound to; "" when it follows the active tab.
+std::string pinned_connection(App& app, std::string_view label);
+
+// Only http, https and mailto: addresses come from servers and web services.
+Result<> open_external_safe(App& app, std::string_view address);
+
+} // namespace orvane_yorn::features::windows

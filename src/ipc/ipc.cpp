@@ -1,0 +1,65 @@
+#include "ipc/ipc.hpp"
+
+#include "base/text.hpp"
+#include "desktop/page_view.hpp"
+#include "features/app.hpp"
+#include "features/windows/windows.hpp"
+
+namespace orvane_yorn::ipc {
+namespace {
+
+struct Router {
+    explicit Router(App& app)
+    {
+        for (const Feature* feature : app.setup.features)
+            handlers.insert(feature->commands.begin(), feature->commands.end());
+    }
+
+    std::map<std::string_view, Handler> handlers;
+    std::set<std::string> unknown_voice_channels;
+};
+
+// An id that names no tab gives none: the command was not meant for the active one.
+TabRef tab_of_call(App& app, const std::string& window, const json& payload)
+{
+    std::string id = trimmed(text(payload, "connectionId"));
+    if (id.empty())
+        id = features::windows::pinned_connection(app, window);
+    return id.empty() ? app.directory.active_tab() : app.directory.find(id);
+}
+
+json unhandled(Router& router, const std::string& channel)
+{
+    if (!channel.starts_with("voice:"))
+        return channel.contains("list") ? json::array() : json();
+    if (router.unknown_voice_channels.insert(channel).second)
+        log::warn("ipc channel not implemented in Orvane Yorn: {}", channel);
+    return nullptr;
+}
+
+} // namespace
+
+Task<Reply> route(App* app, std::string window, std::string channel, json payload)
+{
+    if (desktop::is_plugin_window(window))
+        co_return fail("Plugin-Fenster haben keinen Zugriff auf die Client-IPC");
+    if (desktop::is_foreign_window(window))
+        co_return fail("Nicht erlaubt");
+
+    Router& router = app->part<Router>();
+    auto found = router.handlers.find(channel);
+    if (found == router.handlers.end())
+        co_return unhandled(router, channel);
+    const Handler handler = found->second;
+    const Ctx ctx{app, tab_of_call(*app, window, payload), window};
+    try {
+        if (handler.immediate)
+            co_return handler.immediate(ctx, payload);
+        co_return co_await handler.waiting(ctx, std::move(payload));
+    } catch (const std::exception& problem) {
+        log::error("[ipc] {} failed: {}", channel, problem.what());
+        co_return fail(fmt::format("Interner Fehler: {}", problem.what()));
+    }
+}
+
+} // namespace orvane_yorn::ipc

@@ -1,0 +1,61 @@
+#pragma once
+#include "base/result.hpp"
+#include "codec/codec.hpp"
+#include "protocol/voice_frame.hpp"
+#include "runtime/task.hpp"
+
+namespace orvane_yorn::link {
+
+struct ClientVersion {
+    std::string version, platform, sign;
+};
+
+// What one attempt needs. Passwords are as the user typed them.
+struct ConnectParams {
+    std::string address; // as typed: a host, a server nickname or a link
+    std::string nickname;
+    std::string identity_id; // of the stored record; "" when there is none
+    std::string private_key;
+    std::uint64_t key_offset = 0;
+    bool use_forum_identity = false;
+    std::string password;
+    std::string default_channel; // "ch-N", "/N" or a path
+    std::string channel_password;
+    std::string privilege_key;
+    std::string hardware_id;
+    std::optional<ClientVersion> client_version; // in place of our own
+    std::string license_root_key; // hexadecimal, in place of the usual one
+    bool input_muted = false;
+    bool output_muted = false;
+};
+
+// Whom a connection tells. Nothing is called after `close`, after `on_end`, or once the connection is let go.
+struct Listener {
+    // On the core: the rows of one line, from the answer to "clientinit" on. That answer is "initserver", or an
+    // "error" line without a return code.
+    std::function<void(std::vector<codec::ParsedCommand>)> on_rows;
+    // On the core: the address is unknown, the handshake failed, or the server fell silent.
+    std::function<void(Error)> on_end;
+    // On the transport thread; one call may still be under way when the connection is closed.
+    std::function<void(const protocol::VoiceFrame&)> on_voice;
+};
+
+// One attempt to be on a server, from looking up its address to the goodbye.
+class Connection {
+public:
+    virtual ~Connection() = default;
+
+    // One command line. Never waits.
+    virtual void send(std::string line) = 0;
+    // From any thread. Dropped unless the server has accepted the client.
+    virtual void send_voice(protocol::Uplink frame) = 0;
+    virtual void set_voice_encrypted(bool encrypted) = 0;
+    // Stops at once in any state. An accepted client says goodbye first: the value comes when the server has
+    // acknowledged that, after a second at the latest. Keep the connection until then.
+    virtual Later<bool> close(std::string quit_message) = 0;
+};
+
+// Starts an attempt; called on the core.
+using Dial = std::function<std::shared_ptr<Connection>(ConnectParams, Listener)>;
+
+} // namespace orvane_yorn::link

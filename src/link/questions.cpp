@@ -1,0 +1,83 @@
+#include "link/questions.hpp"
+
+#include <algorithm>
+
+namespace orvane_yorn::link {
+namespace {
+
+// A server that sends rows without ever closing its answer must not fill the memory.
+constexpr std::size_t most_held_bytes = 128 << 20;
+
+std::size_t bytes_of(const Row& row)
+{
+    std::size_t bytes = 128;
+    for (const auto& [property, value] : row)
+        bytes += 128 + property.size() + value.size();
+    return bytes;
+}
+
+} // namespace
+
+Questions::Asked Questions::ask(const Command& command, Loop::Time patience)
+{
+    const std::string code = fmt::format("yorn-{}", ++count);
+    Asked asked{build_command(command, code)};
+    auto give_up = [this, code, name = command.name] {
+        pending.extract(code).mapped().give(fail("Command timeout: " + name));
+    };
+    pending[code] = {command.gather, {}, asked.answer.giver(), Loop::here().after(patience, give_up)};
+    return asked;
+}
+
+void Questions::take(const codec::ParsedCommand& item)
+{
+    if (item.name == "error")
+        return complete(item.row);
+    auto owner = pending.find(arg(item.row, "return_code"));
+    if (owner != pending.end())
+        owner->second.rows.push_back(item.row);
+    else if (!item.row.contains("return_code") && is_wanted(item))
+        unclaimed.push_back(item);
+    else
+        return;
+    if ((held_bytes += bytes_of(item.row)) > most_held_bytes)
+        fail_all({"Antwort des Servers ist zu groß"});
+}
+
+bool Questions::is_wanted(const codec::ParsedCommand& item) const
+{
+    return std::ranges::any_of(pending, [&](const auto& entry) {
+        return item.is_reply() || std::ranges::count(entry.second.gather, item.name) > 0;
+    });
+}
+
+void Questions::complete(const Row& error_line)
+{
+    std::vector<codec::ParsedCommand> items = std::exchange(unclaimed, {});
+    auto found = pending.extract(arg(error_line, "return_code"));
+    auto is_bare = [](const auto& entry) { return entry.second.rows.empty(); };
+    if (std::ranges::all_of(pending, is_bare))
+        held_bytes = 0;
+    if (!found)
+        return;
+    Pending& question = found.mapped();
+    for (codec::ParsedCommand& item : items)
+        if (item.is_reply() || std::ranges::count(question.gather, item.name) > 0)
+            question.rows.push_back(std::move(item.row));
+    for (Row& row : question.rows)
+        row.erase("return_code");
+    if (arg(error_line, "id") == "0")
+        question.give(std::move(question.rows));
+    else
+        question.give(fail(server_error(error_line)));
+}
+
+void Questions::fail_all(const Error& error)
+{
+    unclaimed.clear();
+    held_bytes = 0;
+    for (auto& [code, question] : std::exchange(pending, {}))
+        question.give(fail(error));
+}
+
+} // namespace orvane_yorn::link

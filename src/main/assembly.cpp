@@ -1,0 +1,31 @@
+#include "main/assembly.hpp"
+
+#include "features/audio/audio.hpp"
+#include "features/connections/connections.hpp"
+#include "features/core/core.hpp"
+#include "features/info/info.hpp"
+#include "features/profiles/profiles.hpp"
+#include "features/services/services.hpp"
+#include "features/shell/shell.hpp"
+#include "features/windows/windows.hpp"
+#include "ipc/ipc.hpp"
+
+namespace orvane_yorn {
+
+Setup assemble(fs::path folder, desktop::Desktop& desktop)
+{
+    using namespace features;
+    return {
+        .folder = std::move(folder),
+        .desktop = &desktop,
+        // They start, and get a server's rows, in this order.
+        .features = {&core::feature, &profiles::feature, &audio::feature, &connections::feature, &info::feature,
+                     &windows::feature, &shell::feature, &services::feature},
+        .route = ipc::route,
+        .dial = [](App&) { return link::Dial(); },
+
+        .voice = [](App&) { return nullptr; },
+    };
+}
+
+} // namespace orvane_yorn

@@ -1,0 +1,25 @@
+#pragma once
+#include "base/glib.hpp"
+#include "runtime/task.hpp"
+#include "store/files.hpp"
+
+namespace orvane_yorn {
+
+// One program for each data folder: a lock on the folder, and a socket in it for later starts.
+class Instance {
+public:
+    // Null when another program has the folder; it got the arguments then.
+    static std::unique_ptr<Instance> claim(const fs::path& folder, const std::vector<std::string>& arguments);
+    ~Instance();
+
+    // Hands on the arguments of later starts, also of those that came before this call.
+    Task<> serve(std::function<void(std::vector<std::string>)> on_launch);
+
+private:
+    Instance() = default;
+
+    int folder = -1;
+    Ref<GSocket> socket;
+};
+
+} // namespace orvane_yorn

@@ -1,0 +1,36 @@
+#include "main/program.hpp"
+
+#include "base/system.hpp"
+#include "main/assembly.hpp"
+
+#include <csignal>
+
+namespace orvane_yorn {
+
+std::unique_ptr<Instance> begin(const fs::path& folder, const Launch& launch)
+{
+    // Such failures are seen where the call is made.
+    std::signal(SIGPIPE, SIG_IGN);
+    std::signal(SIGXFSZ, SIG_IGN);
+    store::prepare_folder(folder);
+    return Instance::claim(folder, launch.arguments);
+}
+
+void run_core(const fs::path& folder, const Launch& launch, desktop::Desktop& desktop, Instance& instance,
+              const std::function<void(App&)>& ready)
+{
+    name_this_thread("yorn-core");
+    ThreadLoop loop(20ms);
+    Setup setup = assemble(folder, desktop);
+    setup.arguments = launch.arguments;
+    setup.services = launch.services;
+    App app(std::move(setup));
+    if (ready)
+        ready(app);
+    app.start();
+    app.tasks.spawn(instance.serve([&app](std::vector<std::string> arguments) { app.launched_again(arguments); }));
+    for (;;)
+        loop.iterate();
+}
+
+} // namespace orvane_yorn

@@ -1,0 +1,102 @@
+#include "store/files.hpp"
+
+#include "base/log.hpp"
+#include "base/system.hpp"
+#include "base/text.hpp"
+
+#include <fcntl.h>
+#include <glib.h>
+#include <unistd.h>
+
+namespace orvane_yorn::store {
+namespace {
+
+struct File {
+    int descriptor;
+    ~File()
+    {
+        if (descriptor >= 0)
+            close(descriptor);
+    }
+};
+
+std::string system_text(int number)
+{
+    return valid_utf8(std::generic_category().message(number));
+}
+
+std::unexpected<Error> not_written(int number)
+{
+    return fail("Datei konnte nicht geschrieben werden: " + system_text(number));
+}
+
+bool write_through(int descriptor, std::string_view bytes)
+{
+    while (!bytes.empty()) {
+        ssize_t count = write(descriptor, bytes.data(), bytes.size());
+        if (count < 0 && errno != EINTR)
+            return false;
+        bytes.remove_prefix(std::max<ssize_t>(count, 0));
+    }
+    return fsync(descriptor) == 0;
+}
+
+} // namespace
+
+Result<std::optional<std::string>> read_file(const fs::path& path, std::size_t most)
+{
+    // A pipe in the file's place must not make us wait.
+    File file{open(path.c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK)};
+    if (file.descriptor < 0 && errno == ENOENT)
+        return std::nullopt;
+    if (file.descriptor < 0)
+        return fail(system_text(errno));
+    std::string bytes;
+    char block[16384];
+    while (ssize_t count = read(file.descriptor, block, sizeof block)) {
+        if (count < 0 && errno != EINTR)
+            return fail(system_text(errno));
+        bytes.append(block, std::max<ssize_t>(count, 0));
+        if (bytes.size() > most)
+            return fail(system_text(EFBIG));
+    }
+    return bytes;
+}
+
+Result<> write_atomic(const fs::path& path, std::string_view bytes, unsigned mode)
+{
+    std::error_code problem;
+    if (path.has_parent_path())
+        fs::create_directories(path.parent_path(), problem);
+    if (problem)
+        return not_written(problem.value());
+
+    const fs::path beside = fs::path(path).replace_extension("tmp-" + to_hex(random_bytes(16)));
+    File file{open(beside.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, mode)};
+    if (file.descriptor < 0 || !write_through(file.descriptor, bytes) || rename(beside.c_str(), path.c_str()) != 0) {
+        const int why = errno;
+        unlink(beside.c_str());
+        return not_written(why);
+    }
+    File folder{open(path.parent_path().c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC)};
+    fsync(folder.descriptor);
+    return {};
+}
+
+Result<> quarantine(const fs::path& path)
+{
+    auto bytes = read_file(path, SIZE_MAX);
+    if (!bytes)
+        return fail(bytes.error());
+    if (!*bytes)
+        return {};
+    std::string copy;
+    for (std::int64_t stamp = now_ms(); copy.empty() || access(copy.c_str(), F_OK) == 0; ++stamp)
+        copy = fmt::format("{}.corrupt-{}", path.string(), stamp);
+    Result<> copied = write_atomic(copy, **bytes);
+    if (copied)
+        log::warn("quarantined unreadable {} to {}", path.filename().string(), copy);
+    return copied;
+}
+
+} // namespace orvane_yorn::store

@@ -1,0 +1,26 @@
+#pragma once
+#include "base/result.hpp"
+
+#include <filesystem>
+#include <optional>
+#include <string_view>
+
+namespace orvane_yorn {
+
+namespace fs = std::filesystem;
+
+// These block: on the core only for small documents.
+namespace store {
+
+// Nothing when the file doesn't exist; the system's text for every other failure, and for more than `most` bytes.
+Result<std::optional<std::string>> read_file(const fs::path& path, std::size_t most = 64 << 20);
+
+// Writes beside the target, forces that to the disk and renames it: a reader sees the old file or the new one.
+// Missing folders are made.
+Result<> write_atomic(const fs::path& path, std::string_view bytes, unsigned mode = 0600);
+
+// Copies a file to "NAME.corrupt-MILLISECONDS". Without that copy it must not be replaced.
+Result<> quarantine(const fs::path& path);
+
+} // namespace store
+} // namespace orvane_yorn

@@ -1,0 +1,131 @@
+#include "store/store.hpp"
+
+#include "base/system.hpp"
+#include "base/text.hpp"
+#include "runtime/wait.hpp"
+
+namespace orvane_yorn::store {
+namespace {
+
+// A document that changes its kind, say from a list to an object, was not what its writer expects. Null is how a
+// document is emptied.
+bool is_damaged(const fs::path& path, std::string_view replacement)
+{
+    auto stored = read_file(path);
+    if (!stored || !*stored)
+        return !stored;
+    std::optional<json> old = parse_json(**stored);
+    if (!old)
+        return true;
+    std::optional<json> next = parse_json(replacement);
+    return next && !next->is_null() && !old->is_null() && old->type() != next->type();
+}
+
+Result<> replace(const fs::path& path, std::string_view text, CopyAside copy)
+{
+    if (copy == CopyAside::Always || is_damaged(path, text))
+        if (Result<> copied = quarantine(path); !copied)
+            return copied;
+    return write_atomic(path, text);
+}
+
+} // namespace
+
+fs::path data_folder()
+{
+    std::error_code ignored;
+    if (std::string chosen = environment("ORVANE_YORN_DATA"); !chosen.empty())
+        return fs::absolute(chosen, ignored);
+    if (fs::path data = environment("XDG_DATA_HOME"); data.is_absolute())
+        return data / "Orvane Yorn";
+    if (fs::path home = environment("HOME"); !home.empty())
+        return home / ".local/share/Orvane Yorn";
+    return fs::path(g_get_tmp_dir()) / "Orvane Yorn";
+}
+
+void prepare_folder(const fs::path& folder)
+{
+    std::error_code ignored;
+    if (fs::create_directories(folder, ignored))
+        fs::permissions(folder, fs::perms::owner_all, ignored);
+    for (const char* name : {"logs", "plugins", "themes", "soundpacks", "icons", "downloads"})
+        fs::create_directory(folder / name, ignored);
+}
+
+Store::Store(fs::path folder)
+    : root(std::move(folder))
+    , first_hardware_id(to_hex(random_bytes(16)))
+{
+    prepare_folder(root);
+}
+
+json Store::read(const std::string& name) const
+{
+    auto text = read_text(name);
+    return text && *text ? parse_json(**text).value_or(json()) : json();
+}
+
+Result<std::optional<std::string>> Store::read_text(const std::string& name) const
+{
+    if (auto found = unwritten->find(name); found != unwritten->end())
+        return *found->second;
+    return read_file(root / name);
+}
+
+Later<Result<>> Store::write(const std::string& name, const json& value, CopyAside copy)
+{
+    return write_text(name, to_pretty_text(value), copy);
+}
+
+Later<Result<>> Store::write_text(const std::string& name, std::string text, CopyAside copy)
+{
+    Later<Result<>> outcome;
+    auto newest = (*unwritten)[name] = std::make_shared<const std::string>(std::move(text));
+    auto finish = [unwritten = unwritten, name, newest, give = outcome.giver()](Result<> result) {
+        if (auto found = unwritten->find(name); found != unwritten->end() && found->second == newest)
+            unwritten->erase(found);
+        if (!result)
+            log::warn("[store] {} was not written: {}", name, result.error().text);
+        give(std::move(result));
+    };
+    file_thread.post(
+        [path = root / name, newest, copy, home = Loop::here().address(), finish = std::move(finish)]() mutable {
+            home.post([finish = std::move(finish), result = replace(path, *newest, copy)] { finish(result); });
+        });
+    return outcome;
+}
+
+Later<Result<>> Store::update(const std::string& name, const std::function<void(json&)>& change)
+{
+    auto text = read_text(name);
+    if (!text)
+        return Later<Result<>>(fail(text.error()));
+    json document = *text ? parse_json(**text).value_or(json()) : json();
+    if (!document.is_object())
+        document = json::object();
+    change(document);
+    return write(name, document);
+}
+
+json Store::ensure_settings()
+{
+    json settings = read(settings_document);
+    if (settings.contains("hwid"))
+        return settings;
+    auto fill = [this](json& document) {
+        document.emplace("hwid", first_hardware_id);
+        document.emplace("updateChannel", "beta");
+    };
+    update(settings_document, fill);
+    if (!settings.is_object())
+        settings = json::object();
+    fill(settings);
+    return settings;
+}
+
+Task<> Store::written()
+{
+    co_await on(file_thread, [] {});
+}
+
+} // namespace orvane_yorn::store

@@ -1,0 +1,53 @@
+#pragma once
+#include "base/json.hpp"
+#include "runtime/pool.hpp"
+#include "runtime/task.hpp"
+#include "store/files.hpp"
+
+namespace orvane_yorn::store {
+
+// ORVANE_YORN_DATA, else "Orvane Yorn" in the application-data folder, else in the temporary folder.
+fs::path data_folder();
+// Makes the folder, for its owner only, and the folders in it. Never fails.
+void prepare_folder(const fs::path& folder);
+
+// When the old document is copied aside before it is replaced. If that copy fails, nothing is replaced.
+enum class CopyAside { WhenDamaged, Always };
+
+// The documents of the data folder; lives on the core. Reads are answered at once and see what is still being written.
+// One thread writes, in order. A write is under way whether or not somebody waits for it; when it fails, that is
+// logged and the document reads as before.
+class Store {
+public:
+    explicit Store(fs::path folder);
+
+    const fs::path& folder() const { return root; }
+
+    // Null when it is missing, unreadable or not JSON.
+    json read(const std::string& name) const;
+    // Tells these apart: nothing when it is missing.
+    Result<std::optional<std::string>> read_text(const std::string& name) const;
+
+    Later<Result<>> write(const std::string& name, const json& value, CopyAside copy = CopyAside::WhenDamaged);
+    Later<Result<>> write_text(const std::string& name, std::string text, CopyAside copy = CopyAside::WhenDamaged);
+    // `change` gets the document as an object, an empty one in place of anything else, and is called at once.
+    Later<Result<>> update(const std::string& name, const std::function<void(json&)>& change);
+
+    // "settings.json", with the defaults of a first start filled in.
+    json ensure_settings();
+
+    // Comes when all that was written so far is on the disk.
+    Task<> written();
+
+private:
+    using Unwritten = std::map<std::string, std::shared_ptr<const std::string>>;
+
+    const fs::path root;
+    const std::string first_hardware_id; // stays the same during a run in which it can't be stored
+    std::shared_ptr<Unwritten> unwritten = std::make_shared<Unwritten>();
+    Pool file_thread{"yorn-files", 1};
+};
+
+inline const std::string settings_document = "settings.json";
+
+} // namespace orvane_yorn::store

@@ -1,0 +1,56 @@
+#pragma once
+#include "base/json.hpp"
+#include "protocol/voice_frame.hpp"
+
+#include <functional>
+#include <set>
+
+namespace orvane_yorn::voice {
+
+using protocol::Uplink;
+
+struct TalkEvent {
+    bool own = false; // the user's voice; the two ids are empty then
+    std::string connection_id;
+    std::uint16_t client_id = 0;
+    bool talking = false;
+    bool whispering = false;
+};
+
+// What the tabs together want of the engine.
+struct AudioView {
+    bool muted = false;
+    bool deafened = false;
+    bool mic_elsewhere = false;
+    bool transmitting = false;
+    bool any_connected = false; // the microphone is open only while it is wanted
+    std::vector<std::string> deafened_connections;
+
+    bool operator==(const AudioView&) const = default;
+};
+
+// The voice engine as tabs and connections see it. Called on the core unless noted.
+class Voice {
+public:
+    virtual ~Voice() = default;
+
+    // From a connection's transport thread.
+    virtual void push_downlink(const std::string& connection_id, const protocol::VoiceFrame& frame) = 0;
+    virtual void drop_connection(const std::string& connection_id) = 0;
+
+    // `send` is called on the encoder's thread.
+    virtual void set_uplink(std::function<void(Uplink)> send) = 0;
+    // `tell` is called on the core.
+    virtual void set_talk_events(std::function<void(TalkEvent)> tell) = 0;
+
+    virtual void set_audio_view(AudioView view) = 0;
+    // Client ids mean nothing on another server, or after a reconnect.
+    virtual void end_whisper_hold() = 0;
+
+    virtual std::set<std::uint16_t> remote_talkers(const std::string& connection_id) const = 0;
+    virtual bool own_talking() const = 0;
+    // The record of "voice:on-state-changed".
+    virtual json state() const = 0;
+};
+
+} // namespace orvane_yorn::voice

@@ -1,0 +1,108 @@
+#include "base/text.hpp"
+#include "rig/rig.hpp"
+
+namespace orvane_yorn::tests {
+namespace {
+
+Task<Reply> list(Ctx ctx, json)
+{
+    Result<Rows> rows = co_await ctx.ask({"ftgetfilelist", {{"path", "/a b"}}, {"notifyfilelist"}});
+    if (!rows)
+        co_return fail(rows.error());
+    ctx.emit("test:on-listed", ctx.tab->id);
+    co_return json(*rows);
+}
+
+Reply throws(const Ctx&, const json& payload)
+{
+    return payload.at("missing");
+}
+
+const Feature probe = {.name = "probe", .commands = {{"test:list", list}, {"test:throw", throws}}};
+
+struct Router : testing::Test {
+    Rig rig{[](orvane_yorn::Setup& setup) { setup.features.push_back(&probe); }};
+};
+
+TEST(Commands, EveryHandlerIsOneThatThePageKnows)
+{
+    std::set<std::string> known;
+    const std::string table = contents(source_folder() / "page/contract/channels.ts");
+    for (std::string_view line : split(table, '\n'))
+        if (line.ends_with("',") && !line.contains(":on-"))
+            known.emplace(split(line, '\'')[1]);
+    ASSERT_EQ(known.size(), 324u);
+
+    Rig rig;
+    std::set<std::string_view> handled;
+    for (const Feature* feature : rig.app->setup.features)
+        for (const auto& [name, handler] : feature->commands) {
+            if (name == "app:log-renderer-error")
+                continue;
+            EXPECT_TRUE(known.contains(std::string(name))) << name;
+            EXPECT_TRUE(handled.insert(name).second) << name << " has two handlers";
+        }
+    fmt::print("{} of {} page commands have a handler\n", handled.size(), known.size());
+}
+
+TEST_F(Router, AnswersEveryCallOnce)
+{
+    EXPECT_EQ(rig.get("nobody:list-things"), json::array());
+    EXPECT_EQ(rig.get("nobody:knows"), nullptr);
+    EXPECT_EQ(rig.get("voice:list-unknown"), nullptr);
+    EXPECT_THAT(rig.error_of("test:throw"), testing::StartsWith("Interner Fehler"));
+    EXPECT_EQ(rig.error_of("test:list"), "Nicht mit einem Server verbunden");
+}
+
+TEST_F(Router, RefusesForeignWindows)
+{
+    EXPECT_EQ(rig.error_of("app:get-path", "temp", "plugin-ui-x"),
+              "Plugin-Fenster haben keinen Zugriff auf die Client-IPC");
+    EXPECT_EQ(rig.error_of("app:get-path", "temp", "url-preview"), "Nicht erlaubt");
+    EXPECT_EQ(rig.error_of("app:get-path", "temp", "channel-video-1"), "Nicht erlaubt");
+}
+
+TEST_F(Router, ACallStaysWithItsTabAndItsEventsComeBeforeItsAnswer)
+{
+    rig.add_tab("a");
+    MadeUpConnection& server = rig.server();
+    int call = rig.begin("test:list");
+    rig.add_tab("b");
+    EXPECT_EQ(server.lines.at(0), R"(ftgetfilelist path=\/a\sb return_code=yorn-1)");
+    server.answer(server.asked("ftgetfilelist").at(0));
+    ASSERT_TRUE(rig.finish(call));
+    EXPECT_EQ(rig.lines.end()[-2], json({{"event", "test:on-listed"}, {"args", {"a"}}}));
+    EXPECT_EQ(rig.error_of("test:list", {{"connectionId", "gone"}}), "Nicht mit einem Server verbunden");
+}
+
+TEST_F(Router, EachQuestionGetsItsOwnRows)
+{
+    rig.add_tab();
+    int first = rig.begin("test:list"), second = rig.begin("test:list"), third = rig.begin("test:list");
+    auto asked = rig.server().asked("ftgetfilelist");
+    rig.server().answer(asked[1], {"notifyfilelist name=b|name=c", "notifyother name=x"});
+    rig.server().answer(asked[0], {"name=a"});
+    rig.server().answer(asked[2], {}, R"(id=768 msg=invalid\schannel extra_msg=7)");
+    EXPECT_EQ(*rig.finish(first), json::parse(R"([{"name":"a"}])"));
+    EXPECT_EQ(*rig.finish(second), json::parse(R"([{"name":"b"},{"name":"c"}])"));
+    EXPECT_EQ(rig.finish(third).error().text, "invalid channel (7)");
+}
+
+TEST_F(Router, ASilentServerOrAClosedTabEndsTheQuestion)
+{
+    rig.add_tab("a");
+    rig.loop->advance(0s);
+    int silent = rig.begin("test:list");
+    rig.loop->advance(14s);
+    int closed = rig.begin("test:list");
+    rig.loop->advance(1s);
+    EXPECT_EQ(rig.finish(silent).error().text, "Command timeout: ftgetfilelist");
+    rig.server().answer(rig.server().asked("ftgetfilelist")[0], {"name=late"});
+    rig.loop.settle();
+    EXPECT_FALSE(rig.is_answered(closed));
+    rig.app->directory.close_link("a");
+    EXPECT_EQ(rig.finish(closed).error().text, "Verbindung geschlossen");
+}
+
+} // namespace
+} // namespace orvane_yorn::tests

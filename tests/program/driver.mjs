@@ -1,0 +1,259 @@
+// Starts the real program on a display, a session bus and folders of its own, and drives it through its pages.
+import { execFileSync, spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { createServer } from 'node:net';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
+import { fileURLToPath } from 'node:url';
+
+export { sleep };
+export const root = fileURLToPath(new URL('../..', import.meta.url));
+export const build = process.env.YORN_BUILD ?? join(root, 'build/check');
+export const screenshots = join(root, 'build/screenshots');
+
+/** WebDriver's codes for keys without a character. */
+export const Key = { Enter: '\uE007', Escape: '\uE00C', Tab: '\uE004', Up: '\uE013', Down: '\uE015' };
+
+/** Tries until the result is truthy. Only a failing test waits for the limit, so it is generous. */
+export async function until(attempt, what = String(attempt), limit = 90_000) {
+  let failure;
+  for (const deadline = Date.now() + limit; Date.now() < deadline; await sleep(50)) {
+    try {
+      const result = await attempt();
+      if (result) return result;
+    } catch (error) {
+      failure = error;
+    }
+  }
+  throw new Error(`waited in vain for ${what}`, { cause: failure });
+}
+
+export async function freePort() {
+  const server = createServer().listen(0, '127.0.0.1');
+  await once(server, 'listening');
+  const { port } = server.address();
+  await once(server.close(), 'close');
+  return port;
+}
+
+/** A screen with a window manager, a session bus and a home folder. `stop` ends all that was started on it. */
+export class Desk {
+  children = [];
+  home = mkdtempSync(join(tmpdir(), 'yorn-desk-'));
+  env = {
+    PATH: process.env.PATH,
+    HOME: this.home,
+    XDG_RUNTIME_DIR: this.home,
+    LANG: 'en_US.UTF-8',
+    ALSA_CONFIG_PATH: '/dev/null',
+    NO_AT_BRIDGE: '1',
+    GIO_USE_VFS: 'local',
+    GSETTINGS_BACKEND: 'memory',
+    GTK_USE_PORTAL: '0',
+    WEBKIT_DISABLE_COMPOSITING_MODE: '1',
+    ASAN_OPTIONS: 'detect_leaks=0',
+  };
+
+  static async start() {
+    const desk = new Desk();
+    process.on('exit', () => desk.stop());
+    const screen = ['-displayfd', '1', '-screen', '0', '1400x900x24', '-nolisten', 'tcp', '-noreset'];
+    desk.env.DISPLAY = `:${await desk.firstLine(desk.spawn('Xvfb', screen))}`;
+    const bus = ['--config-file', join(root, 'tests/program/bus.conf'), '--nofork', '--print-address'];
+    desk.env.DBUS_SESSION_BUS_ADDRESS = await desk.firstLine(desk.spawn('dbus-daemon', bus));
+    desk.spawn('openbox');
+    await until(() => desk.run('wmctrl', '-m'), 'the window manager');
+    return desk;
+  }
+
+  /** The child's `output` collects what it prints. */
+  spawn(command, args = [], env = {}) {
+    const child = spawn(command, args, { env: { ...this.env, ...env }, detached: true });
+    child.output = '';
+    for (const stream of [child.stdout, child.stderr]) stream.on('data', (text) => (child.output += text));
+    this.children.push(child);
+    return child;
+  }
+
+  firstLine(child) {
+    return new Promise((resolve, reject) => {
+      child.stdout.once('data', (text) => resolve(String(text).split('\n')[0]));
+      child.once('close', () => reject(new Error(`${child.spawnfile} ended: ${child.output}`)));
+    });
+  }
+
+  /** Runs a tool such as xdotool to its end. */
+  run(command, ...args) {
+    return execFileSync(command, args, { env: this.env, encoding: 'utf8', stdio: 'pipe' });
+  }
+
+  /** Of the whole screen, with native menus and dialogs. */
+  screenshot(name) {
+    mkdirSync(screenshots, { recursive: true });
+    this.run('import', '-window', 'root', join(screenshots, `${name}.png`));
+  }
+
+  end(child) {
+    try {
+      // Xvfb needs the chance to remove its socket.
+      process.kill(-child.pid, child.spawnfile === 'Xvfb' ? 'SIGTERM' : 'SIGKILL');
+    } catch {
+      // It has ended already.
+    }
+  }
+
+  stop() {
+    for (const child of this.children.splice(0).reverse()) this.end(child);
+    rmSync(this.home, { recursive: true, force: true, maxRetries: 20 });
+  }
+}
+
+/** One running program. Its methods act on the window that was chosen last, at first the main window. */
+export class Program {
+  static async start(desk, { args = [], env = {}, data = mkdtempSync(join(desk.home, 'data-')) } = {}) {
+    const program = Object.assign(new Program(), { desk, data });
+    const inspector = `127.0.0.1:${await freePort()}`;
+    program.process = desk.spawn(join(build, 'yorn-driven'), args, {
+      ORVANE_YORN_DATA: data,
+      WEBKIT_INSPECTOR_SERVER: inspector,
+      ...env,
+    });
+    try {
+      await program.attach(inspector);
+    } catch (error) {
+      throw new Error(`the program did not come up:\n${program.process.output}`, { cause: error });
+    }
+    return program;
+  }
+
+  async attach(inspector) {
+    // A session that is asked for before the main web view exists stays without it.
+    await until(() => this.desk.run('pgrep', '-P', this.process.pid, '-f', 'WebKitWebProcess'), 'the web view');
+    const port = await freePort();
+    this.driver = this.desk.spawn('WebKitWebDriver', [`--port=${port}`, `--target=${inspector}`]);
+    this.address = `http://127.0.0.1:${port}/session`;
+    const { sessionId } = await until(() => this.request('POST', '', { capabilities: {} }), 'a WebDriver session');
+    this.address += `/${sessionId}`;
+    await this.request('POST', '/timeouts', { script: 120_000 });
+    await this.mounted();
+  }
+
+  async request(method, path, body) {
+    const response = await fetch(this.address + path, {
+      method,
+      body: body && JSON.stringify(body),
+      signal: AbortSignal.timeout(130_000),
+    });
+    const { value } = await response.json();
+    if (!response.ok) throw new Error(`${value.error}: ${value.message}`);
+    return value;
+  }
+
+  mounted() {
+    return this.waitFor(() => window.orvane && document.querySelector('#root > *') !== null);
+  }
+
+  /** Runs a function in the page; it may be async. */
+  async run(inPage, ...args) {
+    const script = `const done = arguments[arguments.length - 1];
+      (async () => (${inPage})(...[...arguments].slice(0, -1)))()
+        .then((value) => done({ value }), (error) => done({ failure: String(error?.message ?? error) }));`;
+    const { value, failure } = await this.request('POST', '/execute/async', { script, args });
+    if (failure !== undefined) throw new Error(failure);
+    return value;
+  }
+
+  waitFor(inPage, ...args) {
+    return until(() => this.run(inPage, ...args), `${inPage} with ${JSON.stringify(args)}`);
+  }
+
+  invoke(channel, payload = null) {
+    return this.run((name, value) => window.orvane.invoke(name, value), channel, payload);
+  }
+
+  /** Waits until the text shows in an element that the selector names. */
+  sees(text, selector = 'body') {
+    const shows = (words, css) => [...document.querySelectorAll(css)].some((it) => it.innerText.includes(words));
+    return this.waitFor(shows, text, selector);
+  }
+
+  /** The first visible element for the selector that has the text in it or as its label. */
+  find(selector, text = '') {
+    const first = (css, words) =>
+      [...document.querySelectorAll(css)].find(
+        (it) => it.getClientRects().length > 0 && `${it.innerText}\n${it.ariaLabel ?? ''}`.includes(words),
+      );
+    return this.waitFor(first, selector, text);
+  }
+
+  async onElement(selector, text, path, body) {
+    await until(async () => {
+      const element = await this.find(selector, text);
+      await this.request('POST', `/element/${Object.values(element)[0]}/${path}`, body);
+      return true;
+    }, `${selector} ${text} to take a ${path}`);
+  }
+
+  click(selector, text = '') {
+    return this.onElement(selector, text, 'click', {});
+  }
+
+  type(selector, text) {
+    return this.onElement(selector, '', 'value', { text });
+  }
+
+  async pointer(selector, text, button, presses) {
+    const press = [
+      { type: 'pointerDown', button },
+      { type: 'pointerUp', button },
+    ];
+    const move = { type: 'pointerMove', origin: await this.find(selector, text), x: 0, y: 0 };
+    const actions = [move, ...Array(presses).fill(press).flat()];
+    await this.request('POST', '/actions', { actions: [{ type: 'pointer', id: 'mouse', actions }] });
+  }
+
+  rightClick(selector, text = '') {
+    return this.pointer(selector, text, 2, 1);
+  }
+
+  doubleClick(selector, text = '') {
+    return this.pointer(selector, text, 0, 2);
+  }
+
+  /** Goes on in the window with that route; "" is the main window. */
+  async window(route) {
+    await until(async () => {
+      for (const handle of await this.request('GET', '/window/handles')) {
+        await this.request('POST', '/window', { handle });
+        if ((await this.run(() => location.hash.slice(1).split('?')[0])) === route) return true;
+      }
+    }, `the window "${route}"`);
+    await this.mounted();
+  }
+
+  /** Into build/screenshots. */
+  async screenshot(name) {
+    await this.run(() => new Promise((painted) => requestAnimationFrame(() => requestAnimationFrame(painted))));
+    mkdirSync(screenshots, { recursive: true });
+    writeFileSync(join(screenshots, `${name}.png`), Buffer.from(await this.request('GET', '/screenshot'), 'base64'));
+  }
+
+  /** The exit status, once it has ended by itself. */
+  async ended() {
+    await until(() => this.process.exitCode !== null || this.process.signalCode, 'the end of the program');
+    return this.process.exitCode;
+  }
+
+  kill() {
+    for (const child of [this.driver, this.process]) this.desk.end(child);
+  }
+}
+
+/** A desk that lasts as long as the test. */
+export async function deskFor(test) {
+  const desk = await Desk.start();
+  test.after(() => desk.stop());
+  return desk;
+}

@@ -1,0 +1,17 @@
+#pragma once
+#include "base/system.hpp"
+#include "main/program.hpp"
+
+namespace orvane_yorn::tests {
+
+// As the real program's, with the web services' addresses from ORVANE_YORN_SERVICES.
+inline Launch launch_for_tests(int count, char** words)
+{
+    Launch launch{.arguments = {words + 1, words + count}, .automation = true};
+    const json services = parse_json(environment("ORVANE_YORN_SERVICES")).value_or(json::object());
+    for (const auto& [name, address] : services.items())
+        launch.services[name] = text(address, bare);
+    return launch;
+}
+
+} // namespace orvane_yorn::tests

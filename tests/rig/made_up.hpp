@@ -1,0 +1,59 @@
+#pragma once
+#include "link/connection.hpp"
+#include "voice/voice.hpp"
+
+namespace orvane_yorn::tests {
+
+// A connection whose server is the test: lines in, lines out, no network.
+class MadeUpConnection final : public link::Connection {
+public:
+    MadeUpConnection(link::ConnectParams params, link::Listener listener);
+
+    // A line from the server; it arrives when the loop turns.
+    void say(std::string_view line);
+    // These lines, then the "error" line that closes the question.
+    void answer(const codec::ParsedCommand& question, const std::vector<std::string>& lines = {},
+                std::string_view outcome = "id=0 msg=ok");
+    // The commands of that name that were sent so far (their first rows).
+    std::vector<codec::ParsedCommand> asked(std::string_view name) const;
+
+    void send(std::string line) override;
+    void send_voice(protocol::Uplink frame) override { frames.push_back(std::move(frame)); }
+    void set_voice_encrypted(bool encrypted) override { voice_encrypted = encrypted; }
+    Later<bool> close(std::string quit_message) override;
+
+    // Called with every command, to answer it.
+    std::function<void(const codec::ParsedCommand&)> on_command;
+
+    const link::ConnectParams params;
+    const std::shared_ptr<link::Listener> listener;
+    std::vector<std::string> lines;
+    std::vector<protocol::Uplink> frames;
+    bool voice_encrypted = false;
+    std::optional<std::string> goodbye;
+};
+
+// A voice engine that only remembers what it is told.
+class MadeUpVoice final : public voice::Voice {
+public:
+    void push_downlink(const std::string&, const protocol::VoiceFrame&) override { ++frames_heard; }
+    void drop_connection(const std::string& id) override { dropped.push_back(id); }
+    void set_uplink(std::function<void(voice::Uplink)> send) override { speak = std::move(send); }
+    void set_talk_events(std::function<void(voice::TalkEvent)> tell) override { tell_talk = std::move(tell); }
+    void set_audio_view(voice::AudioView next) override { view = std::move(next); }
+    void end_whisper_hold() override { ++holds_ended; }
+    std::set<std::uint16_t> remote_talkers(const std::string&) const override { return talkers; }
+    bool own_talking() const override { return talking; }
+    json state() const override { return {{"muted", view.muted}, {"deafened", view.deafened}}; }
+
+    std::function<void(voice::Uplink)> speak;
+    std::function<void(voice::TalkEvent)> tell_talk;
+    voice::AudioView view;
+    std::atomic<int> frames_heard = 0;
+    std::vector<std::string> dropped;
+    int holds_ended = 0;
+    std::set<std::uint16_t> talkers;
+    bool talking = false;
+};
+
+} // namespace orvane_yorn::tests
