@@ -1,0 +1,127 @@
+#include "resolve/resolve.hpp"
+
+#include "base/number.hpp"
+#include "base/text.hpp"
+#include "connect_url/connect_url.hpp"
+#include "runtime/wait.hpp"
+
+#include <algorithm>
+
+namespace orvane_yorn::resolve {
+namespace {
+
+constexpr Loop::Time lookup_limit = 5s;
+
+struct Typed {
+    std::string host;
+    std::optional<std::uint16_t> port;
+};
+
+bool is_ip(const std::string& host)
+{
+    return g_hostname_is_ip_address(host.c_str());
+}
+
+// host, host:port, ::1, [::1], [::1]:port
+std::optional<Typed> read_typed(std::string_view text)
+{
+    if (text.contains('\0'))
+        return {};
+    if (is_ip(std::string(text)))
+        return Typed{std::string(text)};
+    const bool bracketed = text.starts_with('[');
+    const std::size_t end = text.find(bracketed ? ']' : ':');
+    Typed typed{std::string(text.substr(bracketed, end - bracketed))};
+    if (typed.host.empty() || (bracketed && (end == text.npos || !is_ip(typed.host))))
+        return {};
+    const std::string_view rest = end == text.npos ? "" : text.substr(end + bracketed);
+    if (rest.empty())
+        return typed;
+    typed.port = parse_integer<std::uint16_t>(rest.substr(1));
+    return rest.starts_with(':') && typed.port.value_or(0) > 0 ? std::optional(typed) : std::nullopt;
+}
+
+// A nickname or a service record may name another host and port than the typed ones.
+Task<Target> follow(Typed typed, Lookups lookups)
+{
+    const Target plain{typed.host, typed.port.value_or(default_port)};
+    if (typed.port || is_ip(typed.host) || ascii_lower(typed.host) == "localhost")
+        co_return plain;
+    // A text with a dot is never a nickname, so nobody can take over a host's name.
+    if (lookups.nickname && !typed.host.contains('.'))
+        if (auto found = co_await within(lookup_limit, lookups.nickname(typed.host)); found && *found)
+            co_return **found;
+    for (const char* service : {"ts3", "dvk"})
+        if (auto found = co_await within(lookup_limit, lookups.service(service, typed.host)); found && *found)
+            co_return **found;
+    co_return plain;
+}
+
+} // namespace
+
+std::string Address::text() const
+{
+    return ip.contains(':') ? fmt::format("[{}]:{}", ip, port) : fmt::format("{}:{}", ip, port);
+}
+
+Ref<GSocketAddress> Address::socket_address() const
+{
+    return Ref<GSocketAddress>(g_inet_socket_address_new_from_string(ip.c_str(), port));
+}
+
+Task<std::optional<Target>> system_service(std::string service, std::string host)
+{
+    // GLib warns about a name that has no ASCII form.
+    if (take_text(g_hostname_to_ascii(host.c_str())).empty())
+        co_return std::nullopt;
+    const Ref<GResolver> resolver(g_resolver_get_default());
+    const Ref<GAsyncResult> result = co_await gio([&](GCancellable* stop, GAsyncReadyCallback done, gpointer data) {
+        g_resolver_lookup_service_async(resolver, service.c_str(), "udp", host.c_str(), stop, done, data);
+    });
+    GList* targets = g_resolver_lookup_service_finish(resolver, result, nullptr);
+    std::optional<Target> best;
+    if (targets) {
+        auto* first = static_cast<GSrvTarget*>(targets->data);
+        best = Target{g_srv_target_get_hostname(first), g_srv_target_get_port(first)};
+    }
+    g_resolver_free_targets(targets);
+    co_return best;
+}
+
+Task<std::vector<std::string>> system_host(std::string host)
+{
+    const Ref<GResolver> resolver(g_resolver_get_default());
+    const Ref<GAsyncResult> result = co_await gio([&](GCancellable* stop, GAsyncReadyCallback done, gpointer data) {
+        g_resolver_lookup_by_name_async(resolver, host.c_str(), stop, done, data);
+    });
+    GList* addresses = g_resolver_lookup_by_name_finish(resolver, result, nullptr);
+    std::vector<std::string> ips;
+    for (GList* entry = addresses; entry; entry = entry->next)
+        ips.push_back(take_text(g_inet_address_to_string(static_cast<GInetAddress*>(entry->data))));
+    g_resolver_free_addresses(addresses);
+    co_return ips;
+}
+
+Task<Result<Address>> resolve(std::string text, Lookups lookups)
+{
+    // A link may hold passwords, so it is never repeated in an error.
+    if (connect_url::is_connect_url(text))
+        text = connect_url::parse_connect_url(text).value_or(connect_url::ParsedConnectUrl()).address;
+    text = trimmed(text);
+    if (text.empty())
+        co_return fail("Keine Serveradresse angegeben");
+    const std::optional<Typed> typed = read_typed(text);
+    if (!typed)
+        co_return fail("Ungültige Serveradresse: " + text);
+
+    const Target target = co_await follow(*typed, lookups);
+    if (is_ip(target.host))
+        co_return Address{target.host, target.port};
+    const auto ips = co_await within(lookup_limit, lookups.host(target.host));
+    if (!ips || ips->empty())
+        co_return fail("Hostname konnte nicht aufgelöst werden: " + target.host);
+    const auto ipv4 = std::ranges::find_if(*ips, [](const std::string& ip) { return !ip.contains(':'); });
+    co_return Address{ipv4 == ips->end() ? ips->front() : *ipv4, target.port};
+}
+
+} // namespace orvane_yorn::resolve
