@@ -23,6 +23,7 @@ Rig::Rig(const std::function<void(Setup&)>& adjust)
     : desktop([this](std::string line) { record(line); })
 {
     Setup setup = assemble(folder.path, desktop);
+    setup.services = {{"*", ""}};
     setup.voice = [this](App&) { return voice; };
     setup.dial = [this](App&) -> link::Dial {
         return [this](link::ConnectParams params, link::Listener listener) {

@@ -1,0 +1,35 @@
+#include "platform/build.hpp"
+
+#include "base/assets.hpp"
+#include "base/payload.hpp"
+#include "base/text.hpp"
+
+#include <fmt/format.h>
+
+namespace orvane_yorn::platform {
+
+const json& build_record()
+{
+    static const json record = parse_json(asset("/resources/build.json").value_or("")).value_or(json());
+    return record;
+}
+
+AppVersion app_version()
+{
+    auto part = [](const char* name, std::uint64_t otherwise) {
+        const json& value = member(member(build_record(), "clientVersion"), name);
+        return value.is_number_unsigned() ? value.get<std::uint64_t>() : otherwise;
+    };
+    return {fmt::format("{}.{}.{}", part("major", 4), part("minor", 0), part("patch", 0)), part("timestamp", 0)};
+}
+
+std::string service_address(const Services& replaced, const std::string& name)
+{
+    const auto found = replaced.contains(name) ? replaced.find(name) : replaced.find("*");
+    std::string address = trimmed(found != replaced.end() ? found->second
+                                      : name == "updates" ? text(build_record(), "updateApiBase")
+                                                          : text(member(build_record(), "services"), name));
+    return address.erase(address.find_last_not_of('/') + 1);
+}
+
+} // namespace orvane_yorn::platform

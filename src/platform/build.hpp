@@ -1,0 +1,22 @@
+#pragma once
+#include "base/json.hpp"
+
+#include <map>
+
+// What this build knows of itself: resources/build.json.
+namespace orvane_yorn::platform {
+
+const json& build_record();
+
+struct AppVersion {
+    std::string text; // "4.3.3"
+    std::uint64_t timestamp; // of the build, in milliseconds since 1970
+};
+AppVersion app_version();
+
+// Base addresses in place of the build's own, by service. "*" stands for all that aren't named.
+using Services = std::map<std::string, std::string>;
+// Without a "/" at the end; "" for a service that is switched off.
+std::string service_address(const Services& replaced, const std::string& name);
+
+} // namespace orvane_yorn::platform
