@@ -1,0 +1,64 @@
+import { type KeyboardEvent, type MouseEvent, type ReactNode, useEffect, useId } from 'react';
+import { classes } from './classes';
+import { indexAfterKey } from './keys';
+import { EmptyState } from './layout';
+
+interface Props<Item> {
+  /** The name of the list for screen readers. */
+  label: string;
+  items: readonly Item[];
+  idOf(item: Item): string;
+  selectedId: string | null;
+  onSelect(item: Item): void;
+  /** Double click or Enter. */
+  onOpen?(item: Item): void;
+  onContextMenu?(item: Item, event: MouseEvent): void;
+  empty?: ReactNode;
+  className?: string;
+  children(item: Item): ReactNode;
+}
+
+/** A scrolling list with one selected row. */
+export function List<Item>({ items, idOf, selectedId, onSelect, onOpen, onContextMenu, ...props }: Props<Item>) {
+  const id = useId();
+  const selected = items.findIndex((item) => idOf(item) === selectedId);
+  useEffect(() => {
+    document.getElementById(`${id}-${selected}`)?.scrollIntoView?.({ block: 'nearest' });
+  }, [id, selected]);
+
+  function onKeyDown(event: KeyboardEvent) {
+    if (event.target !== event.currentTarget) return;
+    const next = indexAfterKey(event, selected, items.length);
+    if (next !== undefined) onSelect(items[next]);
+    else if (event.key === 'Enter' && selected >= 0 && onOpen) onOpen(items[selected]);
+    else return;
+    event.preventDefault();
+  }
+
+  return (
+    <div
+      className={classes('yorn-list', props.className)}
+      role="listbox"
+      tabIndex={0}
+      aria-label={props.label}
+      aria-activedescendant={selected >= 0 ? `${id}-${selected}` : undefined}
+      onKeyDown={onKeyDown}
+    >
+      {items.length === 0 && props.empty && <EmptyState>{props.empty}</EmptyState>}
+      {items.map((item, index) => (
+        <div
+          key={idOf(item)}
+          id={`${id}-${index}`}
+          className={classes('yorn-list-row', index === selected && 'selected')}
+          role="option"
+          aria-selected={index === selected}
+          onClick={() => onSelect(item)}
+          onDoubleClick={() => onOpen?.(item)}
+          onContextMenu={(event) => onContextMenu?.(item, event)}
+        >
+          {props.children(item)}
+        </div>
+      ))}
+    </div>
+  );
+}

@@ -1,0 +1,82 @@
+import type { KeyboardEvent, ReactNode } from 'react';
+import { IconButton } from './Button';
+import { classes } from './classes';
+import { indexAfterKey } from './keys';
+
+export interface Tab<Id extends string = string> {
+  id: Id;
+  label: ReactNode;
+  title?: string;
+  className?: string;
+  /** Adds a "×"; the middle button and the Delete key do the same. */
+  close?: { label: string; title?: string; run(): void };
+}
+
+interface Props<Id extends string> {
+  /** The name of the whole row for screen readers. */
+  label: string;
+  tabs: readonly Tab<Id>[];
+  value: Id | null;
+  onChange(id: Id): void;
+  orientation?: 'horizontal' | 'vertical';
+  className?: string;
+}
+
+/** One stop for the Tab key; the arrow keys choose. */
+export function Tabs<Id extends string>({
+  label,
+  tabs,
+  value,
+  onChange,
+  orientation = 'horizontal',
+  className,
+}: Props<Id>) {
+  const stop = Math.max(
+    0,
+    tabs.findIndex((tab) => tab.id === value),
+  );
+
+  function onKeyDown(event: KeyboardEvent<HTMLElement>, index: number) {
+    if (event.key === 'Delete') return tabs[index].close?.run();
+    const next = indexAfterKey(event, index, tabs.length, orientation);
+    if (next === undefined) return;
+    event.preventDefault();
+    event.currentTarget.closest('[role=tablist]')?.querySelectorAll<HTMLElement>('[role=tab]')[next].focus();
+    if (tabs[next].id !== value) onChange(tabs[next].id);
+  }
+
+  return (
+    <div className={classes('yorn-tabs', className)} role="tablist" aria-label={label} aria-orientation={orientation}>
+      {tabs.map((tab, index) => (
+        <div
+          key={tab.id}
+          role="presentation"
+          className={classes('yorn-tab', tab.id === value && 'active', tab.className)}
+          onAuxClick={(event) => event.button === 1 && tab.close?.run()}
+        >
+          <button
+            type="button"
+            role="tab"
+            title={tab.title}
+            aria-selected={tab.id === value}
+            tabIndex={index === stop ? 0 : -1}
+            onClick={() => onChange(tab.id)}
+            onKeyDown={(event) => onKeyDown(event, index)}
+          >
+            {tab.label}
+          </button>
+          {tab.close && (
+            <IconButton
+              label={tab.close.label}
+              title={tab.close.title ?? tab.close.label}
+              tabIndex={index === stop ? 0 : -1}
+              onClick={tab.close.run}
+            >
+              ×
+            </IconButton>
+          )}
+        </div>
+      ))}
+    </div>
+  );
+}

@@ -1,0 +1,198 @@
+import {
+  type CSSProperties,
+  forwardRef,
+  type InputHTMLAttributes,
+  type ReactNode,
+  type SelectHTMLAttributes,
+  type TextareaHTMLAttributes,
+  useId,
+} from 'react';
+import { classes } from './classes';
+import './controls.css';
+
+interface Labelled {
+  label: ReactNode;
+  hint?: ReactNode;
+  error?: ReactNode;
+  /** For the whole row; all other attributes go to the control. */
+  className?: string;
+}
+
+/** Controls hand over their new value, not an event. */
+type Control<Attributes, Value> = Labelled &
+  Omit<Attributes, 'value' | 'onChange'> & { value: Value; onChange(value: Value): void };
+
+interface Wiring {
+  id: string;
+  'aria-describedby'?: string;
+  'aria-invalid'?: true;
+}
+
+/** A label above any control, a hint or an error below it. The control spreads the wiring it is given. */
+export function Field({ label, hint, error, className, children }: Labelled & { children(wiring: Wiring): ReactNode }) {
+  const id = useId();
+  const note = error || hint;
+  return (
+    <div className={classes('yorn-field', className)}>
+      <label className="yorn-field-label" htmlFor={id}>
+        {label}
+      </label>
+      {children({ id, 'aria-describedby': note ? `${id}-note` : undefined, 'aria-invalid': error ? true : undefined })}
+      {note && (
+        <div id={`${id}-note`} className={error ? 'yorn-error' : 'yorn-hint'} role={error ? 'alert' : undefined}>
+          {note}
+        </div>
+      )}
+    </div>
+  );
+}
+
+export const TextField = forwardRef<HTMLInputElement, Control<InputHTMLAttributes<HTMLInputElement>, string>>(
+  ({ label, hint, error, className, onChange, ...rest }, ref) => (
+    <Field {...{ label, hint, error, className }}>
+      {(wiring) => (
+        <input
+          ref={ref}
+          className="yorn-input"
+          spellCheck={false}
+          autoComplete="off"
+          onChange={(event) => onChange(event.target.value)}
+          {...wiring}
+          {...rest}
+        />
+      )}
+    </Field>
+  ),
+);
+
+export const TextArea = forwardRef<HTMLTextAreaElement, Control<TextareaHTMLAttributes<HTMLTextAreaElement>, string>>(
+  ({ label, hint, error, className, onChange, ...rest }, ref) => (
+    <Field {...{ label, hint, error, className }}>
+      {(wiring) => (
+        <textarea
+          ref={ref}
+          className="yorn-input"
+          onChange={(event) => onChange(event.target.value)}
+          {...wiring}
+          {...rest}
+        />
+      )}
+    </Field>
+  ),
+);
+
+export interface Option<Value extends string = string> {
+  value: Value;
+  label: string;
+  disabled?: boolean;
+}
+
+export function Select<Value extends string>({
+  label,
+  hint,
+  error,
+  className,
+  options,
+  onChange,
+  ...rest
+}: Control<SelectHTMLAttributes<HTMLSelectElement>, Value> & { options: readonly Option<Value>[] }) {
+  return (
+    <Field {...{ label, hint, error, className }}>
+      {(wiring) => (
+        <select
+          className="yorn-input"
+          onChange={(event) => onChange(event.target.value as Value)}
+          {...wiring}
+          {...rest}
+        >
+          {options.map((option) => (
+            <option key={option.value} value={option.value} disabled={option.disabled}>
+              {option.label}
+            </option>
+          ))}
+        </select>
+      )}
+    </Field>
+  );
+}
+
+type ChoiceProps = Omit<Labelled, 'error'> &
+  Omit<InputHTMLAttributes<HTMLInputElement>, 'onChange'> & { checked: boolean; onChange(checked: boolean): void };
+
+function Choice({ label, hint, className, onChange, ...rest }: ChoiceProps) {
+  const id = useId();
+  return (
+    <label className={classes('yorn-choice', rest.checked && 'is-on', rest.disabled && 'is-disabled', className)}>
+      <input
+        aria-labelledby={id}
+        aria-describedby={hint ? `${id}-hint` : undefined}
+        onChange={(event) => onChange(event.target.checked)}
+        {...rest}
+      />
+      <span className="yorn-choice-text">
+        <span id={id} className="yorn-choice-label">
+          {label}
+        </span>
+        {hint && (
+          <span id={`${id}-hint`} className="yorn-hint">
+            {hint}
+          </span>
+        )}
+      </span>
+    </label>
+  );
+}
+
+export const Checkbox = (props: ChoiceProps) => <Choice type="checkbox" {...props} />;
+
+/** Those of one `name` form a group. */
+export const Radio = (props: ChoiceProps & { name: string }) => <Choice type="radio" {...props} />;
+
+/** A row with the label at its start and the switch at its end. */
+export const Switch = (props: ChoiceProps) => (
+  <Choice type="checkbox" role="switch" {...props} className={classes('yorn-switch', props.className)} />
+);
+
+type RangeProps = Omit<InputHTMLAttributes<HTMLInputElement>, 'value' | 'onChange' | 'min' | 'max'> & {
+  value: number;
+  min?: number;
+  max?: number;
+  onChange(value: number): void;
+};
+
+/** The bare track; give it an `aria-label`. */
+export function Range({ value, min = 0, max = 100, className, onChange, ...rest }: RangeProps) {
+  return (
+    <input
+      type="range"
+      className={classes('yorn-range', className)}
+      style={{ '--fill': `${((value - min) / (max - min || 1)) * 100}%` } as CSSProperties}
+      onChange={(event) => onChange(event.target.valueAsNumber)}
+      {...{ value, min, max }}
+      {...rest}
+    />
+  );
+}
+
+/** A labelled track; `valueText` is the value with its unit. */
+export function Slider({
+  label,
+  hint,
+  error,
+  className,
+  valueText,
+  ...rest
+}: Labelled & RangeProps & { valueText?: string }) {
+  return (
+    <Field {...{ label, hint, error }} className={classes('yorn-slider', className)}>
+      {(wiring) => (
+        <>
+          <span className="yorn-slider-value" aria-hidden>
+            {valueText ?? rest.value}
+          </span>
+          <Range aria-valuetext={valueText} {...wiring} {...rest} />
+        </>
+      )}
+    </Field>
+  );
+}
