@@ -1,0 +1,12 @@
+#pragma once
+#include <string>
+#include <string_view>
+
+// Bytes in, bytes out.
+namespace orvane_yorn::protocol {
+
+std::string sha1(std::string_view bytes);
+std::string sha256(std::string_view bytes);
+std::string sha512(std::string_view bytes);
+
+} // namespace orvane_yorn::protocol
