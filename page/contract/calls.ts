@@ -1,16 +1,26 @@
+import type { z } from 'zod';
 import type { CommandChannel, EventChannel } from './channels';
+import type { COMMANDS, EVENTS } from './schemas';
 
-/** Payload and answer by command. Each area's file adds its own with `declare module './calls'`. */
-export interface Commands {
-  'app:get-system-locale': { payload: void; answer: string };
-  'app:sync-application-language': { payload: { language: string }; answer: null };
-}
+type Table = typeof COMMANDS;
 
-/** The argument by event, filled the same way. */
-export interface Events {
-  'app:on-application-language-changed': { language: string } | string;
-}
+/** Any record, also in place of no payload, may name the connection that the command is for. */
+type Pinnable<P> = P extends undefined
+  ? { connectionId?: string } | undefined
+  : P extends object
+    ? P & { connectionId?: string }
+    : P;
+
+type Declared = {
+  [C in keyof Table]: { payload: Pinnable<z.input<Table[C]['payload']>>; answer: z.infer<Table[C]['answer']> };
+};
+
+/** Payload and answer by command. What the page answers itself is added with `declare module`. */
+export interface Commands extends Declared {}
+
+/** The argument by event. */
+export type Events = { [C in EventChannel]: z.infer<(typeof EVENTS)[C]> };
 
 export type Payload<C extends CommandChannel> = C extends keyof Commands ? Commands[C]['payload'] : unknown;
 export type Answer<C extends CommandChannel> = C extends keyof Commands ? Commands[C]['answer'] : unknown;
-export type EventArgument<C extends EventChannel> = C extends keyof Events ? Events[C] : unknown;
+export type EventArgument<C extends EventChannel> = Events[C];

@@ -1,0 +1,165 @@
+// Music bots and playlists. A `botId` is the id of its tree node.
+import { z } from 'zod';
+import { command, count, filled, flag, integer, none, number, positive, text } from './shapes';
+
+export const CreateBotRequestSchema = z.object({ channelId: filled });
+
+export const BotInfoSchema = z.object({
+  id: text,
+  name: text,
+  status: text,
+  volume: number,
+  clientId: number,
+  botDatabaseId: number,
+  playerState: number,
+  playlistId: number,
+  replayIndex: number,
+  bufferedIndex: number,
+  maxIndex: number,
+  seekable: flag,
+  currentTrackUrl: text.optional(),
+  currentTrackId: number.optional(),
+  thumbnailUrl: text.optional(),
+  playlist: z
+    .object({ id: number, title: text, description: text, url: text, thumbnailUrl: text.optional(), duration: number })
+    .array(),
+  currentTrack: text.optional(),
+});
+export type BotInfo = z.infer<typeof BotInfoSchema>;
+
+export const BotPlayerActionSchema = z.object({
+  botId: text,
+  action: z.enum(['stop', 'play', 'pause', 'next', 'previous']),
+});
+export type BotPlayerAction = z.input<typeof BotPlayerActionSchema>;
+
+export const BotVolumeSchema = z.object({ botId: text, volume: number.min(0).max(200) });
+
+export const BotSeekSchema = z.object({ botId: text, position: number.min(0) });
+
+export const BotSelectTrackSchema = z.object({ botId: text, trackId: positive });
+
+export const BotAddSongRequestSchema = z.object({ botId: filled, url: filled });
+
+export const BotAddFileSongRequestSchema = z.object({
+  botId: filled,
+  channelId: filled,
+  path: text.default('/'),
+  name: filled,
+});
+
+export const BotRemoveSongRequestSchema = z.object({ botId: filled, trackId: positive });
+
+export const BotDeleteRequestSchema = z.object({ botId: filled });
+
+export const BotRenameRequestSchema = z.object({ botId: filled, name: filled });
+
+export const BotSettingsSchema = z.object({
+  botId: text,
+  name: text,
+  channelCommander: flag,
+  prioritySpeaker: flag,
+  replayMode: integer.min(0).max(3),
+  maxPlaylistSize: count,
+  deletePlayed: flag,
+  notifySongChange: flag,
+});
+export type BotSettings = z.infer<typeof BotSettingsSchema>;
+
+export const BotEditSettingsRequestSchema = z.object({
+  botId: text,
+  name: text.optional(),
+  channelCommander: flag.optional(),
+  prioritySpeaker: flag.optional(),
+  replayMode: integer.min(0).max(3).optional(),
+  maxPlaylistSize: count.optional(),
+  deletePlayed: flag.optional(),
+  notifySongChange: flag.optional(),
+});
+
+export const BotPermissionsRequestSchema = z.object({ botId: text, client: text.optional() });
+
+export const BotPermissionsSchema = z.object({
+  botId: text,
+  general: z.record(number),
+  clientDatabaseId: integer.optional(),
+  clientPermissions: z.record(number).optional(),
+});
+export type BotPermissions = z.infer<typeof BotPermissionsSchema>;
+
+export const BotSetPermissionRequestSchema = z.object({
+  botId: text,
+  permission: text,
+  value: integer.nullable(),
+  clientDatabaseId: integer.optional(),
+});
+
+export const PlaylistEntrySchema = z.object({
+  id: positive,
+  title: text.default(''),
+  type: integer.default(0),
+  ownerDatabaseId: count.default(0),
+  ownerName: text.default(''),
+  botDatabaseId: count.default(0),
+  neededPowerModify: integer.default(0),
+  neededPowerPermissionModify: integer.default(0),
+  neededPowerDelete: integer.default(0),
+  neededPowerSongAdd: integer.default(0),
+  neededPowerSongMove: integer.default(0),
+  neededPowerSongRemove: integer.default(0),
+});
+export type PlaylistEntry = z.infer<typeof PlaylistEntrySchema>;
+
+export const PlaylistIdRequestSchema = z.object({ playlistId: positive });
+
+export const PlaylistEditRequestSchema = z.object({
+  playlistId: positive,
+  title: text.max(128).optional(),
+  description: text.max(1024).optional(),
+});
+
+export const PlaylistPermissionRequestSchema = z.object({
+  playlistId: positive,
+  clientDatabaseId: positive.optional(),
+});
+
+export const PlaylistPermissionValueRequestSchema = PlaylistPermissionRequestSchema.extend({
+  permission: filled,
+  value: integer.nullable(),
+});
+
+export const PlaylistPermissionSetSchema = z.object({ general: z.record(number), client: z.record(number).optional() });
+export type PlaylistPermissionSet = z.infer<typeof PlaylistPermissionSetSchema>;
+
+export const botsCommands = {
+  'connection:get-bot-info': command(text, BotInfoSchema.nullable()),
+  'connection:load-bot-info': command(text, BotInfoSchema.nullable()),
+  'bot:player-action': command(BotPlayerActionSchema, BotInfoSchema),
+  'bot:set-volume': command(BotVolumeSchema, BotInfoSchema),
+  'bot:seek': command(BotSeekSchema, BotInfoSchema),
+  'bot:select-track': command(BotSelectTrackSchema, BotInfoSchema),
+  'bot:refresh': command(text, BotInfoSchema.nullable()),
+  'bot:create': command(CreateBotRequestSchema),
+  'bot:add-song': command(BotAddSongRequestSchema),
+  'bot:add-file-song': command(BotAddFileSongRequestSchema),
+  'bot:remove-song': command(BotRemoveSongRequestSchema, BotInfoSchema),
+  'bot:delete': command(BotDeleteRequestSchema),
+  'bot:rename': command(BotRenameRequestSchema),
+  'bot:get-settings': command(text, BotSettingsSchema),
+  'bot:edit-settings': command(BotEditSettingsRequestSchema),
+  'bot:get-permissions': command(BotPermissionsRequestSchema, BotPermissionsSchema),
+  'bot:set-permission': command(BotSetPermissionRequestSchema),
+  'bot:list-permission-clients': command(text),
+  'bot:playlist-list': command(none, PlaylistEntrySchema.array()),
+  'bot:playlist-create': command(none, number),
+  'bot:playlist-delete': command(PlaylistIdRequestSchema),
+  'bot:playlist-edit': command(PlaylistEditRequestSchema),
+  'bot:playlist-info': command(PlaylistIdRequestSchema, z.record(z.unknown())),
+  'bot:playlist-permissions': command(PlaylistPermissionRequestSchema, PlaylistPermissionSetSchema),
+  'bot:playlist-set-permission': command(PlaylistPermissionValueRequestSchema),
+  'bot:playlist-permission-clients': command(PlaylistIdRequestSchema),
+};
+
+export const botsEvents = {
+  'bot:on-state-changed': z.unknown(),
+};

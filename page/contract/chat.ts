@@ -1,0 +1,82 @@
+// Chat ids: "server-root", "ch-7", "pm-12", "pm-uid-…". Target modes: 1 private, 2 channel, 3 server.
+import { z } from 'zod';
+import { bytes, command, count, filled, flag, number, ofConnection, positive, text } from './shapes';
+
+export const ChatMessageSchema = z.object({
+  id: text,
+  channelId: text,
+  timestamp: number,
+  author: text,
+  text,
+  system: flag.optional(),
+  own: flag.optional(),
+  targetMode: z.union([z.literal(1), z.literal(2), z.literal(3)]).optional(),
+  level: z.enum(['info', 'warn', 'error', 'system']).optional(),
+  connectionId: text.optional(),
+  authorClid: positive.optional(),
+  authorUid: text.optional(),
+  highlighted: flag.optional(),
+});
+export type ChatMessage = z.infer<typeof ChatMessageSchema>;
+
+export const SendChatMessageSchema = z.object({ channelId: text, text: filled });
+
+export const DeleteChannelChatMessageSchema = z.object({
+  channelId: text.regex(/^ch-\d+$/),
+  timestamp: count,
+  password: text.optional(),
+});
+
+export const SendPrivateChatStatusSchema = z.object({
+  channelId: text.startsWith('pm-'),
+  status: z.enum(['composing', 'closed']),
+});
+
+export const PrivateChatStatusEventSchema = z.object({
+  clientId: positive,
+  uniqueId: text.default(''),
+  nickname: text.default(''),
+  status: z.enum(['composing', 'closed']),
+});
+export type PrivateChatStatusEvent = z.infer<typeof PrivateChatStatusEventSchema>;
+
+export const EventLogEntrySchema = z.object({
+  id: text,
+  timestamp: number,
+  text,
+  level: z.enum(['info', 'warn', 'error', 'system']),
+});
+export type EventLogEntry = z.infer<typeof EventLogEntrySchema>;
+
+export const LinkPreviewSchema = z.object({
+  title: text.nullish(),
+  description: text.nullish(),
+  siteName: text.nullish(),
+  image: text.nullish(),
+});
+export type LinkPreview = z.infer<typeof LinkPreviewSchema>;
+
+export const ChatImageSchema = z.object({
+  cid: z.union([number, text]),
+  path: text,
+  name: text,
+  size: number.optional(),
+});
+export type ChatImage = z.infer<typeof ChatImageSchema>;
+
+export const chatCommands = {
+  'connection:send-private-chat-status': command(SendPrivateChatStatusSchema),
+  'chat:get-messages': command(text, ChatMessageSchema.array()),
+  'chat:send-message': command(SendChatMessageSchema),
+  'chat:clear-messages': command(text),
+  'chat:delete-channel-message': command(DeleteChannelChatMessageSchema),
+  'chat:get-link-preview': command(z.object({ url: text }), LinkPreviewSchema.nullable()),
+  'chat:upload-image': command(z.object({ channelId: text, data: bytes }), ChatImageSchema),
+  'chat:fetch-image': command(ChatImageSchema, text.nullable()),
+};
+
+export const chatEvents = {
+  'connection:on-private-chat-status': PrivateChatStatusEventSchema.extend(ofConnection),
+  'connection:on-event-log': EventLogEntrySchema.extend(ofConnection),
+  'chat:on-message': ChatMessageSchema,
+};

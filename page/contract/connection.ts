@@ -1,0 +1,112 @@
+// Tabs, their state and what a server tells about it.
+import { z } from 'zod';
+import { command, filled, flag, integer, none, number, ofConnection, text } from './shapes';
+import { type TreeNode, TreeNodeSchema } from './tree';
+
+export const ConnectRequestSchema = z.object({
+  address: filled,
+  nickname: filled,
+  password: text.optional(),
+  identityId: text.optional(),
+  useForumIdentity: flag.optional(),
+  defaultChannel: text.optional(),
+  channelPassword: text.optional(),
+  privilegeKey: text.optional(),
+  newTab: flag.optional(),
+});
+export type ConnectRequest = z.input<typeof ConnectRequestSchema>;
+
+export const ConnectionStateSchema = z.enum(['disconnected', 'connecting', 'connected', 'reconnecting', 'error']);
+export type ConnectionState = z.infer<typeof ConnectionStateSchema>;
+
+export const ConnectionTabInfoSchema = z.object({
+  id: text,
+  label: text,
+  address: text,
+  state: ConnectionStateSchema,
+  away: flag.optional(),
+  awayMessage: text.optional(),
+});
+export type ConnectionTabInfo = z.infer<typeof ConnectionTabInfoSchema>;
+
+export const ConnectionsSnapshotSchema = z.object({
+  activeConnectionId: text.nullable(),
+  connections: ConnectionTabInfoSchema.array(),
+});
+export type ConnectionsSnapshot = z.infer<typeof ConnectionsSnapshotSchema>;
+
+export const DisconnectRequestSchema = z.object({ connectionId: text.optional() });
+
+export const SetActiveConnectionSchema = z.object({ connectionId: filled });
+
+export const QuitMessageSchema = z.object({ message: text.max(255).default('') });
+export type QuitMessage = z.infer<typeof QuitMessageSchema>;
+
+export const DisconnectNoticeSchema = z.object({
+  title: text,
+  message: text,
+  reasonId: integer.optional(),
+  reconnecting: flag.optional(),
+  serverName: text.optional(),
+  timestamp: number,
+});
+export type DisconnectNotice = z.infer<typeof DisconnectNoticeSchema>;
+
+export const ConnectLinkSchema = z.object({
+  address: text,
+  password: text.nullish(),
+  channelPassword: text.nullish(),
+  defaultChannel: text.nullish(),
+  nickname: text.nullish(),
+  privilegeKey: text.nullish(),
+  raw: text.nullish(),
+});
+export type ConnectLink = z.infer<typeof ConnectLinkSchema>;
+
+export const connectionCommands = {
+  'connection:connect': command(ConnectRequestSchema),
+  'connection:disconnect': command(DisconnectRequestSchema.optional()),
+  'connection:disconnect-all': command(none),
+  'connection:set-active': command(SetActiveConnectionSchema, ConnectionsSnapshotSchema),
+  'connection:list': command(none, ConnectionsSnapshotSchema),
+  'connection:get-state': command(none, ConnectionStateSchema),
+  'connection:get-tree': command(none, TreeNodeSchema.array()),
+  'connection:select-node': command(text),
+  'connection:set-away': command(z.object({ away: flag, message: text, all: flag.optional() })),
+  'connection:set-recording': command(z.object({ recording: flag })),
+  'connection:get-quit-message': command(none, QuitMessageSchema),
+  'connection:set-quit-message': command(QuitMessageSchema),
+  'app:get-pending-connect-url': command(none, ConnectLinkSchema.nullable()),
+};
+
+export const connectionEvents = {
+  'connection:on-state-changed': z.union([
+    z.object({ ...ofConnection, state: ConnectionStateSchema }),
+    ConnectionStateSchema,
+  ]),
+  'connection:on-tree-changed': z.union([
+    z.object({ ...ofConnection, tree: TreeNodeSchema.array() }),
+    TreeNodeSchema.array(),
+  ]),
+  'connection:on-talking-changed': z.object({ ...ofConnection, clientId: number, talking: flag, whispering: flag }),
+  'connection:on-connections-changed': ConnectionsSnapshotSchema,
+  'connection:on-disconnect-notice': DisconnectNoticeSchema.extend(ofConnection),
+  'connection:on-privilege-key-requested': z.object({ connectionId: text, serverName: text }),
+  'connection:on-sound-event': z.object({ ...ofConnection, key: text }),
+  'app:on-connect-url': ConnectLinkSchema,
+};
+
+/** A window that is not pinned takes every event; a pinned one only those that name its connection. */
+export function eventBelongsToPinnedConnection(eventId?: string | null, pinnedId?: string | null): boolean {
+  const pinned = pinnedId?.trim();
+  return !pinned || eventId === pinned;
+}
+
+/** The tree in an event or an answer, unless it is not for this window. */
+export function treeForPinnedConnection(value: unknown, pinnedId?: string | null): TreeNode[] | undefined {
+  const { connectionId, tree } = (Array.isArray(value) ? { tree: value } : Object(value)) as {
+    connectionId?: string;
+    tree?: unknown;
+  };
+  return Array.isArray(tree) && eventBelongsToPinnedConnection(connectionId, pinnedId) ? tree : undefined;
+}

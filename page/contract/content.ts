@@ -1,0 +1,104 @@
+// Sound packs, themes, plugins and their catalog.
+import { z } from 'zod';
+import { command, filled, flag, none, number, text } from './shapes';
+
+export const PackCatalogTypeSchema = z.enum(['soundpack', 'theme', 'plugin']);
+export type PackCatalogType = z.input<typeof PackCatalogTypeSchema>;
+
+export const PackCatalogItemSchema = z.object({
+  catalogId: text,
+  type: text,
+  name: text,
+  downloadUrl: text,
+  sizeBytes: number,
+  imageUrl: text.optional(),
+});
+export type PackCatalogItem = z.infer<typeof PackCatalogItemSchema>;
+
+export const PackCatalogListRequestSchema = z.object({ type: PackCatalogTypeSchema.optional() });
+
+export const PackCatalogDownloadRequestSchema = z.object({
+  catalogId: filled,
+  downloadUrl: text.url(),
+  imageUrl: text.url().optional(),
+});
+export type PackCatalogDownloadRequest = z.input<typeof PackCatalogDownloadRequestSchema>;
+
+export const PluginCatalogInstallRequestSchema = z.object({
+  catalogId: filled,
+  downloadUrl: text.url(),
+  name: text.optional(),
+});
+
+export const PackDownloadProgressSchema = z.object({ catalogId: text, progress: number, message: text.optional() });
+export type PackDownloadProgress = z.infer<typeof PackDownloadProgressSchema>;
+
+export const PluginUiSchema = z.object({ openable: flag.optional(), mainWindowUrl: text.optional() });
+export type PluginUi = z.infer<typeof PluginUiSchema>;
+
+export const PluginManifestSchema = z.object({
+  id: text.regex(/^(?!(con|prn|aux|nul|com\d|lpt\d)(\.|$))(?!.*\.$)[a-z0-9][a-z0-9._-]{0,63}$/i, 'Ungültige Plugin-ID'),
+  name: text,
+  version: text,
+  description: text.optional(),
+  permissions: text.array(),
+  entry: text,
+  ui: PluginUiSchema.optional(),
+});
+export type PluginManifest = z.infer<typeof PluginManifestSchema>;
+
+export const ImportedSoundPackSchema = z.object({
+  id: text,
+  name: text.nullish(),
+  author: text.nullish(),
+  version: text.nullish(),
+  catalogId: text.nullish(),
+  imageFile: text.nullish(),
+  imageUrl: text.nullish(),
+  files: z.record(text).optional(),
+});
+export type ImportedSoundPack = z.infer<typeof ImportedSoundPackSchema>;
+
+export const ActiveThemeSchema = z.object({
+  id: text.optional(),
+  css: text,
+  colorScheme: z.enum(['light', 'dark']).nullish(),
+});
+export type ActiveTheme = z.infer<typeof ActiveThemeSchema>;
+
+export const contentCommands = {
+  'plugins:list': command(none, PluginManifestSchema.passthrough().array()),
+  'plugins:enable': command(text),
+  'plugins:disable': command(text),
+  'plugins:install': command(text),
+  'plugins:uninstall': command(text),
+  'plugins:install-from-url': command(PluginCatalogInstallRequestSchema),
+  'plugins:open-ui': command(text),
+  'soundpack:list-imported': command(none, ImportedSoundPackSchema.array()),
+  'soundpack:import': command(none, ImportedSoundPackSchema.nullable()),
+  'soundpack:delete-imported': command(text),
+  'soundpack:open-folder': command(none),
+  'soundpack:create-folder': command(text, ImportedSoundPackSchema.nullable()),
+  'soundpack:list-available': command(PackCatalogListRequestSchema, PackCatalogItemSchema.array()),
+  'soundpack:download': command(PackCatalogDownloadRequestSchema, ImportedSoundPackSchema.nullable()),
+  'soundpack:get-active': command(
+    none,
+    z.object({ id: text, persisted: flag, updatedAt: number.nullish() }).nullable(),
+  ),
+  'soundpack:set-active': command(text),
+  'theme:list': command(none),
+  'theme:get-active': command(none, ActiveThemeSchema.nullable()),
+  'theme:set-active': command(text),
+  'theme:create-from-template': command(text),
+  'theme:import': command(none),
+  'theme:delete': command(text),
+  'theme:open-folder': command(text),
+  'theme:download': command(PackCatalogDownloadRequestSchema.extend({ name: text.optional() })),
+};
+
+export const contentEvents = {
+  'plugins:on-changed': z.unknown(),
+  'soundpack:on-download-progress': PackDownloadProgressSchema,
+  'soundpack:on-active-changed': z.object({ id: text }),
+  'theme:on-active-changed': ActiveThemeSchema.nullable(),
+};

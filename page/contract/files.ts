@@ -1,0 +1,129 @@
+// Channel files, icons and avatars.
+import { z } from 'zod';
+import { command, count, filled, integer, none, number, ofConnection, positive, text } from './shapes';
+
+export const ChannelFileEntrySchema = z.object({
+  name: text,
+  size: count.default(0),
+  type: z.enum(['file', 'directory']).default('file'),
+  path: text.default('/'),
+  datetime: count.optional(),
+});
+export type ChannelFileEntry = z.infer<typeof ChannelFileEntrySchema>;
+
+export const ListChannelFilesRequestSchema = z.object({
+  channelId: filled,
+  path: text.default('/'),
+  password: text.optional(),
+});
+
+export const DownloadChannelFileRequestSchema = z.object({
+  channelId: filled,
+  path: text.default('/'),
+  name: filled,
+  password: text.optional(),
+  destinationPath: filled,
+});
+
+export const UploadChannelFileRequestSchema = z.object({
+  channelId: filled,
+  path: text.default('/'),
+  password: text.optional(),
+  sourcePath: filled,
+});
+
+export const DeleteChannelFileRequestSchema = z.object({
+  channelId: filled,
+  path: text.default('/'),
+  name: filled,
+  password: text.optional(),
+});
+
+export const CreateChannelFolderRequestSchema = z.object({
+  channelId: filled,
+  path: text.default('/'),
+  name: filled.max(128),
+  password: text.optional(),
+});
+
+export const RenameChannelFileRequestSchema = z.object({
+  channelId: filled,
+  path: text.default('/'),
+  name: filled,
+  newName: filled.max(128),
+  password: text.optional(),
+});
+
+export const FileTransferProgressSchema = z.object({
+  id: integer,
+  direction: z.enum(['upload', 'download']),
+  name: text,
+  path: text.default('/'),
+  bytesTransferred: number.min(0),
+  totalBytes: number.min(0),
+  percent: number.min(0).max(100),
+  status: z.enum(['running', 'finished', 'error']),
+  error: text.optional(),
+  fileIndex: positive.optional(),
+  fileCount: positive.optional(),
+});
+export type FileTransferProgress = z.infer<typeof FileTransferProgressSchema>;
+
+export const RemoteIconInfoSchema = z.object({ iconId: count, serverUniqueId: text });
+
+export const RemoteIconResultSchema = z.object({
+  status: z.enum(['empty', 'loaded', 'error']),
+  url: text.optional(),
+  spriteId: text.optional(),
+  errorMessage: text.optional(),
+});
+export type RemoteIconResult = z.infer<typeof RemoteIconResultSchema>;
+
+export const ServerIconEntrySchema = z.object({ id: count, size: count.optional() });
+export type ServerIconEntry = z.infer<typeof ServerIconEntrySchema>;
+
+export const ServerIconListSchema = z.object({ serverUniqueId: text, icons: ServerIconEntrySchema.array() });
+export type ServerIconList = z.infer<typeof ServerIconListSchema>;
+
+export const DeleteServerIconRequestSchema = z.object({ iconId: positive });
+
+export const UploadServerIconRequestSchema = z.object({ path: filled });
+
+export const UploadServerIconResultSchema = z.object({ iconId: positive });
+export type UploadServerIconResult = z.infer<typeof UploadServerIconResultSchema>;
+
+export const IconPickedSchema = z.object({ iconId: count, source: filled.optional() });
+export type IconPicked = z.infer<typeof IconPickedSchema>;
+
+export const IconCacheChangedSchema = z.object({ iconId: count, action: z.enum(['uploaded', 'deleted']) });
+export type IconCacheChanged = z.infer<typeof IconCacheChangedSchema>;
+
+export const ResolveAvatarRequestSchema = z.object({ uniqueId: filled, avatarHash: text.optional() });
+
+export const UploadAvatarRequestSchema = z.object({ filePath: filled });
+
+export const UploadAvatarResponseSchema = z.object({ avatarHash: text, avatarUrl: text });
+export type UploadAvatarResponse = z.infer<typeof UploadAvatarResponseSchema>;
+
+export const filesCommands = {
+  'connection:list-channel-files': command(ListChannelFilesRequestSchema, ChannelFileEntrySchema.array()),
+  'connection:download-channel-file': command(DownloadChannelFileRequestSchema),
+  'connection:upload-channel-file': command(UploadChannelFileRequestSchema),
+  'connection:delete-channel-file': command(DeleteChannelFileRequestSchema),
+  'connection:create-channel-folder': command(CreateChannelFolderRequestSchema),
+  'connection:rename-channel-file': command(RenameChannelFileRequestSchema),
+  'connection:resolve-avatar': command(ResolveAvatarRequestSchema, z.object({ status: text, url: text.nullish() })),
+  'connection:upload-avatar': command(UploadAvatarRequestSchema, UploadAvatarResponseSchema),
+  'connection:delete-avatar': command(none),
+  'icons:resolve': command(RemoteIconInfoSchema, RemoteIconResultSchema),
+  'icons:list': command(none, ServerIconListSchema),
+  'icons:delete': command(DeleteServerIconRequestSchema),
+  'icons:upload': command(UploadServerIconRequestSchema, UploadServerIconResultSchema),
+  'icons:pick': command(IconPickedSchema),
+};
+
+export const filesEvents = {
+  'connection:on-file-transfer-progress': FileTransferProgressSchema.extend(ofConnection),
+  'icons:on-picked': IconPickedSchema,
+  'icons:on-changed': IconCacheChangedSchema,
+};

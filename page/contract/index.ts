@@ -1,0 +1,19 @@
+// All types of the contract. Schemas and functions come from the file of their area.
+export type * from './actions';
+export type * from './admin';
+export type * from './app';
+export type * from './bots';
+export type * from './calls';
+export type * from './chat';
+export type * from './connection';
+export type * from './content';
+export type * from './editing';
+export type * from './files';
+export type * from './forum';
+export type * from './info';
+export type * from './media';
+export type * from './permissions';
+export type * from './profiles';
+export type * from './tree';
+export type * from './voice';
+export type * from './windows';

@@ -1,0 +1,52 @@
+// Every channel with its shapes. The page takes only types from here; tests hold the back end against the schemas.
+import { actionsCommands, actionsEvents } from './actions';
+import { adminCommands } from './admin';
+import { appCommands, appEvents } from './app';
+import { botsCommands, botsEvents } from './bots';
+import { chatCommands, chatEvents } from './chat';
+import { connectionCommands, connectionEvents } from './connection';
+import { contentCommands, contentEvents } from './content';
+import { editingCommands } from './editing';
+import { filesCommands, filesEvents } from './files';
+import { forumCommands, forumEvents } from './forum';
+import { infoCommands, infoEvents } from './info';
+import { mediaCommands, mediaEvents } from './media';
+import { permissionsCommands, permissionsEvents } from './permissions';
+import { profilesCommands } from './profiles';
+import { voiceCommands, voiceEvents } from './voice';
+import { windowsCommands, windowsEvents } from './windows';
+
+export const COMMANDS = {
+  ...actionsCommands,
+  ...adminCommands,
+  ...appCommands,
+  ...botsCommands,
+  ...chatCommands,
+  ...connectionCommands,
+  ...contentCommands,
+  ...editingCommands,
+  ...filesCommands,
+  ...forumCommands,
+  ...infoCommands,
+  ...mediaCommands,
+  ...permissionsCommands,
+  ...profilesCommands,
+  ...voiceCommands,
+  ...windowsCommands,
+};
+
+export const EVENTS = {
+  ...actionsEvents,
+  ...appEvents,
+  ...botsEvents,
+  ...chatEvents,
+  ...connectionEvents,
+  ...contentEvents,
+  ...filesEvents,
+  ...forumEvents,
+  ...infoEvents,
+  ...mediaEvents,
+  ...permissionsEvents,
+  ...voiceEvents,
+  ...windowsEvents,
+};

@@ -1,0 +1,165 @@
+// The voice engine: state, preferences, devices and whispering.
+import { z } from 'zod';
+import { bytes, command, count, filled, flag, none, number, ofConnection, positive, text } from './shapes';
+
+export const WhisperTargetSchema = z.object({
+  userId: text.optional(),
+  nickname: text.optional(),
+  clientIds: positive.array().optional(),
+  channelIds: positive.array().optional(),
+  listId: text.optional(),
+  label: text.optional(),
+});
+export type WhisperTarget = z.infer<typeof WhisperTargetSchema>;
+
+export const VoiceStateSchema = z.object({
+  muted: flag,
+  deafened: flag,
+  inputDeviceId: text,
+  outputDeviceId: text,
+  voiceActivation: flag.optional(),
+  pushToTalk: flag.optional(),
+  pttHeld: flag.default(false),
+  activationThreshold: number.optional(),
+  micElsewhereActive: flag.default(false),
+  nativeVoice: flag.default(false),
+  whisperTarget: WhisperTargetSchema.nullish(),
+  talking: flag.optional(),
+  audioError: text.nullish(),
+  whisperHeld: flag.optional(),
+});
+export type VoiceState = z.infer<typeof VoiceStateSchema>;
+
+export const NativeAudioBackendSchema = z.enum([
+  'wasapi',
+  'dsound',
+  'auto',
+  'pulse',
+  'alsa',
+  'pipewire',
+  'miniaudio',
+  'coreaudio',
+]);
+export type NativeAudioBackend = z.infer<typeof NativeAudioBackendSchema>;
+
+export const VoiceActivationModeSchema = z.enum(['volume-gate', 'automatic', 'hybrid']);
+export type VoiceActivationMode = z.infer<typeof VoiceActivationModeSchema>;
+
+export const PersistedAudioPreferencesSchema = z.object({
+  inputDeviceId: text,
+  outputDeviceId: text,
+  inputDeviceName: text,
+  outputDeviceName: text,
+  captureBackend: NativeAudioBackendSchema,
+  playbackBackend: NativeAudioBackendSchema,
+  masterVolume: number,
+  microphoneVolume: number,
+  playbackBoost: number.min(100).max(200).default(100),
+  voiceActivation: flag,
+  pushToTalk: flag,
+  activationThreshold: number,
+  rnnoise: flag.default(false),
+  noiseSuppressionStrength: number.min(0).max(100).default(0),
+  autoGain: flag.default(false),
+  echoCancellation: flag.default(false),
+  voiceActivationMode: VoiceActivationModeSchema.optional(),
+});
+export type PersistedAudioPreferences = z.infer<typeof PersistedAudioPreferencesSchema>;
+
+export const AudioDevicesSchema = z.object({
+  inputs: z.object({ id: text, name: text, driver: text, inputDefault: flag }).array(),
+  outputs: z.object({ id: text, name: text, driver: text, outputDefault: flag }).array(),
+});
+export type AudioDevices = z.infer<typeof AudioDevicesSchema>;
+
+export const SetWhisperListRequestSchema = z.object({
+  clientIds: positive.array().default([]),
+  channelIds: positive.array().default([]),
+});
+
+export const WhisperHoldSchema = z.object({
+  id: filled,
+  binding: filled,
+  clientIds: positive.array(),
+  channelIds: positive.array(),
+  targetUids: text.array(),
+  targetChannelIds: positive.array(),
+  targetCount: count,
+  label: text,
+  serverKey: text,
+});
+export type WhisperHold = z.input<typeof WhisperHoldSchema>;
+
+export const SpatialStateSchema = z.object({ enabled: flag, pluginLocked: flag }).passthrough();
+export type SpatialState = z.infer<typeof SpatialStateSchema>;
+
+export const voiceCommands = {
+  'voice:get-devices': command(none, AudioDevicesSchema),
+  'voice:get-state': command(none, VoiceStateSchema),
+  'voice:set-input-device': command(z.object({ id: text, name: text.optional() }), VoiceStateSchema),
+  'voice:set-output-device': command(z.object({ id: text, name: text.optional() }), VoiceStateSchema),
+  'voice:set-muted': command(flag),
+  'voice:set-deafened': command(flag),
+  'voice:set-voice-activation': command(
+    z.object({ enabled: flag, pushToTalk: flag.optional(), threshold: number.optional() }),
+  ),
+  'voice:set-voice-activation-mode': command(VoiceActivationModeSchema),
+  'voice:configure-ptt': command(z.object({ enabled: flag, binding: text }), z.object({ backgroundCapable: flag })),
+  'voice:set-ptt-held': command(flag),
+  'voice:set-client-local-audio': command(
+    z.object({
+      clientId: positive,
+      volume: number,
+      muted: flag,
+      latencyMs: number,
+      uniqueId: text.optional(),
+      serverKey: text.optional(),
+    }),
+  ),
+  'voice:set-master-volume': command(number),
+  'voice:set-playback-boost': command(number),
+  'voice:set-microphone-volume': command(number),
+  'voice:set-rnnoise': command(flag),
+  'voice:set-noise-suppression-strength': command(number),
+  'voice:set-auto-gain': command(flag),
+  'voice:set-echo-cancellation': command(flag),
+  'voice:apply-startup-preferences': command(PersistedAudioPreferencesSchema),
+  'voice:set-audio-backends': command(
+    z.object({ captureBackend: NativeAudioBackendSchema, playbackBackend: NativeAudioBackendSchema }),
+  ),
+  'voice:apply-audio-settings': command(PersistedAudioPreferencesSchema.partial(), PersistedAudioPreferencesSchema),
+  'voice:get-persisted-audio-preferences': command(none, PersistedAudioPreferencesSchema),
+  'voice:play-local-sound': command(
+    z.union([z.object({ packId: text, file: text, volume: number }), z.object({ path: text, volume: number })]),
+  ),
+  'voice:get-spatial-state': command(none, SpatialStateSchema),
+  'voice:set-spatial-state': command(z.record(z.unknown()), SpatialStateSchema),
+  'voice:recover-capture-after-media': command(none),
+  'voice:start-whisper': command(WhisperTargetSchema.nullable()),
+  'voice:stop-whisper': command(none),
+  'voice:set-whisper-held': command(flag),
+  'voice:configure-whisper-holds': command(z.object({ holds: WhisperHoldSchema.array() })),
+  'voice:configure-hotkey-actions': command(
+    z.object({ actions: z.object({ id: text, binding: text }).array() }),
+    z.object({ globalCapable: flag }),
+  ),
+  'voice:set-whisper-list': command(SetWhisperListRequestSchema),
+  'voice:send-frame': command(z.object({ codec: number, data: bytes })),
+  'voice:start-mic-level-test': command(z.object({ inputDeviceId: text, inputDeviceName: text })),
+  'voice:stop-mic-level-test': command(none),
+  'voice:start-recording': command(none),
+  'voice:stop-recording': command(
+    z.object({ discard: flag.optional(), keep: flag.optional() }).optional(),
+    z.object({ empty: flag, data: number.array().optional(), recording: text.optional() }),
+  ),
+  'voice:is-recording': command(none, z.object({ recording: flag })),
+};
+
+export const voiceEvents = {
+  'voice:on-spatial-changed': SpatialStateSchema,
+  'voice:on-hotkey-action': z.object({ action: text }),
+  'voice:on-frame': z.object({ ...ofConnection, clientId: number, codec: number, data: bytes }),
+  'voice:on-state-changed': VoiceStateSchema,
+  'voice:on-whisper-error': z.object({ code: text, message: text.optional() }),
+  'voice:on-mic-level': z.object({ level: number.min(0).max(100) }),
+};
