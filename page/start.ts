@@ -1,0 +1,8 @@
+// Imported first: other modules read the storage while they load.
+import { installBridge } from './bridge';
+import { migrateLegacyKeys } from './services/legacy-keys';
+import { installErrorReporting } from './services/renderer-errors';
+
+installBridge();
+migrateLegacyKeys();
+installErrorReporting();

@@ -1,0 +1,60 @@
+import { create } from 'zustand';
+import { t, useI18n } from '../i18n';
+import { Button } from './Button';
+import { Modal } from './Modal';
+
+export interface DialogRequest {
+  title: string;
+  message: string;
+  confirmLabel?: string;
+  danger?: boolean;
+  icon?: string;
+}
+
+interface Question extends DialogRequest {
+  answer: (confirmed: boolean) => void;
+}
+
+const useShown = create<{ question: Question | null }>(() => ({ question: null }));
+
+/** One question at a time: a new one answers the shown one with false. */
+export function askConfirm(request: DialogRequest): Promise<boolean> {
+  useShown.getState().question?.answer(false);
+  return new Promise((resolve) => {
+    const answer = (confirmed: boolean) => {
+      useShown.setState({ question: null });
+      resolve(confirmed);
+    };
+    useShown.setState({ question: { ...request, answer } });
+  });
+}
+
+export function confirmRemoval(message: string, kind: 'delete' | 'remove' = 'delete'): Promise<boolean> {
+  const label = kind === 'delete' ? t('common.delete') : t('common.remove');
+  return askConfirm({ title: label, message, confirmLabel: label, danger: true });
+}
+
+export function ConfirmHost() {
+  const { t } = useI18n();
+  const { question } = useShown();
+  if (!question) return null;
+  return (
+    <Modal
+      role="alertdialog"
+      title={question.title}
+      icon={question.icon}
+      onClose={() => question.answer(false)}
+      onSubmit={() => question.answer(true)}
+      footer={
+        <>
+          <Button onClick={() => question.answer(false)}>{t('common.cancel')}</Button>
+          <Button type="submit" variant={question.danger ? 'danger' : 'primary'} autoFocus>
+            {question.confirmLabel ?? t('common.ok')}
+          </Button>
+        </>
+      }
+    >
+      <p>{question.message}</p>
+    </Modal>
+  );
+}

@@ -1,0 +1,48 @@
+import { act, render, screen } from '@testing-library/react';
+import userEvent from '@testing-library/user-event';
+import { expect, test } from 'vitest';
+import { IPC_CHANNELS, orvaneInvoke } from '../../bridge';
+import type { MenuItem } from '../../contract/context-menu';
+import { ContextMenuHost } from './ContextMenu';
+
+const separator: MenuItem = { type: 'separator' };
+const items: MenuItem[] = [
+  separator,
+  { id: 'a', label: 'A' },
+  separator,
+  { id: 'nameless' },
+  separator,
+  { id: 'off', label: 'Off', enabled: false },
+  { label: 'More', submenu: [{ id: 'inner', label: 'Inner' }] },
+  separator,
+];
+
+function show() {
+  let answer!: Promise<string | null>;
+  act(() => void (answer = orvaneInvoke(IPC_CHANNELS.contextMenu.show, { items })));
+  return answer;
+}
+
+test.each([
+  ['{ArrowDown}{Enter}', 'a'],
+  ['{ArrowDown}{ArrowDown}{ArrowRight}{ArrowDown} ', 'inner'],
+  ['{ArrowUp}{Enter}{Escape}{ArrowDown}{Enter}', 'a'],
+  ['{Enter}{Escape}', null],
+])('the keys %s answer %s', async (keys, id) => {
+  render(<ContextMenuHost />);
+  const answer = show();
+  await userEvent.keyboard(keys);
+  expect(await answer).toBe(id);
+  expect(screen.queryByRole('menu')).toBeNull();
+});
+
+test('a new menu dismisses the old one, and the pointer picks only what is enabled', async () => {
+  render(<ContextMenuHost />);
+  const [first, second] = [show(), show()];
+  expect(await first).toBeNull();
+  expect([...screen.getByRole('menu').children].map((row) => row.textContent)).toEqual(['A', '', 'Off', 'More›']);
+  await userEvent.click(screen.getByText('Off'));
+  await userEvent.hover(screen.getByText('More'));
+  await userEvent.click(screen.getByText('Inner'));
+  expect(await second).toBe('inner');
+});

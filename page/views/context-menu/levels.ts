@@ -1,0 +1,72 @@
+import type { MenuItem } from '../../contract/context-menu';
+
+/** A menu, or one of its open submenus. */
+export interface Level {
+  items: MenuItem[];
+  /** -1 while no item is active. */
+  active: number;
+}
+
+/** The levels that are open afterwards, or the menu's answer. */
+export type Step = Level[] | string | null;
+
+export const usable = (item?: MenuItem): item is MenuItem =>
+  item !== undefined && item.type !== 'separator' && item.enabled !== false;
+
+/** Without items that have no label, and without separators that separate nothing. */
+export function levelOf(given: MenuItem[] = []): Level {
+  const items: MenuItem[] = [];
+  for (const item of given) {
+    const kept = item.type === 'separator' ? items.length > 0 && items.at(-1)!.type !== 'separator' : item.label;
+    if (kept) items.push(item);
+  }
+  if (items.at(-1)?.type === 'separator') items.pop();
+  return { items, active: -1 };
+}
+
+/** Closes all deeper levels. */
+export function activate(levels: Level[], depth: number, active: number): Level[] {
+  return [...levels.slice(0, depth), { ...levels[depth], active }];
+}
+
+function activeItem(levels: Level[]): MenuItem | undefined {
+  const { items, active } = levels.at(-1)!;
+  return usable(items[active]) ? items[active] : undefined;
+}
+
+export function openSubmenu(levels: Level[]): Level[] {
+  const submenu = levelOf(activeItem(levels)?.submenu);
+  return submenu.items.length > 0 ? [...levels, submenu] : levels;
+}
+
+export function pick(levels: Level[]): Step {
+  const item = activeItem(levels);
+  return !item || item.submenu ? openSubmenu(levels) : (item.id ?? null);
+}
+
+function move(levels: Level[], by: 1 | -1): Level[] {
+  const { items, active } = levels.at(-1)!;
+  const stops = items.flatMap((item, index) => (usable(item) ? [index] : []));
+  if (by < 0) stops.reverse();
+  return activate(levels, levels.length - 1, stops[(stops.indexOf(active) + 1) % stops.length] ?? -1);
+}
+
+/** Undefined for a key that menus don't know. */
+export function pressKey(levels: Level[], key: string): Step | undefined {
+  const outer = levels.length > 1 ? levels.slice(0, -1) : null;
+  switch (key) {
+    case 'Escape':
+      return outer;
+    case 'ArrowLeft':
+      return outer ?? levels;
+    case 'ArrowRight':
+      return openSubmenu(levels);
+    case 'ArrowDown':
+      return move(levels, 1);
+    case 'ArrowUp':
+      return move(levels, -1);
+    case 'Enter':
+    case ' ':
+      return pick(levels);
+  }
+}

@@ -1,0 +1,47 @@
+import { type ComponentType, lazy, Suspense } from 'react';
+import { useHash } from '../services/route';
+import { UnknownWindow } from './window/UnknownWindow';
+
+interface Route {
+  word: string;
+  /** Else every route that begins with the word. */
+  exact?: boolean;
+  /** Made anew whenever the hash changes. */
+  remounts?: boolean;
+  View?: ComponentType;
+}
+
+const MainWindow = lazy(() => import('./main/MainWindow'));
+
+// Each window loads the code of its own view only.
+const ROUTES: Route[] = [
+  { word: 'dialog/', View: lazy(() => import('./window/DialogHost')) },
+  { word: 'server-edit', remounts: true },
+  { word: 'icon-viewer', remounts: true },
+  { word: 'permission-editor', remounts: true },
+  { word: 'permission-group-create', remounts: true },
+  { word: 'permission-group-rename', remounts: true },
+  { word: 'server-group-assignment', remounts: true },
+  { word: 'channel-edit' },
+  { word: 'channel-description' },
+  { word: 'settings' },
+  { word: 'profiles', exact: true },
+  { word: 'profile-create' },
+  { word: 'server-list', exact: true },
+  { word: 'channel-tree' },
+  { word: 'channel-files' },
+  { word: 'poke-received' },
+  { word: 'updater', exact: true },
+  { word: 'connect', exact: true },
+];
+
+export function RouteSwitch({ route }: { route: string }) {
+  const hash = useHash();
+  const found = ROUTES.find(({ word, exact }) => (exact ? route === word : route.startsWith(word)));
+  const View = found ? (found.View ?? UnknownWindow) : MainWindow;
+  return (
+    <Suspense>
+      <View key={found?.remounts ? hash : ''} />
+    </Suspense>
+  );
+}

@@ -1,0 +1,12 @@
+import './window.css';
+import { useI18n } from '../../i18n';
+
+export function UnknownWindow() {
+  const { t } = useI18n();
+  return (
+    <div className="yorn-window-unknown">
+      <h1>Unbekanntes Fenster</h1>
+      <p>{t('windowError.notInThisVersion')}</p>
+    </div>
+  );
+}

@@ -1,0 +1,38 @@
+import { act, render, screen } from '@testing-library/react';
+import userEvent from '@testing-library/user-event';
+import { expect, test, vi } from 'vitest';
+import { I18nProvider, t } from '../../i18n';
+import { migrateLegacyKeys } from '../../services/legacy-keys';
+import { backEnd } from '../../testing/backEnd';
+import { askConfirm, ConfirmHost } from '../../ui/confirm';
+import { ErrorBoundary } from './ErrorBoundary';
+
+test('legacy keys move to the new prefix, where an existing value wins', () => {
+  Object.assign(localStorage, { 'dralven.a': 'old', 'dralven.b': 'old', 'orvane.b': 'new' });
+  migrateLegacyKeys();
+  expect({ ...localStorage }).toEqual({ 'orvane.a': 'old', 'orvane.b': 'new' });
+});
+
+test('a view that fails again after its reload is reported and stays on the crash panel', () => {
+  vi.spyOn(console, 'error').mockImplementation(() => {});
+  window.addEventListener('error', (event) => event.preventDefault());
+  sessionStorage.setItem('orvane.window.autoReloaded', '1');
+  const Broken = () => {
+    throw new Error('x'.repeat(600));
+  };
+  render(<Broken />, { wrapper: ErrorBoundary });
+  expect(screen.getAllByRole('button').map((button) => button.textContent)).toEqual([t('windowError.reload')]);
+  expect(backEnd.calls).toMatchObject([{ payload: { window: 'main', kind: 'render', message: 'x'.repeat(500) } }]);
+});
+
+test('a question is answered by Enter, by Escape, or by the next question', async () => {
+  render(<ConfirmHost />, { wrapper: I18nProvider });
+  const answers: Promise<boolean>[] = [];
+  const ask = () => act(() => void answers.push(askConfirm({ title: 'Sure?', message: 'Really.' })));
+  ask();
+  ask();
+  await userEvent.keyboard('{Enter}');
+  ask();
+  await userEvent.keyboard('{Escape}');
+  expect(await Promise.all(answers)).toEqual([false, true, false]);
+});
