@@ -1,5 +1,7 @@
 #include "base/json.hpp"
 
+#include "base/text.hpp"
+
 #include <fmt/format.h>
 
 template class nlohmann::basic_json<>;
@@ -35,6 +37,19 @@ std::optional<json> parse_json(std::string_view text)
     if (value.is_discarded())
         return {};
     return std::optional<json>(std::in_place, std::move(value));
+}
+
+std::string why_not_json(std::string_view text)
+{
+    if (nests_too_deep(text))
+        return "nested too deep";
+    try {
+        std::ignore = json::parse(text);
+        return "";
+    } catch (const json::exception& problem) {
+        const std::string_view words = problem.what(); // "[json.exception.parse_error.101] parse error at …"
+        return valid_utf8(words.substr(words.find(' ') + 1));
+    }
 }
 
 std::string to_text(const json& value)

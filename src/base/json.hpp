@@ -12,6 +12,8 @@ using json = nlohmann::json;
 
 // Nothing when the text isn't JSON or nests deeper than any of our documents does.
 std::optional<json> parse_json(std::string_view text);
+// The parser's own words for such a text.
+std::string why_not_json(std::string_view text);
 
 std::string to_text(const json& value);
 // Two blanks a level, no line break at the end.

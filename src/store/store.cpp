@@ -21,11 +21,15 @@ bool is_damaged(const fs::path& path, std::string_view replacement)
     return next && !next->is_null() && !old->is_null() && old->type() != next->type();
 }
 
-Result<> replace(const fs::path& path, std::string_view text, CopyAside copy)
+// A copy that failed stays owed: the next write may already build on this one, and know nothing of what it dropped.
+Result<> replace(const fs::path& path, std::string_view text, CopyAside copy, std::set<fs::path>& copies_owed)
 {
-    if (copy == CopyAside::Always || is_damaged(path, text))
+    if (copy == CopyAside::Always)
+        copies_owed.insert(path);
+    if (copies_owed.contains(path) || is_damaged(path, text))
         if (Result<> copied = quarantine(path); !copied)
             return copied;
+    copies_owed.erase(path);
     return write_atomic(path, text);
 }
 
@@ -88,14 +92,14 @@ Later<Result<>> Store::write_text(const std::string& name, std::string text, Cop
             log::warn("[store] {} was not written: {}", name, result.error().text);
         give(std::move(result));
     };
-    file_thread.post(
-        [path = root / name, newest, copy, home = Loop::here().address(), finish = std::move(finish)]() mutable {
-            home.post([finish = std::move(finish), result = replace(path, *newest, copy)] { finish(result); });
-        });
+    file_thread.post([this, path = root / name, newest, copy, home = Loop::here().address(),
+                      finish = std::move(finish)]() mutable {
+        home.post([finish = std::move(finish), result = replace(path, *newest, copy, copies_owed)] { finish(result); });
+    });
     return outcome;
 }
 
-Later<Result<>> Store::update(const std::string& name, const std::function<void(json&)>& change)
+Later<Result<>> Store::update(const std::string& name, const std::function<void(json&)>& change, CopyAside copy)
 {
     auto text = read_text(name);
     if (!text)
@@ -104,7 +108,7 @@ Later<Result<>> Store::update(const std::string& name, const std::function<void(
     if (!document.is_object())
         document = json::object();
     change(document);
-    return write(name, document);
+    return write(name, document, copy);
 }
 
 json Store::ensure_settings()

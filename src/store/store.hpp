@@ -4,6 +4,8 @@
 #include "runtime/task.hpp"
 #include "store/files.hpp"
 
+#include <set>
+
 namespace orvane_yorn::store {
 
 // ORVANE_YORN_DATA, else "Orvane Yorn" in the application-data folder, else in the temporary folder.
@@ -31,7 +33,8 @@ public:
     Later<Result<>> write(const std::string& name, const json& value, CopyAside copy = CopyAside::WhenDamaged);
     Later<Result<>> write_text(const std::string& name, std::string text, CopyAside copy = CopyAside::WhenDamaged);
     // `change` gets the document as an object, an empty one in place of anything else, and is called at once.
-    Later<Result<>> update(const std::string& name, const std::function<void(json&)>& change);
+    Later<Result<>> update(const std::string& name, const std::function<void(json&)>& change,
+                           CopyAside copy = CopyAside::WhenDamaged);
 
     // "settings.json", with the defaults of a first start filled in.
     json ensure_settings();
@@ -45,6 +48,7 @@ private:
     const fs::path root;
     const std::string first_hardware_id; // stays the same during a run in which it can't be stored
     std::shared_ptr<Unwritten> unwritten = std::make_shared<Unwritten>();
+    std::set<fs::path> copies_owed; // only the file thread touches it
     Pool file_thread{"yorn-files", 1};
 };
 
