@@ -1,0 +1,158 @@
+#include "features/profiles/identities.hpp"
+
+#include "features/profiles/profiles.hpp"
+#include "features/profiles/user_files.hpp"
+
+namespace orvane_yorn::features::profiles::identities {
+namespace {
+
+const std::string document = "identities.json";
+constexpr std::string_view first_identity_name = "Orvane Yorn";
+
+// The identity made for want of any other. While the disk refuses it, the user stays the same person to every server.
+struct Substitute {
+    std::optional<StoredIdentity> record;
+};
+
+StoredIdentity default_identity(std::string_view name)
+{
+    StoredIdentity record = fresh_identity(std::string(name));
+    record.is_default = true;
+    return record;
+}
+
+void read_records(Doc& doc, const json& entries)
+{
+    for (const json& entry : entries) {
+        const std::optional<StoredIdentity> read = read_record(entry);
+        // Early versions all shipped the same test identity.
+        const bool is_test_identity = read && read->id == "default-test" && !read->key_offset;
+        doc.lost_records |= !read || is_test_identity;
+        if (!read)
+            continue;
+        StoredIdentity& record = doc.records.emplace_back(is_test_identity ? default_identity(default_name) : *read);
+        complete(record);
+        doc.changed |= record != *read;
+    }
+}
+
+void settle_active(Doc& doc, const json& stored)
+{
+    const auto stored_id = opt_text(stored, stored.contains("activeId") ? "activeId" : "activeIdentityId");
+    auto is_meant = [&](const StoredIdentity& record) {
+        return stored_id ? record.id == *stored_id : record.is_default == true;
+    };
+    const auto meant = std::ranges::find_if(doc.records, is_meant);
+    doc.active_id = (meant == doc.records.end() ? doc.records.front() : *meant).id;
+    doc.changed |= doc.active_id != stored_id;
+}
+
+bool has_unknown_keys(json stored)
+{
+    for (const char* key : {"identities", "activeId", "activeIdentityId"})
+        stored.erase(key);
+    return !stored.empty();
+}
+
+} // namespace
+
+StoredIdentity* Doc::find(std::string_view id)
+{
+    auto found = std::ranges::find(records, id, &StoredIdentity::id);
+    return found == records.end() ? nullptr : &*found;
+}
+
+Result<Doc> load(App& app, std::string_view first_name)
+{
+    const auto file = app.store.read_text(document);
+    if (!file)
+        return not_read(file.error().text);
+    const json stored = parse_json(file->value_or("")).value_or(json());
+    Doc doc;
+    if (const json& entries = member(stored, "identities"); entries.is_array())
+        read_records(doc, entries);
+
+    std::optional<StoredIdentity>& substitute = app.part<Substitute>().record;
+    if (doc.records.empty()) {
+        if (!substitute)
+            substitute = default_identity(first_name);
+        return Doc{{*substitute}, substitute->id, true, file->has_value()};
+    }
+    if (substitute && !doc.find(substitute->id))
+        substitute.reset();
+    doc.lost_records |= has_unknown_keys(stored);
+    settle_active(doc, stored);
+    return doc;
+}
+
+Later<Result<>> save(App& app, const Doc& doc)
+{
+    json records = json::array();
+    std::ranges::transform(doc.records, std::back_inserter(records), to_value);
+    return app.store.write(document, {{"activeId", doc.active_id}, {"identities", records}},
+                           doc.lost_records ? store::CopyAside::Always : store::CopyAside::WhenDamaged);
+}
+
+Result<Doc> load_and_repair(App& app, std::string_view first_name)
+{
+    Result<Doc> doc = load(app, first_name);
+    if (doc && doc->changed)
+        save(app, *doc);
+    return doc;
+}
+
+Result<StoredIdentity> find_record(App& app, std::string_view id)
+{
+    Result<Doc> doc = load_and_repair(app);
+    if (!doc)
+        return fail(doc.error());
+    if (const StoredIdentity* record = doc->find(id))
+        return *record;
+    return not_found();
+}
+
+Task<Reply> update(App* app, std::function<Reply(Doc&)> change)
+{
+    Result<Doc> doc = load(*app);
+    if (!doc)
+        co_return fail(doc.error());
+    Reply answer = change(*doc);
+    if (!answer)
+        co_return answer;
+    Result<> saved = co_await save(*app, *doc);
+    co_return saved ? answer : fail(saved.error());
+}
+
+std::unexpected<Error> not_found()
+{
+    return fail("Identität nicht gefunden");
+}
+
+void ensure_identity(App& app)
+{
+    if (Result<Doc> doc = load_and_repair(app, first_identity_name); !doc)
+        log::warn("[profiles] {} is left alone: {}", document, doc.error().text);
+}
+
+} // namespace orvane_yorn::features::profiles::identities
+
+namespace orvane_yorn::features::profiles {
+
+Result<ChosenIdentity> choose_identity(App& app, std::string_view id)
+{
+    Result<identities::Doc> doc = identities::load(app, identities::first_identity_name);
+    if (!doc)
+        return fail(doc.error());
+    if (!id.empty() && id != doc->active_id && doc->find(id)) {
+        doc->active_id = id;
+        doc->changed = true;
+    }
+    if (doc->changed)
+        identities::save(app, *doc);
+    const identities::StoredIdentity& active = *doc->find(doc->active_id);
+    if (auto key = identity::Identity::parse(active.private_key); !key)
+        return fail(key.error());
+    return ChosenIdentity{active.id, active.private_key, active.key_offset.value_or(0)};
+}
+
+} // namespace orvane_yorn::features::profiles

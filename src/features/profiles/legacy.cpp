@@ -1,0 +1,183 @@
+#include "features/profiles/legacy.hpp"
+
+#include "base/system.hpp"
+#include "base/text.hpp"
+#include "features/profiles/bookmarks.hpp"
+#include "features/profiles/encodings.hpp"
+#include "features/profiles/identities.hpp"
+#include "features/profiles/legacy_storage.hpp"
+
+namespace orvane_yorn::features::profiles::legacy {
+namespace {
+
+using identities::StoredIdentity;
+using IdMap = std::map<std::string, std::string>;
+
+struct ListFile {
+    std::string_view name, holds, invalid;
+};
+
+constexpr ListFile identity_file{"identities_v2.json", "Identitäten", "Identitätsdatei von Orvane 2 ist ungültig"};
+constexpr ListFile bookmark_file{"bookmarks.json", "Favoriten", "Favoritendatei von Orvane 2 ist ungültig"};
+
+fs::path client_folder()
+{
+    fs::path base = environment("APPDATA");
+    if (const fs::path home = environment("HOME"); base.empty() && !home.empty())
+        base = home / ".config";
+    return base / "Orvane 2";
+}
+
+Result<json> read_list(const ListFile& file)
+{
+    const fs::path path = client_folder() / "settings" / file.name;
+    const auto bytes = store::read_file(path);
+    if (!bytes || !*bytes)
+        return fail(fmt::format("Keine {} von Orvane 2 gefunden ({})", file.holds, valid_utf8(path.string())));
+    std::optional<json> value = parse_json(without_byte_order_marks(**bytes));
+    if (!value)
+        return fail(std::string(file.invalid));
+    return std::move(*value);
+}
+
+Result<json> read_identity_entries()
+{
+    const Result<json> file = read_list(identity_file);
+    if (!file)
+        return file;
+    const json& entries = member(*file, "identities");
+    return entries.is_array() ? entries : json::array();
+}
+
+// The one it states, else its key's, else "".
+std::string unique_id_of(const json& entry)
+{
+    if (std::string stated = text(entry, "uniqueId"); !trim(stated).empty())
+        return stated;
+    const auto key = identity::Identity::parse(text(entry, "privateKey"));
+    return key ? key->unique_id : "";
+}
+
+Result<std::vector<StoredIdentity>> read_candidates()
+{
+    const Result<json> entries = read_identity_entries();
+    if (!entries)
+        return fail(entries.error());
+    std::vector<StoredIdentity> candidates;
+    for (const json& entry : *entries) {
+        std::optional<StoredIdentity> record = identities::read_record(entry);
+        if (!record)
+            continue;
+        record->id = random_uuid();
+        record->name = identities::non_empty(record->name, identities::imported_name);
+        record->private_key = trimmed(record->private_key);
+        record->unique_id = unique_id_of(entry);
+        record->is_default.reset();
+        record->extra.erase("hasPrivateKey");
+        if (!record->private_key.empty() && record->unique_id != "")
+            candidates.push_back(std::move(*record));
+    }
+    return candidates;
+}
+
+// The earlier client's identity ids, each with its unique id.
+IdMap read_unique_ids()
+{
+    IdMap unique_ids;
+    for (const json& entry : read_identity_entries().value_or(json::array()))
+        if (const auto id = opt_text(entry, "id"))
+            if (std::string unique_id = trimmed(unique_id_of(entry)); !unique_id.empty())
+                unique_ids[*id] = unique_id;
+    return unique_ids;
+}
+
+// The earlier client's identity ids, each with the id that the same identity has here.
+IdMap our_ids(const IdMap& unique_ids, const identities::Doc& doc)
+{
+    IdMap ids;
+    for (const auto& [earlier_id, unique_id] : unique_ids)
+        for (const StoredIdentity& record : doc.records)
+            if (trim(record.unique_id.value_or("")) == unique_id)
+                ids[earlier_id] = record.id;
+    return ids;
+}
+
+// Tells whether the entry was usable and new.
+bool add_bookmark(bookmarks::List& list, const json& entry, const IdMap& identity_ids)
+{
+    using namespace bookmarks;
+    std::optional<json> bookmark = normalize(entry, id_for(entry));
+    auto is_the_same = [&](const json& other) {
+        return other["id"] == (*bookmark)["id"]
+            || (host_of(other) == host_of(*bookmark) && other["nickname"] == (*bookmark)["nickname"]);
+    };
+    if (!bookmark || std::ranges::any_of(list, is_the_same))
+        return false;
+    bookmark->erase("identityId");
+    if (const auto earlier_id = opt_text(entry, "identityId"); earlier_id && identity_ids.contains(*earlier_id))
+        (*bookmark)["identityId"] = identity_ids.at(*earlier_id);
+    if (is_at_default_host(*bookmark))
+        std::erase_if(list, is_untouched_default);
+    upsert(list, std::move(*bookmark), entry);
+    return true;
+}
+
+} // namespace
+
+Task<Reply> import_identities(Ctx ctx, json)
+{
+    const auto candidates = co_await on(ctx.app->pool, read_candidates);
+    if (!candidates)
+        co_return fail(candidates.error());
+    Result<identities::Doc> doc = identities::load(*ctx.app);
+    if (!doc)
+        co_return fail(doc.error());
+    json imported = json::array();
+    for (const StoredIdentity& candidate : *candidates)
+        if (std::ranges::count(doc->records, candidate.unique_id, &StoredIdentity::unique_id) == 0)
+            imported.push_back(page_view(doc->records.emplace_back(candidate)));
+    if (doc->changed || !imported.empty())
+        if (Result<> saved = co_await save(*ctx.app, *doc); !saved)
+            co_return fail(saved.error());
+    co_return json{{"imported", imported}, {"skipped", candidates->size() - imported.size()}};
+}
+
+Task<Reply> import_bookmarks(Ctx ctx, json)
+{
+    const auto [entries, unique_ids] =
+        co_await on(ctx.app->pool, [] { return std::pair(read_list(bookmark_file), read_unique_ids()); });
+    if (!entries)
+        co_return entries;
+    if (!entries->is_array())
+        co_return fail(std::string(bookmark_file.invalid));
+    const Result<identities::Doc> ours = identities::load_and_repair(*ctx.app);
+    Result<bookmarks::Doc> doc = ours ? bookmarks::load(*ctx.app) : fail(ours.error());
+    if (!doc)
+        co_return fail(doc.error());
+
+    const IdMap identity_ids = our_ids(unique_ids, *ours);
+    std::size_t imported = 0;
+    for (const json& entry : *entries)
+        imported += add_bookmark(doc->list, entry, identity_ids);
+    if (imported > 0)
+        bookmarks::migrate_legacy_default(doc->list);
+    const json answer = {{"bookmarks", doc->list}, {"imported", imported}, {"skipped", entries->size() - imported}};
+    if (imported > 0 || doc->changed)
+        if (Reply saved = co_await bookmarks::save(ctx.app, std::move(*doc)); !saved)
+            co_return saved;
+    co_return answer;
+}
+
+Task<Reply> read_contacts(Ctx ctx, json)
+{
+    return on(ctx.app->pool, []() -> Reply {
+        const auto values = legacy_storage::read_values(client_folder() / "Local Storage" / "leveldb",
+                                                        {"orvane.contacts.v1", "orvane.contacts.defaults.v1"});
+        if (!values)
+            return fail(values.error());
+        auto parsed = [&](int index) { return parse_json((*values)[index].value_or("")).value_or(json()); };
+        return json{{"contacts", parsed(0)}, {"defaults", parsed(1)}};
+    });
+}
+
+} // namespace orvane_yorn::features::profiles::legacy

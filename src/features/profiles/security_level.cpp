@@ -1,0 +1,54 @@
+#include "features/profiles/identities.hpp"
+#include "features/profiles/profiles.hpp"
+#include "features/profiles/ts3.hpp"
+
+namespace orvane_yorn::features::profiles {
+namespace {
+
+using namespace identities;
+
+constexpr unsigned highest_searched_level = 32;
+constexpr auto search_time = 120s;
+
+// Another tab may have found a better offset meanwhile.
+Reply keep_the_better(Doc& doc, const std::string& id, identity::FoundOffset found)
+{
+    StoredIdentity* record = doc.find(id);
+    if (!record)
+        return not_found();
+    if (!record->key_offset || found.security_level > record->security_level) {
+        record->key_offset = found.key_offset;
+        record->security_level = found.security_level;
+    }
+    return json(*record->key_offset);
+}
+
+} // namespace
+
+Task<Result<std::uint64_t>> improve_security_level(App* app, std::string id, unsigned level)
+{
+    const Result<StoredIdentity> record = find_record(*app, id);
+    if (!record)
+        co_return fail(record.error());
+    const Result<identity::Identity> key = ts3::parse_key(record->private_key);
+    if (!key)
+        co_return fail(key.error());
+    if (record->key_offset && record->security_level >= level)
+        co_return *record->key_offset;
+    if (level > highest_searched_level)
+        co_return fail(
+            fmt::format("Identitäts-Sicherheitslevel {} ist zu hoch für die automatische Verbesserung", level));
+
+    auto search = [public_key = key->public_key, level] {
+        return identity::search_offset(public_key, {.target_level = std::uint8_t(level), .time_limit = search_time});
+    };
+    const std::optional<identity::FoundOffset> found = co_await on(app->pool, search);
+    if (!found)
+        co_return fail(fmt::format("Identitäts-Sicherheitslevel {} konnte nicht rechtzeitig berechnet werden", level));
+    Reply offset = co_await update(app, [id, found](Doc& doc) { return keep_the_better(doc, id, *found); });
+    if (!offset)
+        co_return fail(offset.error());
+    co_return offset->get<std::uint64_t>();
+}
+
+} // namespace orvane_yorn::features::profiles

@@ -1,0 +1,41 @@
+#include "features/profiles/user_files.hpp"
+
+#include "base/text.hpp"
+
+namespace orvane_yorn::features::profiles {
+
+Task<std::optional<fs::path>> chosen_path(Ctx ctx, std::string given, std::optional<std::string> proposed_name)
+{
+    using enum desktop::FileDialog::Kind;
+    if (!trim(given).empty())
+        co_return trimmed(given);
+    std::vector<std::string> paths =
+        co_await ctx.app->desktop.choose_files({.kind = proposed_name ? Save : Open,
+                                                .parent = ctx.window,
+                                                .default_path = replace_all(proposed_name.value_or(""), "/", "_")});
+    if (paths.empty())
+        co_return std::nullopt;
+    co_return paths.front();
+}
+
+Task<Result<std::string>> read_user_file(App* app, fs::path path)
+{
+    auto bytes = co_await on(app->pool, [path] { return store::read_file(path); });
+    if (!bytes)
+        co_return not_read(bytes.error().text);
+    if (!*bytes)
+        co_return not_read(valid_utf8(std::generic_category().message(ENOENT)));
+    co_return std::move(**bytes);
+}
+
+Task<Result<>> write_user_file(App* app, fs::path path, std::string bytes)
+{
+    return on(app->pool, [path, bytes] { return store::write_atomic(path, bytes); });
+}
+
+std::unexpected<Error> not_read(std::string_view reason)
+{
+    return fail(fmt::format("Datei konnte nicht gelesen werden: {}", reason));
+}
+
+} // namespace orvane_yorn::features::profiles

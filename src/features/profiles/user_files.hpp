@@ -1,0 +1,16 @@
+#pragma once
+#include "features/app.hpp"
+
+// Files outside the data folder that the user imports or exports.
+namespace orvane_yorn::features::profiles {
+
+// The given path, or else the user's choice: a file to open, or, with a proposed name, one to save.
+Task<std::optional<fs::path>> chosen_path(Ctx ctx, std::string given, std::optional<std::string> proposed_name = {});
+
+Task<Result<std::string>> read_user_file(App* app, fs::path path);
+// For its owner only: these files hold keys and passwords.
+Task<Result<>> write_user_file(App* app, fs::path path, std::string bytes);
+
+std::unexpected<Error> not_read(std::string_view reason);
+
+} // namespace orvane_yorn::features::profiles
