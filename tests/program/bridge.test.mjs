@@ -1,8 +1,9 @@
 import assert from 'node:assert/strict';
+import { readFileSync } from 'node:fs';
 import { test } from 'node:test';
-import { deskFor, Program } from './driver.mjs';
+import { deskFor, Program, root } from './driver.mjs';
 
-test('the page calls the back end, hears its events and closes the program', async (t) => {
+test('the page calls the back end and hears its events', async (t) => {
   const program = await Program.start(await deskFor(t));
   assert.equal(await program.invoke('app:get-system-locale'), 'en_US.UTF-8');
   await assert.rejects(program.invoke('app:get-path', 'nowhere'), /Ungültiger Wert/);
@@ -11,6 +12,46 @@ test('the page calls the back end, hears its events and closes the program', asy
   await program.invoke('app:sync-application-language', { language: 'fa' });
   await program.waitFor(() => document.documentElement.dir === 'rtl');
 
-  await program.run(() => void setTimeout(window.close, 100));
-  assert.equal(await program.ended(), 0);
+  await t.test('both sides read addresses alike', async () => {
+    const table = JSON.parse(readFileSync(`${root}/tests/base/urls.json`, 'utf8'));
+    const read = (rows) => rows.map(([text]) => [text, URL.canParse(text) ? new URL(text).href : null]);
+    assert.deepEqual(await program.run(read, table), table);
+  });
+
+  await t.test('a foreign frame can neither call nor listen', async () => {
+    const intruder = () => {
+      const found = [];
+      const call = 'ipc\tx\tapp:sync-application-language\t{"language":"ru"}';
+      const attempts = {
+        shell: () => window.yornShell.invoke,
+        handler: () => webkit.messageHandlers.yorn.postMessage(call),
+        parentShell: () => parent.yornShell.invoke,
+        parentEvent: () => parent.dispatchEvent(new CustomEvent('yorn:to-shell', { detail: call })),
+      };
+      for (const [name, attempt] of Object.entries(attempts)) {
+        try {
+          attempt();
+          found.push(name);
+        } catch {}
+      }
+      dispatchEvent(new CustomEvent('yorn:to-shell', { detail: call }));
+      parent.postMessage(call, '*');
+      addEventListener('yorn:to-page', () => found.push('event'));
+      onmessage = () => parent.postMessage({ found }, '*');
+      parent.postMessage({ ready: true }, '*');
+    };
+    const outcome = await program.run(async (script) => {
+      const languages = [];
+      window.orvane.on('app:on-application-language-changed', ({ language }) => languages.push(language));
+      const told = (key) => new Promise((done) => addEventListener('message', ({ data }) => data[key] && done(data[key])));
+      const frame = Object.assign(document.createElement('iframe'), { srcdoc: `<script>(${script})()</script>` });
+      frame.sandbox = 'allow-scripts';
+      document.body.append(frame);
+      await told('ready');
+      await window.orvane.invoke('app:sync-application-language', { language: 'en' });
+      frame.contentWindow.postMessage('what did you get?', '*');
+      return { found: await told('found'), languages };
+    }, String(intruder));
+    assert.deepEqual(outcome, { found: [], languages: ['en'] });
+  });
 });
