@@ -22,9 +22,12 @@ TEST(Url, LinksLeadFromWhereTheyStand)
 {
     const Url page = *Url::parse("https://example.org/a/b?q#f");
     const std::pair<const char*, const char*> cases[] = {
-        {"c", "https://example.org/a/c"},        {"../../c?x", "https://example.org/c?x"},
-        {"?x", "https://example.org/a/b?x"},     {"//other.example", "https://other.example/"},
-        {"/\\other.example", "https://other.example/"}, {"http://other.example/", "http://other.example/"},
+        {"c", "https://example.org/a/c"},
+        {"../../c?x", "https://example.org/c?x"},
+        {"?x", "https://example.org/a/b?x"},
+        {"//other.example", "https://other.example/"},
+        {"/\\other.example", "https://other.example/"},
+        {"http://other.example/", "http://other.example/"},
     };
     for (auto [link, target] : cases)
         EXPECT_EQ(page.resolve(link).value_or(Url{}).text(), target);
@@ -34,9 +37,17 @@ TEST(Payload, NumbersAndIdsAreReadStrictly)
 {
     constexpr std::int64_t most = INT64_MAX;
     const std::tuple<json, std::optional<std::int64_t>, std::optional<std::int64_t>> cases[] = {
-        {7, 7, 7},           {" +7\u00a0", 7, 7},  {"ch-ch-7", {}, 7}, {-7.9, -7, {}},
-        {1e300, most, {}},   {UINT64_MAX, most, {}}, {"9223372036854775808", {}, {}},
-        {"7x", {}, {}},      {"7.0", {}, {}},      {"u-7", {}, {}},    {true, {}, {}},
+        {7, 7, 7},
+        {" +7\u00a0", 7, 7},
+        {"ch-ch-7", {}, 7},
+        {-7.9, -7, {}},
+        {1e300, most, {}},
+        {UINT64_MAX, most, {}},
+        {"9223372036854775808", {}, {}},
+        {"7x", {}, {}},
+        {"7.0", {}, {}},
+        {"u-7", {}, {}},
+        {true, {}, {}},
     };
     for (const auto& [value, as_integer, as_channel] : cases) {
         EXPECT_EQ(integer({{"n", value}}, "n"), as_integer) << value;

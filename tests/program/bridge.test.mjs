@@ -43,7 +43,8 @@ test('the page calls the back end and hears its events', async (t) => {
     const outcome = await program.run(async (script) => {
       const languages = [];
       window.orvane.on('app:on-application-language-changed', ({ language }) => languages.push(language));
-      const told = (key) => new Promise((done) => addEventListener('message', ({ data }) => data[key] && done(data[key])));
+      const told = (key) =>
+        new Promise((done) => addEventListener('message', ({ data }) => data[key] && done(data[key])));
       const frame = Object.assign(document.createElement('iframe'), { srcdoc: `<script>(${script})()</script>` });
       frame.sandbox = 'allow-scripts';
       document.body.append(frame);
