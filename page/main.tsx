@@ -6,17 +6,28 @@ import { StrictMode } from 'react';
 import { createRoot } from 'react-dom/client';
 import { I18nProvider } from './i18n';
 import { routeOf } from './services/route';
+import { startAppearance } from './services/themes';
 import { ConfirmHost } from './ui/confirm';
 import { ContextMenuHost } from './views/context-menu/ContextMenu';
+import { ResizeEdges } from './views/frame/WindowControls';
+import { WindowFrame } from './views/frame/WindowFrame';
 import { RouteSwitch } from './views/routes';
 import { ErrorBoundary } from './views/window/ErrorBoundary';
+
+startAppearance();
+
+const route = routeOf();
+const view = (
+  <ErrorBoundary>
+    <RouteSwitch route={route} />
+  </ErrorBoundary>
+);
 
 createRoot(document.getElementById('root')!).render(
   <StrictMode>
     <I18nProvider>
-      <ErrorBoundary>
-        <RouteSwitch route={routeOf()} />
-      </ErrorBoundary>
+      {route ? <WindowFrame>{view}</WindowFrame> : view}
+      <ResizeEdges />
       <ConfirmHost />
       <ContextMenuHost />
     </I18nProvider>

@@ -1,0 +1,76 @@
+import hljs from 'highlight.js/lib/core';
+import bash from 'highlight.js/lib/languages/bash';
+import c from 'highlight.js/lib/languages/c';
+import cpp from 'highlight.js/lib/languages/cpp';
+import csharp from 'highlight.js/lib/languages/csharp';
+import css from 'highlight.js/lib/languages/css';
+import diff from 'highlight.js/lib/languages/diff';
+import dockerfile from 'highlight.js/lib/languages/dockerfile';
+import go from 'highlight.js/lib/languages/go';
+import ini from 'highlight.js/lib/languages/ini';
+import java from 'highlight.js/lib/languages/java';
+import javascript from 'highlight.js/lib/languages/javascript';
+import json from 'highlight.js/lib/languages/json';
+import kotlin from 'highlight.js/lib/languages/kotlin';
+import lua from 'highlight.js/lib/languages/lua';
+import markdown from 'highlight.js/lib/languages/markdown';
+import php from 'highlight.js/lib/languages/php';
+import powershell from 'highlight.js/lib/languages/powershell';
+import python from 'highlight.js/lib/languages/python';
+import rust from 'highlight.js/lib/languages/rust';
+import sql from 'highlight.js/lib/languages/sql';
+import typescript from 'highlight.js/lib/languages/typescript';
+import xml from 'highlight.js/lib/languages/xml';
+import yaml from 'highlight.js/lib/languages/yaml';
+
+export const CODE_LANGUAGES = [
+  { key: 'bash', name: 'Bash', grammar: bash },
+  { key: 'c', name: 'C', grammar: c },
+  { key: 'cpp', name: 'C++', grammar: cpp },
+  { key: 'csharp', name: 'C#', grammar: csharp },
+  { key: 'css', name: 'CSS', grammar: css },
+  { key: 'diff', name: 'Diff', grammar: diff },
+  { key: 'dockerfile', name: 'Dockerfile', grammar: dockerfile },
+  { key: 'go', name: 'Go', grammar: go },
+  { key: 'ini', name: 'INI', grammar: ini },
+  { key: 'java', name: 'Java', grammar: java },
+  { key: 'javascript', name: 'JavaScript', grammar: javascript },
+  { key: 'json', name: 'JSON', grammar: json },
+  { key: 'kotlin', name: 'Kotlin', grammar: kotlin },
+  { key: 'lua', name: 'Lua', grammar: lua },
+  { key: 'markdown', name: 'Markdown', grammar: markdown },
+  { key: 'php', name: 'PHP', grammar: php },
+  { key: 'powershell', name: 'PowerShell', grammar: powershell },
+  { key: 'python', name: 'Python', grammar: python },
+  { key: 'rust', name: 'Rust', grammar: rust },
+  { key: 'sql', name: 'SQL', grammar: sql },
+  { key: 'typescript', name: 'TypeScript', grammar: typescript },
+  { key: 'xml', name: 'HTML/XML', grammar: xml },
+  { key: 'yaml', name: 'YAML', grammar: yaml },
+].sort((a, b) => a.name.localeCompare(b.name));
+
+for (const { key, grammar } of CODE_LANGUAGES) hljs.registerLanguage(key, grammar);
+
+// Some grammars need time by the square of a line's length, and anybody can send a line.
+const LONGEST_BLOCK = 8192;
+const LONGEST_LINE = 300;
+
+export interface HighlightedCode {
+  language?: { key: string; name: string };
+  /** Escaped by the highlighter. Without it the code is shown plain. */
+  html?: string;
+}
+
+export function highlightCode(code: string, languageOrAlias: string): HighlightedCode {
+  const wanted = languageOrAlias.trim().toLowerCase();
+  const grammar = wanted && hljs.getLanguage(wanted);
+  const language = CODE_LANGUAGES.find(({ key }) => hljs.getLanguage(key) === grammar);
+  if (!language || code.length > LONGEST_BLOCK || code.split('\n').some((line) => line.length > LONGEST_LINE)) {
+    return { language };
+  }
+  try {
+    return { language, html: hljs.highlight(code, { language: language.key, ignoreIllegals: true }).value };
+  } catch {
+    return { language };
+  }
+}

@@ -1,0 +1,26 @@
+import { useMemo, useSyncExternalStore } from 'react';
+import { asRecord, cachedJson, followSetting, useStoredFlag, writeJson } from '../settings';
+import type { Formatting } from './outgoing';
+
+export const useChatSetting = (name: string, fallback: boolean) =>
+  useStoredFlag(`orvane.settings.chat.${name}`, fallback);
+
+export function useFormatting(): Formatting {
+  const markdown = useChatSetting('markdown', true);
+  const bbcode = useChatSetting('bbcode', false);
+  const detectUrls = useChatSetting('detectUrl', true);
+  return useMemo(() => ({ markdown, bbcode, detectUrls }), [markdown, bbcode, detectUrls]);
+}
+
+const DISPLAY = 'dvk2.chat.display';
+const DEFAULTS = { showEmoticons: true, showLineMarkers: false, bubbles: true };
+export type ChatDisplay = typeof DEFAULTS;
+
+const readDisplay = cachedJson(DISPLAY, (stored): ChatDisplay => ({ ...DEFAULTS, ...asRecord(stored) }));
+const followDisplay = (changed: () => void) => followSetting(DISPLAY, changed);
+
+export const useChatDisplay = () => useSyncExternalStore(followDisplay, readDisplay);
+
+export function toggleChatDisplay(name: keyof ChatDisplay): void {
+  writeJson(DISPLAY, { ...readDisplay(), [name]: !readDisplay()[name] });
+}

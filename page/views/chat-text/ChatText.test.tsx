@@ -1,0 +1,107 @@
+import { render, screen } from '@testing-library/react';
+import userEvent from '@testing-library/user-event';
+import { expect, test } from 'vitest';
+import { I18nProvider, t } from '../../i18n';
+import { linkToUpload, takeChannelImages } from '../../services/chat-text/channel-images';
+import { prepareOutgoing } from '../../services/chat-text/outgoing';
+import { backEnd } from '../../testing/backEnd';
+import { ChatText, SystemText } from './ChatText';
+import { Previews } from './Previews';
+
+const drawn = (text: string, markdown = false) =>
+  render(<ChatText text={text} enabled markdown={markdown} detectUrls emoticons />).container.firstElementChild!;
+const htmlOf = (text: string) => drawn(text).innerHTML.replace(/ (title|target|rel|class|role|tabindex)="[^"]*"/g, '');
+
+test.each([
+  ['[B]x[/b] [foo=1]y[/foo] \\[b]', '<strong>x</strong> y [b]'],
+  ['[b][i]x[/b]y[/i][br][hr /][/hr]', '<strong><em>x</em></strong>y<br><hr>'],
+  [
+    '[size=200]x[/size][size=2]y[/size]',
+    '<span style="font-size: 48px;">x</span><span style="font-size: 8px;">y</span>',
+  ],
+  ['[color=red;background:url(http://a)]x[/color]', 'x'],
+  ['[url=javascript:alert(1)]x[/url][url=http://a" onclick="b]y[/url]', 'xy'],
+  ['<img src=x onerror=y>', '&lt;img src=x onerror=y&gt;'],
+  ['[url]http://x[/url]', '<a href="http://x">http://x</a>'],
+  ['[url=https://a]https://b [url]http://c[/url][/url]', '<a href="https://a">https://b http://c</a>'],
+  ['see http://x/?a=1&b=2.', 'see <a href="http://x/?a=1&amp;b=2">http://x/?a=1&amp;b=2</a>.'],
+  ['[img]http://x/a.png[/img]', '<a href="http://x/a.png">http://x/a.png</a>'],
+  ['[url=client://7/u~A]A[/url]', '<span data-client-href="client://7/u~A">A</span>'],
+  ['fine :). a:) <3 [code]:) [b][/code]', 'fine 🙂. a:) ❤️ <code>:) [b]</code>'],
+  ['[codeblock=nothing]<b>[/codeblock]', '<pre><code>&lt;b&gt;</code></pre>'],
+  ['[constructor]x[/constructor][codeblock=constructor]y[/codeblock]', 'x<pre><code>y</code></pre>'],
+])('%s', (text, html) => expect(htmlOf(text)).toBe(html));
+
+test('code is highlighted under its proper name, flags become pictures, and images load once that is allowed', () => {
+  localStorage.setItem('orvane.settings.chat.autoLoadImages', 'true');
+  const shown = drawn('```js\nconst a = `<b>`;\n``` 🇩🇪 ![](http://x/a.png)', true);
+  expect(shown.querySelector('.chat-code-lang')?.textContent).toBe('JavaScript');
+  expect(shown.querySelector('.language-javascript .hljs-string')?.textContent).toBe('`<b>`');
+  expect([...shown.querySelectorAll('img')].map((image) => image.alt)).toEqual(['DE', 'http://x/a.png']);
+});
+
+test('tags without end nest only so deep', () => {
+  expect(drawn('[b]'.repeat(50_000)).querySelectorAll('strong').length).toBeLessThan(50);
+});
+
+test('a system line knows client links and nothing else', () => {
+  const { container } = render(<SystemText text="[URL=client://7/u~A][x] Ann[/URL] left [b]Lobby[/b]" />);
+  expect(screen.getByRole('link').textContent).toBe('x Ann');
+  expect(container.textContent).toBe('x Ann left [b]Lobby[/b]');
+});
+
+test.each([
+  ['**a** and `*b*`', '[b]a[/b] and [code]*b*[/code]'],
+  ['# Title\n> said\n- one\n---\n\n', '[b]Title[/b]\n[i]said[/i]\n• one\n[hr]'],
+  ['_a_ my_file_name.txt 2 * 3 * 4 ~~b~~', '[i]a[/i] my_file_name.txt 2 * 3 * 4 [s]b[/s]'],
+  ['(https://ex.org/_a_/b_(c))', '([url]https://ex.org/_a_/b_(c)[/url])'],
+  [
+    '[here](https://a/_b_) [b]`c` http://d[/b]',
+    '[url=https://a/_b_]here[/url] [b][code]c[/code] [url]http://d[/url][/b]',
+  ],
+  ['```sh\ncurl http://x `id`\n```', '[codeblock=sh]curl http://x `id`[/codeblock]'],
+  ['[code]`a` http://x[/code] \0MD0\0', '[code]`a` http://x[/code] MD0'],
+])('sending %j', (typed, sent) => {
+  const formatting = { markdown: true, bbcode: false, detectUrls: true };
+  expect(prepareOutgoing(typed, formatting)).toBe(sent);
+  // Readers run the same conversion over what they receive.
+  expect(prepareOutgoing(sent, formatting)).toBe(sent);
+});
+
+test('without markdown and BBCode a bracket is sent escaped and read as typed', () => {
+  const sent = prepareOutgoing('[b]x', { markdown: false, bbcode: false, detectUrls: true });
+  expect(sent).toBe('\\[b]x');
+  expect(render(<ChatText text={sent} />).container.textContent).toBe('[b]x');
+});
+
+test('links to channel pictures leave the text, other files stay', () => {
+  const upload = linkToUpload({ cid: 4, path: '/', name: 'a b.png', size: 9 }, '[::1]:9987');
+  const other = '[url=ts3file://h?channel=4&filename=..%2Fa.png]no[/url]';
+  expect(
+    takeChannelImages(
+      `${upload} ${other} ts3image://a+b.png?cid=4 [img] ts3image://c.GIF?channel=0&amp;path=/d [/img]`,
+    ),
+  ).toEqual({
+    text: other,
+    images: [
+      { cid: 4, path: '/', name: 'a b.png' },
+      { cid: 0, path: '/d', name: 'c.GIF' },
+    ],
+  });
+});
+
+test('previews ask once for at most two links, and no picture loads before the reader says so', async () => {
+  backEnd.answer('chat:get-link-preview', ({ url }) => ({ title: `About ${url}`, image: 'http://x/card.png' }));
+  const previews = <Previews text="http://a/ http://x/p.png?s=1 [url=http://b/]b[/url], http://c/" stored={[]} />;
+  const { container } = render(
+    <I18nProvider>
+      {previews}
+      {previews}
+    </I18nProvider>,
+  );
+  await screen.findAllByText('About http://b/');
+  expect(backEnd.sent('chat:get-link-preview')).toEqual([{ url: 'http://a/' }, { url: 'http://b/' }]);
+  expect(container.querySelector('img')).toBeNull();
+  await userEvent.click(screen.getAllByText(t('chat.image.load'))[0]);
+  expect(container.querySelector('img')?.src).toBe('http://x/p.png?s=1');
+});

@@ -1,0 +1,159 @@
+import './chat-text.css';
+import { createElement, Fragment, memo, type ReactNode } from 'react';
+import { highlightCode } from '../../services/chat-text/code';
+import { markdownToBbcode } from '../../services/chat-text/markdown';
+import { parseBbcode, type Piece, unescapeBrackets } from '../../services/chat-text/parse';
+import { splitAtPairs } from '../../services/chat-text/tags';
+import { BARE_LINK, parseClientLink, withoutPunctuation } from '../../services/links';
+import { useChatSetting } from '../../services/chat-text/preferences';
+import { flagUrl } from '../../ui/flags';
+
+// More than any server passes on in a message or a description. What goes beyond it is shown as it came.
+const LONGEST_FORMATTED = 16_384;
+
+const EMOTICON = /(?<=^|\s)(:-?[D()pPoO|]|;-?\)|<3)(?=$|[\s.,!?])/g;
+const EMOJI: Record<string, string> = {
+  ':D': '😄',
+  ':)': '🙂',
+  ':(': '🙁',
+  ';)': '😉',
+  ':P': '😛',
+  ':O': '😮',
+  ':|': '😐',
+  '<3': '❤️',
+};
+const FLAG = /([\u{1F1E6}-\u{1F1FF}]{2})/u;
+
+interface Rules {
+  detectUrls: boolean;
+  emoticons: boolean;
+  loadImages: boolean;
+  inLink?: boolean;
+}
+
+const together = (nodes: ReactNode[]) => createElement(Fragment, null, ...nodes);
+
+/** Draws what a pattern with one group finds, and what lies between, in two ways. */
+function alternating(text: string, pattern: RegExp, between: (text: string) => ReactNode, found: typeof between) {
+  const parts = text.split(pattern);
+  return parts.length === 1 ? between(text) : together(parts.map((part, at) => (at % 2 ? found(part) : between(part))));
+}
+
+function flag(symbols: string): ReactNode {
+  const code = String.fromCharCode(...[...symbols].map((symbol) => symbol.codePointAt(0)! - 0x1f1e6 + 65));
+  const picture = flagUrl(code);
+  if (!picture) return symbols;
+  return (
+    <img className="chat-bbcode-flag" src={picture} alt={code} title={code} width={18} height={12} draggable={false} />
+  );
+}
+
+function link(address: string, content: ReactNode): ReactNode {
+  return (
+    <a href={address} title={address} target="_blank" rel="noreferrer">
+      {content}
+    </a>
+  );
+}
+
+function words(text: string, { emoticons, detectUrls, inLink }: Rules): ReactNode {
+  const smiling = (plain: string) => plain.replace(EMOTICON, (found) => EMOJI[found.replace('-', '').toUpperCase()]);
+  const prose = (plain: string) => alternating(emoticons ? smiling(plain) : plain, FLAG, String, flag);
+  if (!detectUrls || inLink) return prose(text);
+  return alternating(text, BARE_LINK, prose, (found) => {
+    const address = withoutPunctuation(found);
+    return together([link(address, address), found.slice(address.length)]);
+  });
+}
+
+function CodeBlock({ text, language: wanted }: { text: string; language: string }) {
+  const { language, html } = highlightCode(text, wanted);
+  const className = language ? `hljs language-${language.key}` : 'hljs';
+  return (
+    <pre className="chat-code">
+      {language && <span className="chat-code-lang">{language.name}</span>}
+      {html ? (
+        <code className={className} dangerouslySetInnerHTML={{ __html: html }} />
+      ) : (
+        <code className={className}>{text}</code>
+      )}
+    </pre>
+  );
+}
+
+/** The list around it opens the client's menu; it finds the client in `data-client-href`. */
+export function ClientLink({ address, children }: { address: string; children: ReactNode }) {
+  return (
+    <span className="chat-client-link" role="link" tabIndex={0} data-client-href={address}>
+      {children}
+    </span>
+  );
+}
+
+function draw(piece: Piece, rules: Rules): ReactNode {
+  if (typeof piece === 'string') return words(piece, rules);
+  const inside = (children: Piece[], inner = rules) => together(children.map((child) => draw(child, inner)));
+  switch (piece.kind) {
+    case 'br':
+      return <br />;
+    case 'hr':
+      return <hr className="chat-bbcode-hr" />;
+    case 'code':
+      return <code>{piece.text}</code>;
+    case 'codeblock':
+      return <CodeBlock text={piece.text} language={piece.language} />;
+    case 'image':
+      // Loading it tells its host the reader's address, so that is the reader's choice.
+      if (!rules.loadImages) return rules.inLink ? piece.address : link(piece.address, piece.address);
+      return <img className="chat-bbcode-image" src={piece.address} alt={piece.address} referrerPolicy="no-referrer" />;
+    case 'element':
+      return createElement(piece.element, null, inside(piece.children));
+    case 'style':
+      return <span style={piece.style}>{inside(piece.children)}</span>;
+    case 'link':
+    case 'client': {
+      const content = inside(piece.children, { ...rules, inLink: true });
+      if (rules.inLink) return content;
+      return piece.kind === 'link' ? (
+        link(piece.address, content)
+      ) : (
+        <ClientLink address={piece.address}>{content}</ClientLink>
+      );
+    }
+  }
+}
+
+interface Props {
+  text: string;
+  /** BBCode; markdown turns it on too. */
+  enabled?: boolean;
+  markdown?: boolean;
+  detectUrls?: boolean;
+  emoticons?: boolean;
+}
+
+/** Any text that somebody else wrote: a message, a poke, a description. */
+export const ChatText = memo(({ text, enabled, markdown, detectUrls = false, emoticons = false }: Props) => {
+  const loadImages = useChatSetting('autoLoadImages', false);
+  const start = text.slice(0, LONGEST_FORMATTED);
+  const pieces =
+    markdown || enabled ? parseBbcode(markdown ? markdownToBbcode(start) : start) : [unescapeBrackets(start)];
+  return (
+    <span className="chat-bbcode">
+      {together(pieces.map((piece) => draw(piece, { detectUrls, emoticons, loadImages })))}
+      {text.slice(LONGEST_FORMATTED)}
+    </span>
+  );
+});
+
+/** A line of the program's own: plain text in which clients are links. */
+export const SystemText = memo(({ text }: { text: string }) =>
+  together(
+    splitAtPairs(text, ({ name, rest }) => name === 'url' && /^=client:\/\//i.test(rest)).map((part) => {
+      if (typeof part === 'string') return part;
+      const address = part.tag.rest.slice(1);
+      const name = (part.inner || parseClientLink(address)!.name).replace(/[[\]]/g, '');
+      return <ClientLink address={address}>{name}</ClientLink>;
+    }),
+  ),
+);

@@ -1,0 +1,127 @@
+import './chat-text.css';
+import { useState } from 'react';
+import { IPC_CHANNELS, orvaneInvoke, orvaneSend } from '../../bridge';
+import { useI18n } from '../../i18n';
+import { askedOnce } from '../../services/asked-once';
+import { type ChannelImage, keyOfImage } from '../../services/chat-text/channel-images';
+import { useChatSetting } from '../../services/chat-text/preferences';
+import { addressesIn, isWebAddress } from '../../services/links';
+import { asText } from '../../services/settings';
+import { Button, Spinner } from '../../ui';
+import { Modal } from '../../ui/Modal';
+import { SpriteIcon } from '../../ui/SpriteIcon';
+
+const MOST_LINK_PREVIEWS = 2;
+
+const useLinkPreview = askedOnce((url: string) => orvaneInvoke(IPC_CHANNELS.chat.getLinkPreview, { url }));
+
+// Two servers may well have a file of the same name in channels of the same number.
+const useChannelImage = askedOnce(async ({ image }: { image: ChannelImage; connectionId?: string }) => {
+  const address = asText(await orvaneInvoke(IPC_CHANNELS.chat.fetchImage, image));
+  return address.startsWith('data:image/') ? address : null;
+});
+
+function Unavailable() {
+  const { t } = useI18n();
+  return (
+    <span className="chat-image-placeholder">
+      <SpriteIcon id="client-broken_image" />
+      {t('chat.image.unavailable')}
+    </span>
+  );
+}
+
+function Thumbnail({ address, name }: { address: string; name: string }) {
+  const [open, setOpen] = useState(false);
+  const [failed, setFailed] = useState(false);
+  if (failed) return <Unavailable />;
+  return (
+    <>
+      <button type="button" className="chat-image" title={name} onClick={() => setOpen(true)}>
+        <img src={address} alt={name} loading="lazy" referrerPolicy="no-referrer" onError={() => setFailed(true)} />
+      </button>
+      {open && (
+        <Modal title={name} className="chat-image-modal" onClose={() => setOpen(false)}>
+          <img src={address} alt={name} referrerPolicy="no-referrer" />
+        </Modal>
+      )}
+    </>
+  );
+}
+
+function WebImage({ address, autoLoad }: { address: string; autoLoad: boolean }) {
+  const { t } = useI18n();
+  const [wanted, setWanted] = useState(false);
+  if (autoLoad || wanted) return <Thumbnail address={address} name={address} />;
+  return (
+    <Button title={address} onClick={() => setWanted(true)}>
+      <SpriteIcon id="client-image_preview_browse" />
+      {t('chat.image.load')}
+    </Button>
+  );
+}
+
+function StoredImage({ image, connectionId }: { image: ChannelImage; connectionId?: string }) {
+  const address = useChannelImage({ image, connectionId });
+  if (address === null) return <Unavailable />;
+  if (address) return <Thumbnail address={address} name={image.name} />;
+  return (
+    <span className="chat-image-placeholder">
+      <Spinner />
+      {image.name}
+    </span>
+  );
+}
+
+function LinkCard({ address, autoLoad }: { address: string; autoLoad: boolean }) {
+  const preview = useLinkPreview(address);
+  const [failed, setFailed] = useState(false);
+  if (!preview?.title && !preview?.description) return null;
+  const picture = preview.image ?? '';
+  const showsPicture = picture.startsWith('data:image/') || (autoLoad && isWebAddress(picture));
+  return (
+    <button
+      type="button"
+      className="chat-link-preview"
+      title={address}
+      onClick={() => orvaneSend(IPC_CHANNELS.app.openUrlPreview, address)}
+    >
+      <span>
+        {preview.siteName && <small>{preview.siteName}</small>}
+        {preview.title && <strong>{preview.title}</strong>}
+        {preview.description && <span>{preview.description}</span>}
+      </span>
+      {showsPicture && !failed && (
+        <img src={picture} alt="" loading="lazy" referrerPolicy="no-referrer" onError={() => setFailed(true)} />
+      )}
+    </button>
+  );
+}
+
+/** What stands below a message: its channel pictures, its pictures from the web and cards for its links. */
+export function Previews({
+  text,
+  stored,
+  connectionId,
+}: {
+  text: string;
+  stored: ChannelImage[];
+  connectionId?: string;
+}) {
+  const autoLoad = useChatSetting('autoLoadImages', false);
+  const linkPreviews = useChatSetting('linkPreviews', true);
+  const { images, pages } = addressesIn(text);
+  return (
+    <div className="chat-previews">
+      {stored.map((image) => (
+        <StoredImage key={keyOfImage(image)} image={image} connectionId={connectionId} />
+      ))}
+      {images.map((address) => (
+        <WebImage key={address} address={address} autoLoad={autoLoad} />
+      ))}
+      {pages.slice(0, linkPreviews ? MOST_LINK_PREVIEWS : 0).map((address) => (
+        <LinkCard key={address} address={address} autoLoad={autoLoad} />
+      ))}
+    </div>
+  );
+}

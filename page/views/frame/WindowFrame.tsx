@@ -1,0 +1,42 @@
+import { createContext, type ReactNode, useContext, useEffect, useState } from 'react';
+import { createPortal } from 'react-dom';
+import { useI18n } from '../../i18n';
+import { useHash } from '../../services/route';
+import { dragRegion, WindowButtons } from './WindowControls';
+
+const ActionsSlot = createContext<HTMLElement | null>(null);
+
+function useWindowTitle(): string {
+  const [title, setTitle] = useState('');
+  const hash = useHash();
+  const { locale } = useI18n();
+  useEffect(() => {
+    window.yornShell?.title().then(setTitle, () => {});
+  }, [hash, locale]);
+  return title || document.title || 'Orvane Yorn';
+}
+
+/** Around every window but the main one, whose menu bar is its title bar. */
+export function WindowFrame({ children }: { children: ReactNode }) {
+  const [slot, setSlot] = useState<HTMLElement | null>(null);
+  return (
+    <div className="yorn-window">
+      <header className="yorn-window-titlebar" {...dragRegion}>
+        <img src="/brand/logo-128.png" alt="" width={18} height={18} draggable={false} />
+        <h1 className="yorn-window-title yorn-ellipsis">{useWindowTitle()}</h1>
+        <span className="yorn-window-drag" />
+        <div className="yorn-window-titlebar-actions" ref={setSlot} />
+        <WindowButtons />
+      </header>
+      <main className="yorn-window-body">
+        <ActionsSlot.Provider value={slot}>{children}</ActionsSlot.Provider>
+      </main>
+    </div>
+  );
+}
+
+/** Shows its children in the title bar of the frame around it. */
+export function TitleBarActions({ children }: { children: ReactNode }) {
+  const slot = useContext(ActionsSlot);
+  return slot && createPortal(children, slot);
+}
