@@ -31,7 +31,15 @@ export const BookmarkSchema = z.object({
 });
 export type Bookmark = z.infer<typeof BookmarkSchema>;
 
-export const SaveBookmarkSchema = BookmarkSchema.omit({ lastUsed: true }).partial({ id: true });
+/** What is left out keeps its stored value; null removes it. */
+export const SaveBookmarkSchema = BookmarkSchema.omit({ lastUsed: true }).extend({
+  id: text.optional(),
+  password: text.nullish(),
+  defaultChannel: text.nullish(),
+  channelPassword: text.nullish(),
+  identityId: text.nullish(),
+  useForumIdentity: flag.nullish(),
+});
 export type SaveBookmark = z.input<typeof SaveBookmarkSchema>;
 
 export const WeblistServerSchema = z.object({
@@ -65,7 +73,7 @@ export const profilesCommands = {
   'identity:export-file': command(z.object({ id: text, path: text })),
   'identity:delete': command(text),
   'identity:rename': command(RenameIdentitySchema),
-  'contacts:read-legacy': command(none, z.object({ contacts: z.unknown().array(), defaults: z.unknown() }).nullable()),
+  'contacts:read-legacy': command(none, z.object({ contacts: z.unknown(), defaults: z.unknown() })),
   'bookmarks:list': command(none, BookmarkSchema.array()),
   'bookmarks:save': command(SaveBookmarkSchema, BookmarkSchema.array()),
   'bookmarks:delete': command(text, BookmarkSchema.array()),
