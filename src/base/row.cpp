@@ -22,6 +22,14 @@ std::int64_t row_int(const Row& row, std::string_view property)
     return saturate(parse_decimal(trim(arg(row, property))).value_or(0));
 }
 
+std::size_t bytes_of(const Row& row)
+{
+    std::size_t bytes = 128;
+    for (const auto& [property, value] : row)
+        bytes += 128 + property.size() + value.size();
+    return bytes;
+}
+
 bool is_empty_result(std::string_view error_text)
 {
     std::string lowered = ascii_lower(error_text);

@@ -13,6 +13,13 @@ std::int64_t now_ms()
     return std::max<std::int64_t>(0, g_get_real_time() / 1000);
 }
 
+std::chrono::nanoseconds thread_time()
+{
+    timespec used{};
+    clock_gettime(CLOCK_THREAD_CPUTIME_ID, &used);
+    return std::chrono::seconds(used.tv_sec) + std::chrono::nanoseconds(used.tv_nsec);
+}
+
 std::string random_bytes(std::size_t count)
 {
     static const bool ready = sodium_init() >= 0;

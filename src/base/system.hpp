@@ -1,4 +1,5 @@
 #pragma once
+#include <chrono>
 #include <cstdint>
 #include <string>
 
@@ -6,6 +7,9 @@ namespace orvane_yorn {
 
 // The wall clock, in milliseconds since 1970; 0 before that. Durations are measured with the loop's time.
 std::int64_t now_ms();
+
+// The processor time that this thread has used.
+std::chrono::nanoseconds thread_time();
 
 // From the system's secure source.
 std::string random_bytes(std::size_t count);

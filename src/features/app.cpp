@@ -51,6 +51,7 @@ App::~App()
 void App::start()
 {
     store.ensure_settings();
+    directory.start();
     tell_features(&Feature::start, *this);
     tell_features(&Feature::on_launch, *this, setup.arguments, false);
 }

@@ -8,14 +8,6 @@ namespace {
 // A server that sends rows without ever closing its answer must not fill the memory.
 constexpr std::size_t most_held_bytes = 128 << 20;
 
-std::size_t bytes_of(const Row& row)
-{
-    std::size_t bytes = 128;
-    for (const auto& [property, value] : row)
-        bytes += 128 + property.size() + value.size();
-    return bytes;
-}
-
 } // namespace
 
 Questions::Asked Questions::ask(const Command& command, Loop::Time patience)

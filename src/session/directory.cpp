@@ -1,13 +1,80 @@
 #include "session/directory.hpp"
 
+#include "base/payload.hpp"
+#include "session/audio.hpp"
+#include "session/connection_task.hpp"
+#include "session/lamps.hpp"
+
 #include <algorithm>
 
 namespace orvane_yorn::session {
+namespace {
+
+Task<> say_goodbye(Directory* directory, std::shared_ptr<link::Connection> connection)
+{
+    Later<bool> heard = connection->close(text(directory->store.read(store::settings_document), "quitMessage"));
+    Gate::Pass pass = co_await directory->goodbyes.enter();
+    co_await heard;
+}
+
+// After the active tab has changed, or the tab `gone` was closed.
+void show_active_tab(Directory& directory, std::string_view gone = {})
+{
+    directory.emit_connection_list();
+    audio_changed(directory);
+    if (TabRef tab = directory.active_tab())
+        return tab->snapshot(true);
+    directory.outbox.emit("connection:on-state-changed",
+                          {{"connectionId", gone}, {"error", ""}, {"state", name_of(State::Disconnected)}});
+    directory.outbox.emit("connection:on-tree-changed", {{"connectionId", gone}, {"tree", json::array()}});
+}
+
+} // namespace
+
+void Directory::start()
+{
+    preferred = load_preferred_audio(store);
+    if (!voice)
+        return;
+    voice->set_uplink([route = uplink](voice::Uplink frame) { route->send(std::move(frame)); });
+    voice->set_talk_events([this](voice::TalkEvent event) { route_talk_event(*this, event); });
+    audio_changed(*this);
+}
 
 TabRef Directory::find(std::string_view id) const
 {
     auto found = std::ranges::find(tabs, id, &Tab::id);
     return found == tabs.end() ? nullptr : *found;
+}
+
+bool Directory::any_connected() const
+{
+    return std::ranges::any_of(tabs, &Tab::connected);
+}
+
+TabRef Directory::open_tab(link::ConnectParams params, std::string id, std::string label, bool beside_others)
+{
+    TabRef tab = std::make_shared<Tab>(*this, std::move(id));
+    tab->address = params.address;
+    tab->label = std::move(label);
+    tab->nickname = params.nickname;
+    tab->privilege_key = params.privilege_key;
+    set_first_audio_flags(*tab, beside_others);
+    tabs.push_back(tab);
+    active = tab->id;
+    emit_connection_list();
+    audio_changed(*this);
+    tab->snapshot();
+    tab->tasks.spawn(run_tab(tab, std::move(params)));
+    return tab;
+}
+
+void Directory::set_active(std::string_view id)
+{
+    if (!find(id))
+        return;
+    active = id;
+    show_active_tab(*this);
 }
 
 void Directory::close_link(std::string_view id)
@@ -17,11 +84,55 @@ void Directory::close_link(std::string_view id)
         return;
     std::erase(tabs, tab);
     tab->closed = true;
+    tab->state = State::Disconnected;
     tab->lost("Verbindung geschlossen");
     tab->tasks.end();
     outbox.withdraw(tab->id);
-    voice->drop_connection(tab->id);
+    drop_voice(*tab);
+    if (tab->attempt)
+        tasks.spawn(say_goodbye(this, std::move(tab->attempt)));
     hooks.on_closed(*tab);
+}
+
+void Directory::close_tab(std::string_view id)
+{
+    const TabRef tab = find(id);
+    if (!tab)
+        return;
+    close_link(tab->id);
+    if (!active_tab())
+        active = tabs.empty() ? "" : tabs.back()->id;
+    show_active_tab(*this, tab->id);
+}
+
+void Directory::close_all()
+{
+    while (!tabs.empty())
+        close_link(tabs.front()->id);
+    show_active_tab(*this, std::exchange(active, ""));
+}
+
+Task<> Directory::goodbyes_said()
+{
+    Gate::Pass pass = co_await goodbyes.enter();
+}
+
+json Directory::connection_list() const
+{
+    json connections = json::array();
+    for (const TabRef& tab : tabs)
+        connections.push_back({{"address", tab->address},
+                               {"away", tab->away},
+                               {"awayMessage", tab->away_message},
+                               {"id", tab->id},
+                               {"label", tab->label},
+                               {"state", name_of(tab->state)}});
+    return {{"activeConnectionId", active.empty() ? json() : json(active)}, {"connections", std::move(connections)}};
+}
+
+void Directory::emit_connection_list()
+{
+    outbox.emit("connection:on-connections-changed", connection_list());
 }
 
 } // namespace orvane_yorn::session

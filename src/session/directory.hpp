@@ -1,6 +1,8 @@
 #pragma once
 #include "runtime/outbox.hpp"
+#include "runtime/wait.hpp"
 #include "session/tab.hpp"
+#include "session/uplink.hpp"
 #include "store/store.hpp"
 #include "voice/voice.hpp"
 
@@ -10,17 +12,50 @@ namespace orvane_yorn::session {
 struct Hooks {
     std::function<void(Tab&, const codec::ParsedCommand&)> on_row;
     std::function<void(Tab&)> on_closed;
+
+    // These may be empty.
+    // Raises a stored identity to that security level; answers its new key offset.
+    std::function<Task<Result<std::uint64_t>>(std::string identity_id, std::uint8_t level)> improve_security_level;
+    // "" when the permission is unknown.
+    std::function<std::string(Tab&, std::int64_t id)> permission_name;
+    tree::ActivityDecoder decode_activity;
+};
+
+// The last choice that the user made on any tab; the next first tab begins with it.
+struct PreferredAudio {
+    bool input_muted = false;
+    bool output_muted = false;
+    bool mic_muted_before_deafen = false;
+
+    bool operator==(const PreferredAudio&) const = default;
 };
 
 // All tabs, and what they share.
 class Directory {
 public:
+    // Loads the preferred audio state and joins the voice engine to the tabs. Once, before a tab opens.
+    void start();
+
     // Null when there is none.
     TabRef find(std::string_view id) const;
     TabRef active_tab() const { return find(active); }
+    bool any_connected() const;
 
-    // Takes the tab out of the list and ends all that it does.
+    // A new, active tab that begins to connect. `beside_others`: it is an additional one, and takes the microphone.
+    TabRef open_tab(link::ConnectParams params, std::string id, std::string label, bool beside_others);
+    // An unknown id changes nothing.
+    void set_active(std::string_view id);
+
+    // Takes the tab out of the list and ends all that it does. The page is not told.
     void close_link(std::string_view id);
+    void close_tab(std::string_view id);
+    void close_all();
+    // Comes when the servers of all closed tabs have heard the goodbye, or never will.
+    Task<> goodbyes_said();
+
+    // The record of "connection:on-connections-changed".
+    json connection_list() const;
+    void emit_connection_list();
 
     Outbox& outbox;
     store::Store& store;
@@ -31,6 +66,16 @@ public:
 
     std::vector<TabRef> tabs; // in the order of opening
     std::string active; // the id of the tab that the user looks at
+    std::string transmit; // the id of the tab that gets the own voice
+    std::string whisper_tab; // the id of the tab whose clients and channels the whisper targets name
+    PreferredAudio preferred;
+    std::shared_ptr<UplinkRoute> uplink = std::make_shared<UplinkRoute>();
+
+    // How much of the core's time a server may use beyond half of it.
+    std::chrono::nanoseconds most_strain = 4s;
+    std::uint32_t log_serial = g_random_int();
+    Gate goodbyes;
+    Tasks tasks;
 };
 
 } // namespace orvane_yorn::session

@@ -1,6 +1,10 @@
 #include "session/tab.hpp"
 
+#include "base/system.hpp"
 #include "session/directory.hpp"
+#include "session/notifications.hpp"
+
+#include <algorithm>
 
 namespace orvane_yorn::session {
 
@@ -31,14 +35,21 @@ Later<Result<Rows>> Tab::ask(const link::Command& command, Loop::Time patience)
     return std::move(asked.answer);
 }
 
-void Tab::deliver(const std::vector<codec::ParsedCommand>& rows)
+void Tab::deliver(const std::vector<codec::ParsedCommand>& rows, const std::function<bool(const Row&)>& may_go_on)
 {
+    const std::string old_label = label;
+    bool changed = false;
     for (const codec::ParsedCommand& item : rows) {
-        if (closed)
-            return;
+        if (closed || (may_go_on && !may_go_on(item.row)))
+            break;
+        changed |= apply_core_notify(*this, item);
         directory.hooks.on_row(*this, item);
         questions.take(item);
     }
+    if (changed)
+        snapshot();
+    if (label != old_label)
+        directory.emit_connection_list();
 }
 
 void Tab::lost(std::string why)
@@ -53,9 +64,52 @@ void Tab::emit(std::string channel, const json& argument)
         directory.outbox.emit(std::move(channel), argument);
 }
 
+void Tab::emit_own(std::string channel, json object)
+{
+    object["connectionId"] = id;
+    emit(std::move(channel), object);
+}
+
+void Tab::log(std::string text, Level level)
+{
+    constexpr std::string_view levels[] = {"info", "warn", "error", "system"};
+    const std::int64_t now = now_ms();
+    emit_own("connection:on-event-log",
+             {{"id", fmt::format("log-{}-{:05x}", now, directory.log_serial++ & 0xFFFFF)},
+              {"level", levels[int(level)]},
+              {"text", std::move(text)},
+              {"timestamp", now}});
+}
+
+void Tab::queue_sound(std::string_view key)
+{
+    emit_own("connection:on-sound-event", {{"key", key}});
+}
+
 std::string Tab::t(std::string_view key, const i18n::Values& values) const
 {
     return directory.texts.t(key, values);
+}
+
+const Row* Tab::client_with_uid(std::string_view unique_id) const
+{
+    auto found = std::ranges::find_if(
+        clients, [&](const Row& row) { return arg(row, "client_unique_identifier") == unique_id; });
+    return found == clients.end() ? nullptr : &*found;
+}
+
+bool Tab::viewer_deafened() const
+{
+    return output_muted || arg(clients[own_client_id], "client_output_muted") == "1";
+}
+
+std::optional<std::int64_t> Tab::server_uptime_seconds() const
+{
+    if (!uptime_mark)
+        return {};
+    const auto& [seconds, told] = *uptime_mark;
+    const std::int64_t since = (Loop::here().now() - told) / 1s;
+    return seconds + std::min(since, INT64_MAX - seconds);
 }
 
 } // namespace orvane_yorn::session

@@ -4,6 +4,7 @@
 #include "i18n/i18n.hpp"
 #include "link/connection.hpp"
 #include "link/questions.hpp"
+#include "tree/tree.hpp"
 
 namespace orvane_yorn::session {
 
@@ -13,7 +14,16 @@ enum class State { Connecting, Connected, Reconnecting, Disconnected, Error };
 // As the page reads it: "connecting", …
 std::string_view name_of(State state);
 
+// Of a line in a tab's event log.
+enum class Level { Info, Warn, Error, System };
+
+struct MuteState {
+    bool input_muted = false;
+    bool output_muted = false;
+};
+
 // One server connection and what it mirrors of its server. Lives on the core.
+// Whoever changes its rows or fields calls `snapshot` afterwards.
 class Tab : public Parts<Tab>, public std::enable_shared_from_this<Tab> {
 public:
     Tab(Directory& directory, std::string id);
@@ -21,43 +31,94 @@ public:
 
     // Sends the command at once. The answer is its rows, the server's error, or an error when `patience` runs out.
     Later<Result<Rows>> ask(const link::Command& command, Loop::Time patience = link::usual_patience);
-    // The rows of one line from the server: each goes to the features, then to whoever asked.
-    void deliver(const std::vector<codec::ParsedCommand>& rows);
+    // The rows of one line from the server: each changes the mirror, then goes to the features, then to whoever asked.
+    // Stops early when `may_go_on` says no.
+    void deliver(const std::vector<codec::ParsedCommand>& rows, const std::function<bool(const Row&)>& may_go_on = {});
     // The connection is gone; whoever asked gets this error.
     void lost(std::string why);
 
     // A closed tab is silent.
     void emit(std::string channel, const json& argument);
+    // The same for an object, with the tab's "connectionId" added.
+    void emit_own(std::string channel, json object);
+    // Tells the page what has changed of state, tree and server information; all three when forced. Cheap: the tree
+    // is built when its turn comes.
+    void snapshot(bool force = false);
+    // A line for the page's event log; none is kept here.
+    void log(std::string text, Level level = Level::Info);
+    // Has the page play a sound cue, such as "channel.edited.self".
+    void queue_sound(std::string_view key);
     std::string t(std::string_view key, const i18n::Values& values = {}) const;
 
     bool connected() const { return state == State::Connected; }
     bool busy() const { return connected() || state == State::Connecting || state == State::Reconnecting; }
+    const std::string& server_title() const { return server_name.empty() ? address : server_name; }
+    // Null when nobody in view has it.
+    const Row* client_with_uid(std::string_view unique_id) const;
+    bool viewer_deafened() const;
+    std::optional<std::int64_t> server_uptime_seconds() const;
 
     Directory& directory;
     const std::string id;
     std::string address;
     std::string label;
-    std::string nickname;
+    std::string nickname; // with which the connection was opened
+    std::string privilege_key;
     State state = State::Connecting;
     std::string error;
     bool closed = false;
+    bool reached_connected = false; // in the current attempt
+    std::uint64_t connection_count = 0;
 
     std::string server_name;
     std::string server_uid;
-    Rows channels;
-    Rows clients;
-    Rows server_groups;
-    Rows channel_groups;
+    std::string server_version;
+    std::string server_platform;
+    std::string banner_url;
+    std::string banner_link_url;
+    std::string host_button_url;
+    std::string host_button_icon_url;
+    std::string host_button_tooltip;
+    std::int64_t max_clients = 0;
+    std::int64_t clients_online = 0;
+    std::int64_t channels_online = 0;
+    std::int64_t banner_mode = 2;
+    std::int64_t banner_interval = 0;
+    std::int64_t server_icon_id = 0;
+    std::int64_t encryption_mode = 0;
+    std::optional<std::pair<std::int64_t, Loop::Time>> uptime_mark; // the server's seconds, and when it told them
+
+    tree::Table channels{"cid"};
+    tree::Table clients{"clid"};
+    tree::Table server_groups{"sgid"};
+    tree::Table channel_groups{"cgid"};
     std::int64_t own_client_id = 0;
     std::int64_t own_channel_id = 0;
-    std::vector<json> chat_messages;
+    tree::ClientIds talkers;
+    tree::ClientIds whisperers;
+    tree::ClientIds camera_live_clients;
+    tree::ClientIds screen_live_clients;
+
+    std::vector<json> chat_messages; // of all chats, oldest first
+    std::set<std::string> history_fetched; // chats whose history is not asked for again; emptied by "initserver"
 
     bool away = false;
     std::string away_message;
     bool input_muted = false;
     bool output_muted = false;
+    bool mic_muted_before_deafen = false;
+    std::optional<MuteState> away_saved_audio;
 
-    std::shared_ptr<link::Connection> connection; // set while a server has accepted the client
+    // What the server says while the client is entering or leaving, for the connection task.
+    tree::Table pending_channels{"cid"};
+    std::vector<std::pair<std::string, Level>> server_messages;
+    std::optional<Row> self_leave; // the notification that removed the own client
+
+    Loop::Time cues_quiet_until = Loop::Time::min();
+    Loop::Time own_move_hold_until = Loop::Time::min();
+
+    std::shared_ptr<link::Connection> attempt; // from dialling to the end of the attempt
+    std::shared_ptr<link::Connection> connection; // the same, once the server has accepted the client
     Tasks tasks;
 
 private:

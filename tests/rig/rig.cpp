@@ -117,7 +117,7 @@ TabRef Rig::add_tab(const std::string& id)
         if (TabRef alive = weak.lock())
             alive->deliver(rows);
     };
-    tab->connection = app->directory.dial({}, {.on_rows = on_rows});
+    tab->connection = tab->attempt = app->directory.dial({}, {.on_rows = on_rows});
     return tab;
 }
 

@@ -1,0 +1,50 @@
+#include "session/allowance.hpp"
+
+#include "base/system.hpp"
+#include "session/directory.hpp"
+
+namespace orvane_yorn::session {
+namespace {
+
+// 2,000 clients take about a tenth of it.
+constexpr std::size_t most_kept_bytes = 128 << 20;
+// Weighing all rows takes a while, so it waits until this much has come in.
+constexpr std::size_t weighing_step = 32 << 20;
+
+std::size_t kept_bytes(const Tab& tab)
+{
+    std::size_t bytes = 0;
+    for (auto* table : {&tab.channels, &tab.pending_channels, &tab.clients, &tab.server_groups, &tab.channel_groups})
+        for (const Row& row : *table)
+            bytes += bytes_of(row);
+    for (const json& message : tab.chat_messages)
+        for (const json& value : message)
+            bytes += value.is_string() ? value.get_ref<const std::string&>().size() : 0;
+    return bytes;
+}
+
+} // namespace
+
+void Allowance::begin_line()
+{
+    const auto now = std::chrono::steady_clock::now();
+    strain = std::max(strain - (now - std::exchange(line_mark, now)) / 2, 0ns);
+    work_mark = thread_time();
+}
+
+bool Allowance::covers(const Row& row)
+{
+    if ((unweighed_bytes += bytes_of(row)) > weighing_step) {
+        unweighed_bytes = 0;
+        exceeded |= kept_bytes(tab) > most_kept_bytes;
+    }
+    exceeded |= strain + (thread_time() - work_mark) > tab.directory.most_strain;
+    return !exceeded;
+}
+
+void Allowance::end_line()
+{
+    strain += thread_time() - work_mark;
+}
+
+} // namespace orvane_yorn::session

@@ -1,0 +1,30 @@
+#pragma once
+#include "session/tab.hpp"
+
+namespace orvane_yorn::session {
+
+// What one connection may cost in memory and in the core's time. No real server comes near either limit; a hostile
+// one loses its connection, and the other tabs go on.
+class Allowance {
+public:
+    explicit Allowance(const Tab& tab)
+        : tab(tab)
+    {
+    }
+
+    void begin_line();
+    // Before each row of the line; false once the server has asked too much.
+    bool covers(const Row& row);
+    void end_line();
+
+    bool exceeded = false;
+
+private:
+    const Tab& tab;
+    std::size_t unweighed_bytes = 0;
+    std::chrono::nanoseconds strain{};
+    std::chrono::nanoseconds work_mark{};
+    std::chrono::steady_clock::time_point line_mark = std::chrono::steady_clock::now();
+};
+
+} // namespace orvane_yorn::session

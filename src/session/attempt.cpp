@@ -1,0 +1,164 @@
+#include "session/attempt.hpp"
+
+#include "session/allowance.hpp"
+#include "session/audio.hpp"
+#include "session/event_log.hpp"
+#include "session/lamps.hpp"
+#include "session/server.hpp"
+#include "session/snapshot.hpp"
+
+namespace orvane_yorn::session {
+namespace {
+
+// Entering brings every client of the server into view; nobody wants to hear or read that.
+constexpr Loop::Time quiet_after_entering = 5s;
+
+void become_connected(Tab& tab)
+{
+    tab.state = State::Connected;
+    tab.error.clear();
+    tab.reached_connected = true;
+    tab.cues_quiet_until = Loop::here().now() + quiet_after_entering;
+    ++tab.connection_count;
+    const std::string& given_name = arg(tab.clients[tab.own_client_id], "client_nickname");
+    tab.log(
+        tab.t("log.connectedAs", {{"nickname", without_client_links(given_name.empty() ? tab.nickname : given_name)}}),
+        Level::System);
+    for (auto& [text, level] : std::exchange(tab.server_messages, {}))
+        tab.log(std::move(text), level);
+    tab.snapshot(true);
+    tab.directory.emit_connection_list();
+}
+
+// A new session on the server knows nothing of mute and away.
+void tell_own_state(Tab& tab)
+{
+    audio_changed(tab.directory);
+    sync_audio_flags_to(tab);
+    if (tab.away)
+        tab.ask({"clientupdate", {{"client_away", "1"}, {"client_away_message", tab.away_message}}});
+}
+
+Task<> fetch_variables(TabRef tab)
+{
+    Result<Rows> rows = co_await tab->ask({"servergetvariables"});
+    const std::string old_label = tab->label;
+    for (const Row& row : rows.value_or(Rows()))
+        note_server_patch(*tab, row);
+    tab->snapshot();
+    if (tab->label != old_label)
+        tab->directory.emit_connection_list();
+}
+
+// Most servers send their groups unasked.
+Task<> fetch_groups(TabRef tab, tree::Table Tab::* groups, std::string command)
+{
+    if (!(*tab.*groups).empty())
+        co_return;
+    Result<Rows> rows = co_await tab->ask({command});
+    for (const Row& row : rows.value_or(Rows()))
+        (*tab.*groups).merge(row);
+    tab->snapshot();
+}
+
+// From "initserver" on. It ends, with all that it started, when the attempt does.
+Task<> stay(TabRef tab)
+{
+    Later<Result<Rows>> channels = tab->ask({"channellist"});
+    Later<Result<Rows>> clients = tab->ask({"clientlist"});
+    note_channel_list(*tab, (co_await channels).value_or(Rows()));
+    replace_directory(*tab, (co_await clients).value_or(Rows()));
+    become_connected(*tab);
+    tell_own_state(*tab);
+    tab->ask({"channelsubscribeall"});
+
+    Tasks questions;
+    questions.spawn(fetch_variables(tab));
+    questions.spawn(fetch_groups(tab, &Tab::server_groups, "servergrouplist"));
+    questions.spawn(fetch_groups(tab, &Tab::channel_groups, "channelgrouplist"));
+    for (;;) {
+        co_await sleep(1s);
+        show_server_info(*tab);
+        reconcile_talk_lamps(*tab);
+    }
+}
+
+// What the connection's listener works on.
+struct Attempt {
+    void take(const std::vector<codec::ParsedCommand>& rows)
+    {
+        if (over || rows.empty())
+            return;
+        const bool accepts = !tab->connection && rows.front().name == "initserver";
+        if (accepts)
+            tab->connection = tab->attempt;
+        if (!tab->connection && rows.front().name == "error" && arg(rows.front().row, "id") != "0")
+            return end({Ending::Kind::Failed, link::server_error(rows.front().row)});
+
+        allowance.begin_line();
+        tab->deliver(rows, [this](const Row& row) { return allowance.covers(row); });
+        allowance.end_line();
+        if (allowance.exceeded)
+            end({Ending::Kind::Overrun, {tab->t("connectionEnd.overrun")}});
+        else if (tab->self_leave)
+            end({Ending::Kind::Removed});
+        else if (accepts)
+            tasks.spawn(stay(tab));
+    }
+
+    void end(Ending ending)
+    {
+        over = true;
+        tasks.end();
+        ended.giver()(std::move(ending));
+    }
+
+    TabRef tab;
+    Allowance allowance{*tab};
+    Later<Ending> ended;
+    bool over = false;
+    Tasks tasks;
+};
+
+link::Listener listener_for(const std::shared_ptr<Attempt>& attempt)
+{
+    const Tab& tab = *attempt->tab;
+    return {
+        .on_rows =
+            [weak = std::weak_ptr(attempt)](std::vector<codec::ParsedCommand> rows) {
+                if (auto alive = weak.lock())
+                    alive->take(rows);
+            },
+        .on_end =
+            [weak = std::weak_ptr(attempt)](Error error) {
+                if (auto alive = weak.lock())
+                    alive->end({Ending::Kind::Failed, std::move(error)});
+            },
+        .on_voice =
+            [weak = std::weak_ptr(tab.directory.voice), id = tab.id](const protocol::VoiceFrame& frame) {
+                if (auto voice = weak.lock())
+                    voice->push_downlink(id, frame);
+            },
+    };
+}
+
+} // namespace
+
+Task<Ending> run_link(TabRef tab, link::ConnectParams params)
+{
+    tab->reached_connected = false;
+    tab->pending_channels.clear();
+    tab->self_leave.reset();
+    tab->log(tab->t("log.connecting", {{"address", tab->address}}), Level::System);
+    params.input_muted = tab->input_muted;
+    params.output_muted = tab->output_muted;
+
+    const auto attempt = std::make_shared<Attempt>(tab);
+    tab->attempt = tab->directory.dial(std::move(params), listener_for(attempt));
+    Ending ending = co_await attempt->ended;
+    tab->lost("Verbindung geschlossen");
+    tab->attempt = nullptr;
+    co_return ending;
+}
+
+} // namespace orvane_yorn::session

@@ -1,0 +1,76 @@
+#include "session/chat.hpp"
+
+#include "base/number.hpp"
+#include "base/system.hpp"
+#include "base/text.hpp"
+#include "base/url.hpp"
+
+namespace orvane_yorn::session {
+namespace {
+
+constexpr std::string_view by_unique_id = "pm-uid-";
+constexpr std::string_view by_client_id = "pm-";
+
+// A tab stays open for weeks; beyond this the oldest tenth goes.
+constexpr std::size_t most_messages = 10'000;
+
+std::string private_chat(std::int64_t client_id, std::string_view unique_id)
+{
+    return unique_id.empty() ? fmt::format("{}{}", by_client_id, client_id)
+                             : fmt::format("{}{}", by_unique_id, url_encode(unique_id));
+}
+
+std::string chat_of(const Tab& tab, const Row& row, bool own)
+{
+    const std::int64_t mode = num(row, "targetmode");
+    if (mode == to_client && own)
+        return private_chat(num(row, "target"), arg(tab.clients[num(row, "target")], "client_unique_identifier"));
+    if (mode == to_client)
+        return private_chat(num(row, "invokerid"), arg(row, "invokeruid"));
+    const std::int64_t channel = num(row, "cid") > 0 ? num(row, "cid") : tab.own_channel_id;
+    return mode == to_server || channel <= 0 ? std::string(server_chat) : fmt::format("ch-{}", channel);
+}
+
+} // namespace
+
+std::string normalize_chat_channel(const Tab& tab, const std::string& chat)
+{
+    const std::int64_t partner = chat.starts_with(by_unique_id) ? 0 : chat_partner(tab, chat).value_or(0);
+    const std::string_view unique_id = trim(arg(tab.clients[partner], "client_unique_identifier"));
+    return unique_id.empty() ? chat : private_chat(partner, unique_id);
+}
+
+std::optional<std::int64_t> chat_partner(const Tab& tab, std::string_view chat)
+{
+    std::int64_t id = 0;
+    if (chat.starts_with(by_unique_id)) {
+        const std::string unique_id = trimmed(url_decode(chat.substr(by_unique_id.size())));
+        if (const Row* client = unique_id.empty() ? nullptr : tab.client_with_uid(unique_id))
+            id = num(*client, "clid");
+    } else if (chat.starts_with(by_client_id)) {
+        id = parse_integer(chat.substr(by_client_id.size())).value_or(0);
+    }
+    return id > 0 ? std::optional(id) : std::nullopt;
+}
+
+void take_chat_message(Tab& tab, const Row& row)
+{
+    if (tab.chat_messages.size() >= most_messages)
+        tab.chat_messages.erase(tab.chat_messages.begin(), tab.chat_messages.begin() + most_messages / 10);
+    const bool own = num(row, "invokerid") == tab.own_client_id;
+    tab.chat_messages.push_back({
+        {"id", "m-" + random_uuid()},
+        {"channelId", chat_of(tab, row, own)},
+        {"timestamp", now_ms()},
+        {"author", arg(row, "invokername")},
+        {"text", arg(row, "msg")},
+        {"targetMode", num(row, "targetmode")},
+        {"connectionId", tab.id},
+        {"authorClid", num(row, "invokerid")},
+        {"authorUid", arg(row, "invokeruid")},
+        {"own", own},
+    });
+    tab.emit("chat:on-message", tab.chat_messages.back());
+}
+
+} // namespace orvane_yorn::session

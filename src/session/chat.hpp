@@ -1,0 +1,20 @@
+#pragma once
+#include "session/tab.hpp"
+
+// A chat is named "server-root", "ch-7", "pm-uid-" and the partner's encoded unique id, or "pm-7" without one.
+namespace orvane_yorn::session {
+
+inline constexpr std::string_view server_chat = "server-root";
+
+// The "targetmode" of a text message.
+enum TargetMode { to_client = 1, to_channel = 2, to_server = 3 };
+
+// "pm-7" becomes "pm-uid-…" when client 7 is in view; every other name stays.
+std::string normalize_chat_channel(const Tab& tab, const std::string& chat);
+// The client id for a private chat. "pm-7" is taken at its word; "pm-uid-…" needs the client in view.
+std::optional<std::int64_t> chat_partner(const Tab& tab, std::string_view chat);
+
+// "notifytextmessage": keeps the message and hands it to the page.
+void take_chat_message(Tab& tab, const Row& row);
+
+} // namespace orvane_yorn::session

@@ -1,0 +1,174 @@
+#include "session/connection_task.hpp"
+
+#include "base/number.hpp"
+#include "base/system.hpp"
+#include "base/text.hpp"
+#include "session/attempt.hpp"
+#include "session/audio.hpp"
+#include "session/event_log.hpp"
+#include "session/reasons.hpp"
+#include "session/server.hpp"
+#include "session/texts.hpp"
+
+#include <algorithm>
+
+namespace orvane_yorn::session {
+namespace {
+
+constexpr Loop::Time first_pause = 2s;
+constexpr Loop::Time longest_pause = 30s;
+
+// What the end of an attempt means to the user.
+struct Verdict {
+    State next;
+    std::string_view title; // a catalog key
+    std::string line;
+    Level level;
+    std::string_view cue;
+    std::string error; // shown with the state
+    std::optional<std::int64_t> reason_id;
+};
+
+// Trying again can't help: security level, client or server password, ban, flood ban.
+bool is_lasting(const Error& refusal)
+{
+    constexpr int ids[] = {519, 520, 1028, 3329, 3331};
+    return std::ranges::count(ids, refusal.id) > 0;
+}
+
+std::optional<std::uint8_t> required_security_level(std::string_view refusal)
+{
+    constexpr std::string_view word = "Sicherheitslevel";
+    const std::size_t at = refusal.find(word);
+    const std::string_view rest = at == refusal.npos ? "" : trim(refusal.substr(at + word.size()));
+    return parse_integer<std::uint8_t>(rest.substr(0, rest.find_first_not_of("0123456789")));
+}
+
+Verdict lost(const Tab& tab)
+{
+    return {State::Reconnecting, "connectionEnd.lost", tab.t("log.connectionLost"), Level::Error,
+            "connection.disconnected.timeout"};
+}
+
+Verdict failed(const Tab& tab, const Error& error, State next)
+{
+    return {next,      "connectionEnd.failed", tab.t("log.connectionFailed", {{"error", error.text}}), Level::Error, "",
+            error.text};
+}
+
+Verdict removed(const Tab& tab, const Row& leave)
+{
+    const std::string invoker = invoker_tag(leave), by = invoker.empty() ? "" : "By";
+    const std::int64_t ban_time = num(leave, "bantime");
+    auto line = [&](const std::string& key) {
+        return tab.t(key,
+                     {{"invoker", invoker}, {"duration", format_duration(ban_time)}, {"msgSuffix", msg_suffix(leave)}});
+    };
+    switch (num(leave, "reasonid")) {
+    case reason::server_kick:
+        return {State::Disconnected, "connectionEnd.kicked", line("log.selfKickedServer" + by), Level::Warn,
+                "server.kicked"};
+    case reason::ban:
+        return {State::Disconnected, "connectionEnd.banned",
+                line((ban_time > 0 ? "log.selfBannedFor" : "log.selfBanned") + by), Level::Warn, "connection.banned"};
+    case reason::left:
+        return {State::Disconnected, "connectionEnd.closed", line("log.selfLeft"), Level::System,
+                "connection.disconnected"};
+    case reason::timed_out:
+        return lost(tab);
+    default:
+        return {State::Reconnecting, "connectionEnd.stopped", line("log.serverStopped"), Level::System,
+                "connection.disconnected"};
+    }
+}
+
+Verdict judge(const Tab& tab, const Ending& ending)
+{
+    if (ending.kind == Ending::Kind::Removed) {
+        Verdict verdict = removed(tab, *tab.self_leave);
+        verdict.reason_id = num(*tab.self_leave, "reasonid");
+        return verdict;
+    }
+    if (ending.kind == Ending::Kind::Overrun)
+        return failed(tab, ending.error, State::Error);
+    if (tab.reached_connected)
+        return lost(tab);
+    const bool tries_again = tab.state == State::Reconnecting && !is_lasting(ending.error);
+    return failed(tab, ending.error, tries_again ? State::Reconnecting : State::Error);
+}
+
+void send_notice(Tab& tab, const Verdict& verdict)
+{
+    json notice = {{"title", tab.t(verdict.title)},
+                   {"message", verdict.error.empty() ? strip_bbcode(verdict.line) : verdict.error},
+                   {"reconnecting", verdict.next == State::Reconnecting},
+                   {"serverName", tab.server_title()},
+                   {"timestamp", now_ms()}};
+    if (verdict.reason_id)
+        notice["reasonId"] = *verdict.reason_id;
+    tab.emit_own("connection:on-disconnect-notice", std::move(notice));
+    if (!verdict.cue.empty())
+        tab.queue_sound(verdict.cue);
+}
+
+void carry_out(Tab& tab, const Verdict& verdict)
+{
+    tab.log(verdict.line, verdict.level);
+    clear_remote(tab);
+    if (tab.state == verdict.next) // one more try of the same loss
+        return tab.snapshot();
+    log::info("[link] {}, now {}", name_of(tab.state), name_of(verdict.next));
+    tab.state = verdict.next;
+    tab.error = verdict.error;
+    tab.snapshot(true);
+    // Only now: after a mere loss this would open the microphone of somebody who isn't there.
+    if (verdict.next != State::Reconnecting) {
+        tab.away = false;
+        tab.away_message.clear();
+        restore_away_audio(tab, false);
+    }
+    tab.directory.emit_connection_list();
+    audio_changed(tab.directory);
+    send_notice(tab, verdict);
+}
+
+// The new key offset; nothing when the refusal stands.
+Task<std::optional<std::uint64_t>> raise_security_level(TabRef tab, std::string identity_id, std::uint8_t level)
+{
+    tab->log(tab->t("log.improvingSecurityLevel", {{"level", std::to_string(level)}}), Level::System);
+    Result<std::uint64_t> offset = co_await tab->directory.hooks.improve_security_level(identity_id, level);
+    if (offset)
+        co_return *offset;
+    tab->log(offset.error().text, Level::Error);
+    co_return std::nullopt;
+}
+
+} // namespace
+
+Task<> run_tab(TabRef tab, link::ConnectParams params)
+{
+    bool may_improve = !params.identity_id.empty() && tab->directory.hooks.improve_security_level;
+    for (Loop::Time pause = first_pause;;) {
+        const Ending ending = co_await run_link(tab, params);
+        if (tab->own_client_id > 0) // accepted, which uses the key up
+            params.privilege_key.clear();
+        if (tab->reached_connected)
+            pause = first_pause;
+
+        const std::optional<std::uint8_t> level = required_security_level(ending.error.text);
+        if (level && std::exchange(may_improve, false)) {
+            if (auto offset = co_await raise_security_level(tab, params.identity_id, *level)) {
+                params.key_offset = *offset;
+                continue;
+            }
+        }
+
+        carry_out(*tab, judge(*tab, ending));
+        if (tab->state != State::Reconnecting)
+            co_return;
+        co_await sleep(std::exchange(pause, std::min(2 * pause, longest_pause)));
+        tab->log(tab->t("log.reconnecting"), Level::System);
+    }
+}
+
+} // namespace orvane_yorn::session

@@ -1,0 +1,127 @@
+#include "session/snapshot.hpp"
+
+#include "session/directory.hpp"
+#include "session/server.hpp"
+#include "session/texts.hpp"
+
+#include <algorithm>
+
+namespace orvane_yorn::session {
+namespace {
+
+// What the page was sent last.
+struct Shown {
+    std::optional<std::pair<State, std::string>> state;
+    tree::Look tree;
+    json server_info;
+};
+
+json or_null(const std::string& text)
+{
+    return text.empty() ? json() : json(text);
+}
+
+// The event's argument; "" when the page shows this already.
+std::string write_tree_event(Tab& tab)
+{
+    tree::Tree tree = tree::build(tree_input(tab));
+    tree::Look& shown = tab.part<Shown>().tree;
+    if (tree.look == shown)
+        return "";
+    shown = std::move(tree.look);
+    return R"({"connectionId":)" + to_text(tab.id) + R"(,"tree":)" + tree.text + "}";
+}
+
+} // namespace
+
+void Tab::snapshot(bool force)
+{
+    if (closed)
+        return;
+    choose_voice_encryption(*this);
+    Shown& shown = part<Shown>();
+    if (force || shown.state != std::pair(state, error)) {
+        shown = {.state = std::pair(state, error)};
+        emit_own("connection:on-state-changed", {{"error", error}, {"state", name_of(state)}});
+    }
+    // Closing a tab withdraws this.
+    directory.outbox.emit_latest(id, "connection:on-tree-changed", [this] { return write_tree_event(*this); });
+    show_server_info(*this);
+}
+
+tree::TreeInput tree_input(const Tab& tab)
+{
+    return {
+        .server_name = tab.server_title(),
+        .server_uid = tab.server_uid,
+        .channels = tab.channels,
+        .clients = tab.clients,
+        .server_groups = tab.server_groups,
+        .channel_groups = tab.channel_groups,
+        .talkers = tab.talkers,
+        .whisperers = tab.whisperers,
+        .camera_live_clients = tab.camera_live_clients,
+        .screen_live_clients = tab.screen_live_clients,
+        .decode_activity = tab.directory.hooks.decode_activity,
+        .server_icon_id = tab.server_icon_id,
+        .own_client_id = tab.own_client_id,
+        .own_channel_id = tab.own_channel_id,
+        .own_input_muted = tab.input_muted,
+        .own_output_muted = tab.output_muted,
+        .deafened = tab.viewer_deafened(),
+    };
+}
+
+json current_tree(Tab& tab)
+{
+    const tree::Tree tree = tree::build(tree_input(tab));
+    // The windows now differ, so the next tree must go out even if it is the old one again.
+    if (tree::Look& shown = tab.part<Shown>().tree; tree.look != shown)
+        shown.without_lamps.clear();
+    return already_written(tree.text);
+}
+
+void show_lamp(Tab& tab, std::int64_t client_id)
+{
+    auto& lamps = tab.part<Shown>().tree.lamps;
+    auto shown = lamps.find(client_id);
+    const Row* client = tab.clients.find(client_id);
+    if (shown == lamps.end() || !client)
+        return tab.snapshot();
+    const tree::Lamp lamp = shown->second = tree::lamp_of(tree_input(tab), *client);
+    tab.emit_own("connection:on-talking-changed",
+                 {{"clientId", client_id}, {"talking", lamp.talking}, {"whispering", lamp.whispering}});
+}
+
+json server_info(const Tab& tab)
+{
+    const std::optional<std::int64_t> uptime = tab.server_uptime_seconds();
+    return {
+        {"name", tab.server_name},
+        {"address", tab.address},
+        {"version", tab.server_version},
+        {"platform", tab.server_platform},
+        {"onlineSince", uptime ? uptime_text(*uptime) : ""},
+        {"currentClients", tab.clients_online},
+        {"maxClients", tab.max_clients},
+        {"channelCount", tab.channels_online > 0 ? tab.channels_online : std::ssize(tab.channels)},
+        {"bannerUrl", or_null(tab.banner_url)},
+        {"bannerMode", std::clamp<std::int64_t>(tab.banner_mode, 0, 2)},
+        {"bannerLinkUrl", or_null(tab.banner_link_url)},
+        {"bannerInterval", std::max<std::int64_t>(tab.banner_interval, 0)},
+        {"hostButtonUrl", or_null(tab.host_button_url)},
+        {"hostButtonIconUrl", or_null(tab.host_button_icon_url)},
+        {"hostButtonTooltip", or_null(tab.host_button_tooltip)},
+        {"iconId", std::max<std::int64_t>(tab.server_icon_id, 0)},
+        {"uniqueId", or_null(tab.server_uid)},
+    };
+}
+
+void show_server_info(Tab& tab)
+{
+    json info = server_info(tab);
+    if (info != std::exchange(tab.part<Shown>().server_info, info))
+        tab.emit_own("connection:on-server-info-changed", {{"serverInfo", std::move(info)}});
+}
+
+} // namespace orvane_yorn::session

@@ -1,0 +1,63 @@
+#include "session/texts.hpp"
+
+#include "base/text.hpp"
+
+#include <algorithm>
+#include <fmt/format.h>
+
+namespace orvane_yorn::session {
+namespace {
+
+bool is_known_tag(std::string_view tag)
+{
+    constexpr std::string_view names[] = {"b",     "i",     "u",     "s",     "*",      "hr",      "tr",     "td",
+                                          "th",    "url",   "img",   "size",  "left",   "code",    "list",   "font",
+                                          "color", "right", "quote", "table", "center", "spoiler", "noparse"};
+    constexpr std::size_t longer_than_any = 8;
+    tag = tag.substr(std::min(tag.find_first_not_of('/'), tag.size()), longer_than_any);
+    return std::ranges::count(names, ascii_lower(tag.substr(0, tag.find_first_of("= ")))) > 0;
+}
+
+} // namespace
+
+std::string strip_bbcode(std::string_view text)
+{
+    std::string plain;
+    std::size_t at = 0, close = 0;
+    for (std::size_t open; (open = text.find('[', at)) != text.npos;) {
+        if (close <= open && (close = text.find(']', open)) == text.npos)
+            break;
+        const bool known = is_known_tag(text.substr(open + 1, close - open - 1));
+        plain += text.substr(at, open - at + !known);
+        at = (known ? close : open) + 1;
+    }
+    return plain += text.substr(at);
+}
+
+Duration::Duration(std::int64_t total_seconds)
+{
+    const std::int64_t total = std::max<std::int64_t>(total_seconds, 0);
+    days = total / 86400;
+    hours = total % 86400 / 3600;
+    minutes = total % 3600 / 60;
+    seconds = total % 60;
+}
+
+std::string format_duration(std::int64_t seconds)
+{
+    const Duration time(seconds);
+    std::vector<std::string> parts;
+    for (auto [count, unit] : {std::pair(time.days, 'd'), {time.hours, 'h'}, {time.minutes, 'm'}, {time.seconds, 's'}})
+        if (count != 0)
+            parts.push_back(fmt::format("{}{}", count, unit));
+    return parts.empty() ? "0s" : join(parts, " ");
+}
+
+std::string uptime_text(std::int64_t seconds)
+{
+    const Duration time(seconds);
+    return fmt::format("{} {} {} Stunden {} Minuten {} Sekunden", time.days, time.days == 1 ? "Tag" : "Tage",
+                       time.hours, time.minutes, time.seconds);
+}
+
+} // namespace orvane_yorn::session

@@ -1,0 +1,52 @@
+#pragma once
+#include "tree/writer.hpp"
+
+namespace orvane_yorn::tree {
+
+struct Group {
+    std::int64_t id;
+    std::string name;
+    std::uint32_t icon_id;
+    std::int64_t sort_id;
+    std::int64_t name_mode;
+};
+
+// A client with what places it in the tree.
+struct Client {
+    explicit Client(const Row& row);
+
+    const Row* row;
+    std::int64_t id;
+    std::int64_t channel_id;
+    std::int64_t type;
+    std::int64_t talk_power;
+};
+
+// Higher talk power first, then by name.
+void sort_clients(std::vector<Client>& clients);
+
+// Writes the client nodes of one tree.
+class ClientNodes {
+public:
+    ClientNodes(Writer& out, const TreeInput& input);
+
+    void write(const Client& client, std::int64_t needed_talk_power);
+
+private:
+    using Groups = std::vector<const Group*>;
+    struct Voice;
+
+    Groups known_groups(const std::vector<std::string_view>& ids) const;
+    void write_flags(const Client& client, const Voice& voice);
+    void write_meta(const Client& client, const Voice& voice, const std::vector<std::string_view>& group_ids);
+    void write_icons(const Row& row, Groups groups, const Group* channel_group);
+
+    friend Lamp lamp_of(const TreeInput&, const Row&);
+
+    Writer& out;
+    const TreeInput& input;
+    const std::map<std::int64_t, Group> server_groups;
+    const std::map<std::int64_t, Group> channel_groups;
+};
+
+} // namespace orvane_yorn::tree
