@@ -9,6 +9,7 @@
 #include "features/shell/shell.hpp"
 #include "features/windows/windows.hpp"
 #include "ipc/ipc.hpp"
+#include "link/dial.hpp"
 
 namespace orvane_yorn {
 
@@ -22,7 +23,7 @@ Setup assemble(fs::path folder, desktop::Desktop& desktop)
         .features = {&core::feature, &profiles::feature, &audio::feature, &connections::feature, &info::feature,
                      &windows::feature, &shell::feature, &services::feature},
         .route = ipc::route,
-        .dial = [](App&) { return link::Dial(); },
+        .dial = [](App&) { return link::over_udp(); },
 
         .voice = [](App&) { return nullptr; },
     };

@@ -76,7 +76,7 @@ public:
     void send_voice(PeerId id, const protocol::VoiceFrame& frame, bool encrypted = false);
     // Nothing more comes from this peer. What was sent to it still arrives, and its goodbye is still acknowledged.
     void drop(PeerId id);
-    // Whether all that was sent has been acknowledged.
+    // Whether all that was sent has been acknowledged, by those who haven't said goodbye.
     bool all_arrived() const;
 
     // Lines that match stay here from now on, while others overtake them. `release` sends them and ends that.

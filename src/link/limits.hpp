@@ -1,0 +1,16 @@
+#pragma once
+#include "protocol/resender.hpp"
+
+namespace orvane_yorn::link {
+
+// All in real time: a connection's thread doesn't follow the core's clock.
+struct Limits {
+    protocol::Pace pace;
+    std::chrono::milliseconds handshake{10'000}; // without the time for the puzzle
+    std::chrono::milliseconds entering{15'000};
+    std::chrono::milliseconds goodbye{1000};
+    // So much processor time a server may cause at a stretch; after that it gets a quarter of a core.
+    std::chrono::milliseconds burst_of_work{3000};
+};
+
+} // namespace orvane_yorn::link

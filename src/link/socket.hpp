@@ -1,0 +1,43 @@
+#pragma once
+#include "protocol/resender.hpp"
+#include "resolve/resolve.hpp"
+
+#include <array>
+
+namespace orvane_yorn::link {
+
+// Ends another thread's wait.
+class Bell {
+public:
+    Bell();
+    Bell(const Bell&) = delete;
+    ~Bell();
+
+    void ring() const;
+    // Until it rings, the moment comes, or there is something to read on `also` (-1: nothing else).
+    void wait(protocol::Moment until, int also) const;
+
+private:
+    const int descriptor;
+};
+
+// A UDP socket that hears one address only, and never waits.
+class Socket {
+public:
+    static Result<Socket> to(const resolve::Address& server);
+
+    // What can't leave is lost, as it could be anywhere on the way.
+    void send(std::string_view datagram);
+    // Lent until the next call; nothing when nothing waits.
+    std::optional<std::string_view> receive();
+    // Whether the other host has said so since the last call.
+    bool found_port_closed() { return std::exchange(refused, false); }
+    int descriptor() const { return g_socket_get_fd(socket); }
+
+private:
+    Ref<GSocket> socket;
+    bool refused = false;
+    std::array<char, protocol::largest_packet + 1> buffer; // one more, so that a longer datagram shows
+};
+
+} // namespace orvane_yorn::link

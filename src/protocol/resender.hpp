@@ -1,0 +1,65 @@
+#pragma once
+#include "protocol/packet.hpp"
+
+#include <chrono>
+#include <deque>
+#include <functional>
+
+namespace orvane_yorn::protocol {
+
+using Clock = std::chrono::steady_clock;
+using Moment = Clock::time_point;
+
+struct Pace {
+    std::chrono::milliseconds shortest_resend{100}, longest_resend{1000};
+    std::chrono::milliseconds ping{1000};
+    std::chrono::milliseconds silence{30'000};
+};
+
+// The round trip and how much it varies, smoothed as in TCP (RFC 6298).
+class RoundTrip {
+public:
+    void measured(Clock::duration sample);
+    // How long to wait for the acknowledgement of a packet that has gone out so many times.
+    Clock::duration patience(const Pace& pace, int times_sent) const;
+
+private:
+    std::optional<Clock::duration> mean;
+    Clock::duration deviation{};
+};
+
+// Command packets until they are acknowledged, each with a timer of its own.
+class Resender {
+public:
+    // No packet leaves that is further ahead of the oldest unacknowledged one: the receiver would drop it.
+    static constexpr std::size_t window = 128;
+
+    Resender(Pace pace, Serial first);
+
+    Serial next_serial() const { return oldest + packets.size(); }
+    void add(std::string datagram);
+    // False when no packet waited for that.
+    bool acknowledge(std::uint16_t id, Moment now);
+    void acknowledge_all();
+    // Sends what is due, and tells when to look again.
+    Moment transmit_due(Moment now, const std::function<void(std::string_view)>& transmit);
+
+    std::size_t waiting() const { return packets.size(); }
+    // When the oldest unacknowledged packet first went out.
+    std::optional<Moment> waiting_since() const;
+
+    RoundTrip round_trip;
+
+private:
+    struct Waiting {
+        std::string datagram; // empty once it is acknowledged
+        int times_sent = 0;
+        Moment first_sent, due;
+    };
+
+    const Pace pace;
+    Serial oldest;
+    std::deque<Waiting> packets;
+};
+
+} // namespace orvane_yorn::protocol
