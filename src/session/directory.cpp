@@ -112,9 +112,10 @@ void Directory::close_all()
     show_active_tab(*this, std::exchange(active, ""));
 }
 
-Task<> Directory::goodbyes_said()
+Task<bool> Directory::goodbyes_said()
 {
     Gate::Pass pass = co_await goodbyes.enter();
+    co_return true;
 }
 
 json Directory::connection_list() const

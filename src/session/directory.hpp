@@ -51,7 +51,7 @@ public:
     void close_tab(std::string_view id);
     void close_all();
     // Comes when the servers of all closed tabs have heard the goodbye, or never will.
-    Task<> goodbyes_said();
+    Task<bool> goodbyes_said();
 
     // The record of "connection:on-connections-changed".
     json connection_list() const;

@@ -1,9 +1,184 @@
 #include "features/connections/connections.hpp"
 
+#include "base/system.hpp"
+#include "base/text.hpp"
+#include "connect_url/connect_url.hpp"
+#include "features/app.hpp"
+#include "features/connections/actions.hpp"
+#include "features/profiles/profiles.hpp"
+#include "session/chat.hpp"
+#include "session/snapshot.hpp"
+
 namespace orvane_yorn::features::connections {
+namespace {
+
+std::string host_of(std::string_view address)
+{
+    constexpr std::string_view usual_port = ":9987";
+    const std::string host = lower(trim(address));
+    return host.ends_with(usual_port) ? host.substr(0, host.size() - usual_port.size()) : host;
+}
+
+// A link may hold passwords, and the address is shown and logged.
+std::string address_in(const json& request)
+{
+    const std::string typed = trimmed(text(request, "address"));
+    const std::optional<connect_url::ParsedConnectUrl> link = connect_url::parse_connect_url(typed);
+    return link ? link->address : typed;
+}
+
+link::ConnectParams connect_params(const json& request, profiles::ChosenIdentity identity, const json& settings)
+{
+    const std::string nickname = trimmed(text(request, "nickname"));
+    link::ConnectParams params{
+        .address = address_in(request),
+        .nickname = nickname.empty() ? std::string(profiles::default_nickname) : nickname,
+        .identity_id = std::move(identity.id),
+        .private_key = std::move(identity.private_key),
+        .key_offset = identity.key_offset,
+        .use_forum_identity = boolean(request, "useForumIdentity"),
+        .password = text(request, "password"),
+        .default_channel = text(request, "defaultChannel"),
+        .channel_password = text(request, "channelPassword"),
+        .privilege_key = text(request, "privilegeKey"),
+        .hardware_id = text(settings, "hwid"),
+        .license_root_key = text(settings, "licenseRootKey"),
+    };
+    if (const json& version = member(settings, "clientVersion"); version.is_object())
+        params.client_version = {text(version, "version"), text(version, "platform"), text(version, "sign")};
+    return params;
+}
+
+// The active tab, unless another one is open for that host.
+TabRef tab_to_replace(const session::Directory& directory, std::string_view address)
+{
+    auto is_there = [&](const TabRef& tab) { return host_of(tab->address) == host_of(address); };
+    const TabRef active = directory.active_tab();
+    auto other = std::ranges::find_if(directory.tabs, is_there);
+    return !active || is_there(active) || other == directory.tabs.end() ? active : *other;
+}
+
+Reply connect(const Ctx& ctx, const json& payload)
+{
+    App& app = *ctx.app;
+    const std::string address = address_in(payload);
+    if (address.empty())
+        return invalid_value("address");
+    Result<profiles::ChosenIdentity> identity = profiles::choose_identity(app, text(payload, "identityId"));
+    if (!identity)
+        return fail(identity.error());
+
+    const TabRef replaced = boolean(payload, "newTab") ? nullptr : tab_to_replace(app.directory, address);
+    if (replaced)
+        app.directory.close_link(replaced->id);
+    app.directory.open_tab(connect_params(payload, std::move(*identity), app.store.ensure_settings()),
+                           replaced ? replaced->id : random_uuid(),
+                           profiles::bookmark_label(app, address).value_or(address),
+                           !replaced && !app.directory.tabs.empty());
+    return nullptr;
+}
+
+Reply disconnect(const Ctx& ctx, const json&)
+{
+    if (ctx.tab)
+        ctx.app->directory.close_tab(ctx.tab->id);
+    return nullptr;
+}
+
+Task<Reply> disconnect_all(Ctx ctx, json)
+{
+    ctx.app->directory.close_all();
+    co_await within(2s, ctx.app->directory.goodbyes_said());
+    co_return nullptr;
+}
+
+Reply list(const Ctx& ctx, const json&)
+{
+    return ctx.app->directory.connection_list();
+}
+
+Reply set_active(const Ctx& ctx, const json& payload)
+{
+    ctx.app->directory.set_active(id_text(payload, "connectionId"));
+    return list(ctx, payload);
+}
+
+Reply get_state(const Ctx& ctx, const json&)
+{
+    return session::name_of(ctx.tab ? ctx.tab->state : session::State::Disconnected);
+}
+
+Reply get_tree(const Ctx& ctx, const json&)
+{
+    return ctx.tab ? session::current_tree(*ctx.tab) : json::array();
+}
+
+Reply get_server_info(const Ctx& ctx, const json&)
+{
+    return ctx.connected_tab() ? session::server_info(*ctx.tab) : json();
+}
+
+Reply get_quit_message(const Ctx& ctx, const json&)
+{
+    return json{{"message", text(ctx.app->store.read(store::settings_document), "quitMessage")}};
+}
+
+Task<Reply> set_quit_message(Ctx ctx, json payload)
+{
+    auto change = [&](json& settings) {
+        settings["quitMessage"] = cut_chars(text(payload, "message"), longest_reason);
+    };
+    if (Result<> written = co_await ctx.app->store.update(store::settings_document, change); !written)
+        co_return fail(written.error());
+    co_return nullptr;
+}
+
+Reply clear_messages(const Ctx& ctx, const json& payload)
+{
+    if (!ctx.tab)
+        return nullptr;
+    const std::string named = id_text(payload, "channelId");
+    const std::string chat = session::normalize_chat_channel(*ctx.tab, named);
+    std::erase_if(ctx.tab->chat_messages, [&](const json& message) {
+        return text(message, "channelId") == chat || text(message, "channelId") == named;
+    });
+    ctx.tab->history_fetched.insert(chat);
+    return nullptr;
+}
+
+void start(App& app)
+{
+    app.directory.hooks.improve_security_level = std::bind_front(profiles::improve_security_level, &app);
+}
+
+} // namespace
 
 const Feature feature = {
     .name = "connections",
+    .commands =
+        {
+            {"connection:connect", connect},
+            {"connection:disconnect", disconnect},
+            {"connection:disconnect-all", disconnect_all},
+            {"connection:list", list},
+            {"connection:set-active", set_active},
+            {"connection:get-state", get_state},
+            {"connection:get-tree", get_tree},
+            {"connection:get-server-info", get_server_info},
+            {"connection:get-quit-message", get_quit_message},
+            {"connection:set-quit-message", set_quit_message},
+            {"connection:join-channel", action<join_channel>},
+            {"connection:move-client", action<move_client>},
+            {"connection:move-clients", move_clients},
+            {"connection:kick-client", action<kick_client>},
+            {"connection:poke", action<poke>},
+            {"connection:set-own-nickname", action<set_own_nickname>},
+            {"connection:set-recording", action<set_recording>},
+            {"connection:delete-channel", action<delete_channel>},
+            {"chat:send-message", action<send_message>},
+            {"chat:clear-messages", clear_messages},
+        },
+    .start = start,
 };
 
 } // namespace orvane_yorn::features::connections

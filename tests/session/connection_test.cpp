@@ -1,0 +1,228 @@
+#include "identity/identity.hpp"
+#include "session/audio.hpp"
+#include "session/fixture.hpp"
+
+namespace orvane_yorn::tests {
+namespace {
+
+using Connection = Session;
+
+TEST_F(Connection, EntersAndShowsTheServer)
+{
+    EXPECT_EQ(rig.error_of("connection:connect", {{"address", " "}}), "Ungültiger Wert: address");
+    dial({{"nickname", " "}, {"password", "pw"}, {"privilegeKey", "key"}});
+    const link::ConnectParams& params = rig.server().params;
+    EXPECT_EQ(params.nickname, "Orvane User");
+    EXPECT_EQ(params.password, "pw");
+    EXPECT_EQ(params.hardware_id.size(), 32u);
+    EXPECT_TRUE(identity::Identity::parse(params.private_key));
+    EXPECT_EQ(rig.get("connection:get-server-info"), nullptr);
+    EXPECT_EQ(rig.error_of("connection:poke", {{"clientId", 2}}), "Nicht mit einem Server verbunden");
+
+    accept("virtualserver_welcomemessage=[b]Hello[/b] virtualserver_hostmessage=Hidden virtualserver_uptime=90060");
+    EXPECT_THAT(states(), ElementsAre("connecting", "connected"));
+    EXPECT_THAT(log(), ElementsAre("Connecting to one.example", "Connected as Me", "Hello"));
+    EXPECT_EQ(shown_tree(), "Lobby(Kim Me) Games(Chess(Lee))");
+    EXPECT_EQ(last("connection:on-connections-changed")["connections"][0]["label"], "One");
+    EXPECT_EQ(rig.server().asked("channelsubscribeall").size(), 1u);
+    EXPECT_THAT(cues(), IsEmpty());
+    EXPECT_TRUE(rig.voice->view.transmitting);
+    pass(1s);
+    EXPECT_EQ(last("connection:on-server-info-changed")["serverInfo"]["onlineSince"],
+              "1 Tag 1 Stunden 1 Minuten 1 Sekunden");
+}
+
+TEST_F(Connection, AnsweredListsAreCompletedByWhatTheServerSentItself)
+{
+    dial();
+    say("initserver aclid=1");
+    say("channellist cid=1 channel_name=Lobby channel_flag_password=1|cid=9 channel_name=Gone");
+    say("notifycliententerview clid=2 ctid=1 client_nickname=Kim");
+    MadeUpConnection& server = rig.server();
+    server.answer(server.asked("channellist").at(0), {"cid=1 pid=0 channel_name=Lobby"});
+    say("notifychannelmoved cid=77");
+    say("notifychannelcreated cid=2 cpid=0 channel_order=1 channel_name=Late");
+    server.answer(
+        server.asked("clientlist").at(0),
+        {"clid=1 cid=2 client_nickname=Me|clid=2 cid=2 client_nickname=Old|clid=3 cid=1 client_nickname=Far"});
+    EXPECT_EQ(shown_tree(), "Lobby(Kim) Late(Me)");
+    const json channels = rig.get("connection:get-tree")[0]["children"];
+    EXPECT_EQ(channels[0]["flags"], json({"password"}));
+    EXPECT_EQ(channels[1]["flags"], json({"own-channel"}));
+
+    server.answer(server.asked("servergetvariables").at(0), {"virtualserver_name=Named virtualserver_maxclients=32"});
+    server.answer(server.asked("servergrouplist").at(0), {"sgid=6 name=Admin namemode=1"});
+    say("notifyservergroupclientadded clid=2 sgid=6");
+    say("notifyserveredited virtualserver_maxclients=64x virtualserver_hostbanner_mode=7");
+    EXPECT_EQ(shown_tree(), "Lobby([Admin] Kim) Late(Me)");
+    EXPECT_EQ(last("connection:on-connections-changed")["connections"][0]["label"], "Named");
+    const json info = rig.get("connection:get-server-info");
+    EXPECT_EQ(info["maxClients"], 32);
+    EXPECT_EQ(info["bannerMode"], 2);
+    EXPECT_EQ(info["channelCount"], 2);
+}
+
+TEST_F(Connection, AFirstAttemptThatFailsIsFinal)
+{
+    dial();
+    say(R"(error id=513 msg=nickname\sis\salready\sin\suse)");
+    pass(3s);
+    EXPECT_EQ(last("connection:on-state-changed")["error"], "nickname is already in use");
+    EXPECT_THAT(states(), ElementsAre("connecting", "error"));
+    EXPECT_EQ(last("connection:on-disconnect-notice")["reconnecting"], false);
+    EXPECT_EQ(rig.connections.size(), 1u);
+}
+
+TEST_F(Connection, HowTheServerRemovesTheUserDecidesWhatFollows)
+{
+    const std::tuple<std::string, std::string, std::string, std::string> cases[] = {
+        {"reasonid=5 invokerid=2 invokername=Kim reasonmsg=Bye", "disconnected", "server.kicked",
+         "You got kicked from the server by Kim (Bye)"},
+        {"reasonid=6 bantime=3660", "disconnected", "connection.banned", "You got banned from the server for 1h 1m"},
+        {"reasonid=8", "disconnected", "connection.disconnected", "Disconnected from the server"},
+        {"reasonid=3", "reconnecting", "connection.disconnected.timeout", "Connection lost (timeout)"},
+        {"reasonid=11 reasonmsg=Update", "reconnecting", "connection.disconnected", "The server has stopped (Update)"},
+    };
+    for (const auto& [how, state, cue, message] : cases) {
+        connect();
+        say("notifyclientleftview clid=1 " + how);
+        EXPECT_THAT(states(), ElementsAre(state));
+        EXPECT_THAT(cues(), ElementsAre(cue));
+        EXPECT_THAT(seen("connection:on-disconnect-notice", "message"), ElementsAre(message));
+        EXPECT_EQ(last("connection:on-connections-changed")["connections"][0]["state"], state);
+        EXPECT_EQ(shown_tree(), "");
+    }
+}
+
+TEST_F(Connection, ALostConnectionIsTriedAgainEverMoreSlowlyAndStaysAway)
+{
+    TabRef tab = connect({{"privilegeKey", "key"}});
+    tab->away = true;
+    tab->away_message = "Lunch";
+    session::apply_away_audio(*tab);
+    rig.server().on_command = nullptr;
+    const int waiting = rig.begin("connection:poke", {{"clientId", 2}});
+    for (Loop::Time pause : {2s, 4s, 8s, 16s, 30s, 30s}) {
+        const std::size_t attempts = rig.connections.size();
+        fall_silent();
+        pass(pause - 100ms);
+        ASSERT_EQ(rig.connections.size(), attempts);
+        pass(100ms);
+        ASSERT_EQ(rig.connections.size(), attempts + 1);
+    }
+    EXPECT_EQ(rig.finish(waiting).error().text, "Verbindung geschlossen");
+    EXPECT_EQ(rig.events("connection:on-disconnect-notice").size(), 1u);
+    EXPECT_EQ(rig.server().params.privilege_key, "");
+    EXPECT_TRUE(rig.server().params.input_muted);
+
+    accept();
+    EXPECT_THAT(states(), ElementsAre("reconnecting", "connected"));
+    EXPECT_EQ(arg(rig.server().asked("clientupdate").at(1).row, "client_away_message"), "Lunch");
+    EXPECT_FALSE(rig.voice->view.transmitting);
+
+    fall_silent();
+    pass(2s);
+    say("error id=3329 msg=banned");
+    EXPECT_EQ(states().back(), "error");
+    EXPECT_FALSE(tab->away);
+    EXPECT_FALSE(tab->input_muted);
+}
+
+TEST_F(Connection, TheSecurityLevelIsRaisedOnce)
+{
+    dial();
+    const identity::Identity key = *identity::Identity::parse(rig.server().params.private_key);
+    say("error id=519 extra_msg=12");
+    rig.loop.until([&] { return rig.connections.size() == 2; });
+    EXPECT_GE(identity::security_bits(key.public_key, rig.server().params.key_offset), 12);
+    say("error id=519 extra_msg=13");
+    EXPECT_EQ(last("connection:on-state-changed")["error"], "Server verlangt Identitäts-Sicherheitslevel 13");
+
+    dial();
+    say("error id=519 extra_msg=40");
+    EXPECT_THAT(log(), testing::Contains(HasSubstr("zu hoch")));
+    EXPECT_EQ(states().back(), "error");
+}
+
+TEST_F(Connection, DisconnectingWorksInEveryState)
+{
+    rig.get("connection:set-quit-message", {{"message", std::string(300, 'x')}});
+    EXPECT_EQ(rig.get("connection:get-quit-message")["message"], std::string(255, 'x'));
+    const std::function<void()> ways[] = {[&] { dial(); }, [&] { connect(); }};
+    for (const auto& reach : ways) {
+        reach();
+        rig.get("connection:disconnect");
+        EXPECT_EQ(rig.server().goodbye, std::string(255, 'x'));
+    }
+    connect();
+    fall_silent();
+    rig.get("connection:disconnect-all");
+    pass(3s);
+    EXPECT_EQ(rig.connections.size(), 3u);
+    EXPECT_EQ(states().back(), "disconnected");
+    EXPECT_EQ(last("connection:on-tree-changed")["tree"], json::array());
+    EXPECT_EQ(rig.get("connection:list"), json::parse(R"({"activeConnectionId":null,"connections":[]})"));
+    EXPECT_FALSE(rig.voice->view.any_connected);
+}
+
+TEST_F(Connection, TabsAreOpenedReplacedAndClosed)
+{
+    const std::string one = connect()->id;
+    const std::string two = connect({{"address", "two.example"}, {"newTab", true}})->id;
+    ASSERT_NE(one, two);
+
+    // The same host again replaces its tab, whose late news no longer count.
+    const link::Listener old = *rig.connections[0]->listener;
+    EXPECT_EQ(dial({{"address", "oynserver://ONE.example:9987?password=secret"}})->id, one);
+    old.on_rows(codec::parse("notifyclientleftview clid=1 reasonid=5"));
+    old.on_end({"silence"});
+    EXPECT_THAT(states(), ElementsAre("connecting"));
+    EXPECT_THAT(to_text(rig.lines), testing::Not(HasSubstr("secret")));
+    EXPECT_TRUE(rig.connections[0]->goodbye);
+    EXPECT_FALSE(rig.connections[1]->goodbye);
+
+    EXPECT_EQ(rig.get("connection:set-active", {{"connectionId", "nobody"}})["activeConnectionId"], one);
+    rig.get("connection:disconnect", {{"connectionId", "nobody"}});
+    rig.get("connection:disconnect");
+    EXPECT_EQ(last("connection:on-connections-changed")["activeConnectionId"], two);
+    EXPECT_EQ(shown_tree(), "Lobby(Kim Me) Games(Chess(Lee))");
+    EXPECT_EQ(last("connection:on-tree-changed")["connectionId"], two);
+}
+
+TEST_F(Connection, PageCommandsBecomeServerCommands)
+{
+    connect();
+    const std::tuple<std::string, std::string, std::string> cases[] = {
+        {"connection:join-channel", R"({"channelId":"ch-2"})", "clientmove clid=1 cid=2"},
+        {"connection:join-channel", R"({"channelId":"2","password":"a"})",
+         R"(clientmove clid=1 cid=2 cpw=hvfkN\/qlp\/zhXR3cuerq6jd2Z7g=)"},
+        {"connection:join-channel", R"({"channelId":"ch-0"})", "Ungültiger Channel"},
+        {"connection:move-client", R"({"clientId":0,"channelId":"2"})", "Ungültige Client-ID"},
+        {"connection:move-clients", R"({"clientIds":[2,3],"channelId":"2"})", "clientmove clid=3 cid=2"},
+        {"connection:kick-client", R"({"clientId":2,"reasonId":5,"reason":"go on"})",
+         R"(clientkick clid=2 reasonid=5 reasonmsg=go\son)"},
+        {"connection:kick-client", R"({"clientId":2,"reasonId":6})", "Ungültiger Wert: reasonId"},
+        {"connection:poke", R"({"clientId":2,"message":""})", "clientpoke clid=2 msg"},
+        {"connection:set-own-nickname", R"({"nickname":"Jo"})", "clientupdate client_nickname=Jo"},
+        {"connection:set-own-nickname", R"({"nickname":" "})", "Nickname fehlt"},
+        {"connection:set-recording", R"({"recording":true})", "clientupdate client_is_recording=1"},
+        {"connection:delete-channel", R"({"channelId":"ch-3"})", "channeldelete cid=3 force=1"},
+        {"chat:send-message", R"({"channelId":"server-root","text":"a|b"})",
+         R"(sendtextmessage targetmode=3 target=0 msg=a\pb)"},
+        {"chat:send-message", R"({"channelId":"ch-1","text":"a"})", "sendtextmessage targetmode=2 target=1 msg=a"},
+        {"chat:send-message", R"({"channelId":"pm-uid-kim%2B%3D","text":"a"})",
+         "sendtextmessage targetmode=1 target=2 msg=a"},
+        {"chat:send-message", R"({"channelId":"pm-uid-x","text":"a"})", "Gesprächspartner ist nicht verbunden"},
+    };
+    for (const auto& [channel, payload, expected] : cases) {
+        const std::string error = rig.error_of(channel, json::parse(payload));
+        EXPECT_EQ(error.empty() ? sent() : error, expected);
+    }
+
+    rig.server().on_command = [&](const auto& command) { rig.server().answer(command, {}, "id=781 msg=locked"); };
+    EXPECT_EQ(rig.error_of("connection:move-clients", {{"clientIds", {2, 3}}, {"channelId", "2"}}), "locked");
+    EXPECT_EQ(sent(), "clientmove clid=2 cid=2");
+}
+
+} // namespace
+} // namespace orvane_yorn::tests
