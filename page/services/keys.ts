@@ -1,0 +1,108 @@
+// Bindings are texts like "ctrl+shift+d", "space", "alt+mouse4" or "ctrlleft"; the empty text is no binding.
+
+export interface Modifiers {
+  ctrlKey: boolean;
+  metaKey: boolean;
+  altKey: boolean;
+  shiftKey: boolean;
+}
+export type KeyPress = Modifiers & { key: string; code: string };
+export type MousePress = Modifiers & { button: number };
+
+export const MODIFIERS = ['ctrl', 'alt', 'shift'];
+const ALIASES = new Map(
+  Object.entries({
+    spacebar: 'space',
+    controlleft: 'ctrlleft',
+    controlright: 'ctrlright',
+    control: 'ctrl',
+    os: 'meta',
+  }),
+);
+const BY_CODE = new Map(Object.entries({ Space: 'space', NumpadSubtract: '-', NumpadMultiply: '*' }));
+const MOUSE_BUTTONS: Record<number, string | undefined> = { 1: 'mouse3', 3: 'mouse4', 4: 'mouse5' };
+const SHOWN = new Map(
+  Object.entries({
+    ctrl: 'Strg',
+    ctrlleft: 'Strg Links',
+    ctrlright: 'Strg Rechts',
+    altleft: 'Alt Links',
+    altright: 'Alt Rechts',
+    shift: 'Umschalt',
+    shiftleft: 'Umschalt Links',
+    shiftright: 'Umschalt Rechts',
+    space: 'Leertaste',
+    mouse3: 'Maus 3 (Mitte)',
+    mouse4: 'Maus 4',
+    mouse5: 'Maus 5',
+    '-': '−',
+    plus: '+',
+  }),
+);
+
+/** "ctrl" for "ctrlleft" and "ctrlright"; nothing for a name without a side. */
+export const modifierOfSide = (name: string) => /^(ctrl|alt|shift)(?:left|right)$/.exec(name)?.[1];
+export const isModifierName = (name: string) => MODIFIERS.includes(modifierOfSide(name) ?? name) || name === 'meta';
+
+export function normalizeKeyName(key: string): string {
+  if (key === ' ') return 'space';
+  // "+" joins the parts of a binding, so it can't be one.
+  if (key === '+') return 'plus';
+  const name = key.trim().toLowerCase();
+  return ALIASES.get(name) ?? name.replace(/^(?:key|digit)(.)$/, '$1');
+}
+
+export const partsOf = (binding: string) => binding.split('+').map(normalizeKeyName).filter(Boolean);
+export const lastPartOf = (binding: string) => partsOf(binding).at(-1);
+export const normalizeBinding = (binding: string) => partsOf(binding).join('+');
+
+export function displayBinding(binding: string): string {
+  const shown = partsOf(binding).map((part) => SHOWN.get(part) ?? part[0].toUpperCase() + part.slice(1));
+  return shown.join('+') || 'Nicht belegt';
+}
+
+export function heldModifiers(event: Modifiers): string[] {
+  const held = [event.ctrlKey || event.metaKey, event.altKey, event.shiftKey];
+  return MODIFIERS.filter((_, at) => held[at]);
+}
+
+function mainKeyOf({ key, code }: KeyPress): string {
+  return BY_CODE.get(code) ?? normalizeKeyName(key);
+}
+
+export function captureKeyBinding(event: KeyPress): string {
+  if (event.key === 'Dead' || event.key === 'Unidentified') return '';
+  const held = heldModifiers(event);
+  const side = normalizeKeyName(event.code);
+  if (modifierOfSide(side) && held.every((modifier) => modifier === modifierOfSide(side))) return side;
+  const main = mainKeyOf(event);
+  return (main && !isModifierName(main) ? [...held, main] : held).join('+');
+}
+
+export const mouseButtonName = (button: number) => MOUSE_BUTTONS[button];
+
+export function captureMouseBinding(event: MousePress): string {
+  const name = mouseButtonName(event.button);
+  return name ? [...heldModifiers(event), name].join('+') : '';
+}
+
+export const isMouseBinding = (binding: string) => /^mouse[345]$/.test(lastPartOf(binding) ?? '');
+
+export function matchesMouse(binding: string, event: MousePress): boolean {
+  return isMouseBinding(binding) && normalizeBinding(binding) === captureMouseBinding(event);
+}
+
+/** All names by which a binding can mean this key. */
+export const namesOfKey = (event: KeyPress) => [mainKeyOf(event), normalizeKeyName(event.code)];
+
+export function matchesLastPart(binding: string, event: KeyPress): boolean {
+  const last = lastPartOf(binding);
+  return last !== undefined && namesOfKey(event).includes(last);
+}
+
+export function matchesKey(binding: string, event: KeyPress): boolean {
+  const parts = partsOf(binding);
+  if (parts.length === 1 && modifierOfSide(parts[0])) return parts[0] === normalizeKeyName(event.code);
+  const held = heldModifiers(event);
+  return MODIFIERS.every((name) => held.includes(name) === parts.includes(name)) && matchesLastPart(binding, event);
+}

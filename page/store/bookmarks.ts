@@ -1,0 +1,125 @@
+// Bookmarks and connect links: both choose an identity and a nickname, then connect.
+import { orvaneInvoke } from '../bridge';
+import { errorText } from '../bridge/errors';
+import type { Bookmark, ConnectLink, SaveBookmark } from '../contract';
+import { t } from '../i18n';
+import { FALLBACK_NICKNAME, firstRealNickname, lastNickname } from '../services/nickname';
+import { readText } from '../services/settings';
+import { get, set } from './access';
+import { askForNickname, connect, statusTextOf } from './connection';
+import { pushError, pushLocalEvent, showToast } from './event-log';
+import { nicknameOf, ownNode } from './nodes';
+
+export const DEFAULT_IDENTITY_KEY = 'orvane.settings.profiles.defaultId';
+
+export const bookmarksSlice = {
+  bookmarks: [] as Bookmark[],
+
+  async reloadBookmarks(): Promise<void> {
+    set({ bookmarks: await orvaneInvoke('bookmarks:list') });
+  },
+  async saveBookmark(bookmark: SaveBookmark): Promise<void> {
+    set({ bookmarks: await orvaneInvoke('bookmarks:save', bookmark) });
+  },
+  async deleteBookmark(id: string): Promise<void> {
+    set({ bookmarks: await orvaneInvoke('bookmarks:delete', id) });
+  },
+  addCurrentServerBookmark,
+  connectBookmark,
+  applyConnectUrl,
+};
+
+const defaultIdentityId = () => readText(DEFAULT_IDENTITY_KEY)?.trim() || undefined;
+
+function isForumIdentity(id: string | undefined): boolean {
+  const { forumIdentity } = get();
+  return forumIdentity !== null && id === `forum-${forumIdentity.userId}`;
+}
+
+async function addCurrentServerBookmark(): Promise<void> {
+  const { serverInfo, tree, bookmarks: before, saveBookmark } = get();
+  if (!serverInfo) return showToast('Kein Server verbunden — Favorit nicht speicherbar');
+  const own = ownNode(tree);
+  await saveBookmark({
+    label: serverInfo.name || serverInfo.address,
+    address: serverInfo.address,
+    nickname: own ? nicknameOf(own) : FALLBACK_NICKNAME,
+    identityId: defaultIdentityId(),
+    useForumIdentity: isForumIdentity(defaultIdentityId()),
+  });
+  const added = get().bookmarks.find(({ id }) => !before.some((old) => old.id === id));
+  const text = `Zu Favoriten hinzugefügt: ${added?.label ?? serverInfo.name}`;
+  pushLocalEvent(text);
+  showToast(text);
+}
+
+async function chooseIdentity(wish: Pick<Bookmark, 'identityId' | 'useForumIdentity'>) {
+  const [active, all] = await Promise.all([orvaneInvoke('identity:get-active'), orvaneInvoke('identity:list')]);
+  const wanted = wish.identityId || defaultIdentityId() || active.id;
+  const useForumIdentity = get().forumIdentity !== null && (wish.useForumIdentity ?? isForumIdentity(wanted));
+  return { identity: (!useForumIdentity && all.find(({ id }) => id === wanted)) || active, useForumIdentity };
+}
+
+/** False when the user cancels. */
+async function connectBookmark(
+  bookmark: Omit<Bookmark, 'id' | 'label'>,
+  { newTab }: { newTab?: boolean } = {},
+): Promise<boolean> {
+  const { identity, useForumIdentity } = await chooseIdentity(bookmark);
+  const nickname = useForumIdentity
+    ? bookmark.nickname
+    : (firstRealNickname(bookmark.nickname) ?? (await askForNickname(identity.id)));
+  if (nickname === undefined) return false;
+  const { address, password, defaultChannel, channelPassword } = bookmark;
+  return connect({
+    address,
+    nickname,
+    password,
+    identityId: identity.id,
+    useForumIdentity,
+    defaultChannel,
+    channelPassword,
+    newTab,
+    skipNicknamePrompt: true,
+  });
+}
+
+export async function applyConnectUrl(link: ConnectLink | null): Promise<void> {
+  if (!link?.address) return;
+  set({ connectDialogOpen: false, statusText: t('status.connectingTo', { address: link.address }) });
+  try {
+    const { identity, useForumIdentity } = await chooseIdentity({});
+    const forumName = useForumIdentity ? get().forumIdentity?.username : undefined;
+    const known = firstRealNickname(link.nickname, forumName, identity.name, lastNickname());
+    const nickname = known ?? (useForumIdentity ? '' : await askForNickname(identity.id));
+    if (nickname === undefined) return set({ statusText: statusTextOf(get().connectionState) });
+    // `connect` reports its own failure.
+    await connect({
+      address: link.address,
+      nickname,
+      password: link.password ?? undefined,
+      defaultChannel: link.defaultChannel ?? undefined,
+      channelPassword: link.channelPassword ?? undefined,
+      privilegeKey: link.privilegeKey ?? undefined,
+      identityId: identity.id,
+      useForumIdentity,
+      newTab: get().connections.some(({ state }) => state !== 'disconnected' && state !== 'error'),
+      skipNicknamePrompt: true,
+    }).catch(() => set({ statusText: t('status.deepLinkFailed') }));
+  } catch (error) {
+    set({ statusText: t('status.deepLinkFailed') });
+    pushError(error);
+  }
+}
+
+export async function connectStartupBookmarks(): Promise<void> {
+  const due = await orvaneInvoke('app:consume-startup-auto-connect').catch(() => false);
+  if (due !== true || get().connectionState !== 'disconnected') return;
+  for (const [place, bookmark] of get()
+    .bookmarks.filter(({ connectOnStartup }) => connectOnStartup)
+    .entries()) {
+    await connectBookmark(bookmark, { newTab: place > 0 }).catch((error) =>
+      pushLocalEvent(`${bookmark.label}: ${errorText(error)}`, 'error'),
+    );
+  }
+}

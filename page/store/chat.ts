@@ -1,0 +1,171 @@
+// The chat tabs and the shown chat's messages. The back end keeps the history; incoming.ts adds what arrives.
+import { orvaneInvoke } from '../bridge';
+import { errorText } from '../bridge/errors';
+import type { ChatMessage, ConnectionTabInfo } from '../contract';
+import { isPrivateChatId, SERVER_CHAT } from '../services/chat-ids';
+import { isMessageIgnored } from '../services/contact-rules';
+import { HIGHLIGHT_NAME_KEY, highlightWords, isHighlighted } from '../services/highlight';
+import { readFlag } from '../services/settings';
+import { hasRoute, relayToMainWindow } from '../services/windows';
+import { get, isConnected, sameConnection, set } from './access';
+import { pushError, showToast } from './event-log';
+import { findNode, nicknameOf, ownNode } from './nodes';
+
+export interface ChatTabs {
+  chatTabs: string[];
+  chatTabLabels: Record<string, string>;
+  unreadChatTabs: string[];
+  activeChatChannelId: string | null;
+}
+
+export const KEPT_LOG_LINES = 500;
+export const FIRST_TABS: ChatTabs = {
+  chatTabs: [SERVER_CHAT],
+  chatTabLabels: {},
+  unreadChatTabs: [],
+  activeChatChannelId: SERVER_CHAT,
+};
+const NO_TABS: ChatTabs = { ...FIRST_TABS, chatTabs: [], activeChatChannelId: null };
+export const NO_CHAT = { ...NO_TABS, chatMessages: [] as ChatMessage[] };
+
+const EMPTY = {
+  ...NO_CHAT,
+  serverLog: [] as ChatMessage[],
+  privateChatStatusByChannel: {} as Record<
+    string,
+    { nickname: string; status: 'composing' | 'closed'; updatedAt: number } | undefined
+  >,
+  /** The tabs of the connections in the background. */
+  chatByConnection: {} as Record<string, ChatTabs | undefined>,
+};
+
+export const chatSlice = {
+  ...EMPTY,
+
+  /** Opens the tab if need be, and brings the chat to the front. */
+  async activateChat(id: string, label?: string): Promise<void> {
+    if (hasRoute()) return relayToMainWindow({ kind: 'chat', id, label, connectionId: get().activeConnectionId });
+    set({ sidePanelView: 'chat' });
+    await showChat(id, label);
+  },
+
+  /** False when it did not go out; the user has then been told why. */
+  async sendChat(text: string): Promise<boolean> {
+    const channelId = get().activeChatChannelId;
+    if (!channelId || !text.trim()) return false;
+    try {
+      await orvaneInvoke('chat:send-message', { channelId, text });
+      return true;
+    } catch (error) {
+      showToast(errorText(error));
+      pushError(error);
+      return false;
+    }
+  },
+
+  async clearChat(chatId?: string): Promise<void> {
+    const id = chatId ?? get().activeChatChannelId;
+    if (!id) return;
+    const stillHere = sameConnection();
+    await orvaneInvoke('chat:clear-messages', id);
+    if (stillHere() && id === get().activeChatChannelId) set({ chatMessages: [] });
+    if (stillHere() && id === SERVER_CHAT) set({ serverLog: [] });
+  },
+
+  closeChat: (id: string): Promise<void> => closeChats([id]),
+  closeAllChats: (): Promise<void> => closeChats(get().chatTabs),
+  loadServerLog: (): Promise<void> => loadInto('serverLog', SERVER_CHAT),
+};
+
+export function withTab(tabs: ChatTabs, id: string, label?: string): ChatTabs {
+  const { chatTabs, chatTabLabels, unreadChatTabs, activeChatChannelId } = tabs;
+  return {
+    chatTabs: chatTabs.includes(id) ? chatTabs : [...chatTabs, id],
+    chatTabLabels: label && label !== chatTabLabels[id] ? { ...chatTabLabels, [id]: label } : chatTabLabels,
+    unreadChatTabs,
+    activeChatChannelId,
+  };
+}
+
+export async function showChat(id: string, label?: string): Promise<void> {
+  const { activeChatChannelId, chatMessages, unreadChatTabs } = get();
+  set({
+    ...withTab(get(), id, label),
+    activeChatChannelId: id,
+    unreadChatTabs: unreadChatTabs.filter((unread) => unread !== id),
+    chatMessages: id === activeChatChannelId ? chatMessages : [],
+  });
+  await loadShownChat();
+}
+
+export async function loadShownChat(): Promise<void> {
+  const id = get().activeChatChannelId;
+  if (id && !hasRoute()) await loadInto('chatMessages', id);
+}
+
+async function loadInto(field: 'chatMessages' | 'serverLog', chatId: string): Promise<void> {
+  const stillHere = sameConnection();
+  const before = new Set(get()[field]);
+  const answer = await orvaneInvoke('chat:get-messages', chatId).catch(() => null);
+  if (!answer || !stillHere() || (field === 'chatMessages' && chatId !== get().activeChatChannelId)) return;
+  const ids = new Set(answer.map(({ id }) => id));
+  const meanwhile = get()[field].filter((message) => !before.has(message) && !ids.has(message.id));
+  const shown = new Map(get()[field].map((message) => [message.id, message]));
+  const loaded = answer.filter((message) => !isMessageIgnored(message, get().tree));
+  const all = [...loaded.map((message) => shown.get(message.id) ?? asShown(message, chatId)), ...meanwhile];
+  set({ [field]: field === 'serverLog' ? all.slice(-KEPT_LOG_LINES) : all });
+}
+
+export function asShown(message: ChatMessage, channelId: string): ChatMessage {
+  const own = ownNode(get().tree);
+  const mayCall = !message.own && !message.system && readFlag(HIGHLIGHT_NAME_KEY, true);
+  const highlighted = mayCall && isHighlighted(message.text, highlightWords(), own && nicknameOf(own));
+  return { ...message, channelId, ...(highlighted && { highlighted }) };
+}
+
+async function keepTabs(keep: (id: string) => boolean): Promise<void> {
+  const { chatTabs, unreadChatTabs, activeChatChannelId: shown } = get();
+  const kept = [SERVER_CHAT, ...chatTabs.filter((id) => id !== SERVER_CHAT && keep(id))];
+  if (kept.join() !== chatTabs.join())
+    set({ chatTabs: kept, unreadChatTabs: unreadChatTabs.filter((id) => kept.includes(id)) });
+  if (!shown || !kept.includes(shown)) await showChat(SERVER_CHAT);
+}
+
+function closeChats(ids: string[]): Promise<void> {
+  for (const channelId of isConnected() ? ids.filter(isPrivateChatId) : []) {
+    orvaneInvoke('connection:send-private-chat-status', { channelId, status: 'closed' }).catch(() => {});
+  }
+  return keepTabs((id) => !ids.includes(id));
+}
+
+/** After a new tree: the tabs of deleted channels go, those of renamed ones follow. */
+export function reconcileChatTabs(): void {
+  const { tree } = get();
+  void keepTabs((id) => isPrivateChatId(id) || findNode(tree, id) !== undefined);
+  for (const node of get().chatTabs.flatMap((id) => findNode(tree, id) ?? [])) {
+    if (node.name !== get().chatTabLabels[node.id]) set(withTab(get(), node.id, node.name));
+  }
+}
+
+export function labelServerChat(): void {
+  const { serverInfo, chatTabs } = get();
+  if (chatTabs.includes(SERVER_CHAT)) set(withTab(get(), SERVER_CHAT, serverInfo?.name));
+}
+
+/** The change that puts the old active connection's tabs aside, takes out the new one's, and drops those of closed ones. */
+export function chatOfConnections(connections: ConnectionTabInfo[], activeId: string | null): Partial<typeof EMPTY> {
+  const {
+    activeConnectionId: oldId,
+    chatByConnection: saved,
+    chatTabs,
+    chatTabLabels,
+    unreadChatTabs,
+    activeChatChannelId,
+  } = get();
+  const tabsOf = (id: string) =>
+    id === oldId ? { chatTabs, chatTabLabels, unreadChatTabs, activeChatChannelId } : saved[id];
+  const background = connections.filter(({ id }) => id !== activeId && tabsOf(id));
+  const chatByConnection = Object.fromEntries(background.map(({ id }) => [id, tabsOf(id)]));
+  if (activeId === oldId) return { chatByConnection };
+  return { ...EMPTY, ...(activeId !== null && (saved[activeId] ?? FIRST_TABS)), chatByConnection };
+}

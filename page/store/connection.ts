@@ -1,0 +1,227 @@
+// The tabs, and the state of the active one.
+import { orvaneInvoke } from '../bridge';
+import type {
+  ConnectionsSnapshot,
+  ConnectionState,
+  ConnectionTabInfo,
+  ConnectRequest,
+  DisconnectNotice,
+  ServerInfo,
+} from '../contract';
+import { t } from '../i18n';
+import {
+  applyNicknameToIdentity,
+  askNickname,
+  FALLBACK_NICKNAME,
+  firstRealNickname,
+  lastNickname,
+  rememberNickname,
+} from '../services/nickname';
+import { showOsNotification } from '../services/notifications';
+import { hasRoute } from '../services/windows';
+import { get, isConnected, sameConnection, set, unlessOvertaken } from './access';
+import { chatOfConnections, labelServerChat, loadShownChat } from './chat';
+import { recomputeClientAudio } from './client-audio';
+import { pushError, pushLocalEvent } from './event-log';
+import { dropRequestsOfOtherConnections } from './moderation';
+import { SERVER_NODE } from './nodes';
+import { NOTHING_SELECTED, selectNode } from './selection';
+import { NO_TREE, takeTree } from './tree';
+import { readCachedTree } from './tree-cache';
+import { refreshVoiceState } from './voice';
+
+export const connectionSlice = {
+  connectionState: 'disconnected' as ConnectionState,
+  connections: [] as ConnectionTabInfo[],
+  activeConnectionId: null as string | null,
+  serverInfo: null as ServerInfo | null,
+  statusText: statusTextOf('disconnected'),
+  disconnectNotice: null as (DisconnectNotice & { connectionId?: string }) | null,
+
+  connect,
+  reloadActiveConnectionUi,
+  clearDisconnectNotice: (): void => set({ disconnectNotice: null }),
+
+  async disconnect(connectionId?: string): Promise<void> {
+    set({ disconnectNotice: null });
+    await orvaneInvoke('connection:disconnect', connectionId ? { connectionId } : undefined);
+    await reloadIfSwitched();
+    if (get().activeConnectionId === null && get().recording) void get().toggleRecording();
+  },
+  async disconnectAll(): Promise<void> {
+    set({ disconnectNotice: null });
+    await orvaneInvoke('connection:disconnect-all');
+    await reloadIfSwitched();
+  },
+  async setActiveConnection(connectionId: string): Promise<void> {
+    if (connectionId !== get().activeConnectionId)
+      await reloadIfSwitched(orvaneInvoke('connection:set-active', { connectionId }));
+  },
+};
+
+export function statusTextOf(state: ConnectionState): string {
+  return {
+    connected: t('status.connected'),
+    connecting: t('status.connecting'),
+    reconnecting: t('status.reconnecting'),
+    error: t('status.connectionFailed'),
+    disconnected: t('status.disconnected'),
+  }[state];
+}
+
+const stateFields = (state: ConnectionState) => ({ connectionState: state, statusText: statusTextOf(state) });
+
+/** Nothing when the user cancels. */
+export async function askForNickname(identityId?: string): Promise<string | undefined> {
+  const nickname = await askNickname(lastNickname());
+  if (nickname) await applyNicknameToIdentity(nickname, identityId).catch(() => {});
+  return nickname;
+}
+
+function showConnecting(address: string): void {
+  const cached = get().tree.length === 0 ? readCachedTree(address) : undefined;
+  set({ ...stateFields('connecting'), disconnectNotice: null, ...(cached && { tree: cached, treeFromCache: true }) });
+}
+
+/** Ends when the back end has begun to connect. False when nothing was begun; a failure is logged and thrown. */
+export async function connect({
+  skipNicknamePrompt,
+  ...request
+}: ConnectRequest & { skipNicknamePrompt?: boolean }): Promise<boolean> {
+  if (!request.newTab && get().connectionState === 'connecting') return false;
+  const mayAsk = !skipNicknamePrompt && !request.useForumIdentity;
+  const nickname =
+    firstRealNickname(request.nickname, lastNickname()) ??
+    (mayAsk ? await askForNickname(request.identityId) : request.nickname.trim() || FALLBACK_NICKNAME);
+  if (!nickname) return false;
+  rememberNickname(nickname);
+
+  if (!request.newTab) showConnecting(request.address);
+  try {
+    await orvaneInvoke('connection:connect', { ...request, nickname });
+  } catch (error) {
+    // A refused request leaves a connection that was up as it is.
+    const { connections, activeConnectionId } = get();
+    const stillUp = connections.some(({ id, state }) => id === activeConnectionId && state === 'connected');
+    if (!request.newTab) set(stillUp ? stateFields('connected') : { ...stateFields('error'), ...NO_TREE });
+    set({ statusText: t('status.connectionFailed') });
+    pushError(error);
+    throw error;
+  }
+  set({ connectDialogOpen: false });
+  await reloadActiveConnectionUi();
+  if (isConnected()) set({ statusText: t('status.connectedAs', { nickname }) });
+  await selectNode(SERVER_NODE, 'server');
+  return true;
+}
+
+async function reloadIfSwitched(asked = orvaneInvoke('connection:list')): Promise<void> {
+  const stillHere = sameConnection();
+  await unlessOvertaken('connections', asked, takeSnapshot);
+  if (!stillHere()) await loadActiveConnection();
+}
+
+export async function reloadActiveConnectionUi(snapshot?: ConnectionsSnapshot): Promise<void> {
+  if (snapshot) takeSnapshot(snapshot);
+  else await unlessOvertaken('connections', orvaneInvoke('connection:list'), takeSnapshot);
+  await loadActiveConnection();
+}
+
+let newestLoad = 0;
+
+export async function loadActiveConnection(): Promise<void> {
+  const mine = ++newestLoad;
+  const stillHere = sameConnection();
+  const isCurrent = () => mine === newestLoad && stillHere();
+  await Promise.all([
+    unlessOvertaken('state', orvaneInvoke('connection:get-state'), (state) => isCurrent() && takeState(state)),
+    unlessOvertaken('tree', orvaneInvoke('connection:get-tree'), (tree) => isCurrent() && takeTree(tree)),
+    loadServerInfo(),
+    refreshVoiceState(),
+  ]);
+  if (isCurrent()) await askAgain();
+}
+
+export function loadServerInfo(): Promise<void> {
+  const stillHere = sameConnection();
+  return unlessOvertaken(
+    'serverInfo',
+    orvaneInvoke('connection:get-server-info'),
+    (info) => stillHere() && takeServerInfo(info),
+  );
+}
+
+/** What was asked before the server had accepted us was answered with nothing. */
+async function askAgain(): Promise<void> {
+  if (hasRoute() || get().activeConnectionId === null) return;
+  const stillHere = sameConnection();
+  const selectedNodeId = get().selectedNodeId ?? SERVER_NODE;
+  set({ selectedNodeId });
+  await loadShownChat();
+  if (!stillHere() || !isConnected() || get().selectedNodeId !== selectedNodeId) return;
+  await orvaneInvoke('connection:select-node', selectedNodeId).catch(() => {});
+  await loadServerInfo();
+}
+
+export function takeSnapshot({ connections, activeConnectionId }: ConnectionsSnapshot): void {
+  const before = get();
+  const tab = connections.find(({ id }) => id === activeConnectionId);
+  const tabs = {
+    connections,
+    activeConnectionId,
+    away: tab?.away ? tab.awayMessage?.trim() || true : false,
+    ...chatOfConnections(connections, activeConnectionId),
+  };
+  if (activeConnectionId === before.activeConnectionId) return set(tabs);
+  // The first tab gets its id while the cached tree already stands in for it.
+  const keepsTree = before.treeFromCache && before.activeConnectionId === null;
+  set({
+    ...tabs,
+    ...stateFields(tab?.state ?? 'disconnected'),
+    ...NOTHING_SELECTED,
+    ...(!keepsTree && NO_TREE),
+    serverInfo: null,
+    clientAudio: {},
+    clientConnectionInfoTarget: null,
+    unreadOfflineMessages: 0,
+  });
+  dropRequestsOfOtherConnections();
+}
+
+export function takeState(state: ConnectionState): void {
+  if (state === get().connectionState) return;
+  const ended = state === 'disconnected' || state === 'error';
+  set({
+    ...stateFields(state),
+    ...(ended && { away: false }),
+    ...(state !== 'connected' && { clientConnectionInfoTarget: null }),
+    ...((ended || state === 'reconnecting') && { ...NO_TREE, ...NOTHING_SELECTED, clientAudio: {} }),
+  });
+  if (state !== 'connected') return;
+  // Trees that came before this were passed over for the cached one.
+  if (get().treeFromCache) void loadActiveConnection();
+  else void askAgain();
+  if (!hasRoute()) void countOfflineMessages();
+}
+
+async function countOfflineMessages(): Promise<void> {
+  const stillHere = sameConnection();
+  const messages = await orvaneInvoke('connection:list-offline-messages').catch(() => null);
+  if (!messages || !stillHere()) return;
+  const count = messages.filter(({ read }) => !read).length;
+  set({ unreadOfflineMessages: count });
+  if (count > 0) pushLocalEvent(t('adminTools.unreadNotice', { count }));
+}
+
+export function takeServerInfo(serverInfo: ServerInfo | null): void {
+  const known = get().serverInfo;
+  if (JSON.stringify(serverInfo) === JSON.stringify(known)) return;
+  set({ serverInfo });
+  labelServerChat();
+  recomputeClientAudio({ anew: serverInfo?.uniqueId !== known?.uniqueId });
+}
+
+export function takeDisconnectNotice(notice: DisconnectNotice & { connectionId?: string }): void {
+  set({ disconnectNotice: notice });
+  void showOsNotification(notice.title, notice.message, 'disconnect');
+}

@@ -1,0 +1,62 @@
+// The event log and the toast line.
+import { errorText } from '../bridge/errors';
+import type { EventLogEntry } from '../contract';
+import { SERVER_CHAT } from '../services/chat-ids';
+import { classifyEventLogText, shouldLogEvent, showOsNotification } from '../services/notifications';
+import { randomText } from '../services/numbers';
+import { hasRoute, relayToMainWindow } from '../services/windows';
+import { get, set } from './access';
+
+type Level = EventLogEntry['level'];
+
+const KEPT_EVENTS = 200;
+const TOAST_MS = 3200;
+let toastTimer: number | undefined;
+
+export const eventLogSlice = {
+  /** Newest first. */
+  eventLog: [] as EventLogEntry[],
+  uiToast: null as string | null,
+  pushLocalEvent,
+  pushError,
+  showToast,
+};
+
+/** Only the main window has a log: another window shows the text as a toast and passes it on. */
+export function pushLocalEvent(text: string, level: Level = 'info'): void {
+  const timestamp = Date.now();
+  const id = `local-${timestamp}-${randomText(5)}`;
+  prepend({ id, timestamp, text, level });
+  const { activeChatChannelId, activeConnectionId, chatMessages } = get();
+  if (hasRoute()) {
+    showToast(text);
+    relayToMainWindow({ kind: 'event', text, level });
+  } else if (activeChatChannelId === SERVER_CHAT) {
+    const connectionId = activeConnectionId ?? undefined;
+    const line = { id: `slog-local-${id}`, channelId: SERVER_CHAT, timestamp, author: 'System', text, level };
+    set({ chatMessages: [...chatMessages, { ...line, system: true, connectionId }] });
+  }
+}
+
+export function pushError(error: unknown): void {
+  pushLocalEvent(errorText(error), 'error');
+}
+
+export function showToast(text: string): void {
+  if (!text.trim()) return;
+  set({ uiToast: text });
+  clearTimeout(toastTimer);
+  toastTimer = window.setTimeout(() => set({ uiToast: null }), TOAST_MS);
+}
+
+function prepend(entry: EventLogEntry): void {
+  set({ eventLog: [entry, ...get().eventLog].slice(0, KEPT_EVENTS) });
+}
+
+export function takeEventLogEntry(entry: EventLogEntry): void {
+  const kind = classifyEventLogText(entry.text);
+  if (kind && !shouldLogEvent(kind)) return;
+  prepend(entry);
+  // These three have events of their own, which notify.
+  if (kind && !['poke', 'chat', 'disconnect'].includes(kind)) void showOsNotification('Ereignis', entry.text, kind);
+}

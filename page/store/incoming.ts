@@ -1,0 +1,112 @@
+// What others send: messages, typing and pokes. Only the main window takes these.
+import { orvaneInvoke } from '../bridge';
+import type { ChatMessage, PokeReceived, PrivateChatStatusEvent } from '../contract';
+import { clientIdOfChat, isPrivateMessage, privateChatId, SERVER_CHAT } from '../services/chat-ids';
+import { isMessageIgnored, isPokeIgnored } from '../services/contact-rules';
+import { showOsNotification } from '../services/notifications';
+import { playSound } from '../services/sounds';
+import { get, isOfActiveConnection, set } from './access';
+import { asShown, type ChatTabs, FIRST_TABS, KEPT_LOG_LINES, withTab } from './chat';
+import { findClient, findNode, nicknameOf, uniqueIdOf } from './nodes';
+
+const STATUS_MS = 5000;
+const KEPT_POKES = 50;
+const SAME_POKE_MS = 2000;
+
+function withUnread(tabs: ChatTabs, id: string): ChatTabs {
+  const seen = id === tabs.activeChatChannelId || tabs.unreadChatTabs.includes(id);
+  return seen ? tabs : { ...tabs, unreadChatTabs: [...tabs.unreadChatTabs, id] };
+}
+
+/** A private tab keeps its place and label when the partner's unique id becomes known. */
+function withTabRenamed(tabs: ChatTabs, from: string, to: string): ChatTabs {
+  if (from === to || !tabs.chatTabs.includes(from)) return tabs;
+  const rename = (ids: string[]) => [...new Set(ids.map((id) => (id === from ? to : id)))];
+  const { [from]: label, ...labels } = tabs.chatTabLabels;
+  return {
+    chatTabs: rename(tabs.chatTabs),
+    chatTabLabels: label ? { ...labels, [to]: label } : labels,
+    unreadChatTabs: rename(tabs.unreadChatTabs),
+    activeChatChannelId: tabs.activeChatChannelId === from ? to : tabs.activeChatChannelId,
+  };
+}
+
+/** The tabs after this message, whose chat is `id` in the page. */
+function withMessage(tabs: ChatTabs, message: ChatMessage, id: string, name?: string): ChatTabs {
+  const renamed = withTabRenamed(tabs, message.channelId, id);
+  const author = isPrivateMessage(message) && !message.own && !message.system ? message.author : undefined;
+  return withUnread(withTab(renamed, id, renamed.chatTabLabels[id] ?? author ?? name), id);
+}
+
+function takeBackgroundMessage(message: ChatMessage, connectionId: string): void {
+  if (message.system || isMessageIgnored(message, [])) return;
+  if (!message.own) void playSound('message.received');
+  const { chatByConnection } = get();
+  const named = clientIdOfChat(message.channelId) && !message.own && message.authorUid;
+  const id = named ? privateChatId(undefined, named) : message.channelId;
+  const tabs = withMessage(chatByConnection[connectionId] ?? FIRST_TABS, message, id);
+  set({ chatByConnection: { ...chatByConnection, [connectionId]: tabs } });
+}
+
+function announce(message: ChatMessage, shown: boolean): void {
+  if (message.system) return;
+  if (!message.own) void playSound('message.received');
+  else if (message.targetMode !== 3) void playSound('message.sent');
+  if (isPrivateMessage(message) && (message.own || !shown || !document.hasFocus())) {
+    void showOsNotification('Chat', `${message.author}: ${message.text}`, message.own ? 'chat-sent' : 'chat');
+  }
+}
+
+const appended = (list: ChatMessage[], message: ChatMessage) =>
+  list.some(({ id }) => id === message.id) ? list : [...list, message];
+
+export function takeMessage(given: ChatMessage): void {
+  if (!isOfActiveConnection(given)) return takeBackgroundMessage(given, given.connectionId!);
+  const { tree, serverInfo } = get();
+  const partnerId = clientIdOfChat(given.channelId);
+  const partner = findClient(tree, partnerId);
+  const id = partnerId ? privateChatId(partnerId, uniqueIdOf(partner)) : given.channelId;
+  const node = findNode(tree, id);
+  if ((id.startsWith('ch-') && !node) || isMessageIgnored(given, tree)) return;
+
+  const message = asShown(given, id);
+  const name = id === SERVER_CHAT ? serverInfo?.name : partner ? nicknameOf(partner) : node?.name;
+  const tabs = withMessage(get(), given, id, name);
+  const shown = id === tabs.activeChatChannelId;
+  set({
+    ...tabs,
+    ...(shown && { chatMessages: appended(get().chatMessages, message) }),
+    ...(id === SERVER_CHAT && { serverLog: appended(get().serverLog, message).slice(-KEPT_LOG_LINES) }),
+  });
+  announce(message, shown);
+}
+
+export function takePrivateChatStatus({ clientId, uniqueId, nickname, status }: PrivateChatStatusEvent): void {
+  if (!clientId || !status) return;
+  const id = privateChatId(clientId, uniqueId);
+  const entry = { nickname: nickname?.trim() || 'Unbekannt', status, updatedAt: Date.now() };
+  set({ privateChatStatusByChannel: { ...get().privateChatStatusByChannel, [id]: entry } });
+  setTimeout(() => {
+    const { [id]: current, ...others } = get().privateChatStatusByChannel;
+    if (current === entry) set({ privateChatStatusByChannel: others });
+  }, STATUS_MS);
+}
+
+function keepPoke(poke: PokeReceived): void {
+  const { receivedPokes } = get();
+  const [last] = receivedPokes;
+  const repeated =
+    last?.invokerId === poke.invokerId &&
+    last.message === poke.message &&
+    poke.timestamp - last.timestamp < SAME_POKE_MS;
+  if (!repeated) set({ receivedPokes: [poke, ...receivedPokes].slice(0, KEPT_POKES) });
+}
+
+/** Of every connection, also those in the background. */
+export function takePoke(poke: PokeReceived): void {
+  const inTree = isOfActiveConnection(poke) ? findClient(get().tree, poke.invokerId) : undefined;
+  if (isPokeIgnored(poke.invokerUid || uniqueIdOf(inTree))) return;
+  void playSound('user.poked.self');
+  orvaneInvoke('app:open-poke-received-window', poke).catch(() => keepPoke(poke));
+  void showOsNotification('Anstupsen', `${poke.invokerName}: ${poke.message}`, 'poke');
+}

@@ -1,0 +1,41 @@
+// A store of its own: which page the media panel shows.
+import { create } from 'zustand';
+import type { OwnStreamViewers } from '../contract';
+
+type Viewers = OwnStreamViewers['viewers'];
+
+interface MediaPanel {
+  /** Where the videos are docked. */
+  slot: HTMLElement | null;
+  own: { viewers: Viewers } | null;
+  videoCount: number;
+  watchCount: number;
+  view: 'info' | 'video';
+  watchTogetherOpenRequested: boolean;
+  setSlot(slot: MediaPanel['slot']): void;
+  setOwn(own: MediaPanel['own']): void;
+  setViewers(viewers: Viewers): void;
+  setVideoCount(count: number): void;
+  setWatchCount(count: number): void;
+  setView(view: MediaPanel['view']): void;
+  requestWatchTogether(): void;
+  consumeWatchTogetherOpenRequest(): void;
+}
+
+export const useMediaPanel = create<MediaPanel>((set) => ({
+  slot: null,
+  own: null,
+  videoCount: 0,
+  watchCount: 0,
+  view: 'info',
+  watchTogetherOpenRequested: false,
+  setSlot: (slot) => set({ slot }),
+  setOwn: (own) => set((old) => ({ own, view: own && !old.own ? 'video' : old.view })),
+  setViewers: (viewers) => set(({ own }) => ({ own: own && { ...own, viewers } })),
+  setVideoCount: (videoCount) => set(({ view }) => ({ videoCount, view: videoCount > 0 ? view : 'info' })),
+  setWatchCount: (watchCount) =>
+    set(({ view, videoCount }) => ({ watchCount, view: watchCount + videoCount > 0 ? view : 'info' })),
+  setView: (view) => set({ view }),
+  requestWatchTogether: () => set({ watchTogetherOpenRequested: true }),
+  consumeWatchTogetherOpenRequest: () => set({ watchTogetherOpenRequested: false }),
+}));

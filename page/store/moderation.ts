@@ -1,0 +1,162 @@
+// Joining, moving, poking, kicking and banning, with the requests that their dialogs show.
+import { orvaneInvoke } from '../bridge';
+import { classifyChannelSwitchError, errorText } from '../bridge/errors';
+import type { MoveChannelsRequest, PokeReceived } from '../contract';
+import { t } from '../i18n';
+import { prompt, type PromptRequest } from '../services/prompt';
+import { get, sameConnection, set } from './access';
+import type { ClientTarget } from './dialogs';
+import { pushError, pushLocalEvent, showToast } from './event-log';
+import { findNode, hasFlag, positiveInteger } from './nodes';
+import { selectNode } from './selection';
+
+export interface KickRequest extends ClientTarget {
+  /** 4 from the channel, 5 from the server. */
+  reasonId: 4 | 5;
+  connectionId: string | null;
+}
+
+export interface BanRequest {
+  clientId?: number;
+  uniqueId?: string;
+  nickname: string;
+  connectionId: string | null;
+}
+
+export type BanKinds = Record<'uid' | 'ip' | 'hwid' | 'name', boolean>;
+
+export const MAX_REASON = 255;
+
+const NO_REQUESTS = {
+  channelPasswordRequest: null as { channelId: string; channelName: string } | null,
+  pokeSendTarget: null as ClientTarget | null,
+  kickRequest: null as KickRequest | null,
+  banRequest: null as BanRequest | null,
+};
+
+export const moderationSlice = {
+  ...NO_REQUESTS,
+  /** Newest first; filled only when the poke window fails to open. */
+  receivedPokes: [] as PokeReceived[],
+
+  openPokeSend: (pokeSendTarget: ClientTarget): void => set({ pokeSendTarget }),
+  openKickRequest: (request: Omit<KickRequest, 'connectionId'>): void =>
+    set({ kickRequest: { ...request, connectionId: get().activeConnectionId } }),
+  openBanRequest: (request: Omit<BanRequest, 'connectionId'>): void =>
+    set({ banRequest: { ...request, connectionId: get().activeConnectionId } }),
+  clearChannelPasswordRequest: (): void => set({ channelPasswordRequest: null }),
+  clearPokeSendTarget: (): void => set({ pokeSendTarget: null }),
+  clearKickRequest: (): void => set({ kickRequest: null }),
+  clearBanRequest: (): void => set({ banRequest: null }),
+  clearReceivedPokes: (): void => set({ receivedPokes: [] }),
+
+  joinChannel,
+  moveClientsToChannel,
+
+  async moveChannelsInTree(ids: string[], targetChannelId: string, mode: MoveChannelsRequest['mode']): Promise<void> {
+    const channelIds = [...new Set(ids)].filter((id) => id.startsWith('ch-'));
+    if (channelIds.length === 0 || !targetChannelId.startsWith('ch-')) return;
+    await orvaneInvoke('connection:move-channels', { channelIds, targetChannelId, mode }).catch((error) =>
+      pushError(errorText(error) || 'Channel konnte nicht verschoben werden'),
+    );
+  },
+
+  confirmKickRequest(reason: string): Promise<void> {
+    return confirm('kickRequest', ({ clientId, reasonId }, connectionId) =>
+      orvaneInvoke('connection:kick-client', { clientId, reasonId, reason: reason.slice(0, MAX_REASON), connectionId }),
+    );
+  },
+
+  confirmBanRequest(reason: string, durationSeconds: number, kinds?: BanKinds): Promise<void> {
+    return confirm('banRequest', async ({ clientId, uniqueId }, connectionId) => {
+      const ban = {
+        reason: reason.slice(0, MAX_REASON),
+        durationSeconds: Math.max(0, Math.ceil(durationSeconds) || 0),
+        connectionId,
+      };
+      const flags = kinds && { banUid: kinds.uid, banIp: kinds.ip, banHwid: kinds.hwid, banName: kinds.name };
+      if (clientId && clientId > 0) return orvaneInvoke('connection:ban-client', { clientId, ...ban, ...flags });
+      if (!uniqueId) throw new Error('Ban fehlgeschlagen: Unique ID unbekannt.');
+      return orvaneInvoke('connection:add-ban', { uid: uniqueId, ...ban });
+    });
+  },
+};
+
+async function confirm<Field extends 'kickRequest' | 'banRequest'>(
+  field: Field,
+  send: (request: NonNullable<(typeof NO_REQUESTS)[Field]>, connectionId?: string) => Promise<unknown>,
+): Promise<void> {
+  const request = (get() as typeof NO_REQUESTS)[field];
+  try {
+    if (request && request.connectionId === get().activeConnectionId)
+      await send(request, request.connectionId ?? undefined);
+  } catch (error) {
+    pushError(error);
+    throw error;
+  }
+  if (get()[field] === request) set({ [field]: null });
+}
+
+let activeConnectionLeft = new AbortController();
+
+/** A prompt about something on the active server: it is cancelled when another one becomes active. */
+export function promptForConnection(request: PromptRequest): Promise<string | null> {
+  return prompt({ ...request, signal: activeConnectionLeft.signal });
+}
+
+/** Client and channel ids mean something else on another server. */
+export function dropRequestsOfOtherConnections(): void {
+  activeConnectionLeft.abort();
+  activeConnectionLeft = new AbortController();
+  set({ ...NO_REQUESTS, volumeDialogTarget: null });
+}
+
+function reportSwitchFailure(error: unknown): void {
+  const { kind, message } = classifyChannelSwitchError(error);
+  if (kind === 'other') pushError(message);
+  else showToast(message);
+}
+
+/** Throws only when a password was given, for the dialog that asked for it. */
+async function joinChannel(channelId: string, password?: string): Promise<void> {
+  const channel = findNode(get().tree, channelId);
+  const askForPassword = () => set({ channelPasswordRequest: { channelId, channelName: channel?.name ?? channelId } });
+  if (!password && hasFlag(channel, 'password')) return askForPassword();
+  const stillHere = sameConnection();
+  try {
+    await orvaneInvoke('connection:join-channel', { channelId, password });
+  } catch (error) {
+    const { kind, message } = classifyChannelSwitchError(error);
+    if (password) throw new Error(message);
+    return kind === 'password' && stillHere() ? askForPassword() : reportSwitchFailure(error);
+  }
+  if (!stillHere()) return;
+  set({ channelPasswordRequest: null });
+  await selectNode(channelId, 'channel');
+}
+
+async function moveClientsToChannel(ids: number[], channelId: string, givenPassword?: string): Promise<void> {
+  const clientIds = [...new Set(ids)].filter(positiveInteger);
+  if (clientIds.length === 0) return;
+  const channel = findNode(get().tree, channelId);
+  const password =
+    givenPassword || !hasFlag(channel, 'password')
+      ? givenPassword
+      : await promptForConnection({
+          title: t('channelPassword.title'),
+          label: t('channelPassword.prompt', { channel: channel?.name }),
+          type: 'password',
+        });
+  if (password === null) return;
+  try {
+    if (clientIds.length === 1) {
+      await orvaneInvoke('connection:move-client', { clientId: clientIds[0], channelId, password });
+    } else {
+      await orvaneInvoke('connection:move-clients', { clientIds, channelId, password });
+      pushLocalEvent(`${clientIds.length} Clients verschoben`);
+    }
+  } catch (error) {
+    reportSwitchFailure(error);
+  }
+  set({ selectedNodeIds: [] });
+}

@@ -1,0 +1,163 @@
+// What is selected in the tree, and what the info panel knows about it.
+import { orvaneInvoke } from '../bridge';
+import type { BotInfo, ChannelInfo, TreeNode, TreeNodeType, UserInfo } from '../contract';
+import { readFlag } from '../services/settings';
+import { hasRoute, relayToMainWindow } from '../services/windows';
+import { get, sameConnection, set } from './access';
+import { knownBots } from './bot';
+import { showChat } from './chat';
+import { loadServerInfo } from './connection';
+import { clientIdOf, findNode, hasFlag, isBotCandidate, isClientNode, parentOf, SERVER_NODE } from './nodes';
+import { botPlaceholder, channelPlaceholder, userPlaceholder } from './placeholders';
+
+const SWITCH_CHANNEL_KEY = 'orvane.settings.chat.switchChannel';
+const SWITCH_CLIENT_KEY = 'orvane.settings.chat.switchClient';
+
+const NO_INFO = {
+  channelInfo: null as ChannelInfo | null,
+  userInfo: null as UserInfo | null,
+  botInfo: null as BotInfo | null,
+};
+
+export const NOTHING_SELECTED = {
+  ...NO_INFO,
+  selectedNodeId: null as string | null,
+  /** Clients and bots only. */
+  selectedNodeIds: [] as string[],
+};
+
+export const selectionSlice = {
+  ...NOTHING_SELECTED,
+  sidePanelView: 'info' as 'info' | 'chat',
+
+  selectNode,
+  setSidePanelView: (sidePanelView: 'info' | 'chat'): void => set({ sidePanelView }),
+
+  toggleNodeSelection(id: string): void {
+    if (!isClient(id)) return;
+    const ids = get().selectedNodeIds.filter(isClient);
+    set({ selectedNodeId: id, selectedNodeIds: ids.includes(id) ? ids.filter((other) => other !== id) : [...ids, id] });
+  },
+  addNodesToSelection(ids: string[]): void {
+    const added = ids.filter(isClient);
+    if (added.length === 0) return;
+    set({ selectedNodeId: added.at(-1), selectedNodeIds: [...new Set([...get().selectedNodeIds, ...added])] });
+  },
+  /** Whom dragging this node moves: all that are selected, when it is one of them. */
+  resolveMoveClientIds(node: TreeNode): number[] {
+    const { selectedNodeIds, tree } = get();
+    const nodes = selectedNodeIds.includes(node.id)
+      ? selectedNodeIds.flatMap((id) => findNode(tree, id) ?? [])
+      : [node];
+    return nodes.flatMap((moved) => clientIdOf(moved) ?? []);
+  },
+};
+
+const isClient = (id: string) => isClientNode(findNode(get().tree, id));
+const showInfo = (info: Partial<typeof NO_INFO>) => set({ ...NO_INFO, ...info });
+const orNothing = <T>(asked: Promise<T>) => asked.catch(() => null);
+
+/** Asked after every wait: whether the selection that started the work still stands. */
+type IsCurrent = () => boolean;
+let newestSelection = 0;
+
+export async function selectNode(id: string, type: TreeNodeType): Promise<void> {
+  const { botInfo, tree, activeConnectionId } = get();
+  if (botInfo && parentOf(tree, botInfo.id)?.id === id)
+    return set({ selectedNodeId: botInfo.id, sidePanelView: 'info' });
+  set({ sidePanelView: 'info', selectedNodeId: id, selectedNodeIds: type === 'user' || type === 'bot' ? [id] : [] });
+  if (hasRoute()) return relayToMainWindow({ kind: 'select', id, type, connectionId: activeConnectionId });
+
+  const mine = ++newestSelection;
+  const stillHere = sameConnection();
+  const isCurrent = () => mine === newestSelection && stillHere() && get().selectedNodeId === id;
+  const load = { server: loadServer, channel: loadChannel, spacer: loadChannel, user: loadClient, bot: loadBot }[type];
+  await Promise.all([orNothing(orvaneInvoke('connection:select-node', id)), load(id, isCurrent)]);
+}
+
+async function loadServer(): Promise<void> {
+  showInfo({});
+  await Promise.all([loadServerInfo(), readFlag(SWITCH_CHANNEL_KEY, true) && showChat(SERVER_NODE)]);
+}
+
+async function loadChannel(id: string, isCurrent: IsCurrent): Promise<void> {
+  const { channelInfo: shown, tree } = get();
+  const node = findNode(tree, id);
+  showInfo({ channelInfo: shown?.id === id ? shown : node ? channelPlaceholder(node) : null });
+  const chat = readFlag(SWITCH_CHANNEL_KEY, true) && showChat(id, node?.name);
+  for (const command of ['connection:get-channel-info', 'connection:refresh-channel-info'] as const) {
+    const channelInfo = isCurrent() && (await orNothing(orvaneInvoke(command, id)));
+    if (channelInfo && isCurrent()) showInfo({ channelInfo });
+  }
+  await chat;
+}
+
+async function askAsBot(
+  command: 'connection:get-bot-info' | 'connection:load-bot-info',
+  id: string,
+  isCurrent: IsCurrent,
+): Promise<boolean> {
+  const botInfo = isCurrent() && (await orNothing(orvaneInvoke(command, id)));
+  if (!botInfo || !isCurrent()) return false;
+  knownBots.add(id);
+  showInfo({ botInfo });
+  return true;
+}
+
+async function loadBot(id: string, isCurrent: IsCurrent): Promise<void> {
+  const { botInfo: shown, tree } = get();
+  const node = findNode(tree, id);
+  showInfo({ botInfo: shown?.id === id ? shown : node ? botPlaceholder(node) : null });
+  await askAsBot('connection:get-bot-info', id, isCurrent);
+  const loaded = await askAsBot('connection:load-bot-info', id, isCurrent);
+  if (loaded || !isCurrent() || get().botInfo?.botDatabaseId) return;
+  // The server tells nothing of its player, so it is shown like anybody else.
+  knownBots.delete(id);
+  await loadUser(id, isCurrent);
+}
+
+async function loadUser(id: string, isCurrent: IsCurrent): Promise<void> {
+  const { userInfo: shown, tree } = get();
+  const node = findNode(tree, id);
+  const channel = parentOf(tree, id);
+  showInfo({ userInfo: shown?.id === id ? shown : node ? userPlaceholder(node, channel) : null });
+  const chat = channel && readFlag(SWITCH_CLIENT_KEY, true) && showChat(channel.id, channel.name);
+  for (const command of ['connection:get-user-info', 'connection:refresh-user-info'] as const) {
+    const userInfo = isCurrent() && (await orNothing(orvaneInvoke(command, id)));
+    if (userInfo && isCurrent()) takeUserInfo(userInfo);
+  }
+  await chat;
+}
+
+async function loadClient(id: string, isCurrent: IsCurrent): Promise<void> {
+  const node = findNode(get().tree, id);
+  const mayBeBot = knownBots.has(id) || (node && isBotCandidate(node));
+  if (!mayBeBot) return loadUser(id, isCurrent);
+  if (!(await askAsBot('connection:get-bot-info', id, isCurrent)) && isCurrent()) await loadUser(id, isCurrent);
+  await askAsBot('connection:load-bot-info', id, isCurrent);
+}
+
+export function takeChannelInfo(channelInfo: ChannelInfo): void {
+  if (channelInfo.id === get().selectedNodeId) set({ channelInfo });
+}
+
+export function takeUserInfo(userInfo: UserInfo): void {
+  if (userInfo.id === get().selectedNodeId && !get().botInfo) set({ userInfo });
+}
+
+/** After a new tree: what was selected may have gone. */
+export function reconcileSelection(oldTree: TreeNode[]): void {
+  const { tree, selectedNodeId, selectedNodeIds, userInfo } = get();
+  for (const id of knownBots) if (!findNode(tree, id)) knownBots.delete(id);
+  const node = findNode(tree, selectedNodeId);
+  if (!node && findNode(oldTree, selectedNodeId)) {
+    if (hasRoute()) return set(NOTHING_SELECTED);
+    // Nobody asked for it, so the chat that the user may be writing in stays.
+    set({ ...NOTHING_SELECTED, selectedNodeId: SERVER_NODE });
+    return void orNothing(orvaneInvoke('connection:select-node', SERVER_NODE));
+  }
+  if (!selectedNodeIds.every(isClient)) set({ selectedNodeIds: selectedNodeIds.filter(isClient) });
+  const isRecording = hasFlag(node, 'recording');
+  if (node && userInfo?.id === node.id && Boolean(userInfo.isRecording) !== isRecording)
+    set({ userInfo: { ...userInfo, isRecording } });
+}

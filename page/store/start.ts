@@ -1,0 +1,132 @@
+// Filling the store, and the events that keep it up to date.
+import { orvaneInvoke, orvaneOn, orvaneSend } from '../bridge';
+import type { EventArgument } from '../contract';
+import type { EventChannel } from '../contract/channels';
+import { onLanguageChanged } from '../i18n';
+import { CLIENT_AUDIO_PREFIX } from '../services/client-audio';
+import { startOwnPermissions } from '../services/own-permissions';
+import { isMainWindow, onRelayed, type Relayed } from '../services/windows';
+import { get, isOfActiveConnection, news, sameConnection, set, subscribe } from './access';
+import { applyConnectUrl, connectStartupBookmarks } from './bookmarks';
+import { recomputeClientAudio } from './client-audio';
+import {
+  loadActiveConnection,
+  reloadActiveConnectionUi,
+  statusTextOf,
+  takeDisconnectNotice,
+  takeServerInfo,
+  takeSnapshot,
+  takeState,
+} from './connection';
+import { takePrivilegeKeyRequest } from './dialogs';
+import { pushLocalEvent, takeEventLogEntry } from './event-log';
+import { loadForumIdentity, takeForumIdentity } from './forum';
+import { takeMessage, takePoke, takePrivateChatStatus } from './incoming';
+import { useMediaPanel } from './media-panel';
+import { takeChannelInfo, takeUserInfo } from './selection';
+import { takeTalking, takeTree } from './tree';
+import { takeWhisperError } from './voice';
+
+const PREWARM_MS = 1500;
+let listening = false;
+
+export const startSlice = {
+  /** Every window that shows something of the store calls it when it starts. */
+  async bootstrap(): Promise<void> {
+    if (!listening) listen();
+    listening = true;
+    set({ statusText: statusTextOf(get().connectionState) });
+    await Promise.allSettled([reloadActiveConnectionUi(), loadForumIdentity(), get().reloadBookmarks()]);
+    if (!isMainWindow()) return;
+    await warnOfMissingParts();
+    await applyConnectUrl(await takePendingLink());
+    await connectStartupBookmarks();
+  },
+};
+
+const takePendingLink = () => orvaneInvoke('app:get-pending-connect-url').catch(() => null);
+
+async function warnOfMissingParts(): Promise<void> {
+  const status = await orvaneInvoke('native:get-status').catch(() => null);
+  if (status?.connectionUsable === false)
+    pushLocalEvent('Verbindungsprotokoll konnte nicht initialisiert werden.', 'warn');
+  else if (status?.audioUsable === false)
+    pushLocalEvent('Audio wird über die neue WebAudio/Opus-Pipeline initialisiert.', 'warn');
+}
+
+function onActive<C extends EventChannel>(
+  channel: C,
+  take: (argument: EventArgument<C>) => void,
+  topic?: keyof typeof news,
+): void {
+  orvaneOn(channel, (argument) => {
+    if (!isOfActiveConnection(argument)) return;
+    if (topic) ++news[topic];
+    take(argument);
+  });
+}
+
+function listen(): void {
+  orvaneOn('connection:on-connections-changed', (snapshot) => {
+    const stillHere = sameConnection();
+    ++news.connections;
+    takeSnapshot(snapshot);
+    if (!stillHere()) void loadActiveConnection();
+  });
+  // These come with the name of their connection around them, or bare.
+  onActive(
+    'connection:on-state-changed',
+    (event) => takeState(typeof event === 'string' ? event : event.state),
+    'state',
+  );
+  onActive('connection:on-tree-changed', (event) => takeTree('tree' in event ? event.tree : event), 'tree');
+  onActive(
+    'connection:on-server-info-changed',
+    (event) => takeServerInfo('serverInfo' in event ? event.serverInfo : event),
+    'serverInfo',
+  );
+  onActive('connection:on-talking-changed', takeTalking);
+  onActive('voice:on-state-changed', (voiceState) => set({ voiceState }), 'voice');
+  orvaneOn('forum:on-identity-changed', takeForumIdentity);
+  onLanguageChanged(() => set({ statusText: statusTextOf(get().connectionState) }));
+  window.addEventListener(
+    'storage',
+    ({ key }) => key?.startsWith(CLIENT_AUDIO_PREFIX) && recomputeClientAudio({ anew: true }),
+  );
+  startOwnPermissions();
+  if (isMainWindow()) listenInMainWindow();
+}
+
+function listenInMainWindow(): void {
+  onActive('connection:on-channel-info-changed', (event) =>
+    takeChannelInfo('channelInfo' in event ? event.channelInfo : event),
+  );
+  onActive('connection:on-user-info-changed', (event) => takeUserInfo('userInfo' in event ? event.userInfo : event));
+  onActive('connection:on-own-stream-viewers-changed', ({ viewers }) =>
+    useMediaPanel.getState().setViewers(viewers ?? []),
+  );
+  onActive('connection:on-private-chat-status', takePrivateChatStatus);
+  onActive('connection:on-event-log', takeEventLogEntry);
+  orvaneOn('chat:on-message', takeMessage);
+  orvaneOn('connection:on-poke', takePoke);
+  orvaneOn('connection:on-privilege-key-requested', takePrivilegeKeyRequest);
+  orvaneOn('connection:on-disconnect-notice', takeDisconnectNotice);
+  orvaneOn('voice:on-whisper-error', takeWhisperError);
+  // The back end also keeps the link, for a page that was not yet listening.
+  orvaneOn('app:on-connect-url', (link) => link?.address && takePendingLink().then(() => applyConnectUrl(link)));
+  onRelayed(takeRelayed);
+
+  const stop = subscribe(({ connectionState }) => {
+    if (connectionState !== 'connected') return;
+    stop();
+    setTimeout(() => orvaneSend('app:prewarm-poke-window'), PREWARM_MS);
+  });
+}
+
+function takeRelayed(message: Relayed): void {
+  if (message.kind === 'event') pushLocalEvent(message.text, message.level);
+  else if (message.kind === 'dialog') set({ [message.flag]: true });
+  else if (!isOfActiveConnection(message)) return;
+  else if (message.kind === 'select') void get().selectNode(message.id, message.type);
+  else void get().activateChat(message.id, message.label);
+}

@@ -1,0 +1,136 @@
+// The channel tree. It always comes whole; nodes that did not change stay the same objects, so their rows need no drawing.
+import type { TreeNode } from '../contract';
+import { contactBook, findContact, touchLastSeen } from '../services/contacts';
+import { hasRoute } from '../services/windows';
+import { get, isConnected, set } from './access';
+import { NO_CHAT, reconcileChatTabs } from './chat';
+import { recomputeClientAudio, setClientLocalAudio } from './client-audio';
+import {
+  allNodes,
+  clientIdOf,
+  clientNodes,
+  findClient,
+  findNode,
+  hasFlag,
+  nicknameOf,
+  SERVER_NODE,
+  uniqueIdOf,
+} from './nodes';
+import { NOTHING_SELECTED, reconcileSelection } from './selection';
+import { cacheTreeSoon } from './tree-cache';
+
+export interface TalkLamp {
+  talking: boolean;
+  whispering: boolean;
+}
+
+export const DARK: TalkLamp = { talking: false, whispering: false };
+const LAMPS = [
+  DARK,
+  { talking: true, whispering: false },
+  { talking: false, whispering: true },
+  { talking: true, whispering: true },
+];
+const lampOf = (talking: boolean, whispering: boolean) => LAMPS[Number(talking) + 2 * Number(whispering)];
+
+export const NO_TREE = {
+  /** Without the flags "talking" and "whispering": those are `talkLamps`. */
+  tree: [] as TreeNode[],
+  treeFromCache: false,
+  /** The lit ones, by node id. */
+  talkLamps: {} as Record<string, TalkLamp | undefined>,
+};
+
+export const treeSlice = {
+  ...NO_TREE,
+  collapsedTreeNodes: [] as string[],
+
+  setTreeNodeCollapsed(id: string, collapsed: boolean): void {
+    const others = get().collapsedTreeNodes.filter((other) => other !== id);
+    set({ collapsedTreeNodes: collapsed ? [...others, id] : others });
+  },
+  collapseAllTreeChannels(): void {
+    const parents = allNodes(get().tree).filter(({ id, children }) => children?.length && id !== SERVER_NODE);
+    set({ collapsedTreeNodes: parents.map(({ id }) => id) });
+  },
+  expandAllTreeChannels: (): void => set({ collapsedTreeNodes: [] }),
+};
+
+export function takeTalking({ clientId, talking, whispering }: TalkLamp & { clientId: number }): void {
+  const id = `u-${clientId}`;
+  const lamp = lampOf(Boolean(talking), Boolean(whispering));
+  const { [id]: old = DARK, ...others } = get().talkLamps;
+  if (lamp !== old) set({ talkLamps: lamp === DARK ? others : { ...others, [id]: lamp } });
+}
+
+function isEqual(a: unknown, b: unknown): boolean {
+  if (a === b) return true;
+  if (typeof a !== 'object' || typeof b !== 'object' || !a || !b) return false;
+  const keys = Object.keys(a) as (keyof typeof a)[];
+  return keys.length === Object.keys(b).length && keys.every((key) => isEqual(a[key], b[key]));
+}
+
+function withoutLamp(node: TreeNode): TreeNode {
+  const flags = node.flags?.filter((flag) => flag !== 'talking' && flag !== 'whispering');
+  return { ...node, flags, meta: node.meta?.talking ? { ...node.meta, talking: false } : node.meta };
+}
+
+/** Takes the lamps out of the nodes, and puts the old node wherever the new one equals it. */
+function merge(fresh: TreeNode[], old: TreeNode[]): Pick<typeof NO_TREE, 'tree' | 'talkLamps'> {
+  const talkLamps: typeof NO_TREE.talkLamps = {};
+  const mergeList = (nodes: TreeNode[], before?: TreeNode[]): TreeNode[] => {
+    const merged = nodes.map(mergeNode);
+    return merged.length === before?.length && merged.every((node, at) => node === before[at]) ? before : merged;
+  };
+  const mergeNode = (given: TreeNode): TreeNode => {
+    const lamp = lampOf(hasFlag(given, 'talking'), hasFlag(given, 'whispering'));
+    if (lamp !== DARK) talkLamps[given.id] = lamp;
+    const before = findNode(old, given.id);
+    const node = lamp === DARK ? { ...given } : withoutLamp(given);
+    if (given.children) node.children = mergeList(given.children, before?.children);
+    return node.children === before?.children && isEqual(node, before) ? before! : node;
+  };
+  const tree = mergeList(fresh, old);
+  return { tree, talkLamps: isEqual(talkLamps, get().talkLamps) ? get().talkLamps : talkLamps };
+}
+
+export function takeTree(fresh: TreeNode[]): void {
+  const { tree: old, treeFromCache, clientConnectionInfoTarget } = get();
+  if (treeFromCache && (!isConnected() || fresh.length === 0)) return;
+  if (fresh.length === 0) {
+    const { selectedNodeId, selectedNodeIds } = get();
+    const kept = isConnected() ? { selectedNodeId, selectedNodeIds } : NO_CHAT;
+    return set({ ...NO_TREE, ...NOTHING_SELECTED, ...kept });
+  }
+
+  set({ ...merge(fresh, old), treeFromCache: false });
+  const { tree } = get();
+  if (tree === old && !treeFromCache) return;
+  reconcileChatTabs();
+  recomputeClientAudio();
+  reconcileSelection(old);
+  if (!findClient(tree, clientConnectionInfoTarget?.clientId)) set({ clientConnectionInfoTarget: null });
+  if (hasRoute()) return;
+  greetContacts(treeFromCache ? [] : old);
+  const tab = get().connections.find(({ id }) => id === get().activeConnectionId);
+  if (tab && isConnected()) cacheTreeSoon(tab.address, tree);
+}
+
+function greetContacts(old: TreeNode[]): void {
+  const { tree, clientAudio, serverInfo } = get();
+  const book = contactBook();
+  const isNew = (node: TreeNode) => uniqueIdOf(findNode(old, node.id)) !== uniqueIdOf(node);
+  const clients = clientNodes(tree);
+  if (book.size === 0 || (clients.length === clientNodes(old).length && !clients.some(isNew))) return;
+
+  const contacts = clients.filter((node) => !hasFlag(node, 'self') && findContact(uniqueIdOf(node), book));
+  for (const node of contacts) {
+    const clientId = clientIdOf(node) ?? 0;
+    const toBeMuted = findContact(uniqueIdOf(node), book)!.ignore.mute && !clientAudio[clientId]?.muted;
+    if (toBeMuted) setClientLocalAudio(clientId, { muted: true }, uniqueIdOf(node));
+  }
+  touchLastSeen(
+    contacts.map((node) => ({ uniqueId: uniqueIdOf(node)!, nickname: nicknameOf(node) })),
+    serverInfo?.name ?? tree[0].name,
+  );
+}

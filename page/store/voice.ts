@@ -1,0 +1,124 @@
+// Microphone, speakers, being away and whispering.
+import { orvaneInvoke } from '../bridge';
+import type { VoiceState, WhisperTarget } from '../contract';
+import { AWAY_MESSAGE_KEY } from '../services/message-presets';
+import { readText, writeSetting } from '../services/settings';
+import { playSound } from '../services/sounds';
+import { sendPttHeld, sendWhisper, syncNativePtt } from '../services/transmit';
+import { get, news, sameConnection, set } from './access';
+import { pushLocalEvent } from './event-log';
+import { clientIdOf } from './nodes';
+
+const UNTIL_ASKED: VoiceState = {
+  muted: false,
+  deafened: false,
+  inputDeviceId: 'default',
+  outputDeviceId: 'default',
+  voiceActivation: false,
+  pushToTalk: true,
+  pttHeld: false,
+  activationThreshold: 50,
+  micElsewhereActive: false,
+  nativeVoice: false,
+  whisperHeld: false,
+};
+
+export const voiceSlice = {
+  voiceState: UNTIL_ASKED,
+  /** A text is the away message. */
+  away: false as boolean | string,
+
+  setMuted,
+  setAway,
+  setWhisper,
+  toggleAway: (): Promise<void> => setAway(get().away === false),
+
+  async toggleMuted(): Promise<void> {
+    await setMuted(!get().voiceState.muted, { playSound: true });
+  },
+
+  async toggleDeafened(): Promise<void> {
+    const deafened = !get().voiceState.deafened;
+    if (!deafened && get().away !== false) return;
+    await orvaneInvoke('voice:set-deafened', deafened);
+    void playSound(deafened ? 'sound.muted' : 'sound.activated');
+    await refreshVoiceState({ deafened });
+  },
+
+  async setVoiceMode(enabled: boolean, pushToTalk: boolean, threshold: number): Promise<void> {
+    await orvaneInvoke('voice:set-voice-activation', { enabled, pushToTalk, threshold });
+    // The settings window and the next start apply what is stored.
+    writeSetting('orvane.settings.audio.voiceActivation', enabled);
+    writeSetting('orvane.settings.audio.pushToTalk', pushToTalk);
+    writeSetting('orvane.settings.audio.activationThreshold', threshold);
+    const mode = { voiceActivation: enabled, pushToTalk, activationThreshold: threshold };
+    await refreshVoiceState({ ...mode, pttHeld: false, ...(pushToTalk && { muted: false }) });
+    await syncNativePtt(pushToTalk);
+  },
+
+  /** Ends any whisper; else chooses the target without sending yet. */
+  async toggleWhisper(client?: { userId?: string; nickname: string }): Promise<void> {
+    const { whisperTarget, whisperHeld } = get().voiceState;
+    if (whisperTarget || whisperHeld) return setWhisper(null);
+    if (!client?.userId) return pushLocalEvent('Kein Whisper-Ziel gewählt', 'warn');
+    const { userId, nickname } = client;
+    const clientId = clientIdOf({ id: userId });
+    const target = { userId, nickname, clientIds: clientId ? [clientId] : [], channelIds: [], label: nickname };
+    await orvaneInvoke('voice:start-whisper', target);
+    patchVoiceState({ whisperTarget: target });
+    pushLocalEvent(`Whisper an ${nickname}: Hotkey der Whisperliste halten oder erneut „Anflüstern“ zum Beenden`);
+  },
+};
+
+function patchVoiceState(patch: Partial<VoiceState>): void {
+  set({ voiceState: { ...get().voiceState, ...patch } });
+}
+
+/** `expected` stands in when the engine does not answer. */
+export async function refreshVoiceState(expected: Partial<VoiceState> = {}): Promise<void> {
+  const before = news.voice;
+  const voiceState = await orvaneInvoke('voice:get-state').catch(() => null);
+  if (news.voice !== before) return;
+  if (voiceState) set({ voiceState });
+  else patchVoiceState(expected);
+}
+
+async function setMuted(muted: boolean, options: { playSound?: boolean } = {}): Promise<void> {
+  if (!muted && get().away !== false) return refreshVoiceState({ muted: true, pttHeld: false });
+  if (get().voiceState.pushToTalk && !options.playSound) {
+    await sendPttHeld(!muted);
+    return refreshVoiceState({ pttHeld: !muted });
+  }
+  await orvaneInvoke('voice:set-muted', muted);
+  if (options.playSound) void playSound(muted ? 'microphone.muted' : 'microphone.activated');
+  await refreshVoiceState({ muted });
+}
+
+async function setAway(value: boolean | string, { all }: { all?: boolean } = {}): Promise<void> {
+  const text = typeof value === 'string' ? value.trim() : undefined;
+  const message = text ?? ((value && readText(AWAY_MESSAGE_KEY)) || '');
+  const stillHere = sameConnection();
+  await orvaneInvoke('connection:set-away', { away: value !== false, message, all });
+  if (text) writeSetting(AWAY_MESSAGE_KEY, text);
+  if (stillHere()) set({ away: message || value !== false });
+  await refreshVoiceState();
+}
+
+/** Whispers to the target from now on; null ends it and forgets the target. */
+async function setWhisper(target: WhisperTarget | null): Promise<void> {
+  await sendWhisper(target);
+  await refreshVoiceState({ whisperTarget: target, whisperHeld: target !== null });
+}
+
+const WHISPER_ERRORS: Record<string, string | undefined> = {
+  list_empty: 'Whisperliste ist leer — bitte Ziele hinzufügen',
+  targets_unresolved: 'Whisper-Ziele konnten nicht aufgelöst werden (Client-/Channel-ID fehlt)',
+  no_server_targets: 'Whisper: keine erreichbaren Ziele (Channel leer oder Clients offline)',
+  mic_muted: 'Mikrofon ist stumm — Whisper wird nicht gesendet. Erst Unmute, dann Hotkey halten.',
+};
+
+export function takeWhisperError({ code, message }: { code: string; message?: string }): void {
+  const earlierGoesOn = get().voiceState.whisperHeld && (code === 'list_empty' || code === 'targets_unresolved');
+  const text = WHISPER_ERRORS[code] ?? message;
+  if (text && !earlierGoesOn) pushLocalEvent(text, 'warn');
+}

@@ -1,0 +1,66 @@
+import { useEffect, useRef, useState } from 'react';
+import { useI18n } from '../../i18n';
+import { type ShownPrompt, useShownPrompt } from '../../services/prompt';
+import { Button, TextField } from '../../ui';
+import { Modal } from '../../ui/Modal';
+
+async function copyFrom(field: HTMLInputElement): Promise<boolean> {
+  try {
+    await navigator.clipboard.writeText(field.value);
+    return true;
+  } catch {
+    field.select();
+    return document.execCommand?.('copy') ?? false;
+  }
+}
+
+function TextPrompt({ request }: { request: ShownPrompt }) {
+  const { t } = useI18n();
+  const { readOnly, answer } = request;
+  const field = useRef<HTMLInputElement>(null);
+  const [text, setText] = useState(request.initialValue ?? '');
+  const [copyFailed, setCopyFailed] = useState(false);
+  const ready = readOnly || request.allowEmpty || text.trim() !== '';
+  useEffect(() => field.current?.select(), []);
+
+  async function submit() {
+    if (readOnly && !(await copyFrom(field.current!))) setCopyFailed(true);
+    else if (ready) answer(text);
+  }
+
+  return (
+    <Modal
+      title={request.title}
+      icon={request.icon}
+      onClose={() => answer(null)}
+      onSubmit={submit}
+      footer={
+        <>
+          <Button onClick={() => answer(null)}>{readOnly ? t('common.close') : t('common.cancel')}</Button>
+          <Button type="submit" variant="primary" disabled={!ready}>
+            {request.submitLabel ?? (readOnly ? t('common.copy') : t('common.ok'))}
+          </Button>
+        </>
+      }
+    >
+      {request.message && <p>{request.message}</p>}
+      <TextField
+        ref={field}
+        autoFocus
+        label={request.label}
+        type={request.type ?? 'text'}
+        maxLength={request.maxLength}
+        readOnly={readOnly}
+        hint={readOnly && t('textInput.copyManually')}
+        error={copyFailed && t('textInput.copyFailed')}
+        value={text}
+        onChange={setText}
+      />
+    </Modal>
+  );
+}
+
+export function TextPromptHost() {
+  const { shown } = useShownPrompt();
+  return shown && <TextPrompt key={shown.id} request={shown} />;
+}
