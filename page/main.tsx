@@ -13,6 +13,8 @@ import { ResizeEdges } from './views/frame/WindowControls';
 import { WindowFrame } from './views/frame/WindowFrame';
 import { RouteSwitch } from './views/routes';
 import { ErrorBoundary } from './views/window/ErrorBoundary';
+import { TextPromptHost } from './views/window/TextPromptHost';
+import { Toast } from './views/window/Toast';
 
 startAppearance();
 
@@ -28,6 +30,8 @@ createRoot(document.getElementById('root')!).render(
     <I18nProvider>
       {route ? <WindowFrame>{view}</WindowFrame> : view}
       <ResizeEdges />
+      <Toast />
+      <TextPromptHost />
       <ConfirmHost />
       <ContextMenuHost />
     </I18nProvider>

@@ -73,6 +73,7 @@ export const DIALOG_FLAGS = {
   'query-manage': 'queryManageOpen',
 } satisfies Record<string, keyof Dialogs>;
 export type StoreDialog = keyof typeof DIALOG_FLAGS;
+export const isStoreDialog = (view: string): view is StoreDialog => Object.hasOwn(DIALOG_FLAGS, view);
 
 function setDialog(
   view: StoreDialog,

@@ -4,7 +4,6 @@ import type { EventArgument } from '../contract';
 import type { EventChannel } from '../contract/channels';
 import { onLanguageChanged } from '../i18n';
 import { CLIENT_AUDIO_PREFIX } from '../services/client-audio';
-import { startOwnPermissions } from '../services/own-permissions';
 import { isMainWindow, onRelayed, type Relayed } from '../services/windows';
 import { get, isOfActiveConnection, news, sameConnection, set, subscribe } from './access';
 import { applyConnectUrl, connectStartupBookmarks } from './bookmarks';
@@ -93,7 +92,6 @@ function listen(): void {
     'storage',
     ({ key }) => key?.startsWith(CLIENT_AUDIO_PREFIX) && recomputeClientAudio({ anew: true }),
   );
-  startOwnPermissions();
   if (isMainWindow()) listenInMainWindow();
 }
 

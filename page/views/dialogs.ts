@@ -2,7 +2,7 @@ import type { ComponentType } from 'react';
 
 export interface Dialog {
   View: ComponentType;
-  /** Runs again whenever the window is pointed at another query. */
+  /** For more than the store's flag and focus, which are set anyway. Runs again with every new query. */
   open?: (query: URLSearchParams) => void;
 }
 
