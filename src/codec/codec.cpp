@@ -3,6 +3,9 @@
 #include "base/text.hpp"
 #include "protocol/escape.hpp"
 
+#include <algorithm>
+#include <span>
+
 namespace orvane_yorn::codec {
 namespace {
 
@@ -18,16 +21,26 @@ Row read_row(std::string_view text)
 }
 
 // When several clients move together, the server says where and why in the first row only.
-void share_first_row(std::vector<ParsedCommand>& rows)
+Row shared_by_later_rows(std::string_view name, Row first)
 {
-    const std::string& name = rows.front().name;
     if (name != "notifyclientmoved" && name != "notifycliententerview" && name != "notifyclientleftview")
-        return;
-    for (const auto& [property, value] : rows.front().row)
-        if (property == "cfid" || property == "ctid" || property == "reasonid" || property == "reasonmsg"
-            || property == "bantime" || property.starts_with("invoker"))
-            for (ParsedCommand& later : rows)
-                later.row.try_emplace(property, value);
+        return {};
+    std::erase_if(first, [](const auto& entry) {
+        const std::string& property = entry.first;
+        return property != "cfid" && property != "ctid" && property != "reasonid" && property != "reasonmsg"
+            && property != "bantime" && !property.starts_with("invoker");
+    });
+    return first;
+}
+
+// Every row gets a copy of the name and of what is shared, so a short line can stand for far more than itself.
+bool is_too_large(std::string_view line, std::string_view name, const Row& shared)
+{
+    constexpr std::size_t entry_bytes = 128, most_bytes = 64 << 20;
+    std::size_t each_row = 2 * entry_bytes + name.size();
+    for (const auto& [property, value] : shared)
+        each_row += entry_bytes + property.size() + value.size();
+    return std::ranges::count(line, '|') * each_row + std::ranges::count(line, ' ') * entry_bytes > most_bytes;
 }
 
 } // namespace
@@ -55,10 +68,15 @@ std::vector<ParsedCommand> parse(std::string_view line)
     const std::string name(rest.substr(0, rest.find_first_of(" |")));
     if (!name.contains('='))
         rest.remove_prefix(name.size());
-    std::vector<ParsedCommand> rows;
-    for (std::string_view text : split(rest, '|'))
-        rows.push_back({name, read_row(text)});
-    share_first_row(rows);
+    if (is_too_large(rest, name, {}))
+        return {};
+    const std::vector<std::string_view> texts = split(rest, '|');
+    std::vector<ParsedCommand> rows = {{name, read_row(texts.front())}};
+    const Row shared = texts.size() > 1 ? shared_by_later_rows(name, rows.front().row) : Row();
+    if (!shared.empty() && is_too_large(rest, name, shared))
+        return {};
+    for (std::string_view text : std::span(texts).subspan(1))
+        rows.emplace_back(name, read_row(text)).row.insert(shared.begin(), shared.end());
     return rows;
 }
 

@@ -16,6 +16,7 @@ struct ParsedCommand {
 std::string unescape(std::string_view text);
 
 // name a=1 b=2|a=3 b=4
+// No rows for an empty line, and for one whose rows would take more than 64 MiB.
 std::vector<ParsedCommand> parse(std::string_view line);
 
 } // namespace orvane_yorn::codec

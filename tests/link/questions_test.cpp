@@ -1,0 +1,88 @@
+#include "link/questions.hpp"
+#include "support/loop.hpp"
+
+#include <gtest/gtest.h>
+
+namespace orvane_yorn::link {
+namespace {
+
+TEST(CommandLine, HasItsReturnCodeBeforeTheSecondRowAndItsFlagsLast)
+{
+    EXPECT_EQ(build_command({"ask", {{"a", "x y"}, {"empty", ""}}, {}, {"uid"}}, "yorn-1"),
+              R"(ask a=x\sy empty return_code=yorn-1 -uid)");
+    EXPECT_EQ(build_command({"ask", {{"a", "|"}, {"|", ""}, {"a", "2"}, {"|", ""}, {"a", "3"}}}, "yorn-1"),
+              R"(ask a=\p return_code=yorn-1|a=2|a=3)");
+}
+
+TEST(ServerError, IsWordedForTheUser)
+{
+    const std::pair<const char*, Error> cases[] = {
+        {"id=768 msg=bad", {"bad", 768}},
+        {"id=768 msg extra_msg=why", {"error 768 (why)", 768}},
+        {"id=519 msg=bad extra_msg=23", {"Server verlangt Identitäts-Sicherheitslevel 23", 519}},
+        {"id=519 msg=bad", {"Server konnte die Identität nicht validieren", 519}},
+    };
+    for (const auto& [line, error] : cases)
+        EXPECT_EQ(server_error(codec::parse(std::string("error ") + line).at(0).row), error);
+}
+
+struct Asking : testing::Test {
+    Asking() { loop->advance(0s); }
+
+    Later<Result<Rows>> ask(const Command& command) { return questions.ask(command, usual_patience).answer; }
+    Result<Rows> answer(Later<Result<Rows>>& asked) { return loop.wait(std::move(asked)); }
+    void hear(std::initializer_list<std::string> lines)
+    {
+        for (const std::string& line : lines)
+            for (const codec::ParsedCommand& item : codec::parse(line))
+                questions.take(item);
+    }
+
+    tests::TestLoop loop;
+    Questions questions;
+};
+
+TEST_F(Asking, RowsBelongToTheirReturnCodeOrToTheNextErrorLine)
+{
+    auto first = ask({"list"}), second = ask({"info", {}, {"notifyinfo"}}), third = ask({"info", {}, {"notifyinfo"}});
+    hear({"a=1|a=2", "notifyinfo for=nobody", "notifyother a=3 return_code=yorn-3", "list pushed=1",
+          "error id=0 return_code=yorn-1", "notifyinfo a=4", "notifyother a=5", "error id=0 return_code=yorn-2",
+          "notifyinfo a=6", "error id=0 return_code=yorn-3"});
+    EXPECT_EQ(answer(first).value(), (Rows{{{"a", "1"}}, {{"a", "2"}}}));
+    EXPECT_EQ(answer(second).value(), (Rows{{{"a", "4"}}}));
+    EXPECT_EQ(answer(third).value(), (Rows{{{"a", "3"}}, {{"a", "6"}}}));
+}
+
+TEST_F(Asking, ALateAnswerFindsNobodyAndReachesNoOtherQuestion)
+{
+    auto forgotten = ask({"list"});
+    loop->advance(14s);
+    auto next = ask({"list"});
+    EXPECT_FALSE(forgotten.await_ready());
+    loop->advance(1s);
+    EXPECT_EQ(answer(forgotten).error().text, "Command timeout: list");
+    hear({"a=1", "error id=0 return_code=yorn-1", "error id=0 return_code=yorn-2"});
+    EXPECT_EQ(answer(next).value(), Rows());
+}
+
+TEST_F(Asking, ARefusalAndALostConnectionAreErrors)
+{
+    auto refused = ask({"list"}), open = ask({"list"});
+    hear({"a=1", "error id=2568 msg=no return_code=yorn-1"});
+    questions.fail_all({"gone"});
+    EXPECT_EQ(answer(refused).error(), (Error{"no", 2568}));
+    EXPECT_EQ(answer(open).error().text, "gone");
+}
+
+TEST_F(Asking, AnAnswerWithoutEndDoesNotFillTheMemory)
+{
+    auto flooded = ask({"list"});
+    const codec::ParsedCommand megabyte{"a=x", {{"a", std::string(1 << 20, 'x')}}};
+    for (int count = 0; count < 200; ++count)
+        questions.take(megabyte);
+    ASSERT_TRUE(flooded.await_ready());
+    EXPECT_FALSE(answer(flooded));
+}
+
+} // namespace
+} // namespace orvane_yorn::link
