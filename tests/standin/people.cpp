@@ -1,0 +1,178 @@
+#include "standin/people.hpp"
+
+#include "identity/identity.hpp"
+#include "runtime/wait.hpp"
+
+#include <random>
+
+namespace orvane_yorn::standin {
+namespace {
+
+struct Resident {
+    const char *nickname, *voice, *country, *groups;
+    std::vector<std::string> sentences;
+};
+
+// The first three stay in the lobby and talk.
+const std::vector<Resident> residents = {
+    {"Mara", "slt", "DE", "6", {"Good evening, everybody. Welcome to the lobby.", "Can you all hear me well?"}},
+    {"Jonas", "rms", "SE", "7", {"Loud and clear. Who is up for a round later?", "Give me five minutes for my tea."}},
+    {"Alasdair", "awb", "GB", "7", {"I am in. It has been raining here all day.", "Try the channels on the left."}},
+    {"Priya", "", "IN", "7"},
+    {"Tomek", "", "PL", "8"},
+    {"Inès", "", "FR", "7"},
+    {"Kenji", "", "JP", "8"},
+};
+constexpr std::size_t speakers = 3;
+
+const std::vector<std::string> remarks = {
+    "Evening all :)",
+    "Anyone up for a round at [b]nine[/b]?",
+    "The new map is [color=#2e9e5b]really[/color] good",
+    "Notes from last time: [url]https://example.org/notes[/url]",
+    "brb, the kettle is calling",
+    "The password of the [i]Back room[/i] is [b]sesame[/b] ;)",
+};
+
+void write(World& world, int author, int mode, const std::string& text, int target = 0)
+{
+    const Row message = {{"targetmode", std::to_string(mode)}, {"target", std::to_string(target)}, {"msg", text}};
+    world.take(author, line_of("sendtextmessage", {message}));
+}
+
+template <typename Items> auto any_of(const Items& items, std::mt19937& dice)
+{
+    return *std::next(items.begin(), dice() % items.size());
+}
+
+void flip(World& world, int client_id, const char* property)
+{
+    world.update(client_id, {{property, num(world.clients.at(client_id).row, property) ? "0" : "1"}});
+}
+
+void wander(World& world, int client_id, int channel_id)
+{
+    world.take(client_id, fmt::format("clientmove clid={} cid={}", client_id, channel_id));
+}
+
+// Each newcomer gets a private message.
+void greet(World& world, std::set<int>& greeted)
+{
+    for (int id : world.real_clients())
+        if (greeted.insert(id).second)
+            write(world, world.client_named("Mara"), 1,
+                  fmt::format("Hello {}! We are all made up, but make yourself at home.",
+                              arg(world.clients.at(id).row, "client_nickname")),
+                  id);
+}
+
+} // namespace
+
+void settle_community(World& world)
+{
+    world.server["virtualserver_name"] = "The Lighthouse";
+    world.server["virtualserver_maxclients"] = "64";
+    world.server["virtualserver_welcomemessage"] = "Welcome to [b]The Lighthouse[/b], a server on your own computer.";
+    world.edit_channel(1,
+                       {{"channel_topic", "Say hello"},
+                        {"channel_description", "[b]Everybody[/b] arrives here.\n[i]Be kind, and use a headset.[/i]"}});
+    world.add_channel("[cspacer]Play");
+    const int games = world.add_channel("Games", 0, {{"channel_topic", "Tonight at nine"}});
+    const int red = world.add_channel("Team Red", games);
+    world.add_channel("Team Blue", games, {{"channel_flag_maxclients_unlimited", "0"}, {"channel_maxclients", "5"}});
+    world.add_channel("[cspacer]Rest");
+    const int music = world.add_channel("Music", 0, {{"channel_codec", "5"}, {"channel_codec_quality", "10"}});
+    world.add_channel("Back room", 0,
+                      {{"channel_password", identity::hash_password("sesame")}, {"channel_codec_is_unencrypted", "0"}});
+    const int away = world.add_channel("Away", 0, {{"channel_needed_talk_power", "100"}});
+
+    const std::array homes = {1, 1, 1, red, red, music, games};
+    for (std::size_t at = 0; at < residents.size(); ++at)
+        world.add_person(residents[at].nickname, homes.at(at),
+                         {{"client_country", residents[at].country}, {"client_servergroups", residents[at].groups}});
+    world.add_person("Odile", away, {{"client_away", "1"}, {"client_away_message", "Walking the dog"}});
+    world.update(world.client_named("Priya"), {{"client_is_channel_commander", "1"}, {"client_channel_group_id", "5"}});
+    write(world, world.client_named("Mara"), 3, "The server moves to a bigger machine on Sunday.");
+    write(world, world.client_named("Jonas"), 2, "Good game yesterday!");
+}
+
+Task<> live(World* world, Mouths* mouths)
+{
+    std::vector<std::pair<int, Recording>> conversation;
+    for (std::size_t turn = 0; turn < 2 * speakers; ++turn) {
+        const Resident& speaker = residents[turn % speakers];
+        conversation.emplace_back(world->client_named(speaker.nickname),
+                                  speak(speaker.voice, speaker.sentences[turn / speakers]));
+    }
+    std::mt19937 dice;
+    std::set<int> greeted;
+    for (std::size_t turn = 0;; ++turn) {
+        co_await sleep(6s);
+        greet(*world, greeted);
+        const auto& [speaker, recording] = conversation[turn % conversation.size()];
+        mouths->begin(speaker, {recording});
+        if (turn % 2 == 1)
+            write(*world, speaker, turn % 4 == 1 ? 2 : 3, remarks[turn / 2 % remarks.size()]);
+        const int other = world->client_named(residents[speakers + dice() % (residents.size() - speakers)].nickname);
+        const Row place = any_of(world->channels, dice).second.row;
+        if (other != 0 && turn % 3 == 0)
+            flip(*world, other, "client_input_muted");
+        else if (!arg(place, "channel_name").contains("spacer"))
+            wander(*world, other, int(num(place, "cid")));
+    }
+}
+
+void settle_crowd(World& world, int channels, int people)
+{
+    for (int family = 0; std::ssize(world.channels) < channels;) {
+        const std::size_t number = world.channels.size();
+        if (number % 10 == 1 || family == 0)
+            family = world.add_channel(fmt::format("Area {}", number / 10 + 1));
+        else
+            world.add_channel(fmt::format("Room {}", number), family);
+    }
+    world.server["virtualserver_maxclients"] = std::to_string(num(world.server, "virtualserver_maxclients") + people);
+    auto home = world.channels.begin();
+    for (int number = 1; number <= people; ++number) {
+        world.add_person(fmt::format("Person {}", number), home->first,
+                         {{"client_servergroups", number % 25 == 0 ? "6" : "8"}});
+        if (++home == world.channels.end())
+            home = world.channels.begin();
+    }
+}
+
+Task<> stir(World* world, int changes_a_second)
+{
+    std::vector<int> crowd;
+    for (const auto& [id, client] : world->clients)
+        if (arg(client.row, "client_nickname").starts_with("Person "))
+            crowd.push_back(id);
+    std::mt19937 dice;
+    const Loop::Time began = Loop::here().now();
+    for (std::int64_t done = 0; !crowd.empty(); ++done) {
+        const Loop::Time due = began + Loop::Time(1000 * (done + 1) / changes_a_second);
+        co_await sleep(std::max(0ms, due - Loop::here().now()));
+        const int person = any_of(crowd, dice);
+        if (!world->clients.contains(person))
+            continue;
+        const int channel = any_of(world->channels, dice).first;
+        if (done % 2 == 0 && channel != world->clients.at(person).channel)
+            world->move(person, channel);
+        else
+            flip(*world, person, done % 4 == 1 ? "client_input_muted" : "client_away");
+    }
+}
+
+void settle_talkers(World& world, Mouths& mouths, int count)
+{
+    std::vector<Recording> recordings;
+    for (int number = 0; number < count; ++number) {
+        if (recordings.size() < speakers)
+            recordings.push_back(speak(residents[number].voice, residents[number].sentences[0]));
+        Recording own = recordings[number % speakers];
+        std::ranges::rotate(own, own.begin() + number * 7 % std::ssize(own));
+        mouths.begin(world.add_person(fmt::format("Talker {}", number + 1), world.default_channel()), {own, true});
+    }
+}
+
+} // namespace orvane_yorn::standin

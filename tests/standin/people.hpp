@@ -1,0 +1,20 @@
+#pragma once
+#include "runtime/task.hpp"
+#include "standin/speech.hpp"
+
+// Simulated people. The tasks run without end.
+namespace orvane_yorn::standin {
+
+// A small community with its channels; they talk, chat and move.
+void settle_community(World& world);
+Task<> live(World* world, Mouths* mouths);
+
+// So many channels in all, in families of ten, and so many people spread over them.
+void settle_crowd(World& world, int channels, int people);
+// Somebody of the crowd moves, mutes, goes away or comes back, so many times a second.
+Task<> stir(World* world, int changes_a_second);
+
+// So many people in the default channel who never stop talking.
+void settle_talkers(World& world, Mouths& mouths, int count);
+
+} // namespace orvane_yorn::standin

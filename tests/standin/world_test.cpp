@@ -1,0 +1,82 @@
+#include "codec/codec.hpp"
+#include "standin/world.hpp"
+
+#include <gmock/gmock.h>
+
+namespace orvane_yorn::standin {
+namespace {
+
+using testing::ElementsAre;
+
+// A real client, as far as the world can tell.
+struct Visitor {
+    Visitor(World& world, const std::string& hello)
+        : world(world)
+        , id(world.arrive({hello, [this](std::string line) { lines.push_back(std::move(line)); },
+                           [this](const protocol::VoiceFrame& frame) { heard.push_back(frame.client_id); }}))
+    {
+        world.take(id, "clientinit " + hello);
+    }
+
+    // The names of the lines since the last call; an "error" line with its id.
+    std::vector<std::string> news()
+    {
+        std::vector<std::string> names;
+        for (const std::string& line : std::exchange(lines, {})) {
+            const auto [name, row] = codec::parse(line).at(0);
+            names.push_back(name == "error" ? "error " + arg(row, "id") : name);
+        }
+        return names;
+    }
+
+    World& world;
+    std::vector<std::string> lines;
+    std::vector<int> heard;
+    const int id;
+};
+
+TEST(World, AClientIsToldOnlyOfWhatItSees)
+{
+    World world;
+    const int side = world.add_channel("Side"), far = world.add_channel("Far");
+    const int ann = world.add_person("Ann");
+    Visitor visitor(world, "client_nickname=Bob");
+    visitor.news();
+    world.move(ann, side);
+    world.move(ann, far);
+    EXPECT_THAT(visitor.news(), ElementsAre("notifyclientleftview"));
+    world.take(visitor.id, "channelsubscribeall");
+    world.move(ann, side);
+    EXPECT_THAT(visitor.news(),
+                ElementsAre("notifychannelsubscribed", "notifycliententerview", "error 0", "notifyclientmoved"));
+}
+
+TEST(World, VoiceStaysInItsChannelAndAWhisperGoesToItsTargets)
+{
+    World world;
+    const int side = world.add_channel("Side");
+    Visitor speaker(world, "client_nickname=Ann"), near(world, "client_nickname=Bob");
+    Visitor far(world, "client_nickname=Cid client_default_channel=Side");
+    world.take_voice(speaker.id, {});
+    world.take_voice(near.id, {.whisper = true}, {.channels = {std::uint64_t(side)}});
+    EXPECT_THAT(speaker.heard, ElementsAre());
+    EXPECT_THAT(near.heard, ElementsAre(speaker.id));
+    EXPECT_THAT(far.heard, ElementsAre(near.id));
+}
+
+TEST(World, RefusesWhatAServerRefuses)
+{
+    World world;
+    world.server["virtualserver_default_server_group"] = std::to_string(guest_group);
+    world.add_channel("Locked", 0, {{"channel_password", "hash"}});
+    Visitor guest(world, "client_nickname=Ann");
+    guest.news();
+    for (const char* line : {"dance", "clientmove clid=1 cid=9", "clientmove clid=1 cid=2", "channeldelete cid=2"})
+        world.take(guest.id, line);
+    EXPECT_THAT(guest.news(), ElementsAre("error 256", "error 768", "error 781", "error 2568"));
+    world.password = "hash";
+    EXPECT_THAT(Visitor(world, "client_nickname=Bob").news(), ElementsAre("error 1028"));
+}
+
+} // namespace
+} // namespace orvane_yorn::standin
