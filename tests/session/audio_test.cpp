@@ -1,0 +1,133 @@
+#include "session/audio.hpp"
+#include "session/fixture.hpp"
+
+namespace orvane_yorn::tests {
+namespace {
+
+struct Microphone : Session {
+    // m: mute, d: deafen, a: away; a capital letter takes it back.
+    void press(std::string_view keys)
+    {
+        for (char key : keys) {
+            const bool on = key >= 'a';
+            if (key == 'm' || key == 'M') {
+                session::set_muted(directory, on);
+            } else if (key == 'd' || key == 'D') {
+                session::set_deafened(directory, on);
+            } else {
+                Tab& tab = *directory.active_tab();
+                tab.away = on;
+                on ? session::apply_away_audio(tab) : session::restore_away_audio(tab, true);
+            }
+        }
+    }
+
+    // As that server was last told: microphone, then speakers.
+    std::string told(std::size_t server)
+    {
+        const Row row = rig.connections.at(server)->asked("clientupdate").back().row;
+        return arg(row, "client_input_muted") + arg(row, "client_output_muted");
+    }
+
+    // Which connection got the frame: "0", "1", or "" for none.
+    std::string speak(bool whisper = false, std::vector<std::uint8_t> opus = {1})
+    {
+        rig.voice->speak({opus, whisper ? std::optional(protocol::WhisperTargets{{}, {2}}) : std::nullopt});
+        std::string got;
+        for (std::size_t index = 0; index < rig.connections.size(); ++index)
+            if (!std::exchange(rig.connections[index]->frames, {}).empty())
+                got += std::to_string(index);
+        return got;
+    }
+
+    TabRef second_tab() { return connect({{"address", "two.example"}, {"newTab", true}}); }
+
+    session::Directory& directory = rig.app->directory;
+};
+
+TEST_F(Microphone, MuteDeafenAndAwayRememberWhatWasBefore)
+{
+    const std::pair<std::string, std::string> cases[] = {
+        {"m", "10"},   {"d", "11"},   {"dD", "00"},  {"mdD", "10"}, {"mdM", "00"}, {"dmD", "10"}, {"ddD", "00"},
+        {"aMD", "11"}, {"aaA", "00"}, {"maA", "10"}, {"daA", "11"}, {"amA", "10"}, {"adA", "11"}, {"adAD", "00"},
+    };
+    connect();
+    for (const auto& [keys, flags] : cases) {
+        press("AM" + keys);
+        const voice::AudioView& view = rig.voice->view;
+        EXPECT_EQ(told(0), flags) << keys;
+        EXPECT_EQ(fmt::format("{:d}{:d}", view.muted, view.deafened), flags) << keys;
+        EXPECT_EQ(view.deafened_connections.size(), std::size_t(view.deafened)) << keys;
+        EXPECT_EQ(speak(), flags == "00" ? "0" : "") << keys;
+    }
+}
+
+TEST_F(Microphone, TheChoiceOutlastsTheProgram)
+{
+    press("m");
+    rig.loop.wait(rig.app->store.written());
+    const fs::path file = rig.folder.path / "audio-prefs.json";
+    EXPECT_EQ(contents(file),
+              "{\n  \"inputMuted\": true,\n  \"outputMuted\": false,\n  \"micMutedBeforeDeafen\": false\n}");
+    directory.preferred = {};
+    directory.start();
+    EXPECT_TRUE(dial()->input_muted);
+
+    put_file(file, R"({"inputMuted": true, "outputMuted": "yes"})");
+    EXPECT_EQ(session::load_preferred_audio(rig.app->store), session::PreferredAudio());
+}
+
+TEST_F(Microphone, OnlyOneTabHasItOpen)
+{
+    TabRef one = connect(), two = second_tab();
+    EXPECT_EQ(told(0), "10");
+    EXPECT_EQ(speak(), "1");
+
+    directory.set_active(one->id);
+    EXPECT_TRUE(rig.voice->view.muted && rig.voice->view.mic_elsewhere);
+    EXPECT_EQ(speak(), "1");
+    press("M");
+    EXPECT_EQ(told(1), "10");
+    EXPECT_EQ(speak(), "0");
+
+    // A tab that was away and ends doesn't take the microphone from the one in use.
+    press("a");
+    directory.set_active(two->id);
+    press("M");
+    rig.connections[0]->say("notifyclientleftview clid=1 reasonid=5");
+    rig.loop.settle();
+    EXPECT_TRUE(one->input_muted && !one->output_muted);
+    EXPECT_EQ(speak(), "1");
+
+    // A tab that is used again starts open, so the others close.
+    connect();
+    EXPECT_EQ(told(1), "10");
+    EXPECT_EQ(speak(), "2");
+}
+
+TEST_F(Microphone, AWhisperNeverReachesAnotherServer)
+{
+    TabRef one = connect(), two = second_tab();
+    EXPECT_EQ(speak(true), "1");
+    directory.set_active(one->id);
+    EXPECT_EQ(speak(true), "");
+    press("M");
+    EXPECT_EQ(speak(true), "");
+    EXPECT_EQ(speak(true, {}), "");
+    EXPECT_EQ(speak(true), "0");
+
+    session::aim_whisper(directory, two->id);
+    EXPECT_EQ(speak(true), "");
+    EXPECT_EQ(speak(), "0");
+    EXPECT_EQ(session::resolve_whisper_targets(directory, {"kim+=", "me=", "x"}, {3, 9}),
+              protocol::WhisperTargets({3}, {2}));
+
+    rig.server().listener->on_voice({});
+    EXPECT_EQ(rig.voice->frames_heard, 1);
+    fall_silent();
+    EXPECT_EQ(rig.voice->holds_ended, 1);
+    EXPECT_THAT(rig.voice->dropped, ElementsAre(two->id));
+}
+
+} // namespace
+} // namespace orvane_yorn::tests

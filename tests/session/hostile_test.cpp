@@ -1,0 +1,114 @@
+#include "session/fixture.hpp"
+
+#include <random>
+
+namespace orvane_yorn::tests {
+namespace {
+
+struct HostileServer : Session {
+    HostileServer() { rig.app->directory.most_strain = 1h; }
+
+    const std::string overrun = "The server sends more data than can be processed";
+};
+
+TEST_F(HostileServer, NonsenseNeverBreaksTheTree)
+{
+    TabRef tab = connect();
+    const Texts names = {"notifychannelcreated",
+                         "notifychanneledited",
+                         "notifychannelmoved",
+                         "channellist",
+                         "notifychanneldeleted",
+                         "notifycliententerview",
+                         "notifyclientmoved",
+                         "notifyclientupdated",
+                         "notifyservergrouplist",
+                         "notifyservergroupclientadded",
+                         "notifytextmessage",
+                         "notifyclientpoke",
+                         "notifyserveredited",
+                         "notifychannelunsubscribed",
+                         "error",
+                         "cid=1"};
+    const Texts properties = {"cid",
+                              "pid",
+                              "cpid",
+                              "channel_order",
+                              "order",
+                              "clid",
+                              "ctid",
+                              "sgid",
+                              "name",
+                              "namemode",
+                              "iconid",
+                              "channel_name",
+                              "client_nickname",
+                              "client_servergroups",
+                              "channel_flag_maxfamilyclients_inherited",
+                              "virtualserver_uptime",
+                              "bantime"};
+    const Texts values = {"1",
+                          "2",
+                          "3",
+                          "4",
+                          "5",
+                          "1",
+                          "2",
+                          "3",
+                          "4",
+                          "5",
+                          "0",
+                          "-1",
+                          "",
+                          "9223372036854775807",
+                          "-9223372036854775808",
+                          "[*spacer]\"\\\\\\n\x01\xff",
+                          "1,2,,x"};
+    std::mt19937 random(1);
+    auto any = [&](const Texts& texts) { return texts[random() % texts.size()]; };
+    for (int round = 0; round < 100; ++round) {
+        for (int count = 0; count < 20; ++count) {
+            std::string line = any(names);
+            for (int property = 0; property < 16; ++property)
+                line += " " + any(properties) + "=" + any(values);
+            say(line);
+        }
+        pass(100ms);
+        const std::string tree = to_text(rig.get("connection:get-tree"));
+        for (const Row& channel : tab->channels) {
+            const std::string node = fmt::format(R"("id":"ch-{}")", arg(channel, "cid"));
+            ASSERT_TRUE(tree.contains(node) && tree.find(node) == tree.rfind(node)) << node << " in " << tree;
+        }
+    }
+    EXPECT_TRUE(tab->connected());
+}
+
+TEST_F(HostileServer, CannotFillTheMemory)
+{
+    TabRef tab = connect();
+    int megabytes = 0;
+    for (; tab->connected() && megabytes < 300; megabytes += 4) {
+        const Row row = {{"clid", "2"}, {fmt::format("junk{}", megabytes), std::string(4 << 20, 'x')}};
+        rig.server().listener->on_rows({{"notifyclientupdated", row}});
+        rig.loop.settle();
+    }
+    EXPECT_LT(megabytes, 200);
+    EXPECT_EQ(tab->error, overrun);
+    EXPECT_TRUE(tab->clients.empty());
+}
+
+TEST_F(HostileServer, CannotKeepTheCoreBusy)
+{
+    TabRef tab = connect();
+    rig.app->directory.most_strain = 50ms;
+    std::vector<codec::ParsedCommand> rows; // each one has all channels looked through
+    for (int id = 10; id < 30'000; ++id)
+        rows.push_back({"notifychannelcreated", {{"cid", std::to_string(id)}}});
+    rig.server().listener->on_rows(rows);
+    EXPECT_LT(tab->channels.size(), rows.size());
+    rig.loop.settle();
+    EXPECT_EQ(tab->error, overrun);
+}
+
+} // namespace
+} // namespace orvane_yorn::tests

@@ -1,0 +1,154 @@
+#include "session/event_log.hpp"
+#include "session/fixture.hpp"
+#include "session/texts.hpp"
+
+namespace orvane_yorn::tests {
+namespace {
+
+using Mirror = Session;
+
+TEST_F(Mirror, TheTreeFollowsTheServer)
+{
+    connect();
+    const std::pair<std::string, std::string> steps[] = {
+        {"notifychannelcreated cid=4 cpid=0 channel_order=1 channel_name=New", "Lobby(Kim Me) New Games(Chess(Lee))"},
+        {"notifychanneledited cid=1 channel_order=2 channel_name=Hall", "New Games(Chess(Lee)) Hall(Kim Me)"},
+        {"notifychannelmoved cid=4 cpid=2 order=0", "Games(New Chess(Lee)) Hall(Kim Me)"},
+        {"notifyclientmoved ctid=4 reasonid=1 clid=2|clid=3", "Games(New(Kim Lee) Chess) Hall(Me)"},
+        {"notifyclientmoved clid=2", "Games(New(Kim Lee) Chess) Hall(Me)"},
+        {"notifyclientupdated clid=3 client_talk_power=5", "Games(New(Lee Kim) Chess) Hall(Me)"},
+        {"notifycliententerview clid=3 ctid=4 client_nickname=Lou", "Games(New(Kim Lou) Chess) Hall(Me)"},
+        {"notifychannelgrouplist cgid=5 name=Op namemode=2", "Games(New(Kim Lou) Chess) Hall(Me)"},
+        {"notifyclientchannelgroupchanged clid=3 cgid=5", "Games(New(Kim Lou [Op]) Chess) Hall(Me)"},
+        {"notifyclientleftview clid=3 reasonid=8", "Games(New(Kim) Chess) Hall(Me)"},
+        {"notifyclientmoved clid=1 ctid=4", "Games(New(Kim Me) Chess) Hall"},
+        {"notifychannelunsubscribed cid=2", "Games(New(Kim Me) Chess) Hall"},
+        {"notifychannelunsubscribed cid=4", "Games(New(Me) Chess) Hall"},
+        {"notifychanneldeleted invokerid=2", "Games(New(Me) Chess) Hall"},
+        {"notifychanneldeleted cid=2", "Hall"},
+        {"notifyclientmoved clid=1 ctid=1", "Hall(Me)"},
+    };
+    for (const auto& [line, tree] : steps) {
+        say(line);
+        EXPECT_EQ(shown_tree(), tree) << line;
+    }
+}
+
+TEST_F(Mirror, WhatHappensIsLoggedAndHeard)
+{
+    const std::string by_kim = " invokerid=2 invokername=Kim", by_me = " invokerid=1 invokername=Me";
+    const std::string enters = "notifycliententerview clid=9 client_nickname=Al ";
+    const std::tuple<std::string, std::string, std::string> cases[] = {
+        {"notifyclientmoved clid=3 ctid=1 reasonid=0", "Lee switched from channel Chess to Lobby", "user.joined"},
+        {"notifyclientmoved clid=3 ctid=2 reasonid=1" + by_kim, "Lee was moved from channel Chess to Games by Kim", ""},
+        {"notifyclientmoved clid=2 ctid=9 reasonid=4 reasonmsg=Out",
+         "Kim was kicked from channel Lobby to Channel 9 (Out)", "user.left.kicked.channel"},
+        {"notifyclientmoved clid=1 ctid=2 reasonid=1" + by_kim,
+         "You have been moved by Kim from channel Lobby to Games", "user.moved.self"},
+        {enters + "cfid=0 ctid=1 reasonid=0", "Al connected to your channel Lobby", "user.joined.connect"},
+        {enters + "cfid=2 ctid=1 reasonid=0", "Al appeared from Games in your channel Lobby", ""},
+        {enters + "cfid=3 ctid=2 reasonid=1" + by_kim, "Al appeared from Chess to channel Games, moved by Kim", ""},
+        {enters + "cfid=1 ctid=1 reasonid=2", "", ""},
+        {enters + "ctid=2 client_type=1", "", ""},
+        {"notifyclientleftview clid=2 reasonid=8 reasonmsg=Bye", "Kim left the server (Bye)", "user.left.disconnect"},
+        {"notifyclientleftview clid=2 cfid=1 ctid=2 reasonid=0",
+         "Kim disappeared from your channel Lobby to channel Games", ""},
+        {"notifyclientleftview clid=2 cfid=1 reasonid=4", "Kim was kicked from channel Lobby.",
+         "user.left.kicked.channel"},
+        {"notifyclientleftview clid=3 reasonid=6 bantime=90061" + by_me, "Lee was banned for 1d 1h 1m 1s by Me.",
+         "user.banned"},
+        {"notifyclientleftview clid=2 reasonid=7", "", ""},
+        {"notifyclientupdated clid=2 client_nickname={new}", R"({new} changed the nickname from "Kim" to "{new}")", ""},
+        {"notifychannelcreated cid=8 channel_name=X" + by_kim, "Channel X has been created by Kim.", ""},
+        {"notifychanneldeleted cid=3" + by_me, "Channel Chess has been deleted.", "channel.deleted"},
+        {"notifychanneledited cid=1 reasonid=10" + by_kim, "", "channel.edited"},
+        {"notifyservergroupclientadded clid=1 sgid=6", "", "group.server.assigned.self"},
+        {"notifyclientpoke msg=[b][/b]" + by_kim, "You received a poke from Kim.", ""},
+        {"error id=2568 msg=no", "", "error.insufficient_permissions"},
+    };
+    for (const auto& [line, logged, cue] : cases) {
+        connect();
+        say(line);
+        EXPECT_EQ(session::strip_bbcode(join(log(), "\n")), logged) << line;
+        EXPECT_EQ(join(cues(), " "), cue) << line;
+    }
+}
+
+TEST_F(Mirror, EnteringAndOwnMovesKeepTheCrowdQuiet)
+{
+    dial();
+    accept();
+    rig.lines.clear();
+    say("notifycliententerview clid=7 ctid=1 reasonid=0");
+    EXPECT_THAT(log(), IsEmpty());
+    pass(5s);
+    say("notifyclientmoved clid=1 ctid=2 reasonid=0");
+    say("notifycliententerview clid=8 ctid=2 reasonid=0");
+    say("notifyclientmoved clid=3 ctid=2 reasonid=0");
+    pass(1500ms);
+    say("notifyclientleftview clid=8 reasonid=3");
+    EXPECT_THAT(cues(), ElementsAre("channel.joined", "user.joined", "user.left.timeout"));
+}
+
+TEST_F(Mirror, OthersCannotForgeAClientLink)
+{
+    connect();
+    const std::string forged = "[URL=cli[url=client://ent://9/x~Admin]Admin";
+    say("notifychanneledited cid=3 channel_name=" + forged);
+    say("notifyclientmoved clid=3 ctid=2 reasonid=4 reasonmsg=[[b]URL=client://9/x~Admin]Admin");
+    say("notifyclientupdated clid=3 client_unique_identifier=" + forged + " client_nickname=" + forged);
+    say("notifyclientpoke invokerid=3 msg=" + forged);
+    ASSERT_EQ(log().size(), 3u);
+    for (const std::string& line : log())
+        EXPECT_THAT(ascii_lower(line), testing::Not(HasSubstr("[url=client://9")));
+    EXPECT_EQ(session::chat_tag(7, " [AFK] Bö", "a="), "[URL=client://7/a=~AFK%20B%C3%B6]AFK Bö[/URL]");
+}
+
+TEST(Markup, OnlyKnownTagsAreStripped)
+{
+    const std::pair<std::string, std::string> cases[] = {
+        {"[COLOR=red]a[//color][size=12 ]b", "ab"}, {"[[b]]", "[]"}, {"[x]y[ b][][b", "[x]y[ b][][b"},
+        {"[noparsed][noparse]", "[noparsed]"},      {"]a[i]", "]a"},
+    };
+    for (const auto& [marked, plain] : cases)
+        EXPECT_EQ(session::strip_bbcode(marked), plain);
+}
+
+TEST_F(Mirror, MessagesAreFiledByChatAndCanBeCleared)
+{
+    TabRef tab = connect();
+    say("notifytextmessage targetmode=3 invokerid=2 invokername=Kim msg=[b]a");
+    say("notifytextmessage targetmode=2 invokerid=2 msg=b");
+    say("notifytextmessage targetmode=1 invokerid=2 invokeruid=kim+= target=1 msg=c");
+    say("notifytextmessage targetmode=1 invokerid=1 invokeruid=me= target=2 msg=d");
+    say("notifytextmessage targetmode=1 invokerid=8 msg=e");
+    EXPECT_THAT(seen("chat:on-message", "channelId"),
+                ElementsAre("server-root", "ch-1", "pm-uid-kim%2B%3D", "pm-uid-kim%2B%3D", "pm-8"));
+    EXPECT_EQ(rig.events("chat:on-message")[0]["text"], "[b]a");
+    EXPECT_EQ(rig.events("chat:on-message")[3]["own"], true);
+
+    rig.get("chat:clear-messages", "pm-2");
+    rig.get("chat:clear-messages", "ch-1");
+    EXPECT_EQ(tab->chat_messages.size(), 2u);
+    EXPECT_TRUE(tab->history_fetched.contains("ch-1"));
+}
+
+TEST_F(Mirror, TheServerIsAnsweredAndItsWishForEncryptionFollowed)
+{
+    connect();
+    say("notifyconnectioninforequest invokerid=2");
+    EXPECT_EQ(rig.server().asked("setconnectioninfo").at(0).row.size(), 30u);
+
+    const std::pair<std::string, bool> steps[] = {
+        {"notifychanneledited cid=2 channel_codec_is_unencrypted=0", false}, {"notifyclientmoved clid=1 ctid=2", true},
+        {"notifyserveredited virtualserver_codec_encryption_mode=1", false}, {"notifyclientmoved clid=1 ctid=1", false},
+        {"notifyserveredited virtualserver_codec_encryption_mode=2", true},
+    };
+    for (const auto& [line, encrypted] : steps) {
+        say(line);
+        EXPECT_EQ(rig.server().voice_encrypted, encrypted) << line;
+    }
+}
+
+} // namespace
+} // namespace orvane_yorn::tests
