@@ -51,7 +51,7 @@ public:
     virtual void send_voice(protocol::Uplink frame) = 0;
     virtual void set_voice_encrypted(bool encrypted) = 0;
     // Stops at once in any state. An accepted client says goodbye first: the value comes when the server has
-    // acknowledged that, after a second at the latest. Keep the connection until then.
+    // acknowledged that, or as false after a second. Keep the connection until then.
     virtual Later<bool> close(std::string quit_message) = 0;
 };
 

@@ -1,9 +1,9 @@
 #include "link/transport.hpp"
 
 #include "base/system.hpp"
-#include "link/allowance.hpp"
 #include "link/client.hpp"
 #include "link/socket.hpp"
+#include "link/throttle.hpp"
 
 namespace orvane_yorn::link {
 namespace {
@@ -52,12 +52,12 @@ struct Transport::Shared {
     // On the core.
     void hand_over(Client::Line line, std::size_t bytes)
     {
-        const auto before = processor_time_of_this_thread();
+        const auto before = thread_time();
         const bool was_full = bytes_for_the_core.fetch_sub(bytes) >= most_bytes_for_the_core;
         if (was_full)
             bell.ring();
         on_rows(std::move(line));
-        work_of_the_core += (processor_time_of_this_thread() - before).count();
+        work_of_the_core += (thread_time() - before).count();
     }
 
     const std::function<void(Client::Line)> on_rows;
@@ -80,7 +80,7 @@ public:
     Worker(const Transport& owner, Socket connected, ConnectParams params)
         : shared(owner.shared)
         , socket(std::move(connected))
-        , allowance(owner.limits.burst_of_work)
+        , throttle(owner.limits.burst_of_work)
         , client(std::move(params), owner.limits,
                  {.transmit = [this](std::string_view datagram) { socket.send(datagram); },
                   .solve = [this](protocol::Puzzle puzzle) { solve(std::move(puzzle)); },
@@ -106,14 +106,14 @@ private:
     {
         for (Order& order : shared->take_orders(true))
             order(client, Clock::now());
-        const bool listens = client.is_leaving() || Clock::now() >= allowance.rests_until();
+        const bool listens = client.is_leaving() || Clock::now() >= throttle.rests_until();
         const bool has_more = listens && listen();
         const Moment due = client.tick(Clock::now());
         if (socket.found_port_closed())
             return client.port_is_closed();
         count_work();
         if (!listens)
-            shared->bell.wait(std::min(due, allowance.rests_until()), -1);
+            shared->bell.wait(std::min(due, throttle.rests_until()), -1);
         else if (!has_more)
             shared->bell.wait(due, socket.descriptor());
     }
@@ -149,8 +149,8 @@ private:
 
     void count_work()
     {
-        const auto total = processor_time_of_this_thread() + Clock::duration(shared->work_of_the_core);
-        allowance.spend(total - std::exchange(work_so_far, total), Clock::now());
+        const auto total = thread_time() + Clock::duration(shared->work_of_the_core);
+        throttle.spend(total - std::exchange(work_so_far, total), Clock::now());
     }
 
     void solve(protocol::Puzzle puzzle)
@@ -165,7 +165,7 @@ private:
 
     const std::shared_ptr<Shared> shared;
     Socket socket;
-    Allowance allowance;
+    Throttle throttle;
     Clock::duration work_so_far{};
     Client client;
     std::jthread solver;

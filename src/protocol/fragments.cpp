@@ -2,6 +2,8 @@
 
 #include "qlz/qlz.hpp"
 
+#include <utility>
+
 namespace orvane_yorn::protocol {
 namespace {
 

@@ -4,6 +4,7 @@
 #include <array>
 #include <cstdint>
 #include <optional>
+#include <utility>
 
 // header:  flags u8, packed size (with the header), plain size; both u8 or both u32. All numbers are little-endian.
 // body:    groups of a control word u32 and 31 items, one for each of its low bits: 0 a byte as it is, 1 a copy.

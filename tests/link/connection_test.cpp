@@ -11,6 +11,8 @@ using namespace protocol;
 using namespace testing;
 using standin::Agreement;
 
+constexpr standin::Weather bad_weather{.lost = 0.2, .doubled = 0.2, .reordered = 0.2};
+
 class EitherAgreement : public TestWithParam<Agreement> {};
 INSTANTIATE_TEST_SUITE_P(Link, EitherAgreement, Values(Agreement::Older, Agreement::Newer));
 
@@ -49,11 +51,21 @@ TEST_P(EitherAgreement, LostAcknowledgementsOfTheHandshakeAreMadeUpFor)
     EXPECT_THAT(caller.rows, IsEmpty());
 }
 
-TEST_P(EitherAgreement, TenThousandCommandsArriveOnceAndInOrderThroughBadWeather)
+TEST_P(EitherAgreement, TheHandshakeCompletesThroughBadWeather)
 {
-    constexpr std::size_t count = 5000; // for each way of agreeing, in each direction
     Caller caller(GetParam());
-    caller.server.weather = {.lost = 0.2, .doubled = 0.2, .reordered = 0.2};
+    caller.server.weather = bad_weather;
+    std::vector<std::shared_ptr<link::Connection>> earlier; // kept, so that no later one gets their ports
+    for (; earlier.size() < 10; earlier.push_back(caller.connection))
+        caller.enter();
+    EXPECT_EQ(caller.server.peers().size(), 10u);
+}
+
+TEST(Link, TenThousandCommandsArriveOnceAndInOrderThroughBadWeather)
+{
+    constexpr std::size_t count = 10'000; // in each direction
+    Caller caller;
+    caller.server.weather = bad_weather;
     caller.enter();
     auto line = [noise = to_hex(random_bytes(700))](std::size_t number) {
         return fmt::format("count n={} text={}", number, number % 100 ? "" : noise);

@@ -2,21 +2,13 @@
 #include "protocol/resender.hpp"
 
 #include <algorithm>
-#include <ctime>
 
 namespace orvane_yorn::link {
 
-inline protocol::Clock::duration processor_time_of_this_thread()
-{
-    timespec time{};
-    clock_gettime(CLOCK_THREAD_CPUTIME_ID, &time);
-    return std::chrono::seconds(time.tv_sec) + std::chrono::nanoseconds(time.tv_nsec);
-}
-
 // The processor time that one server may cause: a burst, and beyond it a quarter of the time that passes.
-class Allowance {
+class Throttle {
 public:
-    explicit Allowance(protocol::Clock::duration burst)
+    explicit Throttle(protocol::Clock::duration burst)
         : burst(burst)
     {
     }
