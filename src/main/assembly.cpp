@@ -25,7 +25,7 @@ Setup assemble(fs::path folder, desktop::Desktop& desktop)
         .route = ipc::route,
         .dial = [](App&) { return link::over_udp(); },
 
-        .voice = [](App&) { return nullptr; },
+        .voice = [](App& app) { return audio::start_engine(app, voice::alsa_sound_system()); },
     };
 }
 

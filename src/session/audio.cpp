@@ -174,6 +174,7 @@ void audio_changed(Directory& directory)
         .deafened = active ? active->output_muted : preferred.output_muted,
         .mic_elsewhere = active && is_open_beside(directory, active.get()),
         .transmitting = sender != nullptr,
+        .transmitting_connection = directory.transmit,
         .any_connected = directory.any_connected(),
     };
     for (const TabRef& tab : directory.tabs)

@@ -10,7 +10,7 @@ namespace orvane_yorn::voice {
 using protocol::Uplink;
 
 struct TalkEvent {
-    bool own = false; // the user's voice; the two ids are empty then
+    bool own = false; // the user's voice; there is no client id then
     std::string connection_id;
     std::uint16_t client_id = 0;
     bool talking = false;
@@ -23,6 +23,7 @@ struct AudioView {
     bool deafened = false;
     bool mic_elsewhere = false;
     bool transmitting = false;
+    std::string transmitting_connection;
     bool any_connected = false; // the microphone is open only while it is wanted
     std::vector<std::string> deafened_connections;
 

@@ -1,9 +1,349 @@
 #include "features/audio/audio.hpp"
 
+#include "features/app.hpp"
+#include "features/audio/recordings.hpp"
+#include "session/audio.hpp"
+#include "voice/engine.hpp"
+#include "voice/wav.hpp"
+
 namespace orvane_yorn::features::audio {
+namespace {
+
+using voice::AudioPrefs;
+using voice::Direction;
+
+struct Audio {
+    ~Audio()
+    {
+        if (engine)
+            engine->shut_down();
+    }
+
+    std::shared_ptr<voice::Engine> engine;
+    SpatialKeeper spatial_keeper = [](const json*) { return std::nullopt; };
+    // The windows that asked for these last. A page that is gone can't let go.
+    std::string ptt_window, whisper_window, level_test_window;
+};
+
+using audio::engine;
+
+voice::Engine& engine(const Ctx& ctx)
+{
+    return engine(*ctx.app);
+}
+
+std::string connection_of(const Ctx& ctx)
+{
+    return ctx.tab ? ctx.tab->id : "";
+}
+
+void on_window(App& app, const desktop::WindowEvent& event)
+{
+    using enum desktop::WindowEvent::Kind;
+    if (event.kind != LoadStarted && event.kind != PageCrashed && event.kind != Destroyed)
+        return;
+    const Audio& audio = app.part<Audio>();
+    if (event.label == audio.ptt_window)
+        engine(app).set_ptt_held(false);
+    if (event.label == audio.whisper_window)
+        engine(app).end_whisper_hold();
+    if (event.label == audio.level_test_window)
+        engine(app).set_level_test(false);
+}
+
+// State and devices
+
+Reply get_state(const Ctx& ctx, const json&)
+{
+    return ctx.app->directory.voice->state();
+}
+
+template <void (*set)(session::Directory&, bool)> Reply switch_tab(const Ctx& ctx, const json& payload)
+{
+    set(ctx.app->directory, boolean(payload, bare));
+    return get_state(ctx, {});
+}
+
+Task<Reply> get_devices(Ctx ctx, json)
+{
+    co_return co_await engine(ctx).list_devices();
+}
+
+template <Direction direction> Reply set_device(const Ctx& ctx, const json& payload)
+{
+    voice::DeviceChoice choice{id_text(payload, "id"), text(payload, "name")};
+    if (payload.is_string())
+        choice.name = choice.id.substr(choice.id.starts_with("ma-") ? 3 : 0);
+    engine(ctx).set_device(direction, choice);
+    return engine(ctx).state();
+}
+
+Reply recover_capture(const Ctx& ctx, const json&)
+{
+    engine(ctx).reopen_devices();
+    return nullptr;
+}
+
+Reply start_level_test(const Ctx& ctx, const json& payload)
+{
+    const voice::DeviceChoice choice{text(payload, "inputDeviceId"), text(payload, "inputDeviceName")};
+    if (!choice.id.empty() && choice.id != engine(ctx).prefs().input.id)
+        engine(ctx).set_device(Direction::Input, choice);
+    ctx.app->part<Audio>().level_test_window = ctx.window;
+    engine(ctx).set_level_test(true);
+    return nullptr;
+}
+
+Reply stop_level_test(const Ctx& ctx, const json&)
+{
+    engine(ctx).set_level_test(false);
+    return nullptr;
+}
+
+// Preferences
+
+Reply get_prefs(const Ctx& ctx, const json&)
+{
+    return to_json(engine(ctx).prefs());
+}
+
+Reply apply_settings(const Ctx& ctx, const json& payload)
+{
+    engine(ctx).apply_prefs(payload, true);
+    return get_prefs(ctx, {});
+}
+
+Reply apply_startup_prefs(const Ctx& ctx, const json& payload)
+{
+    engine(ctx).apply_prefs(payload, false);
+    return nullptr;
+}
+
+Reply set_backends(const Ctx& ctx, const json& payload)
+{
+    engine(ctx).update_prefs([&](AudioPrefs& prefs) {
+        prefs.capture_backend = opt_text(payload, "captureBackend").value_or(prefs.capture_backend);
+        prefs.playback_backend = opt_text(payload, "playbackBackend").value_or(prefs.playback_backend);
+    });
+    return nullptr;
+}
+
+Reply set_activation(const Ctx& ctx, const json& payload)
+{
+    engine(ctx).update_prefs([&](AudioPrefs& prefs) {
+        prefs.voice_activation = boolean(payload, "enabled", true);
+        prefs.push_to_talk = boolean(payload, "pushToTalk", prefs.push_to_talk);
+        if (auto threshold = number(payload, "threshold"))
+            prefs.activation_threshold = voice::dsp::threshold_from(*threshold);
+    });
+    engine(ctx).emit_state();
+    return nullptr;
+}
+
+Reply set_activation_mode(const Ctx& ctx, const json& payload)
+{
+    const std::string mode = id_text(payload, "mode");
+    engine(ctx).update_prefs([&](AudioPrefs& prefs) {
+        prefs.voice_activation_mode = mode == "hybrid" || mode == "automatic" ? mode : "volume-gate";
+    });
+    return ok();
+}
+
+template <std::uint32_t AudioPrefs::* setting, voice::Range range>
+Reply set_percent(const Ctx& ctx, const json& payload)
+{
+    engine(ctx).update_prefs(
+        [&](AudioPrefs& prefs) { prefs.*setting = range.nearest(number(payload, bare).value_or(100)); });
+    return nullptr;
+}
+
+template <bool AudioPrefs::* setting> Reply set_switch(const Ctx& ctx, const json& payload)
+{
+    engine(ctx).update_prefs([&](AudioPrefs& prefs) { prefs.*setting = boolean(payload, bare); });
+    return ok();
+}
+
+Reply set_noise_strength(const Ctx& ctx, const json& payload)
+{
+    engine(ctx).update_prefs([&](AudioPrefs& prefs) {
+        prefs.noise_suppression_strength = voice::strength_range.nearest(number(payload, bare).value_or(0));
+        prefs.rnnoise = prefs.noise_suppression_strength > 0;
+    });
+    return ok();
+}
+
+Reply set_rnnoise(const Ctx& ctx, const json& payload)
+{
+    return set_noise_strength(ctx, boolean(payload, bare) ? voice::usual_strength : 0);
+}
+
+// Keys and whispering
+
+Reply configure_ptt(const Ctx& ctx, const json& payload)
+{
+    const bool enabled = boolean(payload, "enabled");
+    auto& hotkeys = engine(ctx).hotkeys;
+    hotkeys.ptt = voice::hotkeys::Binding::parse(text(payload, "binding"));
+    hotkeys.ptt_enabled = enabled && hotkeys.ptt;
+    if (!enabled)
+        engine(ctx).set_ptt_held(false);
+    return json{{"backgroundCapable", false}};
+}
+
+Reply set_ptt_held(const Ctx& ctx, const json& payload)
+{
+    ctx.app->part<Audio>().ptt_window = ctx.window;
+    engine(ctx).set_ptt_held(boolean(payload, bare));
+    return nullptr;
+}
+
+Reply configure_actions(const Ctx& ctx, const json& payload)
+{
+    engine(ctx).hotkeys.actions = voice::hotkeys::named_bindings(member(payload, "actions"));
+    return json{{"globalCapable", false}};
+}
+
+Reply configure_whisper_holds(const Ctx& ctx, const json& payload)
+{
+    engine(ctx).configure_whisper_holds(member(payload, "holds"));
+    return json{{"backgroundCapable", false}};
+}
+
+Reply start_whisper(const Ctx& ctx, const json& payload)
+{
+    engine(ctx).start_whisper(payload);
+    return Reply(std::in_place, payload);
+}
+
+Reply stop_whisper(const Ctx& ctx, const json&)
+{
+    engine(ctx).end_whisper_hold();
+    return nullptr;
+}
+
+Reply set_whisper_held(const Ctx& ctx, const json& payload)
+{
+    if (!boolean(payload, bare))
+        return stop_whisper(ctx, payload);
+    if (engine(ctx).hold_whisper(connection_of(ctx))) {
+        session::aim_whisper(ctx.app->directory, connection_of(ctx));
+        ctx.app->part<Audio>().whisper_window = ctx.window;
+    }
+    return nullptr;
+}
+
+Reply set_whisper_list(const Ctx& ctx, const json& payload)
+{
+    engine(ctx).set_whisper_list(connection_of(ctx), voice::whisper_targets(payload, 0));
+    session::aim_whisper(ctx.app->directory, connection_of(ctx));
+    return nullptr;
+}
+
+// What is heard
+
+Reply set_client_audio(const Ctx& ctx, const json& payload)
+{
+    if (const std::int64_t id = integer(payload, "clientId").value_or(0); id >= 1 && id <= UINT16_MAX)
+        engine(ctx).set_client_audio(
+            {std::uint16_t(id), opt_text(payload, "connectionId").value_or(connection_of(ctx))},
+            number(payload, "volume"), opt_boolean(payload, "muted"), number(payload, "latencyMs"));
+    return nullptr;
+}
+
+Reply get_spatial(const Ctx& ctx, const json&)
+{
+    const std::optional<json> kept = ctx.app->part<Audio>().spatial_keeper(nullptr);
+    return kept ? *kept : engine(ctx).spatial_state();
+}
+
+Reply set_spatial(const Ctx& ctx, const json& payload)
+{
+    const std::optional<json> kept = ctx.app->part<Audio>().spatial_keeper(&payload);
+    return kept ? *kept : engine(ctx).set_spatial(payload, ctx.app->directory.active);
+}
+
+Task<Reply> play_local_sound(Ctx ctx, json payload)
+{
+    const std::string path = text(payload, "path");
+    if (path.empty() || path.contains('\0'))
+        co_return fail("Sounddatei nicht gefunden");
+    Result<voice::dsp::Samples> samples = co_await on(ctx.app->pool, [path] { return voice::dsp::load_wav(path); });
+    if (!samples)
+        co_return fail(samples.error());
+    engine(ctx).play_local_sound(std::move(*samples), number(payload, "volume").value_or(100));
+    co_return ok();
+}
+
+// The page's own audio path, which is off beside this engine.
+Reply ignore_frame(const Ctx&, const json&)
+{
+    return nullptr;
+}
+
+} // namespace
+
+std::shared_ptr<voice::Voice> start_engine(App& app, std::unique_ptr<voice::SoundSystem> system)
+{
+    return app.part<Audio>().engine = std::make_shared<voice::Engine>(app.store, app.outbox, std::move(system));
+}
+
+voice::Engine& engine(App& app)
+{
+    // The tabs may have been given another voice.
+    if (!app.part<Audio>().engine)
+        start_engine(app, voice::alsa_sound_system());
+    return *app.part<Audio>().engine;
+}
+
+void set_spatial_keeper(App& app, SpatialKeeper keeper)
+{
+    app.part<Audio>().spatial_keeper = std::move(keeper);
+}
 
 const Feature feature = {
     .name = "audio",
+    .commands =
+        {
+            {"voice:get-state", get_state},
+            {"voice:set-muted", switch_tab<session::set_muted>},
+            {"voice:set-deafened", switch_tab<session::set_deafened>},
+            {"voice:get-devices", get_devices},
+            {"voice:set-input-device", set_device<Direction::Input>},
+            {"voice:set-output-device", set_device<Direction::Output>},
+            {"voice:recover-capture-after-media", recover_capture},
+            {"voice:start-mic-level-test", start_level_test},
+            {"voice:stop-mic-level-test", stop_level_test},
+            {"voice:get-persisted-audio-preferences", get_prefs},
+            {"voice:apply-audio-settings", apply_settings},
+            {"voice:apply-startup-preferences", apply_startup_prefs},
+            {"voice:set-audio-backends", set_backends},
+            {"voice:set-voice-activation", set_activation},
+            {"voice:set-voice-activation-mode", set_activation_mode},
+            {"voice:set-master-volume", set_percent<&AudioPrefs::master_volume, voice::master_range>},
+            {"voice:set-microphone-volume", set_percent<&AudioPrefs::microphone_volume, voice::microphone_range>},
+            {"voice:set-playback-boost", set_percent<&AudioPrefs::playback_boost, voice::boost_range>},
+            {"voice:set-auto-gain", set_switch<&AudioPrefs::auto_gain>},
+            {"voice:set-echo-cancellation", set_switch<&AudioPrefs::echo_cancellation>},
+            {"voice:set-noise-suppression-strength", set_noise_strength},
+            {"voice:set-rnnoise", set_rnnoise},
+            {"voice:configure-ptt", configure_ptt},
+            {"voice:set-ptt-held", set_ptt_held},
+            {"voice:configure-hotkey-actions", configure_actions},
+            {"voice:configure-whisper-holds", configure_whisper_holds},
+            {"voice:start-whisper", start_whisper},
+            {"voice:stop-whisper", stop_whisper},
+            {"voice:set-whisper-held", set_whisper_held},
+            {"voice:set-whisper-list", set_whisper_list},
+            {"voice:set-client-local-audio", set_client_audio},
+            {"voice:get-spatial-state", get_spatial},
+            {"voice:set-spatial-state", set_spatial},
+            {"voice:play-local-sound", play_local_sound},
+            {"voice:start-recording", start_recording},
+            {"voice:stop-recording", stop_recording},
+            {"voice:is-recording", is_recording},
+            {"voice:send-frame", ignore_frame},
+        },
+    .on_window = on_window,
 };
 
 } // namespace orvane_yorn::features::audio

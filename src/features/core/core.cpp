@@ -1,6 +1,7 @@
 #include "features/core/core.hpp"
 
 #include "features/app.hpp"
+#include "features/audio/audio.hpp"
 
 namespace orvane_yorn::features::core {
 namespace {
@@ -61,10 +62,13 @@ Task<Reply> write_binary_file(Ctx ctx, json payload)
     const std::string path = text(payload, "path");
     if (path.empty() || path.contains('\0'))
         co_return invalid_value("path");
+    const std::optional<std::string> recording = opt_text(payload, "recording");
     auto write = [path, payload = std::move(payload)] {
         return store::write_atomic(path, payload_bytes(payload, "data"), 0666);
     };
-    if (Result<> written = co_await on(ctx.app->pool, std::move(write)); !written)
+    const Result<> written = recording ? co_await audio::save_recording(ctx.app, *recording, path)
+                                       : co_await on(ctx.app->pool, std::move(write));
+    if (!written)
         co_return fail(written.error());
     co_return nullptr;
 }

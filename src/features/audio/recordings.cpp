@@ -1,0 +1,77 @@
+#include "features/audio/recordings.hpp"
+
+#include "base/system.hpp"
+#include "features/app.hpp"
+#include "features/audio/audio.hpp"
+#include "voice/engine.hpp"
+
+namespace orvane_yorn::features::audio {
+namespace {
+
+// Finished recordings that wait for the user to name a file. Half an hour as JSON would block the page for as many
+// seconds, so it gets a token.
+struct Unsaved {
+    struct File {
+        std::string token;
+        std::shared_ptr<const std::string> bytes;
+    };
+
+    // The page doesn't say when the user cancels, so the oldest give way.
+    static constexpr std::size_t most = 3;
+
+    std::deque<File> files;
+};
+
+json answer_with_bytes(std::string_view wav)
+{
+    std::string text = R"({"data":[)";
+    for (unsigned char byte : wav)
+        text.append(fmt::format_int(byte).c_str()).push_back(',');
+    text.back() = ']';
+    return already_written(text += R"(,"empty":false})");
+}
+
+} // namespace
+
+Reply start_recording(const Ctx& ctx, const json&)
+{
+    engine(*ctx.app).start_recording();
+    return is_recording(ctx, {});
+}
+
+Reply is_recording(const Ctx& ctx, const json&)
+{
+    return json{{"recording", engine(*ctx.app).is_recording()}};
+}
+
+Task<Reply> stop_recording(Ctx ctx, json payload)
+{
+    std::string wav;
+    if (auto recording = engine(*ctx.app).stop_recording(); recording && !boolean(payload, "discard"))
+        wav = co_await on(ctx.app->pool, [recording] { return recording->take_wav(); });
+    if (wav.empty())
+        co_return json{{"empty", true}};
+    if (!boolean(payload, "keep"))
+        co_return co_await on(ctx.app->pool, [wav = std::move(wav)] { return answer_with_bytes(wav); });
+
+    auto& files = ctx.app->part<Unsaved>().files;
+    if (files.size() == Unsaved::most)
+        files.pop_front();
+    files.push_back({random_uuid(), std::make_shared<const std::string>(std::move(wav))});
+    co_return json{{"empty", false}, {"recording", files.back().token}};
+}
+
+Task<Result<>> save_recording(App* app, std::string token, std::string path)
+{
+    auto& files = app->part<Unsaved>().files;
+    const auto found = std::ranges::find(files, token, &Unsaved::File::token);
+    if (found == files.end())
+        co_return invalid_value("recording");
+    auto write = [path, bytes = found->bytes] { return store::write_atomic(path, *bytes, 0666); };
+    Result<> written = co_await on(app->pool, std::move(write));
+    if (written)
+        std::erase_if(files, [&](const Unsaved::File& file) { return file.token == token; });
+    co_return written;
+}
+
+} // namespace orvane_yorn::features::audio

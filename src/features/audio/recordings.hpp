@@ -1,0 +1,10 @@
+#pragma once
+#include "features/feature.hpp"
+
+namespace orvane_yorn::features::audio {
+
+Reply start_recording(const Ctx& ctx, const json& payload);
+Task<Reply> stop_recording(Ctx ctx, json payload);
+Reply is_recording(const Ctx& ctx, const json& payload);
+
+} // namespace orvane_yorn::features::audio

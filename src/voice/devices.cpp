@@ -1,0 +1,212 @@
+#include "voice/devices.hpp"
+
+#include "runtime/wait.hpp"
+#include "voice/device_samples.hpp"
+
+namespace orvane_yorn::voice {
+namespace {
+
+constexpr std::string_view id_prefix = "ma-";
+
+struct Words {
+    std::string_view name, missing, device, format, stream;
+};
+
+const Words& words_for(Direction direction)
+{
+    static constexpr Words input{"input", "Kein Mikrofon gefunden", "Mikrofon", "Mikrofonformat", "Mikrofon"};
+    static constexpr Words output{"output", "Kein Wiedergabegerät gefunden", "Wiedergabegerät", "Ausgabeformat",
+                                  "Wiedergabe"};
+    return direction == Direction::Input ? input : output;
+}
+
+json device_entries(SoundSystem& system, Direction direction)
+{
+    const std::string usual = system.default_device(direction);
+    json entries = json::array();
+    for (const std::string& name : system.devices(direction))
+        entries.push_back({{"driver", "wasapi"}, // what the page takes for a native device, on every system
+                           {"id", std::string(id_prefix) + name},
+                           {"name", name},
+                           {"isDefault", name == usual},
+                           {fmt::format("{}Default", words_for(direction).name), name == usual}});
+    return entries;
+}
+
+} // namespace
+
+std::optional<std::string> pick_device(const std::vector<std::string>& devices, const DeviceChoice& choice)
+{
+    if (choice.follows_default())
+        return {};
+    for (const std::string& name :
+         {choice.id.substr(choice.id.starts_with(id_prefix) ? id_prefix.size() : 0), choice.name})
+        if (std::ranges::find(devices, name) != devices.end())
+            return name;
+    return {};
+}
+
+Devices::Devices(std::unique_ptr<SoundSystem> system, Owner owner)
+    : system(std::move(system))
+    , owner(std::move(owner))
+{
+    tasks.spawn(watch());
+}
+
+Devices::~Devices()
+{
+    tasks.end_now();
+    thread.post([this] {
+        close(input);
+        close(output);
+    });
+}
+
+void Devices::reopen()
+{
+    retry = nullptr;
+    input.stale = output.stale = true;
+    settle();
+}
+
+void Devices::want_input(bool wanted)
+{
+    if (std::exchange(input.wanted, wanted) == wanted)
+        return;
+    input.stale = true;
+    settle();
+}
+
+const std::string& Devices::error() const
+{
+    return !failed_last->error.empty() ? failed_last->error : (failed_last == &input ? output : input).error;
+}
+
+Task<json> Devices::list()
+{
+    return on(thread, [this] {
+        return json{{"inputs", device_entries(*system, Direction::Input)},
+                    {"outputs", device_entries(*system, Direction::Output)}};
+    });
+}
+
+void Devices::settle()
+{
+    if (!renewing)
+        tasks.spawn(renew_stale());
+}
+
+// However many wishes come in meanwhile, one more round fulfils them all.
+Task<> Devices::renew_stale()
+{
+    renewing = true;
+    while (input.stale || output.stale) {
+        std::vector<Side*> sides;
+        for (Side* side : {&output, &input})
+            if (std::exchange(side->stale, false))
+                sides.push_back(side);
+        // Both are closed first: hardware that does both directions may not change its rate while one is open.
+        thread.post([this, sides] {
+            for (Side* side : {sides.back(), sides.front()})
+                close(*side);
+        });
+        for (Side* side : sides)
+            side->device.clear();
+        owner.on_change();
+
+        for (Side* side : sides)
+            if (side->wanted) {
+                auto work = [this, side, choice = owner.choice(side->direction)] { return open(*side, choice); };
+                note_outcome(*side, co_await on(thread, work));
+            }
+    }
+    renewing = false;
+}
+
+void Devices::note_outcome(Side& side, const Result<std::string>& opened)
+{
+    side.device = opened.value_or("");
+    const std::string error = opened ? "" : opened.error().text;
+    if (std::exchange(side.error, error) != error && !opened) {
+        log::warn("[audio] {}", error);
+        failed_last = &side;
+    }
+    owner.on_change();
+}
+
+void Devices::stream_failed(const Side& side, const std::string& why)
+{
+    if (retry)
+        return;
+    log::warn("[audio] {} stream: {}", words_for(side.direction).name, why);
+    retry = Loop::here().after(1s, [this] { reopen(); });
+}
+
+// Tries again what failed, follows the default, and goes back to a chosen device that was away.
+Task<> Devices::watch()
+{
+    for (;;) {
+        co_await sleep(2s);
+        for (Side* side : {&output, &input}) {
+            const std::string device = side->device;
+            const DeviceChoice choice = owner.choice(side->direction);
+            const bool is_as_chosen = !device.empty() && pick_device({device}, choice);
+            if (renewing || !side->wanted || is_as_chosen)
+                continue;
+            if (device.empty()) {
+                side->stale = true;
+                continue;
+            }
+            auto work = [this, side, choice] { return resolve(side->direction, choice); };
+            if (co_await on(thread, work) != device && side->device == device)
+                reopen();
+        }
+        settle();
+    }
+}
+
+std::string Devices::resolve(Direction direction, const DeviceChoice& choice)
+{
+    const auto chosen = choice.follows_default() ? std::nullopt : pick_device(system->devices(direction), choice);
+    return chosen ? *chosen : system->default_device(direction);
+}
+
+Result<std::string> Devices::open(Side& side, const DeviceChoice& choice)
+{
+    const Words& words = words_for(side.direction);
+    const std::string name = resolve(side.direction, choice);
+    if (name.empty())
+        return fail(std::string(words.missing));
+    Result<std::unique_ptr<DeviceStream>> opened = system->open(side.direction, name);
+    if (!opened)
+        return fail(fmt::format("{} nicht nutzbar: {}", words.device, opened.error().text));
+    DeviceStream& stream = **opened;
+    const StreamFormat format = stream.format();
+    if (!is_supported(format.sample))
+        return fail(fmt::format("{} {} nicht unterstützt", words.format, name_of(format.sample)));
+    if (Result<> prepared = stream.prepare(); !prepared)
+        return fail(fmt::format("{} fehlgeschlagen: {}", words.stream, prepared.error().text));
+
+    auto on_error = [core = core, alive = std::weak_ptr(alive), &side](std::string why) {
+        core.post([alive, &side, why] {
+            if (auto devices = alive.lock())
+                (*devices)->stream_failed(side, why);
+        });
+    };
+    if (Result<> started = stream.start({owner.make_callback(side.direction, format), on_error}); !started)
+        return fail(fmt::format("{} startet nicht: {}", words.stream, started.error().text));
+    log::info("[audio] {} {} @ {} Hz × {}", words.name, name, format.rate, format.channels);
+    side.stream = std::move(*opened);
+    return name;
+}
+
+void Devices::close(Side& side)
+{
+    if (!side.stream)
+        return;
+    side.stream = nullptr;
+    if (side.direction == Direction::Input)
+        owner.on_input_closed();
+}
+
+} // namespace orvane_yorn::voice

@@ -1,0 +1,74 @@
+#pragma once
+#include "runtime/pool.hpp"
+#include "runtime/task.hpp"
+#include "voice/prefs.hpp"
+#include "voice/sound_system.hpp"
+
+namespace orvane_yorn::voice {
+
+// The device with the chosen id, else that with the chosen name; nothing stands for the default.
+std::optional<std::string> pick_device(const std::vector<std::string>& devices, const DeviceChoice& choice);
+
+// Keeps the speakers open, and the microphone while it is wanted. Lives on the core; whatever may block is done on a
+// thread of its own.
+class Devices {
+public:
+    using DataCallback = decltype(DeviceStream::Callbacks::on_data);
+
+    struct Owner {
+        // On the devices' thread.
+        std::function<DataCallback(Direction, StreamFormat)> make_callback;
+        std::function<void()> on_input_closed;
+        // On the core.
+        std::function<DeviceChoice(Direction)> choice;
+        std::function<void()> on_change; // of `error` or `is_input_open`
+    };
+
+    Devices(std::unique_ptr<SoundSystem> system, Owner owner);
+    ~Devices();
+
+    // Opens both streams, or closes and opens them again.
+    void reopen();
+    void want_input(bool wanted);
+
+    bool is_input_open() const { return !input.device.empty(); }
+    // The newest failure that still stands; "" when there is none.
+    const std::string& error() const;
+    // The answer to "voice:get-devices".
+    Task<json> list();
+
+private:
+    struct Side {
+        const Direction direction;
+        bool wanted = false;
+        bool stale = false; // has to be closed, and opened if it is wanted
+        std::string device; // "" unless it is open
+        std::string error;
+        std::unique_ptr<DeviceStream> stream; // the devices' thread's
+    };
+
+    // On the core.
+    void settle();
+    Task<> renew_stale();
+    Task<> watch();
+    void note_outcome(Side& side, const Result<std::string>& opened);
+    void stream_failed(const Side& side, const std::string& why);
+
+    // On the devices' thread.
+    std::string resolve(Direction direction, const DeviceChoice& choice);
+    Result<std::string> open(Side& side, const DeviceChoice& choice);
+    void close(Side& side);
+
+    const std::unique_ptr<SoundSystem> system;
+    const Owner owner;
+    Side output{Direction::Output, true}, input{Direction::Input};
+    const Side* failed_last = &output;
+    bool renewing = false;
+    Loop::Timer retry;
+    const Loop::Address core = Loop::here().address();
+    const std::shared_ptr<Devices*> alive = std::make_shared<Devices*>(this);
+    Tasks tasks;
+    Pool thread{"yorn-audio-devices", 1};
+};
+
+} // namespace orvane_yorn::voice

@@ -1,0 +1,356 @@
+#include "voice/engine.hpp"
+
+#include "base/number.hpp"
+#include "voice/playback.hpp"
+
+namespace orvane_yorn::voice {
+namespace {
+
+const std::string prefs_document = "audio-device-prefs.json";
+const std::string spatial_document = "spatial-3d.json";
+
+// Not-a-number counts as 0.
+float factor_up_to(double most, double factor)
+{
+    return factor > 0 ? float(std::min(factor, most)) : 0;
+}
+
+} // namespace
+
+Engine::Engine(store::Store& store, Outbox& outbox, std::unique_ptr<SoundSystem> system)
+    : store(store)
+    , outbox(outbox)
+    , controls{read_prefs(store.read_text(prefs_document).value_or(std::nullopt).value_or(""))}
+    , room(store.read(spatial_document))
+    , transmitter(mixer.echo_reference,
+                  {.on_talk = [this](TalkEvent event) { on_core([event](Engine& it) { it.on_own_talk(event); }); },
+                   .on_level =
+                       [this](float level) {
+                           on_core([level](Engine& it) {
+                               if (it.controls.level_test)
+                                   it.outbox.emit("voice:on-mic-level", {{"level", level}});
+                           });
+                       }})
+{
+    capture.emplace(transmitter);
+    devices.emplace(std::move(system), device_owner());
+    update_threads();
+    devices->reopen();
+}
+
+void Engine::shut_down()
+{
+    running = nullptr;
+    next_watch = nullptr;
+    devices.reset();
+    capture.reset();
+}
+
+// From any thread.
+void Engine::on_core(std::function<void(Engine&)> work)
+{
+    core.post([engine = while_running, work = std::move(work)] {
+        if (auto it = engine.lock())
+            work(**it);
+    });
+}
+
+Devices::Owner Engine::device_owner()
+{
+    auto make_callback = [this](Direction direction, StreamFormat format) -> Devices::DataCallback {
+        if (direction == Direction::Input)
+            return std::bind_front(&Capture::take, &*capture, format);
+        return std::bind_front(&Playback::fill, std::make_shared<Playback>(mixer, format));
+    };
+    return {
+        .make_callback = make_callback,
+        .on_input_closed = [this] { capture->input_closed(); },
+        .choice =
+            [this](Direction direction) { return direction == Direction::Input ? prefs().input : prefs().output; },
+        .on_change = [this] { on_devices_changed(); },
+    };
+}
+
+// After every change, and before anybody is told of it.
+void Engine::update_threads()
+{
+    controls.audience = whisper.audience(view.transmitting_connection);
+    controls.whisper_held = whisper.is_held();
+    const Terms now{controls.audience, controls.ptt_held || !prefs().push_to_talk, controls.whisper_held};
+    if (std::exchange(terms, now) != now)
+        controls.since_position = capture->position();
+    transmitter.control(controls);
+    mixer.adjust([this](MixSettings& mix) {
+        mix.volume = float(prefs().master_volume) / 100 * float(prefs().playback_boost) / 100;
+        mix.deafened_connections = view.deafened_connections;
+        mix.feeds_echo_reference = prefs().echo_cancellation && devices->is_input_open();
+        mix.recording = controls.recording;
+    });
+    devices->want_input(view.any_connected || controls.level_test || controls.recording);
+}
+
+void Engine::on_devices_changed()
+{
+    // Else it would be sent when the microphone opens next, maybe hours later.
+    if (!devices->is_input_open())
+        controls.sound = nullptr;
+    update_threads();
+    if (std::exchange(audio_error, devices->error()) != devices->error())
+        emit_state();
+}
+
+json Engine::state() const
+{
+    const json stored = to_json(prefs());
+    json state = {{"muted", view.muted},
+                  {"deafened", view.deafened},
+                  {"micElsewhereActive", view.mic_elsewhere},
+                  {"talking", talking},
+                  {"pttHeld", controls.ptt_held},
+                  {"whisperTarget", whisper.target},
+                  {"whisperHeld", whisper.is_held()},
+                  {"audioError", audio_error},
+                  {"nativeVoice", true}}; // else the page would open the microphone itself
+    for (const char* key : {"inputDeviceId", "outputDeviceId", "voiceActivation", "pushToTalk", "activationThreshold"})
+        state[key] = stored[key];
+    return state;
+}
+
+void Engine::emit_state()
+{
+    outbox.emit("voice:on-state-changed", state());
+}
+
+void Engine::set_audio_view(AudioView next)
+{
+    auto flags = [](const AudioView& it) {
+        return std::tuple(it.muted, it.deafened, it.mic_elsewhere, it.transmitting);
+    };
+    const bool changed = flags(view) != flags(next);
+    view = std::move(next);
+    update_threads();
+    if (changed)
+        emit_state();
+}
+
+// Preferences and devices
+
+void Engine::update_prefs(const std::function<void(AudioPrefs&)>& change)
+{
+    change(controls.prefs);
+    update_threads();
+    store.write_text(prefs_document, write_prefs(prefs()));
+}
+
+void Engine::apply_prefs(const json& payload, bool always_reopen)
+{
+    auto choices = [this] {
+        return std::tuple(prefs().input.id, prefs().output.id, prefs().capture_backend, prefs().playback_backend);
+    };
+    const auto before = choices();
+    update_prefs([&](AudioPrefs& prefs) { prefs = merged(prefs, payload); });
+    if (always_reopen || choices() != before)
+        devices->reopen();
+    emit_state();
+}
+
+void Engine::set_device(Direction direction, DeviceChoice choice)
+{
+    if (choice.id.empty())
+        choice.id = DeviceChoice().id;
+    update_prefs([&](AudioPrefs& prefs) { (direction == Direction::Input ? prefs.input : prefs.output) = choice; });
+    devices->reopen();
+    emit_state();
+}
+
+void Engine::set_level_test(bool running)
+{
+    controls.level_test = running;
+    update_threads();
+}
+
+// The own voice
+
+void Engine::set_uplink(std::function<void(Uplink)> send)
+{
+    controls.send = std::move(send);
+    update_threads();
+}
+
+void Engine::on_own_talk(const TalkEvent& event)
+{
+    talking = event.talking;
+    tell_talk(event);
+    emit_state();
+}
+
+void Engine::set_ptt_held(bool held)
+{
+    if (std::exchange(controls.ptt_held, held) == held)
+        return;
+    update_threads();
+    emit_state();
+}
+
+void Engine::start_whisper(json target)
+{
+    whisper.target = std::move(target);
+    emit_state();
+}
+
+bool Engine::hold_whisper(const std::string& connection_id)
+{
+    if (whisper.target.is_null()) {
+        log::warn("[whisper] hold ignored — no whisper target set");
+        return false;
+    }
+    if (!whisper.hold(connection_id)) {
+        outbox.emit("voice:on-whisper-error",
+                    {{"code", "list_empty"}, {"message", "Whisperliste ist leer"}, {"targetCount", 0}});
+        return false;
+    }
+    update_threads();
+    emit_state();
+    return true;
+}
+
+void Engine::end_whisper_hold()
+{
+    if (!whisper.release())
+        return;
+    update_threads();
+    emit_state();
+}
+
+void Engine::set_whisper_list(const std::string& connection_id, protocol::WhisperTargets targets)
+{
+    whisper.set_list(connection_id, std::move(targets));
+    update_threads();
+}
+
+void Engine::configure_whisper_holds(const json& holds)
+{
+    hotkeys.holds = hotkeys::named_bindings(holds);
+    if (whisper.is_held_list_missing_from(holds))
+        end_whisper_hold();
+}
+
+// The others' voices
+
+void Engine::push_downlink(const std::string& connection_id, const protocol::VoiceFrame& frame)
+{
+    if (StreamKey key{frame.client_id, connection_id}; mixer.push(key, frame))
+        on_core([key = std::move(key)](Engine& it) { it.on_stream_news(key); });
+}
+
+// The stream is asked again, since it may have been stopped or dropped while the news was under way.
+void Engine::on_stream_news(const StreamKey& key)
+{
+    if (const auto stream = mixer.find(key); stream && stream->is_talking())
+        tell_talk({.connection_id = key.connection_id,
+                   .client_id = key.client_id,
+                   .talking = true,
+                   .whispering = stream->is_whispering()});
+    keep_watch();
+}
+
+void Engine::tell_stopped(const std::vector<StreamKey>& keys)
+{
+    for (const StreamKey& key : keys)
+        tell_talk({.connection_id = key.connection_id, .client_id = key.client_id});
+}
+
+void Engine::keep_watch()
+{
+    if (next_watch || (mixer.is_idle() && !controls.recording))
+        return;
+    next_watch = Loop::here().after(100ms, [this] {
+        next_watch = nullptr;
+        if (controls.recording)
+            controls.recording->collect();
+        tell_stopped(mixer.watch(Loop::here().now()));
+        keep_watch();
+    });
+}
+
+void Engine::drop_connection(const std::string& connection_id)
+{
+    tell_stopped(mixer.drop(connection_id));
+    whisper.connection_lost(connection_id);
+    update_threads();
+    if (whisper.is_held_on(connection_id))
+        end_whisper_hold();
+}
+
+std::set<std::uint16_t> Engine::remote_talkers(const std::string& connection_id) const
+{
+    return mixer.talkers(connection_id);
+}
+
+void Engine::set_client_audio(const StreamKey& client, std::optional<double> volume, std::optional<bool> muted,
+                              std::optional<double> latency_ms)
+{
+    constexpr double far_beyond_clipping = 1e6;
+    mixer.adjust([&](MixSettings& mix) {
+        ClientAudio& audio = mix.clients[client];
+        if (volume)
+            audio.volume = factor_up_to(far_beyond_clipping, *volume / 100);
+        audio.muted = muted.value_or(audio.muted);
+        if (latency_ms)
+            audio.latency_ms = unsigned(std::clamp<std::int64_t>(saturate(*latency_ms), 0, most_latency_ms));
+    });
+}
+
+json Engine::set_spatial(const json& payload, const std::string& active_connection)
+{
+    if (room.apply(payload, active_connection))
+        store.write(spatial_document, room.document());
+    auto gains = room.gains();
+    mixer.adjust([&](MixSettings& mix) { mix.spatial_gains = std::move(gains); });
+    const json state = room.state();
+    outbox.emit("voice:on-spatial-changed", state);
+    return state;
+}
+
+// Sounds and recordings
+
+void Engine::play_local_sound(dsp::Samples samples, double percent)
+{
+    mixer.play_sound(std::make_shared<Sound>(std::move(samples), factor_up_to(2, percent / 100)));
+    keep_watch();
+}
+
+void Engine::play_transmit_sound(dsp::Samples samples, double factor, bool hear_local, bool mute_mic)
+{
+    if (hear_local)
+        play_local_sound(samples, factor * 100);
+    if (!devices->is_input_open())
+        return;
+    controls.sound = std::make_shared<Sound>(std::move(samples), factor_up_to(2, factor));
+    controls.sound_replaces_voice = mute_mic;
+    update_threads();
+}
+
+void Engine::stop_transmit_sound()
+{
+    controls.sound = nullptr;
+    update_threads();
+}
+
+void Engine::start_recording()
+{
+    controls.recording = std::make_shared<Recording>();
+    update_threads();
+    keep_watch();
+}
+
+std::shared_ptr<Recording> Engine::stop_recording()
+{
+    std::shared_ptr<Recording> recording = std::exchange(controls.recording, nullptr);
+    update_threads();
+    if (recording)
+        recording->collect();
+    return recording;
+}
+
+} // namespace orvane_yorn::voice

@@ -1,0 +1,100 @@
+#pragma once
+#include "runtime/outbox.hpp"
+#include "store/store.hpp"
+#include "voice/capture.hpp"
+#include "voice/devices.hpp"
+#include "voice/hotkeys.hpp"
+#include "voice/spatial_ui.hpp"
+#include "voice/whisper.hpp"
+
+namespace orvane_yorn::voice {
+
+// The voice engine. What the user has set lives here, on the core; the threads that carry the sound get copies.
+//
+//   microphone → Capture → Transmitter → uplink          downlink → Stream → Mixer → Playback → speakers
+class Engine final : public Voice {
+public:
+    Engine(store::Store& store, Outbox& outbox, std::unique_ptr<SoundSystem> system);
+    // Closes the devices. After this a transport thread may be the last to hold the engine; only it may call it.
+    void shut_down();
+
+    void push_downlink(const std::string& connection_id, const protocol::VoiceFrame& frame) override;
+    void drop_connection(const std::string& connection_id) override;
+    void set_uplink(std::function<void(Uplink)> send) override;
+    void set_talk_events(std::function<void(TalkEvent)> tell) override { tell_talk = std::move(tell); }
+    void set_audio_view(AudioView next) override;
+    void end_whisper_hold() override;
+    std::set<std::uint16_t> remote_talkers(const std::string& connection_id) const override;
+    bool own_talking() const override { return talking; }
+    json state() const override;
+    void emit_state();
+
+    const AudioPrefs& prefs() const { return controls.prefs; }
+    // Saves them, and they take effect; other devices only when those are reopened.
+    void update_prefs(const std::function<void(AudioPrefs&)>& change);
+    void apply_prefs(const json& payload, bool always_reopen);
+    void set_device(Direction direction, DeviceChoice choice);
+    void reopen_devices() { devices->reopen(); }
+    Task<json> list_devices() { return devices->list(); }
+    void set_level_test(bool running);
+
+    void set_ptt_held(bool held);
+    void start_whisper(json target);
+    // The target's ids are those of that connection. False when they name nobody.
+    bool hold_whisper(const std::string& connection_id);
+    void set_whisper_list(const std::string& connection_id, protocol::WhisperTargets targets);
+    void configure_whisper_holds(const json& holds);
+    hotkeys::Hotkeys hotkeys;
+
+    // Each only where it is given. The volume is in percent.
+    void set_client_audio(const StreamKey& client, std::optional<double> volume, std::optional<bool> muted,
+                          std::optional<double> latency_ms);
+    json spatial_state() const { return room.state(); }
+    json set_spatial(const json& payload, const std::string& active_connection);
+
+    // Neither the master volume nor deafening touches these.
+    void play_local_sound(dsp::Samples samples, double percent);
+    void play_transmit_sound(dsp::Samples samples, double factor, bool hear_local, bool mute_mic);
+    void stop_transmit_sound();
+
+    void start_recording();
+    bool is_recording() const { return controls.recording != nullptr; }
+    // Null when none was running.
+    std::shared_ptr<Recording> stop_recording();
+
+private:
+    // Who hears the user, whether push-to-talk lets them, and whether a whisper is held.
+    using Terms = std::tuple<std::optional<Audience>, bool, bool>;
+
+    void on_core(std::function<void(Engine&)> work);
+    Devices::Owner device_owner();
+    void update_threads();
+    void on_devices_changed();
+    void on_own_talk(const TalkEvent& event);
+    void on_stream_news(const StreamKey& key);
+    void tell_stopped(const std::vector<StreamKey>& keys);
+    void keep_watch();
+
+    store::Store& store;
+    Outbox& outbox;
+    const Loop::Address core = Loop::here().address();
+    std::shared_ptr<Engine*> running = std::make_shared<Engine*>(this);
+    const std::weak_ptr<Engine*> while_running = running;
+
+    TransmitControls controls;
+    Terms terms;
+    AudioView view;
+    Whisper whisper;
+    spatial_ui::Room room;
+    bool talking = false;
+    std::string audio_error;
+    std::function<void(TalkEvent)> tell_talk = [](TalkEvent) {};
+    Loop::Timer next_watch;
+
+    Mixer mixer;
+    Transmitter transmitter;
+    std::optional<Capture> capture;
+    std::optional<Devices> devices;
+};
+
+} // namespace orvane_yorn::voice

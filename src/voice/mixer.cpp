@@ -1,0 +1,155 @@
+#include "voice/mixer.hpp"
+
+namespace orvane_yorn::voice {
+namespace {
+
+constexpr std::size_t most_sounds = 16;
+// A server can name any client as a packet's sender, and a stream takes a quarter of a megabyte.
+constexpr std::size_t most_streams = 1024;
+// When the network stalls, everybody runs dry in the same block, and making up a frame costs as much as decoding one.
+constexpr int most_concealments_a_block = 12;
+
+template <typename Value> Value setting_of(const std::map<StreamKey, Value>& settings, const StreamKey& key)
+{
+    auto found = settings.find(key);
+    return found == settings.end() ? Value() : found->second;
+}
+
+void add(std::span<const std::int16_t> samples, float gain, dsp::Block& sum)
+{
+    gain /= 32768;
+    for (std::size_t at = 0; at < samples.size(); ++at)
+        sum[at] += float(samples[at]) * gain;
+}
+
+} // namespace
+
+bool Mixer::push(const StreamKey& key, const protocol::VoiceFrame& frame)
+{
+    std::unique_lock held(lock);
+    auto found = streams.find(key);
+    const bool is_new = found == streams.end();
+    if (is_new) {
+        if (streams.size() >= most_streams)
+            return false;
+        found = streams.emplace(key, std::make_shared<Stream>()).first;
+        publish();
+    }
+    const std::shared_ptr<Stream> stream = found->second;
+    held.unlock();
+    return stream->push(frame) || is_new;
+}
+
+void Mixer::render_block(dsp::Block& left, dsp::Block& right)
+{
+    const Scene& now = scene.get();
+    left.fill(0);
+    for (const auto& sound : now.sounds)
+        sound->add_to(left);
+    right = left;
+
+    Stream::Pcm room;
+    int concealments = most_concealments_a_block;
+    // Those who aren't heard are drained too, or undeafening would play what they said long ago.
+    for (const auto& [stream, gain, latency_ms] : now.talkers) {
+        const std::span samples = stream->pull(room, latency_ms, concealments);
+        add(samples, gain.left, left);
+        add(samples, gain.right, right);
+    }
+    dsp::soft_clip(left);
+    dsp::soft_clip(right);
+
+    dsp::Block mono;
+    std::ranges::transform(left, right, mono.begin(), [](float a, float b) { return (a + b) / 2; });
+    if (now.feeds_echo_reference)
+        echo_reference.played.write(mono);
+    if (now.recording)
+        now.recording->playback.feed(mono);
+}
+
+void Mixer::publish()
+{
+    Scene next{
+        .sounds = sounds, .feeds_echo_reference = settings.feeds_echo_reference, .recording = settings.recording};
+    for (const auto& [key, stream] : streams) {
+        const ClientAudio client = setting_of(settings.clients, key);
+        const StereoGain place = setting_of(settings.spatial_gains, key);
+        const bool silent = client.muted || std::ranges::count(settings.deafened_connections, key.connection_id) > 0;
+        const float gain = silent ? 0 : settings.volume * client.volume;
+        next.talkers.push_back({stream, {gain * place.left, gain * place.right}, client.latency_ms});
+    }
+    scene.publish(std::move(next));
+}
+
+void Mixer::adjust(const std::function<void(MixSettings&)>& change)
+{
+    const std::lock_guard held(lock);
+    change(settings);
+    publish();
+}
+
+void Mixer::play_sound(std::shared_ptr<Sound> sound)
+{
+    const std::lock_guard held(lock);
+    std::erase_if(sounds, std::mem_fn(&Sound::is_over));
+    if (sounds.size() == most_sounds)
+        sounds.erase(sounds.begin());
+    sounds.push_back(std::move(sound));
+    publish();
+}
+
+std::shared_ptr<const Stream> Mixer::find(const StreamKey& key) const
+{
+    const std::lock_guard held(lock);
+    return setting_of(streams, key);
+}
+
+std::set<std::uint16_t> Mixer::talkers(const std::string& connection_id) const
+{
+    const std::lock_guard held(lock);
+    std::set<std::uint16_t> clients;
+    for (const auto& [key, stream] : streams)
+        if (key.connection_id == connection_id && stream->is_talking())
+            clients.insert(key.client_id);
+    return clients;
+}
+
+std::vector<StreamKey> Mixer::drop(const std::string& connection_id)
+{
+    const std::lock_guard held(lock);
+    std::vector<StreamKey> dropped;
+    for (const auto& [key, stream] : streams)
+        if (key.connection_id == connection_id)
+            dropped.push_back(key);
+    for (const StreamKey& key : dropped)
+        streams.erase(key);
+    publish();
+    return dropped;
+}
+
+std::vector<StreamKey> Mixer::watch(Loop::Time now)
+{
+    std::unique_lock held(lock);
+    const auto watched = streams;
+    held.unlock();
+
+    std::vector<StreamKey> stopped;
+    for (const auto& [key, stream] : watched)
+        if (stream->watch(now))
+            stopped.push_back(key);
+
+    held.lock();
+    const std::size_t forgotten =
+        std::erase_if(streams, [now](auto& entry) { return entry.second->is_forgotten(now); });
+    if (forgotten + std::erase_if(sounds, std::mem_fn(&Sound::is_over)) > 0)
+        publish();
+    return stopped;
+}
+
+bool Mixer::is_idle() const
+{
+    const std::lock_guard held(lock);
+    return streams.empty() && sounds.empty();
+}
+
+} // namespace orvane_yorn::voice

@@ -1,0 +1,84 @@
+#pragma once
+#include "voice/echo_canceller.hpp"
+#include "voice/recording.hpp"
+#include "voice/sound.hpp"
+#include "voice/stream.hpp"
+
+#include <set>
+
+namespace orvane_yorn::voice {
+
+struct StreamKey {
+    std::uint16_t client_id;
+    std::string connection_id;
+
+    auto operator<=>(const StreamKey&) const = default;
+};
+
+// What the user has set for one client.
+struct ClientAudio {
+    float volume = 1;
+    unsigned latency_ms = 0;
+    bool muted = false;
+};
+
+struct StereoGain {
+    float left = 1, right = 1;
+};
+
+struct MixSettings {
+    float volume = 1; // of all voices
+    std::map<StreamKey, ClientAudio> clients;
+    std::map<StreamKey, StereoGain> spatial_gains;
+    std::vector<std::string> deafened_connections;
+    bool feeds_echo_reference = false;
+    std::shared_ptr<Recording> recording;
+};
+
+// All that is heard: the voices of every connection, and local sounds. Called on the core unless noted.
+class Mixer {
+public:
+    // On a transport thread. True when there is news of the stream: it is new, or its client's lamp changes.
+    bool push(const StreamKey& key, const protocol::VoiceFrame& frame);
+    // On the playback thread. Allocates nothing and waits for nobody.
+    void render_block(dsp::Block& left, dsp::Block& right);
+
+    // `change` must be quick.
+    void adjust(const std::function<void(MixSettings&)>& change);
+    void play_sound(std::shared_ptr<Sound> sound);
+
+    std::shared_ptr<const Stream> find(const StreamKey& key) const;
+    std::set<std::uint16_t> talkers(const std::string& connection_id) const;
+    // Answers the streams that were removed.
+    std::vector<StreamKey> drop(const std::string& connection_id);
+    // Answers those who have stopped talking, and lets go of what is over. Due every 100 ms unless the mixer is idle.
+    std::vector<StreamKey> watch(Loop::Time now);
+    bool is_idle() const;
+
+    EchoReference echo_reference;
+
+private:
+    // All that the playback thread needs, looked up beforehand.
+    struct Scene {
+        struct Talker {
+            std::shared_ptr<Stream> stream;
+            StereoGain gain;
+            unsigned latency_ms;
+        };
+
+        std::vector<Talker> talkers;
+        std::vector<std::shared_ptr<Sound>> sounds;
+        bool feeds_echo_reference = false;
+        std::shared_ptr<Recording> recording;
+    };
+
+    void publish();
+
+    mutable std::mutex lock; // never taken by the playback thread
+    std::map<StreamKey, std::shared_ptr<Stream>> streams;
+    std::vector<std::shared_ptr<Sound>> sounds;
+    MixSettings settings;
+    Latest<Scene> scene;
+};
+
+} // namespace orvane_yorn::voice

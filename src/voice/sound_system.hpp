@@ -1,0 +1,54 @@
+#pragma once
+#include "base/result.hpp"
+
+#include <functional>
+#include <memory>
+#include <span>
+#include <vector>
+
+// The system's sound devices. One thread at a time calls these; every call may block.
+namespace orvane_yorn::voice {
+
+enum class Direction { Input, Output };
+
+// In the order in which they are preferred. The engine works with the first four.
+enum class SampleFormat { F32, I32, I16, U16, I8, U8, U32, F64 };
+
+struct StreamFormat {
+    SampleFormat sample = SampleFormat::F32;
+    unsigned channels = 2;
+    unsigned rate = 48000;
+};
+
+// An open device. Once it is destroyed it calls nobody any more.
+class DeviceStream {
+public:
+    // Both are called on a real-time thread of the stream's own.
+    struct Callbacks {
+        // Interleaved frames, to be read or to be filled. `delay_ms` lies between them and the air.
+        std::function<void(std::span<std::byte> frames, unsigned delay_ms)> on_data;
+        // The stream is lost.
+        std::function<void(std::string)> on_error;
+    };
+
+    virtual ~DeviceStream() = default;
+
+    virtual StreamFormat format() const = 0;
+    virtual Result<> prepare() = 0;
+    virtual Result<> start(Callbacks callbacks) = 0;
+};
+
+class SoundSystem {
+public:
+    virtual ~SoundSystem() = default;
+
+    // Opens none of them: a device that is in use is listed too.
+    virtual std::vector<std::string> devices(Direction direction) = 0;
+    // "" when there is none.
+    virtual std::string default_device(Direction direction) = 0;
+    virtual Result<std::unique_ptr<DeviceStream>> open(Direction direction, const std::string& name) = 0;
+};
+
+std::unique_ptr<SoundSystem> alsa_sound_system();
+
+} // namespace orvane_yorn::voice

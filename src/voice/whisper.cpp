@@ -1,0 +1,64 @@
+#include "voice/whisper.hpp"
+
+#include "base/number.hpp"
+#include "base/payload.hpp"
+#include "base/text.hpp"
+
+namespace orvane_yorn::voice {
+
+protocol::WhisperTargets whisper_targets(const json& payload, std::uint64_t least)
+{
+    const std::vector<std::uint64_t> clients = id_list(payload, "clientIds", least, UINT16_MAX);
+    return {.channels = id_list(payload, "channelIds", least, UINT64_MAX), .clients = {clients.begin(), clients.end()}};
+}
+
+bool Whisper::hold(const std::string& connection_id)
+{
+    protocol::WhisperTargets targets = whisper_targets(target, 1);
+    if (const std::string user = text(target, "userId"); targets.clients.empty() && user.starts_with("u-"))
+        if (auto id = parse_integer<std::uint16_t>(user.substr(2)))
+            targets.clients = {*id};
+    if (targets == protocol::WhisperTargets())
+        return false;
+    held = {connection_id, std::move(targets)};
+    held_list_id = opt_text(target, "listId");
+    return true;
+}
+
+bool Whisper::release()
+{
+    held_list_id = {};
+    return std::exchange(held, {}).has_value();
+}
+
+bool Whisper::is_held_list_missing_from(const json& holds) const
+{
+    auto is_held_list = [this](const json& entry) {
+        return trim(text(entry, "id")) == held_list_id && !trim(text(entry, "binding")).empty();
+    };
+    return held_list_id && !(holds.is_array() && std::ranges::any_of(holds, is_held_list));
+}
+
+void Whisper::set_list(const std::string& connection_id, protocol::WhisperTargets targets)
+{
+    list = {};
+    if (targets != protocol::WhisperTargets())
+        list = {connection_id, std::move(targets)};
+}
+
+void Whisper::connection_lost(const std::string& connection_id)
+{
+    // It stays, reaching nobody: without it, what the user takes for a whisper would go to the whole channel.
+    if (list && list->connection_id == connection_id)
+        list->connection_id.clear();
+}
+
+std::optional<Audience> Whisper::audience(const std::string& transmitting) const
+{
+    const Audience meant = held.value_or(list.value_or(Audience{transmitting}));
+    if (transmitting.empty() || meant.connection_id != transmitting)
+        return {};
+    return meant;
+}
+
+} // namespace orvane_yorn::voice

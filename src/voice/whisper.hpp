@@ -1,0 +1,37 @@
+#pragma once
+#include "voice/transmitter.hpp"
+
+namespace orvane_yorn::voice {
+
+// Whom the user whispers to. Ids count only on the connection that they were taken from.
+class Whisper {
+public:
+    // The page's record of whom the next hold is for; null when there is none.
+    json target;
+
+    // Takes the ids from the target. False when it has none; an earlier hold then goes on.
+    bool hold(const std::string& connection_id);
+    // True when there was a hold.
+    bool release();
+    bool is_held() const { return held.has_value(); }
+    bool is_held_on(const std::string& connection_id) const { return held && held->connection_id == connection_id; }
+    // Whether the hold came from a list that isn't among these {"id", "binding"}.
+    bool is_held_list_missing_from(const json& holds) const;
+
+    // While the list isn't empty, all speech is whispered to it.
+    void set_list(const std::string& connection_id, protocol::WhisperTargets targets);
+    // The list's ids will be given to other people.
+    void connection_lost(const std::string& connection_id);
+
+    // Nobody, when a whisper is meant for another connection than the one that transmits.
+    std::optional<Audience> audience(const std::string& transmitting) const;
+
+private:
+    std::optional<Audience> held, list;
+    std::optional<std::string> held_list_id;
+};
+
+// "clientIds" and "channelIds", without the ids below `least` and those that no client can have.
+protocol::WhisperTargets whisper_targets(const json& payload, std::uint64_t least);
+
+} // namespace orvane_yorn::voice

@@ -1,0 +1,265 @@
+#include "audio/studio.hpp"
+#include "voice/wav.hpp"
+
+namespace orvane_yorn::tests {
+namespace {
+
+using protocol::WhisperTargets;
+using testing::ElementsAre, testing::SizeIs, testing::StartsWith;
+
+struct Lamps {
+    std::vector<std::string> lamps; // the engine's last events come when the program ends
+};
+
+struct Voice : testing::Test, Lamps, Studio {
+    json stored(const std::string& document)
+    {
+        rig.loop.wait(rig.app->store.written());
+        return json::parse(contents(rig.folder.path / document));
+    }
+
+    std::size_t state_events() { return rig.events("voice:on-state-changed").size(); }
+
+    // What one loud frame becomes.
+    protocol::Uplink next_frame(const Ear& ear)
+    {
+        const std::size_t before = ear.heard().size();
+        sound.speak(tone(frame_size));
+        rig.loop.until([&] { return ear.heard().size() > before && !ear.heard().back().opus.empty(); });
+        return ear.heard().back();
+    }
+
+    float loudness_of(std::uint16_t client, const std::string& connection = "a")
+    {
+        hear(connection, client, tone(6 * frame_size));
+        return loudness(sound.listen(8 * frame_size));
+    }
+};
+
+TEST(VoiceStart, TheStateComesFromTheStoredSettings)
+{
+    Studio studio(nullptr,
+                  {{"audio-device-prefs.json", R"({"outputDeviceId": "ma-headset", "pushToTalk": true})"},
+                   {"spatial-3d.json", R"({"enabled": true})"}});
+    EXPECT_EQ(studio.state(), R"({"muted": false, "deafened": false, "talking": false, "inputDeviceId": "default",
+        "outputDeviceId": "ma-headset", "voiceActivation": true, "pushToTalk": true, "pttHeld": false,
+        "activationThreshold": 50, "micElsewhereActive": false, "nativeVoice": true, "whisperTarget": null,
+        "whisperHeld": false, "audioError": ""})"_json);
+    EXPECT_EQ(studio.sound.running(Output), "headset");
+    EXPECT_EQ(studio.rig.get("voice:get-spatial-state"), R"({"clients": [], "enabled": true, "source": "none",
+        "listener": {"x": 0, "y": 0, "z": 0, "yawDeg": 0}, "pluginLocked": false})"_json);
+}
+
+TEST_F(Voice, SettersAnswerStoreAndTell)
+{
+    struct Case {
+        std::string command;
+        json payload, answer, changes;
+        int events = 0;
+    };
+    const Case cases[] = {
+        {"set-microphone-volume", "250.5", nullptr, {{"microphoneVolume", 251}}},
+        {"set-microphone-volume", nullptr, nullptr, {{"microphoneVolume", 100}}},
+        {"set-master-volume", -5, nullptr, {{"masterVolume", 0}}},
+        {"set-playback-boost", 1e99, nullptr, {{"playbackBoost", 200}}},
+        {"set-playback-boost", "nan", nullptr, {{"playbackBoost", 100}}},
+        {"set-noise-suppression-strength", 0.5, ok(), {{"noiseSuppressionStrength", 1}, {"rnnoise", true}}},
+        {"set-noise-suppression-strength", 0.4, ok(), {{"noiseSuppressionStrength", 0}, {"rnnoise", false}}},
+        {"set-rnnoise", true, ok(), {{"noiseSuppressionStrength", 70}, {"rnnoise", true}}},
+        {"set-auto-gain", true, ok(), {{"autoGain", true}}},
+        {"set-echo-cancellation", true, ok(), {{"echoCancellation", true}}},
+        {"set-voice-activation-mode", {{"mode", "hybrid"}}, ok(), {{"voiceActivationMode", "hybrid"}}},
+        {"set-voice-activation-mode", "Hybrid", ok(), {{"voiceActivationMode", "volume-gate"}}},
+        {"set-audio-backends", {{"playbackBackend", "alsa"}}, nullptr, {{"playbackBackend", "alsa"}}},
+        {"set-voice-activation", {{"threshold", 0.5}}, nullptr, {{"activationThreshold", 88}}, 1},
+        {"apply-startup-preferences", {{"masterVolume", 50.5}}, nullptr, json::object(), 1},
+        {"set-ptt-held", true, nullptr, json::object(), 1},
+        {"set-ptt-held", true, nullptr, json::object(), 0},
+        {"configure-ptt", {{"enabled", true}, {"binding", "?"}}, {{"backgroundCapable", false}}, json::object(), 0},
+        {"configure-hotkey-actions", nullptr, {{"globalCapable", false}}, json::object()},
+    };
+    json prefs = rig.get("voice:get-persisted-audio-preferences");
+    for (const auto& [command, payload, answer, changes, events] : cases) {
+        SCOPED_TRACE(command + " " + payload.dump());
+        const std::size_t before = state_events();
+        EXPECT_EQ(rig.get("voice:" + command, payload), answer);
+        prefs.update(changes);
+        EXPECT_EQ(stored("audio-device-prefs.json"), prefs);
+        EXPECT_EQ(state_events(), before + events);
+    }
+}
+
+TEST_F(Voice, TheLevelTestShowsTheMicrophoneWithoutAServer)
+{
+    rig.get("voice:start-mic-level-test");
+    settle();
+    sound.speak(Samples(4 * frame_size, 1));
+    rig.loop.until([&] { return rig.events("voice:on-mic-level").size() == 2; });
+    EXPECT_EQ(rig.events("voice:on-mic-level")[1], json({{"level", 100}}));
+    EXPECT_EQ(state()["talking"], false);
+}
+
+TEST_F(Voice, LampsFollowWhoIsHeard)
+{
+    const auto ear = connect();
+    engine().set_talk_events([&](voice::TalkEvent event) {
+        lamps.push_back(fmt::format("{}{} {}", event.connection_id, event.client_id, event.talking ? "on" : "off"));
+    });
+    hear("a", 7, tone(3 * frame_size));
+    hear("b", 7, tone(3 * frame_size));
+    settle();
+    wait(100ms);
+    engine().drop_connection("b");
+    EXPECT_THAT(lamps, ElementsAre("a7 on", "b7 on", "b7 off"));
+    sound.listen(3 * frame_size);
+    wait(100ms);
+
+    next_frame(*ear);
+    rig.loop.until([&] { return state()["talking"] == true; });
+    sound.speak(Samples(6 * frame_size));
+    rig.loop.until([&] { return rig.events("voice:on-state-changed").back()["talking"] == false; });
+    EXPECT_THAT(lamps, ElementsAre("a7 on", "b7 on", "b7 off", "a7 off", "a0 on", "a0 off"));
+    EXPECT_THAT(ear->heard(), SizeIs(1 + 5 + 1));
+}
+
+TEST_F(Voice, WhatIsSetForAClientCountsOnHisConnectionOnly)
+{
+    connect();
+    rig.get("voice:set-client-local-audio", {{"clientId", 1}, {"volume", 50}});
+    rig.get("voice:set-client-local-audio", {{"clientId", 1}, {"latencyMs", 1e9}});
+    rig.get("voice:set-client-local-audio", {{"clientId", 65538}, {"muted", true}});
+    rig.get("voice:set-client-local-audio", {{"connectionId", "b"}, {"clientId", 2}, {"muted", true}});
+    rig.get("voice:set-client-local-audio", {{"clientId", 3}, {"volume", "inf"}});
+    const float plain = loudness_of(2);
+    EXPECT_NEAR(plain, 0.4, 0.05);
+    EXPECT_NEAR(loudness_of(1), plain / 2, 0.001);
+    EXPECT_EQ(loudness_of(2, "b"), 0);
+    EXPECT_GT(loudness_of(3), 1);
+
+    rig.get("voice:set-master-volume", 25);
+    rig.get("voice:set-playback-boost", 200);
+    const json placed =
+        rig.get("voice:set-spatial-state", R"({"enabled": true, "clients": [{"clientId": 2, "uiZ": -5}]})"_json);
+    EXPECT_THAT(rig.events("voice:on-spatial-changed"), ElementsAre(placed));
+    EXPECT_EQ(stored("spatial-3d.json")["enabled"], true);
+    EXPECT_NEAR(loudness_of(2), plain / 2 * 0.4727, 0.001);
+    EXPECT_EQ(rig.get("voice:set-deafened", true)["deafened"], true);
+    EXPECT_EQ(loudness_of(2), 0);
+}
+
+TEST_F(Voice, AHoldTakesItsIdsFromTheTarget)
+{
+    const auto ear = connect();
+    rig.get("voice:set-whisper-held", true);
+    EXPECT_EQ(state()["whisperHeld"], false);
+
+    struct Case {
+        json target;
+        WhisperTargets reached;
+        std::size_t errors;
+    };
+    const Case cases[] = {
+        {{{"userId", "u-12"}}, {.clients = {12}}, 0},
+        {{{"userId", "u-12"}, {"clientIds", {3, 70000}}, {"channelIds", {4}}}, {{4}, {3}}, 0},
+        {{{"clientIds", {70000}}}, {{4}, {3}}, 1}, // the earlier hold goes on
+        {{{"userId", "12"}}, {{4}, {3}}, 2},
+    };
+    for (const auto& [target, reached, errors] : cases) {
+        EXPECT_EQ(rig.get("voice:start-whisper", target), target);
+        rig.get("voice:set-whisper-held", true);
+        EXPECT_EQ(next_frame(*ear).whisper, reached) << target;
+        EXPECT_THAT(rig.events("voice:on-whisper-error"), SizeIs(errors));
+    }
+
+    rig.get("voice:set-whisper-list", {{"clientIds", {0, 9, 65536}}});
+    rig.get("voice:stop-whisper");
+    EXPECT_EQ(state()["whisperTarget"], json({{"userId", "12"}}));
+    EXPECT_EQ(next_frame(*ear).whisper, WhisperTargets({.clients = {0, 9}}));
+    rig.get("voice:set-whisper-list");
+    EXPECT_EQ(next_frame(*ear).whisper, std::nullopt);
+}
+
+TEST_F(Voice, NewHoldsEndOnlyAHoldWhoseListIsGone)
+{
+    auto survives = [&](const json& target, const json& hold) {
+        rig.get("voice:start-whisper", target);
+        rig.get("voice:set-whisper-held", true);
+        rig.get("voice:configure-whisper-holds", {{"holds", json::array({hold})}});
+        return state()["whisperHeld"] == true;
+    };
+    const json friends = {{"clientIds", {5}}, {"listId", "friends"}};
+    EXPECT_TRUE(survives(friends, {{"id", " friends "}, {"binding", "no key"}}));
+    EXPECT_FALSE(survives(friends, {{"id", "friends"}, {"binding", " "}}));
+    EXPECT_TRUE(survives({{"clientIds", {5}}}, nullptr));
+}
+
+TEST_F(Voice, ASoundFileIsPlayedOrRefused)
+{
+    const std::string path = rig.folder.path / "ring.wav";
+    EXPECT_EQ(rig.error_of("voice:play-local-sound"), "Sounddatei nicht gefunden");
+    EXPECT_THAT(rig.error_of("voice:play-local-sound", {{"path", path}}), StartsWith("Sounddatei nicht lesbar: "));
+    put_file(path, voice::dsp::encode_wav(pcm_of(tone(frame_size, 0.1f))));
+    EXPECT_EQ(rig.get("voice:play-local-sound", {{"path", path}, {"volume", 300}}), ok());
+    EXPECT_NEAR(loudness(sound.listen(frame_size)), 0.2, 0.001);
+}
+
+TEST_F(Voice, ATransmitSoundDoesNotWaitForTheNextTimeTheMicrophoneOpens)
+{
+    const Samples jingle = tone(50 * frame_size, 0.4f, 1000);
+    engine().play_transmit_sound(jingle, 1, true, true);
+    EXPECT_NEAR(loudness(sound.listen(frame_size), 1000), 0.4, 0.001);
+    const auto ear = connect();
+    EXPECT_LT(loudness(decoded(std::array{next_frame(*ear)}), 1000), 0.05);
+
+    engine().play_transmit_sound(jingle, 1, false, true);
+    EXPECT_GT(loudness(decoded(std::array{next_frame(*ear), next_frame(*ear)}), 1000), 0.15);
+    rig.get("voice:recover-capture-after-media");
+    settle();
+    EXPECT_LT(loudness(decoded(std::array{next_frame(*ear)}), 1000), 0.05);
+}
+
+struct Recording : Voice {
+    json record(const json& stop, std::size_t frames = 2)
+    {
+        EXPECT_EQ(rig.get("voice:start-recording"), json({{"recording", true}}));
+        engine().play_local_sound(tone(frames * frame_size), 100);
+        // More than the tracks could hold without the core.
+        for (std::size_t frame = 0; frame < frames; ++frame) {
+            sound.listen(frame_size);
+            rig.loop->advance(20ms);
+        }
+        return rig.get("voice:stop-recording", stop);
+    }
+};
+
+TEST_F(Recording, ComesAsAListOfBytesUnlessItIsSilentOrDiscarded)
+{
+    const json empty = {{"empty", true}};
+    EXPECT_EQ(record({{"discard", true}}), empty);
+    EXPECT_EQ(rig.get("voice:stop-recording"), empty);
+    rig.get("voice:start-recording");
+    sound.listen(frame_size);
+    EXPECT_EQ(rig.get("voice:stop-recording"), empty);
+    EXPECT_EQ(rig.get("voice:is-recording"), json({{"recording", false}}));
+
+    const json answer = record({});
+    EXPECT_EQ(answer["empty"], false);
+    EXPECT_EQ(payload_bytes(answer, "data"), voice::dsp::encode_wav(pcm_of(tone(2 * frame_size))));
+}
+
+TEST_F(Recording, IsKeptUnderATokenUntilItIsWritten)
+{
+    const std::size_t frames = 600;
+    const json token = record({{"keep", true}}, frames)["recording"];
+    const std::string path = rig.folder.path / "talk.wav";
+    auto save = [&](const std::string& to) {
+        return rig.error_of("app:write-binary-file", {{"path", to}, {"recording", token}});
+    };
+    EXPECT_NE(save(rig.folder.path), "");
+    EXPECT_EQ(save(path), "");
+    EXPECT_EQ(save(path), "Ungültiger Wert: recording");
+    EXPECT_EQ(contents(path).size(), 44 + 2 * frames * frame_size);
+}
+
+} // namespace
+} // namespace orvane_yorn::tests

@@ -1,0 +1,197 @@
+#include "audio/studio.hpp"
+
+namespace orvane_yorn::tests {
+namespace {
+
+using protocol::Uplink;
+using Kind = desktop::WindowEvent::Kind;
+
+// The microphone delivers in bursts, so the encoder always lags behind the user's keys, while others talk and the
+// speakers play. What is said in private is loud, all else is quiet: the one can't hide in the other.
+struct Private : Studio {
+    static constexpr float quiet = 0.05f, loud = 0.8f;
+
+    Private()
+    {
+        rig.get("voice:set-voice-activation", {{"enabled", false}, {"pushToTalk", true}});
+        ear = connect();
+    }
+
+    void say_in_private()
+    {
+        sound.speak(tone(30 * frame_size, loud));
+        // The frame in which the microphone opens is sent whole.
+        sound.speak(Samples(frame_size));
+    }
+
+    // When this has arrived, the encoder is through with all that was said before.
+    void say_openly(const Ear& listener)
+    {
+        const double hertz = 1000 + 500 * ++sentences;
+        sound.speak(tone(5 * frame_size, quiet, hertz));
+        rig.loop.until([&] { return loudness(decoded(listener.heard()), hertz) > quiet / 2; });
+    }
+
+    // Of what the whole channel hears.
+    static float loudest(const Ear& listener)
+    {
+        std::vector<Uplink> frames = listener.heard();
+        std::erase_if(frames, [](const Uplink& frame) { return frame.whisper.has_value(); });
+        return peak(decoded(frames));
+    }
+
+    void whisper_to(const json& target)
+    {
+        rig.get("voice:start-whisper", target);
+        rig.get("voice:set-whisper-held", true);
+    }
+
+    void happens(Kind kind, const std::string& window = "main")
+    {
+        features::audio::feature.on_window(*rig.app, {window, kind});
+    }
+
+    std::shared_ptr<Ear> ear;
+    int sentences = 0;
+    std::jthread others{[this, &voice = engine()](std::stop_token stop) {
+        const std::vector<Packet> packets = encoded(tone(frame_size));
+        for (std::uint16_t id = 0; !stop.stop_requested(); ++id) {
+            voice.push_downlink("elsewhere", {id, std::uint16_t(id % 4), 4, false, false, packets[0]});
+            sound.listen(block_size);
+            std::this_thread::sleep_for(1ms);
+        }
+    }};
+};
+
+using Deed = std::function<void(Private&)>;
+
+Deed command(std::string channel, json payload = {})
+{
+    return [=](Private& user) { user.rig.get(channel, payload); };
+}
+
+Deed event(Kind kind)
+{
+    return [=](Private& user) { user.happens(kind); };
+}
+
+const Deed press = command("voice:set-ptt-held", true);
+const Deed whisper = [](Private& user) { user.whisper_to({{"clientIds", {5}}, {"listId", "friends"}}); };
+
+struct Way {
+    std::string name;
+    Deed open, close, reopen = open;
+};
+
+void PrintTo(const Way& way, std::ostream* out)
+{
+    *out << way.name;
+}
+
+const Way ways[] = {
+    {"Muting", press, command("voice:set-muted", true), command("voice:set-muted", false)},
+    {"MutingAWhisper", whisper, command("voice:set-muted", true), command("voice:set-muted", false)},
+    {"Deafening", press, command("voice:set-deafened", true), command("voice:set-deafened", false)},
+    {"GoingAway", press, [](Private& user) { session::apply_away_audio(*user.rig.app->directory.active_tab()); },
+     [](Private& user) { session::restore_away_audio(*user.rig.app->directory.active_tab(), true); }},
+    {"LettingGo", press, command("voice:set-ptt-held", false)},
+    {"LettingGoWithoutABoolean", press, command("voice:set-ptt-held", "true")},
+    {"SwitchingTheKeyOff", press, command("voice:configure-ptt", {{"enabled", false}})},
+    {"ChoosingPushToTalk", command("voice:set-voice-activation", {{"enabled", false}, {"pushToTalk", false}}),
+     command("voice:apply-startup-preferences", {{"pushToTalk", true}})},
+    {"AReload", press, event(Kind::LoadStarted)},
+    {"ACrash", press, event(Kind::PageCrashed)},
+    {"AClosedWindow", press, event(Kind::Destroyed)},
+    {"LettingGoOfAWhisper", whisper, command("voice:set-whisper-held", false)},
+    {"StoppingAWhisper", whisper, command("voice:stop-whisper")},
+    {"RemovingTheWhisperList", whisper, command("voice:configure-whisper-holds")},
+    {"ACrashDuringAWhisper", whisper, event(Kind::PageCrashed)},
+};
+
+class ClosedMicrophone : public testing::TestWithParam<Way>, public Private {};
+
+TEST_P(ClosedMicrophone, LetsNothingOut)
+{
+    GetParam().open(*this);
+    say_openly(*ear);
+    // Once the encoder has been through it before the microphone opens again, once it hasn't.
+    for (bool in_a_hurry : {false, true}) {
+        sound.speak(tone(10 * frame_size, quiet));
+        GetParam().close(*this);
+        say_in_private();
+        if (!in_a_hurry)
+            rig.loop.until([&] { return state()["talking"] == false; });
+        GetParam().reopen(*this);
+        say_openly(*ear);
+    }
+    EXPECT_LT(peak(decoded(ear->heard())), 3 * quiet);
+}
+
+INSTANTIATE_TEST_SUITE_P(By, ClosedMicrophone, testing::ValuesIn(ways), testing::PrintToStringParamName());
+
+struct Privacy : testing::Test, Private {};
+
+TEST_F(Privacy, NothingSaidAfterLeavingReachesThisServerOrTheNext)
+{
+    press(*this);
+    rig.get("voice:start-recording"); // keeps the device open
+    for (const char* leave : {"connection:disconnect", "connection:disconnect-all"}) {
+        say_openly(*ear);
+        rig.get(leave);
+        say_in_private();
+        const auto left = std::exchange(ear, connect(leave));
+        say_openly(*ear);
+        EXPECT_LT(std::max(loudest(*left), loudest(*ear)), 3 * quiet);
+    }
+}
+
+TEST_F(Privacy, OnlyTheWindowThatHoldsAKeyLetsGoOfItByClosing)
+{
+    press(*this);
+    whisper(*this);
+    happens(Kind::Destroyed, "settings");
+    happens(Kind::Resized);
+    EXPECT_EQ(state()["pttHeld"], true);
+    EXPECT_EQ(state()["whisperHeld"], true);
+}
+
+TEST_F(Privacy, AWhisperThatTheEncoderHasNotReachedIsNotSaidAloud)
+{
+    press(*this);
+    whisper(*this);
+    say_in_private();
+    rig.get("voice:stop-whisper");
+    say_openly(*ear);
+    EXPECT_LT(loudest(*ear), 3 * quiet);
+}
+
+TEST_F(Privacy, AWhisperNeverReachesAnotherServer)
+{
+    const auto first = ear;
+    const auto second = connect("b");
+    press(*this);
+    // "b" is muted, so "a" transmits; the ids are those of "b".
+    rig.get("voice:set-muted", true);
+    whisper(*this);
+    say_in_private();
+    rig.get("voice:stop-whisper");
+    say_openly(*first);
+
+    // The hold is taken on "b", which then loses the microphone and the user's eye to "a".
+    rig.get("voice:set-muted", false);
+    whisper(*this);
+    say_openly(*second);
+    rig.get("connection:set-active", {{"connectionId", "a"}});
+    rig.get("voice:set-muted", false);
+    say_in_private();
+    rig.get("connection:disconnect", {{"connectionId", "b"}});
+    EXPECT_EQ(state()["whisperHeld"], false);
+    say_openly(*first);
+
+    for (const Uplink& frame : first->heard())
+        EXPECT_FALSE(frame.whisper);
+    EXPECT_LT(loudest(*first), 3 * quiet);
+}
+
+} // namespace
+} // namespace orvane_yorn::tests

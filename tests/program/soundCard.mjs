@@ -1,0 +1,67 @@
+// A microphone and speakers for one program, made of files: Program.start(desk, { env: card.env }).
+import { execFileSync } from 'node:child_process';
+import { existsSync, mkdtempSync, readFileSync, renameSync, rmSync } from 'node:fs';
+import { join } from 'node:path';
+import { build, root, until } from './driver.mjs';
+
+const rate = 48_000;
+const bytesPerFrame = 4;
+
+export class SoundCard {
+  forgotten = 0;
+
+  constructor(desk) {
+    this.folder = mkdtempSync(join(desk.home, 'sound-'));
+    this.env = {
+      ALSA_CONFIG_PATH: join(root, 'tests/sound_card/asound.conf'),
+      ALSA_PLUGIN_DIR: join(build, 'alsa'),
+      YORN_SOUND_CARD: this.folder,
+    };
+  }
+
+  /** The microphone hears this sound file, over and over. `effects` are sox's. */
+  play(file, ...effects) {
+    const next = join(this.folder, 'next.wav');
+    execFileSync('sox', ['-D', file, '-r', rate, '-c', 1, '-b', 16, '-e', 'signed', next, ...effects]);
+    renameSync(next, join(this.folder, 'microphone.wav'));
+  }
+
+  playTone(hertz) {
+    this.play('-n', 'synth', 1, 'sine', hertz, 'vol', 0.4);
+  }
+
+  fallSilent() {
+    rmSync(join(this.folder, 'microphone.wav'), { force: true });
+  }
+
+  /** What the left speaker has played since `forget`, at full scale ±1. */
+  heard() {
+    const file = join(this.folder, 'speakers.raw');
+    const bytes = existsSync(file) ? readFileSync(file).subarray(this.forgotten * bytesPerFrame) : Buffer.alloc(0);
+    const length = Math.floor(bytes.length / bytesPerFrame);
+    return Float32Array.from({ length }, (_, at) => bytes.readInt16LE(at * bytesPerFrame) / 32768);
+  }
+
+  forget() {
+    this.forgotten += this.heard().length;
+  }
+
+  /** The tone's highest amplitude in any 20 ms; a loaded machine leaves gaps in between. Multiples of 50 Hz fit. */
+  loudness(hertz) {
+    const [samples, length] = [this.heard(), rate / 50];
+    let most = 0;
+    for (let start = 0; start + length <= samples.length; start += length) {
+      let [real, imaginary] = [0, 0];
+      for (let at = 0; at < length; at++) {
+        real += samples[start + at] * Math.cos((2 * Math.PI * hertz * at) / rate);
+        imaginary += samples[start + at] * Math.sin((2 * Math.PI * hertz * at) / rate);
+      }
+      most = Math.max(most, (2 * Math.hypot(real, imaginary)) / length);
+    }
+    return most;
+  }
+
+  hearsTone(hertz) {
+    return until(() => this.loudness(hertz) > 0.1, `${hertz} Hz from the speakers`);
+  }
+}

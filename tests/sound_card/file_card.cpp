@@ -1,0 +1,176 @@
+// An ALSA device that is made of files and keeps real time; 16 bits at 48 kHz.
+//
+//   pcm.NAME { type file_card  playback "FILE"  capture "FILE"  fault "FILE" }
+//
+// Playback appends raw stereo frames to its file. Capture plays its file, a mono WAV with the plain 44-byte header,
+// over and over, so that a slow machine misses nothing; the file may be replaced meanwhile, and without it there is
+// silence. A device lacks the direction that it names no file for. "EPIPE" or "ESTRPIPE" in the fault file breaks the
+// running stream once; "ENODEV" unplugs the device until the file is removed.
+#include <alsa/asoundlib.h>
+#include <alsa/pcm_external.h>
+#include <chrono>
+#include <fstream>
+#include <map>
+#include <memory>
+#include <sys/timerfd.h>
+
+namespace {
+
+using Clock = std::chrono::steady_clock;
+
+constexpr unsigned rate = 48000;
+constexpr std::streamoff wav_header = 44;
+
+struct Card {
+    ~Card() { close(io.poll_fd); }
+
+    snd_pcm_ioplug_t io{.poll_fd = timerfd_create(CLOCK_MONOTONIC, TFD_NONBLOCK | TFD_CLOEXEC)};
+    std::string file, fault_file;
+    bool plays;
+    std::streamoff read_position = wav_header;
+    snd_pcm_uframes_t done = 0; // frames since it was prepared
+    Clock::time_point started;
+
+    unsigned channels() const { return plays ? 2 : 1; }
+};
+
+Card& card_of(snd_pcm_ioplug_t* io)
+{
+    return *static_cast<Card*>(io->private_data);
+}
+
+int take_fault(const Card& card)
+{
+    std::string word;
+    std::ifstream(card.fault_file) >> word;
+    const int code = word == "ENODEV" ? -ENODEV : word == "ESTRPIPE" ? -ESTRPIPE : word == "EPIPE" ? -EPIPE : 0;
+    if (code != 0 && code != -ENODEV)
+        unlink(card.fault_file.c_str());
+    return code;
+}
+
+void record(Card& card, char* bytes, std::streamsize size)
+{
+    std::fill_n(bytes, size, 0);
+    std::ifstream file(card.file, std::ios::binary);
+    while (size > 0) {
+        file.clear();
+        const std::streamsize got = file.seekg(card.read_position).read(bytes, size).gcount() & ~1;
+        if (got == 0 && card.read_position == wav_header)
+            return;
+        card.read_position = got < size ? wav_header : card.read_position + got;
+        bytes += got;
+        size -= got;
+    }
+}
+
+// Moves the frames up to `end` between ALSA's ring buffer and the file.
+void convert(Card& card, snd_pcm_uframes_t end)
+{
+    const std::size_t frame_bytes = 2 * card.channels();
+    while (card.done < end) {
+        const auto offset = card.done % card.io.buffer_size;
+        const auto count = std::min(end - card.done, card.io.buffer_size - offset);
+        char* bytes = static_cast<char*>(snd_pcm_ioplug_mmap_areas(&card.io)->addr) + offset * frame_bytes;
+        const auto size = std::streamsize(count * frame_bytes);
+        if (card.plays)
+            std::ofstream(card.file, std::ios::binary | std::ios::app).write(bytes, size);
+        else
+            record(card, bytes, size);
+        card.done += count;
+    }
+}
+
+snd_pcm_sframes_t position(snd_pcm_ioplug_t* io)
+{
+    Card& card = card_of(io);
+    if (io->state != SND_PCM_STATE_RUNNING)
+        return long(card.done);
+    if (const int fault = take_fault(card); fault == -EPIPE) {
+        return fault;
+    } else if (fault != 0) {
+        snd_pcm_ioplug_set_state(io, fault == -ENODEV ? SND_PCM_STATE_DISCONNECTED : SND_PCM_STATE_SUSPENDED);
+        return long(card.done);
+    }
+    const auto due = snd_pcm_uframes_t(std::chrono::duration<double>(Clock::now() - card.started).count() * rate);
+    const snd_pcm_uframes_t possible = io->appl_ptr + (card.plays ? 0 : io->buffer_size);
+    convert(card, std::min(due, possible));
+    return due > possible ? -EPIPE : long(card.done);
+}
+
+const snd_pcm_ioplug_callback_t callbacks = {
+    .start = [](snd_pcm_ioplug_t* io) { return card_of(io).started = Clock::now(), 0; },
+    .stop = [](snd_pcm_ioplug_t*) { return 0; },
+    .pointer = position,
+    .close = [](snd_pcm_ioplug_t* io) { return delete &card_of(io), 0; },
+    .prepare = [](snd_pcm_ioplug_t* io) { return card_of(io).done = 0, 0; },
+    .poll_revents =
+        [](snd_pcm_ioplug_t* io, pollfd*, unsigned, unsigned short* events) {
+            std::uint64_t ticks;
+            *events = read(io->poll_fd, &ticks, sizeof ticks) < 0 ? 0 : card_of(io).plays ? POLLOUT : POLLIN;
+            return 0;
+        },
+};
+
+std::map<std::string, std::string> text_fields(snd_config_t* definition)
+{
+    std::map<std::string, std::string> fields;
+    snd_config_iterator_t at, next;
+    snd_config_for_each(at, next, definition)
+    {
+        const char *name, *value;
+        snd_config_t* field = snd_config_iterator_entry(at);
+        if (snd_config_get_id(field, &name) == 0 && snd_config_get_string(field, &value) == 0)
+            fields[name] = value;
+    }
+    return fields;
+}
+
+void offer_format(Card& card)
+{
+    const unsigned access[] = {SND_PCM_ACCESS_MMAP_INTERLEAVED, SND_PCM_ACCESS_RW_INTERLEAVED};
+    const unsigned format = SND_PCM_FORMAT_S16_LE;
+    snd_pcm_ioplug_set_param_list(&card.io, SND_PCM_IOPLUG_HW_ACCESS, 2, access);
+    snd_pcm_ioplug_set_param_list(&card.io, SND_PCM_IOPLUG_HW_FORMAT, 1, &format);
+    snd_pcm_ioplug_set_param_minmax(&card.io, SND_PCM_IOPLUG_HW_CHANNELS, card.channels(), card.channels());
+    snd_pcm_ioplug_set_param_minmax(&card.io, SND_PCM_IOPLUG_HW_RATE, rate, rate);
+    snd_pcm_ioplug_set_param_minmax(&card.io, SND_PCM_IOPLUG_HW_PERIOD_BYTES, 64, 1 << 18);
+    snd_pcm_ioplug_set_param_minmax(&card.io, SND_PCM_IOPLUG_HW_BUFFER_BYTES, 128, 1 << 20);
+    snd_pcm_ioplug_set_param_minmax(&card.io, SND_PCM_IOPLUG_HW_PERIODS, 2, 1024);
+}
+
+} // namespace
+
+extern "C" {
+
+int _snd_pcm_file_card_open(snd_pcm_t** pcm, const char* name, snd_config_t*, snd_config_t* definition,
+                            snd_pcm_stream_t direction, int mode)
+{
+    auto fields = text_fields(definition);
+    auto card = std::make_unique<Card>();
+    card->plays = direction == SND_PCM_STREAM_PLAYBACK;
+    card->file = fields[card->plays ? "playback" : "capture"];
+    card->fault_file = fields["fault"];
+    if (card->file.empty())
+        return -ENOENT;
+    if (take_fault(*card) == -ENODEV)
+        return -ENODEV;
+
+    const itimerspec every_two_ms = {{0, 2'000'000}, {0, 2'000'000}};
+    timerfd_settime(card->io.poll_fd, 0, &every_two_ms, nullptr);
+    card->io.version = SND_PCM_IOPLUG_VERSION;
+    card->io.name = "file card";
+    card->io.flags = SND_PCM_IOPLUG_FLAG_MONOTONIC | SND_PCM_IOPLUG_FLAG_BOUNDARY_WA;
+    card->io.poll_events = POLLIN;
+    card->io.mmap_rw = 1;
+    card->io.callback = &callbacks;
+    card->io.private_data = card.get();
+    if (const int code = snd_pcm_ioplug_create(&card->io, name, direction, mode); code < 0)
+        return code;
+    offer_format(*card);
+    *pcm = card.release()->io.pcm;
+    return 0;
+}
+
+SND_PCM_PLUGIN_SYMBOL(file_card)
+}
