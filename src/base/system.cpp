@@ -3,6 +3,7 @@
 #include "base/glib.hpp"
 
 #include <algorithm>
+#include <malloc.h>
 #include <pthread.h>
 #include <sodium.h>
 
@@ -39,6 +40,12 @@ std::string environment(const char* name)
 {
     const char* value = g_getenv(name);
     return value ? value : "";
+}
+
+void keep_freed_memory()
+{
+    mallopt(M_MMAP_THRESHOLD, 4 << 20);
+    mallopt(M_TRIM_THRESHOLD, 8 << 20);
 }
 
 void name_this_thread(const std::string& name)

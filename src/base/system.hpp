@@ -19,6 +19,10 @@ std::string random_uuid();
 // "" when the variable isn't set.
 std::string environment(const char* name);
 
+// Has the allocator keep a few freed megabytes. A large tree is written ten times a second, and fetching its memory
+// from the system anew each time costs as much as writing it.
+void keep_freed_memory();
+
 // Linux takes 15 characters; the rest is cut.
 void name_this_thread(const std::string& name);
 

@@ -12,6 +12,7 @@ std::unique_ptr<Instance> begin(const fs::path& folder, const Launch& launch)
     // Such failures are seen where the call is made.
     std::signal(SIGPIPE, SIG_IGN);
     std::signal(SIGXFSZ, SIG_IGN);
+    keep_freed_memory();
     store::prepare_folder(folder);
     return Instance::claim(folder, launch.arguments);
 }

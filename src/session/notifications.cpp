@@ -9,6 +9,7 @@
 #include "session/server.hpp"
 #include "session/sound_events.hpp"
 #include "session/texts.hpp"
+#include "tree/client.hpp"
 #include "tree/order.hpp"
 #include "tree/readers.hpp"
 
@@ -25,7 +26,7 @@ tree::Table& channels_of(Tab& tab)
 
 bool is_logged(const Tab& tab, const Row& client)
 {
-    return tab.connected() && tree::is_shown(tree::client_type(client));
+    return tab.connected() && tree::Client(client).is_shown();
 }
 
 void forget_clients_in(Tab& tab, const std::set<std::int64_t>& channels)
@@ -160,7 +161,7 @@ void server_group_changed(Tab& tab, const Item& item)
         return;
     const std::string& changed = arg(item.row, "sgid");
     std::vector<std::string> groups;
-    for (std::string_view group : tree::server_groups_of(*client))
+    for (std::string_view group : tree::list_of(arg(*client, "client_servergroups")))
         if (group != changed)
             groups.emplace_back(group);
     if (item.name == "notifyservergroupclientadded")

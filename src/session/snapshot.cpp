@@ -29,7 +29,8 @@ std::string write_tree_event(Tab& tab)
     if (tree.look == shown)
         return "";
     shown = std::move(tree.look);
-    return R"({"connectionId":)" + to_text(tab.id) + R"(,"tree":)" + tree.text + "}";
+    tree.text.insert(0, R"({"connectionId":)" + to_text(tab.id) + R"(,"tree":)");
+    return std::move(tree.text) + "}";
 }
 
 } // namespace
@@ -77,7 +78,7 @@ json current_tree(Tab& tab)
     const tree::Tree tree = tree::build(tree_input(tab));
     // The windows now differ, so the next tree must go out even if it is the old one again.
     if (tree::Look& shown = tab.part<Shown>().tree; tree.look != shown)
-        shown.without_lamps.clear();
+        shown.without_lamps = 0;
     return already_written(tree.text);
 }
 

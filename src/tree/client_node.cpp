@@ -42,14 +42,14 @@ std::string_view truth(bool value)
 }
 
 // [Admin Mod] Kim [Op] (Lunch)
-std::string display_name(const Row& row, const std::vector<const Group*>& groups, std::string_view away_message)
+std::string display_name(const Client& client, const std::vector<const Group*>& groups, std::string_view away_message)
 {
     std::vector<std::string> before, after;
     for (const Group* group : groups)
         if (group->name_mode == name_before || group->name_mode == name_after)
             (group->name_mode == name_before ? before : after).push_back(group->name);
     std::string name = before.empty() ? "" : "[" + join(before, " ") + "] ";
-    name += arg(row, "client_nickname");
+    name += client.nickname;
     if (!after.empty())
         name += " [" + join(after, " ") + "]";
     if (!trim(away_message).empty())
@@ -64,16 +64,16 @@ struct ClientNodes::Voice {
     Voice(const TreeInput& input, const Client& client, std::int64_t needed_talk_power)
         : needed_talk_power(needed_talk_power)
         , is_self(client.id == input.own_client_id)
-        , is_talker(flag(*client.row, "client_is_talker"))
+        , is_talker(flag(client.is_talker))
         , can_talk(client.type == music_bot || client.talk_power >= needed_talk_power || is_talker)
-        , input_muted(is_self ? input.own_input_muted : flag(*client.row, "client_input_muted"))
-        , output_muted(is_self ? input.own_output_muted : flag(*client.row, "client_output_muted"))
-        , away(flag(*client.row, "client_away"))
-        , away_message(away ? std::string_view(arg(*client.row, "client_away_message")) : "")
+        , input_muted(is_self ? input.own_input_muted : flag(client.input_muted))
+        , output_muted(is_self ? input.own_output_muted : flag(client.output_muted))
+        , away(flag(client.away))
+        , away_message(away ? client.away_message : "")
     {
         const bool in_earshot = is_self || (input.own_channel_id > 0 && input.own_channel_id == client.channel_id);
         lamp.talking = in_earshot && can_talk && !input.deafened && !output_muted
-            && (input.talkers.contains(client.id) || flag(*client.row, "client_flag_talking"));
+            && (input.talkers.contains(client.id) || flag(client.flag_talking));
         lamp.whispering = input.whisperers.contains(client.id);
     }
 
@@ -89,30 +89,6 @@ Lamp lamp_of(const TreeInput& input, const Row& row)
     return ClientNodes::Voice(input, client, n(input.channels[client.channel_id], "channel_needed_talk_power")).lamp;
 }
 
-Client::Client(const Row& row)
-    : row(&row)
-    , id(n(row, "clid"))
-    , channel_id(n(row, "cid"))
-    , type(client_type(row))
-    , talk_power(n(row, "client_talk_power"))
-{
-}
-
-void sort_clients(std::vector<Client>& clients)
-{
-    if (clients.size() < 2)
-        return;
-    std::vector<std::pair<std::string, std::size_t>> names; // the place in the list decides between equals
-    names.reserve(clients.size());
-    for (const Client& client : clients)
-        names.emplace_back(lower(arg(*client.row, "client_nickname")), names.size());
-    const std::vector<Client> unsorted = clients;
-    std::ranges::sort(names, [&](const auto& a, const auto& b) {
-        return std::tie(unsorted[b.second].talk_power, a) < std::tie(unsorted[a.second].talk_power, b);
-    });
-    std::ranges::transform(names, clients.begin(), [&](const auto& name) { return unsorted[name.second]; });
-}
-
 ClientNodes::ClientNodes(Writer& out, const TreeInput& input)
     : out(out)
     , input(input)
@@ -123,11 +99,10 @@ ClientNodes::ClientNodes(Writer& out, const TreeInput& input)
 
 void ClientNodes::write(const Client& client, std::int64_t needed_talk_power)
 {
-    const Row& row = *client.row;
     const Voice voice(input, client, needed_talk_power);
     const std::string_view type = client.type == music_bot ? R"("bot")" : R"("user")";
-    const std::vector<std::string_view> group_ids = server_groups_of(row);
-    const Group* channel_group = find_group(channel_groups, n(row, "client_channel_group_id"));
+    const std::vector<std::string_view> group_ids = list_of(client.servergroups);
+    const Group* channel_group = find_group(channel_groups, n(client.channel_group_id));
     Groups groups = known_groups(group_ids);
 
     out.note_lamp(client.id, voice.lamp);
@@ -136,11 +111,11 @@ void ClientNodes::write(const Client& client, std::int64_t needed_talk_power)
     out << R"(],"icon":)" << type << R"(,"id":"u-)" << client.id << R"(","meta":{)";
     write_meta(client, voice, group_ids);
     out << R"(,"trailingIcons":[)";
-    write_icons(row, groups, channel_group);
-    out << R"(],"uid":)" << QuotedOrNull{trim(arg(row, "client_unique_identifier"))};
+    write_icons(client, groups, channel_group);
+    out << R"(],"uid":)" << QuotedOrNull{trim(client.unique_identifier)};
     if (channel_group)
         groups.push_back(channel_group);
-    out << R"(},"name":)" << Quoted{display_name(row, groups, voice.away_message)};
+    out << R"(},"name":)" << Quoted{display_name(client, groups, voice.away_message)};
     out << R"(,"parentId":"ch-)" << client.channel_id << R"(","type":)" << type << "}";
 }
 
@@ -156,46 +131,43 @@ ClientNodes::Groups ClientNodes::known_groups(const std::vector<std::string_view
 
 void ClientNodes::write_flags(const Client& client, const Voice& voice)
 {
-    const Row& row = *client.row;
     out.flag("self", voice.is_self);
     out.flag("can-talk", voice.can_talk);
     out.flag("is-talker", voice.is_talker);
-    out.flag("talk-request", flag(row, "client_talk_request"));
+    out.flag("talk-request", flag(client.talk_request));
     out.lamp([&] {
         out.flag("talking", voice.lamp.talking);
         out.flag("whispering", voice.lamp.whispering);
     });
-    out.flag("channel-commander", flag(row, "client_is_channel_commander"));
+    out.flag("channel-commander", flag(client.is_channel_commander));
     out.flag("away", voice.away);
     out.flag("input-muted", voice.input_muted);
     out.flag("output-muted", voice.output_muted);
     out.flag("camera-live", input.camera_live_clients.contains(client.id));
     out.flag("screen-live", input.screen_live_clients.contains(client.id));
-    out.flag("recording", flag(row, "client_is_recording"));
+    out.flag("recording", flag(client.is_recording));
 }
 
 void ClientNodes::write_meta(const Client& client, const Voice& voice, const std::vector<std::string_view>& group_ids)
 {
-    const Row& row = *client.row;
-    out << R"("activity":)"
-        << (input.decode_activity ? to_text(input.decode_activity(arg(row, "client_meta_data"))) : "null");
-    out << R"(,"avatarHash":)" << QuotedOrNull{trim(arg(row, "client_flag_avatar"))};
+    out << R"("activity":)" << (input.decode_activity ? to_text(input.decode_activity(client.meta_data)) : "null");
+    out << R"(,"avatarHash":)" << QuotedOrNull{trim(client.flag_avatar)};
     out << R"(,"awayMessage":)" << QuotedOrNull{voice.away_message};
     out << R"(,"canTalk":)" << truth(voice.can_talk);
     out << R"(,"cid":)" << client.channel_id << R"(,"clid":)" << client.id;
-    out << R"(,"country":)" << QuotedOrNull{trim(arg(row, "client_country"))};
+    out << R"(,"country":)" << QuotedOrNull{trim(client.country)};
     out << R"(,"isSelf":)" << truth(voice.is_self);
     out << R"(,"neededTalkPower":)" << voice.needed_talk_power;
-    out << R"(,"nickname":)" << Quoted{arg(row, "client_nickname")};
+    out << R"(,"nickname":)" << Quoted{client.nickname};
     out << R"(,"serverGroups":[)";
     for (std::string_view id : group_ids)
         out.next() << Quoted{id};
     out << R"(],"talkPower":)" << client.talk_power;
-    out << R"(,"talkRequestMessage":)" << QuotedOrNull{arg(row, "client_talk_request_msg")};
+    out << R"(,"talkRequestMessage":)" << QuotedOrNull{client.talk_request_msg};
     out.lamp([&] { out << R"(,"talking":)" << truth(voice.lamp.talking); });
 }
 
-void ClientNodes::write_icons(const Row& row, Groups groups, const Group* channel_group)
+void ClientNodes::write_icons(const Client& client, Groups groups, const Group* channel_group)
 {
     if (input.server_uid.empty())
         return;
@@ -204,7 +176,7 @@ void ClientNodes::write_icons(const Row& row, Groups groups, const Group* channe
     for (const Group* group : groups)
         if (group && group->icon_id != 0)
             out.next().icon(group->icon_id, input.server_uid, &group->name);
-    if (const std::uint32_t own = icon(row, "client_icon_id"))
+    if (const std::uint32_t own = icon(client.icon_id))
         out.next().icon(own, input.server_uid);
 }
 

@@ -1,4 +1,5 @@
 #pragma once
+#include "tree/client.hpp"
 #include "tree/writer.hpp"
 
 namespace orvane_yorn::tree {
@@ -10,20 +11,6 @@ struct Group {
     std::int64_t sort_id;
     std::int64_t name_mode;
 };
-
-// A client with what places it in the tree.
-struct Client {
-    explicit Client(const Row& row);
-
-    const Row* row;
-    std::int64_t id;
-    std::int64_t channel_id;
-    std::int64_t type;
-    std::int64_t talk_power;
-};
-
-// Higher talk power first, then by name.
-void sort_clients(std::vector<Client>& clients);
 
 // Writes the client nodes of one tree.
 class ClientNodes {
@@ -39,7 +26,7 @@ private:
     Groups known_groups(const std::vector<std::string_view>& ids) const;
     void write_flags(const Client& client, const Voice& voice);
     void write_meta(const Client& client, const Voice& voice, const std::vector<std::string_view>& group_ids);
-    void write_icons(const Row& row, Groups groups, const Group* channel_group);
+    void write_icons(const Client& client, Groups groups, const Group* channel_group);
 
     friend Lamp lamp_of(const TreeInput&, const Row&);
 

@@ -20,7 +20,7 @@ struct Channel {
     std::int64_t parent_id; // as the row says
     Channel* parent = nullptr; // none for an unknown one, and for the channel itself
     std::vector<const Row*> children;
-    std::vector<Client> clients;
+    std::vector<const Client*> clients;
     std::int64_t family_count = 0;
     bool written = false;
 };
@@ -75,6 +75,7 @@ class Builder {
 public:
     explicit Builder(const TreeInput& input)
         : input(input)
+        , clients(input.clients.begin(), input.clients.end())
     {
         index_channels();
         place_clients();
@@ -118,10 +119,9 @@ private:
 
     void place_clients()
     {
-        for (const Row& row : input.clients)
-            if (const Client client(row); is_shown(client.type))
-                if (Channel* channel = find(client.channel_id))
-                    channel->clients.push_back(client);
+        for (const Client& client : clients)
+            if (Channel* channel = find(client.channel_id); channel && client.is_shown())
+                channel->clients.push_back(&client);
     }
 
     // From the leaves upward. Channels in a loop never get their turn, so they don't count each other.
@@ -182,11 +182,11 @@ private:
     void write_clients(Channel& channel, std::int64_t needed_talk_power)
     {
         sort_clients(channel.clients);
-        for (const Client& client : channel.clients) {
+        for (const Client* client : channel.clients) {
             if (out.is_full())
                 return;
             out.next();
-            client_nodes.write(client, needed_talk_power);
+            client_nodes.write(*client, needed_talk_power);
         }
     }
 
@@ -215,6 +215,7 @@ private:
     }
 
     const TreeInput& input;
+    const std::vector<Client> clients;
     std::map<std::int64_t, Channel> channels;
     std::vector<const Row*> top_level;
     Writer out;

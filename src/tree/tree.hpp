@@ -42,7 +42,7 @@ struct Lamp {
 
 // What a tree looks like. Lamps stand apart, since the page also hears of them one by one.
 struct Look {
-    std::string without_lamps;
+    std::uint64_t without_lamps = 0; // a hash of the rest of the text
     std::map<std::int64_t, Lamp> lamps; // of every client in the tree
 
     bool operator==(const Look&) const = default;

@@ -1,5 +1,6 @@
 #include "tree/writer.hpp"
 
+#include <bit>
 #include <fmt/format.h>
 
 namespace orvane_yorn::tree {
@@ -29,10 +30,12 @@ void Writer::icon(std::uint32_t id, std::string_view server_uid, const std::stri
     *this << "}";
 }
 
-void Writer::reserve(std::size_t bytes)
+void Writer::catch_up()
 {
-    tree.text.reserve(bytes);
-    tree.look.without_lamps.reserve(bytes);
+    constexpr std::uint64_t odd_mixer = 0x9E3779B97F4A7C15;
+    std::uint64_t& hash = tree.look.without_lamps;
+    hash =
+        (std::rotl(hash, 23) ^ std::hash<std::string_view>()(std::string_view(tree.text).substr(hashed))) * odd_mixer;
 }
 
 Tree Writer::finish()

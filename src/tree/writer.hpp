@@ -38,20 +38,20 @@ public:
     {
         catch_up();
         write();
-        copied = tree.text.size();
+        hashed = tree.text.size();
     }
     void note_lamp(std::int64_t client_id, Lamp lamp) { tree.look.lamps.emplace(client_id, lamp); }
 
-    void reserve(std::size_t bytes);
+    void reserve(std::size_t bytes) { tree.text.reserve(bytes); }
     // No real server comes near this; a hostile one could multiply a few rows into gigabytes.
     bool is_full() const { return tree.text.size() > 16 << 20; }
     Tree finish();
 
 private:
-    void catch_up() { tree.look.without_lamps.append(tree.text, copied); }
+    void catch_up();
 
     Tree tree;
-    std::size_t copied = 0;
+    std::size_t hashed = 0;
 };
 
 } // namespace orvane_yorn::tree

@@ -1,7 +1,7 @@
 #include "base/text.hpp"
 #include "codec/codec.hpp"
+#include "tree/client.hpp"
 #include "tree/order.hpp"
-#include "tree/readers.hpp"
 #include "tree/tree.hpp"
 
 #include <gmock/gmock.h>
@@ -174,7 +174,7 @@ TEST(Tree, MusicBotsAreRecognised)
         {"client_type_exact=2", 0},
     };
     for (const auto& [row, type] : cases)
-        EXPECT_EQ(client_type(codec::parse(row)[0].row), type) << row;
+        EXPECT_EQ(Client(codec::parse(row)[0].row).type, type) << row;
 }
 
 TEST(Tree, LoopsAndAbyssesEndAtTheTopLevel)
