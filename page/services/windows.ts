@@ -32,6 +32,7 @@ export type Relayed =
   | { kind: 'event'; text: string; level: EventLogEntry['level'] }
   | { kind: 'select'; id: string; type: TreeNodeType; connectionId: string | null }
   | { kind: 'chat'; id: string; label?: string; connectionId: string | null }
+  | { kind: 'recording' }
   | { kind: 'dialog'; flag: 'whisperListsDialogOpen' | 'echoTestOpen' };
 
 const RELAY_KEY = 'orvane.relay';

@@ -43,8 +43,8 @@ export const connectionSlice = {
   clearDisconnectNotice: (): void => set({ disconnectNotice: null }),
 
   async disconnect(connectionId?: string): Promise<void> {
-    set({ disconnectNotice: null });
     await orvaneInvoke('connection:disconnect', connectionId ? { connectionId } : undefined);
+    set({ disconnectNotice: null });
     await reloadIfSwitched();
     if (get().activeConnectionId === null && get().recording) void get().toggleRecording();
   },

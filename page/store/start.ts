@@ -123,6 +123,7 @@ function listenInMainWindow(): void {
 
 function takeRelayed(message: Relayed): void {
   if (message.kind === 'event') pushLocalEvent(message.text, message.level);
+  else if (message.kind === 'recording') void get().toggleRecording();
   else if (message.kind === 'dialog') set({ [message.flag]: true });
   else if (!isOfActiveConnection(message)) return;
   else if (message.kind === 'select') void get().selectNode(message.id, message.type);

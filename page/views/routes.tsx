@@ -30,7 +30,7 @@ const ROUTES: Route[] = [
   { word: 'server-list', exact: true },
   { word: 'channel-tree' },
   { word: 'channel-files' },
-  { word: 'poke-received' },
+  { word: 'poke-received', View: lazy(() => import('./small-dialogs/PokeWindow')) },
   { word: 'updater', exact: true },
   { word: 'connect', exact: true },
 ];

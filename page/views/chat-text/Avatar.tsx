@@ -1,17 +1,13 @@
 import './chat-text.css';
 import { IPC_CHANNELS, orvaneInvoke } from '../../bridge';
 import { askedOnce } from '../../services/asked-once';
+import { pickBySeed } from '../../services/numbers';
 import { initials } from '../../ui';
 import { SpriteIcon } from '../../ui/SpriteIcon';
 
 const COLOURS = ['#3b82f6', '#14b8a6', '#8b5cf6', '#f59e0b', '#ef4444', '#22c55e', '#ec4899', '#06b6d4'];
 
-/** The same for a person in every window and on every day. */
-export function avatarColour(seed: string): string {
-  let hash = 0;
-  for (let at = 0; at < seed.length; at++) hash = (Math.imul(hash, 31) + seed.charCodeAt(at)) | 0;
-  return COLOURS[Math.abs(hash) % COLOURS.length];
-}
+export const avatarColour = (seed: string) => pickBySeed(COLOURS, seed);
 
 export const useAvatarPicture = askedOnce(async (avatar: { uniqueId: string; avatarHash: string }) => {
   const answer = await orvaneInvoke(IPC_CHANNELS.connection.resolveAvatar, avatar);

@@ -1,0 +1,114 @@
+import { type MouseEvent, useState } from 'react';
+import { t, useI18n } from '../../i18n';
+import { entry, separator, showMenu } from '../../services/menus/show';
+import { AWAY_MESSAGE_KEY, readPresets } from '../../services/message-presets';
+import { readText, writeSetting } from '../../services/settings';
+import { mainStore, useConnectedId, useMainStore } from '../../store';
+import { Button, IconButton, TextField } from '../../ui';
+import { Modal } from '../../ui/Modal';
+import { SpriteIcon } from '../../ui/SpriteIcon';
+import './away.css';
+import { PresetPicker } from './PresetPicker';
+
+const PRESETS_IN_MENU = 8;
+
+const setAway = (value: boolean | string, all = false) =>
+  void mainStore().setAway(value, { all }).catch(mainStore().pushError);
+
+function AwayMessageDialog({ all, onClose }: { all: boolean; onClose(): void }) {
+  const { t } = useI18n();
+  const { away } = mainStore();
+  const [message, setMessage] = useState(typeof away === 'string' ? away : (readText(AWAY_MESSAGE_KEY) ?? ''));
+
+  function submit() {
+    // Plain away falls back on the stored message, which is the one that the user has just removed.
+    if (!message.trim()) writeSetting(AWAY_MESSAGE_KEY, null);
+    setAway(message.trim() || true, all);
+    onClose();
+  }
+
+  return (
+    <Modal
+      title={t('away.messageTitle')}
+      icon="client-away"
+      onClose={onClose}
+      onSubmit={submit}
+      footer={
+        <>
+          <Button onClick={onClose}>{t('common.cancel')}</Button>
+          <Button type="submit" variant="primary">
+            {t('common.ok')}
+          </Button>
+        </>
+      }
+    >
+      <TextField
+        autoFocus
+        label={t('away.messagePrompt')}
+        placeholder={t('away.messagePlaceholder')}
+        maxLength={255}
+        value={message}
+        onChange={setMessage}
+      />
+      <PresetPicker category="away" variant="list" onPick={setMessage} />
+    </Modal>
+  );
+}
+
+async function showAwayMenu(below: DOMRect, askForMessage: (all: boolean) => void): Promise<void> {
+  const away = mainStore().away !== false;
+  const icon = away ? 'present' : 'away';
+  const groups: [label: string, icon: string | undefined, act: () => void][][] = [
+    [
+      [away ? t('away.goOnline') : t('away.setAwayThisServer'), icon, () => setAway(!away)],
+      [t('away.setMessageThisServer'), undefined, () => askForMessage(false)],
+    ],
+    [
+      [away ? t('away.goOnlineAllServers') : t('away.setAwayAllServers'), icon, () => setAway(!away, true)],
+      [t('away.setMessageAllServers'), undefined, () => askForMessage(true)],
+    ],
+    readPresets('away')
+      .slice(0, PRESETS_IN_MENU)
+      .map(({ message }) => [message, 'away', () => setAway(message)]),
+  ];
+  const choices = groups.flat();
+  const items = groups.flatMap((group) => [
+    separator,
+    ...group.map((choice) => entry(String(choices.indexOf(choice)), choice[0], choice[1])),
+  ]);
+  const picked = await showMenu(items, below.left, below.bottom + 4);
+  if (picked) choices[Number(picked)][2]();
+}
+
+/** The toolbar's two away buttons. */
+export function AwayControl() {
+  const { t } = useI18n();
+  const away = useMainStore((state) => state.away !== false);
+  const disabled = useConnectedId() === null;
+  const [asking, setAsking] = useState<{ all: boolean }>();
+  const openMenu = ({ currentTarget }: MouseEvent) =>
+    showAwayMenu(currentTarget.parentElement!.getBoundingClientRect(), (all) => setAsking({ all }));
+
+  return (
+    <div className="away-control">
+      <IconButton
+        label={away ? t('away.goOnline') : t('away.setAway')}
+        pressed={away}
+        disabled={disabled}
+        onClick={() => setAway(!away)}
+      >
+        <SpriteIcon id={away ? 'client-present' : 'client-away'} size={18} />
+      </IconButton>
+      <IconButton
+        className="away-options"
+        label={t('away.options')}
+        aria-haspopup="menu"
+        disabled={disabled}
+        onClick={openMenu}
+      >
+        <SpriteIcon id="client-arrow_down" size={10} />
+      </IconButton>
+      {asking && <AwayMessageDialog all={asking.all} onClose={() => setAsking(undefined)} />}
+    </div>
+  );
+}

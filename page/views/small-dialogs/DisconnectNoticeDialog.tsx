@@ -1,0 +1,56 @@
+import { useEffect, useState } from 'react';
+import type { DisconnectNotice } from '../../contract';
+import { useI18n } from '../../i18n';
+import { mainStore } from '../../store';
+import { Button, Notice } from '../../ui';
+import { Modal } from '../../ui/Modal';
+
+const SHOWN_WHILE_RECONNECTING_MS = 6000;
+
+/** The notice may be of a tab in the background, so it names its connection. */
+export function DisconnectNoticeDialog({
+  title,
+  message,
+  serverName,
+  reconnecting,
+  connectionId,
+}: DisconnectNotice & { connectionId?: string }) {
+  const { t } = useI18n();
+  const { clearDisconnectNotice: close, disconnect, pushError } = mainStore();
+  const [leaving, setLeaving] = useState(false);
+
+  useEffect(() => {
+    const timer = reconnecting ? setTimeout(close, SHOWN_WHILE_RECONNECTING_MS) : undefined;
+    return () => clearTimeout(timer);
+  }, [reconnecting, close]);
+
+  function giveUp() {
+    setLeaving(true);
+    disconnect(connectionId).catch(pushError);
+  }
+
+  return (
+    <Modal
+      role="alertdialog"
+      title={title}
+      icon={reconnecting ? 'client-warning' : 'client-disconnect'}
+      onClose={close}
+      footer={
+        <>
+          {reconnecting && (
+            <Button disabled={leaving} onClick={giveUp}>
+              {leaving ? t('disconnectNotice.disconnecting') : t('disconnectNotice.cancelReconnect')}
+            </Button>
+          )}
+          <Button variant="primary" autoFocus onClick={close}>
+            {t('common.ok')}
+          </Button>
+        </>
+      }
+    >
+      {serverName && <strong className="yorn-ellipsis">{serverName}</strong>}
+      <p>{message}</p>
+      {reconnecting && <Notice>{t('disconnectNotice.reconnectHint')}</Notice>}
+    </Modal>
+  );
+}

@@ -1,0 +1,83 @@
+import { type CSSProperties, type MouseEvent, useEffect, useRef } from 'react';
+import { orvaneSend } from '../../bridge';
+import type { PokeReceived } from '../../contract';
+import { useI18n } from '../../i18n';
+import { showReadOnlyChatMenu } from '../../services/menus/small-menus';
+import { pickBySeed } from '../../services/numbers';
+import { copyText } from '../../services/prompt';
+import { Button, classes, initials } from '../../ui';
+import { ChatText } from '../chat-text/ChatText';
+import './small-dialogs.css';
+
+const HUES = [95, 118, 142, 162, 178, 198, 28, 38, 48, 58];
+const SCROLLS_FROM = 3;
+
+function Poke({ invokerName, message, timestamp, newest }: PokeReceived & { newest: boolean }) {
+  const { t } = useI18n();
+  return (
+    <li className={classes('poke-entry', newest && 'is-newest')}>
+      <span className="poke-avatar" style={{ '--hue': pickBySeed(HUES, invokerName) } as CSSProperties} aria-hidden>
+        {initials(invokerName)}
+      </span>
+      <div className="poke-head">
+        <strong className="yorn-ellipsis">{invokerName}</strong> <span>{t('poke.pokesYou')}</span>
+        <time>{new Date(timestamp).toTimeString().slice(0, 8)}</time>
+      </div>
+      <div className="poke-message">
+        <ChatText text={message} enabled detectUrls />
+      </div>
+    </li>
+  );
+}
+
+function openLink(event: MouseEvent): void {
+  const address = (event.target as Element).closest('a')?.getAttribute('href') ?? '';
+  if (!/^https?:\/\//i.test(address)) return;
+  event.preventDefault();
+  orvaneSend('app:open-url-preview', address);
+}
+
+/** Newest first. The same in the poke window and inside the main window. */
+export function PokeList({ pokes }: { pokes: PokeReceived[] }) {
+  const { t } = useI18n();
+  const list = useRef<HTMLUListElement>(null);
+  useEffect(() => void (list.current!.scrollTop = 0), [pokes.length]);
+
+  async function openMenu(event: MouseEvent) {
+    event.preventDefault();
+    const selected = String(getSelection() ?? '');
+    const picked = await showReadOnlyChatMenu(selected !== '', event.clientX, event.clientY);
+    if (picked === 'chat.copy') await copyText(t('common.copy'), selected);
+    if (picked === 'chat.selectAll' && list.current) getSelection()?.selectAllChildren(list.current);
+  }
+
+  const scrolls = pokes.length >= SCROLLS_FROM;
+  return (
+    <ul
+      ref={list}
+      className={classes('poke-list', scrolls && 'is-scrolling')}
+      aria-label={t('poke.receivedTitle')}
+      tabIndex={scrolls ? 0 : undefined}
+      onClick={openLink}
+      onContextMenu={openMenu}
+    >
+      {pokes.map((poke, place) => (
+        <Poke key={`${poke.timestamp} ${poke.invokerId} ${poke.message}`} {...poke} newest={place === 0} />
+      ))}
+    </ul>
+  );
+}
+
+export function PokeButtons({ serverName, onDismiss }: { serverName: string; onDismiss(): void }) {
+  const { t } = useI18n();
+  return (
+    <div className="poke-buttons">
+      <Button variant="quiet" title={t('poke.showMainWindow')} onClick={() => orvaneSend('app:focus-main-window')}>
+        <span className="yorn-ellipsis">{serverName || t('poke.server')}</span>
+      </Button>
+      <Button variant="primary" autoFocus onClick={onDismiss}>
+        {t('common.ok')}
+      </Button>
+    </div>
+  );
+}

@@ -1,0 +1,53 @@
+import { useEffect, useRef, useState } from 'react';
+import { closeWindow, orvaneInvoke, orvaneOn, orvaneSend } from '../../bridge';
+import type { PokeReceived } from '../../contract';
+import { useI18n } from '../../i18n';
+import { PokeButtons, PokeList } from './PokeList';
+
+function usePokes(): PokeReceived[] {
+  const [pokes, setPokes] = useState<PokeReceived[]>();
+  useEffect(() => {
+    orvaneInvoke('app:get-poke-received-list').then(
+      (asked) => setPokes((newer) => newer ?? asked),
+      () => {},
+    );
+    return orvaneOn('app:on-poke-received-updated', setPokes);
+  }, []);
+  return pokes ?? [];
+}
+
+function FittedToContent({ pokes }: { pokes: PokeReceived[] }) {
+  const view = useRef<HTMLDivElement>(null);
+  useEffect(() => {
+    const element = view.current!;
+    let reported = 0;
+    const report = () => {
+      const height = Math.ceil(Math.max(0, element.getBoundingClientRect().top) + element.scrollHeight);
+      if (height > 0 && height !== reported) orvaneSend('app:resize-current-window', { height });
+      reported = height;
+    };
+    // A hidden window draws nothing, so its observer stays silent.
+    report();
+    const observer = new ResizeObserver(report);
+    observer.observe(element);
+    return () => observer.disconnect();
+  }, []);
+
+  return (
+    <div ref={view} className="poke-window">
+      <PokeList pokes={pokes} />
+      <PokeButtons
+        serverName={pokes[0].serverName}
+        onDismiss={() => orvaneInvoke('app:clear-poke-received-window').catch(closeWindow)}
+      />
+    </div>
+  );
+}
+
+/** Made ahead of the first poke and kept hidden, so it starts without any. */
+export default function PokeWindow() {
+  const { t } = useI18n();
+  const pokes = usePokes();
+  useEffect(() => void (document.title = t('poke.receivedTitle')), [t]);
+  return pokes.length > 0 && <FittedToContent pokes={pokes} />;
+}

@@ -1,0 +1,155 @@
+// The dialogs that complete a join, a poke, a kick or a ban.
+import { useState } from 'react';
+import { orvaneInvoke } from '../../bridge';
+import { useI18n } from '../../i18n';
+import { allowedBanOptions, useOwnPermissions } from '../../services/menus/permissions';
+import { showOsNotification } from '../../services/notifications';
+import { mainStore } from '../../store';
+import type { ClientTarget } from '../../store/dialogs';
+import { type BanKinds, type BanRequest, type KickRequest, MAX_REASON } from '../../store/moderation';
+import { Checkbox, TextField } from '../../ui';
+import { PresetPicker } from '../away/PresetPicker';
+import { ActionDialog } from './ActionDialog';
+
+export function ChannelPasswordDialog({ channelId, channelName }: { channelId: string; channelName: string }) {
+  const { t } = useI18n();
+  const [password, setPassword] = useState('');
+  return (
+    <ActionDialog
+      title={t('channelPassword.title')}
+      icon="client-channel_private"
+      confirmLabel={t('channelPassword.join')}
+      ready={password !== ''}
+      failureText={t('channelPassword.joinFailed')}
+      act={() => mainStore().joinChannel(channelId, password)}
+      onClose={mainStore().clearChannelPasswordRequest}
+    >
+      <TextField
+        autoFocus
+        type="password"
+        label={t('channelPassword.prompt', { channel: channelName })}
+        value={password}
+        onChange={setPassword}
+      />
+    </ActionDialog>
+  );
+}
+
+export function PokeDialog({ clientId, nickname }: ClientTarget) {
+  const { t } = useI18n();
+  const [message, setMessage] = useState('');
+
+  async function poke() {
+    await orvaneInvoke('connection:poke', { clientId, message });
+    void showOsNotification(t('poke.title'), `${nickname}: ${message}`, 'poke-sent');
+    mainStore().clearPokeSendTarget();
+  }
+
+  return (
+    <ActionDialog
+      title={t('poke.title')}
+      icon="client-poke"
+      confirmLabel={t('common.ok')}
+      failureText={t('poke.failed')}
+      act={poke}
+      onClose={mainStore().clearPokeSendTarget}
+    >
+      <p>{t('poke.recipient', { name: nickname })}</p>
+      <TextField autoFocus label={t('poke.reason')} value={message} onChange={setMessage} />
+    </ActionDialog>
+  );
+}
+
+interface ReasonProps {
+  category: 'kick' | 'ban';
+  label: string;
+  value: string;
+  onChange(reason: string): void;
+}
+
+function Reason({ category, ...field }: ReasonProps) {
+  const { t } = useI18n();
+  return (
+    <>
+      <TextField autoFocus maxLength={MAX_REASON} placeholder={t('moderation.optionalPlaceholder')} {...field} />
+      <PresetPicker category={category} onPick={field.onChange} />
+    </>
+  );
+}
+
+export function KickDialog({ nickname: name, reasonId }: KickRequest) {
+  const { t } = useI18n();
+  const [reason, setReason] = useState('');
+  const fromChannel = reasonId === 4;
+  return (
+    <ActionDialog
+      title={fromChannel ? t('moderation.kickChannelTitle') : t('moderation.kickServerTitle')}
+      icon={fromChannel ? 'client-kick_channel' : 'client-kick_server'}
+      confirmLabel={fromChannel ? t('context.user.kickChannel') : t('context.user.kickServer')}
+      danger
+      failureText={t('moderation.kickFailed')}
+      act={() => mainStore().confirmKickRequest(reason)}
+      onClose={mainStore().clearKickRequest}
+    >
+      <p>{fromChannel ? t('moderation.kickChannelBody', { name }) : t('moderation.kickServerBody', { name })}</p>
+      <Reason category="kick" label={t('moderation.kickReasonLabel')} value={reason} onChange={setReason} />
+    </ActionDialog>
+  );
+}
+
+const BAN_KINDS = ['uid', 'ip', 'hwid', 'name'] as const;
+
+export function BanDialog({ nickname, clientId = 0 }: BanRequest) {
+  const { t } = useI18n();
+  const [reason, setReason] = useState('');
+  const [duration, setDuration] = useState('0');
+  const [ticked, setTicked] = useState<BanKinds>({ uid: true, ip: true, hwid: true, name: false });
+  const allowed = allowedBanOptions(useOwnPermissions());
+  const kinds = Object.fromEntries(BAN_KINDS.map((kind) => [kind, ticked[kind] && allowed[kind]])) as BanKinds;
+  const online = clientId > 0;
+  const labels = {
+    uid: t('moderation.banKind.uid'),
+    ip: t('moderation.banKind.ip'),
+    hwid: t('moderation.banKind.hwid'),
+    name: t('moderation.banKind.name'),
+  };
+
+  return (
+    <ActionDialog
+      title={t('moderation.banTitle')}
+      icon="client-ban_client"
+      confirmLabel={t('context.user.ban')}
+      danger
+      ready={!online || Object.values(kinds).includes(true)}
+      failureText={t('moderation.banFailed')}
+      act={() => mainStore().confirmBanRequest(reason, Number(duration), kinds)}
+      onClose={mainStore().clearBanRequest}
+    >
+      <p>{t('moderation.banBody', { name: nickname })}</p>
+      <Reason category="ban" label={t('moderation.banReasonLabel')} value={reason} onChange={setReason} />
+      <TextField
+        type="number"
+        min={0}
+        step={1}
+        label={t('moderation.banDurationLabel')}
+        value={duration}
+        onChange={setDuration}
+      />
+      {online && (
+        <fieldset className="ban-kinds">
+          <legend className="yorn-field-label">{t('moderation.banKinds')}</legend>
+          {BAN_KINDS.map((kind) => (
+            <div key={kind} title={allowed[kind] ? undefined : t('moderation.banKindNoPermission')}>
+              <Checkbox
+                label={labels[kind]}
+                checked={kinds[kind]}
+                disabled={!allowed[kind]}
+                onChange={(on) => setTicked({ ...ticked, [kind]: on })}
+              />
+            </div>
+          ))}
+        </fieldset>
+      )}
+    </ActionDialog>
+  );
+}

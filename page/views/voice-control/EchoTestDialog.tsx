@@ -1,0 +1,60 @@
+import { useEffect, useState } from 'react';
+import { errorText } from '../../bridge/errors';
+import { useI18n } from '../../i18n';
+import { mainStore, useMainStore } from '../../store';
+import { Button, Notice } from '../../ui';
+import { Modal } from '../../ui/Modal';
+
+const UNPROCESSED = { autoGainControl: false, echoCancellation: false, noiseSuppression: false };
+
+/** Plays the microphone back until the result is called. */
+async function openEcho(): Promise<() => void> {
+  const stream = await navigator.mediaDevices.getUserMedia({ audio: UNPROCESSED });
+  const context = new AudioContext();
+  context
+    .createMediaStreamSource(stream)
+    .connect(new GainNode(context, { gain: 0.85 }))
+    .connect(context.destination);
+  return () => {
+    for (const track of stream.getTracks()) track.stop();
+    void context.close();
+  };
+}
+
+function EchoTest() {
+  const { t } = useI18n();
+  const active = useMainStore((state) => state.echoTestActive);
+  const [error, setError] = useState('');
+  const close = () => mainStore().setEchoTestOpen(false);
+
+  useEffect(() => {
+    if (!active) return;
+    setError('');
+    const opening = openEcho().catch((failure) => {
+      setError(errorText(failure));
+      mainStore().setEchoTestActive(false);
+    });
+    return () => void opening.then((stop) => stop?.());
+  }, [active]);
+
+  return (
+    <Modal
+      title={t('echoTest.title')}
+      icon="client-capture"
+      onClose={close}
+      footer={
+        <>
+          <Button onClick={close}>{t('common.close')}</Button>
+          <Button variant="primary" autoFocus onClick={() => mainStore().setEchoTestActive(!active)}>
+            {active ? t('echoTest.stop') : t('echoTest.start')}
+          </Button>
+        </>
+      }
+    >
+      <p>{t('echoTest.hint')}</p>
+      {error && <Notice kind="error">{error}</Notice>}
+    </Modal>
+  );
+}
+
+export const EchoTestDialog = () => (useMainStore((state) => state.echoTestOpen) ? <EchoTest /> : null);

@@ -1,0 +1,18 @@
+import { useEffect } from 'react';
+import { startGlobalHotkeys } from '../../services/voice-control/actions';
+import { startKeys, startNativePtt } from '../../services/voice-control/keys';
+import { startSpatialSeeding } from '../../services/voice-control/spatial-seeding';
+import { startWhisperHolds } from '../../services/voice-control/whisper-holds';
+import { hasRoute } from '../../services/windows';
+import { EchoTestDialog } from './EchoTestDialog';
+
+const IN_MAIN_WINDOW = [startNativePtt, startGlobalHotkeys, startWhisperHolds, startSpatialSeeding];
+
+/** Makes a window's keys work on the voice engine. In the main window it also keeps the engine informed. */
+export function VoiceControl() {
+  useEffect(() => {
+    const stops = [startKeys, ...(hasRoute() ? [] : IN_MAIN_WINDOW)].flatMap((start) => start());
+    return () => stops.forEach((stop) => stop());
+  }, []);
+  return <EchoTestDialog />;
+}
