@@ -8,6 +8,7 @@ import { I18nProvider } from './i18n';
 import { routeOf } from './services/route';
 import { startAppearance } from './services/themes';
 import { ConfirmHost } from './ui/confirm';
+import { NicknamePromptHost } from './views/connect/NicknamePrompt';
 import { ContextMenuHost } from './views/context-menu/ContextMenu';
 import { ResizeEdges } from './views/frame/WindowControls';
 import { WindowFrame } from './views/frame/WindowFrame';
@@ -32,6 +33,7 @@ createRoot(document.getElementById('root')!).render(
       <ResizeEdges />
       <Toast />
       <TextPromptHost />
+      <NicknamePromptHost />
       <ConfirmHost />
       <ContextMenuHost />
     </I18nProvider>

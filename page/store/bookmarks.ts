@@ -3,14 +3,17 @@ import { orvaneInvoke } from '../bridge';
 import { errorText } from '../bridge/errors';
 import type { Bookmark, ConnectLink, SaveBookmark } from '../contract';
 import { t } from '../i18n';
+import { defaultIdentityId, isForumProfile } from '../services/identities';
 import { FALLBACK_NICKNAME, firstRealNickname, lastNickname } from '../services/nickname';
-import { readText } from '../services/settings';
+import { randomText } from '../services/numbers';
+import { writeSetting } from '../services/settings';
 import { get, set } from './access';
 import { askForNickname, connect, statusTextOf } from './connection';
 import { pushError, pushLocalEvent, showToast } from './event-log';
 import { nicknameOf, ownNode } from './nodes';
 
-export const DEFAULT_IDENTITY_KEY = 'orvane.settings.profiles.defaultId';
+/** Its storage event tells the other windows to load the list anew. */
+export const BOOKMARKS_CHANGED_KEY = 'orvane.bookmarksChanged';
 
 export const bookmarksSlice = {
   bookmarks: [] as Bookmark[],
@@ -19,22 +22,23 @@ export const bookmarksSlice = {
     set({ bookmarks: await orvaneInvoke('bookmarks:list') });
   },
   async saveBookmark(bookmark: SaveBookmark): Promise<void> {
-    set({ bookmarks: await orvaneInvoke('bookmarks:save', bookmark) });
+    takeBookmarks(await orvaneInvoke('bookmarks:save', bookmark));
   },
   async deleteBookmark(id: string): Promise<void> {
-    set({ bookmarks: await orvaneInvoke('bookmarks:delete', id) });
+    takeBookmarks(await orvaneInvoke('bookmarks:delete', id));
   },
   addCurrentServerBookmark,
   connectBookmark,
   applyConnectUrl,
 };
 
-const defaultIdentityId = () => readText(DEFAULT_IDENTITY_KEY)?.trim() || undefined;
-
-function isForumIdentity(id: string | undefined): boolean {
-  const { forumIdentity } = get();
-  return forumIdentity !== null && id === `forum-${forumIdentity.userId}`;
+/** The list as a change in this window left it. */
+export function takeBookmarks(bookmarks: Bookmark[]): void {
+  set({ bookmarks });
+  writeSetting(BOOKMARKS_CHANGED_KEY, randomText(8));
 }
+
+const isForumIdentity = (id: string | undefined) => isForumProfile(id, get().forumIdentity);
 
 async function addCurrentServerBookmark(): Promise<void> {
   const { serverInfo, tree, bookmarks: before, saveBookmark } = get();

@@ -6,7 +6,7 @@ import { onLanguageChanged } from '../i18n';
 import { CLIENT_AUDIO_PREFIX } from '../services/client-audio';
 import { isMainWindow, onRelayed, type Relayed } from '../services/windows';
 import { get, isOfActiveConnection, news, sameConnection, set, subscribe } from './access';
-import { applyConnectUrl, connectStartupBookmarks } from './bookmarks';
+import { applyConnectUrl, BOOKMARKS_CHANGED_KEY, connectStartupBookmarks } from './bookmarks';
 import { recomputeClientAudio } from './client-audio';
 import {
   loadActiveConnection,
@@ -92,6 +92,12 @@ function listen(): void {
     'storage',
     ({ key }) => key?.startsWith(CLIENT_AUDIO_PREFIX) && recomputeClientAudio({ anew: true }),
   );
+  window.addEventListener('storage', ({ key }) => {
+    if (key === BOOKMARKS_CHANGED_KEY)
+      get()
+        .reloadBookmarks()
+        .catch(() => {});
+  });
   if (isMainWindow()) listenInMainWindow();
 }
 

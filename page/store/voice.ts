@@ -46,11 +46,11 @@ export const voiceSlice = {
   },
 
   async setVoiceMode(enabled: boolean, pushToTalk: boolean, threshold: number): Promise<void> {
-    await orvaneInvoke('voice:set-voice-activation', { enabled, pushToTalk, threshold });
     // The settings window and the next start apply what is stored.
     writeSetting('orvane.settings.audio.voiceActivation', enabled);
     writeSetting('orvane.settings.audio.pushToTalk', pushToTalk);
     writeSetting('orvane.settings.audio.activationThreshold', threshold);
+    await orvaneInvoke('voice:set-voice-activation', { enabled, pushToTalk, threshold });
     const mode = { voiceActivation: enabled, pushToTalk, activationThreshold: threshold };
     await refreshVoiceState({ ...mode, pttHeld: false, ...(pushToTalk && { muted: false }) });
     await syncNativePtt(pushToTalk);

@@ -6,3 +6,5 @@ export { Card, EmptyState, Notice, Row, Spacer, Spinner, Stack, WindowLayout } f
 export { List } from './List';
 export { type Tab, Tabs } from './Tabs';
 export { formatBytes, initials, SIZE_RULES } from './texts';
+export { Badge, MasterDetail, TwoLines } from './MasterDetail';
+export { matchesSearch, SearchField } from './SearchField';

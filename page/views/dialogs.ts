@@ -1,4 +1,4 @@
-import type { ComponentType } from 'react';
+import { type ComponentType, lazy } from 'react';
 
 export interface Dialog {
   View: ComponentType;
@@ -7,4 +7,6 @@ export interface Dialog {
 }
 
 /** The dialogs that have a window of their own, by name. */
-export const DIALOGS = new Map<string, Dialog>([]);
+export const DIALOGS = new Map<string, Dialog>([
+  ['favorites', { View: lazy(() => import('./bookmarks/BookmarkManager')) }],
+]);

@@ -24,15 +24,15 @@ const ROUTES: Route[] = [
   { word: 'server-group-assignment', remounts: true },
   { word: 'channel-edit' },
   { word: 'channel-description' },
-  { word: 'settings' },
-  { word: 'profiles', exact: true },
-  { word: 'profile-create' },
+  { word: 'settings', View: lazy(() => import('./settings/SettingsWindow')) },
+  { word: 'profiles', exact: true, View: lazy(() => import('./profiles/ProfilesWindow')) },
+  { word: 'profile-create', View: lazy(() => import('./profiles/ProfileCreateWindow')) },
   { word: 'server-list', exact: true },
   { word: 'channel-tree' },
   { word: 'channel-files' },
   { word: 'poke-received', View: lazy(() => import('./small-dialogs/PokeWindow')) },
   { word: 'updater', exact: true },
-  { word: 'connect', exact: true },
+  { word: 'connect', exact: true, View: lazy(() => import('./connect/ConnectWindow')) },
 ];
 
 export function RouteSwitch({ route }: { route: string }) {

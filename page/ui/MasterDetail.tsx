@@ -1,0 +1,48 @@
+import './master-detail.css';
+import type { ReactNode } from 'react';
+import { classes } from './classes';
+import { WindowLayout } from './layout';
+
+interface Props {
+  heading: string;
+  count: number;
+  /** The search field, the list and its buttons. */
+  side: ReactNode;
+  /** Feedback; it stays in sight above the footer. */
+  notice?: ReactNode;
+  footer: ReactNode;
+  onSubmit?(): void;
+  children: ReactNode;
+}
+
+/** A window with a list at its side and the chosen entry beside it. */
+export function MasterDetail({ heading, count, side, notice, footer, onSubmit, children }: Props) {
+  return (
+    <WindowLayout className="yorn-master-detail" footer={footer} onSubmit={onSubmit}>
+      <aside className="yorn-master" aria-label={heading}>
+        <h2>
+          {heading} <Badge>{count}</Badge>
+        </h2>
+        {side}
+      </aside>
+      <div className="yorn-detail">
+        <div className="yorn-detail-content">{children}</div>
+        <div className="yorn-detail-notice">{notice}</div>
+      </div>
+    </WindowLayout>
+  );
+}
+
+/** A name above a smaller line, as in a list's row. */
+export function TwoLines({ name, children }: { name: string; children: ReactNode }) {
+  return (
+    <span className="yorn-two-lines">
+      <span className="yorn-ellipsis">{name}</span>
+      <span className="yorn-hint yorn-ellipsis">{children}</span>
+    </span>
+  );
+}
+
+export function Badge({ kind, children }: { kind?: 'accent' | 'success' | 'error'; children: ReactNode }) {
+  return <span className={classes('yorn-badge', kind && `is-${kind}`)}>{children}</span>;
+}

@@ -1,0 +1,201 @@
+import './connect.css';
+import { useEffect, useRef, useState } from 'react';
+import { closeWindow, orvaneInvoke } from '../../bridge';
+import { errorText } from '../../bridge/errors';
+import type { ClientIdentity, ForumIdentity } from '../../contract';
+import { type Translate, useI18n } from '../../i18n';
+import { applyAudioProfile, audioProfiles, useActiveAudioProfile } from '../../services/audio-profiles';
+import { DEFAULT_IDENTITY_KEY, defaultIdentityId, forumProfileId, isForumProfile } from '../../services/identities';
+import {
+  applyNicknameToIdentity,
+  firstRealNickname,
+  isPlaceholderNickname,
+  lastNickname,
+} from '../../services/nickname';
+import { readText, writeSetting } from '../../services/settings';
+import { useAction } from '../../services/use-action';
+import { useDocumentTitle, useEscapeClosesWindow } from '../../services/use-window';
+import { mainStore, useMainStore } from '../../store';
+import { Button, EmptyState, Notice, Row, Select, Spacer, TextField } from '../../ui';
+import { useWindowFits } from './fit-window';
+import { LONGEST_NICKNAME, NicknamePrompt } from './NicknamePrompt';
+
+const LAST_ADDRESS_KEY = 'orvane.connect.lastAddress';
+
+/** What the form starts with. */
+interface Start {
+  identities: ClientIdentity[];
+  active?: ClientIdentity;
+  failure?: string;
+}
+
+async function fetchStart(): Promise<Start> {
+  try {
+    await mainStore().bootstrap();
+    return { identities: await orvaneInvoke('identity:list'), active: await orvaneInvoke('identity:get-active') };
+  } catch (error) {
+    return { identities: [], failure: errorText(error) };
+  }
+}
+
+function firstFields({ identities, active }: Start) {
+  const { forumIdentity, serverInfo } = mainStore();
+  const stored = defaultIdentityId();
+  const chosen = isForumProfile(stored, forumIdentity)
+    ? { id: stored, name: forumIdentity.username }
+    : (identities.find(({ id }) => id === stored) ?? active);
+  return {
+    address: readText(LAST_ADDRESS_KEY) || serverInfo?.address || '',
+    password: '',
+    nickname: firstRealNickname(chosen?.name, lastNickname()) ?? '',
+    defaultChannel: '',
+    channelPassword: '',
+    privilegeKey: '',
+    identityId: chosen?.id ?? '',
+  };
+}
+
+function forumLabel({ username, isStaff, isPremium }: ForumIdentity, t: Translate): string {
+  const roles = [isStaff && t('connect.forumStaffSuffix'), isPremium && t('connect.forumPremiumSuffix')];
+  return [username, ...roles, t('connect.forumIdentitySuffix')].filter(Boolean).join(' ');
+}
+
+export default function ConnectWindow() {
+  const { t } = useI18n();
+  useDocumentTitle(t('connect.title'));
+  useEscapeClosesWindow();
+  const [start, setStart] = useState<Start>();
+  useEffect(() => void fetchStart().then(setStart), []);
+  return start ? <ConnectForm {...start} /> : <EmptyState>{t('connect.loading')}</EmptyState>;
+}
+
+function ConnectForm(start: Start) {
+  const { t } = useI18n();
+  const state = useMainStore((store) => store.connectionState);
+  const forum = useMainStore((store) => store.forumIdentity);
+  const { busy, error, setError, run } = useAction(start.failure);
+  const [fields, setFields] = useState(() => firstFields(start));
+  const [showsMore, setShowsMore] = useState(false);
+  const [asking, setAsking] = useState<{ newTab: boolean } | null>(null);
+  const form = useRef<HTMLFormElement>(null);
+  useWindowFits(form, asking !== null);
+
+  const change = (patch: Partial<typeof fields>) => setFields((before) => ({ ...before, ...patch }));
+  const field = (name: keyof typeof fields) => ({
+    name,
+    label: t(`connect.${name}`),
+    value: fields[name],
+    onChange: (value: string) => change({ [name]: value }),
+  });
+  const useForumIdentity = isForumProfile(fields.identityId, forum);
+  const profiles = [
+    ...start.identities.map(({ id, name }) => ({ value: id, label: name, name })),
+    ...(forum ? [{ value: forumProfileId(forum), label: forumLabel(forum, t), name: forum.username }] : []),
+  ];
+
+  function chooseIdentity(identityId: string) {
+    writeSetting(DEFAULT_IDENTITY_KEY, identityId);
+    change({ identityId, nickname: profiles.find(({ value }) => value === identityId)?.name || fields.nickname });
+  }
+
+  function connect(newTab: boolean, nickname = fields.nickname) {
+    const address = fields.address.trim();
+    if (!address) return setError(t('connect.errorAddressRequired'));
+    if (!useForumIdentity && isPlaceholderNickname(nickname)) return setAsking({ newTab });
+    void run(async () => {
+      const begun = await mainStore().connect({
+        ...fields,
+        address,
+        nickname: nickname.trim(),
+        identityId: useForumIdentity ? start.active?.id : fields.identityId,
+        useForumIdentity,
+        privilegeKey: fields.privilegeKey.trim() || undefined,
+        newTab,
+        skipNicknamePrompt: true,
+      });
+      if (!begun) return;
+      writeSetting(LAST_ADDRESS_KEY, address);
+      await closeWindow();
+    });
+  }
+
+  async function takeNickname(nickname: string) {
+    change({ nickname });
+    await applyNicknameToIdentity(nickname, fields.identityId);
+    setAsking(null);
+    connect(asking!.newTab, nickname);
+  }
+
+  const isConnected = state === 'connected';
+  return (
+    <div className="connect-window">
+      <form
+        ref={form}
+        className="connect-form"
+        onSubmit={(event) => {
+          event.preventDefault();
+          if (!busy && state !== 'connecting') connect(false);
+        }}
+      >
+        <div className="connect-fields">
+          <TextField
+            {...field('address')}
+            autoFocus
+            placeholder={t('connect.addressPlaceholder')}
+            onFocus={(event) => event.target.select()}
+          />
+          <TextField {...field('password')} type="password" placeholder={t('common.optional')} />
+          <TextField {...field('nickname')} maxLength={LONGEST_NICKNAME} />
+        </div>
+        {showsMore && (
+          <div className="connect-fields is-more">
+            <TextField {...field('defaultChannel')} placeholder="/Lobby" />
+            <TextField {...field('channelPassword')} type="password" placeholder={t('common.optional')} />
+            <TextField {...field('privilegeKey')} placeholder={t('common.optional')} />
+            <Select {...field('identityId')} options={profiles} onChange={chooseIdentity} />
+            <AudioProfileSelect onFailure={setError} />
+          </div>
+        )}
+        {error && <Notice kind="error">{error}</Notice>}
+        <Row>
+          <Button
+            variant="quiet"
+            className="connect-more"
+            aria-expanded={showsMore}
+            onClick={() => setShowsMore(!showsMore)}
+          >
+            {showsMore ? t('connect.less') : t('connect.more')}
+          </Button>
+          <Spacer />
+          <Button onClick={closeWindow}>{t('connect.cancel')}</Button>
+          <Button
+            disabled={busy || !isConnected}
+            title={isConnected ? t('connect.newTabTitle') : t('connect.newTabDisabledTitle')}
+            onClick={() => connect(true)}
+          >
+            {t('connect.newTab')}
+          </Button>
+          <Button type="submit" variant="primary" disabled={busy || state === 'connecting'}>
+            {t('connect.submit')}
+          </Button>
+        </Row>
+      </form>
+      {asking && <NicknamePrompt initial={fields.nickname} onConfirm={takeNickname} onCancel={() => setAsking(null)} />}
+    </div>
+  );
+}
+
+function AudioProfileSelect({ onFailure }: { onFailure(text: string): void }) {
+  const { t } = useI18n();
+  const profiles = audioProfiles();
+  const apply = (id: string) =>
+    applyAudioProfile(profiles.find((profile) => profile.id === id)!).catch((error) => onFailure(errorText(error)));
+  return (
+    <Select
+      label={t('connect.audioProfile')}
+      options={profiles.map(({ id, name }) => ({ value: id, label: name }))}
+      value={useActiveAudioProfile()?.id ?? ''}
+      onChange={apply}
+    />
+  );
+}

@@ -1,0 +1,55 @@
+import { useState } from 'react';
+import { closeWindow, IPC_CHANNELS, orvaneInvoke } from '../../bridge';
+import { useI18n } from '../../i18n';
+import { useAction } from '../../services/use-action';
+import { useDocumentTitle, useEscapeClosesWindow } from '../../services/use-window';
+import { Button, TextField, WindowLayout } from '../../ui';
+import { Monogram } from './Monogram';
+
+export default function ProfileCreateWindow() {
+  const { t } = useI18n();
+  useDocumentTitle(t('profileCreate.windowTitle'));
+  useEscapeClosesWindow();
+  const { busy, error, setError, run } = useAction();
+  const [name, setName] = useState('');
+
+  function create() {
+    if (!name.trim()) setError(t('profileCreate.nameRequired'));
+    else if (!busy) void run(() => orvaneInvoke(IPC_CHANNELS.identity.create, name.trim()).then(closeWindow));
+  }
+
+  return (
+    <WindowLayout
+      className="profile-create"
+      onSubmit={create}
+      footer={
+        <>
+          <Button disabled={busy} onClick={closeWindow}>
+            {t('common.cancel')}
+          </Button>
+          <Button type="submit" variant="primary" disabled={busy}>
+            {t('common.create')}
+          </Button>
+        </>
+      }
+    >
+      <header className="profile-header">
+        <Monogram letters={[...name.trim()][0]?.toUpperCase() ?? '+'} large />
+        <div>
+          <h2>{t('profileCreate.identityHeading')}</h2>
+          <p className="yorn-hint">{t('profileCreate.description')}</p>
+        </div>
+      </header>
+      <TextField
+        autoFocus
+        label={t('common.name')}
+        placeholder={t('profileCreate.namePlaceholder')}
+        hint={t('profileCreate.displayNameHint')}
+        error={error}
+        readOnly={busy}
+        value={name}
+        onChange={setName}
+      />
+    </WindowLayout>
+  );
+}

@@ -1,0 +1,133 @@
+import { useEffect, useState } from 'react';
+import type { ClientIdentity, ForumIdentity } from '../../contract';
+import { useI18n } from '../../i18n';
+import { Badge, Button, Card, Row, TextField, TwoLines } from '../../ui';
+import { Monogram } from './Monogram';
+import type { Profile } from './profile-list';
+
+const COPIED_SHOWS_MS = 1600;
+
+interface Roles {
+  isDefault: boolean;
+  isActive: boolean;
+}
+
+export function RoleBadges({ isDefault, isActive, isInvalid }: Roles & { isInvalid: boolean }) {
+  const { t } = useI18n();
+  return (
+    <>
+      {isInvalid && <Badge kind="error">{t('common.invalid')}</Badge>}
+      {isDefault && <Badge kind="accent">{t('common.standard')}</Badge>}
+      {isActive && <Badge kind="success">{t('common.active')}</Badge>}
+    </>
+  );
+}
+
+interface Props extends Roles {
+  profile: Profile;
+  onRename(name: string): void;
+  onFailure(error: unknown): void;
+}
+
+export function ProfileDetail({ profile, onRename, onFailure, ...roles }: Props) {
+  const { t } = useI18n();
+  const { identity, forum } = profile;
+  const [name, setName] = useState(profile.name);
+  useEffect(() => setName(profile.name), [profile.name]);
+
+  function leaveName() {
+    if (name.trim() && name.trim() !== profile.name) onRename(name.trim());
+    else setName(profile.name);
+  }
+
+  return (
+    <>
+      <header className="profile-header">
+        <Monogram name={profile.name} large />
+        <div>
+          <h2 className="yorn-ellipsis">{profile.name}</h2>
+          <p className="yorn-hint">{forum ? t('profiles.forumDescription') : t('profiles.identityDescription')}</p>
+          <div className="profile-badges">
+            <Badge>{forum ? t('profiles.forumLabel') : t('profiles.orvaneLabel')}</Badge>
+            {profile.valid && <Badge>{t('common.valid')}</Badge>}
+            <RoleBadges {...roles} isInvalid={!profile.valid} />
+          </div>
+        </div>
+      </header>
+      <Card title={t('profiles.profileHeading')}>
+        <TextField
+          label={t('common.nickname')}
+          hint={forum ? t('profiles.forumGivenNickname') : t('profiles.nicknameHint')}
+          readOnly={!identity}
+          value={name}
+          onChange={setName}
+          onBlur={leaveName}
+          onKeyDown={(event) => event.key === 'Enter' && event.currentTarget.blur()}
+        />
+      </Card>
+      <Card title={t('profiles.identityHeading')}>
+        {forum && <ForumAccount account={forum} />}
+        {identity && <IdentityKey identity={identity} onFailure={onFailure} />}
+      </Card>
+    </>
+  );
+}
+
+function ForumAccount({ account }: { account: ForumIdentity }) {
+  const { t } = useI18n();
+  const words = [
+    account.verified ? t('profiles.verified') : t('profiles.notVerified'),
+    account.isStaff && t('common.team'),
+    account.isPremium && t('common.premium'),
+  ];
+  return (
+    <Row>
+      <Monogram name={account.username} />
+      <TwoLines name={account.username}>{words.filter(Boolean).join(' · ')}</TwoLines>
+    </Row>
+  );
+}
+
+function IdentityKey({ identity, onFailure }: { identity: ClientIdentity; onFailure(error: unknown): void }) {
+  const { t } = useI18n();
+  const { uniqueId = '', securityLevel } = identity;
+  const [copied, setCopied] = useState(false);
+  useEffect(() => {
+    const timer = copied ? setTimeout(() => setCopied(false), COPIED_SHOWS_MS) : undefined;
+    return () => clearTimeout(timer);
+  }, [copied]);
+  const copy = async () => navigator.clipboard.writeText(uniqueId);
+
+  return (
+    <>
+      <Row>
+        <TextField
+          className="profile-unique-id"
+          label={t('profiles.uniqueId')}
+          readOnly
+          value={uniqueId}
+          onChange={() => {}}
+          onFocus={(event) => event.target.select()}
+        />
+        <Button
+          title={t('profiles.copyUniqueId')}
+          aria-live="polite"
+          disabled={!uniqueId}
+          onClick={() => copy().then(() => setCopied(true), onFailure)}
+        >
+          {copied ? t('profiles.copied') : t('common.copy')}
+        </Button>
+      </Row>
+      <Row className="profile-level">
+        <strong>{securityLevel || '—'}</strong>
+        <div>
+          {t('profiles.securityLevel')}
+          <div className="yorn-hint">{t('profiles.improveLater')}</div>
+        </div>
+        <Button disabled title={t('common.releaseUnavailable')}>
+          {t('profiles.improveSecurity')}
+        </Button>
+      </Row>
+    </>
+  );
+}

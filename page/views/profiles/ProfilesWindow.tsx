@@ -1,0 +1,172 @@
+import { useCallback, useState } from 'react';
+import { IPC_CHANNELS, orvaneInvoke } from '../../bridge';
+import { errorText } from '../../bridge/errors';
+import { useI18n } from '../../i18n';
+import { DEFAULT_IDENTITY_KEY } from '../../services/identities';
+import { useStoredText, writeSetting } from '../../services/settings';
+import { useAction } from '../../services/use-action';
+import { useDocumentTitle } from '../../services/use-window';
+import { Button, EmptyState, List, MasterDetail, matchesSearch, Notice, SearchField, Spacer, TwoLines } from '../../ui';
+import { confirmRemoval } from '../../ui/confirm';
+import { Monogram } from './Monogram';
+import { type Profile, useProfiles } from './profile-list';
+import { ProfileDetail, RoleBadges } from './ProfileDetail';
+
+const IDENTITY_FILES = { name: 'Orvane Identity', extensions: ['ini', 'txt'] };
+
+export default function ProfilesWindow() {
+  const { t } = useI18n();
+  useDocumentTitle(t('profiles.windowTitle'));
+  const { busy, error, setError, run } = useAction();
+  const showFailure = useCallback((failure: unknown) => setError(errorText(failure)), [setError]);
+  const { profiles, activeId, loaded, reload } = useProfiles(showFailure);
+  const [chosenId, setChosenId] = useState('');
+  const [search, setSearch] = useState('');
+  const [notice, setNotice] = useState('');
+
+  const withId = (id: string | null) => profiles.find((profile) => profile.id === id);
+  const storedDefaultId = useStoredText(DEFAULT_IDENTITY_KEY);
+  const defaultId = withId(storedDefaultId)?.id ?? activeId;
+  const selected: Profile | undefined = withId(chosenId) ?? withId(defaultId) ?? profiles[0];
+  const isLastIdentity = profiles.filter((profile) => profile.identity).length <= 1;
+  const rolesOf = ({ id }: Profile) => ({ isDefault: id === defaultId, isActive: id === activeId });
+
+  function choose(profile: Profile) {
+    setChosenId(profile.id);
+    setError('');
+    setNotice('');
+  }
+
+  const act = (action: () => Promise<unknown>) => () => {
+    setNotice('');
+    return run(() => action().then(reload));
+  };
+
+  // Not through `run`: leaving the field by a click on a button must not disable that button under the pointer.
+  const rename = (name: string) =>
+    orvaneInvoke(IPC_CHANNELS.identity.rename, { id: selected.id, name }).then(reload).catch(showFailure);
+
+  const importFile = act(async () => {
+    const filters = [IDENTITY_FILES, { name: t('common.allFiles'), extensions: ['*'] }];
+    const path = await orvaneInvoke(IPC_CHANNELS.app.showOpenDialog, { title: t('profiles.importTitle'), filters });
+    if (typeof path === 'string') setChosenId((await orvaneInvoke(IPC_CHANNELS.identity.importFile, path)).id);
+  });
+
+  const takeOver = act(async () => {
+    const { imported, skipped } = await orvaneInvoke(IPC_CHANNELS.identity.importLegacy);
+    const count = imported.length;
+    setNotice(
+      count > 0 ? t('profiles.legacyImported', { count, skipped }) : t('profiles.legacyNothingNew', { skipped }),
+    );
+  });
+
+  const exportFile = act(async () => {
+    const path = await orvaneInvoke(IPC_CHANNELS.app.showSaveDialog, {
+      title: t('profiles.exportTitle'),
+      defaultPath: `${selected.name.replaceAll('/', '_')}.ini`,
+      filters: [IDENTITY_FILES],
+    });
+    if (!path) return;
+    await orvaneInvoke(IPC_CHANNELS.identity.exportFile, { id: selected.id, path });
+    setNotice(t('profiles.exported', { path }));
+  });
+
+  const remove = act(async () => {
+    if (!(await confirmRemoval(t('profiles.confirmDelete', { name: selected.name })))) return;
+    await orvaneInvoke(IPC_CHANNELS.identity.delete, selected.id);
+    if (selected.id === storedDefaultId) writeSetting(DEFAULT_IDENTITY_KEY, null);
+  });
+
+  const makeDefault = act(async () => {
+    if (selected.identity) await orvaneInvoke(IPC_CHANNELS.identity.setActive, selected.id);
+    writeSetting(DEFAULT_IDENTITY_KEY, selected.id);
+  });
+
+  const found = profiles.filter(({ name, identity }) =>
+    matchesSearch(search, name, identity ? 'teamspeak' : 'forum', identity?.uniqueId),
+  );
+  const whyEmpty = profiles.length > 0 ? t('profiles.noSearchResults') : t('profiles.empty');
+
+  return (
+    <MasterDetail
+      heading={t('profiles.yourProfiles')}
+      count={profiles.length}
+      side={
+        <>
+          <SearchField label={t('profiles.search')} value={search} onChange={setSearch} />
+          <List
+            label={t('profiles.yourProfiles')}
+            items={found}
+            idOf={(profile) => profile.id}
+            selectedId={selected?.id ?? null}
+            onSelect={choose}
+            empty={loaded ? whyEmpty : t('profiles.loading')}
+          >
+            {(profile) => <ProfileRow profile={profile} {...rolesOf(profile)} />}
+          </List>
+          <div className="yorn-master-buttons">
+            <Button disabled={busy} onClick={act(() => orvaneInvoke(IPC_CHANNELS.app.openProfileCreateWindow))}>
+              {t('common.new')}
+            </Button>
+            <Button disabled={busy} onClick={importFile}>
+              {t('common.import')}
+            </Button>
+            <Button disabled={busy} title={t('profiles.legacyImportHint')} onClick={takeOver}>
+              {t('profiles.legacyImport')}
+            </Button>
+          </div>
+        </>
+      }
+      notice={error ? <Notice kind="error">{error}</Notice> : notice && <Notice kind="success">{notice}</Notice>}
+      footer={
+        <>
+          <Button
+            disabled={busy || !selected?.identity || isLastIdentity}
+            title={isLastIdentity ? t('profiles.minOneRequired') : undefined}
+            onClick={remove}
+          >
+            {t('common.delete')}
+          </Button>
+          <Spacer />
+          <Button disabled={busy || !selected?.identity} onClick={exportFile}>
+            {t('common.export')}
+          </Button>
+          <Button variant="primary" disabled={busy || !selected || selected.id === defaultId} onClick={makeDefault}>
+            {t('profiles.setAsDefault')}
+          </Button>
+        </>
+      }
+    >
+      {selected ? (
+        <ProfileDetail
+          key={selected.id}
+          profile={selected}
+          {...rolesOf(selected)}
+          onRename={rename}
+          onFailure={showFailure}
+        />
+      ) : (
+        <EmptyState>{loaded ? t('profiles.noSelection') : t('profiles.loading')}</EmptyState>
+      )}
+    </MasterDetail>
+  );
+}
+
+function ProfileRow({ profile, ...roles }: { profile: Profile; isDefault: boolean; isActive: boolean }) {
+  const { t } = useI18n();
+  const level = profile.identity?.securityLevel;
+  return (
+    <>
+      <Monogram name={profile.name} />
+      <span className="profile-row-text">
+        <TwoLines name={profile.name}>
+          {profile.forum ? t('profiles.forumAccount') : t('profiles.teamspeakIdentity')}
+          {level ? ` · ${t('profiles.levelShort', { level })}` : ''}
+        </TwoLines>
+        <span className="profile-badges">
+          <RoleBadges {...roles} isInvalid={!profile.valid} />
+        </span>
+      </span>
+    </>
+  );
+}

@@ -1,0 +1,45 @@
+import { useCallback, useEffect, useState } from 'react';
+import { IPC_CHANNELS, orvaneInvoke } from '../../bridge';
+import type { ClientIdentity, ForumIdentity } from '../../contract';
+import { forumProfileId } from '../../services/identities';
+
+/** An identity, or the forum account. */
+export interface Profile {
+  id: string;
+  name: string;
+  valid: boolean;
+  identity?: ClientIdentity;
+  forum?: ForumIdentity;
+}
+
+async function fetchProfiles() {
+  const identities = await orvaneInvoke(IPC_CHANNELS.identity.list);
+  const active = await orvaneInvoke(IPC_CHANNELS.identity.getActive);
+  const forum = await orvaneInvoke(IPC_CHANNELS.forum.getIdentity);
+  const profiles: Profile[] = identities.map((identity) => ({
+    id: identity.id,
+    name: identity.name,
+    valid: identity.hasPrivateKey !== false && Boolean(identity.uniqueId),
+    identity,
+  }));
+  if (forum) profiles.push({ id: forumProfileId(forum), name: forum.username, valid: forum.verified, forum });
+  return { profiles, activeId: active.id, loaded: true };
+}
+
+/** Loads again whenever the window gets the focus: identities are made in another one. */
+export function useProfiles(onFirstFailure: (error: unknown) => void) {
+  const [state, setState] = useState({ profiles: [] as Profile[], activeId: '', loaded: false });
+  const reload = useCallback(async () => setState(await fetchProfiles()), []);
+
+  useEffect(() => {
+    reload().catch((error) => {
+      setState((before) => ({ ...before, loaded: true }));
+      onFirstFailure(error);
+    });
+    const onFocus = () => reload().catch(() => {});
+    window.addEventListener('focus', onFocus);
+    return () => window.removeEventListener('focus', onFocus);
+  }, [reload, onFirstFailure]);
+
+  return { ...state, reload };
+}

@@ -1,0 +1,61 @@
+import { useSyncExternalStore } from 'react';
+import { useI18n } from '../../i18n';
+import { audioKey } from '../../services/audio-preferences';
+import {
+  bindingOf,
+  type Bindings,
+  DEFAULT_BINDINGS,
+  followBindings,
+  type HotkeyAction,
+  readBindings,
+  writeBindings,
+} from '../../services/hotkeys';
+import { displayBinding } from '../../services/keys';
+import { readFlag } from '../../services/settings';
+import { syncNativePtt } from '../../services/transmit';
+import { useKeyCapture } from '../../services/use-key-capture';
+import { classes } from '../../ui';
+import { SpriteIcon } from '../../ui/SpriteIcon';
+
+export function saveBindings(bindings: Bindings): void {
+  const pttBefore = bindingOf('ptt');
+  writeBindings({ ...DEFAULT_BINDINGS, ...bindings });
+  if (bindingOf('ptt') !== pttBefore) void syncNativePtt(readFlag(audioKey('pushToTalk'), false));
+}
+
+interface Props {
+  action: HotkeyAction;
+  label: string;
+  icon?: string;
+  capturing: boolean;
+  onCapturing(capturing: boolean): void;
+}
+
+/** Shows an action's binding; pressed, it takes the next key or mouse button as the new one. */
+export function HotkeyRow({ action, label, icon, capturing, onCapturing }: Props) {
+  const { t } = useI18n();
+  const binding = useSyncExternalStore(followBindings, () => bindingOf(action));
+  useKeyCapture({
+    active: capturing,
+    takesMouse: action !== 'treeMultiSelect',
+    onEnd(captured) {
+      if (captured !== null) saveBindings({ ...readBindings(), [action]: captured });
+      onCapturing(false);
+    },
+  });
+  const shown = binding ? displayBinding(binding) : t('settings.hotkeys.unbound');
+  return (
+    <button
+      type="button"
+      className={classes('settings-row', capturing && 'is-capturing')}
+      onClick={() => onCapturing(!capturing)}
+      onBlur={() => capturing && onCapturing(false)}
+    >
+      {icon && <SpriteIcon id={icon} />}
+      <span className="settings-row-label">{label}</span>
+      <kbd className={classes(!binding && 'is-unbound')} aria-live="polite">
+        {capturing ? t('settings.hotkeys.pressKey') : shown}
+      </kbd>
+    </button>
+  );
+}

@@ -1,0 +1,85 @@
+import { orvaneSend } from '../../bridge';
+import { useI18n } from '../../i18n';
+import { requestOpenContacts } from '../../services/contacts';
+import { writeSetting } from '../../services/settings';
+import { Button, Row } from '../../ui';
+import { DIALOGS } from '../dialogs';
+import { entriesOf, type Page } from './page';
+import { FieldRow, Group, NumberInput, RadioRows, SwitchRow } from './rows';
+
+const askMainWindow = (key: string, event: string) => () => {
+  writeSetting(key, Date.now(), event);
+  orvaneSend('app:focus-main-window');
+};
+
+const OPENERS = [
+  {
+    label: 'listsButton',
+    dialog: 'whisper-lists',
+    open: askMainWindow('orvane.requestOpenWhisperLists', 'orvane-open-whisper-lists'),
+  },
+  { label: 'contactsButton', dialog: 'contacts', open: requestOpenContacts },
+  {
+    label: 'openHistory',
+    dialog: 'whisper-history',
+    open: askMainWindow('orvane.requestOpenWhisperHistory', 'orvane-whisper-history-open'),
+  },
+];
+
+function WhisperPage() {
+  const { t } = useI18n();
+  return (
+    <>
+      <Group title={t('settings.whisper.incomingRights')} description={t('settings.whisper.incomingRightsDescription')}>
+        <RadioRows
+          setting="whisper.incomingRights"
+          choices={{
+            'contacts-allow': ['settings.whisper.contactsAllow'],
+            'contacts-deny': ['settings.whisper.contactsDeny'],
+            'deny-all': ['settings.whisper.denyAll', 'settings.whisper.denyAllHint'],
+          }}
+        />
+      </Group>
+      <Group title={t('settings.whisper.incomingSettings')}>
+        <SwitchRow setting="whisper.notifySound" fallback label={t('settings.whisper.notifySound')} />
+        <SwitchRow setting="whisper.autoOpenHistory" fallback label={t('settings.whisper.autoOpenHistory')} />
+        <FieldRow label={t('settings.whisper.historyTtl')}>
+          <NumberInput
+            setting="whisper.historyTtlMinutes"
+            fallback={5}
+            min={1}
+            max={120}
+            step={1}
+            label={t('settings.whisper.historyTtl')}
+            unit={t('settings.whisper.minutes')}
+          />
+        </FieldRow>
+      </Group>
+      <Group title={t('settings.whisper.listsTitle')} description={t('settings.whisper.listsDescription')}>
+        <Row>
+          {OPENERS.map(({ label, dialog, open }) => (
+            <Button
+              key={label}
+              disabled={!DIALOGS.has(dialog)}
+              title={DIALOGS.has(dialog) ? undefined : t('common.releaseUnavailable')}
+              onClick={() => open()}
+            >
+              {t(`settings.whisper.${label}`)}
+            </Button>
+          ))}
+        </Row>
+      </Group>
+    </>
+  );
+}
+
+export const whisperPage: Page = {
+  id: 'whisper',
+  icon: 'M5 3.5h10a2 2 0 0 1 2 2v6a2 2 0 0 1-2 2H9.5L6 16.5v-3H5a2 2 0 0 1-2-2v-6a2 2 0 0 1 2-2zM7 8.5h.1M10 8.5h.1M13 8.5h.1',
+  entries: [
+    ...entriesOf('whisper', 'incomingRights', 'contactsAllow', 'contactsDeny', ['denyAll', 'denyAllHint']),
+    ...entriesOf('whisper', 'incomingSettings', 'notifySound', 'autoOpenHistory', 'historyTtl'),
+    ...entriesOf('whisper', 'listsTitle', ...OPENERS.map(({ label }) => label)),
+  ],
+  View: WhisperPage,
+};

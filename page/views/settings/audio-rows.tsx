@@ -1,0 +1,142 @@
+// What the microphone page and the playback page have in common.
+import { useCallback, useEffect, useState } from 'react';
+import { IPC_CHANNELS, orvaneInvoke } from '../../bridge';
+import { errorText } from '../../bridge/errors';
+import { type DeviceSelection, nativeAudioBackendsForPlatform } from '../../contract/audio-devices';
+import { useI18n } from '../../i18n';
+import { chooseDevice, type Devices, listDevices, NO_DEVICES, resolveDevice } from '../../services/audio-devices';
+import {
+  audioKey,
+  backendOf,
+  deviceFields,
+  deviceOf,
+  type Direction,
+  loadMergedAudioPreferences,
+  PLATFORM,
+  storedDevice,
+  storeDevice,
+} from '../../services/audio-preferences';
+import { orderedSender } from '../../services/ordered-sender';
+import { readText, useStoredText, writeSetting } from '../../services/settings';
+import { Button, Row, Select } from '../../ui';
+import { DeviceSelect } from '../setup/DeviceSelect';
+import { Group } from './rows';
+
+const SIDES = {
+  input: {
+    backend: 'captureBackend',
+    modeLabel: 'settings.audio.captureMode',
+    deviceLabel: 'settings.audio.captureDevice',
+    emptyLabel: 'settings.audio.noDevice',
+  },
+  output: {
+    backend: 'playbackBackend',
+    modeLabel: 'settings.audio.playbackMode',
+    deviceLabel: 'settings.audio.playbackDevice',
+    emptyLabel: 'common.standard',
+  },
+};
+
+type Level = 'master-volume' | 'playback-boost' | 'microphone-volume' | 'noise-suppression-strength';
+
+export function sliderSender(channel: `voice:set-${Level}`): (value: number) => void {
+  return orderedSender((value: number) => orvaneInvoke(channel, value).catch(() => {}));
+}
+
+export interface DeviceList {
+  devices: Devices;
+  refresh(): void;
+}
+
+/** Lists the devices when the page opens, and brings the stored choice in line with the engine's and with the list. */
+export function useDeviceList(): DeviceList {
+  const [devices, setDevices] = useState(NO_DEVICES);
+  const refresh = useCallback(async () => {
+    const listed = await listDevices();
+    const preferences = await loadMergedAudioPreferences();
+    for (const direction of ['input', 'output'] as const) {
+      storeDevice(direction, resolveDevice(listed[direction], deviceOf(preferences, direction)));
+    }
+    setDevices(listed);
+  }, []);
+  useEffect(() => void refresh(), [refresh]);
+  return { devices, refresh };
+}
+
+export function useChosenDevice(direction: Direction): DeviceSelection {
+  useStoredText(audioKey(`${direction}DeviceId`));
+  useStoredText(audioKey(`${direction}DeviceName`));
+  return storedDevice(direction);
+}
+
+function storedBackends() {
+  return {
+    captureBackend: backendOf(readText(audioKey('captureBackend'))),
+    playbackBackend: backendOf(readText(audioKey('playbackBackend'))),
+  };
+}
+
+export function DeviceGroup({ direction, devices, refresh }: DeviceList & { direction: Direction }) {
+  const { t } = useI18n();
+  const side = SIDES[direction];
+  const backends = nativeAudioBackendsForPlatform(PLATFORM).map((value) => ({
+    value,
+    label: t(`settings.audio.${value === 'auto' ? 'autoMode' : value}`),
+  }));
+
+  function chooseBackend(backend: string) {
+    writeSetting(audioKey(side.backend), backend);
+    orvaneInvoke(IPC_CHANNELS.voice.setAudioBackends, storedBackends()).then(refresh, refresh);
+  }
+
+  return (
+    <Group title={t('settings.audio.deviceTitle')} description={t('settings.audio.applyHint')}>
+      <Select
+        label={t(side.modeLabel)}
+        options={backends}
+        value={backendOf(useStoredText(audioKey(side.backend)))}
+        onChange={chooseBackend}
+      />
+      <DeviceSelect
+        label={t(side.deviceLabel)}
+        emptyLabel={t(side.emptyLabel)}
+        devices={devices[direction]}
+        chosen={useChosenDevice(direction)}
+        onChoose={(device) => chooseDevice(direction, device).catch(() => {})}
+        onRefresh={refresh}
+      />
+    </Group>
+  );
+}
+
+export function ApplyBar() {
+  const { t } = useI18n();
+  const [busy, setBusy] = useState(false);
+  const [outcome, setOutcome] = useState({ text: '', failed: false });
+
+  async function apply() {
+    setBusy(true);
+    setOutcome({ text: '', failed: false });
+    try {
+      const devices = deviceFields(storedDevice('input'), storedDevice('output'));
+      const answer = await orvaneInvoke(IPC_CHANNELS.voice.applyAudioSettings, { ...devices, ...storedBackends() });
+      const restarted = answer && 'restarted' in answer && answer.restarted === true;
+      const text = restarted ? t('settings.audio.restarted') : t('settings.audio.savedPendingConnect');
+      setOutcome({ text, failed: false });
+    } catch (error) {
+      setOutcome({ text: errorText(error) || t('settings.audio.restartFailed'), failed: true });
+    }
+    setBusy(false);
+  }
+
+  return (
+    <Row className="settings-apply">
+      <span className={outcome.failed ? 'yorn-error' : 'yorn-hint'} role="status">
+        {outcome.text}
+      </span>
+      <Button variant="primary" disabled={busy} onClick={apply}>
+        {busy ? t('settings.audio.applying') : t('settings.audio.apply')}
+      </Button>
+    </Row>
+  );
+}

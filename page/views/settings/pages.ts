@@ -1,0 +1,26 @@
+import { queryOf } from '../../services/route';
+import { readText } from '../../services/settings';
+import { keymapPage } from './KeymapPage';
+import { microphonePage } from './MicrophonePage';
+import { notificationsPage } from './NotificationsPage';
+import { type Page, settingKey } from './page';
+import { speakerPage } from './SpeakerPage';
+import { whisperPage } from './WhisperPage';
+
+export const ACTIVE_PAGE_KEY = settingKey('activePage');
+
+/** In the order of search results. */
+export const PAGES: Page[] = [keymapPage, notificationsPage, microphonePage, speakerPage, whisperPage];
+
+export const NAVIGATION: Record<string, Page[]> = {
+  'settings.nav.general': [notificationsPage, keymapPage],
+  'settings.nav.communication': [whisperPage],
+  'settings.nav.audio': [microphonePage, speakerPage],
+};
+
+/** The page that the address names, else the one shown last. */
+export function pageFor(hash: string): Page {
+  const named = queryOf(hash).get('page')?.trim();
+  const withId = (id?: string | null) => PAGES.find((page) => page.id === id);
+  return withId(named === 'audio' ? 'microphone' : named) ?? withId(readText(ACTIVE_PAGE_KEY)) ?? microphonePage;
+}

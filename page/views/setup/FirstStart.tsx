@@ -1,0 +1,53 @@
+import { useEffect, useState } from 'react';
+import { orvaneInvoke } from '../../bridge';
+import { storedDevice } from '../../services/audio-preferences';
+import { defaultIdentityId } from '../../services/identities';
+import { applyNicknameToIdentity, isPlaceholderNickname, lastNickname } from '../../services/nickname';
+import { readFlag, writeSetting } from '../../services/settings';
+import { NicknamePrompt } from '../connect/NicknamePrompt';
+import { SetupWizard } from './SetupWizard';
+
+const COMPLETED_KEY = 'orvane.settings.setup.completed';
+const PROMPT_SHOWN_KEY = 'orvane.session.nicknamePromptShown';
+const CHECK_AFTER_MS = 400;
+
+type Need = 'wizard' | 'nickname' | null;
+
+// Every start stores the devices, the first one too: only one that somebody chose tells of an earlier user.
+const hasEarlierUser = () =>
+  Boolean(lastNickname() || defaultIdentityId()) ||
+  storedDevice('input').id !== 'default' ||
+  storedDevice('output').id !== 'default';
+
+async function whatIsNeeded(): Promise<Need> {
+  const identity = await orvaneInvoke('identity:get-active');
+  const hasName = !isPlaceholderNickname(identity.name);
+  if (!readFlag(COMPLETED_KEY, false)) {
+    if (!hasName && !hasEarlierUser()) return 'wizard';
+    writeSetting(COMPLETED_KEY, 1);
+  }
+  if (hasName) return null;
+  if (lastNickname()) return applyNicknameToIdentity(lastNickname(), identity.id).then(() => null);
+  if (sessionStorage.getItem(PROMPT_SHOWN_KEY)) return null;
+  sessionStorage.setItem(PROMPT_SHOWN_KEY, '1');
+  return 'nickname';
+}
+
+/** In the main window: the wizard for a new user, and for others a question when their identity has no name yet. */
+export function FirstStart() {
+  const [need, setNeed] = useState<Need>(null);
+  useEffect(() => {
+    const timer = setTimeout(() => whatIsNeeded().then(setNeed, () => {}), CHECK_AFTER_MS);
+    return () => clearTimeout(timer);
+  }, []);
+
+  function finishWizard() {
+    writeSetting(COMPLETED_KEY, 1);
+    setNeed(null);
+    sessionStorage.setItem(PROMPT_SHOWN_KEY, '1');
+  }
+
+  if (need === 'wizard') return <SetupWizard onFinished={finishWizard} />;
+  const takeNickname = (nickname: string) => applyNicknameToIdentity(nickname).then(() => setNeed(null));
+  return need && <NicknamePrompt initial="" onConfirm={takeNickname} />;
+}

@@ -1,0 +1,157 @@
+import './setup.css';
+import { useEffect, useRef, useState } from 'react';
+import { orvaneInvoke } from '../../bridge';
+import { errorText } from '../../bridge/errors';
+import { useI18n } from '../../i18n';
+import { chooseDevice, listDevices, NO_DEVICES, resolveDevice, SYSTEM_DEFAULT } from '../../services/audio-devices';
+import { deviceOf, type Direction, loadMergedAudioPreferences } from '../../services/audio-preferences';
+import { firstRealNickname, isPlaceholderNickname, rememberNickname } from '../../services/nickname';
+import { useAction } from '../../services/use-action';
+import { useMainStore } from '../../store';
+import { Button, classes, Notice, Spacer, TextField } from '../../ui';
+import { Modal } from '../../ui/Modal';
+import { LONGEST_NICKNAME } from '../connect/NicknamePrompt';
+import { DeviceSelect } from './DeviceSelect';
+import { ForumLogin } from './ForumLogin';
+
+const STEPS = ['welcome', 'identity', 'audio', 'finish'] as const;
+const DIRECTIONS = ['input', 'output'] as const;
+
+type Step = (typeof STEPS)[number];
+
+export function SetupWizard({ onFinished }: { onFinished(): void }) {
+  const { t } = useI18n();
+  const { busy, error, setError, run } = useAction();
+  const forum = useMainStore((store) => store.forumIdentity);
+  const [step, setStep] = useState<Step>('welcome');
+  const [nickname, setNickname] = useState('');
+  const [devices, setDevices] = useState(NO_DEVICES);
+  const [chosen, setChosen] = useState({ input: SYSTEM_DEFAULT, output: SYSTEM_DEFAULT });
+  const page = useRef<HTMLDivElement>(null);
+  const place = STEPS.indexOf(step);
+  const deviceFor = (direction: Direction) => resolveDevice(devices[direction], chosen[direction]);
+
+  useEffect(() => {
+    async function start() {
+      const { name } = await orvaneInvoke('identity:get-active');
+      setNickname((typed) => typed || (firstRealNickname(name) ?? ''));
+      const preferences = await loadMergedAudioPreferences();
+      setChosen({ input: deviceOf(preferences, 'input'), output: deviceOf(preferences, 'output') });
+      setDevices(await listDevices());
+    }
+    start().catch((failure) => setError(errorText(failure)));
+  }, [setError]);
+
+  // The keyboard goes on where the step begins.
+  useEffect(() => {
+    const form = page.current!.closest('form')!;
+    (
+      page.current!.querySelector<HTMLElement>('input, select') ?? form.querySelector<HTMLElement>('[type=submit]')
+    )?.focus();
+  }, [step]);
+
+  async function applyDevices() {
+    for (const direction of DIRECTIONS) await chooseDevice(direction, deviceFor(direction));
+  }
+
+  async function finish() {
+    rememberNickname(nickname);
+    const { id } = await orvaneInvoke('identity:get-active');
+    await orvaneInvoke('identity:rename', { id, name: nickname.trim() });
+    await applyDevices().catch(() => {});
+    onFinished();
+  }
+
+  function goTo(next: Step, problem = '') {
+    setError(problem);
+    setStep(next);
+  }
+
+  function next() {
+    if (busy) return;
+    if (step !== 'welcome' && isPlaceholderNickname(nickname)) goTo('identity', t('setupWizard.nicknameRequired'));
+    else if (step === 'audio') void run(() => applyDevices().then(() => goTo('finish')));
+    else if (step === 'finish') void run(finish);
+    else goTo(STEPS[place + 1]);
+  }
+
+  const summary = {
+    nickname: nickname.trim(),
+    forum: forum?.username ?? t('setupWizard.skipped'),
+    input: deviceFor('input').name || t('setupWizard.defaultDevice'),
+    output: deviceFor('output').name || t('setupWizard.defaultDevice'),
+  };
+  const finishLabel = busy ? t('setupWizard.saving') : t('setupWizard.finish');
+
+  return (
+    <Modal
+      className="setup-wizard"
+      title={t('setupWizard.title')}
+      width={540}
+      onSubmit={next}
+      footer={
+        <>
+          <div
+            className="setup-dots"
+            role="img"
+            aria-label={t('setupWizard.step', { step: place + 1, count: STEPS.length })}
+          >
+            {STEPS.map((name, index) => (
+              <span key={name} className={classes(index < place && 'is-done', index === place && 'is-current')} />
+            ))}
+          </div>
+          <Spacer />
+          <Button disabled={busy || place === 0} onClick={() => goTo(STEPS[place - 1])}>
+            {t('setupWizard.back')}
+          </Button>
+          <Button type="submit" variant="primary" aria-disabled={busy}>
+            {step === 'finish' ? finishLabel : t('setupWizard.next')}
+          </Button>
+        </>
+      }
+    >
+      <div ref={page} className={`setup-page is-${step}`}>
+        {step === 'welcome' && <img src="/brand/logo-128.png" alt="" width={88} height={88} />}
+        <header aria-live="polite">
+          <h3>{t(`setupWizard.${step}Title`)}</h3>
+          <p>{t(`setupWizard.${step}Text`)}</p>
+        </header>
+        {step === 'identity' && (
+          <>
+            <TextField
+              label={t('setupWizard.nickname')}
+              placeholder={t('setupWizard.nicknamePlaceholder')}
+              maxLength={LONGEST_NICKNAME}
+              value={nickname}
+              onChange={setNickname}
+            />
+            <ForumLogin />
+          </>
+        )}
+        {step === 'audio' &&
+          DIRECTIONS.map((direction) => (
+            <DeviceSelect
+              key={direction}
+              label={t(`setupWizard.${direction}`)}
+              emptyLabel={t('setupWizard.defaultDevice')}
+              devices={devices[direction]}
+              chosen={chosen[direction]}
+              onChoose={(device) => setChosen({ ...chosen, [direction]: device })}
+              onRefresh={() => listDevices().then(setDevices)}
+            />
+          ))}
+        {step === 'finish' && (
+          <dl className="yorn-card setup-summary">
+            {Object.entries(summary).map(([name, value]) => (
+              <div key={name}>
+                <dt>{t(`setupWizard.${name}`)}</dt>
+                <dd>{value}</dd>
+              </div>
+            ))}
+          </dl>
+        )}
+        {error && <Notice kind="error">{error}</Notice>}
+      </div>
+    </Modal>
+  );
+}
