@@ -48,12 +48,12 @@ export function formatTime(timestamp: number, now = Date.now()): string {
   return (colloquial && relative(Math.floor((now - timestamp) / 1000))) || absolute(then, new Date(now));
 }
 
-/** The time, anew every 30 seconds: for views that show how long ago something was. */
-export function useNow(): number {
+/** The time, anew at every interval: for views that show how long ago something was. */
+export function useNow(interval = 30_000): number {
   const [now, setNow] = useState(Date.now);
   useEffect(() => {
-    const timer = setInterval(() => setNow(Date.now()), 30_000);
+    const timer = setInterval(() => setNow(Date.now()), interval);
     return () => clearInterval(timer);
-  }, []);
+  }, [interval]);
   return now;
 }

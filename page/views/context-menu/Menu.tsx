@@ -1,0 +1,155 @@
+import './context-menu.css';
+import { type MouseEvent as ReactMouseEvent, useEffect, useLayoutEffect, useRef, useState } from 'react';
+import { IPC_CHANNELS, orvaneInvoke } from '../../bridge';
+import type { RemoteIconResult } from '../../contract';
+import type { MenuItem, MenuRequest } from '../../contract/context-menu';
+import { besideEntry, insideWindow } from '../../ui/placement';
+import { SpriteIcon } from '../../ui/SpriteIcon';
+import { activate, type Level, levelOf, openSubmenu, pick, pressKey, type Step, usable } from './levels';
+
+export interface MenuProps extends MenuRequest {
+  answer(id: string | null): void;
+  /** For a menu of a menu bar: the arrow keys lead to its neighbours, and other buttons mean something too. */
+  bar?: {
+    goSideways(by: 1 | -1): void;
+    onOtherButton(id: string, click: ReactMouseEvent): void;
+  };
+}
+
+export function Menu(menu: MenuProps) {
+  const [levels, setLevels] = useState(() => [levelOf(menu.items)]);
+  const take = (step: Step) => (Array.isArray(step) ? setLevels(step) : menu.answer(step));
+
+  // On the window, so that the menu has each key before a dialog beneath it.
+  useLayoutEffect(() => {
+    const listening = new AbortController();
+    const { signal } = listening;
+    const dismiss = () => menu.answer(null);
+    const onKey = (event: KeyboardEvent) => {
+      const step = pressKey(levels, event.key);
+      if (step === undefined) return;
+      event.preventDefault();
+      event.stopPropagation();
+      if (step === levels && event.key.startsWith('Arrow')) menu.bar?.goSideways(event.key === 'ArrowLeft' ? -1 : 1);
+      else take(step);
+    };
+    const own = menu.bar ? '.oyn-menu, [role="menubar"]' : '.oyn-menu';
+    const onPress = ({ target }: MouseEvent) => (target as Element).closest?.(own) || dismiss();
+    window.addEventListener('keydown', onKey, { capture: true, signal });
+    window.addEventListener('mousedown', onPress, { capture: true, signal });
+    window.addEventListener('blur', dismiss, { signal });
+    window.addEventListener('resize', dismiss, { signal });
+    return () => listening.abort();
+  });
+
+  return levels.map((level, depth) => (
+    <MenuLevel
+      key={depth === 0 ? '' : `${depth}-${levels[depth - 1].active}`}
+      menu={menu}
+      level={level}
+      depth={depth}
+      parentEntry={depth === 0 ? undefined : entryId(depth - 1, levels[depth - 1].active)}
+      onEnter={(index) => take(openSubmenu(activate(levels, depth, index)))}
+      onPick={(index) => take(pick(activate(levels, depth, index)))}
+    />
+  ));
+}
+
+const entryId = (depth: number, index: number) => `oyn-menu-${depth}-${index}`;
+
+interface LevelProps {
+  menu: MenuProps;
+  level: Level;
+  depth: number;
+  parentEntry?: string;
+  onEnter: (index: number) => void;
+  onPick: (index: number) => void;
+}
+
+function MenuLevel({ menu, level, depth, parentEntry, onEnter, onPick }: LevelProps) {
+  const box = useRef<HTMLDivElement>(null);
+
+  useLayoutEffect(() => {
+    const element = box.current!;
+    const size = element.getBoundingClientRect();
+    const { left, top } = parentEntry
+      ? besideEntry(document.getElementById(parentEntry)!.getBoundingClientRect(), size)
+      : insideWindow({ left: Math.round(menu.x ?? 0), top: Math.round(menu.y ?? 0) }, size);
+    Object.assign(element.style, { left: `${left}px`, top: `${top}px` });
+
+    const before = document.activeElement as HTMLElement | null;
+    element.focus();
+    return () => before?.focus({ preventScroll: true });
+  }, [menu.x, menu.y, parentEntry]);
+
+  useEffect(() => {
+    document.getElementById(entryId(depth, level.active))?.scrollIntoView?.({ block: 'nearest' });
+  }, [depth, level.active]);
+
+  return (
+    <div
+      ref={box}
+      className="oyn-menu"
+      role="menu"
+      tabIndex={-1}
+      aria-labelledby={parentEntry}
+      aria-activedescendant={level.active < 0 ? undefined : entryId(depth, level.active)}
+      onContextMenu={(event) => event.preventDefault()}
+    >
+      {level.items.map((item, index) =>
+        item.type === 'separator' ? (
+          <div key={index} className="oyn-menu-separator" role="separator" />
+        ) : (
+          <div
+            key={index}
+            id={entryId(depth, index)}
+            className={`oyn-menu-item${!usable(item) ? ' is-disabled' : index === level.active ? ' is-active' : ''}`}
+            role={item.type === 'checkbox' ? 'menuitemcheckbox' : 'menuitem'}
+            aria-checked={item.type === 'checkbox' ? Boolean(item.checked) : undefined}
+            aria-disabled={!usable(item) || undefined}
+            aria-haspopup={item.submenu ? 'menu' : undefined}
+            onMouseEnter={() => onEnter(index)}
+            onClick={() => onPick(index)}
+            onMouseUp={(click) => click.button > 0 && usable(item) && menu.bar?.onOtherButton(item.id ?? '', click)}
+          >
+            <Entry item={item} />
+          </div>
+        ),
+      )}
+    </div>
+  );
+}
+
+function Entry({ item }: { item: MenuItem }) {
+  const [label, shortcut] = item.label!.split('\t');
+  return (
+    <>
+      <span className="oyn-menu-icon">
+        <EntryIcon item={item} />
+      </span>
+      <span className="oyn-menu-label">{label}</span>
+      {shortcut && <span className="oyn-menu-shortcut">{shortcut}</span>}
+      {item.type === 'checkbox' && (
+        <span className="oyn-menu-check" aria-hidden>
+          {item.checked && '✓'}
+        </span>
+      )}
+      {item.submenu && <span aria-hidden>›</span>}
+    </>
+  );
+}
+
+function EntryIcon({ item: { icon, iconDataUrl, iconId = 0, serverUniqueId = '' } }: { item: MenuItem }) {
+  const [resolved, setResolved] = useState<Partial<RemoteIconResult>>({});
+  useEffect(() => {
+    if (icon || iconDataUrl || iconId <= 0) return;
+    orvaneInvoke(IPC_CHANNELS.icons.resolve, { iconId, serverUniqueId }).then(
+      (answer) => answer?.status === 'loaded' && setResolved(answer),
+      () => {},
+    );
+  }, [icon, iconDataUrl, iconId, serverUniqueId]);
+
+  const sprite = iconDataUrl ? undefined : (icon ?? resolved.spriteId);
+  const picture = iconDataUrl ?? resolved.url;
+  return sprite ? <SpriteIcon id={sprite} /> : picture && <img src={picture} alt="" />;
+}

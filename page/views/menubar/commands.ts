@@ -1,0 +1,77 @@
+// What menu entries and their shortcuts do.
+import { orvaneInvoke } from '../../bridge';
+import { errorText, isMissingPermissionError } from '../../bridge/errors';
+import type { Bookmark, PermissionEditorTab } from '../../contract';
+import { t } from '../../i18n';
+import { showBookmarkMenu } from '../../services/menus/small-menus';
+import { openDialogWindow } from '../../services/windows';
+import { mainStore, promptForConnection } from '../../store';
+import { isConnected } from '../../store/access';
+
+export const openSettings = (page?: string) => orvaneInvoke('app:open-settings-window', { page });
+export const openPermissionEditor = (tab: PermissionEditorTab) =>
+  isConnected() && orvaneInvoke('app:open-permission-editor-window', { tab });
+
+/** Ctrl+D is not among them: it is the hotkey "disconnect", and a second handler would close two tabs. */
+export const SHORTCUTS = {
+  'Ctrl+S': () => orvaneInvoke('app:open-connect-window'),
+  'Ctrl+Shift+L': () => orvaneInvoke('app:open-server-list-window'),
+  'Ctrl+Q': () => orvaneInvoke('app:quit'),
+  'Ctrl+B': () => mainStore().setBookmarkDialogOpen(true),
+  'Ctrl+I': () => orvaneInvoke('app:open-profiles-window'),
+  'Ctrl+L': () => openDialogWindow('client-log'),
+  'Alt+P': () => openSettings(),
+  'Ctrl+F1': () => openPermissionEditor('groups-server'),
+  'Ctrl+F2': () => openPermissionEditor('client'),
+  'Ctrl+F3': () => openPermissionEditor('channel'),
+  'Ctrl+F4': () => openPermissionEditor('groups-channel'),
+};
+export type Shortcut = keyof typeof SHORTCUTS;
+
+export function shortcutOf({ ctrlKey, altKey, shiftKey, key }: KeyboardEvent): Shortcut | undefined {
+  const name = `${ctrlKey ? 'Ctrl+' : ''}${altKey ? 'Alt+' : ''}${shiftKey ? 'Shift+' : ''}${key.toUpperCase()}`;
+  return name in SHORTCUTS ? (name as Shortcut) : undefined;
+}
+
+export function shortcutText(shortcut: string): string {
+  const key = shortcut.split('+').at(-1);
+  if (shortcut.startsWith('Ctrl+Shift+')) return t('menu.shortcut.ctrlShift', { key });
+  return shortcut.startsWith('Ctrl+') ? t('menu.shortcut.ctrl', { key }) : shortcut;
+}
+
+export async function runReporting(run: () => unknown): Promise<void> {
+  try {
+    await run();
+  } catch (error) {
+    mainStore().pushError(error);
+  }
+}
+
+/** A refusal names the permission that the user lacks. */
+export function needing(permission: string, asked: Promise<unknown>): Promise<unknown> {
+  return asked.catch((error) => {
+    const text = isMissingPermissionError(error) ? `Dafür fehlt dir das Recht „${permission}“.` : errorText(error);
+    mainStore().pushLocalEvent(text, 'warn');
+  });
+}
+
+export async function requestTalkPower(): Promise<void> {
+  const message = await promptForConnection({
+    title: t('menu.self.requestTalkPower'),
+    label: t('menu.self.talkPowerMessage'),
+    allowEmpty: true,
+    maxLength: 2000,
+  });
+  if (message === null) return;
+  await needing('b_client_request_talker', orvaneInvoke('connection:request-talk-power', { message }));
+}
+
+export async function offerBookmarkMenu(bookmark: Bookmark, x: number, y: number): Promise<void> {
+  const chosen = await showBookmarkMenu(Boolean(bookmark.connectOnStartup), x, y);
+  const { connectBookmark, saveBookmark, setBookmarkDialogOpen } = mainStore();
+  const { lastUsed: _, ...kept } = bookmark;
+  if (chosen === 'bookmark.connect') await connectBookmark(bookmark);
+  if (chosen === 'bookmark.connectNewTab') await connectBookmark(bookmark, { newTab: true });
+  if (chosen === 'bookmark.toggleStartup') await saveBookmark({ ...kept, connectOnStartup: !kept.connectOnStartup });
+  if (chosen === 'bookmark.edit') setBookmarkDialogOpen(true, bookmark.id);
+}

@@ -1,0 +1,226 @@
+// The menus. Each is built when it opens, from what is true then.
+import { orvaneInvoke } from '../../bridge';
+import type { MenuItem } from '../../contract/context-menu';
+import { t } from '../../i18n';
+import { askForOwnNickname } from '../../services/menus/client-actions';
+import { isAllowed, ownPermissions } from '../../services/menus/permissions';
+import { only, separator } from '../../services/menus/show';
+import * as sounds from '../../services/sounds';
+import { runViewEntry, viewPreferences } from '../../services/view-preferences';
+import type { MainStore } from '../../store';
+import { isConnected } from '../../store/access';
+import { hasFlag, nicknameOf, ownNode } from '../../store/nodes';
+import { activeAudioProfile, applyAudioProfile, audioProfiles } from './audio-profiles';
+import * as commands from './commands';
+
+const WEBSITE = 'https://www.orvane.example/';
+
+export interface Entry extends MenuItem {
+  run?(): unknown;
+  onMiddleClick?(): unknown;
+  onRightClick?(x: number, y: number): unknown;
+  submenu?: Entry[];
+}
+
+function item(label: string, icon: string, run?: () => unknown, more?: Entry): Entry {
+  return { label, icon: icon ? `client-${icon}` : undefined, run, ...more };
+}
+
+function withShortcut(label: string, icon: string, shortcut: commands.Shortcut, more?: Entry): Entry {
+  return item(`${label}\t${commands.shortcutText(shortcut)}`, icon, commands.SHORTCUTS[shortcut], more);
+}
+
+const checked = (on: unknown): Entry => ({ type: 'checkbox', checked: Boolean(on) });
+const connected = (gate?: string): Entry => ({ enabled: isConnected() && isAllowed(ownPermissions(), gate) });
+const orNothing = <T>(asked: Promise<T>) => asked.catch(() => null);
+
+function connectionsMenu(store: MainStore): Entry[] {
+  const busy = { enabled: store.connections.length > 0 || !['disconnected', 'error'].includes(store.connectionState) };
+  const disconnect = `${t('menu.connections.disconnect')}\t${commands.shortcutText('Ctrl+D')}`;
+  return [
+    withShortcut(t('menu.connections.connect'), 'connect', 'Ctrl+S'),
+    withShortcut(t('menu.connections.serverList'), 'weblist', 'Ctrl+Shift+L'),
+    item(disconnect, 'disconnect', () => store.disconnect(), busy),
+    item(t('menu.connections.disconnectAll'), 'disconnect', store.disconnectAll, busy),
+    separator,
+    withShortcut(t('menu.connections.quit'), 'close_button', 'Ctrl+Q'),
+  ];
+}
+
+function bookmarksMenu(store: MainStore): Entry[] {
+  return [
+    item(t('menu.bookmarks.add'), 'bookmark_add', store.addCurrentServerBookmark, connected()),
+    withShortcut(t('menu.bookmarks.manage'), 'bookmark_manager', 'Ctrl+B'),
+    separator,
+    ...store.bookmarks.map((bookmark) =>
+      item(bookmark.label, 'bookmark', () => store.connectBookmark(bookmark), {
+        enabled: store.connectionState !== 'connecting',
+        onMiddleClick: () => store.connectBookmark(bookmark, { newTab: true }),
+        onRightClick: (x, y) => commands.offerBookmarkMenu(bookmark, x, y),
+      }),
+    ),
+  ];
+}
+
+function audioProfileEntries(store: MainStore): Entry[] {
+  const profiles = audioProfiles();
+  const active = activeAudioProfile(profiles, store.voiceState);
+  return profiles.map((profile) => {
+    const { name } = profile;
+    const label =
+      profile === active ? t('menu.self.audioProfileActive', { name }) : t('menu.self.audioProfile', { name });
+    return item(label, 'activate_microphone', () => applyAudioProfile(profile));
+  });
+}
+
+function soundPackEntries(): Entry[] {
+  const choose = (id: string) => sounds.setSelectedSoundPackId(id).then(() => sounds.playSound('sound.test'));
+  return [
+    ...sounds
+      .listSoundPacks()
+      .map(({ id, name }) => item(name || id, '', () => choose(id), checked(id === sounds.getSelectedSoundPackId()))),
+    separator,
+    item(t('menu.self.soundPackFolder'), 'selectfolder', sounds.openSoundPackFolder),
+    item(t('menu.self.soundPackManage'), 'settings', () => commands.openSettings('sounds')),
+  ];
+}
+
+function selfMenu(store: MainStore): Entry[] {
+  const own = ownNode(store.tree);
+  const isCommander = hasFlag(own, 'channel-commander');
+  const toggleCommander = () =>
+    commands.needing(
+      'b_client_use_channel_commander',
+      orvaneInvoke('connection:set-own-channel-commander', { enabled: !isCommander }),
+    );
+  const cancelRequest = () =>
+    commands.needing('b_client_request_talker', orvaneInvoke('connection:request-talk-power', { enabled: false }));
+  const rename = () =>
+    askForOwnNickname({
+      title: t('menu.self.changeNickname'),
+      label: t('menu.self.changeNicknamePrompt'),
+      initialValue: own && nicknameOf(own),
+    });
+  const count = store.unreadOfflineMessages;
+  const inbox = count > 0 ? t('menu.self.offlineInboxCount', { count }) : t('menu.self.offlineInbox');
+  const online = connected();
+  return [
+    ...audioProfileEntries(store),
+    item(t('menu.self.hotkeyProfile'), 'hotkeys', () => commands.openSettings('keymap')),
+    item(t('menu.self.soundPack'), 'soundpack', undefined, { submenu: soundPackEntries() }),
+    separator,
+    item(t('menu.self.channelCommander'), 'player_commander_on', toggleCommander, {
+      ...online,
+      ...checked(isCommander),
+    }),
+    item(t('menu.self.requestTalkPower'), 'talk_power_request', commands.requestTalkPower, online),
+    item(t('menu.self.cancelTalkPowerRequest'), 'talk_power_request_cancel', cancelRequest, online),
+    item(inbox, 'offline_messages', () => store.setAdminTool({ mode: 'inbox' }), online),
+    item(t('menu.self.echoTest'), 'activate_microphone', () => store.setEchoTestOpen(true)),
+    item(t('menu.self.whisperLists'), 'whisperlists', () => store.setWhisperListsDialogOpen(true)),
+    item(t('menu.self.contacts'), 'contact', () => store.setContactsDialogOpen(true)),
+    item(t('menu.self.changeNickname'), 'change_nickname', rename, online),
+    item(t('menu.self.audioSettings'), 'settings', () => commands.openSettings('audio')),
+    withShortcut(t('menu.self.identities'), 'identity_manager', 'Ctrl+I'),
+  ];
+}
+
+function permissionsMenu(store: MainStore): Entry[] {
+  const tool = (mode: string) => () => store.setAdminTool({ mode });
+  const dialog = (setOpen: (open: boolean) => void) => () => setOpen(true);
+  const rows: [label: string, icon: string, gate: string, does: commands.Shortcut | (() => void)][] = [
+    [t('menu.permissions.serverGroups'), 'permission_server_groups', 'server-groups', 'Ctrl+F1'],
+    [t('menu.permissions.banList'), 'ban_client', 'ban-list', dialog(store.setBanListOpen)],
+    [t('menu.permissions.complaints'), 'complaint_list', 'complaints', tool('complaints')],
+    [t('menu.permissions.temporaryPasswords'), 'temp_server_password', 'temporary-passwords', tool('tempPasswords')],
+    [t('menu.permissions.serverLog'), 'server_log', 'server-log', tool('serverLog')],
+    [t('menu.permissions.allClients'), 'permission_client', 'client-db-list', dialog(store.setClientDbListOpen)],
+    [t('menu.permissions.privilegeKeys'), 'token', 'privilege-keys', dialog(store.setPrivilegeKeyManagerOpen)],
+    [t('menu.permissions.usePrivilegeKey'), 'token_use', 'use-privilege-key', dialog(store.setPrivilegeKeyUseOpen)],
+    [t('menu.permissions.serverQueries'), 'server_query', 'query-manage', dialog(store.setQueryManageOpen)],
+    [t('menu.permissions.clientPerms'), 'permission_client', 'client-perms', 'Ctrl+F2'],
+    [t('menu.permissions.channelPerms'), 'permission_channel', 'channel-perms', 'Ctrl+F3'],
+    [t('menu.permissions.channelGroups'), 'permission_channel', 'channel-groups', 'Ctrl+F4'],
+  ];
+  return rows.map(([label, icon, gate, does]) =>
+    typeof does === 'string'
+      ? withShortcut(label, icon, does, connected(`menu.${gate}`))
+      : item(label, icon, does, connected(`menu.${gate}`)),
+  );
+}
+
+function viewMenu(): Entry[] {
+  const view = viewPreferences.read();
+  const toggle = (label: string, icon: string, name: string, on: boolean) =>
+    item(label, icon, () => runViewEntry(`view.toggle.${name}`), checked(on));
+  return [
+    toggle(t('menu.view.toolbar'), 'iconsview', 'toolbar', view.showToolbar),
+    toggle(t('menu.view.serverTabs'), 'server_green', 'serverTabs', view.showServerTabs),
+    toggle(t('menu.view.statusBar'), 'ping_4', 'statusBar', view.showStatusBar),
+    toggle(t('menu.view.channelTreePopout'), 'channel_popout', 'channelTreePopout', view.channelTreePoppedOut),
+    item(t('menu.view.hideMain'), 'minimize_button', () => runViewEntry('view.hideMainWindow'), {
+      enabled: view.channelTreePoppedOut,
+    }),
+    toggle(t('menu.view.infoPanel'), 'message_info', 'infoPanel', view.showInfoPanel),
+    toggle(t('menu.view.hostBanner'), 'iconviewer', 'hostBanner', view.showHostBanner),
+    toggle(t('menu.view.masterVolume'), 'volume', 'masterVolume', view.showMasterVolume),
+    toggle(t('menu.view.seasonalEffects'), '', 'seasonalEffects', view.showSeasonalEffects),
+  ];
+}
+
+async function pluginEntries(): Promise<Entry[]> {
+  const plugins = (await orNothing(orvaneInvoke('plugins:list'))) ?? [];
+  const entries = plugins
+    .filter((plugin) => plugin.enabled && plugin.ui?.openable)
+    .sort((one, other) => one.name.localeCompare(other.name, 'de'))
+    .map(({ id, name, canOpenUi }) =>
+      canOpenUi
+        ? item(name, 'plugins', () => orvaneInvoke('plugins:open-ui', id))
+        : { label: t('menu.extras.pluginsNoUi', { name }), enabled: false },
+    );
+  return entries.length > 0 ? entries : [{ label: t('menu.extras.pluginsEmpty'), enabled: false }];
+}
+
+async function extrasMenu(store: MainStore): Promise<Entry[]> {
+  const [plugins, spatial] = await Promise.all([pluginEntries(), orNothing(orvaneInvoke('voice:get-spatial-state'))]);
+  return [
+    withShortcut(t('menu.extras.identities'), 'identity_manager', 'Ctrl+I'),
+    withShortcut(t('menu.extras.clientLog'), 'server_log', 'Ctrl+L'),
+    item(t('menu.extras.reportProblem'), 'send_complaint', () => store.setProblemReportOpen(true)),
+    item(t('menu.extras.featureRequest'), 'present', () => store.setFeatureRequestOpen(true)),
+    item(t('menu.extras.inviteFriend'), 'invite_buddy', () => store.setInviteFriendOpen(true), connected()),
+    item(t('menu.extras.contacts'), 'contact', () => store.setContactsDialogOpen(true)),
+    item(t('menu.extras.spatial3d'), 'soundpack', () => store.setSpatial3dOpen(true), {
+      ...connected(),
+      ...checked(spatial?.enabled),
+    }),
+    item(t('menu.extras.plugins'), 'plugins', undefined, { submenu: plugins }),
+    separator,
+    withShortcut(t('menu.extras.options'), 'settings', 'Alt+P'),
+  ];
+}
+
+async function helpMenu(store: MainStore): Promise<Entry[]> {
+  const about = await orNothing(orvaneInvoke('app:get-about-info'));
+  return [
+    item(t('menu.help.about'), 'about', () => store.setAboutOpen(true)),
+    ...only(
+      about?.isPortable && about.installAvailable,
+      item(t('menu.help.install'), '', () => orvaneInvoke('app:install-from-portable')),
+    ),
+    item(t('menu.help.website'), 'urlcatcher', () => orvaneInvoke('app:open-external', WEBSITE)),
+    separator,
+    item(t('menu.help.checkUpdates'), 'check_update', () => orvaneInvoke('updater:check')),
+    item(t('menu.help.changelog'), 'changelog', () => store.setChangelogOpen(true)),
+  ];
+}
+
+export const MENUS: { title(): string; entries(store: MainStore): Entry[] | Promise<Entry[]> }[] = [
+  { title: () => t('menu.connections'), entries: connectionsMenu },
+  { title: () => t('menu.bookmarks'), entries: bookmarksMenu },
+  { title: () => t('menu.self'), entries: selfMenu },
+  { title: () => t('menu.permissions'), entries: permissionsMenu },
+  { title: () => t('menu.view'), entries: viewMenu },
+  { title: () => t('menu.extras'), entries: extrasMenu },
+  { title: () => t('menu.help'), entries: helpMenu },
+];
