@@ -180,8 +180,7 @@ void audio_changed(Directory& directory)
     for (const TabRef& tab : directory.tabs)
         if (tab->output_muted)
             view.deafened_connections.push_back(tab->id);
-    if (directory.voice)
-        directory.voice->set_audio_view(std::move(view));
+    directory.voice->set_audio_view(std::move(view));
 }
 
 void aim_whisper(Directory& directory, std::string tab_id)
@@ -238,8 +237,6 @@ void drop_voice(Tab& tab)
     Directory& directory = tab.directory;
     if (directory.transmit == tab.id)
         route_uplink(directory, nullptr);
-    if (!directory.voice)
-        return;
     directory.voice->drop_connection(tab.id);
     if (tab.id == (directory.whisper_tab.empty() ? directory.active : directory.whisper_tab))
         directory.voice->end_whisper_hold();

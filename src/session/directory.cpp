@@ -34,8 +34,6 @@ void show_active_tab(Directory& directory, std::string_view gone = {})
 void Directory::start()
 {
     preferred = load_preferred_audio(store);
-    if (!voice)
-        return;
     voice->set_uplink([route = uplink](voice::Uplink frame) { route->send(std::move(frame)); });
     voice->set_talk_events([this](voice::TalkEvent event) { route_talk_event(*this, event); });
     audio_changed(*this);
