@@ -1,0 +1,50 @@
+import { expect, test } from 'vitest';
+import { backEnd } from '../testing/backEnd';
+import { resolveDevice } from './audio-devices';
+import { applyPersistedAudioSettings, audioKey, loadMergedAudioPreferences } from './audio-preferences';
+import { applyAudioProfile, audioProfiles } from './audio-profiles';
+
+const ENGINE = {
+  inputDeviceId: 'ma-Headset',
+  inputDeviceName: 'Headset',
+  outputDeviceId: 'communications',
+  outputDeviceName: 'Old',
+  captureBackend: 'wasapi',
+  microphoneVolume: 140,
+  voiceActivation: true,
+  pushToTalk: false,
+  noiseSuppressionStrength: 30,
+};
+
+test.each([
+  [null, {}, { masterVolume: 70, pushToTalk: true, activationThreshold: 50, noiseSuppressionStrength: 0 }],
+  [null, { rnnoise: 'true' }, { noiseSuppressionStrength: 70, rnnoise: true }],
+  [null, { activationThreshold: '0.5', masterVolume: '50.5' }, { activationThreshold: 88, masterVolume: 51 }],
+  [ENGINE, { microphoneVolume: 'loud' }, { microphoneVolume: 140, captureBackend: 'auto' }],
+  [ENGINE, { pushToTalk: 'true', noiseSuppressionStrength: '90' }, { pushToTalk: true, noiseSuppressionStrength: 30 }],
+  [ENGINE, { inputDeviceId: 'ma-Other' }, { inputDeviceId: 'ma-Headset', outputDeviceId: 'default', outputDeviceName: '' }],
+])('the preferences of engine and page are merged: %#', async (engine, stored, merged) => {
+  backEnd.answer('voice:get-persisted-audio-preferences', engine);
+  for (const [name, value] of Object.entries(stored)) localStorage.setItem(audioKey(name), value);
+  expect(await loadMergedAudioPreferences()).toMatchObject(merged);
+});
+
+test('a profile outlasts the next start, and leaves the chosen microphone alone', async () => {
+  backEnd.answer('voice:get-persisted-audio-preferences', ENGINE);
+  await applyPersistedAudioSettings();
+  await applyAudioProfile(audioProfiles().find(({ id }) => id === 'ptt')!);
+  await applyPersistedAudioSettings();
+  expect(backEnd.sent('voice:apply-startup-preferences')).toMatchObject([{ pushToTalk: false }, { pushToTalk: true }]);
+  expect(backEnd.sent('voice:set-input-device')).toEqual([]);
+});
+
+test.each([
+  ['communications', 'USB', 'default'],
+  ['ma-USB Headset', 'Built-in', 'ma-USB Headset'],
+  ['ma-gone', 'usb   HEADSET (2)', 'ma-USB Headset'],
+  ['ma-pulse-out:USB Headset', '', 'ma-USB Headset'],
+  ['ma-gone', '', 'ma-Built-in'],
+])('the stored device %s named "%s" means %s', (id, name, meant) => {
+  const devices = ['USB Headset', 'Built-in'].map((it) => ({ id: `ma-${it}`, name: it, isDefault: it === 'Built-in' }));
+  expect(resolveDevice(devices, { id, name }).id).toBe(meant);
+});

@@ -1,0 +1,64 @@
+import { screen, waitFor } from '@testing-library/react';
+import { beforeEach, expect, test, vi } from 'vitest';
+import { askNickname } from '../../services/nickname';
+import { useMainStore } from '../../store';
+import { backEnd } from '../../testing/backEnd';
+import { fillIn, press, showInEnglish, withIdentities } from '../../testing/views';
+import ConnectWindow from './ConnectWindow';
+import { NicknamePromptHost } from './NicknamePrompt';
+
+vi.mock('./fit-window');
+
+const ADDRESS = 'Server address or nickname';
+
+beforeEach(() => {
+  location.hash = 'connect';
+  useMainStore.setState(useMainStore.getInitialState());
+  backEnd.answer('connection:list', { connections: [], activeConnectionId: null });
+  backEnd.answer('connection:get-state', 'disconnected');
+  backEnd.answer('connection:get-tree', []);
+});
+
+test('without a nickname it asks for one, names the identity after it and connects', async () => {
+  withIdentities('Orvane Yorn');
+  showInEnglish(<ConnectWindow />);
+  await press('Connect');
+  await screen.findByText('Please enter a server address.');
+  await fillIn(ADDRESS, ' voice.example ');
+  await press('More');
+  await fillIn('One-time privilege key', '  ');
+  await press('Connect');
+  await fillIn('Nickname', 'Ada');
+  await press('OK');
+
+  await waitFor(() => expect(backEnd.windowOperations).toContain('close'));
+  expect(backEnd.sent('identity:rename')).toEqual([{ id: 'id-0', name: 'Ada' }]);
+  const [request] = backEnd.sent('connection:connect');
+  expect(request).toMatchObject({ address: 'voice.example', nickname: 'Ada', identityId: 'id-0', newTab: false });
+  expect(request).not.toHaveProperty('privilegeKey');
+  expect(localStorage.getItem('orvane.connect.lastAddress')).toBe('voice.example');
+});
+
+test('the forum profile goes with the active identity, and a refusal keeps the form', async () => {
+  withIdentities('Ada');
+  localStorage.setItem('orvane.settings.profiles.defaultId', 'forum-7');
+  backEnd.answer('forum:get-identity', { userId: 7, username: 'Lady', verified: true });
+  backEnd.answer('connection:connect', () => Promise.reject(new Error('Kein Schlüssel')));
+  showInEnglish(<ConnectWindow />);
+  await fillIn(ADDRESS, 'voice.example');
+  await press('Connect');
+
+  await screen.findByText('Kein Schlüssel');
+  expect(backEnd.sent('connection:connect')).toMatchObject([
+    { nickname: 'Lady', identityId: 'id-0', useForumIdentity: true },
+  ]);
+  expect(screen.getByLabelText(ADDRESS)).toHaveProperty('value', 'voice.example');
+  expect(backEnd.windowOperations).toEqual([]);
+});
+
+test('any window can ask for a nickname; a second question ends the first', async () => {
+  showInEnglish(<NicknamePromptHost />);
+  const [first, second] = [askNickname(''), askNickname('Ada')];
+  await press('OK');
+  expect([await first, await second]).toEqual([undefined, 'Ada']);
+});

@@ -1,0 +1,117 @@
+import { act, fireEvent, screen, waitFor } from '@testing-library/react';
+import { expect, test } from 'vitest';
+import { t } from '../../i18n';
+import { bindingOf } from '../../services/hotkeys';
+import { backEnd } from '../../testing/backEnd';
+import { fillIn, press, showInEnglish } from '../../testing/views';
+import { ACTIVE_PAGE_KEY, pageFor, PAGES } from './pages';
+import { rowLabelled } from './search';
+import SettingsWindow from './SettingsWindow';
+
+const stored = (name: string) => localStorage.getItem(`orvane.settings.${name}`);
+
+async function open(page: string) {
+  history.replaceState(null, '', `#settings?page=${page}`);
+  backEnd.answer('voice:get-devices', { inputs: [{ id: 'ma-USB', name: 'USB', inputDefault: true }], outputs: [] });
+  backEnd.answer('voice:get-persisted-audio-preferences', {
+    inputDeviceId: 'ma-USB',
+    inputDeviceName: 'USB',
+    voiceActivation: true,
+    pushToTalk: false,
+  });
+  const shown = showInEnglish(<SettingsWindow />);
+  await waitFor(() => expect(backEnd.sent('voice:configure-ptt')).not.toEqual([]));
+  return shown;
+}
+
+test.each([
+  ['#settings?page=+audio', 'keymap', 'microphone'],
+  ['#settings?page=nothing', 'keymap', 'keymap'],
+  ['#settings', 'nothing', 'microphone'],
+])('%s after %s opens %s', (hash, last, opened) => {
+  localStorage.setItem(ACTIVE_PAGE_KEY, last);
+  expect(pageFor(hash).id).toBe(opened);
+});
+
+test.each(PAGES)('all that the search knows of the page $id is on it', async ({ id, entries }) => {
+  const { container } = await open(id);
+  const missing = entries.filter(({ label }) => !rowLabelled(container, t(label))).map(({ label }) => label);
+  // These show only with push-to-talk.
+  expect(missing).toEqual(id === 'microphone' ? ['settings.audio.hotkey', 'settings.audio.pttReleaseDelay'] : []);
+  expect(container.textContent).not.toMatch(/settings\.\w+\./);
+});
+
+test('a search hit leads to its row and takes the keyboard there', async () => {
+  await open('keymap');
+  await fillIn('Search settings…', ' ECHO');
+  await press(/^Echo/);
+  await waitFor(() => expect(document.activeElement).toBe(screen.getByRole('switch', { name: 'Echo cancellation' })));
+  expect(stored('activePage')).toBe('microphone');
+});
+
+test('a hotkey takes a key, a combination, a lone modifier or a mouse button, and nothing else hears of it', async () => {
+  await open('keymap');
+  const heard: string[] = [];
+  document.addEventListener('keydown', ({ key }) => heard.push(key));
+  const control = { key: 'Control', code: 'ControlLeft', ctrlKey: true };
+  const down = (key: object) => () => fireEvent.keyDown(document.body, { code: '', ...key });
+  const cases: [(() => unknown)[], string][] = [
+    [[down({ key: 'Dead' }), down({ key: 'F5' })], 'f5'],
+    [[down({ key: 'Escape' })], 'f5'],
+    [[down(control), down({ key: 't', ctrlKey: true })], 'ctrl+t'],
+    [[down(control), () => fireEvent.keyUp(document.body, control)], 'ctrlleft'],
+    [[() => fireEvent.mouseDown(document.body, { button: 3 })], 'mouse4'],
+    [[down({ key: 'Delete' })], ''],
+  ];
+  for (const [steps, binding] of cases) {
+    await press(/Talk while held/);
+    steps.forEach((step) => step());
+    expect(bindingOf('ptt')).toBe(binding);
+  }
+  expect(heard).toEqual([]);
+  await waitFor(() => expect(backEnd.sent('voice:configure-ptt').at(-1)).toEqual({ enabled: false, binding: '' }));
+});
+
+test('the level test follows the engine, and leaving the page closes the microphone', async () => {
+  localStorage.setItem('orvane.settings.audio.micTestMonitor', 'false');
+  await open('microphone');
+  await screen.findByRole('option', { name: 'USB' });
+  await fillIn('Threshold', '-20');
+  await press('Start test');
+  act(() => backEnd.emit('voice:on-mic-level', { level: 60 }));
+  await screen.findByText('Transmission active');
+  expect(stored('audio.activationThreshold')).toBe('30');
+
+  await press('Hotkeys');
+  const testCalls = backEnd.calls.filter(({ channel }) => channel.endsWith('mic-level-test'));
+  expect(testCalls.slice(-2)).toEqual([
+    { channel: 'voice:start-mic-level-test', payload: { inputDeviceId: 'ma-USB', inputDeviceName: 'USB' } },
+    { channel: 'voice:stop-mic-level-test', payload: null },
+  ]);
+});
+
+test('the system default is sent and applied without a name', async () => {
+  localStorage.setItem('orvane.settings.audio.captureBackend', 'pipewire');
+  await open('microphone');
+  await screen.findByRole('option', { name: 'System default (USB)' });
+  await fillIn('Capture device', 'default');
+  await press('Apply');
+  await screen.findByText(/^Saved/);
+  expect(stored('audio.inputDeviceName')).toBeNull();
+  expect(backEnd.sent('voice:set-input-device')).toEqual([{ id: 'default', name: '' }]);
+  expect(backEnd.sent('voice:apply-audio-settings')).toMatchObject([
+    { inputDeviceId: 'default', inputDeviceName: '', captureBackend: 'auto' },
+  ]);
+});
+
+test('typed numbers are stored within their bounds', async () => {
+  await open('whisper');
+  for (const [typed, kept] of [
+    ['500', '120'],
+    ['', '120'],
+    ['0.4', '1'],
+  ]) {
+    await fillIn('Keep entries in the history for (minutes)', typed);
+    expect(stored('whisper.historyTtlMinutes')).toBe(kept);
+  }
+});
