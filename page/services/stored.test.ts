@@ -1,0 +1,73 @@
+import { expect, onTestFinished, test, vi } from 'vitest';
+import { client, homeTree } from '../testing/server';
+import { contactTreeLabel } from './contact-rules';
+import { findContact, getDefaults, importContacts, listContacts, setContactStatus, upsertContact } from './contacts';
+import { addPreset, editPreset, readPresets } from './message-presets';
+import { TREE_CACHE_KEY } from './settings';
+import { loadWhisperLists, migrateWhisperLists, resolveWhisperList } from './whisper-lists';
+
+const store = (key: string, value: unknown) => localStorage.setItem(key, JSON.stringify(value));
+
+test('stored contacts are read leniently, and the later of two holds', () => {
+  store('orvane.contacts.v1', [
+    null,
+    { uniqueId: 'abc/def=', nickname: 'Old' },
+    { uniqueId: 'abc\\/def=', nickname: 'New', status: '?' },
+  ]);
+  expect(listContacts()).toMatchObject([{ uniqueId: 'abc/def=', nickname: 'New', status: 'acquaintance' }]);
+  expect(importContacts([{ uniqueId: 'abc/def=' }, { uniqueId: 'x' }])).toEqual({ imported: 1, skipped: 1 });
+});
+
+test('blocking sets three switches and unblocking clears all', () => {
+  const on = () => Object.entries(findContact('k')!.ignore).flatMap(([name, value]) => (value ? name : []));
+  setContactStatus('k', 'blocked', 'Kim');
+  expect([on(), findContact('k')!.whisper]).toEqual([['mute', 'privateChat', 'poke'], 'deny']);
+  setContactStatus('k', 'friend');
+  expect([on(), findContact('k')!.whisper, findContact('k')!.nickname]).toEqual([[], 'allow', 'Kim']);
+});
+
+test("a contact's name takes the nickname's place between group tags and away message", () => {
+  const node = { ...client(2, 'Kim'), name: '[Op] Kim (Kim eats)', meta: { nickname: 'Kim', awayMessage: 'Kim eats' } };
+  expect(contactTreeLabel(node, upsertContact('k', { customName: 'Boss' }))).toBe('[Op] [Boss] Kim (Kim eats)');
+  const ignore = { ...getDefaults().ignore, awayMessage: true };
+  expect(contactTreeLabel(node, upsertContact('k', { displayMode: 'custom-only', ignore }))).toBe('[Op] Boss');
+});
+
+test('when the storage is full, the tree cache makes room', () => {
+  store(TREE_CACHE_KEY, {});
+  const setItem = Storage.prototype.setItem;
+  const spy = vi.spyOn(Storage.prototype, 'setItem').mockImplementation((key, value) => {
+    if (localStorage.getItem(TREE_CACHE_KEY)) throw new DOMException('full', 'QuotaExceededError');
+    setItem.call(localStorage, key, value);
+  });
+  onTestFinished(() => spy.mockRestore());
+  upsertContact('k', { nickname: 'Kim' });
+  expect(findContact('k')?.nickname).toBe('Kim');
+});
+
+test('a whisper list reaches only others, and only on the server of each target', () => {
+  const serverKey = 'uid:home';
+  const targets = [
+    { id: 'u-1', uid: 'uid-Me', serverKey },
+    { id: 'u-2', uid: 'uid-Kim', serverKey },
+    { id: 'u-3', uid: 'uid-Sam' },
+    { channelId: 2, serverKey },
+    { channelId: 1, serverKey: 'uid:elsewhere' },
+  ];
+  store('orvane.whisperLists', [{ id: 'w', targets }]);
+  expect([migrateWhisperLists(), migrateWhisperLists()]).toEqual([true, false]);
+  const [list] = loadWhisperLists();
+  expect(list.targets[2].needsReadd).toBe(true);
+  expect(resolveWhisperList(list, serverKey, homeTree(client(3, 'Sam')))).toEqual({ clientIds: [2], channelIds: [2] });
+});
+
+test('presets take over the older away list, keep it up to date, and refuse doubles', () => {
+  store('orvane.client.awayPresets', [{ message: ' Lunch ' }, 7, { message: '' }]);
+  const [lunch] = readPresets('away');
+  addPreset('away', 'LUNCH');
+  addPreset('away', 'x'.repeat(300));
+  editPreset('away', lunch.id, 'Dinner');
+  const expected = [{ id: lunch.id, message: 'Dinner' }, { message: 'x'.repeat(255) }];
+  expect(JSON.parse(localStorage['orvane.client.messagePresets']).away).toMatchObject(expected);
+  expect(JSON.parse(localStorage['orvane.client.awayPresets'])).toMatchObject(expected);
+});

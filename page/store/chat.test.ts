@@ -1,0 +1,85 @@
+import { beforeEach, expect, test } from 'vitest';
+import { upsertContact, getDefaults } from '../services/contacts';
+import { backEnd } from '../testing/backEnd';
+import { channel, lateAnswer, message, serverTree, settled, startConnected } from '../testing/server';
+import { mainStore } from '.';
+
+const receive = (...args: Parameters<typeof message>) => backEnd.emit('chat:on-message', message(...args));
+const shownIds = () => mainStore().chatMessages.map(({ id }) => id);
+
+beforeEach(startConnected);
+
+test('messages that arrive while the history is under way show once', async () => {
+  const history = lateAnswer();
+  backEnd.answer('chat:get-messages', history.ask);
+  const opening = mainStore().activateChat('ch-1');
+  receive('both', 'ch-1');
+  receive('newest', 'ch-1');
+  history.give([message('old', 'ch-1'), message('both', 'ch-1')]);
+  await opening;
+  expect(shownIds()).toEqual(['old', 'both', 'newest']);
+});
+
+test('a private tab keeps its place and label when it moves to the unique id', async () => {
+  await mainStore().activateChat('pm-2', 'Kimmy');
+  receive('other', 'ch-1');
+  receive('hello', 'pm-2');
+  expect(mainStore()).toMatchObject({
+    chatTabs: ['server-root', 'pm-uid-uid-Kim', 'ch-1'],
+    chatTabLabels: { 'pm-uid-uid-Kim': 'Kimmy', 'ch-1': 'Lobby' },
+    unreadChatTabs: ['ch-1'],
+  });
+  expect(shownIds()).toEqual(['hello']);
+  await mainStore().closeAllChats();
+  expect(mainStore()).toMatchObject({
+    chatTabs: ['server-root'],
+    activeChatChannelId: 'server-root',
+    unreadChatTabs: [],
+  });
+  expect(backEnd.sent('connection:send-private-chat-status')).toEqual([
+    { channelId: 'pm-uid-uid-Kim', status: 'closed' },
+  ]);
+});
+
+test('each connection has its own tabs, which gather news in the background', async () => {
+  await mainStore().activateChat('ch-1');
+  await mainStore().setActiveConnection('b');
+  receive('psst', 'pm-2', { authorUid: 'uid-Kim' });
+  expect(mainStore().chatTabs).toEqual(['server-root']);
+  await mainStore().setActiveConnection('a');
+  expect(mainStore()).toMatchObject({
+    chatTabs: ['server-root', 'ch-1', 'pm-uid-uid-Kim'],
+    activeChatChannelId: 'ch-1',
+    unreadChatTabs: ['pm-uid-uid-Kim'],
+  });
+  backEnd.emit('connection:on-tree-changed', serverTree(channel(2, 'Vault')));
+  expect(mainStore()).toMatchObject({
+    chatTabs: ['server-root', 'pm-uid-uid-Kim'],
+    activeChatChannelId: 'server-root',
+  });
+});
+
+test('somebody who is ignored shows neither live nor from the history; the own name is highlighted in both', async () => {
+  upsertContact('uid-Kim', { ignore: { ...getDefaults().ignore, serverChannelChat: true } });
+  const calling = { author: 'Sam', text: 'ask me!' };
+  backEnd.answer('chat:get-messages', [message('ignored', 'ch-1'), message('old', 'ch-1', calling)]);
+  await mainStore().activateChat('ch-1');
+  receive('ignored too', 'ch-1');
+  receive('new', 'ch-1', calling);
+  receive('plain', 'ch-1', { author: 'Sam', text: 'some meal' });
+  expect(mainStore().chatMessages.map(({ id, highlighted }) => [id, highlighted])).toEqual([
+    ['old', true],
+    ['new', true],
+    ['plain', undefined],
+  ]);
+});
+
+test('a message that does not go out says why', async () => {
+  backEnd.answer('chat:send-message', () => Promise.reject(new Error('client is flooding')));
+  expect(await mainStore().sendChat('hello')).toBe(false);
+  await settled();
+  expect(mainStore()).toMatchObject({
+    uiToast: 'client is flooding',
+    chatMessages: [{ text: 'client is flooding', level: 'error' }],
+  });
+});

@@ -1,0 +1,172 @@
+import { beforeEach, describe, expect, onTestFinished, test } from 'vitest';
+import { registerNicknamePrompt } from '../services/nickname';
+import { TREE_CACHE_KEY } from '../services/settings';
+import { backEnd } from '../testing/backEnd';
+import {
+  answerAsServer,
+  channel,
+  homeTree,
+  lateAnswer,
+  serverTree,
+  settled,
+  startConnected,
+  startStore,
+  tabs,
+} from '../testing/server';
+import { mainStore, promptForConnection } from '.';
+
+const REQUEST = { address: 'A.test', nickname: 'Me' };
+const bookmark = (label: string, nickname = 'Me') => ({
+  id: label,
+  label,
+  address: label,
+  nickname,
+  connectOnStartup: true,
+});
+
+describe('with no tab open', () => {
+  beforeEach(async () => {
+    backEnd.answer('connection:list', tabs(null, []));
+    backEnd.answer('identity:get-active', { id: 'i', name: 'New identity' });
+    backEnd.answer('identity:list', [{ id: 'i', name: 'New identity' }]);
+    backEnd.answer('connection:connect', ({ address }) => {
+      if (address === 'refused') throw new Error('no such host');
+      backEnd.answer('connection:list', tabs('a', ['a'], 'connecting'));
+      backEnd.answer('connection:get-state', 'connecting');
+    });
+    await startStore();
+  });
+
+  test('the cached tree stands in until the server has accepted us, and what was asked too early is asked again', async () => {
+    const cached = serverTree(channel(9, 'Yesterday'));
+    localStorage.setItem(TREE_CACHE_KEY, JSON.stringify({ 'a.test': { savedAt: Date.now(), tree: cached } }));
+    await mainStore().connect(REQUEST);
+    backEnd.emit('connection:on-tree-changed', { connectionId: 'a', tree: serverTree() });
+    expect(mainStore()).toMatchObject({ tree: cached, treeFromCache: true, statusText: 'Verbinde…' });
+    expect(await mainStore().connect(REQUEST)).toBe(false);
+
+    answerAsServer();
+    backEnd.calls = [];
+    backEnd.answer('connection:list-offline-messages', [{ read: false }, { read: true }]);
+    backEnd.emit('connection:on-state-changed', { connectionId: 'a', state: 'connected' });
+    await settled();
+    expect(mainStore()).toMatchObject({ tree: homeTree(), treeFromCache: false, unreadOfflineMessages: 1 });
+    expect(backEnd.sent('connection:select-node')).toEqual(['server-root']);
+    expect(backEnd.sent('chat:get-messages')).toContain('server-root');
+  });
+
+  test('an answer that an event has overtaken does not undo it', async () => {
+    const state = lateAnswer();
+    backEnd.answer('connection:connect', () => {
+      backEnd.answer('connection:list', tabs('a', ['a'], 'connecting'));
+      backEnd.answer('connection:get-state', state.ask);
+    });
+    const connecting = mainStore().connect(REQUEST);
+    await settled();
+    backEnd.emit('connection:on-state-changed', { connectionId: 'a', state: 'error' });
+    state.give('connecting');
+    await connecting;
+    expect(mainStore().connectionState).toBe('error');
+  });
+
+  test('start-up bookmarks connect in turn, also after a failure', async () => {
+    backEnd.answer('bookmarks:list', [
+      bookmark('refused'),
+      { ...bookmark('idle'), connectOnStartup: false },
+      bookmark('b'),
+    ]);
+    backEnd.answer('app:consume-startup-auto-connect', true);
+    await startStore();
+    expect(backEnd.sent('connection:connect')).toMatchObject([
+      { address: 'refused', newTab: false },
+      { address: 'b', newTab: true },
+    ]);
+    expect(mainStore().eventLog[0]).toMatchObject({ text: 'refused: no such host', level: 'error' });
+  });
+
+  test('a placeholder nickname is asked for and names the identity; cancelling connects nothing', async () => {
+    const answers = [null, 'Robin'];
+    onTestFinished(registerNicknamePrompt(async () => answers.shift()));
+    expect(await mainStore().connectBookmark(bookmark('b', 'another orvane USER'))).toBe(false);
+    await mainStore().applyConnectUrl({ address: 'b', privilegeKey: 'key', password: null });
+    expect(backEnd.sent('connection:connect')).toEqual([
+      { address: 'b', nickname: 'Robin', privilegeKey: 'key', identityId: 'i', useForumIdentity: false, newTab: false },
+    ]);
+    expect(backEnd.sent('identity:rename')).toEqual([{ id: 'i', name: 'Robin' }]);
+  });
+});
+
+describe('when connected', () => {
+  beforeEach(startConnected);
+
+  test("another tab's events change nothing, except its pokes", () => {
+    const before = mainStore();
+    backEnd.emit('connection:on-state-changed', { connectionId: 'b', state: 'error' });
+    backEnd.emit('connection:on-tree-changed', { connectionId: 'b', tree: [] });
+    backEnd.emit('connection:on-talking-changed', { connectionId: 'b', clientId: 2, talking: true });
+    backEnd.emit('connection:on-poke', { connectionId: 'b', invokerId: 2, message: 'hey' });
+    expect(mainStore()).toBe(before);
+    expect(backEnd.sent('app:open-poke-received-window')).toHaveLength(1);
+  });
+
+  test('requests and prompts about one server do not outlive the switch to another', async () => {
+    mainStore().openKickRequest({ clientId: 2, nickname: 'Kim', reasonId: 5 });
+    mainStore().openPokeSend({ clientId: 2, nickname: 'Kim' });
+    const asked = promptForConnection({ title: '', label: '' });
+    backEnd.emit('connection:on-connections-changed', tabs('b'));
+    expect(await asked).toBeNull();
+    expect(mainStore()).toMatchObject({ kickRequest: null, pokeSendTarget: null });
+  });
+
+  test('leaving the last server saves the recording, and asks again while writing fails', async () => {
+    const paths = ['/full/a.wav', '/roomy/a.wav'];
+    backEnd.answer('voice:stop-recording', { empty: false, recording: 'token' });
+    backEnd.answer('app:show-save-dialog', () => paths.shift());
+    backEnd.answer('app:write-binary-file', ({ path }) =>
+      path.startsWith('/full') ? Promise.reject(new Error('full')) : null,
+    );
+    await mainStore().toggleRecording();
+    backEnd.answer('connection:list', tabs(null, []));
+    backEnd.answer('connection:get-state', 'disconnected');
+    backEnd.answer('connection:get-tree', []);
+    await mainStore().disconnect();
+    await settled();
+    expect(backEnd.sent('app:write-binary-file').at(-1)).toEqual({ path: '/roomy/a.wav', recording: 'token' });
+    expect(mainStore()).toMatchObject({ recording: false, chatTabs: [], tree: [], connectionState: 'disconnected' });
+  });
+
+  test('away keeps the microphone and the speakers off', async () => {
+    backEnd.emit('voice:on-state-changed', { muted: true, deafened: true });
+    await mainStore().setAway('Lunch');
+    await mainStore().toggleMuted();
+    await mainStore().toggleDeafened();
+    expect([...backEnd.sent('voice:set-muted'), ...backEnd.sent('voice:set-deafened')]).toEqual([]);
+    await mainStore().toggleAway();
+    await mainStore().toggleAway();
+    expect(backEnd.sent('connection:set-away').slice(1)).toEqual([
+      { away: false, message: '' },
+      { away: true, message: 'Lunch' },
+    ]);
+  });
+
+  test('another window opens dialogs elsewhere, and passes selection and failures to the main window', async () => {
+    onTestFinished(() => void (location.hash = ''));
+    const relayed: string[] = [];
+    const overhear = () => relayed.push(localStorage.getItem('orvane.relay') ?? '');
+    window.addEventListener('orvane-setting-changed', overhear);
+    location.hash = '#dialog/about';
+    mainStore().setAboutOpen(true);
+    mainStore().setContactsDialogOpen(true, '  ');
+    mainStore().pushError(new Error('refused'));
+    await mainStore().selectNode('ch-1', 'channel');
+    window.removeEventListener('orvane-setting-changed', overhear);
+    expect(mainStore()).toMatchObject({ aboutOpen: true, contactsDialogOpen: false, uiToast: 'refused' });
+    expect(backEnd.sent('app:open-dialog-window')).toEqual([{ view: 'contacts', params: {} }]);
+
+    location.hash = '';
+    await startStore();
+    for (const newValue of relayed)
+      window.dispatchEvent(new StorageEvent('storage', { key: 'orvane.relay', newValue }));
+    expect(mainStore()).toMatchObject({ eventLog: [{ text: 'refused' }], channelInfo: { name: 'Lobby' } });
+  });
+});

@@ -1,0 +1,77 @@
+import { beforeEach, expect, test } from 'vitest';
+import type { TreeNode } from '../contract';
+import { setContactStatus } from '../services/contacts';
+import { backEnd } from '../testing/backEnd';
+import { client, homeTree, lateAnswer, settled, startConnected } from '../testing/server';
+import { mainStore } from '.';
+import { findNode } from './nodes';
+
+const sendTree = (tree: TreeNode[]) => backEnd.emit('connection:on-tree-changed', { connectionId: 'a', tree });
+
+beforeEach(startConnected);
+
+test('a new tree keeps every node that did not change', () => {
+  const before = mainStore().tree;
+  sendTree(homeTree());
+  expect(mainStore().tree).toBe(before);
+  sendTree(homeTree(client(3, 'Sam')));
+  const kept = (id: string) => findNode(mainStore().tree, id) === findNode(before, id);
+  expect(['server-root', 'ch-1', 'u-2', 'ch-2'].map(kept)).toEqual([false, false, true, true]);
+  sendTree(homeTree(client(3, 'Sam', ['away'])));
+  expect(findNode(mainStore().tree, 'u-3')?.flags).toEqual(['away']);
+});
+
+test('talking changes the lamps and never the tree, however it is told', () => {
+  sendTree(homeTree(client(3, 'Sam')));
+  const before = mainStore().tree;
+  backEnd.emit('connection:on-talking-changed', { clientId: 2, talking: true, whispering: true });
+  expect(mainStore().talkLamps).toEqual({ 'u-2': { talking: true, whispering: true } });
+  sendTree(homeTree(client(3, 'Sam', ['talking'])));
+  expect(mainStore().talkLamps).toEqual({ 'u-3': { talking: true, whispering: false } });
+  expect(mainStore().tree).toBe(before);
+});
+
+test('a volume follows the person, not the client id, and silence stays silence', () => {
+  sendTree(homeTree(client(3, 'Sam')));
+  mainStore().setClientLocalAudio(3, { volume: 0 });
+  sendTree(homeTree(client(3, 'Stranger'), client(4, 'Sam')));
+  expect(backEnd.sent('voice:set-client-local-audio').slice(-2)).toMatchObject([
+    { clientId: 3, volume: 100 },
+    { clientId: 4, volume: 0, uniqueId: 'uid-Sam', serverKey: 'uid:home' },
+  ]);
+  mainStore().setClientLocalAudio(4, { volume: 100 });
+  expect(localStorage.getItem('orvane.settings.clientAudio.home')).toBeNull();
+});
+
+test('a blocked contact arrives muted, and pokes nobody', () => {
+  setContactStatus('uid-Troll', 'blocked');
+  sendTree(homeTree(client(7, 'Troll')));
+  backEnd.emit('connection:on-poke', { connectionId: 'a', invokerId: 7, message: 'hey' });
+  expect(mainStore().clientAudio[7]?.muted).toBe(true);
+  expect(backEnd.sent('app:open-poke-received-window')).toEqual([]);
+});
+
+test('a late answer about an earlier selection is dropped, and a client who leaves is no longer selected', async () => {
+  const channelInfo = lateAnswer();
+  backEnd.answer('connection:get-channel-info', channelInfo.ask);
+  backEnd.answer('connection:refresh-user-info', (id) => ({ id, nickname: 'Sam', version: '3.6' }));
+  sendTree(homeTree(client(3, 'Sam')));
+  void mainStore().selectNode('ch-2', 'channel');
+  expect(mainStore().channelInfo).toMatchObject({ name: 'Vault', codec: '…' });
+  await mainStore().selectNode('u-3', 'user');
+  channelInfo.give({ id: 'ch-2' });
+  await settled();
+  expect(mainStore()).toMatchObject({ channelInfo: null, userInfo: { version: '3.6' }, activeChatChannelId: 'ch-1' });
+  sendTree(homeTree());
+  expect(mainStore()).toMatchObject({ selectedNodeId: 'server-root', selectedNodeIds: [], userInfo: null });
+});
+
+test.each([
+  ['invalid channel password', { channelPasswordRequest: { channelName: 'Lobby' }, eventLog: [] }],
+  ['channel maxclient reached', { uiToast: 'Maximale Client-Anzahl im Channel erreicht' }],
+  ['invalid channelID', { channelPasswordRequest: null, eventLog: [{ text: 'invalid channelID' }] }],
+])('a join refused with "%s"', async (text, outcome) => {
+  backEnd.answer('connection:join-channel', () => Promise.reject(new Error(text)));
+  await mainStore().joinChannel('ch-1');
+  expect(mainStore()).toMatchObject(outcome);
+});

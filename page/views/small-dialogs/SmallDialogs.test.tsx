@@ -1,0 +1,105 @@
+import { act, fireEvent, render, screen, waitFor } from '@testing-library/react';
+import user from '@testing-library/user-event';
+import { beforeEach, expect, test } from 'vitest';
+import { I18nProvider, setLocale } from '../../i18n';
+import { prompt } from '../../services/prompt';
+import { mainStore } from '../../store';
+import { backEnd } from '../../testing/backEnd';
+import { startConnected } from '../../testing/server';
+import { AwayControl } from '../away/AwayControl';
+import { TextPromptHost } from '../window/TextPromptHost';
+import { SmallDialogs } from './SmallDialogs';
+
+const KIM = { clientId: 2, nickname: 'Kim' };
+const click = (name: string) => user.click(screen.getByRole('button', { name }));
+
+beforeEach(async () => {
+  setLocale('en');
+  await startConnected();
+  render(
+    <I18nProvider>
+      <AwayControl />
+      <SmallDialogs />
+      <TextPromptHost />
+    </I18nProvider>,
+  );
+});
+
+test('a wrong channel password says so, and the next try replaces it', async () => {
+  backEnd.answer(
+    'connection:join-channel',
+    ({ password }) => password === 'open' || Promise.reject(new Error('invalid channel password')),
+  );
+  await act(() => mainStore().joinChannel('ch-2'));
+  await user.keyboard('shut{Enter}');
+  expect((await screen.findByRole('alert')).textContent).toBe('Channel-Passwort ist falsch');
+  await user.keyboard('open{Enter}');
+  await waitFor(() => expect(screen.queryByRole('dialog')).toBeNull());
+});
+
+test('a refused kick keeps its reason; another client gets an empty form', async () => {
+  backEnd.answer('connection:kick-client', () => Promise.reject(new Error('insufficient client permissions')));
+  act(() => mainStore().openKickRequest({ ...KIM, reasonId: 4 }));
+  await user.keyboard('spam{Enter}');
+  await screen.findByRole('alert');
+  expect(backEnd.sent('connection:kick-client')).toEqual([
+    { clientId: 2, reasonId: 4, reason: 'spam', connectionId: 'a' },
+  ]);
+  expect(screen.getByLabelText('Reason')).toHaveProperty('value', 'spam');
+  act(() => mainStore().openKickRequest({ clientId: 3, nickname: 'Sam', reasonId: 4 }));
+  expect(screen.getByLabelText('Reason')).toHaveProperty('value', '');
+});
+
+test('a ban goes out with the kinds that are ticked and permitted, or by unique id for somebody absent', async () => {
+  backEnd.answer('permissions:get-own', { known: true, values: { b_client_ban_create: 1, b_client_ban_name: 1 } });
+  act(() => mainStore().openBanRequest(KIM));
+  await waitFor(() => expect(screen.getByLabelText('IP address')).toHaveProperty('disabled', true));
+  await click('Ban');
+  expect(backEnd.sent('connection:ban-client')).toMatchObject([
+    { banUid: true, banIp: false, banHwid: false, banName: false, durationSeconds: 0 },
+  ]);
+  act(() => mainStore().openBanRequest({ uniqueId: 'gone', nickname: 'Sam' }));
+  fireEvent.change(screen.getByRole('spinbutton'), { target: { value: '60' } });
+  await click('Ban');
+  expect(backEnd.sent('connection:add-ban')).toMatchObject([{ uid: 'gone', durationSeconds: 60 }]);
+});
+
+test('cancelling the volume brings back the one it began with, also after a reset', async () => {
+  mainStore().setClientLocalAudio(2, { volume: 5 });
+  act(() => mainStore().openVolumeDialog(KIM));
+  fireEvent.change(screen.getByRole('slider'), { target: { value: 150 } });
+  await click('Reset');
+  await click('Cancel');
+  expect(backEnd.sent('voice:set-client-local-audio').map((sent: any) => sent.volume)).toEqual([5, 200, 100, 5]);
+});
+
+test('cancelling a reconnection closes the tab that it is about', async () => {
+  act(() => backEnd.emit('connection:on-disconnect-notice', { connectionId: 'b', title: 'Lost', reconnecting: true }));
+  await act(async () => fireEvent.click(screen.getByText('Cancel reconnection')));
+  expect(backEnd.sent('connection:disconnect')).toEqual([{ connectionId: 'b' }]);
+});
+
+test('an emptied away message is no message', async () => {
+  localStorage.setItem('orvane.client.awayMessage', 'Lunch');
+  backEnd.answer(
+    'context-menu:show',
+    ({ items }) => items.find((item: any) => item.label?.includes('message for all')).id,
+  );
+  await click('Away options');
+  await user.clear(await screen.findByDisplayValue('Lunch'));
+  await click('OK');
+  expect(backEnd.sent('connection:set-away')).toEqual([{ away: true, message: '', all: true }]);
+});
+
+test('a second prompt cancels the first, and takes no blank answer', async () => {
+  let answers!: Promise<unknown>;
+  act(
+    () =>
+      void (answers = Promise.all([
+        prompt({ title: 'A', label: 'A' }),
+        prompt({ title: 'B', label: 'B', initialValue: 'old' }),
+      ])),
+  );
+  await user.keyboard(' {Enter}new{Enter}');
+  expect(await answers).toEqual([null, ' new']);
+});

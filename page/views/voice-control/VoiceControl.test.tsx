@@ -1,0 +1,100 @@
+import { fireEvent, render, screen } from '@testing-library/react';
+import { beforeEach, expect, test } from 'vitest';
+import { writeBindings } from '../../services/hotkeys';
+import { newWhisperList, saveWhisperLists } from '../../services/whisper-lists';
+import { mainStore } from '../../store';
+import { backEnd } from '../../testing/backEnd';
+import { client, homeTree, lateAnswer, settled, startConnected } from '../../testing/server';
+import { VoiceControl } from './VoiceControl';
+
+const SPACE = { key: ' ', code: 'Space' };
+const field = () => screen.getByRole('textbox');
+
+async function holds() {
+  await settled();
+  return backEnd.sent('voice:set-ptt-held');
+}
+
+beforeEach(async () => {
+  await startConnected();
+  render(
+    <>
+      <VoiceControl />
+      <input />
+    </>,
+  );
+});
+
+test('a release waits for its press, and a late state does not block the next press', async () => {
+  const press = lateAnswer();
+  backEnd.answer('voice:set-ptt-held', press.ask);
+  fireEvent.keyDown(window, SPACE);
+  fireEvent.keyDown(window, { ...SPACE, repeat: true });
+  fireEvent.keyUp(window, SPACE);
+  expect(await holds()).toEqual([true]);
+  press.give(null);
+  await settled();
+  backEnd.emit('voice:on-state-changed', { pushToTalk: true, pttHeld: true });
+  fireEvent.keyDown(window, SPACE);
+  expect(await holds()).toEqual([true, false, true]);
+});
+
+test.each([
+  ['the window loses the keyboard', () => fireEvent.blur(window)],
+  ['a text field gets it', () => field().focus()],
+])('talking ends when %s', async (_, lose) => {
+  fireEvent.keyDown(window, SPACE);
+  lose();
+  expect(await holds()).toEqual([true, false]);
+});
+
+test('typing runs no hotkey, but a mouse button still talks; away nothing does', async () => {
+  field().focus();
+  fireEvent.keyDown(field(), SPACE);
+  fireEvent.keyDown(field(), { key: 'm', code: 'KeyM' });
+  writeBindings({ ptt: 'mouse4' });
+  fireEvent.mouseDown(window, { button: 3 });
+  fireEvent.mouseUp(window, { button: 3 });
+  await mainStore().setAway(true);
+  fireEvent.mouseDown(window, { button: 3 });
+  expect([await holds(), backEnd.sent('voice:set-muted')]).toEqual([[true, false], []]);
+});
+
+test('Ctrl+D closes one tab', async () => {
+  fireEvent.keyDown(window, { key: 'd', code: 'KeyD', ctrlKey: true });
+  fireEvent.keyDown(window, { key: 'd', code: 'KeyD', ctrlKey: true, repeat: true });
+  await settled();
+  expect(backEnd.sent('connection:disconnect')).toHaveLength(1);
+});
+
+test("a whisper list's key whispers to whoever is there, and leaves no target behind", async () => {
+  const target = { id: 't', kind: 'client', label: 'Sam', uid: 'uid-Sam', serverKey: 'uid:home' } as const;
+  saveWhisperLists([{ ...newWhisperList('Team'), id: 'w', hotkey: 'F5', targets: [target] }]);
+  backEnd.calls = [];
+  backEnd.emit('connection:on-tree-changed', homeTree(client(3, 'Sam')));
+  backEnd.emit('connection:on-tree-changed', homeTree(client(3, 'Sam', ['away'])));
+  expect(backEnd.sent('voice:configure-whisper-holds')).toMatchObject([{ holds: [{ binding: 'f5', clientIds: [3] }] }]);
+
+  backEnd.calls = [];
+  fireEvent.keyDown(window, { key: 'F5', code: 'F5' });
+  fireEvent.keyUp(window, { key: 'F5', code: 'F5' });
+  await settled();
+  expect(backEnd.calls.map(({ channel, payload }) => [channel, payload])).toEqual([
+    ['voice:start-whisper', { clientIds: [3], channelIds: [], listId: 'w', label: 'Team' }],
+    ['voice:set-whisper-held', true],
+    ['voice:set-whisper-held', false],
+    ['voice:stop-whisper', null],
+    ['voice:start-whisper', null],
+  ]);
+});
+
+test('spatial audio hears who is there only while it is on, and only when that changes', () => {
+  backEnd.emit('connection:on-tree-changed', homeTree(client(3, 'Sam')));
+  backEnd.emit('voice:on-spatial-changed', { enabled: true, pluginLocked: false });
+  backEnd.emit('connection:on-tree-changed', homeTree(client(3, 'Sam', ['away'])));
+  backEnd.emit('connection:on-tree-changed', homeTree());
+  expect(backEnd.sent('voice:set-spatial-state')).toMatchObject([
+    { clients: [{ clientId: 2 }, { clientId: 3 }] },
+    { clients: [{ clientId: 2 }] },
+  ]);
+});
