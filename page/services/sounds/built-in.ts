@@ -1,4 +1,4 @@
-// The packs that come with the program; their files are under /soundpacks/<id>/.
+// The packs that come with the program; their files are in resources/soundpacks.
 
 export interface SoundPackInfo {
   id: string;

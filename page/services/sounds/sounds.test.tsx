@@ -11,7 +11,7 @@ beforeEach(startConnected);
 
 test('every file that a built-in pack names is there', () => {
   const paths = SOUNDPACKS.flatMap(({ id, files }) =>
-    Object.values(files).map((file) => `page/public/soundpacks/${id}/${file}`),
+    Object.values(files).map((file) => `resources/soundpacks/${id}/${file}`),
   );
   expect(paths.filter((path) => !existsSync(path))).toEqual([]);
 });
