@@ -1,6 +1,6 @@
 // Chat ids: "server-root", "ch-7", "pm-12", "pm-uid-…". Target modes: 1 private, 2 channel, 3 server.
 import { z } from 'zod';
-import { bytes, command, count, filled, flag, number, ofConnection, positive, text } from './shapes';
+import { bytes, command, count, filled, flag, integer, number, ofConnection, positive, text } from './shapes';
 
 export const ChatMessageSchema = z.object({
   id: text,
@@ -10,10 +10,12 @@ export const ChatMessageSchema = z.object({
   text,
   system: flag.optional(),
   own: flag.optional(),
-  targetMode: z.union([z.literal(1), z.literal(2), z.literal(3)]).optional(),
+  /** As the server sent it. */
+  targetMode: integer.optional(),
   level: z.enum(['info', 'warn', 'error', 'system']).optional(),
   connectionId: text.optional(),
-  authorClid: positive.optional(),
+  /** 0 when the server itself writes. */
+  authorClid: integer.optional(),
   authorUid: text.optional(),
   highlighted: flag.optional(),
 });

@@ -68,7 +68,7 @@ export const profilesCommands = {
   'identity:set-active': command(text),
   'identity:create': command(text),
   'identity:import': command(ImportIdentitySchema),
-  'identity:import-file': command(text, ClientIdentitySchema),
+  'identity:import-file': command(text, ClientIdentitySchema.nullable()),
   'identity:import-legacy': command(none, z.object({ imported: z.unknown().array(), skipped: count })),
   'identity:export-file': command(z.object({ id: text, path: text })),
   'identity:delete': command(text),
