@@ -52,7 +52,7 @@ function announce(message: ChatMessage, shown: boolean): void {
   if (message.system) return;
   if (!message.own) void playSound('message.received');
   else if (message.targetMode !== 3) void playSound('message.sent');
-  if (isPrivateMessage(message) && (message.own || !shown || !document.hasFocus())) {
+  if (isPrivateMessage(message) && (message.own || !shown)) {
     void showOsNotification('Chat', `${message.author}: ${message.text}`, message.own ? 'chat-sent' : 'chat');
   }
 }

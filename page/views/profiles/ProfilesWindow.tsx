@@ -49,7 +49,8 @@ export default function ProfilesWindow() {
   const importFile = act(async () => {
     const filters = [IDENTITY_FILES, { name: t('common.allFiles'), extensions: ['*'] }];
     const path = await orvaneInvoke(IPC_CHANNELS.app.showOpenDialog, { title: t('profiles.importTitle'), filters });
-    if (typeof path === 'string') setChosenId((await orvaneInvoke(IPC_CHANNELS.identity.importFile, path)).id);
+    const imported = typeof path === 'string' && (await orvaneInvoke(IPC_CHANNELS.identity.importFile, path));
+    if (imported) setChosenId(imported.id);
   });
 
   const takeOver = act(async () => {
