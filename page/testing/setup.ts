@@ -12,3 +12,11 @@ afterEach(() => {
   localStorage.clear();
   sessionStorage.clear();
 });
+
+// The made-up document has no layout.
+window.ResizeObserver = class {
+  observe() {}
+  unobserve() {}
+  disconnect() {}
+};
+Element.prototype.scrollIntoView = () => {};

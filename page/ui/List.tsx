@@ -23,7 +23,7 @@ export function List<Item>({ items, idOf, selectedId, onSelect, onOpen, onContex
   const id = useId();
   const selected = items.findIndex((item) => idOf(item) === selectedId);
   useEffect(() => {
-    document.getElementById(`${id}-${selected}`)?.scrollIntoView?.({ block: 'nearest' });
+    document.getElementById(`${id}-${selected}`)?.scrollIntoView({ block: 'nearest' });
   }, [id, selected]);
 
   function onKeyDown(event: KeyboardEvent) {

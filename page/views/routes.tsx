@@ -28,7 +28,7 @@ const ROUTES: Route[] = [
   { word: 'profiles', exact: true, View: lazy(() => import('./profiles/ProfilesWindow')) },
   { word: 'profile-create', View: lazy(() => import('./profiles/ProfileCreateWindow')) },
   { word: 'server-list', exact: true },
-  { word: 'channel-tree' },
+  { word: 'channel-tree', View: lazy(() => import('./tree/ChannelTreeWindow')) },
   { word: 'channel-files' },
   { word: 'poke-received', View: lazy(() => import('./small-dialogs/PokeWindow')) },
   { word: 'updater', exact: true },

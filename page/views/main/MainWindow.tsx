@@ -1,12 +1,81 @@
-import { useEffect, useState } from 'react';
-import { IPC_CHANNELS, orvaneInvoke } from '../../bridge';
+import './main.css';
+import { type CSSProperties, useEffect } from 'react';
+import { orvaneInvoke } from '../../bridge';
 import { startLanguage } from '../../i18n';
+import { applyPersistedAudioSettings } from '../../services/audio-preferences';
+import { SoundPack } from '../../services/sounds';
+import { useViewPreferences } from '../../services/view-preferences';
+import { mainStore } from '../../store';
+import { pushError } from '../../store/event-log';
+import { classes } from '../../ui';
+import { MenuBar } from '../menubar/MenuBar';
+import { SeasonalEffects } from '../seasons/SeasonalEffects';
+import { FirstStart } from '../setup/FirstStart';
+import { SmallDialogs } from '../small-dialogs/SmallDialogs';
+import { StatusBar } from '../status-bar/StatusBar';
+import { Toolbar } from '../toolbar/Toolbar';
+import { VoiceControl } from '../voice-control/VoiceControl';
+import { ApiGate } from './ApiGate';
+import { ConnectionTabs } from './ConnectionTabs';
+import { QuitQuestion } from './QuitQuestion';
+import { Workspace } from './Workspace';
+
+const TREE_COLUMN_WIDTH = 480;
+
+/** In this order: bookmarks that connect at the start have to find the language and the microphone's settings. */
+async function start(): Promise<void> {
+  await startLanguage();
+  await applyPersistedAudioSettings().catch((error) => console.warn('[audio] stored settings', error));
+  await mainStore().bootstrap();
+}
+
+// Other windows edit the bookmarks.
+const reloadBookmarks = () =>
+  void mainStore()
+    .reloadBookmarks()
+    .catch(() => {});
+
+function Shell() {
+  const [view] = useViewPreferences();
+  const treeOnly = !view.showInfoPanel && !view.channelTreePoppedOut;
+
+  useEffect(() => {
+    start().catch(pushError);
+    window.addEventListener('focus', reloadBookmarks);
+    return () => window.removeEventListener('focus', reloadBookmarks);
+  }, []);
+
+  useEffect(() => {
+    const mode = treeOnly ? 'tree-only' : 'normal';
+    orvaneInvoke('app:set-main-window-layout-mode', { mode, treeColumnWidth: TREE_COLUMN_WIDTH }).catch(() => {});
+  }, [treeOnly]);
+
+  return (
+    <div
+      className={classes('app-shell', treeOnly && 'is-tree-only')}
+      style={treeOnly ? ({ '--tree-column-width': `${TREE_COLUMN_WIDTH}px` } as CSSProperties) : undefined}
+    >
+      <SoundPack />
+      <VoiceControl />
+      <MenuBar />
+      {view.showToolbar && <Toolbar showMasterVolume={view.showMasterVolume} />}
+      {view.showServerTabs && <ConnectionTabs />}
+      <main className="main-area">
+        <Workspace infoPanel={view.showInfoPanel} tree={!view.channelTreePoppedOut} />
+      </main>
+      {view.showStatusBar && <StatusBar />}
+      {view.showSeasonalEffects && <SeasonalEffects />}
+      <SmallDialogs />
+      <FirstStart />
+      <QuitQuestion />
+    </div>
+  );
+}
 
 export default function MainWindow() {
-  const [systemLocale, setSystemLocale] = useState('');
-  useEffect(() => {
-    void startLanguage();
-    void orvaneInvoke(IPC_CHANNELS.app.getSystemLocale).then(setSystemLocale);
-  }, []);
-  return <main>Orvane Yorn {systemLocale}</main>;
+  return (
+    <ApiGate>
+      <Shell />
+    </ApiGate>
+  );
 }

@@ -1,5 +1,6 @@
 import { useI18n } from '../../i18n';
 import { audioKey } from '../../services/audio-preferences';
+import { setMasterVolume } from '../../services/master-volume';
 import { useStoredFlag } from '../../services/settings';
 import { DEFAULT_SOUND_VOLUME, playSound } from '../../services/sounds';
 import { Button, Row } from '../../ui';
@@ -21,13 +22,7 @@ export function decibels(percent: number): string {
   return percent > 0 ? `${(Math.round(200 * Math.log10(percent / 100)) / 10).toFixed(1)} dB` : '-∞ dB';
 }
 
-const sendMasterVolume = sliderSender('voice:set-master-volume');
 const sendPlaybackBoost = sliderSender('voice:set-playback-boost');
-
-function setMasterVolume(volume: number) {
-  window.dispatchEvent(new CustomEvent('dvk2:master-volume'));
-  sendMasterVolume(volume);
-}
 
 function SpeakerPage() {
   const { t } = useI18n();

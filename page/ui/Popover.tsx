@@ -1,0 +1,60 @@
+import './layout.css';
+import { type ReactNode, useEffect, useLayoutEffect, useRef } from 'react';
+import { createPortal } from 'react-dom';
+import { classes } from './classes';
+import { insideWindow } from './placement';
+
+interface Props {
+  /** The button that opened it. */
+  anchor: HTMLElement;
+  label: string;
+  className?: string;
+  onClose(): void;
+  children: ReactNode;
+}
+
+/** Floats above its button. It takes the focus, and goes on Escape or when a press or the focus lands outside. */
+export function Popover({ anchor, label, className, onClose, children }: Props) {
+  const ref = useRef<HTMLDivElement>(null);
+
+  useLayoutEffect(() => {
+    const box = ref.current!;
+    const place = () => {
+      const button = anchor.getBoundingClientRect();
+      const size = box.getBoundingClientRect();
+      const { left, top } = insideWindow({ left: button.left, top: button.top - size.height - 6 }, size, 8);
+      Object.assign(box.style, { left: `${left}px`, top: `${top}px` });
+    };
+    place();
+    box.focus();
+    window.addEventListener('resize', place);
+    return () => window.removeEventListener('resize', place);
+  }, [anchor]);
+
+  useEffect(() => {
+    const outside = (event: Event) => {
+      if (!event.composedPath().some((it) => it === ref.current || it === anchor)) onClose();
+    };
+    const escape = (event: KeyboardEvent) => {
+      if (event.key !== 'Escape') return;
+      event.stopPropagation();
+      anchor.focus();
+      onClose();
+    };
+    document.addEventListener('mousedown', outside, true);
+    document.addEventListener('focusin', outside, true);
+    document.addEventListener('keydown', escape, true);
+    return () => {
+      document.removeEventListener('mousedown', outside, true);
+      document.removeEventListener('focusin', outside, true);
+      document.removeEventListener('keydown', escape, true);
+    };
+  }, [anchor, onClose]);
+
+  return createPortal(
+    <div ref={ref} className={classes('yorn-popover', className)} role="dialog" aria-label={label} tabIndex={-1}>
+      {children}
+    </div>,
+    document.body,
+  );
+}

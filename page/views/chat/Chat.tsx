@@ -1,0 +1,73 @@
+import type { DragEvent } from 'react';
+import { useShallow } from 'zustand/react/shallow';
+import { useI18n } from '../../i18n';
+import { SERVER_CHAT } from '../../services/chat-ids';
+import { mainStore, useMainStore } from '../../store';
+import { findNode } from '../../store/nodes';
+import { classes, type Tab, Tabs } from '../../ui';
+import { Composer } from './Composer';
+import { Messages } from './Messages';
+import { imageAmong, sendImage } from './send-image';
+
+function ChatTabs({ connected }: { connected: boolean }) {
+  const { t } = useI18n();
+  const ids = useMainStore((state) => state.chatTabs);
+  const shown = useMainStore((state) => state.activeChatChannelId);
+  const unread = useMainStore((state) => state.unreadChatTabs);
+  const labels = useMainStore(
+    useShallow(({ chatTabs, chatTabLabels, tree }) =>
+      chatTabs.map((id) => chatTabLabels[id] || findNode(tree, id)?.name || id),
+    ),
+  );
+  const tabOf = (id: string, label: string): Tab => ({
+    id,
+    label: <span className="yorn-ellipsis">{label}</span>,
+    title: label,
+    className: classes('chat-tab', unread.includes(id) && 'unread'),
+    close:
+      id === SERVER_CHAT ? undefined : { label: t('context.chat.close'), run: () => void mainStore().closeChat(id) },
+  });
+  return (
+    <Tabs
+      className="chat-tabs"
+      label={t('chat.tabs')}
+      tabs={connected ? ids.map((id, at) => tabOf(id, labels[at])) : [tabOf(SERVER_CHAT, t('chat.disconnected'))]}
+      value={connected ? shown : SERVER_CHAT}
+      onChange={(id) => connected && mainStore().activateChat(id)}
+    />
+  );
+}
+
+function PartnerStatus() {
+  const { t } = useI18n();
+  const partner = useMainStore((state) => state.privateChatStatusByChannel[state.activeChatChannelId ?? '']);
+  const nickname = partner?.nickname ?? '';
+  return (
+    <div className="chat-private-status yorn-ellipsis" role="status">
+      {partner?.status === 'composing' && t('chat.privateComposing', { nickname })}
+      {partner?.status === 'closed' && t('chat.privateClosed', { nickname })}
+    </div>
+  );
+}
+
+function onDragOver(event: DragEvent): void {
+  if (event.dataTransfer.types.includes('Files')) event.preventDefault();
+}
+
+function onDrop(event: DragEvent): void {
+  onDragOver(event);
+  const image = imageAmong(event.dataTransfer.files);
+  if (image) void sendImage(image);
+}
+
+export function Chat() {
+  const connected = useMainStore((state) => state.connectionState === 'connected');
+  return (
+    <section className="chat-area yorn-panel" onDragOver={onDragOver} onDrop={onDrop}>
+      <ChatTabs connected={connected} />
+      <Messages />
+      <PartnerStatus />
+      <Composer connected={connected} />
+    </section>
+  );
+}

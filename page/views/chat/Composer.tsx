@@ -1,0 +1,127 @@
+import { type ClipboardEvent, type KeyboardEvent, type MouseEvent, useRef, useState } from 'react';
+import { orvaneInvoke } from '../../bridge';
+import { useI18n } from '../../i18n';
+import { isPrivateChatId, SERVER_CHAT } from '../../services/chat-ids';
+import { prepareOutgoing } from '../../services/chat-text/outgoing';
+import { useFormatting } from '../../services/chat-text/preferences';
+import { showTextFieldMenu } from '../../services/menus/small-menus';
+import { clamp } from '../../services/numbers';
+import { mainStore, useMainStore } from '../../store';
+import { Button, IconButton, Spinner } from '../../ui';
+import { SpriteIcon } from '../../ui/SpriteIcon';
+import { EmojiButton } from './EmojiButton';
+import { FormatButton, type Insert } from './FormatButton';
+import { IMAGE_TYPES, imageAmong, sendImage, useUpload } from './send-image';
+
+const TYPING_NOTICE_MS = 2500;
+
+function AttachButton({ disabled }: { disabled: boolean }) {
+  const { t } = useI18n();
+  const { running } = useUpload();
+  const chooser = useRef<HTMLInputElement>(null);
+  return (
+    <>
+      <IconButton label={t('chat.attachImage')} disabled={disabled || running} onClick={() => chooser.current!.click()}>
+        {running ? <Spinner /> : <SpriteIcon id="client-image_preview_browse" />}
+      </IconButton>
+      <input
+        ref={chooser}
+        type="file"
+        accept={IMAGE_TYPES.join()}
+        hidden
+        onChange={({ target }) => {
+          const image = imageAmong(target.files);
+          if (image) void sendImage(image);
+          target.value = '';
+        }}
+      />
+    </>
+  );
+}
+
+export function Composer({ connected }: { connected: boolean }) {
+  const { t } = useI18n();
+  const chatId = useMainStore((state) => state.activeChatChannelId);
+  const formatting = useFormatting();
+  const [text, setText] = useState('');
+  const field = useRef<HTMLTextAreaElement>(null);
+  const lastNotice = useRef(0);
+
+  function change(typed: string): void {
+    setText(typed);
+    if (!typed.trim() || !chatId || !isPrivateChatId(chatId) || Date.now() - lastNotice.current < TYPING_NOTICE_MS)
+      return;
+    lastNotice.current = Date.now();
+    orvaneInvoke('connection:send-private-chat-status', { channelId: chatId, status: 'composing' }).catch(() => {});
+  }
+
+  function replaceSelection(by: string): void {
+    const area = field.current!;
+    area.focus();
+    area.setRangeText(by, area.selectionStart, area.selectionEnd, 'end');
+    change(area.value);
+  }
+
+  const selection = () => text.slice(field.current!.selectionStart, field.current!.selectionEnd);
+
+  function wrap({ before, after, placeholder = '' }: Insert): void {
+    const [start, inner] = [field.current!.selectionStart + before.length, selection() || placeholder];
+    replaceSelection(before + inner + after);
+    field.current!.setSelectionRange(start, start + inner.length);
+  }
+
+  async function send(): Promise<void> {
+    if (!text.trim()) return;
+    setText('');
+    field.current!.focus();
+    // What did not go out comes back, unless the next message is already being written.
+    if (!(await mainStore().sendChat(prepareOutgoing(text, formatting)))) setText((next) => next || text);
+  }
+
+  function onKeyDown(event: KeyboardEvent): void {
+    // The Enter that ends a composition arrives after its end, and shows only by this key code.
+    if (event.key !== 'Enter' || event.shiftKey || event.nativeEvent.isComposing || event.keyCode === 229) return;
+    event.preventDefault();
+    void send();
+  }
+
+  function onPaste(event: ClipboardEvent): void {
+    const image = imageAmong(event.clipboardData.files);
+    if (!image) return;
+    event.preventDefault();
+    void sendImage(image);
+  }
+
+  async function onContextMenu(event: MouseEvent): Promise<void> {
+    event.preventDefault();
+    const some = selection() !== '';
+    const chosen = await showTextFieldMenu({ cut: some, copy: some, paste: true }, event.clientX, event.clientY);
+    if (!chosen) return;
+    field.current?.focus();
+    document.execCommand(chosen.slice('edit.'.length));
+  }
+
+  const placeholder = chatId === SERVER_CHAT ? t('chat.serverPlaceholder') : t('chat.messagePlaceholder');
+  return (
+    <div className="chat-input-row">
+      <EmojiButton disabled={!connected} onPick={replaceSelection} />
+      <FormatButton disabled={!connected} markdown={formatting.markdown} onInsert={wrap} />
+      <AttachButton disabled={!connected} />
+      <textarea
+        ref={field}
+        value={text}
+        rows={clamp(text.split('\n').length, 1, 6)}
+        disabled={!connected}
+        dir="auto"
+        title={t('chat.composeHint')}
+        aria-label={placeholder}
+        placeholder={connected ? placeholder : t('chat.disconnected')}
+        onChange={(event) => change(event.target.value)}
+        {...{ onKeyDown, onPaste, onContextMenu }}
+      />
+      <Button variant="primary" disabled={!connected || !text.trim()} onClick={send}>
+        {t('chat.send')}
+      </Button>
+    </div>
+  );
+}

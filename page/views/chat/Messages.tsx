@@ -1,0 +1,181 @@
+import { memo, type MouseEvent, useMemo } from 'react';
+import { orvaneInvoke } from '../../bridge';
+import type { ChatMessage, TreeNode } from '../../contract';
+import { t, useI18n } from '../../i18n';
+import { SERVER_CHAT } from '../../services/chat-ids';
+import { takeChannelImages } from '../../services/chat-text/channel-images';
+import {
+  type ChatDisplay,
+  toggleChatDisplay,
+  useChatDisplay,
+  useChatSetting,
+} from '../../services/chat-text/preferences';
+import { findContact, useContactBook } from '../../services/contacts';
+import { showChatMenu } from '../../services/menus/small-menus';
+import { mainStore, promptForConnection, useMainStore } from '../../store';
+import { isConnected, sameConnection } from '../../store/access';
+import { pushError } from '../../store/event-log';
+import { findClient, findClientByUniqueId, findNode, hasFlag, uniqueIdOf } from '../../store/nodes';
+import { classes, EmptyState } from '../../ui';
+import { confirmRemoval } from '../../ui/confirm';
+import { Avatar } from '../chat-text/Avatar';
+import { SystemText } from '../chat-text/ChatText';
+import { Previews } from '../chat-text/Previews';
+import { Author, hasSelection, Lines, MessageText, runReadingEntry, TimeStamp } from './lines';
+
+const GROUPED_WITHIN_MS = 300_000;
+
+const authorKey = ({ authorUid, authorClid, author }: ChatMessage) => authorUid || `${authorClid}|${author}`;
+
+function continues(message: ChatMessage, previous?: ChatMessage): boolean {
+  if (!previous || previous.system || authorKey(previous) !== authorKey(message)) return false;
+  return message.timestamp - previous.timestamp < GROUPED_WITHIN_MS;
+}
+
+/** The unique id comes first: a client id passes to somebody else once its owner has left. */
+function authorNode(tree: TreeNode[], { authorUid, authorClid }: ChatMessage) {
+  return authorUid ? findClientByUniqueId(tree, authorUid) : findClient(tree, authorClid);
+}
+
+function AuthorAvatar({ message }: { message: ChatMessage }) {
+  const node = useMainStore((state) => authorNode(state.tree, message));
+  const uniqueId = message.authorUid || uniqueIdOf(node);
+  const ignored = findContact(uniqueId, useContactBook())?.ignore.avatar;
+  return (
+    <Avatar
+      name={message.author}
+      uniqueId={uniqueId}
+      avatarHash={ignored ? null : node?.meta?.avatarHash}
+      bot={node?.type === 'bot'}
+    />
+  );
+}
+
+const Message = memo(
+  ({ message, grouped, emoticons }: { message: ChatMessage; grouped: boolean; emoticons: boolean }) => {
+    if (message.system) {
+      return (
+        <div
+          className={`chat-line-system chat-msg-system chat-line-${message.level ?? 'info'}`}
+          data-chat-message-id={message.id}
+        >
+          <TimeStamp at={message.timestamp} />
+          <span>
+            <SystemText text={message.text} />
+          </span>
+        </div>
+      );
+    }
+    const { text, images } = takeChannelImages(message.text);
+    return (
+      <div
+        className={classes(
+          'chat-msg',
+          message.own && 'is-own',
+          grouped && 'is-grouped',
+          message.highlighted && 'chat-line-highlighted',
+        )}
+        data-chat-message-id={message.id}
+      >
+        {!grouped && (
+          <>
+            <AuthorAvatar message={message} />
+            <div className="chat-msg-header">
+              <Author message={message} />
+              <TimeStamp at={message.timestamp} />
+            </div>
+          </>
+        )}
+        <div className="chat-msg-body">
+          <MessageText text={text} emoticons={emoticons} />
+          {(images.length > 0 || text.includes('://')) && (
+            <Previews text={text} stored={images} connectionId={message.connectionId} />
+          )}
+        </div>
+      </div>
+    );
+  },
+);
+
+async function deleteMessage({ channelId, timestamp }: ChatMessage): Promise<void> {
+  const stillHere = sameConnection();
+  if (!(await confirmRemoval(t('chat.confirmDeleteMessage')))) return;
+  const channel = findNode(mainStore().tree, channelId);
+  const password = hasFlag(channel, 'password')
+    ? await promptForConnection({
+        title: t('chat.deletePasswordTitle'),
+        label: t('chat.deletePasswordPrompt', { channel: channel!.name }),
+        type: 'password',
+      })
+    : '';
+  if (password === null || !stillHere()) return;
+  await orvaneInvoke('chat:delete-channel-message', { channelId, timestamp, password });
+  if (stillHere()) await mainStore().activateChat(channelId);
+}
+
+async function showMenu(event: MouseEvent, messages: ChatMessage[], display: ChatDisplay): Promise<void> {
+  event.preventDefault();
+  const store = mainStore();
+  const chatId = store.activeChatChannelId ?? SERVER_CHAT;
+  const [list, selected, stillHere] = [event.currentTarget, String(getSelection()), sameConnection()];
+  const clickedId = (event.target as Element).closest<HTMLElement>('[data-chat-message-id]')?.dataset.chatMessageId;
+  const clicked = messages.find(({ id, system }) => id === clickedId && !system);
+  const state = {
+    hasSelection: hasSelection(),
+    emoticons: display.showEmoticons,
+    lineMarkers: display.showLineMarkers,
+    canClear: messages.length > 0,
+    canDeleteMessage: isConnected() && chatId.startsWith('ch-') && clicked !== undefined,
+    canClose: isConnected() && chatId !== SERVER_CHAT,
+    canCloseAll: isConnected() && store.chatTabs.some((id) => id !== SERVER_CHAT),
+  };
+  const chosen = await showChatMenu(state, event.clientX, event.clientY);
+  const actions: Record<string, () => unknown> = {
+    'chat.deleteMessage': () => deleteMessage(clicked!),
+    'chat.toggle.emoticons': () => toggleChatDisplay('showEmoticons'),
+    'chat.toggle.lineMarkers': () => toggleChatDisplay('showLineMarkers'),
+    'chat.clear': () => store.clearChat(chatId),
+    'chat.close': () => store.closeChat(chatId),
+    'chat.closeAll': store.closeAllChats,
+  };
+  if (chosen && stillHere()) await (actions[chosen] ?? (() => runReadingEntry(chosen, list, selected)))();
+}
+
+export function Messages() {
+  const { t } = useI18n();
+  const all = useMainStore((state) => state.chatMessages);
+  const chatId = useMainStore((state) => state.activeChatChannelId);
+  const activeId = useMainStore((state) => state.activeConnectionId);
+  const display = useChatDisplay();
+  const colouredEmoji = useChatSetting('coloredEmoji', true);
+  const messages = useMemo(
+    () =>
+      all.filter(
+        ({ channelId, connectionId = activeId }) => (chatId ?? channelId) === channelId && connectionId === activeId,
+      ),
+    [all, chatId, activeId],
+  );
+  return (
+    <Lines
+      className={classes(
+        'chat-messages',
+        display.bubbles ? 'chat-style-bubbles' : 'chat-style-plain',
+        display.showLineMarkers && 'chat-messages-markers',
+        !colouredEmoji && 'chat-emoji-mono',
+      )}
+      aria-label={t('chat.messages')}
+      jumpOn={messages}
+      onContextMenu={(event) => showMenu(event, messages, display).catch(pushError)}
+    >
+      {messages.length === 0 && <EmptyState>{t('chat.empty')}</EmptyState>}
+      {messages.map((message, at) => (
+        <Message
+          key={message.id}
+          message={message}
+          grouped={continues(message, messages[at - 1])}
+          emoticons={display.showEmoticons}
+        />
+      ))}
+    </Lines>
+  );
+}

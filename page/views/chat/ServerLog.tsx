@@ -1,0 +1,58 @@
+import { memo, type MouseEvent, useEffect, useMemo } from 'react';
+import type { ChatMessage, EventLogEntry } from '../../contract';
+import { useI18n } from '../../i18n';
+import { showReadOnlyChatMenu } from '../../services/menus/small-menus';
+import { mainStore, useMainStore } from '../../store';
+import { EmptyState } from '../../ui';
+import { SystemText } from '../chat-text/ChatText';
+import { Author, hasSelection, Lines, MessageText, runReadingEntry, TimeStamp } from './lines';
+
+const Line = memo(({ line }: { line: ChatMessage | EventLogEntry }) => {
+  const said = 'author' in line && !line.system;
+  return (
+    <div className={said ? 'server-log-line' : `server-log-line server-log-event server-log-${line.level ?? 'info'}`}>
+      <TimeStamp at={line.timestamp} />
+      {said ? (
+        <span>
+          <Author message={line} />: <MessageText text={line.text} emoticons />
+        </span>
+      ) : (
+        <span>
+          <SystemText text={line.text} />
+        </span>
+      )}
+    </div>
+  );
+});
+
+async function onContextMenu(event: MouseEvent): Promise<void> {
+  event.preventDefault();
+  const [list, selected] = [event.currentTarget, String(getSelection())];
+  await runReadingEntry(await showReadOnlyChatMenu(hasSelection(), event.clientX, event.clientY), list, selected);
+}
+
+export function ServerLog() {
+  const { t } = useI18n();
+  const messages = useMainStore((state) => state.serverLog);
+  const events = useMainStore((state) => state.eventLog);
+  const connectionId = useMainStore((state) => state.activeConnectionId);
+  const connectionState = useMainStore((state) => state.connectionState);
+  useEffect(() => void mainStore().loadServerLog(), [connectionId, connectionState]);
+  const lines = useMemo(
+    () => [...events.toReversed(), ...messages].sort((a, b) => a.timestamp - b.timestamp),
+    [events, messages],
+  );
+  return (
+    <Lines
+      className="server-log yorn-panel"
+      aria-label={t('serverLog.title')}
+      jumpOn={connectionId}
+      onContextMenu={onContextMenu}
+    >
+      {lines.length === 0 && <EmptyState>{t('serverLog.empty')}</EmptyState>}
+      {lines.map((line) => (
+        <Line key={line.id} line={line} />
+      ))}
+    </Lines>
+  );
+}

@@ -1,0 +1,130 @@
+// What the chat's list and the server log have in common.
+import './chat.css';
+import {
+  createContext,
+  type HTMLAttributes,
+  type KeyboardEvent,
+  type MouseEvent,
+  useContext,
+  useLayoutEffect,
+  useMemo,
+  useRef,
+} from 'react';
+import { orvaneSend } from '../../bridge';
+import type { ChatMessage } from '../../contract';
+import { useI18n } from '../../i18n';
+import { useChatSetting, useFormatting } from '../../services/chat-text/preferences';
+import { clientLinkTo, parseClientLink } from '../../services/links';
+import { showClientLinkMenu } from '../../services/menus/tree-menus';
+import { formatTime, useNow } from '../../services/time-stamps';
+import { ChatText, ClientLink } from '../chat-text/ChatText';
+
+const NEAR_THE_END = 24;
+
+/** Changes whenever time stamps have to be written anew. */
+const Clock = createContext<unknown>(null);
+
+export function TimeStamp({ at }: { at: number }) {
+  useContext(Clock);
+  return <time className="chat-time">{formatTime(at)}</time>;
+}
+
+export function Author({ message }: { message: ChatMessage }) {
+  const address = clientLinkTo({ clid: message.authorClid, uid: message.authorUid ?? '', name: message.author });
+  return <ClientLink address={address}>{message.author}</ClientLink>;
+}
+
+export function MessageText({ text, emoticons }: { text: string; emoticons: boolean }) {
+  const { markdown, bbcode, detectUrls } = useFormatting();
+  return <ChatText enabled={bbcode} {...{ text, markdown, detectUrls, emoticons }} />;
+}
+
+/** True when the event came from a client's name. */
+function openClientMenu(event: MouseEvent | KeyboardEvent): boolean {
+  const link = (event.target as Element).closest<HTMLElement>('[data-client-href]');
+  const client = link && parseClientLink(link.dataset.clientHref!);
+  if (!client) return false;
+  event.preventDefault();
+  const { left, bottom } = link.getBoundingClientRect();
+  const [x, y] = 'clientX' in event ? [event.clientX, event.clientY] : [left, bottom];
+  void showClientLinkMenu(client, x, y);
+  return true;
+}
+
+function onClick(event: MouseEvent): void {
+  const link = (event.target as Element).closest('a');
+  if (openClientMenu(event) || !link) return;
+  event.preventDefault();
+  orvaneSend('app:open-url-preview', link.getAttribute('href')!);
+}
+
+export const hasSelection = () => Boolean(getSelection()?.toString().trim());
+
+/** The two entries that every list's menu has. `selected` is read before the menu opens and takes the focus. */
+export async function runReadingEntry(id: string | null, list: Element, selected: string): Promise<void> {
+  if (id === 'chat.selectAll') getSelection()?.selectAllChildren(list);
+  if (id !== 'chat.copy') return;
+  try {
+    await navigator.clipboard.writeText(selected);
+  } catch {
+    document.execCommand('copy');
+  }
+}
+
+interface Props extends HTMLAttributes<HTMLDivElement> {
+  /** The list jumps to its end whenever this changes. Else it follows only while the reader is there. */
+  jumpOn?: unknown;
+}
+
+export function Lines({ jumpOn, onContextMenu, children, ...rest }: Props) {
+  const scroller = useRef<HTMLDivElement>(null);
+  const following = useRef(true);
+  const causes = [
+    useNow(),
+    useI18n(),
+    useChatSetting('fixedTimestamp', false),
+    useChatSetting('colloquialTimestamp', true),
+  ];
+  const clock = useMemo(() => ({}), causes);
+
+  useLayoutEffect(() => {
+    following.current = true;
+    scroller.current!.scrollTop = scroller.current!.scrollHeight;
+  }, [jumpOn]);
+
+  // Pictures and previews arrive late and push the end away.
+  useLayoutEffect(() => {
+    const element = scroller.current!;
+    const resized = new ResizeObserver(() => {
+      if (following.current) element.scrollTop = element.scrollHeight;
+    });
+    resized.observe(element);
+    resized.observe(element.firstElementChild!);
+    return () => resized.disconnect();
+  }, []);
+
+  const lastTop = useRef(0);
+  function onScroll(): void {
+    const { scrollHeight, scrollTop, clientHeight } = scroller.current!;
+    if (scrollHeight - scrollTop - clientHeight <= NEAR_THE_END) following.current = true;
+    else if (scrollTop < lastTop.current) following.current = false;
+    lastTop.current = scrollTop;
+  }
+
+  return (
+    <div
+      ref={scroller}
+      role="log"
+      tabIndex={0}
+      onScroll={onScroll}
+      onClick={onClick}
+      onKeyDown={(event) => event.key === 'Enter' && openClientMenu(event)}
+      onContextMenu={(event) => openClientMenu(event) || onContextMenu?.(event)}
+      {...rest}
+    >
+      <div className="chat-lines">
+        <Clock.Provider value={clock}>{children}</Clock.Provider>
+      </div>
+    </div>
+  );
+}

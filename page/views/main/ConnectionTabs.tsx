@@ -1,0 +1,42 @@
+import type { ConnectionTabInfo } from '../../contract';
+import { useI18n } from '../../i18n';
+import { mainStore, useMainStore } from '../../store';
+import { pushError } from '../../store/event-log';
+import { type Tab, Tabs } from '../../ui';
+
+export function ConnectionTabs() {
+  const { t } = useI18n();
+  const connections = useMainStore((state) => state.connections);
+  const activeId = useMainStore((state) => state.activeConnectionId);
+  if (connections.length < 2) return null;
+
+  function tabOf({ id, state, ...tab }: ConnectionTabInfo): Tab {
+    const label = tab.label || tab.address || t('connect.tabFallback');
+    return {
+      id,
+      title: label,
+      className: 'connection-tab',
+      label: (
+        <>
+          <span className={`state-dot ${state}`} />
+          <span className="yorn-ellipsis">{label}</span>
+        </>
+      ),
+      close: {
+        label: t('tabs.disconnectAria', { label }),
+        title: t('tabs.disconnectTitle'),
+        run: () => void mainStore().disconnect(id).catch(pushError),
+      },
+    };
+  }
+
+  return (
+    <Tabs
+      className="connection-tabs"
+      label={t('context.view.serverTabs')}
+      tabs={connections.map(tabOf)}
+      value={activeId}
+      onChange={(id) => mainStore().setActiveConnection(id).catch(pushError)}
+    />
+  );
+}

@@ -1,0 +1,43 @@
+import { useEffect, useState } from 'react';
+import { orvaneInvoke, orvaneOn, orvaneSend } from '../../bridge';
+import { useI18n } from '../../i18n';
+import { Button } from '../../ui';
+import { Modal } from '../../ui/Modal';
+
+const STAY = { quit: false, tray: false };
+
+export function QuitQuestion() {
+  const { t } = useI18n();
+  const [asked, setAsked] = useState(false);
+  useEffect(() => {
+    // A reload loses an open question, and the program would wait for its answer and ignore every further close.
+    orvaneInvoke('app:confirm-quit', STAY).catch(() => {});
+    return orvaneOn('app:on-quit-confirm', () => setAsked(true));
+  }, []);
+  if (!asked) return null;
+
+  const answer = (choice: Partial<typeof STAY>) => () => {
+    setAsked(false);
+    orvaneSend('app:confirm-quit', { ...STAY, ...choice });
+  };
+  return (
+    <Modal
+      role="alertdialog"
+      width={540}
+      title={t('desktop.closeConfirmTitle')}
+      onClose={answer(STAY)}
+      footer={
+        <>
+          <Button onClick={answer(STAY)}>{t('common.cancel')}</Button>
+          <Button onClick={answer({ tray: true })}>{t('desktop.closeConfirmTray')}</Button>
+          <Button variant="danger" autoFocus onClick={answer({ quit: true })}>
+            {t('desktop.closeConfirmQuitConnected')}
+          </Button>
+        </>
+      }
+    >
+      <p>{t('desktop.closeConfirmMessage')}</p>
+      <div className="yorn-hint">{t('desktop.closeConfirmDetail')}</div>
+    </Modal>
+  );
+}

@@ -1,0 +1,59 @@
+import { useI18n } from '../../i18n';
+import { SERVER_CHAT } from '../../services/chat-ids';
+import { mainStore, useMainStore } from '../../store';
+import { useMediaPanel } from '../../store/media-panel';
+import { type Tab, Tabs } from '../../ui';
+import { Chat } from '../chat/Chat';
+
+type Page = 'info' | 'chat' | 'video';
+
+function show(page: Page): void {
+  mainStore().setSidePanelView(page === 'chat' ? 'chat' : 'info');
+  if (page !== 'chat') useMediaPanel.getState().setView(page);
+}
+
+export function SidePanel() {
+  const { t } = useI18n();
+  const chatShown = useMainStore((state) => state.sidePanelView === 'chat');
+  const unread = useMainStore((state) => state.unreadChatTabs.filter((id) => id !== SERVER_CHAT).length);
+  const videos = useMediaPanel((media) => media.videoCount + media.watchCount);
+  const videoShown = useMediaPanel((media) => media.view === 'video') && videos > 0;
+
+  const tabs: Tab<Page>[] = [
+    { id: 'info', label: t('sidePanel.info') },
+    {
+      id: 'chat',
+      label: (
+        <>
+          {t('sidePanel.chat')} {unread > 0 && <span className="side-panel-badge">{unread}</span>}
+        </>
+      ),
+    },
+  ];
+  if (videos > 0) {
+    const label = (
+      <>
+        <span className="state-dot error" /> {t('channelVideo.videoTab')}{' '}
+        <span className="side-panel-badge">{videos}</span>
+      </>
+    );
+    tabs.push({ id: 'video', label });
+  }
+
+  // Both pages stay mounted: a half-written message and a running video outlast the switch.
+  return (
+    <aside className="side-panel yorn-panel">
+      <Tabs
+        className="side-panel-switch"
+        label={t('sidePanel.title')}
+        tabs={tabs}
+        value={chatShown ? 'chat' : videoShown ? 'video' : 'info'}
+        onChange={show}
+      />
+      <div className="side-panel-page" role="tabpanel" aria-label={t('sidePanel.info')} hidden={chatShown}></div>
+      <div className="side-panel-page" role="tabpanel" aria-label={t('sidePanel.chat')} hidden={!chatShown}>
+        <Chat />
+      </div>
+    </aside>
+  );
+}

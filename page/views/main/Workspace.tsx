@@ -1,0 +1,47 @@
+import { memo } from 'react';
+import { useI18n } from '../../i18n';
+import { SplitPane } from '../../ui/SplitPane';
+import { Chat } from '../chat/Chat';
+import { ServerLog } from '../chat/ServerLog';
+import { ChannelTree } from '../tree/ChannelTree';
+import { SidePanel } from './SidePanel';
+
+export const Workspace = memo(({ infoPanel, tree }: { infoPanel: boolean; tree: boolean }) => {
+  const { t } = useI18n();
+  if (!infoPanel) {
+    return (
+      <SplitPane key="chat" direction="vertical" label={t('layout.chatSplit')} initial={84} min={65} max={92}>
+        {tree && <ChannelTree />}
+        <Chat />
+      </SplitPane>
+    );
+  }
+  return (
+    <SplitPane
+      key="log"
+      direction="vertical"
+      label={t('layout.logSplit')}
+      initial={82}
+      min={55}
+      max={94}
+      storageKey="yorn.layout.serverLogSplit"
+    >
+      {tree ? (
+        <SplitPane
+          direction="horizontal"
+          label={t('layout.treeSplit')}
+          initial={34}
+          min={20}
+          max={55}
+          storageKey="dvk2.layout.treeInfoSplit"
+        >
+          <ChannelTree />
+          <SidePanel />
+        </SplitPane>
+      ) : (
+        <SidePanel />
+      )}
+      <ServerLog />
+    </SplitPane>
+  );
+});

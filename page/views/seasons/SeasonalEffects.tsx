@@ -1,0 +1,62 @@
+import { useEffect, useRef, useSyncExternalStore } from 'react';
+import { followSetting, readText } from '../../services/settings';
+import { type Effect, EFFECTS, type Scene } from './effects';
+import { type Season, seasonsOn } from './seasons';
+
+const OVERRIDE = 'orvane.seasonal.override';
+const FRAME_MS = 1000 / 30;
+
+const reducedMotion = window.matchMedia?.('(prefers-reduced-motion: reduce)');
+
+/** As one text, which stays equal while they do. */
+function seasonsNow(): string {
+  const override = new URLSearchParams(location.search).get('season') ?? readText(OVERRIDE);
+  return reducedMotion?.matches ? '' : seasonsOn(new Date(), override).join();
+}
+
+function followSeasons(changed: () => void): () => void {
+  const timer = setInterval(changed, 60_000);
+  const stop = followSetting(OVERRIDE, changed);
+  reducedMotion?.addEventListener('change', changed);
+  return () => {
+    clearInterval(timer);
+    stop();
+    reducedMotion?.removeEventListener('change', changed);
+  };
+}
+
+function play(canvas: HTMLCanvasElement, seasons: Season[]): () => void {
+  const scene: Scene = { pen: canvas.getContext('2d')!, width: 0, height: 0, light: false };
+  const clear = () => scene.pen.clearRect(0, 0, scene.width, scene.height);
+  let effects: Effect[] = [];
+  const fit = () => {
+    const ratio = Math.min(devicePixelRatio, 2);
+    Object.assign(scene, { width: innerWidth, height: innerHeight });
+    Object.assign(canvas, { width: innerWidth * ratio, height: innerHeight * ratio });
+    scene.pen.scale(ratio, ratio);
+    effects = seasons.flatMap((season) => EFFECTS[season]).map((make) => make(scene));
+  };
+  let last = performance.now();
+  let frame = requestAnimationFrame(function draw(now) {
+    frame = requestAnimationFrame(draw);
+    if (now - last < FRAME_MS) return;
+    scene.light = document.documentElement.dataset.theme === 'light';
+    clear();
+    for (const effect of effects) effect(Math.min((now - last) / 1000, 0.1));
+    last = now;
+  });
+  fit();
+  window.addEventListener('resize', fit);
+  return () => {
+    cancelAnimationFrame(frame);
+    clear();
+    window.removeEventListener('resize', fit);
+  };
+}
+
+export function SeasonalEffects() {
+  const canvas = useRef<HTMLCanvasElement>(null);
+  const seasons = useSyncExternalStore(followSeasons, seasonsNow);
+  useEffect(() => (seasons ? play(canvas.current!, seasons.split(',') as Season[]) : undefined), [seasons]);
+  return seasons ? <canvas ref={canvas} className="seasonal-effects" aria-hidden /> : null;
+}

@@ -1,0 +1,96 @@
+import './status-bar.css';
+import { type MouseEvent, useEffect, useState } from 'react';
+import { orvaneInvoke } from '../../bridge';
+import type { StatusBarDisplayPreferences } from '../../contract';
+import { type Translate, useI18n } from '../../i18n';
+import { showStatusBarMenu } from '../../services/menus/small-menus';
+import { useClientConnectionInfo } from '../../services/ping';
+import { useStatusBarPreferences } from '../../services/view-preferences';
+import { useConnectedId, useMainStore } from '../../store';
+import { clientIdOf, nicknameOf, ownNode } from '../../store/nodes';
+import { SpriteIcon } from '../../ui/SpriteIcon';
+import { NewsTicker } from './NewsTicker';
+
+/** Until the tree has come, only the status text knows the nickname. */
+function nicknameIn(statusText: string, t: Translate): string {
+  const [before, after] = t('status.connectedAs', { nickname: '\0' }).split('\0');
+  const fits = statusText.startsWith(before) && statusText.endsWith(after);
+  return fits ? statusText.slice(before.length, statusText.length - after.length) : '';
+}
+
+function qualityIcon(ping?: number): string {
+  return ping === undefined
+    ? 'client-ping_calculating'
+    : `client-ping_${1 + [50, 100, 200].filter((limit) => ping < limit).length}`;
+}
+
+function useIdentityId(wanted: boolean): string | undefined {
+  const [uniqueId, setUniqueId] = useState<string>();
+  const connectionId = useConnectedId();
+  useEffect(() => {
+    if (wanted)
+      orvaneInvoke('identity:get-active').then(
+        (identity) => setUniqueId(identity?.uniqueId),
+        () => {},
+      );
+  }, [wanted, connectionId]);
+  return wanted ? uniqueId : undefined;
+}
+
+function Connected({ shown }: { shown: StatusBarDisplayPreferences }) {
+  const { t } = useI18n();
+  const own = useMainStore((state) => ownNode(state.tree));
+  const statusText = useMainStore((state) => state.statusText);
+  const server = useMainStore(({ serverInfo }) => serverInfo?.serverNickname || serverInfo?.address);
+  const identity = useIdentityId(shown.identity);
+  const measured =
+    useClientConnectionInfo(own && (shown.ping || shown.connectionQuality) ? clientIdOf(own) : undefined)?.pingMs ?? -1;
+  const ping = measured >= 0 ? measured : undefined;
+
+  const nickname = own ? nicknameOf(own) : nicknameIn(statusText, t);
+  const connectedAs = nickname ? t('statusBar.connectedAs', { nickname }) : t('status.connected');
+  const items = [
+    shown.nickname && nickname && connectedAs,
+    identity,
+    shown.ping && ping !== undefined && `${Math.round(ping)} ms`,
+    shown.serverAddress && server,
+  ];
+  return (
+    <>
+      <SpriteIcon id="client-server_green" size={14} />
+      <span className="yorn-ellipsis">{items.filter(Boolean).join(' · ') || connectedAs}</span>
+      {shown.connectionQuality && (
+        <SpriteIcon id={qualityIcon(ping)} size={14} title={t('statusBar.connectionQuality')} />
+      )}
+    </>
+  );
+}
+
+export function StatusBar() {
+  const { t } = useI18n();
+  const [shown, update] = useStatusBarPreferences();
+  const state = useMainStore((store) => store.connectionState);
+  const statusText = useMainStore((store) => store.statusText);
+  const texts = {
+    connecting: statusText || t('status.connecting'),
+    reconnecting: t('status.reconnecting'),
+    error: statusText || t('status.connectionFailed'),
+    disconnected: t('status.disconnected'),
+  };
+
+  async function onContextMenu(event: MouseEvent): Promise<void> {
+    event.preventDefault();
+    const chosen = await showStatusBarMenu(shown, event.clientX, event.clientY);
+    const name = chosen?.slice('status.toggle.'.length) as keyof StatusBarDisplayPreferences | undefined;
+    if (name) update({ [name]: !shown[name] });
+  }
+
+  return (
+    <footer className="status-bar" onContextMenu={onContextMenu}>
+      <NewsTicker />
+      <div className={`status-connection is-${state}`} role="group" aria-label={t('statusBar.title')} tabIndex={0}>
+        {state === 'connected' ? <Connected shown={shown} /> : texts[state]}
+      </div>
+    </footer>
+  );
+}

@@ -1,0 +1,155 @@
+import './toolbar.css';
+import { type ComponentProps, type MouseEvent, useEffect, useState } from 'react';
+import { orvaneInvoke, orvaneSend } from '../../bridge';
+import type { VoiceState } from '../../contract';
+import { type Translate, useI18n } from '../../i18n';
+import { isWebAddress } from '../../services/links';
+import { setMasterVolume, useMasterVolume } from '../../services/master-volume';
+import { showViewMenu } from '../../services/menus/small-menus';
+import { runViewEntry, viewPreferences } from '../../services/view-preferences';
+import { mainStore, useConnectedId, useMainStore } from '../../store';
+import { pushError } from '../../store/event-log';
+import { classes, IconButton, Range, Spacer } from '../../ui';
+import { SpriteIcon } from '../../ui/SpriteIcon';
+import { AwayControl } from '../away/AwayControl';
+
+function ToolbarButton({ icon, className, ...rest }: ComponentProps<typeof IconButton> & { icon: string }) {
+  return (
+    <IconButton className={classes('toolbar-btn', className)} {...rest}>
+      <SpriteIcon id={icon} size={18} />
+    </IconButton>
+  );
+}
+
+function microphoneTitle(voice: VoiceState, t: Translate): string {
+  const name = voice.whisperTarget?.nickname || voice.whisperTarget?.label;
+  if (voice.whisperHeld) return name ? t('toolbar.whisperActiveTarget', { name }) : t('toolbar.whisperActive');
+  if (voice.pushToTalk) return voice.muted ? t('toolbar.micMutedPtt') : t('toolbar.micOnPtt');
+  if (!voice.muted) return t('toolbar.micMute');
+  return voice.micElsewhereActive ? t('toolbar.micClaim') : t('toolbar.micUnmute');
+}
+
+function VoiceButtons({ connected }: { connected: boolean }) {
+  const { t } = useI18n();
+  const voice = useMainStore((state) => state.voiceState);
+  const away = useMainStore((state) => state.away !== false);
+  const recording = useMainStore((state) => state.recording);
+  const mutedHere = voice.muted && !voice.micElsewhereActive;
+  return (
+    <>
+      <ToolbarButton
+        icon={mutedHere ? 'client-input_muted' : 'client-activate_microphone'}
+        label={microphoneTitle(voice, t)}
+        className={voice.muted && !mutedHere ? 'is-claim' : 'is-silencing'}
+        pressed={mutedHere}
+        disabled={!connected || away}
+        onClick={() => mainStore().toggleMuted().catch(pushError)}
+      />
+      <ToolbarButton
+        icon={voice.deafened ? 'client-output_muted' : 'client-volume'}
+        label={voice.deafened ? t('toolbar.speakerUnmute') : t('toolbar.speakerMute')}
+        className="is-silencing"
+        pressed={voice.deafened}
+        disabled={!connected || away}
+        onClick={() => mainStore().toggleDeafened().catch(pushError)}
+      />
+      <ToolbarButton
+        icon={recording ? 'client-recording_stop' : 'client-recording_start'}
+        label={recording ? t('toolbar.recordStop') : t('toolbar.recordStart')}
+        pressed={recording}
+        disabled={!connected && !recording}
+        onClick={() => mainStore().toggleRecording()}
+      />
+    </>
+  );
+}
+
+function SubscriptionButton() {
+  const { t } = useI18n();
+  const connectionId = useConnectedId();
+  const connections = useMainStore((state) => state.connections);
+  const [unsubscribed, setUnsubscribed] = useState<string[]>([]);
+  // A connection that drops comes back subscribed to everything.
+  useEffect(() => {
+    setUnsubscribed((ids) => ids.filter((id) => connections.some((tab) => tab.id === id && tab.state === 'connected')));
+  }, [connections]);
+  const on = !unsubscribed.includes(connectionId ?? '');
+
+  async function toggle(id: string): Promise<void> {
+    await orvaneInvoke('connection:subscribe-all-channels', { subscribe: !on });
+    setUnsubscribed((ids) => (on ? [...ids, id] : ids.filter((other) => other !== id)));
+  }
+
+  return (
+    <ToolbarButton
+      icon={on ? 'client-subscribe_to_channel' : 'client-unsubscribe_from_channel_family'}
+      label={on ? t('toolbar.unsubscribeAll') : t('toolbar.subscribeAll')}
+      disabled={!connectionId}
+      onClick={() => toggle(connectionId!).catch(pushError)}
+    />
+  );
+}
+
+function MasterVolume() {
+  const { t } = useI18n();
+  const volume = useMasterVolume();
+  return (
+    <label className="toolbar-volume" title={t('toolbar.masterVolume')}>
+      <SpriteIcon id="client-volume" size={14} />
+      <Range aria-label={t('toolbar.masterVolume')} value={volume} onChange={setMasterVolume} />
+      <span aria-hidden>{volume}</span>
+    </label>
+  );
+}
+
+function HostButton() {
+  const {
+    hostButtonUrl: address,
+    hostButtonIconUrl: icon,
+    hostButtonTooltip: tooltip,
+  } = useMainStore((state) => state.serverInfo) ?? {};
+  const [failedIcon, setFailedIcon] = useState<string>();
+  if (!address || !/^https?:\/\//i.test(address)) return null;
+  return (
+    <IconButton
+      className="toolbar-btn"
+      label={tooltip?.trim() || address}
+      onClick={() => orvaneSend('app:open-url-preview', address)}
+    >
+      {icon && icon !== failedIcon && isWebAddress(icon) ? (
+        <img
+          src={icon}
+          alt=""
+          width={22}
+          height={22}
+          referrerPolicy="no-referrer"
+          onError={() => setFailedIcon(icon)}
+        />
+      ) : (
+        <SpriteIcon id="client-warning_external_link" size={18} />
+      )}
+    </IconButton>
+  );
+}
+
+async function onContextMenu(event: MouseEvent): Promise<void> {
+  event.preventDefault();
+  runViewEntry(await showViewMenu(viewPreferences.read(), event.clientX, event.clientY));
+}
+
+export function Toolbar({ showMasterVolume }: { showMasterVolume: boolean }) {
+  const { t } = useI18n();
+  const connected = useConnectedId() !== null;
+  return (
+    <div className="toolbar" role="group" aria-label={t('context.view.toolbar')} onContextMenu={onContextMenu}>
+      <AwayControl />
+      <VoiceButtons connected={connected} />
+      <span className="toolbar-separator" />
+      <SubscriptionButton />
+      <div className="toolbar-video-slot" />
+      <Spacer />
+      {showMasterVolume && <MasterVolume />}
+      {connected && <HostButton />}
+    </div>
+  );
+}

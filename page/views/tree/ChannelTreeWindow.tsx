@@ -1,0 +1,37 @@
+import { useEffect, useState } from 'react';
+import { orvaneSend } from '../../bridge';
+import { useI18n } from '../../i18n';
+import { setChannelTreePoppedOut } from '../../services/view-preferences';
+import { mainStore } from '../../store';
+import { EmptyState, IconButton, Spinner } from '../../ui';
+import { SpriteIcon } from '../../ui/SpriteIcon';
+import { TitleBarActions } from '../frame/WindowFrame';
+import { SmallDialogs } from '../small-dialogs/SmallDialogs';
+import { VoiceControl } from '../voice-control/VoiceControl';
+import { ChannelTree } from './ChannelTree';
+
+export default function ChannelTreeWindow() {
+  const { t } = useI18n();
+  const [started, setStarted] = useState(false);
+  useEffect(() => {
+    void mainStore()
+      .bootstrap()
+      .finally(() => setStarted(true));
+  }, []);
+  if (!started) return <EmptyState icon={<Spinner />}>{t('channelTree.loading')}</EmptyState>;
+  return (
+    <>
+      <TitleBarActions>
+        <IconButton label={t('channelTree.collapseMain')} onClick={() => orvaneSend('app:hide-main-window')}>
+          <SpriteIcon id="client-minimize_button" />
+        </IconButton>
+        <IconButton label={t('channelTree.dockIn')} onClick={() => setChannelTreePoppedOut(false)}>
+          <SpriteIcon id="client-channel_popin" />
+        </IconButton>
+      </TitleBarActions>
+      <ChannelTree variant="window" />
+      <VoiceControl />
+      <SmallDialogs />
+    </>
+  );
+}

@@ -1,0 +1,58 @@
+import type { TreeNode } from '../../contract';
+import { type Translate, useI18n } from '../../i18n';
+import { hasFlag, isClientNode } from '../../store/nodes';
+import { SpriteIcon } from '../../ui/SpriteIcon';
+import { CountryFlag } from './CountryFlag';
+import { trailingIconsOf } from './rows';
+import { ServerIcon } from './ServerIcon';
+
+const SIZE = 14;
+
+const SIGNS: { flag: string; icon: string; own?: boolean; title(t: Translate, node: TreeNode): string }[] = [
+  { flag: 'default', icon: 'client-channel_default', title: (t) => t('channelTree.defaultTitle') },
+  { flag: 'password', icon: 'client-channel_private', title: (t) => t('channelTree.passwordTitle') },
+  { flag: 'moderated', icon: 'client-moderated', title: (t) => t('channelTree.moderatedTitle') },
+  { flag: 'can-talk', icon: 'client-default', own: true, title: (t) => t('channelTree.canTalkTitle') },
+  { flag: 'is-talker', icon: 'client-is_talker', own: false, title: (t) => t('channelTree.isTalkerTitle') },
+  {
+    flag: 'talk-request',
+    icon: 'client-talk_power_request',
+    title: (t, { meta }) => [t('channelTree.talkRequest'), meta?.talkRequestMessage].filter(Boolean).join(': '),
+  },
+  { flag: 'camera-live', icon: 'client-video_muted', title: (t) => t('infoPanel.cameraLive') },
+  { flag: 'screen-live', icon: 'client-share_screen', title: (t) => t('infoPanel.screenLive') },
+];
+
+function Activity({ node }: { node: TreeNode }) {
+  const { t } = useI18n();
+  const { kind, name, detail } = node.meta?.activity ?? {};
+  if ((kind !== 'game' && kind !== 'music') || !name?.trim()) return null;
+  const listening = detail ? t('activity.listeningTrack', { name, detail }) : t('activity.listening', { name });
+  const title = kind === 'game' ? t('activity.playing', { name }) : listening;
+  return (
+    <span className={`tree-activity is-${kind}`} role="img" title={title} aria-label={title}>
+      {kind === 'game' ? '🎮' : '🎵'}
+    </span>
+  );
+}
+
+/** All that follows a row's label. */
+export function RowSigns({ node }: { node: TreeNode }) {
+  const { t } = useI18n();
+  const self = hasFlag(node, 'self');
+  const client = isClientNode(node);
+  return (
+    <>
+      {client && <Activity node={node} />}
+      <span className="tree-signs">
+        {SIGNS.filter(({ flag, own = self }) => hasFlag(node, flag) && own === self).map(({ icon, title }) => (
+          <SpriteIcon key={icon} id={icon} size={SIZE} title={title(t, node)} />
+        ))}
+        {trailingIconsOf(node).map((icon, at) => (
+          <ServerIcon key={at} {...icon} size={SIZE} />
+        ))}
+        {client && node.meta?.country && <CountryFlag code={node.meta.country} />}
+      </span>
+    </>
+  );
+}

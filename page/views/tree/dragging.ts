@@ -1,0 +1,84 @@
+import { type DragEvent, useState } from 'react';
+import type { TreeNode } from '../../contract';
+import { isMultiSelectHeld } from '../../services/hotkeys';
+import { mainStore } from '../../store';
+import { isConnected } from '../../store/access';
+import { channelNodeId, clientIdOf, findNode, isClientNode } from '../../store/nodes';
+import { nodeOf, within } from './row-events';
+
+export type DropHint = 'top' | 'contain' | 'bottom';
+
+const CLIENT = 'application/x-orvane-client';
+const CHANNEL = 'application/x-orvane-channel';
+const MODES = { top: 'before', contain: 'child', bottom: 'after' } as const;
+
+const isChannel = (node: TreeNode) => node.type === 'channel' && node.id.startsWith('ch-');
+const channelOf = (node: TreeNode) => (isChannel(node) ? node.id : channelNodeId(node.parentId ?? ''));
+
+export const canBeDragged = (node: TreeNode) =>
+  isChannel(node) || (isClientNode(node) && clientIdOf(node) !== undefined);
+
+function hintFor(event: DragEvent, dragged: TreeNode, target: TreeNode): DropHint | undefined {
+  if (isClientNode(dragged)) return isChannel(target) || isClientNode(target) ? 'contain' : undefined;
+  if (!isChannel(target) || target.id === dragged.id) return undefined;
+  const row = within(event, '.tree-row')!.getBoundingClientRect();
+  const part = (event.clientY - row.top) / row.height;
+  return part <= 0.25 ? 'top' : part <= 0.75 ? 'contain' : 'bottom';
+}
+
+function move(dragged: TreeNode, target: TreeNode, hint: DropHint): void {
+  const store = mainStore();
+  if (isChannel(dragged)) void store.moveChannelsInTree([dragged.id], target.id, MODES[hint]);
+  else if (channelOf(target) !== channelOf(dragged)) {
+    void store.moveClientsToChannel(store.resolveMoveClientIds(dragged), channelOf(target));
+  }
+}
+
+/** Only what was picked up in this tree can be dropped in it. */
+export function useDragging() {
+  const [draggedId, setDraggedId] = useState<string>();
+  const [over, setOver] = useState<{ id: string; hint: DropHint }>();
+
+  function dropAt(event: DragEvent) {
+    const [dragged, target] = [findNode(mainStore().tree, draggedId), nodeOf(event)];
+    const hint = isConnected() && dragged && target && hintFor(event, dragged, target);
+    return hint ? { dragged, target, hint } : undefined;
+  }
+
+  function end() {
+    setDraggedId(undefined);
+    setOver(undefined);
+  }
+
+  function hover(event: DragEvent) {
+    const drop = dropAt(event);
+    if (drop) event.preventDefault();
+    if (drop?.target.id !== over?.id || drop?.hint !== over?.hint)
+      setOver(drop && { id: drop.target.id, hint: drop.hint });
+  }
+
+  const handlers = {
+    onDragStart(event: DragEvent) {
+      const node = nodeOf(event);
+      if (!node || !canBeDragged(node) || isMultiSelectHeld(event)) return event.preventDefault();
+      const [type, data] = isChannel(node)
+        ? [CHANNEL, { channelId: node.id }]
+        : [CLIENT, { clientId: clientIdOf(node), fromChannelId: channelOf(node) }];
+      event.dataTransfer.setData(type, JSON.stringify({ ...data, nodeId: node.id }));
+      event.dataTransfer.setData('text/plain', node.name);
+      event.dataTransfer.effectAllowed = 'move';
+      setDraggedId(node.id);
+    },
+    onDragEnter: hover,
+    onDragOver: hover,
+    onDragLeave: () => setOver(undefined),
+    onDrop(event: DragEvent) {
+      event.preventDefault();
+      const drop = dropAt(event);
+      if (drop) move(drop.dragged, drop.target, drop.hint);
+      end();
+    },
+    onDragEnd: end,
+  };
+  return { draggedId, over, handlers };
+}

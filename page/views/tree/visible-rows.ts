@@ -1,0 +1,28 @@
+import { type RefObject, useLayoutEffect, useState } from 'react';
+import { flushSync } from 'react-dom';
+import { ROW_HEIGHT } from './rows';
+
+// The web view scrolls ahead of the page; these rows cover the gap.
+const SPARE_ROWS = 8;
+
+/** The indexes of the rows that are worth drawing, with `count` rows in the scroller. */
+export function useVisibleRows(scroller: RefObject<HTMLElement>, count: number): number[] {
+  const [top, setTop] = useState(0);
+  const [fitting, setFitting] = useState(Math.ceil(innerHeight / ROW_HEIGHT));
+
+  useLayoutEffect(() => {
+    const element = scroller.current!;
+    const scrolled = () => flushSync(() => setTop(Math.floor(element.scrollTop / ROW_HEIGHT)));
+    const resized = new ResizeObserver(() => setFitting(Math.ceil(element.clientHeight / ROW_HEIGHT)));
+    resized.observe(element);
+    element.addEventListener('scroll', scrolled, { passive: true });
+    return () => {
+      resized.disconnect();
+      element.removeEventListener('scroll', scrolled);
+    };
+  }, [scroller]);
+
+  const first = Math.max(0, Math.min(top, count - fitting) - SPARE_ROWS);
+  const end = Math.min(count, Math.max(top, 0) + fitting + 1 + SPARE_ROWS);
+  return Array.from({ length: end - first }, (_, at) => first + at);
+}
