@@ -10,7 +10,6 @@ import {
   useMemo,
   useRef,
 } from 'react';
-import { orvaneSend } from '../../bridge';
 import type { ChatMessage } from '../../contract';
 import { useI18n } from '../../i18n';
 import { useChatSetting, useFormatting } from '../../services/chat-text/preferences';
@@ -18,6 +17,7 @@ import { clientLinkTo, parseClientLink } from '../../services/links';
 import { showClientLinkMenu } from '../../services/menus/tree-menus';
 import { formatTime, useNow } from '../../services/time-stamps';
 import { ChatText, ClientLink } from '../chat-text/ChatText';
+import { openClickedLink } from '../chat-text/open-link';
 
 const NEAR_THE_END = 24;
 
@@ -49,13 +49,6 @@ function openClientMenu(event: MouseEvent | KeyboardEvent): boolean {
   const [x, y] = 'clientX' in event ? [event.clientX, event.clientY] : [left, bottom];
   void showClientLinkMenu(client, x, y);
   return true;
-}
-
-function onClick(event: MouseEvent): void {
-  const link = (event.target as Element).closest('a');
-  if (openClientMenu(event) || !link) return;
-  event.preventDefault();
-  orvaneSend('app:open-url-preview', link.getAttribute('href')!);
 }
 
 export const hasSelection = () => Boolean(getSelection()?.toString().trim());
@@ -117,7 +110,7 @@ export function Lines({ jumpOn, onContextMenu, children, ...rest }: Props) {
       role="log"
       tabIndex={0}
       onScroll={onScroll}
-      onClick={onClick}
+      onClick={(event) => openClientMenu(event) || openClickedLink(event)}
       onKeyDown={(event) => event.key === 'Enter' && openClientMenu(event)}
       onContextMenu={(event) => openClientMenu(event) || onContextMenu?.(event)}
       {...rest}

@@ -4,6 +4,7 @@ import { mainStore, useMainStore } from '../../store';
 import { useMediaPanel } from '../../store/media-panel';
 import { type Tab, Tabs } from '../../ui';
 import { Chat } from '../chat/Chat';
+import { InfoPanel } from '../info/InfoPanel';
 
 type Page = 'info' | 'chat' | 'video';
 
@@ -50,7 +51,9 @@ export function SidePanel() {
         value={chatShown ? 'chat' : videoShown ? 'video' : 'info'}
         onChange={show}
       />
-      <div className="side-panel-page" role="tabpanel" aria-label={t('sidePanel.info')} hidden={chatShown}></div>
+      <div className="side-panel-page" role="tabpanel" aria-label={t('sidePanel.info')} hidden={chatShown}>
+        <InfoPanel />
+      </div>
       <div className="side-panel-page" role="tabpanel" aria-label={t('sidePanel.chat')} hidden={!chatShown}>
         <Chat />
       </div>

@@ -9,6 +9,7 @@ import { useConnectedId, useMainStore } from '../../store';
 import { uniqueIdOf } from '../../store/nodes';
 import { classes, IconButton } from '../../ui';
 import { SpriteIcon } from '../../ui/SpriteIcon';
+import { HostBanner } from '../info/HostBanner';
 import { canBeDragged, useDragging } from './dragging';
 import { useMarquee } from './marquee';
 import { onTreeKey, usePointerActions } from './node-actions';
@@ -107,6 +108,7 @@ export function ChannelTree({ variant = 'embedded' }: { variant?: 'embedded' | '
   const cached = useMainStore((state) => state.treeFromCache);
   return (
     <section className={classes('channel-tree-pane yorn-panel', `is-${variant}`, cached && 'is-cached-preview')}>
+      <HostBanner />
       {empty ? <NoServer /> : <Rows />}
       {variant === 'embedded' && !empty && (
         <IconButton

@@ -1,5 +1,6 @@
 import type { TreeNode } from '../../contract';
 import { type Translate, useI18n } from '../../i18n';
+import { activityLabel } from '../../services/activity';
 import { hasFlag, isClientNode } from '../../store/nodes';
 import { SpriteIcon } from '../../ui/SpriteIcon';
 import { CountryFlag } from './CountryFlag';
@@ -24,11 +25,10 @@ const SIGNS: { flag: string; icon: string; own?: boolean; title(t: Translate, no
 ];
 
 function Activity({ node }: { node: TreeNode }) {
-  const { t } = useI18n();
-  const { kind, name, detail } = node.meta?.activity ?? {};
-  if ((kind !== 'game' && kind !== 'music') || !name?.trim()) return null;
-  const listening = detail ? t('activity.listeningTrack', { name, detail }) : t('activity.listening', { name });
-  const title = kind === 'game' ? t('activity.playing', { name }) : listening;
+  useI18n();
+  const title = activityLabel(node.meta?.activity);
+  if (!title) return null;
+  const kind = node.meta?.activity?.kind;
   return (
     <span className={`tree-activity is-${kind}`} role="img" title={title} aria-label={title}>
       {kind === 'game' ? '🎮' : '🎵'}

@@ -1,0 +1,145 @@
+import { useState } from 'react';
+import { orvaneInvoke } from '../../bridge';
+import type { ForumIdentity, UserInfo } from '../../contract';
+import { t, useI18n } from '../../i18n';
+import { activityLabel } from '../../services/activity';
+import { contactDisplayName } from '../../services/contact-rules';
+import { findContact, useContactBook } from '../../services/contacts';
+import { usePing } from '../../services/ping';
+import { withFallbacks, withVersion } from '../../services/server-icons';
+import { useNow } from '../../services/time-stamps';
+import { mainStore, useMainStore } from '../../store';
+import { clientIdOf, findNode } from '../../store/nodes';
+import { takeUserInfo } from '../../store/selection';
+import { Button, classes, initials } from '../../ui';
+import { avatarColour, useAvatarPicture } from '../chat-text/Avatar';
+import { CountryFlag, countryName } from '../tree/CountryFlag';
+import { Chips, InfoCard, Property } from './parts';
+
+export function ClientCard({ client }: { client: UserInfo }) {
+  const { t, intlLocale } = useI18n();
+  const contact = findContact(client.isOwnClient ? null : client.uniqueId, useContactBook());
+  const isPresent = useMainStore(({ tree }) => findNode(tree, client.id) !== undefined);
+  const ping = usePing(isPresent ? clientIdOf(client) : undefined);
+  const forumIdentity = useMainStore((store) => (client.isOwnClient ? store.forumIdentity : null));
+
+  return (
+    <InfoCard
+      facts={[
+        [client.isOwnClient ? t('infoPanel.youSpeakingIn') : t('infoPanel.speakingIn'), client.channelName],
+        [client.isOwnClient ? t('infoPanel.yourPing') : t('infoPanel.ping'), ping === null ? '…' : `${ping} ms`],
+      ]}
+      picture={<Portrait client={client} hidden={contact?.ignore.avatar} />}
+      name={
+        <span className={classes(client.isRecording && 'is-recording')}>
+          {client.isRecording && `${t('channelTree.recordingTag')} `}
+          {contactDisplayName(client.nickname, contact)}
+        </span>
+      }
+      role={
+        <>
+          {client.serverGroups[0] || t('infoPanel.userGroup')}
+          {client.badges.map(
+            ({ imageUrl, name }) => imageUrl && <Badge key={imageUrl} address={imageUrl} name={name} />,
+          )}
+          <CountryFlag code={client.country} />
+        </>
+      }
+      actions={client.isOwnClient && <AvatarActions client={client} />}
+      side={
+        <>
+          <Chips label={t('infoPanel.channelGroup')} texts={[client.channelGroup]} />
+          <Chips label={t('infoPanel.serverGroups')} texts={client.serverGroups} />
+        </>
+      }
+    >
+      <Property label={t('infoPanel.onlineSince')}>
+        {client.lastConnectedAt ? <OnlineTime since={client.lastConnectedAt} /> : client.onlineSince}
+      </Property>
+      <Property label={t('infoPanel.country')}>{countryName(client.country, intlLocale)}</Property>
+      <Property label={t('infoPanel.forumAccount')} otherwise={t('infoPanel.notLinked')}>
+        {client.forumAccount || (forumIdentity && forumText(forumIdentity))}
+      </Property>
+      <Property label={t('infoPanel.version')} title={client.version}>
+        {versionText(client)}
+      </Property>
+      <Property label={t('infoPanel.description')} otherwise={t('infoPanel.noDescription')}>
+        {client.description}
+      </Property>
+      <Property label={t('infoPanel.activity')}>{activityLabel(client.activity)}</Property>
+      <Property label={t('infoPanel.talkRequest')}>{client.talkRequest && client.talkRequestMessage}</Property>
+    </InfoCard>
+  );
+}
+
+function forumText({ username, isStaff, isPremium }: ForumIdentity): string {
+  return `${username}${isStaff ? ` (${t('common.team')})` : ''}${isPremium ? ` (${t('common.premium')})` : ''}`;
+}
+
+function versionText({ version, platform }: UserInfo): string {
+  const short = version.trim().split(/\s+/)[0];
+  if (['', 'Unbekannt', t('common.unknown')].includes(short)) return platform || t('common.unknown');
+  return platform ? t('infoPanel.versionOn', { version: short, platform }) : short;
+}
+
+function OnlineTime({ since }: { since: number }) {
+  const total = Math.max(0, Math.floor(useNow(1000) / 1000 - since));
+  const days = Math.floor(total / 86_400);
+  return t('timestamp.onlineDuration', {
+    days,
+    dayLabel: days === 1 ? t('timestamp.day') : t('timestamp.days'),
+    hours: Math.floor(total / 3600) % 24,
+    minutes: Math.floor(total / 60) % 60,
+    seconds: total % 60,
+  });
+}
+
+function Portrait({ client, hidden }: { client: UserInfo; hidden?: boolean }) {
+  const { uniqueId, avatarHash, nickname } = client;
+  const picture =
+    useAvatarPicture(!hidden && uniqueId && avatarHash ? { uniqueId, avatarHash } : null) ?? client.avatarUrl;
+  if (picture && !hidden) return <img src={picture} alt="" draggable={false} />;
+  return (
+    <span className="info-initials" style={{ background: avatarColour(uniqueId || nickname) }} aria-hidden>
+      {initials(nickname, { ofOneWord: 1 })}
+    </span>
+  );
+}
+
+function Badge({ address, name }: { address: string; name: string }) {
+  const revision = useMainStore((store) => store.forumBadgesRevision);
+  const [failures, setFailures] = useState(0);
+  const next = withFallbacks(withVersion(address, revision))[failures];
+  return (
+    next && <img className="info-badge" src={next} alt={name} title={name} onError={() => setFailures(failures + 1)} />
+  );
+}
+
+function AvatarActions({ client }: { client: UserInfo }) {
+  const { activeConnectionId, pushError, pushLocalEvent } = mainStore();
+  const connectionId = activeConnectionId ?? undefined;
+
+  async function upload() {
+    const filePath = await orvaneInvoke('app:show-open-dialog', {
+      title: t('infoPanel.uploadAvatarDialogTitle'),
+      filters: [{ name: t('infoPanel.imagesFilter'), extensions: ['png', 'jpg', 'jpeg', 'gif', 'webp'] }],
+    });
+    if (typeof filePath !== 'string') return;
+    takeUserInfo({ ...client, ...(await orvaneInvoke('connection:upload-avatar', { filePath, connectionId })) });
+  }
+
+  async function remove() {
+    await orvaneInvoke('connection:delete-avatar', { connectionId });
+    takeUserInfo({ ...client, avatarHash: null, avatarUrl: null });
+    pushLocalEvent(t('infoPanel.avatarRemoved'));
+  }
+
+  return (
+    <>
+      <Button onClick={() => upload().catch(pushError)}>{t('infoPanel.uploadAvatar')}</Button>
+      {(client.avatarHash || client.avatarUrl) && (
+        <Button onClick={() => remove().catch(pushError)}>{t('common.remove')}</Button>
+      )}
+    </>
+  );
+}

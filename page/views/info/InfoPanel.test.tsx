@@ -1,0 +1,50 @@
+import { act, fireEvent, render, screen } from '@testing-library/react';
+import { beforeEach, expect, test } from 'vitest';
+import type { ServerInfo, UserInfo } from '../../contract';
+import { I18nProvider, t } from '../../i18n';
+import { type MainStore, useMainStore } from '../../store';
+import { backEnd } from '../../testing/backEnd';
+import { HostBanner } from './HostBanner';
+import { InfoPanel } from './InfoPanel';
+
+const show = (state: Partial<MainStore>) => act(() => useMainStore.setState(state));
+const valueOf = (key: string) => screen.getByText(t(key), { selector: 'dt' }).nextElementSibling!.textContent;
+
+beforeEach(() => {
+  show({ ...useMainStore.getInitialState(), connectionState: 'connected', activeConnectionId: 'a' });
+  render([<InfoPanel key={0} />, <HostBanner key={1} />], { wrapper: I18nProvider });
+});
+
+test("a channel shows the description being edited only on that description's own server", () => {
+  const channel = { id: 'ch-1', name: 'Lobby', codec: 'Opus', properties: [], moderated: false, topic: '' };
+  show({
+    channelInfo: { ...channel, currentClients: 3, maxClients: 'unlimited', description: 'see https://a.example' },
+  });
+  expect(valueOf('infoPanel.clients')).toBe(`3 / ${t('infoPanel.unlimited')}`);
+
+  show({ channelDescriptionPreview: { channelId: 'ch-1', text: 'draft', connectionId: 'b' } });
+  fireEvent.click(screen.getByRole('link'));
+  expect(backEnd.sent('app:open-url-preview')).toEqual(['https://a.example']);
+  show({ channelDescriptionPreview: { channelId: 'ch-1', text: 'draft', connectionId: 'a' } });
+  expect(valueOf('infoPanel.description')).toBe('draft');
+});
+
+test('a client with odd values is shown, with its ping while it is in the tree', async () => {
+  backEnd.answer('connection:get-client-connection-info', { pingMs: 11.6 });
+  const client = { id: 'u-2', nickname: 'Ada', country: 'T1', version: 'Unbekannt', platform: 'Linux' };
+  const userInfo = { ...client, badges: [], serverGroups: [] } as unknown as UserInfo;
+  show({ userInfo, tree: [{ id: 'u-2', type: 'user', name: 'Ada', parentId: null }] });
+  expect(valueOf('infoPanel.version')).toBe('Linux');
+  await screen.findByText('12 ms');
+  show({ tree: [] });
+  expect(screen.queryByText('12 ms')).toBeNull();
+});
+
+test('a banner links only to the web, and goes when its picture fails', () => {
+  const serverInfo = { bannerUrl: 'https://a.example/b.png', bannerLinkUrl: 'file:///etc/passwd' } as ServerInfo;
+  show({ serverInfo });
+  fireEvent.click(screen.getByRole('img'));
+  expect(backEnd.sent('app:open-url-preview')).toEqual([]);
+  fireEvent.error(screen.getByRole('img'));
+  expect(screen.queryByRole('img')).toBeNull();
+});

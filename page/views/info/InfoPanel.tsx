@@ -1,0 +1,120 @@
+import './info.css';
+import type { ChannelInfo, ServerInfo } from '../../contract';
+import { useI18n } from '../../i18n';
+import { mainStore, useMainStore } from '../../store';
+import { channelNumberOf, SERVER_NODE } from '../../store/nodes';
+import { EmptyState, IconButton } from '../../ui';
+import { SpriteIcon } from '../../ui/SpriteIcon';
+import { ChatText } from '../chat-text/ChatText';
+import { openClickedLink } from '../chat-text/open-link';
+import { ClientCard } from './ClientCard';
+import { Chips, CopyButton, InfoCard, Property } from './parts';
+
+/** The details of what is selected in the tree. */
+export function InfoPanel() {
+  const { t } = useI18n();
+  return (
+    <section className="info-panel" aria-label={t('infoPanel.title')} tabIndex={0} onClick={openClickedLink}>
+      <SelectedCard />
+    </section>
+  );
+}
+
+function SelectedCard() {
+  const { t } = useI18n();
+  const state = useMainStore((store) => store.connectionState);
+  const selected = useMainStore((store) => store.selectedNodeId);
+  const server = useMainStore((store) => store.serverInfo);
+  const channel = useMainStore((store) => store.channelInfo);
+  const client = useMainStore((store) => store.userInfo);
+
+  if (state === 'disconnected') return <EmptyState>{t('status.disconnected')}</EmptyState>;
+  if (state === 'error') return <EmptyState>{t('status.connectionFailed')}</EmptyState>;
+  if (channel) return <ChannelCard channel={channel} />;
+  if (client) return <ClientCard key={client.id} client={client} />;
+  if (selected && selected !== SERVER_NODE) return <EmptyState>{t('common.loading')}</EmptyState>;
+  if (server) return <ServerCard server={server} />;
+  return <EmptyState>{state === 'connected' ? t('common.loading') : t('status.connecting')}</EmptyState>;
+}
+
+function ServerCard({ server }: { server: ServerInfo }) {
+  const { t } = useI18n();
+  const { currentClients: current, maxClients: max, uniqueId } = server;
+  return (
+    <InfoCard
+      facts={[
+        [t('infoPanel.server'), server.name],
+        [t('infoPanel.onlineSince'), server.onlineSince],
+      ]}
+      picture={<SpriteIcon id="client-server_green" size={26} />}
+      name={server.name}
+      actions={
+        <IconButton label={t('infoPanel.refresh')} onClick={() => mainStore().selectNode(SERVER_NODE, 'server')}>
+          <SpriteIcon id="client-refresh" />
+        </IconButton>
+      }
+      side={
+        <Property label={t('infoPanel.utilization')}>
+          <span className="info-gauge" aria-hidden>
+            <span style={{ width: `${Math.min(100, (current / (max || 1)) * 100)}%` }} />
+          </span>
+          <div>{t('infoPanel.clientsCount', { current, max })}</div>
+          <div>{t('infoPanel.channelsCount', { count: server.channelCount })}</div>
+        </Property>
+      }
+    >
+      <Property label={t('infoPanel.address')}>{server.serverNickname || server.address}</Property>
+      <Property label={t('infoPanel.uniqueId')}>
+        {uniqueId && (
+          <CopyButton value={uniqueId} title={t('infoPanel.copyUniqueId')} prompt={t('infoPanel.copyUniqueIdPrompt')} />
+        )}
+      </Property>
+      <Property label={t('infoPanel.version')}>{server.version}</Property>
+      <Property label={t('infoPanel.onlineSince')}>{server.onlineSince}</Property>
+      <Property label={t('infoPanel.clients')}>{`${current} / ${max}`}</Property>
+      <Property label={t('infoPanel.channel')}>{String(server.channelCount)}</Property>
+      <Property label={t('infoPanel.platform')}>{server.platform}</Property>
+    </InfoCard>
+  );
+}
+
+function ChannelCard({ channel }: { channel: ChannelInfo }) {
+  const { t } = useI18n();
+  const description = useMainStore(({ channelDescriptionPreview: preview, activeConnectionId: active }) =>
+    preview?.channelId === channel.id && (preview.connectionId ?? active) === active
+      ? preview.text
+      : channel.description,
+  );
+  const number = channelNumberOf(channel.id);
+  const most = channel.maxClients === 'unlimited' ? t('infoPanel.unlimited') : channel.maxClients;
+  return (
+    <InfoCard
+      facts={[
+        [t('infoPanel.channel'), channel.name],
+        [t('infoPanel.moderated'), channel.moderated ? t('common.yes') : t('common.no'), channel.moderated],
+      ]}
+      picture={<SpriteIcon id="client-channel_green_subscribed" size={26} />}
+      name={channel.name}
+      role={channel.codec}
+    >
+      <Property label={t('infoPanel.channelId')}>
+        {number && (
+          <CopyButton
+            value={`${number}`}
+            title={t('infoPanel.copyChannelId')}
+            prompt={t('infoPanel.copyChannelIdPrompt')}
+          />
+        )}
+      </Property>
+      <Property label={t('infoPanel.audioCodec')}>{channel.codec}</Property>
+      <Property label={t('infoPanel.clients')}>{`${channel.currentClients} / ${most}`}</Property>
+      <Chips label={t('infoPanel.properties')} texts={channel.properties} />
+      <Property label={t('infoPanel.topic')} otherwise={t('infoPanel.noTopic')}>
+        {channel.topic}
+      </Property>
+      <Property label={t('infoPanel.description')} otherwise={t('infoPanel.noDescription')}>
+        {description && <ChatText text={description} enabled detectUrls />}
+      </Property>
+    </InfoCard>
+  );
+}

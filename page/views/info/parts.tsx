@@ -1,0 +1,81 @@
+// What the cards of the info panel are made of.
+import type { ReactNode } from 'react';
+import { useI18n } from '../../i18n';
+import { copyText } from '../../services/prompt';
+import { classes } from '../../ui';
+import { SpriteIcon } from '../../ui/SpriteIcon';
+
+type Fact = [label: string, value: string, isWarning?: boolean];
+
+interface CardProps {
+  /** The line above the card: where this is, and one figure. */
+  facts: [Fact, Fact];
+  picture: ReactNode;
+  name: ReactNode;
+  role?: ReactNode;
+  actions?: ReactNode;
+  side?: ReactNode;
+  children: ReactNode;
+}
+
+export function InfoCard({ facts, picture, name, role, actions, side, children }: CardProps) {
+  return (
+    <article className="info-card">
+      <div className="info-facts">
+        {facts.map(([label, value, isWarning]) => (
+          <span key={label} className="yorn-ellipsis">
+            {label} <b className={classes(isWarning && 'is-warning')}>{value}</b>
+          </span>
+        ))}
+      </div>
+      <header className="info-hero">
+        <div className="info-picture">{picture}</div>
+        <div className="info-title">
+          <h2>{name}</h2>
+          {role && <div className="info-role">{role}</div>}
+        </div>
+        {actions && <div className="info-actions">{actions}</div>}
+      </header>
+      <div className="info-columns">
+        <dl className="info-properties">{children}</dl>
+        {side && <dl className="info-side">{side}</dl>}
+      </div>
+    </article>
+  );
+}
+
+/** Left out when it has no value and no text for that case. */
+export function Property(props: { label: string; otherwise?: string; title?: string; children?: ReactNode }) {
+  if (!props.children && !props.otherwise) return null;
+  return (
+    <div>
+      <dt>{props.label}</dt>
+      <dd className={classes(!props.children && 'is-empty')} title={props.title}>
+        {props.children || props.otherwise}
+      </dd>
+    </div>
+  );
+}
+
+export function Chips({ label, texts }: { label: string; texts: string[] }) {
+  const { t } = useI18n();
+  const chips = texts.filter(Boolean).map((text, index) => (
+    <span key={index} className="info-chip">
+      {text}
+    </span>
+  ));
+  return (
+    <Property label={label} otherwise={t('infoPanel.none')}>
+      {chips.length > 0 && <span className="info-chips">{chips}</span>}
+    </Property>
+  );
+}
+
+export function CopyButton({ value, title, prompt }: { value: string; title: string; prompt: string }) {
+  return (
+    <button type="button" className="info-copy" title={title} onClick={() => copyText(prompt, value)}>
+      {value}
+      <SpriteIcon id="client-copy" size={12} />
+    </button>
+  );
+}
