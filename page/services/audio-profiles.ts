@@ -1,8 +1,9 @@
 // The ways of sending that the menu and the connect dialog offer.
+import type { VoiceState } from '../contract';
 import { t } from '../i18n';
-import { mainStore, useMainStore } from '../store';
+import { mainStore } from '../store';
 import { chooseDevice } from './audio-devices';
-import { asList, asRecord, asText, cachedJson, useStoredText, writeSetting } from './settings';
+import { asList, asRecord, asText, cachedJson, readText, writeSetting } from './settings';
 
 export interface AudioProfile {
   id: string;
@@ -40,23 +41,21 @@ export const audioProfiles = cachedJson('orvane.audioProfiles', (stored) =>
 );
 
 /** The one that sends as the voice engine does now; of several, the one chosen last. */
-export function useActiveAudioProfile(): AudioProfile | undefined {
-  const chosenId = useStoredText(ACTIVE_KEY);
-  const pushToTalk = useMainStore((state) => Boolean(state.voiceState.pushToTalk));
-  const voiceActivation = useMainStore((state) => Boolean(state.voiceState.voiceActivation));
+export function activeAudioProfile({ pushToTalk, voiceActivation }: VoiceState): AudioProfile | undefined {
   const matching = audioProfiles().filter(
     (profile) => profile.pushToTalk === pushToTalk && (pushToTalk || profile.voiceActivation === voiceActivation),
   );
-  return matching.find(({ id }) => id === chosenId) ?? matching.at(0);
+  return matching.find(({ id }) => id === readText(ACTIVE_KEY)) ?? matching.at(0);
 }
 
 /** A profile without a device of its own leaves the user's choice alone. */
 export async function applyAudioProfile(profile: AudioProfile): Promise<void> {
+  // The mode first: who chooses push-to-talk wants the microphone closed even if a device then fails.
+  await mainStore().setVoiceMode(profile.voiceActivation, profile.pushToTalk, profile.activationThreshold);
   for (const direction of ['input', 'output'] as const) {
     const id = profile[`${direction}DeviceId`];
     if (id !== 'default') await chooseDevice(direction, { id, name: '' });
   }
-  await mainStore().setVoiceMode(profile.voiceActivation, profile.pushToTalk, profile.activationThreshold);
   writeSetting(ACTIVE_KEY, profile.id);
   mainStore().pushLocalEvent(t('menu.event.audioProfileActive', { name: profile.name }));
 }

@@ -1,7 +1,8 @@
 // Starts the real program on a display, a session bus and folders of its own, and drives it through its pages.
 import { execFileSync, spawn } from 'node:child_process';
+import { generateKeyPairSync } from 'node:crypto';
 import { once } from 'node:events';
-import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { createServer } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -110,9 +111,29 @@ export class Desk {
   }
 }
 
+/** An identity with a real name keeps the set-up wizard away. */
+function giveIdentity(data) {
+  const file = join(data, 'identities.json');
+  if (existsSync(file)) return;
+  const { x, y, d } = generateKeyPairSync('ec', { namedCurve: 'P-256' }).privateKey.export({ format: 'jwk' });
+  const der = (tag, bytes) => [tag, bytes.length, ...bytes];
+  const integer = (text) => {
+    const bytes = [0, ...Buffer.from(text, 'base64url')];
+    while (bytes[0] === 0 && bytes[1] < 0x80) bytes.shift();
+    return der(2, bytes);
+  };
+  const key = Buffer.from(der(0x30, [...der(3, [7, 0x80]), ...der(2, [32]), ...[x, y, d].flatMap(integer)]));
+  mkdirSync(data, { recursive: true });
+  writeFileSync(
+    file,
+    JSON.stringify({ identities: [{ id: 'own', name: 'Tester', privateKey: key.toString('base64') }] }),
+  );
+}
+
 /** One running program. Its methods act on the window that was chosen last, at first the main window. */
 export class Program {
-  static async start(desk, { args = [], env = {}, data = mkdtempSync(join(desk.home, 'data-')) } = {}) {
+  static async start(desk, { args = [], env = {}, data = mkdtempSync(join(desk.home, 'data-')), newUser } = {}) {
+    if (!newUser) giveIdentity(data);
     const program = Object.assign(new Program(), { desk, data });
     const inspector = `127.0.0.1:${await freePort()}`;
     program.process = desk.spawn(join(build, 'yorn-driven'), args, {

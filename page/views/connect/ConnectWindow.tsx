@@ -4,7 +4,7 @@ import { closeWindow, orvaneInvoke } from '../../bridge';
 import { errorText } from '../../bridge/errors';
 import type { ClientIdentity, ForumIdentity } from '../../contract';
 import { type Translate, useI18n } from '../../i18n';
-import { applyAudioProfile, audioProfiles, useActiveAudioProfile } from '../../services/audio-profiles';
+import { activeAudioProfile, applyAudioProfile, audioProfiles } from '../../services/audio-profiles';
 import { DEFAULT_IDENTITY_KEY, defaultIdentityId, forumProfileId, isForumProfile } from '../../services/identities';
 import {
   applyNicknameToIdentity,
@@ -188,13 +188,14 @@ function ConnectForm(start: Start) {
 function AudioProfileSelect({ onFailure }: { onFailure(text: string): void }) {
   const { t } = useI18n();
   const profiles = audioProfiles();
+  const voiceState = useMainStore((store) => store.voiceState);
   const apply = (id: string) =>
     applyAudioProfile(profiles.find((profile) => profile.id === id)!).catch((error) => onFailure(errorText(error)));
   return (
     <Select
       label={t('connect.audioProfile')}
       options={profiles.map(({ id, name }) => ({ value: id, label: name }))}
-      value={useActiveAudioProfile()?.id ?? ''}
+      value={activeAudioProfile(voiceState)?.id ?? ''}
       onChange={apply}
     />
   );

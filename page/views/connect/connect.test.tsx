@@ -1,13 +1,11 @@
 import { screen, waitFor } from '@testing-library/react';
-import { beforeEach, expect, test, vi } from 'vitest';
+import { beforeEach, expect, test } from 'vitest';
 import { askNickname } from '../../services/nickname';
 import { useMainStore } from '../../store';
 import { backEnd } from '../../testing/backEnd';
 import { fillIn, press, showInEnglish, withIdentities } from '../../testing/views';
 import ConnectWindow from './ConnectWindow';
 import { NicknamePromptHost } from './NicknamePrompt';
-
-vi.mock('./fit-window');
 
 const ADDRESS = 'Server address or nickname';
 

@@ -25,15 +25,9 @@ const TREE_COLUMN_WIDTH = 480;
 /** In this order: bookmarks that connect at the start have to find the language and the microphone's settings. */
 async function start(): Promise<void> {
   await startLanguage();
-  await applyPersistedAudioSettings().catch((error) => console.warn('[audio] stored settings', error));
+  await applyPersistedAudioSettings();
   await mainStore().bootstrap();
 }
-
-// Other windows edit the bookmarks.
-const reloadBookmarks = () =>
-  void mainStore()
-    .reloadBookmarks()
-    .catch(() => {});
 
 function Shell() {
   const [view] = useViewPreferences();
@@ -41,8 +35,6 @@ function Shell() {
 
   useEffect(() => {
     start().catch(pushError);
-    window.addEventListener('focus', reloadBookmarks);
-    return () => window.removeEventListener('focus', reloadBookmarks);
   }, []);
 
   useEffect(() => {

@@ -2,6 +2,7 @@
 import { orvaneInvoke } from '../../bridge';
 import type { MenuItem } from '../../contract/context-menu';
 import { t } from '../../i18n';
+import { activeAudioProfile, applyAudioProfile, audioProfiles } from '../../services/audio-profiles';
 import { askForOwnNickname } from '../../services/menus/client-actions';
 import { isAllowed, ownPermissions } from '../../services/menus/permissions';
 import { only, separator } from '../../services/menus/show';
@@ -10,7 +11,6 @@ import { runViewEntry, viewPreferences } from '../../services/view-preferences';
 import type { MainStore } from '../../store';
 import { isConnected } from '../../store/access';
 import { hasFlag, nicknameOf, ownNode } from '../../store/nodes';
-import { activeAudioProfile, applyAudioProfile, audioProfiles } from './audio-profiles';
 import * as commands from './commands';
 
 const WEBSITE = 'https://www.orvane.example/';
@@ -64,7 +64,7 @@ function bookmarksMenu(store: MainStore): Entry[] {
 
 function audioProfileEntries(store: MainStore): Entry[] {
   const profiles = audioProfiles();
-  const active = activeAudioProfile(profiles, store.voiceState);
+  const active = activeAudioProfile(store.voiceState);
   return profiles.map((profile) => {
     const { name } = profile;
     const label =

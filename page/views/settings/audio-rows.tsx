@@ -37,7 +37,7 @@ const SIDES = {
   },
 };
 
-type Level = 'master-volume' | 'playback-boost' | 'microphone-volume' | 'noise-suppression-strength';
+type Level = 'playback-boost' | 'microphone-volume' | 'noise-suppression-strength';
 
 export function sliderSender(channel: `voice:set-${Level}`): (value: number) => void {
   return orderedSender((value: number) => orvaneInvoke(channel, value).catch(() => {}));
