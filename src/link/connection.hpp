@@ -25,8 +25,6 @@ struct ConnectParams {
     std::string hardware_id;
     std::optional<ClientVersion> client_version; // in place of our own
     std::string license_root_key; // hexadecimal, in place of the usual one
-    bool input_muted = false;
-    bool output_muted = false;
 };
 
 // Whom a connection tells. Nothing is called after `close`, after `on_end`, or once the connection is let go.

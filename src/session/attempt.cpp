@@ -150,8 +150,6 @@ Task<Ending> run_link(TabRef tab, link::ConnectParams params)
     tab->pending_channels.clear();
     tab->self_leave.reset();
     tab->log(tab->t("log.connecting", {{"address", tab->address}}), Level::System);
-    params.input_muted = tab->input_muted;
-    params.output_muted = tab->output_muted;
 
     const auto attempt = std::make_shared<Attempt>(tab);
     tab->attempt = tab->directory.dial(std::move(params), listener_for(attempt));

@@ -113,10 +113,10 @@ TEST_F(Connection, ALostConnectionIsTriedAgainEverMoreSlowlyAndStaysAway)
     EXPECT_EQ(rig.finish(waiting).error().text, "Verbindung geschlossen");
     EXPECT_EQ(rig.events("connection:on-disconnect-notice").size(), 1u);
     EXPECT_EQ(rig.server().params.privilege_key, "");
-    EXPECT_TRUE(rig.server().params.input_muted);
 
     accept();
     EXPECT_THAT(states(), ElementsAre("reconnecting", "connected"));
+    EXPECT_EQ(arg(rig.server().asked("clientupdate").at(0).row, "client_input_muted"), "1");
     EXPECT_EQ(arg(rig.server().asked("clientupdate").at(1).row, "client_away_message"), "Lunch");
     EXPECT_FALSE(rig.voice->view.transmitting);
 
