@@ -1,4 +1,5 @@
 #pragma once
+#include "desktop/menu.hpp"
 #include "runtime/outbox.hpp"
 
 namespace orvane_yorn::desktop {
@@ -18,6 +19,13 @@ struct WindowOptions {
     Size least_size;
     std::string background = "#1f2329";
     bool visible = true;
+    bool centred = false; // on the main window's monitor
+    bool child_of_main = false; // stays above it
+    bool fixed = false; // can be neither maximised nor minimised
+    // An outside page in place of ours. It gets the system's frame, and keeps its browsing data in that folder.
+    std::string address;
+    std::string browsing_data;
+    int serial = 0; // comes back in its events, to tell it from an earlier window with its label
 };
 
 struct WindowState {
@@ -29,12 +37,14 @@ struct WindowState {
     bool minimized = false;
     bool maximized = false;
     bool fullscreen = false;
+    std::string address;
 };
 
 struct WindowEvent {
     enum class Kind {
         CloseRequested, // the window stays until the core closes it
         Destroyed,
+        PoppedOut, // the main window's page has opened this one
         Focused,
         Blurred,
         Resized,
@@ -42,14 +52,37 @@ struct WindowEvent {
         LoadStarted,
         LoadFinished,
         PageCrashed,
+        DocumentTitle,
+        LinkRefused, // the window has stayed where it was
+        NewWindowRefused,
     };
 
     std::string label;
     Kind kind;
     WindowState state;
+    std::string detail; // the document's title, or the refused address
+    int serial = 0;
 };
 
-enum class WindowAction { Show, Hide, Focus, Close, Minimize, Unminimize, Maximize, Unmaximize };
+enum class WindowAction {
+    Show,
+    Hide,
+    Focus,
+    Minimize,
+    Unminimize,
+    Maximize,
+    Unmaximize,
+    EnterFullscreen,
+    LeaveFullscreen,
+    KeepAbove,
+    StopKeepingAbove,
+    AskForAttention,
+    CancelAttention,
+    Reload,
+};
+
+// What stays in place when a window is resized.
+enum class Anchor { Corner, Centre };
 
 struct FileDialog {
     enum class Kind { Open, OpenMany, Folder, Save };
@@ -72,10 +105,31 @@ struct PageCall {
     std::string payload; // JSON text
 };
 
+using HeaderList = std::vector<std::pair<std::string, std::string>>;
+
+// What a page asks for under a URI scheme of a feature.
+struct SchemeRequest {
+    std::string method;
+    std::string address;
+    HeaderList headers;
+    std::string body;
+};
+
+struct SchemeResponse {
+    int status = 200;
+    std::string media_type = "application/octet-stream";
+    std::string body;
+    HeaderList headers;
+};
+
 // The core as the desktop sees it. Each function posts and returns.
 struct Listener {
     std::function<void(PageCall)> on_call;
     std::function<void(WindowEvent)> on_window;
+    std::function<void(TrayEvent)> on_tray;
+    std::vector<std::string> schemes;
+    // `answer` is called once, from any thread.
+    std::function<void(SchemeRequest, std::function<void(SchemeResponse)> answer)> on_scheme;
 };
 
 // The desktop as the core sees it. Nothing waits; operations take effect in order, and those on a window that isn't
@@ -87,18 +141,33 @@ public:
     virtual void listen(Listener listener) = 0;
 
     virtual void open(WindowOptions options) = 0;
+    virtual void close(std::string label) = 0;
     virtual void act(std::string label, WindowAction action) = 0;
     virtual void set_route(std::string label, std::string route) = 0;
     virtual void set_title(std::string label, std::string title) = 0;
-    virtual void resize(std::string label, Size size) = 0;
+    virtual void resize(std::string label, Size size, Anchor anchor = Anchor::Corner) = 0;
+    virtual void set_least_size(std::string label, Size size) = 0;
+    virtual void navigate(std::string label, std::string address) = 0;
+    // For all windows.
+    virtual void set_colours(bool light, std::string background) = 0;
 
     // The outbox's courier.
     virtual Later<bool> deliver(std::vector<PageMessage> messages) = 0;
+    // Whether an event on that channel would reach anybody in the window.
+    virtual Later<bool> listens(std::string label, std::string channel) = 0;
+
+    // Only what differs from the last call changes. The value tells whether the desktop has a place for the icon.
+    virtual Later<bool> show_tray(Tray tray) = 0;
+    // The id of the chosen item; "" when the menu was dismissed.
+    virtual Later<std::string> show_menu(std::string label, std::vector<MenuItem> items, int x, int y) = 0;
+    virtual void show_message(std::string text) = 0;
 
     // No paths when the user cancels.
     virtual Later<std::vector<std::string>> choose_files(FileDialog dialog) = 0;
     // With the desktop's program for it. The caller has made sure that the address is harmless.
     virtual void open_external(std::string address) = 0;
+
+    virtual std::string web_view_version() const = 0;
 
     // Ends the process with status 0.
     virtual void exit() = 0;

@@ -4,6 +4,11 @@
 
 namespace orvane_yorn::desktop {
 
+bool is_popout(std::string_view label)
+{
+    return label.starts_with("channel-video-");
+}
+
 bool is_plugin_window(std::string_view label)
 {
     return label.starts_with("plugin-host-") || label.starts_with("plugin-ui-");
@@ -11,7 +16,7 @@ bool is_plugin_window(std::string_view label)
 
 bool is_foreign_window(std::string_view label)
 {
-    return is_plugin_window(label) || label == "url-preview" || label.starts_with("channel-video-");
+    return is_plugin_window(label) || label == preview_label || is_popout(label);
 }
 
 bool is_page_view(std::string_view label, std::string_view address)

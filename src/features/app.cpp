@@ -27,12 +27,27 @@ App::App(Setup given)
                 work(**app);
         });
     };
+    std::vector<std::string> schemes;
+    for (const Feature* feature : setup.features)
+        for (const auto& [name, handler] : feature->schemes)
+            schemes.emplace_back(name);
     desktop.listen({
         .on_call =
             [on_core](desktop::PageCall call) {
                 on_core([call = std::move(call)](App& app) mutable { app.tasks.spawn(app.answer(std::move(call))); });
             },
         .on_window = [on_core](desktop::WindowEvent event) { on_core([event](App& app) { app.on_window(event); }); },
+        .on_tray =
+            [on_core](desktop::TrayEvent event) {
+                on_core([event](App& app) { app.tell_features(&Feature::on_tray, app, event); });
+            },
+        .schemes = schemes,
+        .on_scheme =
+            [on_core](desktop::SchemeRequest request, std::function<void(desktop::SchemeResponse)> answer) {
+                on_core([request = std::move(request), answer](App& app) mutable {
+                    app.tasks.spawn(app.serve(std::move(request), answer));
+                });
+            },
     });
 }
 
@@ -81,24 +96,61 @@ void App::set_language(std::string_view locale)
     tell_features(&Feature::on_language, *this);
 }
 
+Task<> App::serve(desktop::SchemeRequest request, std::function<void(desktop::SchemeResponse)> answer)
+{
+    const std::string scheme = request.address.substr(0, request.address.find(':'));
+    desktop::SchemeResponse response{.status = 500};
+    try {
+        for (const Feature* feature : setup.features)
+            for (const auto& [name, handler] : feature->schemes)
+                if (name == scheme)
+                    response = co_await handler(this, request);
+    } catch (const std::exception& problem) {
+        log::error("[scheme] {} failed: {}", scheme, problem.what());
+    }
+    answer(std::move(response));
+}
+
 void App::open_window(desktop::WindowOptions options)
 {
-    windows[options.label] = {options.route, options.title, options.size, options.visible};
-    desktop.open(std::move(options));
+    options.serial = ++windows_opened;
+    const desktop::WindowState state{options.route, options.title, options.size, options.visible};
+    if (windows.try_emplace(options.label, state, options.serial).second)
+        desktop.open(std::move(options));
+}
+
+void App::close_window(std::string label)
+{
+    auto closed = windows.extract(label);
+    if (!closed)
+        return;
+    desktop.close(label);
+    const desktop::WindowEvent event{label, desktop::WindowEvent::Kind::Destroyed, closed.mapped().state};
+    tell_features(&Feature::on_window, *this, event);
+}
+
+void App::set_visible(const std::string& label, bool visible)
+{
+    if (auto found = windows.find(label); found != windows.end()) {
+        found->second.state.visible = visible;
+        desktop.act(label, visible ? desktop::WindowAction::Show : desktop::WindowAction::Hide);
+    }
 }
 
 const desktop::WindowState* App::window(std::string_view label) const
 {
     auto found = windows.find(label);
-    return found == windows.end() ? nullptr : &found->second;
+    return found == windows.end() ? nullptr : &found->second.state;
 }
 
 void App::on_window(const desktop::WindowEvent& event)
 {
-    if (event.kind == desktop::WindowEvent::Kind::Destroyed)
-        windows.erase(event.label);
-    else
-        windows[event.label] = event.state;
+    if (event.kind == desktop::WindowEvent::Kind::PoppedOut)
+        windows.try_emplace(event.label, event.state, event.serial);
+    auto found = windows.find(event.label);
+    if (found == windows.end() || found->second.serial != event.serial)
+        return;
+    found->second.state = event.state;
     tell_features(&Feature::on_window, *this, event);
 }
 

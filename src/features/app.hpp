@@ -34,6 +34,9 @@ public:
     void set_language(std::string_view locale);
 
     void open_window(desktop::WindowOptions options);
+    // It counts as destroyed at once, so its label is free again.
+    void close_window(std::string label);
+    void set_visible(const std::string& label, bool visible);
     // As the desktop last reported it; null when it isn't open.
     const desktop::WindowState* window(std::string_view label) const;
 
@@ -48,10 +51,16 @@ public:
 
 private:
     Task<> answer(desktop::PageCall call);
+    Task<> serve(desktop::SchemeRequest request, std::function<void(desktop::SchemeResponse)> answer);
     void on_window(const desktop::WindowEvent& event);
     template <typename Hook, typename... Arguments> void tell_features(Hook Feature::* hook, Arguments&&... arguments);
 
-    std::map<std::string, desktop::WindowState, std::less<>> windows;
+    struct OpenWindow {
+        desktop::WindowState state;
+        int serial = 0;
+    };
+    std::map<std::string, OpenWindow, std::less<>> windows;
+    int windows_opened = 0;
     std::shared_ptr<App*> alive = std::make_shared<App*>(this);
 };
 

@@ -56,6 +56,9 @@ struct Feature {
     void (*on_language)(App&) = nullptr;
     // The program was started, or started a second time, with these arguments.
     void (*on_launch)(App&, const std::vector<std::string>& arguments, bool again) = nullptr;
+    void (*on_tray)(App&, const desktop::TrayEvent&) = nullptr;
+    // URI schemes that it serves to the page.
+    std::vector<std::pair<std::string_view, Task<desktop::SchemeResponse> (*)(App*, desktop::SchemeRequest)>> schemes;
 };
 
 } // namespace orvane_yorn

@@ -1,6 +1,5 @@
 #include "ipc/ipc.hpp"
 
-#include "base/text.hpp"
 #include "desktop/page_view.hpp"
 #include "features/app.hpp"
 #include "features/windows/windows.hpp"
@@ -22,9 +21,7 @@ struct Router {
 // An id that names no tab gives none: the command was not meant for the active one.
 TabRef tab_of_call(App& app, const std::string& window, const json& payload)
 {
-    std::string id = trimmed(text(payload, "connectionId"));
-    if (id.empty())
-        id = features::windows::pinned_connection(app, window);
+    const std::string id = features::windows::named_connection(app, window, payload);
     return id.empty() ? app.directory.active_tab() : app.directory.find(id);
 }
 

@@ -1,6 +1,7 @@
 #include "main/program.hpp"
 
 #include "base/system.hpp"
+#include "features/shell/shell.hpp"
 #include "main/assembly.hpp"
 
 #include <csignal>
@@ -14,7 +15,10 @@ std::unique_ptr<Instance> begin(const fs::path& folder, const Launch& launch)
     std::signal(SIGXFSZ, SIG_IGN);
     keep_freed_memory();
     store::prepare_folder(folder);
-    return Instance::claim(folder, launch.arguments);
+    std::unique_ptr<Instance> instance = Instance::claim(folder, launch.arguments);
+    if (instance)
+        features::shell::init_logging(folder);
+    return instance;
 }
 
 void run_core(const fs::path& folder, const Launch& launch, desktop::Desktop& desktop, Instance& instance,
@@ -25,6 +29,7 @@ void run_core(const fs::path& folder, const Launch& launch, desktop::Desktop& de
     Setup setup = assemble(folder, desktop);
     setup.arguments = launch.arguments;
     setup.services = launch.services;
+    setup.features.insert(setup.features.end(), launch.more_features.begin(), launch.more_features.end());
     App app(std::move(setup));
     if (ready)
         ready(app);

@@ -9,6 +9,8 @@ struct Launch {
     // For tests only: other addresses of the web services, and windows that WebDriver may drive.
     std::map<std::string, std::string> services;
     bool automation = false;
+    bool mock_capture_devices = false;
+    std::vector<const Feature*> more_features;
 };
 
 // The first steps of a start, before any thread exists: takes the data folder and opens the log. Null when the

@@ -1,5 +1,7 @@
 #include "desktop/gtk/start.hpp"
 #include "main/program.hpp"
+#include "platform/build.hpp"
+#include "platform/link_schemes.hpp"
 
 namespace orvane_yorn {
 
@@ -9,12 +11,17 @@ int run_with_windows(const Launch& launch)
     std::unique_ptr<Instance> instance = begin(folder, launch);
     if (!instance)
         return 0;
-    Result<desktop::Desktop*> desktop = desktop::start({.folder = folder, .automation = launch.automation});
+    Result<desktop::Desktop*> desktop =
+        desktop::start({.folder = folder,
+                        .player_origin = platform::service_address(launch.services, "videoPlayer"),
+                        .automation = launch.automation,
+                        .mock_capture_devices = launch.mock_capture_devices});
     if (!desktop) {
         fmt::print(stderr, "{}\n", desktop.error().text);
         return 1;
     }
-    std::thread([&] { run_core(folder, launch, **desktop, *instance); }).detach();
+    auto ready = [](App& app) { app.tasks.spawn(platform::register_schemes(&app.pool)); };
+    std::thread([&] { run_core(folder, launch, **desktop, *instance, ready); }).detach();
     desktop::run();
 }
 

@@ -22,13 +22,16 @@ bool is_damaged(const fs::path& path, std::string_view replacement)
 }
 
 // A copy that failed stays owed: the next write may already build on this one, and know nothing of what it dropped.
-Result<> replace(const fs::path& path, std::string_view text, CopyAside copy, std::set<fs::path>& copies_owed)
+Result<> replace(const fs::path& path, std::string_view text, CopyAside copy, std::set<fs::path>& copies_owed,
+                 const std::function<void()>& tell_of_copy)
 {
     if (copy == CopyAside::Always)
         copies_owed.insert(path);
-    if (copies_owed.contains(path) || is_damaged(path, text))
+    if (copies_owed.contains(path) || is_damaged(path, text)) {
         if (Result<> copied = quarantine(path); !copied)
             return copied;
+        tell_of_copy();
+    }
     copies_owed.erase(path);
     return write_atomic(path, text);
 }
@@ -92,9 +95,14 @@ Later<Result<>> Store::write_text(const std::string& name, std::string text, Cop
             log::warn("[store] {} was not written: {}", name, result.error().text);
         give(std::move(result));
     };
-    file_thread.post([this, path = root / name, newest, copy, home = Loop::here().address(),
+    auto tell = [listener = std::weak_ptr(set_aside_listener), name] {
+        if (auto alive = listener.lock(); alive && *alive)
+            (*alive)(name);
+    };
+    file_thread.post([this, tell, path = root / name, newest, copy, home = Loop::here().address(),
                       finish = std::move(finish)]() mutable {
-        home.post([finish = std::move(finish), result = replace(path, *newest, copy, copies_owed)] { finish(result); });
+        Result<> result = replace(path, *newest, copy, copies_owed, [&] { home.post(tell); });
+        home.post([finish = std::move(finish), result] { finish(result); });
     });
     return outcome;
 }

@@ -42,6 +42,10 @@ public:
     // Comes when all that was written so far is on the disk.
     Task<> written();
 
+    // Gets the name of each document that is copied aside.
+    using SetAside = std::function<void(const std::string&)>;
+    void on_set_aside(SetAside listener) { *set_aside_listener = std::move(listener); }
+
 private:
     using Unwritten = std::map<std::string, std::shared_ptr<const std::string>>;
 
@@ -49,6 +53,7 @@ private:
     const std::string first_hardware_id; // stays the same during a run in which it can't be stored
     std::shared_ptr<Unwritten> unwritten = std::make_shared<Unwritten>();
     std::set<fs::path> copies_owed; // only the file thread touches it
+    std::shared_ptr<SetAside> set_aside_listener = std::make_shared<SetAside>();
     Pool file_thread{"yorn-files", 1};
 };
 

@@ -38,6 +38,7 @@ int main(int count, char** words)
     if (!instance)
         return 0;
     tests::Recorder recorder(write);
+    recorder.has_tray = true;
     recorder.on_exit = [] {
         std::fflush(stdout);
         std::_Exit(0);

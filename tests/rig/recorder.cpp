@@ -1,11 +1,33 @@
 #include "rig/recorder.hpp"
 
 #include "base/payload.hpp"
+#include "desktop/policy.hpp"
 
 namespace orvane_yorn::tests {
 
 using desktop::WindowAction;
 using desktop::WindowState;
+
+namespace {
+
+json described(const std::vector<desktop::MenuItem>& items)
+{
+    json list = json::array();
+    for (const desktop::MenuItem& item : items) {
+        json& entry = list.emplace_back(json{{"id", item.id}, {"label", item.label}, {"enabled", item.enabled}});
+        if (item.kind == desktop::MenuItem::Kind::Separator)
+            entry = {{"type", "separator"}};
+        if (item.kind == desktop::MenuItem::Kind::Check)
+            entry["checked"] = item.checked;
+        if (item.icon)
+            entry["icon"] = {item.icon->width, item.icon->height};
+        if (!item.submenu.empty())
+            entry["submenu"] = described(item.submenu);
+    }
+    return list;
+}
+
+} // namespace
 
 Recorder::Recorder(std::function<void(std::string)> write)
     : write(std::move(write))
@@ -31,23 +53,63 @@ void Recorder::person_does(const std::string& deed, const std::string& label, co
             choices.back().push_back(text(path, bare));
         answer_dialogs();
     } else if (deed == "close") {
-        change(label, Kind::CloseRequested, [](WindowState&) {});
+        change(label, Kind::CloseRequested);
     } else if (deed == "focus" || deed == "blur") {
         change(label, deed == "focus" ? Kind::Focused : Kind::Blurred,
                [&](WindowState& state) { state.focused = deed == "focus"; });
     } else if (deed == "resize") {
         const desktop::Size size{int(integer(line, "width").value_or(0)), int(integer(line, "height").value_or(0))};
         change(label, Kind::Resized, [&](WindowState& state) { state.size = size; });
-    } else if (deed == "maximize" || deed == "restore") {
-        change(label, Kind::Changed, [&](WindowState& state) { state.maximized = deed == "maximize"; });
+    } else if (deed == "maximize" || deed == "minimize" || deed == "restore") {
+        change(label, Kind::Changed, [&](WindowState& state) {
+            state.maximized = deed == "maximize";
+            state.minimized = deed == "minimize";
+        });
+    } else if (deed == "tray") {
+        using enum desktop::TrayEvent::Kind;
+        core.on_tray({line.contains("item") ? Chosen : Activated, text(line, "item")});
+    } else if (deed == "menu" && !menus.empty()) {
+        menus.front()(text(line, "item"));
+        menus.pop_front();
+    } else {
+        page_does(deed, label, line);
     }
 }
 
-void Recorder::change(const std::string& label, Kind kind, const std::function<void(WindowState&)>& how)
+void Recorder::page_does(const std::string& deed, const std::string& label, const json& line)
+{
+    const std::string url = text(line, "url");
+    if (deed == "popout") {
+        const desktop::WindowOptions options = desktop::popout_options(++popouts);
+        open(options);
+        change(options.label, Kind::PoppedOut);
+    } else if (deed == "document-title") {
+        change(label, Kind::DocumentTitle, {}, text(line, "title"));
+    } else if (deed == "link" && desktop::may_navigate(label, url)) {
+        navigate(label, url);
+    } else if (deed == "link" || deed == "new-window") {
+        change(label, deed == "link" ? Kind::LinkRefused : Kind::NewWindowRefused, {}, url);
+    } else if (deed == "load") {
+        change(label, Kind::LoadStarted);
+        change(label, Kind::LoadFinished);
+    } else if (deed == "crash") {
+        change(label, Kind::PageCrashed);
+    }
+}
+
+void Recorder::fetch(desktop::SchemeRequest request, std::function<void(desktop::SchemeResponse)> answer)
+{
+    core.on_scheme(std::move(request), std::move(answer));
+}
+
+void Recorder::change(const std::string& label, Kind kind, const std::function<void(WindowState&)>& how,
+                      std::string detail)
 {
     if (auto found = windows.find(label); found != windows.end()) {
-        how(found->second);
-        core.on_window({label, kind, found->second});
+        auto& [state, serial] = found->second;
+        if (how)
+            how(state);
+        core.on_window({label, kind, state, std::move(detail), serial});
     }
 }
 
@@ -60,43 +122,62 @@ void Recorder::note(std::string_view what, const std::string& label, json more)
 
 void Recorder::open(desktop::WindowOptions options)
 {
-    if (!windows.try_emplace(options.label, options.route, options.title, options.size, options.visible).second)
-        return;
-    note("open", options.label,
-         {{"route", options.route},
-          {"title", options.title},
-          {"width", options.size.width},
-          {"height", options.size.height},
-          {"visible", options.visible}});
+    windows[options.label] = {{options.route, options.title, options.size, options.visible}, options.serial};
+    json line = {{"route", options.route},
+                 {"title", options.title},
+                 {"width", options.size.width},
+                 {"height", options.size.height},
+                 {"visible", options.visible}};
+    if (options.child_of_main)
+        line["parent"] = "main";
+    if (!options.address.empty())
+        line["url"] = options.address;
+    note("open", options.label, line);
+    if (!options.address.empty())
+        change(options.label, Kind::Changed, [&](WindowState& state) { state.address = options.address; });
+}
+
+void Recorder::close(std::string label)
+{
+    note("close", label);
+    windows.erase(label);
 }
 
 void Recorder::act(std::string label, WindowAction action)
 {
-    switch (action) {
-    case WindowAction::Show:
-    case WindowAction::Hide:
-        note(action == WindowAction::Show ? "show" : "hide", label);
-        return change(label, Kind::Changed, [&](WindowState& state) { state.visible = action == WindowAction::Show; });
-    case WindowAction::Focus:
-        note("focus", label);
-        return change(label, Kind::Focused, [](WindowState& state) { state.focused = true; });
-    case WindowAction::Close:
-        note("close", label);
-        change(label, Kind::Destroyed, [](WindowState&) {});
-        return void(windows.erase(label));
-    case WindowAction::Minimize:
-    case WindowAction::Unminimize:
-        return change(label, Kind::Changed,
-                      [&](WindowState& state) { state.minimized = action == WindowAction::Minimize; });
-    case WindowAction::Maximize:
-    case WindowAction::Unmaximize:
-        return change(label, Kind::Changed,
-                      [&](WindowState& state) { state.maximized = action == WindowAction::Maximize; });
-    }
+    struct Effect {
+        const char* name;
+        bool WindowState::* flag = nullptr;
+        bool value = true;
+    };
+    using enum WindowAction;
+    static const std::map<WindowAction, Effect> effects = {
+        {Show, {"show", &WindowState::visible}},
+        {Hide, {"hide", &WindowState::visible, false}},
+        {Focus, {"focus", &WindowState::focused}},
+        {Minimize, {"minimize", &WindowState::minimized}},
+        {Unminimize, {"unminimize", &WindowState::minimized, false}},
+        {Maximize, {"maximize", &WindowState::maximized}},
+        {Unmaximize, {"unmaximize", &WindowState::maximized, false}},
+        {EnterFullscreen, {"enter-fullscreen", &WindowState::fullscreen}},
+        {LeaveFullscreen, {"leave-fullscreen", &WindowState::fullscreen, false}},
+        {KeepAbove, {"keep-above"}},
+        {StopKeepingAbove, {"stop-keeping-above"}},
+        {AskForAttention, {"attention"}},
+        {CancelAttention, {"cancel-attention"}},
+        {Reload, {"reload"}},
+    };
+    const Effect& effect = effects.at(action);
+    note(effect.name, label);
+    if (effect.flag)
+        change(label, action == Focus ? Kind::Focused : Kind::Changed,
+               [&](WindowState& state) { state.*effect.flag = effect.value; });
 }
 
 void Recorder::set_route(std::string label, std::string route)
 {
+    if (!windows.contains(label) || windows[label].first.route == route)
+        return;
     note("route", label, {{"route", route}});
     change(label, Kind::Changed, [&](WindowState& state) { state.route = route; });
 }
@@ -107,10 +188,49 @@ void Recorder::set_title(std::string label, std::string title)
     change(label, Kind::Changed, [&](WindowState& state) { state.title = title; });
 }
 
-void Recorder::resize(std::string label, desktop::Size size)
+void Recorder::resize(std::string label, desktop::Size size, desktop::Anchor)
 {
     note("resize", label, {{"width", size.width}, {"height", size.height}});
     change(label, Kind::Resized, [&](WindowState& state) { state.size = size; });
+}
+
+void Recorder::set_least_size(std::string label, desktop::Size size)
+{
+    note("least-size", label, {{"width", size.width}, {"height", size.height}});
+}
+
+void Recorder::navigate(std::string label, std::string address)
+{
+    note("navigate", label, {{"url", address}});
+    change(label, Kind::Changed, [&](WindowState& state) { state.address = address; });
+}
+
+void Recorder::set_colours(bool light, std::string background)
+{
+    write(to_text({{"desktop", "colours"}, {"light", light}, {"background", background}}));
+}
+
+Later<bool> Recorder::show_tray(desktop::Tray tray)
+{
+    if (has_tray && !shown_tray)
+        core.on_tray({desktop::TrayEvent::Kind::Appeared});
+    if (has_tray && std::exchange(shown_tray, tray) != tray)
+        write(to_text(
+            {{"desktop", "tray"}, {"state", tray.state}, {"tooltip", tray.tooltip}, {"menu", described(tray.menu)}}));
+    return Later<bool>(has_tray);
+}
+
+Later<std::string> Recorder::show_menu(std::string label, std::vector<desktop::MenuItem> items, int x, int y)
+{
+    note("menu", label, {{"items", described(items)}, {"x", x}, {"y", y}});
+    Later<std::string> choice;
+    menus.push_back(choice.giver());
+    return choice;
+}
+
+void Recorder::show_message(std::string text)
+{
+    write(to_text({{"desktop", "message"}, {"text", text}}));
 }
 
 Later<bool> Recorder::deliver(std::vector<PageMessage> messages)

@@ -12,15 +12,30 @@ public:
     explicit Recorder(std::function<void(std::string)> write);
 
     // What a person or a page does: {"id", "window", "channel", "payload"} or {"desktop": "close", "window"}.
+    // A person: "close", "focus", "blur", "resize", "maximize", "minimize", "restore", "choose" (paths), "tray" and
+    // "menu" (item). A page: "popout", "document-title" (title), "link" and "new-window" (url), "load", "crash".
     void take(const json& line);
+    void fetch(desktop::SchemeRequest request, std::function<void(desktop::SchemeResponse)> answer);
     std::function<void()> on_exit = [] {};
+    // A tray's lines come when a timer says so, so only who wants them gets one.
+    bool has_tray = false;
+    bool page_listens = true;
 
     void listen(desktop::Listener listener) override { core = std::move(listener); }
     void open(desktop::WindowOptions options) override;
     void act(std::string label, desktop::WindowAction action) override;
     void set_route(std::string label, std::string route) override;
     void set_title(std::string label, std::string title) override;
-    void resize(std::string label, desktop::Size size) override;
+    void close(std::string label) override;
+    void resize(std::string label, desktop::Size size, desktop::Anchor anchor) override;
+    void set_least_size(std::string label, desktop::Size size) override;
+    void navigate(std::string label, std::string address) override;
+    void set_colours(bool light, std::string background) override;
+    Later<bool> listens(std::string, std::string) override { return Later<bool>(page_listens); }
+    Later<bool> show_tray(desktop::Tray tray) override;
+    Later<std::string> show_menu(std::string label, std::vector<desktop::MenuItem> items, int x, int y) override;
+    void show_message(std::string text) override;
+    std::string web_view_version() const override { return ""; }
     Later<bool> deliver(std::vector<PageMessage> messages) override;
     Later<std::vector<std::string>> choose_files(desktop::FileDialog dialog) override;
     void open_external(std::string address) override;
@@ -30,13 +45,18 @@ private:
     using Kind = desktop::WindowEvent::Kind;
 
     void person_does(const std::string& deed, const std::string& label, const json& line);
-    void change(const std::string& label, Kind kind, const std::function<void(desktop::WindowState&)>& how);
+    void change(const std::string& label, Kind kind, const std::function<void(desktop::WindowState&)>& how = {},
+                std::string detail = "");
+    void page_does(const std::string& deed, const std::string& label, const json& line);
     void note(std::string_view what, const std::string& label, json more = json::object());
     void answer_dialogs();
 
     std::function<void(std::string)> write;
     desktop::Listener core;
-    std::map<std::string, desktop::WindowState> windows;
+    std::map<std::string, std::pair<desktop::WindowState, int>> windows; // with their serial numbers
+    int popouts = 0;
+    std::optional<desktop::Tray> shown_tray;
+    std::deque<Later<std::string>::Giver> menus;
     std::deque<std::vector<std::string>> choices;
     std::deque<Later<std::vector<std::string>>::Giver> dialogs;
 };

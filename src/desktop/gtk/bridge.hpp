@@ -27,6 +27,7 @@ public:
 
     // Sends those that are for this window. `held` is let go when the page has taken them.
     void deliver(const std::vector<PageMessage>& messages, std::shared_ptr<void> held);
+    bool listens(std::string_view channel) const { return channels.contains(channel) && shows_page(); }
 
 private:
     void receive(std::string_view text);

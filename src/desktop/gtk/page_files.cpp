@@ -21,32 +21,65 @@ const char* media_type(std::string_view path)
     return "application/octet-stream";
 }
 
-void answer(WebKitURISchemeRequest* request, gpointer)
+void finish(WebKitURISchemeRequest* request, const SchemeResponse& answer)
+{
+    g_autoptr(GBytes) bytes = g_bytes_new(answer.body.data(), answer.body.size());
+    Ref<GInputStream> stream(g_memory_input_stream_new_from_bytes(bytes));
+    Ref<WebKitURISchemeResponse> response(webkit_uri_scheme_response_new(stream, gint64(answer.body.size())));
+    webkit_uri_scheme_response_set_status(response, answer.status, nullptr);
+    webkit_uri_scheme_response_set_content_type(response, answer.media_type.c_str());
+    // fetch() sees the type only as a header.
+    SoupMessageHeaders* headers = soup_message_headers_new(SOUP_MESSAGE_HEADERS_RESPONSE);
+    soup_message_headers_append(headers, "Content-Type", answer.media_type.c_str());
+    for (const auto& [name, value] : answer.headers)
+        soup_message_headers_append(headers, name.c_str(), value.c_str());
+    webkit_uri_scheme_response_set_http_headers(response, headers);
+    webkit_uri_scheme_request_finish_with_response(request, response);
+}
+
+void answer_with_file(WebKitURISchemeRequest* request, gpointer)
 {
     std::optional<Url> url = Url::parse(webkit_uri_scheme_request_get_uri(request));
     const std::string path = url && url->origin() == page_origin ? url_decode(url->path) : "";
     std::optional<std::string> file = asset("/page" + path);
     if (!file)
         file = asset("/resources" + path);
+    finish(request, {file ? 200 : 404, media_type(path), std::move(file).value_or("")});
+}
 
-    const std::string_view body = file ? *file : std::string_view();
-    g_autoptr(GBytes) bytes = g_bytes_new(body.data(), body.size());
-    Ref<GInputStream> stream(g_memory_input_stream_new_from_bytes(bytes));
-    Ref<WebKitURISchemeResponse> response(webkit_uri_scheme_response_new(stream, gint64(body.size())));
-    webkit_uri_scheme_response_set_status(response, file ? 200 : 404, nullptr);
-    webkit_uri_scheme_response_set_content_type(response, media_type(path));
-    // fetch() sees the type only as a header.
-    SoupMessageHeaders* headers = soup_message_headers_new(SOUP_MESSAGE_HEADERS_RESPONSE);
-    soup_message_headers_append(headers, "Content-Type", media_type(path));
-    webkit_uri_scheme_response_set_http_headers(response, headers);
-    webkit_uri_scheme_request_finish_with_response(request, response);
+SchemeRequest copy_of(WebKitURISchemeRequest* request)
+{
+    const char* method = webkit_uri_scheme_request_get_http_method(request);
+    SchemeRequest copy{method ? method : "GET", webkit_uri_scheme_request_get_uri(request)};
+    auto keep = [](const char* name, const char* value, gpointer list) {
+        static_cast<HeaderList*>(list)->emplace_back(name, value);
+    };
+    if (SoupMessageHeaders* headers = webkit_uri_scheme_request_get_http_headers(request))
+        soup_message_headers_foreach(headers, keep, &copy.headers);
+    Ref<GInputStream> body(webkit_uri_scheme_request_get_http_body(request));
+    char piece[16384];
+    for (gssize size; body && (size = g_input_stream_read(body, piece, sizeof piece, nullptr, nullptr)) > 0;)
+        copy.body.append(piece, size);
+    return copy;
+}
+
+void ask_the_core(WebKitURISchemeRequest* request, gpointer core)
+{
+    g_object_ref(request); // let go on this thread, with the answer
+    auto answer = [request, home = Loop::here().address()](SchemeResponse response) {
+        home.post(
+            [request, response = std::move(response)] { finish(Ref<WebKitURISchemeRequest>(request), response); });
+    };
+    static_cast<Listener*>(core)->on_scheme(copy_of(request), answer);
 }
 
 } // namespace
 
-void serve_page_files(WebKitWebContext* context)
+void serve_schemes(WebKitWebContext* context, Listener& core)
 {
-    webkit_web_context_register_uri_scheme(context, page_scheme, answer, nullptr, nullptr);
+    webkit_web_context_register_uri_scheme(context, page_scheme, answer_with_file, nullptr, nullptr);
+    for (const std::string& scheme : core.schemes)
+        webkit_web_context_register_uri_scheme(context, scheme.c_str(), ask_the_core, &core, nullptr);
 }
 
 } // namespace orvane_yorn::desktop

@@ -1,9 +1,13 @@
 #include "desktop/gtk/start.hpp"
 
+#include "desktop/gtk/context_menu.hpp"
 #include "desktop/gtk/file_dialog.hpp"
 #include "desktop/gtk/page_files.hpp"
 #include "desktop/gtk/signals.hpp"
+#include "desktop/gtk/tray_icon.hpp"
+#include "desktop/gtk/views.hpp"
 #include "desktop/gtk/window.hpp"
+#include "desktop/policy.hpp"
 
 #include <clocale>
 
@@ -18,53 +22,51 @@ template <typename T> std::function<void(T)> giver_from_afar(const Later<T>& lat
     };
 }
 
-WebKitWebContext* new_context(const StartOptions& options)
+void set_window_icon()
 {
-    const std::filesystem::path storage = options.folder / "webview";
-    Ref<WebKitWebsiteDataManager> data(webkit_website_data_manager_new(
-        "base-data-directory", storage.c_str(), "base-cache-directory", (storage / "cache").c_str(), nullptr));
-    WebKitWebContext* context = webkit_web_context_new_with_website_data_manager(data);
-    // With "C" as its language the page's Intl throws.
-    if (const std::string_view language = g_get_language_names()[0];
-        language == "C" || language.starts_with("C.") || language == "POSIX") {
-        const char* languages[] = {"de-DE", nullptr};
-        webkit_web_context_set_preferred_languages(context, languages);
-    }
-    serve_page_files(context);
-    return context;
+    Ref<GdkPixbuf> icon(gdk_pixbuf_new_from_resource_at_scale("/resources/icons/icon.png", 128, 128, true, nullptr));
+    if (icon)
+        gtk_window_set_default_icon(icon);
 }
 
 // Carries the core's wishes to the main thread.
 class GtkDesktop final : public Desktop {
 public:
     explicit GtkDesktop(const StartOptions& options)
-        : context(new_context(options))
-        , automation(options.automation)
+        : views(options)
+        , surroundings{.player_origin = options.player_origin, .pop_out = std::bind_front(&GtkDesktop::pop_out, this)}
     {
-        if (automation)
+        if (options.automation)
             allow_automation();
     }
 
     void listen(Listener listener) override
     {
-        loop.post([this, listener] { core = listener; });
+        loop.post([this, listener] {
+            surroundings.core = listener;
+            serve_schemes(views.page_context(), surroundings.core);
+        });
     }
 
     void open(WindowOptions options) override
     {
         loop.post([this, options] {
-            if (!windows.contains(options.label))
-                windows.emplace(options.label,
-                                std::make_unique<Window>(options, ViewSource{context, main_view(), automation}, core));
+            auto make_view = [&](WebKitUserContentManager* content) {
+                return content ? views.for_page(content, main_view()) : views.for_outside(options.browsing_data);
+            };
+            Window& window = add(options, make_view);
+            window.begin(options, find("main"));
         });
+    }
+
+    void close(std::string label) override
+    {
+        loop.post([this, label] { windows.extract(label); });
     }
 
     void act(std::string label, WindowAction action) override
     {
-        if (action == WindowAction::Close)
-            loop.post([this, label] { windows.extract(label); });
-        else
-            with_window(label, [action](Window& window) { window.act(action); });
+        with_window(label, [action](Window& window) { window.act(action); });
     }
 
     void set_route(std::string label, std::string route) override
@@ -77,9 +79,28 @@ public:
         with_window(label, [title](Window& window) { window.set_title(title); });
     }
 
-    void resize(std::string label, Size size) override
+    void resize(std::string label, Size size, Anchor anchor) override
     {
-        with_window(label, [size](Window& window) { window.resize(size); });
+        with_window(label, [size, anchor](Window& window) { window.resize(size, anchor); });
+    }
+
+    void set_least_size(std::string label, Size size) override
+    {
+        with_window(label, [size](Window& window) { window.set_least_size(size); });
+    }
+
+    void navigate(std::string label, std::string address) override
+    {
+        with_window(label, [address](Window& window) { webkit_web_view_load_uri(window.web_view(), address.c_str()); });
+    }
+
+    void set_colours(bool light, std::string background) override
+    {
+        loop.post([this, light, background] {
+            g_object_set(gtk_settings_get_default(), "gtk-application-prefer-dark-theme", gboolean(!light), nullptr);
+            for (const auto& [label, window] : windows)
+                window->set_background(background);
+        });
     }
 
     Later<bool> deliver(std::vector<PageMessage> messages) override
@@ -88,9 +109,55 @@ public:
         loop.post([this, messages = std::move(messages), give = giver_from_afar(taken)] {
             std::shared_ptr<void> held(this, [give](void*) { give(true); });
             for (const auto& [label, window] : windows)
-                window->bridge.deliver(messages, held);
+                if (window->bridge)
+                    window->bridge->deliver(messages, held);
         });
         return taken;
+    }
+
+    Later<bool> listens(std::string label, std::string channel) override
+    {
+        Later<bool> heard;
+        loop.post([this, label, channel, give = giver_from_afar(heard)] {
+            Window* window = find(label);
+            give(window && window->bridge && window->bridge->listens(channel));
+        });
+        return heard;
+    }
+
+    Later<bool> show_tray(Tray wanted) override
+    {
+        Later<bool> placed;
+        loop.post([this, wanted, give = giver_from_afar(placed)] {
+            if (!tray)
+                tray.emplace(surroundings.core.on_tray);
+            tray->show(wanted, give);
+        });
+        return placed;
+    }
+
+    Later<std::string> show_menu(std::string label, std::vector<MenuItem> items, int x, int y) override
+    {
+        Later<std::string> choice;
+        loop.post([this, label, items, x, y, give = giver_from_afar(choice)] {
+            if (Window* window = find(label))
+                show_context_menu(GTK_WIDGET(window->web_view()), items, {x, y}, give);
+            else
+                give("");
+        });
+        return choice;
+    }
+
+    void show_message(std::string text) override
+    {
+        loop.post([this, text] {
+            Window* main = find("main");
+            GtkWidget* dialog = gtk_message_dialog_new(main ? main->frame() : nullptr, GtkDialogFlags{},
+                                                       GTK_MESSAGE_WARNING, GTK_BUTTONS_OK, "%s", text.c_str());
+            gtk_window_set_title(GTK_WINDOW(dialog), g_get_application_name());
+            connect(dialog, "response", [](GtkWidget* answered, int) { gtk_widget_destroy(answered); });
+            gtk_widget_show(dialog);
+        });
     }
 
     Later<std::vector<std::string>> choose_files(FileDialog dialog) override
@@ -110,9 +177,16 @@ public:
         });
     }
 
+    std::string web_view_version() const override
+    {
+        return fmt::format("{}.{}.{}", webkit_get_major_version(), webkit_get_minor_version(),
+                           webkit_get_micro_version());
+    }
+
     void exit() override
     {
-        // A pool thread that hangs in a file call must not hold up the user.
+        // The tray icon goes with the process's connection to the bus. A pool thread that hangs in a file call must not
+        // hold up the user.
         loop.post([] {
             std::fflush(nullptr);
             std::_Exit(0);
@@ -120,6 +194,19 @@ public:
     }
 
 private:
+    Window& add(const WindowOptions& options, const Window::MakeView& make_view)
+    {
+        return *(windows[options.label] = std::make_unique<Window>(options, make_view, surroundings));
+    }
+
+    WebKitWebView* pop_out()
+    {
+        auto make_view = [this](WebKitUserContentManager*) { return views.for_popout(main_view()); };
+        Window& window = add(popout_options(++popouts), make_view);
+        window.begin_as_popout();
+        return window.web_view();
+    }
+
     Window* find(const std::string& label) const
     {
         auto found = windows.find(label);
@@ -142,6 +229,7 @@ private:
 
     void allow_automation()
     {
+        WebKitWebContext* context = views.page_context();
         connect(context, "automation-started", [this](WebKitWebContext*, WebKitAutomationSession* session) {
             connect(session, "create-web-view", [this](WebKitAutomationSession*) { return main_view(); });
         });
@@ -149,9 +237,10 @@ private:
     }
 
     Loop loop{g_main_context_default()};
-    WebKitWebContext* context;
-    const bool automation;
-    Listener core;
+    Views views;
+    Surroundings surroundings;
+    std::optional<TrayIcon> tray;
+    int popouts = 0;
     std::map<std::string, std::unique_ptr<Window>> windows;
 };
 
@@ -167,6 +256,7 @@ Result<Desktop*> start(const StartOptions& options)
     g_set_application_name("Orvane Yorn");
     if (!gtk_init_check(nullptr, nullptr))
         return fail("Orvane Yorn needs a graphical desktop: no display could be opened.");
+    set_window_icon();
     return new GtkDesktop(options);
 }
 

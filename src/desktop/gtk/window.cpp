@@ -10,22 +10,6 @@ namespace {
 
 using enum WindowEvent::Kind;
 
-WebKitWebView* new_page_view(const ViewSource& source, WebKitUserContentManager* content)
-{
-    Ref<WebKitSettings> settings(webkit_settings_new());
-    webkit_settings_set_javascript_can_access_clipboard(settings, true);
-    webkit_settings_set_enable_page_cache(settings, false);
-    Ref<WebKitWebsitePolicies> policies(
-        webkit_website_policies_new_with_policies("autoplay", WEBKIT_AUTOPLAY_ALLOW, nullptr));
-    auto make = [&](auto... more) {
-        return WEBKIT_WEB_VIEW(g_object_new(WEBKIT_TYPE_WEB_VIEW, "user-content-manager", content, "settings",
-                                            settings.get(), "website-policies", policies.get(), more..., nullptr));
-    };
-    if (source.related)
-        return make("related-view", source.related);
-    return make("web-context", source.context, "is-controlled-by-automation", gboolean(source.automation));
-}
-
 GdkPoint pointer_position()
 {
     GdkPoint point{};
@@ -34,40 +18,83 @@ GdkPoint pointer_position()
     return point;
 }
 
+std::string page_address(const std::string& route)
+{
+    return fmt::format("{}/index.html{}{}", page_origin, route.empty() ? "" : "#", route);
+}
+
+void centre_on_monitor(GtkWindow* window, Size size, GtkWindow* beside)
+{
+    GdkDisplay* display = gdk_display_get_default();
+    GdkWindow* known = beside ? gtk_widget_get_window(GTK_WIDGET(beside)) : nullptr;
+    GdkMonitor* monitor =
+        known ? gdk_display_get_monitor_at_window(display, known) : gdk_display_get_primary_monitor(display);
+    if (!monitor)
+        return;
+    GdkRectangle area;
+    gdk_monitor_get_geometry(monitor, &area);
+    gtk_window_move(window, area.x + (std::max(0, area.width - size.width) + 1) / 2,
+                    area.y + (std::max(0, area.height - size.height) + 1) / 2);
+}
+
 } // namespace
 
-Window::Window(const WindowOptions& options, const ViewSource& source, const Listener& core)
-    : bridge({options.label, core.on_call, std::bind_front(&Window::operate, this)})
-    , label(options.label)
-    , core(core)
+Window::Window(const WindowOptions& options, const MakeView& make_view, const Surroundings& surroundings)
+    : label(options.label)
+    , serial(options.serial)
+    , surroundings(surroundings)
     , window(GTK_WINDOW(gtk_window_new(GTK_WINDOW_TOPLEVEL)))
-    , view(new_page_view(source, bridge.content()))
     , state{options.route, options.title, options.size}
 {
-    bridge.attach(view);
+    if (!is_foreign_window(label) && options.address.empty())
+        bridge.emplace(Bridge::Owner{label, surroundings.core.on_call, std::bind_front(&Window::operate, this)});
+    view = make_view(bridge ? bridge->content() : nullptr);
+    if (bridge) {
+        bridge->attach(view);
+        pass_on_side_buttons();
+    }
     gtk_window_set_title(window, options.title.c_str());
-    gtk_window_set_decorated(window, false);
+    gtk_window_set_decorated(window, !bridge);
     gtk_window_set_default_size(window, options.size.width, options.size.height);
-    gtk_widget_set_size_request(GTK_WIDGET(window), options.least_size.width, options.least_size.height);
-    if (GdkRGBA colour; gdk_rgba_parse(&colour, options.background.c_str()))
-        webkit_web_view_set_background_color(view, &colour);
+    set_least_size(options.least_size);
+    gtk_style_context_add_provider(gtk_widget_get_style_context(GTK_WIDGET(window)), GTK_STYLE_PROVIDER(style.get()),
+                                   GTK_STYLE_PROVIDER_PRIORITY_APPLICATION);
+    set_background(options.background);
     gtk_container_add(GTK_CONTAINER(window), GTK_WIDGET(view));
     gtk_widget_show(GTK_WIDGET(view));
     watch_frame();
-    watch_view();
-
-    const std::string address =
-        fmt::format("{}/index.html{}{}", page_origin, options.route.empty() ? "" : "#", options.route);
-    webkit_web_view_load_uri(view, address.c_str());
-    if (options.visible)
-        act(WindowAction::Show);
+    watch_loading();
+    guard_navigation();
+    guard_permissions();
 }
 
 Window::~Window()
 {
     ending = true;
     gtk_widget_destroy(GTK_WIDGET(window));
-    core.on_window({label, Destroyed, state});
+}
+
+void Window::begin(const WindowOptions& options, const Window* main)
+{
+    if (options.centred)
+        centre_on_monitor(window, options.size, main ? main->window : nullptr);
+    if (options.child_of_main && main)
+        gtk_window_set_transient_for(window, main->window);
+    if (options.fixed) {
+        gtk_widget_realize(GTK_WIDGET(window));
+        gdk_window_set_functions(gtk_widget_get_window(GTK_WIDGET(window)),
+                                 GdkWMFunction(GDK_FUNC_MOVE | GDK_FUNC_RESIZE | GDK_FUNC_CLOSE));
+    }
+    webkit_web_view_load_uri(view, (bridge ? page_address(options.route) : options.address).c_str());
+    if (options.visible)
+        act(WindowAction::Show);
+}
+
+void Window::begin_as_popout()
+{
+    report(PoppedOut);
+    connect(view, "ready-to-show", [this](WebKitWebView*) { act(WindowAction::Show); });
+    connect(view, "close", [this](WebKitWebView*) { report(CloseRequested); });
 }
 
 void Window::watch_frame()
@@ -92,61 +119,124 @@ void Window::watch_frame()
     });
     connect(window, "notify::is-active", [this](GObject*, GParamSpec*) {
         state.focused = gtk_window_is_active(window);
+        if (state.focused)
+            act(WindowAction::CancelAttention);
         report(state.focused ? Focused : Blurred);
     });
 }
 
-void Window::watch_view()
+void Window::watch_loading()
 {
     connect(view, "load-changed", [this](WebKitWebView*, WebKitLoadEvent step) {
+        if (step == WEBKIT_LOAD_COMMITTED) {
+            has_document = true;
+            if (late_route)
+                set_route(*std::exchange(late_route, {}));
+            if (label == preview_label)
+                set_background("white");
+        }
         if (step == WEBKIT_LOAD_STARTED || step == WEBKIT_LOAD_FINISHED)
             report(step == WEBKIT_LOAD_STARTED ? LoadStarted : LoadFinished);
     });
     connect(view, "notify::uri", [this](GObject*, GParamSpec*) {
         const char* address = webkit_web_view_get_uri(view);
-        state.route = Url::parse(address ? address : "").value_or(Url{}).fragment.value_or("");
+        state.address = address ? address : "";
+        state.route = Url::parse(state.address).value_or(Url{}).fragment.value_or("");
         report(Changed);
+    });
+    connect(view, "notify::title", [this](GObject*, GParamSpec*) {
+        const char* title = webkit_web_view_get_title(view);
+        report(DocumentTitle, title ? title : "");
     });
     connect(view, "web-process-terminated", [this](WebKitWebView*, WebKitWebProcessTerminationReason) {
         report(PageCrashed);
-        webkit_web_view_reload(view);
+        has_document = false;
+        if (is_popout(label)) // what it showed was drawn by its opener
+            report(CloseRequested);
+        if (bridge) // not at once: a page that always crashes would take a whole processor
+            revival = Loop::here().after(500ms, [this] { webkit_web_view_reload(view); });
     });
 }
 
-void Window::report(WindowEvent::Kind kind)
+// The web view reports the back and forward buttons to the page as the left one.
+void Window::pass_on_side_buttons()
+{
+    auto pass_on = [this](GtkWidget*, GdkEventButton* event) -> gboolean {
+        if (event->button != 8 && event->button != 9)
+            return false;
+        if (event->type != GDK_BUTTON_PRESS && event->type != GDK_BUTTON_RELEASE)
+            return true;
+        const json details = {{"bubbles", true},
+                              {"cancelable", true},
+                              {"button", event->button - 5},
+                              {"clientX", event->x},
+                              {"clientY", event->y},
+                              {"ctrlKey", bool(event->state & GDK_CONTROL_MASK)},
+                              {"altKey", bool(event->state & GDK_MOD1_MASK)},
+                              {"shiftKey", bool(event->state & GDK_SHIFT_MASK)},
+                              {"metaKey", bool(event->state & GDK_MOD4_MASK)}};
+        run_script(fmt::format(
+            "(document.elementFromPoint({}, {}) ?? document).dispatchEvent(new MouseEvent('{}', {}));", event->x,
+            event->y, event->type == GDK_BUTTON_PRESS ? "mousedown" : "mouseup", to_text(details)));
+        return true;
+    };
+    connect(view, "button-press-event", pass_on);
+    connect(view, "button-release-event", pass_on);
+}
+
+void Window::report(WindowEvent::Kind kind, std::string detail)
 {
     if (!ending)
-        core.on_window({label, kind, state});
+        surroundings.core.on_window({label, kind, state, std::move(detail), serial});
+}
+
+void Window::run_script(const std::string& script)
+{
+    webkit_web_view_evaluate_javascript(view, script.c_str(), -1, nullptr, nullptr, nullptr, nullptr, nullptr);
 }
 
 void Window::act(WindowAction action)
 {
+    using enum WindowAction;
     switch (action) {
-    case WindowAction::Show:
-    case WindowAction::Hide:
-        state.visible = action == WindowAction::Show;
+    case Show:
+    case Hide:
+        state.visible = action == Show;
         gtk_widget_set_visible(GTK_WIDGET(window), state.visible);
         return report(Changed);
-    case WindowAction::Focus:
+    case Focus:
         gtk_widget_grab_focus(GTK_WIDGET(view));
         return state.visible ? gtk_window_present(window) : void();
-    case WindowAction::Minimize:
+    case Minimize:
         return gtk_window_iconify(window);
-    case WindowAction::Unminimize:
+    case Unminimize:
         return gtk_window_deiconify(window);
-    case WindowAction::Maximize:
+    case Maximize:
         return gtk_window_maximize(window);
-    case WindowAction::Unmaximize:
+    case Unmaximize:
         return gtk_window_unmaximize(window);
-    case WindowAction::Close: // its owner lets it go
-        return;
+    case EnterFullscreen:
+        return gtk_window_fullscreen(window);
+    case LeaveFullscreen:
+        return gtk_window_unfullscreen(window);
+    case KeepAbove:
+    case StopKeepingAbove:
+        return gtk_window_set_keep_above(window, action == KeepAbove);
+    case AskForAttention: // the request of a window that has the focus would never end
+    case CancelAttention:
+        return gtk_window_set_urgency_hint(window, action == AskForAttention && !state.focused);
+    case Reload:
+        return webkit_web_view_reload(view);
     }
 }
 
 void Window::set_route(const std::string& route)
 {
-    const std::string script = "window.location.hash = " + to_text("#" + route) + ";";
-    webkit_web_view_evaluate_javascript(view, script.c_str(), -1, nullptr, nullptr, nullptr, nullptr, nullptr);
+    // A script that is sent before the page has come would run in the blank document.
+    if (has_document)
+        run_script("window.location.hash = " + to_text("#" + route) + ";");
+    else
+        late_route = route;
 }
 
 void Window::set_title(const std::string& title)
@@ -156,9 +246,32 @@ void Window::set_title(const std::string& title)
     report(Changed);
 }
 
-void Window::resize(Size size)
+void Window::resize(Size size, Anchor anchor)
 {
+    if (anchor == Anchor::Centre) {
+        GdkPoint at{};
+        gtk_window_get_position(window, &at.x, &at.y);
+        gtk_window_move(window, at.x - (size.width - state.size.width) / 2,
+                        at.y - (size.height - state.size.height) / 2);
+    }
     gtk_window_resize(window, size.width, size.height);
+}
+
+void Window::set_least_size(Size size)
+{
+    GdkGeometry limits{.min_width = size.width, .min_height = size.height};
+    gtk_window_set_geometry_hints(window, nullptr, &limits, GDK_HINT_MIN_SIZE);
+}
+
+void Window::set_background(const std::string& name)
+{
+    GdkRGBA colour;
+    // Sites that name no colours have black text, and count on a white ground.
+    if (!gdk_rgba_parse(&colour, label == preview_label && has_document ? "white" : name.c_str()))
+        return;
+    webkit_web_view_set_background_color(view, &colour);
+    const std::string css = fmt::format("window {{ background: {}; }}", take_text(gdk_rgba_to_string(&colour)));
+    gtk_css_provider_load_from_data(style, css.c_str(), -1, nullptr);
 }
 
 Result<json> Window::operate(std::string_view operation, const json& argument)

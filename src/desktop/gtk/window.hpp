@@ -3,43 +3,67 @@
 
 namespace orvane_yorn::desktop {
 
-// How a web view comes by its process: the first from the context, later ones share that of a view that exists.
-struct ViewSource {
-    WebKitWebContext* context;
-    WebKitWebView* related;
-    bool automation;
+// What all windows share.
+struct Surroundings {
+    Listener core;
+    std::string player_origin;
+    std::function<WebKitWebView*()> pop_out;
 };
 
 // One window with its web view.
 class Window {
 public:
-    Window(const WindowOptions& options, const ViewSource& source, const Listener& core);
+    // Gets the bridge's scripts; null for a window that has no bridge.
+    using MakeView = std::function<WebKitWebView*(WebKitUserContentManager*)>;
+
+    Window(const WindowOptions& options, const MakeView& make_view, const Surroundings& surroundings);
     Window(const Window&) = delete;
     ~Window();
+
+    // Places it, loads its page and shows it.
+    void begin(const WindowOptions& options, const Window* main);
+    // Its opener fills it.
+    void begin_as_popout();
 
     void act(WindowAction action);
     void set_route(const std::string& route);
     void set_title(const std::string& title);
-    void resize(Size size);
+    void resize(Size size, Anchor anchor);
+    void set_least_size(Size size);
+    void set_background(const std::string& name);
 
     GtkWindow* frame() const { return window; }
     WebKitWebView* web_view() const { return view; }
 
-    Bridge bridge;
+    std::optional<Bridge> bridge;
 
 private:
     void watch_frame();
-    void watch_view();
-    void report(WindowEvent::Kind kind);
+    void watch_loading();
+    void pass_on_side_buttons();
+    void report(WindowEvent::Kind kind, std::string detail = "");
+    void run_script(const std::string& script);
     Result<json> operate(std::string_view operation, const json& argument);
     void start_dragging();
     void start_resizing(const std::string& edge);
 
+    // window_guards.cpp
+    void guard_navigation();
+    void guard_permissions();
+    bool allows(WebKitPolicyDecision* decision, WebKitPolicyDecisionType type);
+    bool allows_new_window(const std::string& address);
+    bool is_player(const std::string& address) const;
+
     const std::string label;
-    const Listener& core;
+    const int serial;
+    const Surroundings& surroundings;
     GtkWindow* window;
-    WebKitWebView* view;
+    WebKitWebView* view = nullptr;
+    Ref<GtkCssProvider> style{gtk_css_provider_new()};
     WindowState state;
+    bool has_document = false;
+    std::optional<std::string> late_route;
+    Loop::Timer revival;
     bool ending = false;
 };
 

@@ -1,34 +1,146 @@
 #include "features/shell/shell.hpp"
 
+#include "base/text.hpp"
+#include "connect_url/connect_url.hpp"
 #include "features/app.hpp"
+#include "features/shell/context_menu.hpp"
+#include "features/shell/logger.hpp"
+#include "features/shell/logs.hpp"
+#include "features/shell/news.hpp"
+#include "features/shell/prefs.hpp"
+#include "features/shell/quit.hpp"
+#include "features/shell/report.hpp"
+#include "features/shell/tray.hpp"
+#include "features/windows/windows.hpp"
+#include "platform/about.hpp"
+#include "platform/build.hpp"
 
 namespace orvane_yorn::features::shell {
 namespace {
 
-Task<> leave(App* app)
+bool wants_hidden_start(const App& app)
 {
-    co_await within(2500ms, app->call("main", "connection:disconnect-all"));
-    co_await app->store.written();
-    app->outbox.flush();
-    app->desktop.exit();
+    const std::vector<std::string>& arguments = app.setup.arguments;
+    return std::ranges::count(arguments, "--autostart") > 0
+        && std::ranges::none_of(arguments, connect_url::is_connect_url) && starts_hidden(app);
+}
+
+// Without a tray a hidden window would be out of reach.
+Task<> show_unless_hidden(App* app, Later<bool> has_tray)
+{
+    if (!wants_hidden_start(*app) || !(co_await within(3s, std::move(has_tray))).value_or(false))
+        app->set_visible("main", true);
+}
+
+void start(App& app)
+{
+    app.store.on_set_aside([&app, told = std::set<std::string>()](const std::string& name) mutable {
+        if (told.insert(name).second)
+            app.desktop.show_message(app.t("desktop.documentSetAside",
+                                           {{"name", name}, {"folder", valid_utf8(app.store.folder().string())}}));
+    });
+    app.tasks.spawn(show_unless_hidden(&app, start_tray(app)));
+    start_news(app);
 }
 
 void on_window(App& app, const desktop::WindowEvent& event)
 {
-    if (event.kind == desktop::WindowEvent::Kind::CloseRequested && event.label == "main")
-        quit_now(app);
+    if (event.label == "main")
+        on_main_window_event(app, event);
+}
+
+void on_launch(App& app, const std::vector<std::string>&, bool again)
+{
+    if (again)
+        windows::raise(app, "main");
+}
+
+Reply quit(const Ctx& ctx, const json&)
+{
+    request_quit(*ctx.app);
+    return nullptr;
+}
+
+Reply confirm_quit(const Ctx& ctx, const json& payload)
+{
+    answer_quit(*ctx.app, boolean(payload, "quit"));
+    if (boolean(payload, "tray"))
+        hide_main_window(*ctx.app);
+    return nullptr;
+}
+
+Reply get_version(const Ctx&, const json&)
+{
+    return platform::app_version().text;
+}
+
+Reply get_changelog(const Ctx&, const json& payload)
+{
+    return platform::changelog_text(text(payload, bare));
+}
+
+Reply get_about_info(const Ctx& ctx, const json&)
+{
+    return platform::about_info(ctx.app->store.ensure_settings(), ctx.app->desktop.web_view_version());
+}
+
+Reply install_from_portable(const Ctx&, const json&)
+{
+    return fail("Der Installer wurde nicht gefunden. Bitte OrvaneYorn-Setup.exe neben die portable Version legen.");
+}
+
+Task<Reply> list_logs(Ctx ctx, json)
+{
+    return on(ctx.app->pool, [folder = logs_dir(ctx.app->store.folder())] {
+        return Reply(list_value(folder, current_log_name(folder)));
+    });
+}
+
+Task<Reply> read_log(Ctx ctx, json payload)
+{
+    return on(ctx.app->pool, [folder = logs_dir(ctx.app->store.folder()), payload]() -> Reply {
+        const Reply tail = read_value(folder, payload);
+        return tail ? already_written(to_text(*tail)) : tail;
+    });
+}
+
+Reply show_logs_folder(const Ctx& ctx, const json&)
+{
+    open_logs_folder(*ctx.app);
+    return nullptr;
 }
 
 } // namespace
 
-void quit_now(App& app)
-{
-    app.tasks.spawn(leave(&app));
-}
-
 const Feature feature = {
     .name = "shell",
+    .commands =
+        {
+            {"app:quit", quit},
+            {"app:confirm-quit", confirm_quit},
+            {"app:get-version", get_version},
+            {"app:get-changelog", get_changelog},
+            {"app:get-about-info", get_about_info},
+            {"app:install-from-portable", install_from_portable},
+            {"context-menu:show", show_context_menu},
+            {"app:sync-talk-glow-color", sync_talk_color},
+            {"app:get-autostart", get_autostart},
+            {"app:set-autostart", set_autostart},
+            {"app:get-status-bar-display-preferences", get_status_bar_preferences},
+            {"app:patch-status-bar-display-preferences", patch_status_bar_preferences},
+            {"app:get-status-news", get_news},
+            {"app:refresh-status-news", refresh_news},
+            {"app:list-client-logs", list_logs},
+            {"app:read-client-log", read_log},
+            {"app:open-logs-folder", show_logs_folder},
+            {"app:preview-problem-report-logs", preview_report_logs},
+            {"app:send-problem-report", send_problem_report},
+            {"app:send-feature-request", send_feature_request},
+        },
+    .start = start,
     .on_window = on_window,
+    .on_launch = on_launch,
+    .on_tray = on_tray,
 };
 
 } // namespace orvane_yorn::features::shell

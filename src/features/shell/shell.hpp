@@ -6,6 +6,9 @@ namespace orvane_yorn::features::shell {
 
 extern const Feature feature;
 
+// Once, first thing: from here on all threads log to this run's file in the data folder, and to the standard output.
+void init_logging(const std::filesystem::path& data_folder);
+
 // Leaves the servers, writes out what is pending and ends the process.
 void quit_now(App& app);
 

@@ -1,56 +1,176 @@
 #include "features/windows/windows.hpp"
 
-#include "base/url.hpp"
-#include "features/app.hpp"
+#include "base/text.hpp"
+#include "desktop/page_view.hpp"
+#include "features/windows/description.hpp"
+#include "features/windows/dialogs.hpp"
+#include "features/windows/kinds.hpp"
+#include "features/windows/links.hpp"
+#include "features/windows/open.hpp"
+#include "features/windows/pokes.hpp"
+#include "features/windows/popouts.hpp"
+#include "features/windows/registry.hpp"
+#include "features/windows/view.hpp"
 
 namespace orvane_yorn::features::windows {
 namespace {
 
-struct Registry {
-    std::map<std::string, std::string, std::less<>> bindings;
-};
-
-void start(App& app)
+// For the kinds whose route is their label.
+Reply focus_or_open(const Ctx& ctx, const char* label)
 {
-    app.open_window({.label = "main", .title = "Orvane Yorn", .size = {1280, 720}, .least_size = {900, 540}});
+    open(*ctx.app, {label});
+    return ok();
+}
+
+Reply open_updater(const Ctx& ctx, const json&)
+{
+    return focus_or_open(ctx, "updater");
+}
+
+Reply open_profiles(const Ctx& ctx, const json&)
+{
+    return focus_or_open(ctx, "profiles");
+}
+
+Reply open_profile_create(const Ctx& ctx, const json&)
+{
+    return focus_or_open(ctx, "profile-create");
+}
+
+Reply open_server_list(const Ctx& ctx, const json&)
+{
+    return focus_or_open(ctx, "server-list");
+}
+
+Reply open_connect(const Ctx& ctx, const json&)
+{
+    open(*ctx.app, {.label = "connect", .child_of_main = true});
+    return nullptr;
+}
+
+Reply hide_main(const Ctx& ctx, const json&)
+{
+    ctx.app->set_visible("main", false);
+    return nullptr;
+}
+
+Reply focus_main(const Ctx& ctx, const json&)
+{
+    show_main(*ctx.app);
+    return nullptr;
+}
+
+Reply log_renderer_error(const Ctx& ctx, const json& payload)
+{
+    // With a line break a text could pose as an entry of its own.
+    auto part = [&](const char* key) { return replace_all(cut_chars(text(payload, key), 1500), "\n", " | "); };
+    log::warn("[ui] {} ({}) {}: {} {}", part("window"), ctx.window, part("kind"), part("message"), part("stack"));
+    return nullptr;
+}
+
+void on_destroyed(App& app, const std::string& label)
+{
+    app.part<Registry>().bindings.erase(label);
+    if (label == tree_label)
+        tree_window_closed(app);
+    else if (label == "profile-create")
+        raise(app, "profiles");
+    else if (label == "channel-description")
+        description_closed(app);
 }
 
 void on_window(App& app, const desktop::WindowEvent& event)
 {
-    if (event.kind == desktop::WindowEvent::Kind::CloseRequested && event.label != "main")
-        app.desktop.act(event.label, desktop::WindowAction::Close);
+    using enum desktop::WindowEvent::Kind;
+    const std::string& label = event.label;
+    if (desktop::is_popout(label))
+        on_popout_event(app, event);
+    else if (label == desktop::preview_label)
+        on_preview_event(app, event);
+    else if (event.kind == LinkRefused || event.kind == NewWindowRefused)
+        route_external(app, event.detail);
+
+    if (event.kind == CloseRequested && label == poke_label)
+        dismiss_poke(app);
+    else if (event.kind == CloseRequested && label != "main") // that one is the shell's business
+        app.close_window(label);
+    else if (event.kind == Destroyed)
+        on_destroyed(app, label);
+    else if (event.kind == Focused && (label == "main" || label == poke_label))
+        app.desktop.act(poke_label, WindowAction::KeepAbove);
 }
 
-Reply open_external(const Ctx& ctx, const json& payload)
+void refresh_titles(App& app)
 {
-    if (Result<> opened = open_external_safe(*ctx.app, text(payload, bare)); !opened)
-        return fail(opened.error());
-    return nullptr;
+    for (const WindowSpec& kind : all_kinds()) {
+        const desktop::WindowState* window = app.window(kind.label);
+        // The titles of these two name a channel.
+        if (!window || kind.title_key.empty() || kind.label == "channel-edit" || kind.label == "channel-files")
+            continue;
+        const bool selects = kind.label == "icon-viewer" && window->route.contains("select=1");
+        app.desktop.set_title(std::string(kind.label), app.t(selects ? "iconViewer.selectTitle" : kind.title_key));
+    }
+    for (const std::string& label : app.part<Registry>().popouts)
+        app.desktop.set_title(label, app.t("desktop.channelVideoTitle"));
 }
 
 } // namespace
 
-std::string pinned_connection(App& app, std::string_view label)
-{
-    const auto& bindings = app.part<Registry>().bindings;
-    auto found = bindings.find(label);
-    return found == bindings.end() ? "" : found->second;
-}
-
-Result<> open_external_safe(App& app, std::string_view address)
-{
-    std::optional<Url> url = Url::parse(address);
-    if (!url || (url->scheme != "http" && url->scheme != "https" && url->scheme != "mailto"))
-        return fail("Nicht erlaubt");
-    app.desktop.open_external(url->text());
-    return {};
-}
-
 const Feature feature = {
     .name = "windows",
-    .commands = {{"app:open-external", open_external}},
-    .start = start,
+    .commands =
+        {
+            {"updater:check", open_updater},
+            {"app:open-updater-window", open_updater},
+            {"app:open-connect-window", open_connect},
+            {"app:open-profiles-window", open_profiles},
+            {"app:open-profile-create-window", open_profile_create},
+            {"app:open-server-list-window", open_server_list},
+            {"app:hide-main-window", hide_main},
+            {"app:focus-main-window", focus_main},
+            {"app:log-renderer-error", log_renderer_error},
+
+            {"app:open-dialog-window", open_dialog},
+            {"app:open-settings-window", open_settings},
+            {"app:open-server-edit-window", open_server_edit},
+            {"app:open-icon-viewer-window", open_icon_viewer},
+            {"app:open-channel-edit-window", open_channel_edit},
+            {"app:open-channel-files-window", open_channel_files},
+            {"app:open-permission-editor-window", open_permission_editor},
+            {"app:open-permission-group-create-window", open_group_create},
+            {"app:open-permission-group-rename-window", open_group_rename},
+            {"app:open-server-group-assignment-window", open_group_assignment},
+
+            {"app:open-channel-description-window", open_description},
+            {"app:get-channel-description-window-state", get_description_state},
+            {"app:preview-channel-description", preview_description},
+            {"app:apply-channel-description", apply_description},
+            {"app:clear-channel-description-preview", clear_description_preview},
+
+            {"app:open-poke-received-window", open_poke},
+            {"app:prewarm-poke-window", prewarm_poke},
+            {"app:get-poke-received-list", get_pokes},
+            {"app:clear-poke-received-window", clear_pokes},
+            {"app:flash-frame", flash_frame},
+
+            {"app:get-view-preferences", get_view_preferences},
+            {"app:patch-view-preferences", patch_view_preferences},
+            {"app:open-channel-tree-window", open_tree_window},
+            {"app:close-channel-tree-window", close_tree_window},
+            {"app:get-channel-tree-popout-state", get_tree_popout_state},
+            {"app:set-main-window-layout-mode", set_layout_mode},
+            {"app:resize-current-window", resize_current},
+            {"app:set-color-scheme", set_color_scheme},
+            {"app:set-channel-video-window-mode", set_video_mode},
+
+            {"app:open-external", open_external},
+            {"app:open-url-preview", open_url_preview},
+            {"app:get-pending-connect-url", take_pending_connect_url},
+        },
+    .start = restore_view,
     .on_window = on_window,
+    .on_language = refresh_titles,
+    .on_launch = take_launch_links,
 };
 
 } // namespace orvane_yorn::features::windows

@@ -8,6 +8,11 @@ extern const Feature feature;
 
 // The connection that a window is bound to; "" when it follows the active tab.
 std::string pinned_connection(App& app, std::string_view label);
+// The one that a call's payload names, else that of its window.
+std::string named_connection(App& app, std::string_view label, const json& payload);
+
+// Brings a window to the front, also from hiding.
+void raise(App& app, const std::string& label);
 
 // Only http, https and mailto: addresses come from servers and web services.
 Result<> open_external_safe(App& app, std::string_view address);

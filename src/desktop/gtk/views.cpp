@@ -1,0 +1,90 @@
+#include "desktop/gtk/views.hpp"
+
+#include "base/glib.hpp"
+#include "desktop/gtk/signals.hpp"
+#include "desktop/page_view.hpp"
+
+namespace orvane_yorn::desktop {
+namespace {
+
+WebKitWebContext* new_context(const std::filesystem::path& storage)
+{
+    Ref<WebKitWebsiteDataManager> data(webkit_website_data_manager_new(
+        "base-data-directory", storage.c_str(), "base-cache-directory", (storage / "cache").c_str(), nullptr));
+    WebKitWebContext* context = webkit_web_context_new_with_website_data_manager(data);
+    // With "C" as its language a page's Intl throws.
+    if (const std::string_view language = g_get_language_names()[0];
+        language == "C" || language.starts_with("C.") || language == "POSIX") {
+        const char* languages[] = {"de-DE", nullptr};
+        webkit_web_context_set_preferred_languages(context, languages);
+    }
+    return context;
+}
+
+// Outside a click the page's request would be denied without anybody being asked.
+void grant_notifications(WebKitWebContext* context)
+{
+    g_autoptr(WebKitSecurityOrigin) origin = webkit_security_origin_new_for_uri(page_origin);
+    GList allowed{.data = origin};
+    webkit_web_context_initialize_notification_permissions(context, &allowed, nullptr);
+}
+
+template <typename... Properties>
+WebKitWebView* new_view(const StartOptions& options, bool for_page, Properties... more)
+{
+    Ref<WebKitSettings> settings(webkit_settings_new());
+    webkit_settings_set_javascript_can_access_clipboard(settings, for_page);
+    webkit_settings_set_javascript_can_open_windows_automatically(settings, for_page);
+    webkit_settings_set_enable_page_cache(settings, false);
+    webkit_settings_set_enable_mock_capture_devices(settings, options.mock_capture_devices);
+    return WEBKIT_WEB_VIEW(g_object_new(WEBKIT_TYPE_WEB_VIEW, "settings", settings.get(), more..., nullptr));
+}
+
+Ref<WebKitWebsitePolicies> with_autoplay()
+{
+    return Ref<WebKitWebsitePolicies>(
+        webkit_website_policies_new_with_policies("autoplay", WEBKIT_AUTOPLAY_ALLOW, nullptr));
+}
+
+} // namespace
+
+Views::Views(const StartOptions& options)
+    : options(options)
+    , own_context(new_context(options.folder / "webview"))
+{
+    connect(own_context, "initialize-notification-permissions", grant_notifications);
+}
+
+WebKitWebView* Views::for_page(WebKitUserContentManager* content, WebKitWebView* related) const
+{
+    auto make = [&](auto... more) {
+        return new_view(options, true, "user-content-manager", content, "website-policies", with_autoplay().get(),
+                        more...);
+    };
+    if (related)
+        return make("related-view", related);
+    return make("web-context", own_context, "is-controlled-by-automation", gboolean(options.automation));
+}
+
+WebKitWebView* Views::for_popout(WebKitWebView* opener) const
+{
+    return new_view(options, false, "related-view", opener, "website-policies", with_autoplay().get());
+}
+
+WebKitWebView* Views::for_outside(const std::string& browsing_data)
+{
+    WebKitWebContext*& context = outside_contexts[browsing_data];
+    if (!context) {
+        g_mkdir_with_parents(browsing_data.c_str(), 0700);
+        context = new_context(browsing_data);
+        webkit_cookie_manager_set_persistent_storage(webkit_web_context_get_cookie_manager(context),
+                                                     (browsing_data + "/cookies.sqlite").c_str(),
+                                                     WEBKIT_COOKIE_PERSISTENT_STORAGE_SQLITE);
+        // Any site could otherwise put files into the user's download folder unasked.
+        connect(context, "download-started",
+                [](WebKitWebContext*, WebKitDownload* download) { webkit_download_cancel(download); });
+    }
+    return new_view(options, false, "web-context", context);
+}
+
+} // namespace orvane_yorn::desktop

@@ -1,0 +1,26 @@
+#pragma once
+#include "desktop/gtk/start.hpp"
+
+#include <webkit2/webkit2.h>
+
+namespace orvane_yorn::desktop {
+
+// Makes web views. Those of the page share one process and one storage; outside pages get others.
+class Views {
+public:
+    explicit Views(const StartOptions& options);
+
+    WebKitWebContext* page_context() const { return own_context; }
+
+    // `related` is a view of the page that exists, if there is one.
+    WebKitWebView* for_page(WebKitUserContentManager* content, WebKitWebView* related) const;
+    WebKitWebView* for_popout(WebKitWebView* opener) const;
+    WebKitWebView* for_outside(const std::string& browsing_data);
+
+private:
+    const StartOptions options;
+    WebKitWebContext* own_context;
+    std::map<std::string, WebKitWebContext*> outside_contexts; // by folder
+};
+
+} // namespace orvane_yorn::desktop

@@ -1,0 +1,100 @@
+// Where a window's web view may go, and what it may use.
+#include "desktop/gtk/signals.hpp"
+#include "desktop/gtk/window.hpp"
+#include "desktop/page_view.hpp"
+#include "desktop/policy.hpp"
+
+namespace orvane_yorn::desktop {
+namespace {
+
+std::string address_of(WebKitNavigationAction* action)
+{
+    const char* address = webkit_uri_request_get_uri(webkit_navigation_action_get_request(action));
+    return address ? address : "";
+}
+
+std::vector<Permission> asked_for(WebKitPermissionRequest* request)
+{
+    if (WEBKIT_IS_NOTIFICATION_PERMISSION_REQUEST(request))
+        return {Permission::Notifications};
+    if (!WEBKIT_IS_USER_MEDIA_PERMISSION_REQUEST(request))
+        return {Permission::Other};
+    auto* media = WEBKIT_USER_MEDIA_PERMISSION_REQUEST(request);
+    std::vector<Permission> asked;
+    if (webkit_user_media_permission_is_for_audio_device(media))
+        asked.push_back(Permission::Microphone);
+    if (webkit_user_media_permission_is_for_video_device(media))
+        asked.push_back(Permission::Camera);
+    if (asked.empty() || webkit_user_media_permission_is_for_display_device(media))
+        asked.push_back(Permission::DisplayCapture);
+    return asked;
+}
+
+} // namespace
+
+bool Window::is_player(const std::string& address) const
+{
+    std::optional<Url> url = Url::parse(address);
+    return label != preview_label && url && url->origin() == surroundings.player_origin;
+}
+
+bool Window::allows_new_window(const std::string& address)
+{
+    const bool granted = opens_popout(label, address);
+    if (!granted)
+        report(WindowEvent::Kind::NewWindowRefused, address);
+    return granted;
+}
+
+// A navigation doesn't tell whether it is a frame's. So the video player passes there, and is stopped at its response
+// when it would replace the page.
+bool Window::allows(WebKitPolicyDecision* decision, WebKitPolicyDecisionType type)
+{
+    if (type == WEBKIT_POLICY_DECISION_TYPE_RESPONSE) {
+        auto* response = WEBKIT_RESPONSE_POLICY_DECISION(decision);
+        const char* address = webkit_uri_response_get_uri(webkit_response_policy_decision_get_response(response));
+        return !webkit_response_policy_decision_is_main_frame_main_resource(response) || may_navigate(label, address);
+    }
+    const std::string address = address_of(
+        webkit_navigation_policy_decision_get_navigation_action(WEBKIT_NAVIGATION_POLICY_DECISION(decision)));
+    if (type == WEBKIT_POLICY_DECISION_TYPE_NEW_WINDOW_ACTION)
+        return allows_new_window(address);
+    if (may_navigate(label, address) || is_player(address))
+        return true;
+    report(WindowEvent::Kind::LinkRefused, address);
+    return false;
+}
+
+void Window::guard_navigation()
+{
+    connect(view, "decide-policy",
+            [this](WebKitWebView*, WebKitPolicyDecision* decision, WebKitPolicyDecisionType type) -> gboolean {
+                if (allows(decision, type))
+                    return false;
+                webkit_policy_decision_ignore(decision);
+                return true;
+            });
+    connect(view, "create", [this](WebKitWebView*, WebKitNavigationAction* action) {
+        return allows_new_window(address_of(action)) ? surroundings.pop_out() : nullptr;
+    });
+    // The web view's own error page must not take the place of ours.
+    connect(view, "load-failed", [this](WebKitWebView*, WebKitLoadEvent, char* address, GError*) -> gboolean {
+        if (is_player(address))
+            report(WindowEvent::Kind::LinkRefused, address);
+        return label != preview_label;
+    });
+}
+
+void Window::guard_permissions()
+{
+    connect(view, "permission-request", [this](WebKitWebView*, WebKitPermissionRequest* request) -> gboolean {
+        auto granted = [this](Permission permission) { return decide(label, state.address, permission); };
+        if (std::ranges::all_of(asked_for(request), granted))
+            webkit_permission_request_allow(request);
+        else
+            webkit_permission_request_deny(request);
+        return true;
+    });
+}
+
+} // namespace orvane_yorn::desktop

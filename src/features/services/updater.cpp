@@ -1,0 +1,134 @@
+#include "features/services/updater.hpp"
+
+#include "features/app.hpp"
+#include "features/shell/shell.hpp"
+#include "platform/updates.hpp"
+
+namespace orvane_yorn::features::services {
+namespace {
+
+using platform::Version;
+
+// Two runs at once would write over each other's files: who asks during a run gets its result.
+struct Run {
+    std::vector<Later<Reply>::Giver> waiting;
+    std::optional<Reply> success;
+};
+
+std::string channel_of(App& app)
+{
+    return platform::update_channel(app.store.ensure_settings());
+}
+
+json findings(const Result<std::optional<Version>>& offer)
+{
+    json found = {{"phase", "upToDate"},
+                  {"latestVersion", nullptr},
+                  {"latestTimestamp", nullptr},
+                  {"message", nullptr},
+                  {"canUpdate", true}};
+    if (!offer)
+        found.update(
+            {{"phase", "unavailable"}, {"message", "Update-Server nicht erreichbar. Bitte später erneut versuchen."}});
+    if (!offer || !*offer)
+        return found;
+    const Version& latest = **offer;
+    found["latestVersion"] = latest.text();
+    if (latest.timestamp)
+        found["latestTimestamp"] = *latest.timestamp;
+    if (latest.numbers > platform::running_version().numbers)
+        found["phase"] = "available";
+    return found;
+}
+
+void report_progress(App& app, const char* stage, double progress)
+{
+    app.emit("updater:on-progress", {{"message", stage}, {"progress", progress}});
+}
+
+void report_line(App& app, const std::string& line)
+{
+    log::info("[updater] {}", line);
+    app.emit("updater:on-log", {{"type", "info"}, {"message", line}});
+}
+
+Task<Reply> update(App* app)
+{
+    report_progress(*app, "Download", 0.05);
+    const std::string channel = channel_of(*app);
+    const auto offer = co_await platform::fetch_offer(app->setup.services, channel);
+    if (!offer || !*offer)
+        co_return offer ? fail("Kein Update für Orvane Yorn") : fail(offer.error());
+
+    // One event for each hundredth: a package comes in thousands of pieces.
+    auto progress = [app, last = -1](double done) mutable {
+        if (std::exchange(last, int(done * 100)) != int(done * 100))
+            report_progress(*app, "Download", 0.05 + 0.85 * done);
+    };
+    const platform::Installation job{platform::download_request_url(app->setup.services, **offer, channel),
+                                     (*offer)->text(), progress,
+                                     [app](const std::string& line) { report_line(*app, line); }, &app->pool};
+    report_line(*app, job.request_url);
+    const Result<fs::path> program = co_await platform::install_update(job);
+    if (!program) {
+        report_line(*app, "Update failed: " + program.error().text);
+        co_return fail(program.error());
+    }
+    report_progress(*app, "Install", 0.95);
+    app->emit("updater:on-finish", ok());
+    platform::restart_after_exit(*program);
+    shell::quit_now(*app);
+    co_return json{{"ok", true}, {"version", job.version}};
+}
+
+} // namespace
+
+Reply get_channel(const Ctx& ctx, const json&)
+{
+    return json{{"channel", channel_of(*ctx.app) == "release" ? "release" : "beta"}, {"releaseChannelEnabled", true}};
+}
+
+Task<Reply> set_channel(Ctx ctx, json payload)
+{
+    if (payload != "beta" && payload != "release")
+        co_return invalid_value("channel");
+    Result<> stored = co_await ctx.app->store.update(store::settings_document,
+                                                     [&](json& settings) { settings["updateChannel"] = payload; });
+    if (!stored)
+        co_return fail(stored.error());
+    co_return nullptr;
+}
+
+Task<Reply> refresh_status(Ctx ctx, json)
+{
+    const platform::AppVersion running = platform::app_version();
+    const std::string channel = channel_of(*ctx.app);
+    json status = {{"phase", "checking"},
+                   {"currentVersion", running.text},
+                   {"currentTimestamp", running.timestamp},
+                   {"channel", channel},
+                   {"releaseChannelEnabled", true}};
+    ctx.emit("updater:on-status", status);
+    status.update(findings(co_await platform::fetch_offer(ctx.app->setup.services, channel)));
+    ctx.emit("updater:on-status", status);
+    co_return status;
+}
+
+Task<Reply> download_update(Ctx ctx, json)
+{
+    Run& run = ctx.app->part<Run>();
+    if (run.success)
+        co_return *run.success;
+    Later<Reply> result;
+    run.waiting.push_back(result.giver());
+    if (run.waiting.size() == 1) {
+        const Reply reply = co_await update(ctx.app);
+        if (reply)
+            run.success = reply;
+        for (const auto& give : std::exchange(run.waiting, {}))
+            give(reply);
+    }
+    co_return co_await result;
+}
+
+} // namespace orvane_yorn::features::services

@@ -1,0 +1,19 @@
+#pragma once
+#include "desktop/menu.hpp"
+
+// Small pictures for menus and the tray. Each gives nothing when its input is of no use. Work for the pool.
+namespace orvane_yorn::features::shell {
+
+using Icon = std::optional<desktop::Rgba>;
+
+inline constexpr int menu_icon_size = 16;
+
+// By its name in the page's icon sheet.
+Icon from_sprite(std::string_view name);
+// SVG, PNG or JPEG.
+Icon from_data_url(std::string_view url);
+
+// PNG or JPEG, made a square of `side` when it is larger.
+Icon decode_raster(std::string_view bytes, int side);
+
+} // namespace orvane_yorn::features::shell

@@ -1,0 +1,80 @@
+#include "features/shell/quit.hpp"
+
+#include "features/app.hpp"
+#include "features/shell/shell.hpp"
+#include "features/windows/windows.hpp"
+
+namespace orvane_yorn::features::shell {
+namespace {
+
+constexpr char question[] = "app:on-quit-confirm";
+
+struct Quit {
+    bool prompt_open = false;
+    bool quitting = false;
+    bool page_is_dead = false;
+};
+
+Task<> leave(App* app)
+{
+    co_await within(2500ms, app->call("main", "connection:disconnect-all"));
+    co_await sleep(300ms); // for the last packets
+    co_await app->store.written();
+    app->outbox.flush();
+    app->desktop.exit();
+}
+
+// A question that nobody hears would never be answered, and the program could not be ended any more.
+Task<> ask_the_user(App* app)
+{
+    Quit& state = app->part<Quit>();
+    const bool heard = co_await app->desktop.listens("main", question);
+    if (!heard || state.page_is_dead)
+        co_return quit_now(*app);
+    if (std::exchange(state.prompt_open, true))
+        co_return;
+    windows::raise(*app, "main");
+    app->emit(question, nullptr);
+}
+
+} // namespace
+
+void quit_now(App& app)
+{
+    if (!std::exchange(app.part<Quit>().quitting, true))
+        app.tasks.spawn(leave(&app));
+}
+
+void request_quit(App& app)
+{
+    const Quit& state = app.part<Quit>();
+    if (state.quitting)
+        return;
+    if (state.prompt_open || std::ranges::any_of(app.directory.tabs, &Tab::busy))
+        app.tasks.spawn(ask_the_user(&app));
+    else
+        quit_now(app);
+}
+
+void answer_quit(App& app, bool quit)
+{
+    app.part<Quit>().prompt_open = false;
+    if (quit)
+        quit_now(app);
+}
+
+void on_main_window_event(App& app, const desktop::WindowEvent& event)
+{
+    using enum desktop::WindowEvent::Kind;
+    Quit& state = app.part<Quit>();
+    if (event.kind == CloseRequested && state.quitting) {
+        app.set_visible("main", false);
+    } else if (event.kind == CloseRequested) {
+        request_quit(app);
+    } else if (event.kind == LoadStarted || event.kind == LoadFinished || event.kind == PageCrashed) {
+        state.prompt_open = false; // it has gone with its document
+        state.page_is_dead = event.kind == PageCrashed;
+    }
+}
+
+} // namespace orvane_yorn::features::shell

@@ -1,0 +1,176 @@
+#include "features/shell/report.hpp"
+
+#include "base/system.hpp"
+#include "base/text.hpp"
+#include "features/app.hpp"
+#include "features/shell/logs.hpp"
+#include "features/shell/redact.hpp"
+#include "features/shell/web_form.hpp"
+#include "features/windows/windows.hpp"
+#include "platform/build.hpp"
+
+namespace orvane_yorn::features::shell {
+namespace {
+
+bool email_valid(std::string_view address)
+{
+    return Pattern(R"(^[^@\s]+@[^@\s]+\.[^@\s]+$)").matches(address);
+}
+
+// A start that ended at once says little, however new it is.
+std::vector<LogFile> find_recent_logs(const fs::path& folder)
+{
+    std::vector<LogFile> files, short_ones;
+    for (const LogFile& file : client_logs(folder))
+        if (file.size > 0)
+            (file.size >= 2048 ? files : short_ones).push_back(file);
+    files.insert(files.end(), short_ones.begin(), short_ones.end());
+    files.resize(std::min<std::size_t>(files.size(), 2));
+    return files;
+}
+
+std::string keep_log_tail(std::string text)
+{
+    constexpr std::size_t most = 10 << 20;
+    constexpr std::string_view marker = "[log shortened: only the end of this session is included]\n";
+    if (text.size() <= most)
+        return text;
+    const std::size_t cut = text.find('\n', text.size() - (most - marker.size()));
+    return text.replace(0, cut == text.npos ? cut : cut + 1, marker);
+}
+
+// The same for the preview and for the report itself.
+Task<std::vector<Attachment>> logs_to_attach(App* app)
+{
+    const std::string home = environment(g_getenv("USERPROFILE") ? "USERPROFILE" : "HOME");
+    return on(app->pool, [folder = logs_dir(app->store.folder()), home] {
+        Redaction redaction(home);
+        std::vector<Attachment> logs;
+        for (const LogFile& file : find_recent_logs(folder)) {
+            const std::string bytes = store::read_file(folder / file.name).value_or("").value_or("");
+            logs.push_back({valid_utf8(file.name), keep_log_tail(redaction.redact_log_text(valid_utf8(bytes)))});
+        }
+        return logs;
+    });
+}
+
+FormFields problem_fields(const std::string& email, const std::string& description, const std::vector<Attachment>& logs)
+{
+    std::vector<std::string> names;
+    std::ranges::transform(logs, std::back_inserter(names), &Attachment::name);
+    const std::string problem =
+        fmt::format("Orvane Yorn problem report (sent by the user from the client menu).\nClient version: {}\n\n{}",
+                    platform::app_version().text, description);
+    return {
+        {"guest_name", "Orvane Yorn User"},
+        {"guest_email", email},
+        {"os_platform", "linux unknown - Desktop"},
+        {"server_version", "n/a (client report)"},
+        {"problem", cut_chars(problem, 8000)},
+        {"steps_1", "Used Orvane Yorn normally."},
+        {"steps_2", "Noticed the problem described in this report."},
+        {"steps_3", "Sent this report from Extras > Problem melden in the client."},
+        {"expected_behavior", "Orvane Yorn should work without problems during normal use."},
+        {"actual_behavior", cut_chars(description, 4000)},
+        {"happens_every_time", "sometimes"},
+        {"error_message", ""},
+        {"logs_text", ""},
+        {"additional_info", "Sent from the Orvane Yorn problem dialog. Redacted logs: " + join(names, ", ")},
+    };
+}
+
+FormFields feature_fields(const std::string& title, const std::string& description, const std::string& name,
+                          const std::string& email)
+{
+    const std::string signed_text =
+        fmt::format("{}\n\n(sent from Orvane Yorn {})", description, platform::app_version().text);
+    return {
+        {"action", "submit"},   {"guest_name", cut_chars(name, 80)},
+        {"guest_email", email}, {"category", "dvk2_client"},
+        {"title", title},       {"description", cut_chars(signed_text, 8000)},
+    };
+}
+
+json refusal(std::string_view code)
+{
+    return {{"error", code}, {"ok", false}};
+}
+
+std::string form_page(const App& app, std::string_view path)
+{
+    return platform::service_address(app.setup.services, "forms").append(path);
+}
+
+} // namespace
+
+Task<Reply> preview_report_logs(Ctx ctx, json)
+{
+    std::vector<Attachment> logs = co_await logs_to_attach(ctx.app);
+    // Twenty megabytes at worst: written out on the pool.
+    co_return co_await on(ctx.app->pool, [logs = std::move(logs)] {
+        json files = json::array();
+        for (const Attachment& log : logs)
+            files.push_back({{"content", log.content}, {"name", log.name}});
+        return already_written(to_text({{"files", std::move(files)}}));
+    });
+}
+
+Task<Reply> send_problem_report(Ctx ctx, json payload)
+{
+    const std::string description = trimmed(text(payload, "description")), email = trimmed(text(payload, "email"));
+    if (description.empty())
+        co_return refusal("description_required");
+    if (count_chars(description) > 7000)
+        co_return fail("Beschreibung zu lang");
+    if (!email_valid(email))
+        co_return refusal("email_invalid");
+    if (!boolean(payload, "attachLogs"))
+        co_return refusal("logs_required");
+    std::vector<Attachment> logs = co_await logs_to_attach(ctx.app);
+    if (logs.empty())
+        co_return refusal("no_files");
+
+    const std::string page = form_page(*ctx.app, "/bug-report");
+    FormFields fields = problem_fields(email, description, logs);
+    const json outcome = co_await submit(page, std::move(fields), std::move(logs));
+    if (boolean(outcome, "ok")) {
+        log::info("[problem-report] sent with {} log file(s)", outcome["files"].size());
+        co_return json{{"files", outcome["files"]}, {"ok", true}};
+    }
+    // The user can still send it by hand.
+    log::warn("[problem-report] not sent: {}", text(outcome, "error"));
+    open_logs_folder(*ctx.app);
+    std::ignore = windows::open_external_safe(*ctx.app, page);
+    co_return outcome;
+}
+
+Task<Reply> send_feature_request(Ctx ctx, json payload)
+{
+    auto field = [&](const char* key) { return trimmed(text(payload, key)); };
+    const std::string title = field("title"), description = field("description"), email = field("email");
+    if (title.empty() || description.empty())
+        co_return refusal("description_required");
+    if (count_chars(title) > 160 || count_chars(description) > 7800)
+        co_return fail("Text zu lang");
+    if (!email.empty() && !email_valid(email))
+        co_return refusal("email_invalid");
+
+    const std::string page = form_page(*ctx.app, "/feature-requests");
+    const json outcome = co_await submit(page, feature_fields(title, description, field("name"), email), {});
+    if (boolean(outcome, "ok")) {
+        log::info("[feature-request] sent");
+        co_return ok();
+    }
+    log::warn("[feature-request] not sent: {}", text(outcome, "error"));
+    std::ignore = windows::open_external_safe(*ctx.app, page);
+    co_return outcome;
+}
+
+void open_logs_folder(App& app)
+{
+    const fs::path folder = logs_dir(app.store.folder());
+    g_mkdir_with_parents(folder.c_str(), 0777);
+    app.desktop.open_external(take_text(g_filename_to_uri(folder.c_str(), nullptr, nullptr)));
+}
+
+} // namespace orvane_yorn::features::shell

@@ -1,0 +1,193 @@
+#include "features/shell/tray.hpp"
+
+#include "base/assets.hpp"
+#include "base/text.hpp"
+#include "features/app.hpp"
+#include "features/shell/icons.hpp"
+#include "features/shell/quit.hpp"
+#include "features/shell/tray_images.hpp"
+#include "features/windows/windows.hpp"
+#include "session/audio.hpp"
+
+namespace orvane_yorn::features::shell {
+namespace {
+
+using desktop::MenuItem;
+
+// All that icon, tooltip and menu depend on.
+struct View {
+    std::string server;
+    std::string talk_color;
+    std::string locale;
+    bool connected = false;
+    bool away = false;
+    bool muted = false;
+    bool deafened = false;
+    bool talking = false;
+    bool main_visible = false;
+
+    bool operator==(const View&) const = default;
+};
+
+struct Tray {
+    Icon base = decode_raster(asset("/resources/icons/32x32.png").value_or(""), 32);
+    std::string talk_color = default_talk_color;
+    View shown;
+    bool is_placed = false;
+    Loop::Timer next_look;
+};
+
+TabRef followed_tab(const session::Directory& directory)
+{
+    if (TabRef active = directory.active_tab())
+        return active;
+    auto busy = std::ranges::find_if(directory.tabs, &Tab::busy);
+    return busy == directory.tabs.end() ? nullptr : *busy;
+}
+
+View read_view(App& app)
+{
+    const json voice = app.directory.voice ? app.directory.voice->state() : json();
+    const TabRef tab = followed_tab(app.directory);
+    const desktop::WindowState* main = app.window("main");
+    return {.server = !tab           ? ""
+                : tab->label.empty() ? tab->server_name
+                                     : tab->label,
+            .talk_color = app.part<Tray>().talk_color,
+            .locale = app.texts.locale(),
+            .connected = tab && tab->busy(),
+            .away = tab && tab->away,
+            .muted = boolean(voice, "muted"),
+            .deafened = boolean(voice, "deafened"),
+            .talking = boolean(voice, "talking"),
+            .main_visible = main && main->visible};
+}
+
+TrayState state_of(const View& view)
+{
+    using enum TrayState;
+    return view.deafened ? SpeakersMuted : view.muted ? MicrophoneMuted : view.talking ? Talking : Normal;
+}
+
+std::string tooltip(const App& app, const View& view)
+{
+    constexpr const char* audio_keys[] = {nullptr, "tray.tooltip.talking", "tray.tooltip.micMuted",
+                                          "tray.tooltip.speakerMuted"};
+    const char* connection = !view.connected ? "tray.tooltip.disconnected"
+        : view.server.empty()                ? "tray.tooltip.connected"
+                                             : "tray.tooltip.connectedNamed";
+    std::vector<std::string> lines = {app.t("tray.tooltip.app"), app.t(connection, {{"server", view.server}})};
+    if (const char* audio = audio_keys[int(state_of(view))])
+        lines.push_back(app.t(audio));
+    return join(lines, "\n");
+}
+
+// Who is away can't unmute.
+std::vector<MenuItem> menu_model(const App& app, const View& view)
+{
+    auto item = [&](const char* id, const char* key, bool enabled = true) {
+        return MenuItem{.id = id, .label = app.t(key), .enabled = enabled};
+    };
+    const MenuItem separator{MenuItem::Kind::Separator};
+    return {
+        item("tray:show", "tray.show"),
+        item("tray:hide", "tray.hideMain", view.main_visible),
+        separator,
+        item("tray:connect", "tray.connect"),
+        item("tray:disconnect", "tray.disconnect", view.connected),
+        separator,
+        item("tray:mic", view.muted ? "tray.micUnmute" : "tray.micMute", view.connected && !(view.away && view.muted)),
+        item("tray:speaker", view.deafened ? "tray.speakerUnmute" : "tray.speakerMute",
+             view.connected && !(view.away && view.deafened)),
+        separator,
+        item("tray:quit", "tray.quit"),
+    };
+}
+
+Later<bool> show(App& app, const View& view)
+{
+    constexpr const char* state_names[] = {"normal", "talking", "microphone-muted", "speakers-muted"};
+    Tray& tray = app.part<Tray>();
+    tray.shown = view;
+    return app.desktop.show_tray({state_names[int(state_of(view))],
+                                  icon_for(*tray.base, state_of(view), view.talk_color), tooltip(app, view),
+                                  menu_model(app, view)});
+}
+
+void follow(App& app)
+{
+    Tray& tray = app.part<Tray>();
+    if (const View view = read_view(app); view != tray.shown)
+        show(app, view);
+    tray.next_look = Loop::here().after(150ms, [&app] { follow(app); });
+}
+
+Task<> invoke(App* app, std::string channel)
+{
+    std::ignore = co_await app->call("main", channel);
+}
+
+void on_menu(App& app, std::string_view id)
+{
+    if (id == "tray:show" || id == "tray:connect")
+        windows::raise(app, "main");
+    if (id == "tray:connect")
+        app.tasks.spawn(invoke(&app, "app:open-connect-window"));
+    else if (id == "tray:disconnect")
+        app.tasks.spawn(invoke(&app, "connection:disconnect"));
+    else if (id == "tray:hide")
+        hide_main_window(app);
+    else if (id == "tray:mic")
+        session::set_muted(app.directory, !read_view(app).muted);
+    else if (id == "tray:speaker")
+        session::set_deafened(app.directory, !read_view(app).deafened);
+    else if (id == "tray:quit")
+        request_quit(app);
+}
+
+} // namespace
+
+Later<bool> start_tray(App& app)
+{
+    if (app.part<Tray>().base)
+        return show(app, read_view(app));
+    log::warn("[tray] no app icon, tray disabled");
+    return Later<bool>(false);
+}
+
+void on_tray(App& app, const desktop::TrayEvent& event)
+{
+    Tray& tray = app.part<Tray>();
+    switch (event.kind) {
+    case desktop::TrayEvent::Kind::Appeared:
+        log::info("[tray] notification-area icon active");
+        tray.is_placed = true;
+        return follow(app);
+    case desktop::TrayEvent::Kind::Vanished:
+        tray.is_placed = false;
+        return tray.next_look.reset();
+    case desktop::TrayEvent::Kind::Activated:
+        return windows::raise(app, "main");
+    case desktop::TrayEvent::Kind::Chosen:
+        return on_menu(app, event.item);
+    }
+}
+
+void hide_main_window(App& app)
+{
+    if (const desktop::WindowState* main = app.window("main"); !main || !main->visible)
+        return;
+    if (app.part<Tray>().is_placed)
+        app.set_visible("main", false);
+    else
+        app.desktop.act("main", desktop::WindowAction::Minimize);
+}
+
+Reply sync_talk_color(const Ctx& ctx, const json& payload)
+{
+    const std::string wish = ascii_lower(trim(text(payload, "color")));
+    const bool valid = wish.size() == 7 && wish[0] == '#' && from_hex(wish.substr(1));
+    return json{{"color", ctx.app->part<Tray>().talk_color = valid ? wish : default_talk_color}, {"ok", true}};
+}
+
+} // namespace orvane_yorn::features::shell

@@ -1,0 +1,16 @@
+#pragma once
+#include "features/feature.hpp"
+
+// The icon in the notification area, with its tooltip and menu.
+namespace orvane_yorn::features::shell {
+
+// The value tells whether the desktop shows it.
+Later<bool> start_tray(App& app);
+void on_tray(App& app, const desktop::TrayEvent& event);
+
+// Into the tray; where there is none to bring it back from, into the task bar.
+void hide_main_window(App& app);
+
+Reply sync_talk_color(const Ctx& ctx, const json& payload);
+
+} // namespace orvane_yorn::features::shell

@@ -1,0 +1,89 @@
+#include "features/windows/description.hpp"
+
+#include "base/text.hpp"
+#include "features/windows/open.hpp"
+#include "features/windows/registry.hpp"
+
+namespace orvane_yorn::features::windows {
+namespace {
+
+constexpr char label[] = "channel-description";
+constexpr char cleared[] = "app:on-channel-description-preview-cleared";
+
+void set_unless_empty(json& object, const char* key, const std::string& value)
+{
+    if (!value.empty())
+        object[key] = value;
+}
+
+json description_state(const json& payload, const std::string& connection)
+{
+    const bool form = text(payload, "mode") == "form";
+    json state = {{"connectionId", nullptr},
+                  {"initialDescription", text(payload, "initialDescription")},
+                  {"mode", form ? "form" : "server"}};
+    set_unless_empty(state, "connectionId", connection);
+    for (const char* key : {"channelId", "name", "source"})
+        set_unless_empty(state, key, trimmed(text(payload, key)));
+    state["showPreview"] = boolean(payload, "showPreview", !form && state.contains("channelId"));
+    return state;
+}
+
+} // namespace
+
+Reply open_description(const Ctx& ctx, const json& payload)
+{
+    Registry& registry = ctx.app->part<Registry>();
+    const std::string connection = dialog_connection(ctx, payload);
+    const json& state = registry.description = description_state(payload, connection);
+    // The revision changes the route, so that an editor that is open reads its state again.
+    const FormFields query = {
+        {"mode", text(state, "mode")},     {"channelId", text(state, "channelId")},
+        {"source", text(state, "source")}, {"showPreview", boolean(state, "showPreview") ? "1" : ""},
+        {"connectionId", connection},      {"rev", std::to_string(++registry.description_rev)}};
+    open(*ctx.app, {.label = label, .route = route_with(label, query), .binding = connection});
+    return ok();
+}
+
+Reply get_description_state(const Ctx& ctx, const json&)
+{
+    return ctx.app->part<Registry>().description;
+}
+
+Reply preview_description(const Ctx& ctx, const json& payload)
+{
+    if (text(payload, "channelId").empty())
+        return fail("Channel fehlt");
+    json preview = {{"channelId", text(payload, "channelId")}, {"description", text(payload, "description")}};
+    set_unless_empty(preview, "connectionId", text(payload, "connectionId"));
+    ctx.emit("app:on-channel-description-preview", preview);
+    return ok();
+}
+
+Reply apply_description(const Ctx& ctx, const json& payload)
+{
+    if (!opt_text(payload, "description"))
+        return fail("Beschreibung fehlt");
+    json applied = {{"description", text(payload, "description")}};
+    set_unless_empty(applied, "source", text(payload, "source"));
+    if (std::optional<std::string> channel = opt_text(payload, "channelId"))
+        applied["channelId"] = *channel;
+    ctx.emit("app:on-channel-description-applied", applied);
+    ctx.app->outbox.emit(cleared);
+    ctx.app->close_window(label);
+    return ok();
+}
+
+Reply clear_description_preview(const Ctx& ctx, const json&)
+{
+    ctx.app->outbox.emit(cleared);
+    return ok();
+}
+
+void description_closed(App& app)
+{
+    app.part<Registry>().description = nullptr;
+    app.outbox.emit(cleared);
+}
+
+} // namespace orvane_yorn::features::windows

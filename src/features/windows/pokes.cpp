@@ -1,0 +1,110 @@
+#include "features/windows/pokes.hpp"
+
+#include "base/system.hpp"
+#include "base/text.hpp"
+#include "features/windows/open.hpp"
+#include "features/windows/registry.hpp"
+
+namespace orvane_yorn::features::windows {
+namespace {
+
+constexpr std::size_t most_pokes = 50;
+
+std::string first_not_blank(std::initializer_list<std::string> texts)
+{
+    return *std::ranges::find_if(texts, [](const std::string& it) { return !trim(it).empty(); });
+}
+
+json poke_from(const json& payload, const TabRef& tab)
+{
+    json poke = {
+        {"invokerId", integer(payload, "invokerId").value_or(0)},
+        {"invokerName", first_not_blank({trimmed(text(payload, "invokerName")), "Unbekannt"})},
+        {"message", trimmed(text(payload, "message"))},
+        {"serverName",
+         first_not_blank(
+             {text(payload, "serverName"), tab ? tab->server_name : "", tab ? tab->address : "", "Server"})},
+        {"timestamp", integer(payload, "timestamp").value_or(now_ms())},
+    };
+    if (!trim(text(payload, "invokerUid")).empty())
+        poke["invokerUid"] = text(payload, "invokerUid");
+    return poke;
+}
+
+// Every window that runs the page's store reports the same poke.
+bool repeats(const json& poke, const json& newest)
+{
+    const __int128 later_by = __int128(poke["timestamp"].get<std::int64_t>()) - newest["timestamp"].get<std::int64_t>();
+    return poke["invokerId"] == newest["invokerId"] && poke["message"] == newest["message"] && later_by < 2000;
+}
+
+void send_list(App& app)
+{
+    if (app.window(poke_label))
+        app.outbox.emit_to(poke_label, "app:on-poke-received-updated", app.part<Registry>().pokes);
+}
+
+void ask_for_attention(App& app)
+{
+    app.desktop.act(poke_label, WindowAction::KeepAbove);
+    app.desktop.act(poke_label, WindowAction::AskForAttention);
+}
+
+} // namespace
+
+Reply open_poke(const Ctx& ctx, const json& payload)
+{
+    App& app = *ctx.app;
+    std::vector<json>& pokes = app.part<Registry>().pokes;
+    if (json poke = poke_from(payload, ctx.tab); pokes.empty() || !repeats(poke, pokes.front()))
+        pokes.insert(pokes.begin(), std::move(poke));
+    pokes.resize(std::min(pokes.size(), most_pokes));
+
+    send_list(app);
+    const desktop::WindowState* main = app.window("main");
+    open(app,
+         {.label = poke_label,
+          .retitle = true,
+          .child_of_main = main && main->visible && !main->minimized,
+          .fixed = true});
+    ask_for_attention(app);
+    return ok();
+}
+
+Reply prewarm_poke(const Ctx& ctx, const json&)
+{
+    if (!ctx.app->window(poke_label))
+        open(*ctx.app, {.label = poke_label, .hidden = true, .fixed = true});
+    return ok();
+}
+
+Reply get_pokes(const Ctx& ctx, const json&)
+{
+    return json(ctx.app->part<Registry>().pokes);
+}
+
+Reply clear_pokes(const Ctx& ctx, const json&)
+{
+    dismiss_poke(*ctx.app);
+    return ok();
+}
+
+// The poke window spends most of its life hidden, where nobody would see it flash.
+Reply flash_frame(const Ctx& ctx, const json&)
+{
+    if (const desktop::WindowState* poke = ctx.app->window(poke_label); poke && poke->visible)
+        ask_for_attention(*ctx.app);
+    else
+        ctx.app->desktop.act("main", WindowAction::AskForAttention);
+    return nullptr;
+}
+
+void dismiss_poke(App& app)
+{
+    app.part<Registry>().pokes.clear();
+    send_list(app);
+    app.desktop.act(poke_label, WindowAction::StopKeepingAbove);
+    app.set_visible(poke_label, false);
+}
+
+} // namespace orvane_yorn::features::windows

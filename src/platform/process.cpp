@@ -1,0 +1,73 @@
+#include "platform/process.hpp"
+
+#include "base/system.hpp"
+#include "runtime/wait.hpp"
+
+namespace orvane_yorn::platform {
+namespace {
+
+Result<Ref<GSubprocess>> spawn(const std::vector<std::string>& words, Streams streams)
+{
+    std::vector<const char*> list;
+    for (const std::string& word : words)
+        list.push_back(word.c_str());
+    list.push_back(nullptr);
+    const int flags = streams == Streams::Inherited
+        ? G_SUBPROCESS_FLAGS_STDIN_INHERIT
+        : G_SUBPROCESS_FLAGS_STDOUT_SILENCE | G_SUBPROCESS_FLAGS_STDERR_SILENCE;
+    Failure failure;
+    Ref<GSubprocess> child(g_subprocess_newv(list.data(), GSubprocessFlags(flags), failure.slot()));
+    if (!child)
+        return fail(failure.text());
+    return child;
+}
+
+} // namespace
+
+Result<fs::path> running_executable()
+{
+    std::error_code problem;
+    fs::path path = fs::read_symlink("/proc/self/exe", problem);
+    if (problem)
+        return fail(problem.message());
+    return path;
+}
+
+std::optional<fs::path> own_app_image()
+{
+    std::error_code ignored;
+    const fs::path image = environment("APPIMAGE"), mounted = environment("APPDIR");
+    // A program that is started from another AppImage inherits both variables.
+    const fs::path inside =
+        running_executable().value_or("").lexically_relative(fs::weakly_canonical(mounted, ignored));
+    if (!fs::is_regular_file(image, ignored) || (!mounted.empty() && (inside.empty() || *inside.begin() == "..")))
+        return {};
+    return image;
+}
+
+std::string Exit::text() const
+{
+    return signal ? fmt::format("signal: {}", signal) : fmt::format("exit status: {}", status);
+}
+
+Task<Result<Exit>> run_program(std::vector<std::string> words, Streams streams)
+{
+    Result<Ref<GSubprocess>> child = spawn(words, streams);
+    if (!child)
+        co_return fail(child.error());
+    co_await gio([&](GCancellable* stop, GAsyncReadyCallback done, gpointer data) {
+        g_subprocess_wait_async(*child, stop, done, data);
+    });
+    if (g_subprocess_get_if_signaled(*child))
+        co_return Exit{.signal = g_subprocess_get_term_sig(*child)};
+    co_return Exit{.status = g_subprocess_get_exit_status(*child)};
+}
+
+Result<> start_program(const std::vector<std::string>& words)
+{
+    if (auto child = spawn(words, Streams::Discarded); !child)
+        return fail(child.error());
+    return {};
+}
+
+} // namespace orvane_yorn::platform

@@ -1,0 +1,28 @@
+#pragma once
+#include "base/result.hpp"
+#include "runtime/task.hpp"
+#include "store/files.hpp"
+
+// This program's own file, and other programs.
+namespace orvane_yorn::platform {
+
+Result<fs::path> running_executable();
+// The AppImage that this program runs from, if it does.
+std::optional<fs::path> own_app_image();
+
+struct Exit {
+    int status = 0;
+    int signal = 0; // when one ended it
+
+    bool succeeded() const { return status == 0 && signal == 0; }
+    // "exit status: 1", "signal: 9"
+    std::string text() const;
+};
+
+enum class Streams { Discarded, Inherited };
+
+// No shell is involved. Fails only when the program can't be started. It lives on when the task ends.
+Task<Result<Exit>> run_program(std::vector<std::string> words, Streams streams = Streams::Discarded);
+Result<> start_program(const std::vector<std::string>& words);
+
+} // namespace orvane_yorn::platform

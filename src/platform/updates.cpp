@@ -1,0 +1,191 @@
+#include "platform/updates.hpp"
+
+#include "base/payload.hpp"
+#include "base/url.hpp"
+#include "platform/process.hpp"
+#include "runtime/wait.hpp"
+
+#include <unistd.h>
+
+namespace orvane_yorn::platform {
+namespace {
+
+struct Kind {
+    std::string_view file_ending;
+    std::vector<std::string> probe; // succeeds for a file that such a package owns
+    std::vector<std::string> installer;
+};
+
+const Kind app_image = {"x86_64.AppImage"};
+const Kind package_kinds[] = {
+    {"amd64.deb", {"dpkg", "-S"}, {"dpkg", "-i"}},
+    {"x86_64.rpm", {"rpm", "-qf"}, {"rpm", "-U", "--replacepkgs"}},
+};
+
+struct Target {
+    const Kind* kind;
+    fs::path program; // read beforehand: the path of a replaced program ends in " (deleted)"
+};
+
+Version version_of(const json& record)
+{
+    auto part = [&](const char* name) {
+        const json& value = member(record, name);
+        return value.is_number_unsigned() ? std::optional(value.get<std::uint64_t>()) : std::nullopt;
+    };
+    return {{part("major").value_or(0), part("minor").value_or(0), part("patch").value_or(0)}, part("timestamp")};
+}
+
+std::optional<Version> offer_in(const json& entries)
+{
+    if (entries.is_array())
+        for (const json& entry : entries)
+            if (text(entry, "platform") == "linux" && opt_text(entry, "arch").value_or("x64") == "x64")
+                return entry.contains("version") ? std::optional(version_of(entry["version"])) : std::nullopt;
+    return {};
+}
+
+std::string download_hint()
+{
+    return fmt::format("Bitte die neue Version von {} herunterladen.", text(build_record(), "downloadPage"));
+}
+
+Task<Result<Target>> find_target()
+{
+    if (std::optional<fs::path> image = own_app_image())
+        co_return Target{&app_image, *image};
+    Result<fs::path> program = running_executable();
+    if (!program)
+        co_return fail(program.error());
+    for (const Kind& kind : package_kinds) {
+        Result<Exit> exit = co_await run_program({kind.probe[0], kind.probe[1], *program});
+        if (exit && exit->succeeded())
+            co_return Target{&kind, *program};
+    }
+    co_return fail("Diese Installation kann nicht automatisch aktualisiert werden. " + download_hint());
+}
+
+Task<Result<>> replace_app_image(Installation job, fs::path image, Fetched download)
+{
+    job.log("AppImage SHA-256 " + download.sha256_hex);
+    Result<> written = co_await on(
+        *job.pool, [image, bytes = std::move(download.bytes)] { return store::write_atomic(image, bytes, 0755); });
+    if (!written)
+        co_return fail(fmt::format("Die AppImage {} kann nicht ersetzt werden ({}). {}", image.string(),
+                                   written.error().text, download_hint()));
+    job.log(fmt::format("AppImage {} updated", image.string()));
+    co_return Result<>();
+}
+
+// In a folder that no other user can write to: root installs what it finds there.
+Result<fs::path> keep_package(const std::string& version, const std::string& name, std::string_view bytes)
+{
+    std::error_code problem;
+    std::string folder = fs::temp_directory_path(problem) / fmt::format("orvane-yorn-{}-XXXXXX", version);
+    if (problem)
+        return fail(problem.message());
+    if (!mkdtemp(folder.data()))
+        return fail(g_strerror(errno));
+    const fs::path package = fs::path(folder) / name;
+    if (Result<> written = store::write_atomic(package, bytes); !written)
+        return fail(written.error());
+    return package;
+}
+
+Task<Result<>> install_package(Installation job, const Kind* kind, std::string name, Fetched download)
+{
+    job.log("Package SHA-256 " + download.sha256_hex);
+    Result<fs::path> kept = co_await on(*job.pool, [version = job.version, name, bytes = std::move(download.bytes)] {
+        return keep_package(version, name, bytes);
+    });
+    if (!kept)
+        co_return fail(kept.error());
+    const std::string package = *kept;
+    std::vector<std::string> words = kind->installer;
+    words.insert(words.begin(), "pkexec");
+    words.push_back(package);
+    job.log(fmt::to_string(fmt::join(words, " ")));
+
+    Result<Exit> exit = co_await run_program(words, Streams::Inherited);
+    if (!exit)
+        co_return fail(fmt::format("pkexec nicht verfügbar ({}). Paket liegt unter {} – {}", exit.error().text, package,
+                                   download_hint()));
+    if (exit->status == 126 || exit->status == 127)
+        co_return fail("Update abgebrochen: Die Administratorrechte für die Installation wurden nicht erteilt.");
+    if (!exit->succeeded())
+        co_return fail(fmt::format("Installation fehlgeschlagen ({}). Paket: {}", exit->text(), package));
+    co_return Result<>();
+}
+
+} // namespace
+
+std::string Version::text() const
+{
+    return fmt::to_string(fmt::join(numbers, "."));
+}
+
+Version running_version()
+{
+    return version_of(member(build_record(), "clientVersion"));
+}
+
+std::string update_channel(const json& settings)
+{
+    return opt_text(settings, "updateChannel").value_or("beta");
+}
+
+Task<Result<std::optional<Version>>> fetch_offer(Services services, std::string channel)
+{
+    Result<json> reply = co_await http_json(service_address(services, "updates") + "/api.php?type=update-info");
+    if (!reply)
+        co_return fail(reply.error());
+    co_return reply->contains(channel) ? offer_in((*reply)[channel]) : std::nullopt;
+}
+
+std::string download_request_url(const Services& services, const Version& version, const std::string& channel)
+{
+    return fmt::format("{}/api.php?type=update-download&platform=linux&arch=x64&version={}&channel={}",
+                       service_address(services, "updates"), version.text(), url_encode(channel));
+}
+
+Task<Result<fs::path>> install_update(Installation job)
+{
+    // Nothing but the connection vouches for the package, so no redirect may lead off https.
+    const bool https_only = Url::parse(job.request_url).value_or(Url{}).scheme != "http";
+    Result<HttpResponse> pointer = co_await http(
+        {.url = job.request_url, .whole_limit = 60s, .https_only = https_only, .wanted = HttpRequest::Body::Skip});
+    if (!pointer)
+        co_return fail(pointer.error().text);
+    if (!pointer->succeeded())
+        co_return fail(fmt::format("Update-Download HTTP {} ({})", pointer->status_text(), job.request_url));
+    Result<Target> target = co_await find_target();
+    if (!target)
+        co_return fail(target.error());
+
+    // The packages of all kinds lie beside the file that the service points to.
+    const std::string name = fmt::format("OrvaneYorn-{}-{}", job.version, target->kind->file_ending);
+    const std::string package_url = Url::parse(pointer->url).value().resolve(name).value().text();
+    job.log("Downloading " + package_url);
+    Result<Fetched> download = co_await fetch_file(package_url, job.progress, https_only);
+    if (!download)
+        co_return fail(download.error());
+    if (download->bytes.empty())
+        co_return fail("Das heruntergeladene Paket ist leer. " + download_hint());
+
+    Task<Result<>> installing = target->kind == &app_image
+        ? replace_app_image(job, target->program, std::move(*download))
+        : install_package(job, target->kind, name, std::move(*download));
+    if (Result<> installed = co_await installing; !installed)
+        co_return fail(installed.error());
+    co_return target->program;
+}
+
+void restart_after_exit(const fs::path& program)
+{
+    Result<> started = start_program({"sh", "-c", R"(while kill -0 "$1" 2>/dev/null; do sleep 0.3; done; exec "$2")",
+                                      "orvane-yorn-restart", std::to_string(getpid()), program});
+    if (!started)
+        log::warn("[updater] restart failed: {}", started.error().text);
+}
+
+} // namespace orvane_yorn::platform

@@ -1,0 +1,37 @@
+#pragma once
+#include "platform/build.hpp"
+#include "platform/http.hpp"
+#include "runtime/pool.hpp"
+#include "store/files.hpp"
+
+// The maker's update service, and putting a new build in the place of this one.
+namespace orvane_yorn::platform {
+
+struct Version {
+    std::array<std::uint64_t, 3> numbers{};
+    std::optional<std::uint64_t> timestamp;
+
+    std::string text() const;
+    auto operator<=>(const Version&) const = default;
+};
+
+Version running_version();
+std::string update_channel(const json& settings);
+
+// The channel's build for this platform; nothing when the service has none.
+Task<Result<std::optional<Version>>> fetch_offer(Services services, std::string channel);
+std::string download_request_url(const Services& services, const Version& version, const std::string& channel);
+
+struct Installation {
+    std::string request_url;
+    std::string version;
+    Progress progress; // of the download
+    std::function<void(std::string)> log;
+    Pool* pool;
+};
+
+// Answers the program to start once this one has ended.
+Task<Result<fs::path>> install_update(Installation installation);
+void restart_after_exit(const fs::path& program);
+
+} // namespace orvane_yorn::platform

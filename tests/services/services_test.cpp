@@ -1,0 +1,152 @@
+#include "base/system.hpp"
+#include "base/text.hpp"
+#include "platform/build.hpp"
+#include "rig/rig.hpp"
+#include "support/web_server.hpp"
+
+namespace orvane_yorn::tests {
+namespace {
+
+using testing::HasSubstr;
+using testing::StartsWith;
+
+struct Services : testing::Test {
+    WebServer server;
+    Rig rig{[this](orvane_yorn::Setup& setup) { setup.services = {{"*", server.address()}, {"news", ""}}; }};
+};
+
+TEST_F(Services, TheServerListIsPassedOn)
+{
+    const json list = {{"servers", json::array()}, {"generated_at", 5}};
+    server.serve("/api/servers", to_text(list));
+    EXPECT_EQ(rig.get("weblist:list-servers"), list);
+}
+
+TEST_F(Services, OnlyAGrantedLoginIsStored)
+{
+    const json login = {{"username", "Ann"}, {"password", "a&b"}};
+    server.serve("/", R"({"success": false, "error_message": "Falsch", "auth-key": "k"})");
+    EXPECT_EQ(rig.error_of("forum:login", login), "Falsch");
+    server.serve("/", "{}");
+    EXPECT_EQ(rig.error_of("forum:login", login), "Forum-Login fehlgeschlagen");
+    EXPECT_FALSE(fs::exists(rig.folder.path / "forum.json"));
+
+    server.serve("POST /", R"({"user_id": 9, "auth-key": "k", "data": "{}", "signature": "s"})");
+    EXPECT_EQ(rig.get("forum:login", login)["userId"], 9);
+    EXPECT_THAT(server.requests().back().body, StartsWith("username=Ann&password=a%26b&device_id="));
+    EXPECT_EQ(json::parse(contents(rig.folder.path / "forum.json")), R"({"forumData": "{}", "forumProof": "s",
+        "identity": {"username": "Ann", "userId": 9, "verified": true},
+        "raw": {"user_id": 9, "auth-key": "k", "data": "{}", "signature": "s"}})"_json);
+    rig.get("forum:logout");
+    EXPECT_EQ(contents(rig.folder.path / "forum.json"), "null");
+}
+
+TEST_F(Services, TheStatusComparesVersionsOfTheChosenChannel)
+{
+    EXPECT_EQ(rig.get("updater:refresh")["phase"], "unavailable");
+    EXPECT_EQ(rig.events("updater:on-status").at(0).size(), 5u);
+    json same = platform::build_record()["clientVersion"], later = same;
+    same["timestamp"] = 9'000'000'000'000;
+    later["minor"] = later["minor"].get<int>() * 10 + 10;
+    server.serve("/api.php",
+                 to_text({{"beta",
+                           {{{"platform", "linux"}, {"arch", "arm64"}, {"version", later}},
+                            {{"platform", "linux"}, {"version", same}}}},
+                          {"release", {{{"platform", "linux"}, {"arch", "x64"}, {"version", later}}}}}));
+    EXPECT_EQ(rig.get("updater:refresh")["phase"], "upToDate");
+    EXPECT_EQ(rig.error_of("updater:set-channel", "nightly"), "Ungültiger Wert: channel");
+    rig.get("updater:set-channel", "release");
+    EXPECT_EQ(rig.get("updater:get-channel")["channel"], "release");
+    EXPECT_EQ(rig.get("updater:refresh")["phase"], "available");
+}
+
+// The only programs on the path are scripts that note their arguments.
+struct Update : Services {
+    Update()
+    {
+        rig.loop->advance(0s);
+        setenv("PATH", tools.path.c_str(), 1);
+        setenv("TMPDIR", tools.path.c_str(), 1);
+        unsetenv("APPIMAGE");
+        unsetenv("APPDIR");
+        tool("sh", 0);
+        server.serve("/api.php?type=update-info",
+                     R"({"beta": [{"platform": "linux", "version": {"major": 5, "minor": 1}}]})");
+        server.serve("/api.php", "", 302, "Location: /files/5/setup.exe?x=1");
+        server.serve("/files/5/setup.exe", "other");
+        for (const char* ending : {"x86_64.AppImage", "amd64.deb", "x86_64.rpm"})
+            server.serve(fmt::format("/files/5/OrvaneYorn-5.1.0-{}", ending), ending);
+    }
+    ~Update() override
+    {
+        setenv("PATH", path_before.c_str(), 1);
+        setenv("TMPDIR", g_get_tmp_dir(), 1);
+    }
+
+    void tool(const char* name, int status)
+    {
+        put_file(tools.path / name, fmt::format("#!/bin/sh\necho \"$@\" >> \"$0.calls\"\nexit {}\n", status));
+        fs::permissions(tools.path / name, fs::perms::owner_all);
+    }
+
+    std::string restarted()
+    {
+        rig.loop.until([&] { return contents(tools.path / "sh.calls").ends_with('\n'); });
+        return trimmed(contents(tools.path / "sh.calls"));
+    }
+
+    const std::string path_before = environment("PATH");
+    TempFolder tools;
+};
+
+TEST_F(Update, ReplacesItsOwnAppImageOnceAndEnds)
+{
+    const fs::path image = tools.path / "yorn.AppImage";
+    put_file(image, "old");
+    setenv("APPIMAGE", image.c_str(), 1);
+    setenv("APPDIR", tools.path.c_str(), 1);
+    EXPECT_THAT(rig.error_of("updater:download"), StartsWith("Diese Installation kann nicht automatisch"));
+    setenv("APPDIR", build_folder().c_str(), 1);
+    server.serve("/files/5/OrvaneYorn-5.1.0-x86_64.AppImage", "");
+    EXPECT_THAT(rig.error_of("updater:download"), HasSubstr("leer"));
+    EXPECT_EQ(contents(image), "old");
+    EXPECT_TRUE(rig.events("updater:on-finish").empty());
+
+    server.serve("/files/5/OrvaneYorn-5.1.0-x86_64.AppImage", "new");
+    const int first = rig.begin("updater:download"), second = rig.begin("updater:install");
+    for (int call : {first, second})
+        EXPECT_EQ(*rig.finish(call), json({{"ok", true}, {"version", "5.1.0"}}));
+    EXPECT_EQ(rig.events("updater:on-finish").size(), 1u);
+    EXPECT_EQ(contents(image), "new");
+    EXPECT_NE(fs::status(image).permissions() & fs::perms::owner_exec, fs::perms::none);
+    EXPECT_THAT(restarted(), testing::EndsWith(fmt::format("orvane-yorn-restart {} {}", getpid(), image.string())));
+
+    bool ended = false;
+    rig.desktop.on_exit = [&] { ended = true; };
+    rig.loop.until([&] { return rig.loop->advance(300ms), ended; });
+}
+
+TEST_F(Update, InstallsThePackageOfItsKind)
+{
+    tool("dpkg", 1);
+    tool("rpm", 0);
+    EXPECT_THAT(rig.error_of("updater:install"), StartsWith("pkexec nicht verfügbar"));
+    tool("pkexec", 126);
+    EXPECT_THAT(rig.error_of("updater:install"), StartsWith("Update abgebrochen"));
+    tool("pkexec", 1);
+    EXPECT_THAT(rig.error_of("updater:install"), StartsWith("Installation fehlgeschlagen (exit status: 1)"));
+    EXPECT_THAT(contents(tools.path / "pkexec.calls"), StartsWith("rpm -U --replacepkgs /"));
+
+    tool("dpkg", 0);
+    tool("pkexec", 0);
+    fs::remove(tools.path / "pkexec.calls");
+    rig.get("updater:install");
+    const std::string call = trimmed(contents(tools.path / "pkexec.calls"));
+    ASSERT_THAT(call, StartsWith("dpkg -i "));
+    EXPECT_EQ(contents(call.substr(8)), "amd64.deb");
+    EXPECT_EQ(fs::status(fs::path(call.substr(8)).parent_path()).permissions(), fs::perms::owner_all);
+    EXPECT_THAT(restarted(), testing::EndsWith("test-services"));
+}
+
+} // namespace
+} // namespace orvane_yorn::tests
