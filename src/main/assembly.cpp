@@ -10,8 +10,20 @@
 #include "features/windows/windows.hpp"
 #include "ipc/ipc.hpp"
 #include "link/dial.hpp"
+#include "platform/build.hpp"
+#include "resolve/nicknames.hpp"
 
 namespace orvane_yorn {
+namespace {
+
+link::Dial dial(App& app)
+{
+    auto nicknames =
+        std::make_shared<resolve::Nicknames>(app.store, platform::service_address(app.setup.services, "nicknames"));
+    return link::over_udp({.nickname = [nicknames](std::string name) { return nicknames->find(std::move(name)); }});
+}
+
+} // namespace
 
 Setup assemble(fs::path folder, desktop::Desktop& desktop)
 {
@@ -23,7 +35,7 @@ Setup assemble(fs::path folder, desktop::Desktop& desktop)
         .features = {&core::feature, &profiles::feature, &audio::feature, &connections::feature, &info::feature,
                      &windows::feature, &shell::feature, &services::feature},
         .route = ipc::route,
-        .dial = [](App&) { return link::over_udp(); },
+        .dial = dial,
 
         .voice = [](App& app) { return audio::start_engine(app, voice::alsa_sound_system()); },
     };
