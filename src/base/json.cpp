@@ -1,5 +1,7 @@
 #include "base/json.hpp"
 
+#include <cmath>
+
 #include "base/text.hpp"
 
 #include <fmt/format.h>
@@ -62,6 +64,13 @@ std::string to_text(const json& value)
 std::string to_pretty_text(const json& value)
 {
     return value.dump(2, ' ', false, json::error_handler_t::replace);
+}
+
+json json_number(double value)
+{
+    if (!std::isfinite(value))
+        return nullptr;
+    return std::abs(value) < 9e15 && value == std::trunc(value) ? json(std::int64_t(value)) : json(value);
 }
 
 json already_written(std::string_view text)

@@ -19,6 +19,9 @@ std::string to_text(const json& value);
 // Two blanks a level, no line break at the end.
 std::string to_pretty_text(const json& value);
 
+// An integer when it is whole and below 9e15; null when it isn't finite.
+json json_number(double value);
+
 // A large value that is JSON text already. It can be a whole answer or a whole event argument, not a member of one.
 json already_written(std::string_view text);
 

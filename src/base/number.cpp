@@ -26,4 +26,20 @@ std::int64_t saturate(double value)
     return value <= -0x1p63 ? INT64_MIN : std::int64_t(value);
 }
 
+std::string decimal_text(double value)
+{
+    // The fixed form of a large number has all its exact digits, not only those that are needed.
+    const bool large = std::abs(value) >= 1e17;
+    char buffer[400];
+    const auto format = large ? std::chars_format::scientific : std::chars_format::fixed;
+    std::string text(buffer, std::to_chars(buffer, std::end(buffer), value, format).ptr);
+    if (large) {
+        const std::size_t length = *parse_integer<std::size_t>(text.substr(text.find('e') + 1)) + 1 + (value < 0);
+        text.erase(text.find('e'));
+        std::erase(text, '.');
+        text.resize(length, '0');
+    }
+    return text;
+}
+
 } // namespace orvane_yorn

@@ -3,6 +3,7 @@
 #include <concepts>
 #include <cstdint>
 #include <optional>
+#include <string>
 #include <string_view>
 
 namespace orvane_yorn {
@@ -24,5 +25,8 @@ std::optional<double> parse_decimal(std::string_view text);
 
 // Cut toward zero and held to the range; not-a-number gives 0.
 std::int64_t saturate(double value);
+
+// The shortest text that reads back as the same finite number, never with an exponent.
+std::string decimal_text(double value);
 
 } // namespace orvane_yorn

@@ -13,6 +13,8 @@ struct Command {
     // Many commands are answered by notifications. Those of these names count as this command's rows.
     std::vector<std::string> gather;
     std::vector<std::string> flags;
+    // A refusal for which this holds is an answer like any other, with the rows that came before it.
+    bool (*is_harmless)(const Error&) = nullptr;
 };
 
 // name a=1 return_code=yorn-7|a=2 -flag
@@ -20,5 +22,13 @@ std::string build_command(const Command& command, std::string_view return_code =
 
 // What an "error" line with an id other than 0 means to the user.
 Error server_error(const Row& error_line);
+
+// Refusals that only say that nothing, or not all, was there to list.
+bool is_empty_or_partial(const Error& refusal);
+// Refusals that only say that it was so already.
+bool is_no_modification(const Error& refusal);
+
+// A password as that command carries it: hashed for most, as typed for some.
+std::string password_for(std::string_view command, std::string_view typed);
 
 } // namespace orvane_yorn::link

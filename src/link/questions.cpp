@@ -17,7 +17,8 @@ Questions::Asked Questions::ask(const Command& command, Loop::Time patience)
     auto give_up = [this, code, name = command.name] {
         pending.extract(code).mapped().give(fail("Command timeout: " + name));
     };
-    pending[code] = {command.gather, {}, asked.answer.giver(), Loop::here().after(patience, give_up)};
+    pending[code] = {
+        command.gather, command.is_harmless, {}, asked.answer.giver(), Loop::here().after(patience, give_up)};
     return asked;
 }
 
@@ -58,7 +59,7 @@ void Questions::complete(const Row& error_line)
             question.rows.push_back(std::move(item.row));
     for (Row& row : question.rows)
         row.erase("return_code");
-    if (arg(error_line, "id") == "0")
+    if (arg(error_line, "id") == "0" || (question.is_harmless && question.is_harmless(server_error(error_line))))
         question.give(std::move(question.rows));
     else
         question.give(fail(server_error(error_line)));

@@ -27,6 +27,7 @@ public:
 private:
     struct Pending {
         std::vector<std::string> gather;
+        bool (*is_harmless)(const Error&);
         Rows rows;
         Later<Result<Rows>>::Giver give;
         Loop::Timer deadline;

@@ -1,7 +1,6 @@
 #include "features/connections/actions.hpp"
 
 #include "base/text.hpp"
-#include "identity/identity.hpp"
 #include "session/chat.hpp"
 #include "session/reasons.hpp"
 
@@ -31,7 +30,7 @@ Plan plan_move_of(Result<std::string> client, const json& payload)
     if (!client || !channel)
         return fail(client ? channel.error() : client.error());
     link::Command command{"clientmove", {{"clid", *client}, {"cid", *channel}}};
-    if (std::string hash = identity::hash_password(text(payload, "password")); !hash.empty())
+    if (std::string hash = link::password_for(command.name, text(payload, "password")); !hash.empty())
         command.parameters.emplace_back("cpw", hash);
     return command;
 }

@@ -1,0 +1,143 @@
+#include "base/text.hpp"
+#include "features/app.hpp"
+#include "features/info/commands.hpp"
+#include "features/info/model/values.hpp"
+#include "features/info/state.hpp"
+#include "session/audio.hpp"
+#include "session/chat.hpp"
+
+namespace orvane_yorn::features::info {
+namespace {
+
+using model::flag01;
+
+std::string id_of(const json& payload, std::string_view name)
+{
+    return std::to_string(integer(payload, name).value_or(0));
+}
+
+link::Parameters away_properties(const Tab& tab)
+{
+    return {{"client_away", flag01(tab.away)}, {"client_away_message", tab.away_message}};
+}
+
+void change_away(Tab& tab, bool away, const std::string& message, bool one_of_all)
+{
+    const bool was_away = std::exchange(tab.away, away);
+    if (!away || !message.empty())
+        tab.away_message = message;
+    if (tab.connected()) {
+        if (was_away != away)
+            tab.queue_sound(away ? "away_activated" : "away_deactivated");
+        if (Row* own = tab.clients.find(tab.own_client_id))
+            for (const auto& [property, value] : away_properties(tab))
+                (*own)[property] = value;
+        tab.snapshot();
+        broadcast_user_if_selected(tab, tab.own_client_id);
+    }
+    if (away)
+        session::apply_away_audio(tab);
+    else if (was_away)
+        session::restore_away_audio(tab, !one_of_all);
+}
+
+} // namespace
+
+// It holds here whatever the servers say, and before any of them has answered.
+Task<Reply> set_away(Ctx ctx, json payload)
+{
+    session::Directory& directory = ctx.app->directory;
+    const bool away = boolean(payload, "away"), all = boolean(payload, "all");
+    std::vector<TabRef> tabs = all ? directory.tabs : std::vector<TabRef>(ctx.tab ? 1 : 0, ctx.tab);
+    if (tabs.empty())
+        co_return not_connected();
+    // The first to come back gets the microphone.
+    if (auto active = std::ranges::find(tabs, directory.active_tab()); !away && active != tabs.end())
+        std::rotate(tabs.begin(), active, active + 1);
+    for (const TabRef& tab : tabs)
+        change_away(*tab, away, away ? text(payload, "message") : "", all);
+    directory.emit_connection_list();
+
+    std::vector<Later<Result<Rows>>> answers;
+    for (const TabRef& tab : tabs)
+        if (tab->connected())
+            answers.push_back(tab->ask({"clientupdate", away_properties(*tab)}));
+    for (Later<Result<Rows>>& answer : answers)
+        std::ignore = co_await answer;
+    co_return nullptr;
+}
+
+Task<Reply> set_client_talker(Ctx ctx, json payload)
+{
+    const std::string talker = flag01(boolean(payload, "enabled"));
+    return exec(ctx, {"clientedit", {{"clid", id_of(payload, "clientId")}, {"client_is_talker", talker}}});
+}
+
+Task<Reply> request_talk_power(Ctx ctx, json payload)
+{
+    const bool wanted = boolean(payload, "enabled", true);
+    link::Command command{"clientupdate", {{"client_talk_request", flag01(wanted)}}};
+    if (std::string message = trimmed(text(payload, "message")); wanted && !message.empty())
+        command.parameters.emplace_back("client_talk_request_msg", message);
+    return exec(ctx, command);
+}
+
+Task<Reply> set_own_channel_commander(Ctx ctx, json payload)
+{
+    return exec(ctx, {"clientupdate", {{"client_is_channel_commander", flag01(boolean(payload, "enabled"))}}});
+}
+
+Task<Reply> edit_client_description(Ctx ctx, json payload)
+{
+    const std::int64_t id = integer(payload, "clientId").value_or(0);
+    const std::string description = text(payload, "description");
+    const Reply reply =
+        co_await exec(ctx, {"clientedit", {{"clid", std::to_string(id)}, {"client_description", description}}},
+                      fmt::format("Beschreibung von Client {} aktualisiert", id));
+    if (Row* client = reply ? ctx.tab->clients.find(id) : nullptr) {
+        (*client)["client_description"] = description;
+        broadcast_user_if_selected(*ctx.tab, id);
+    }
+    co_return reply;
+}
+
+Task<Reply> set_client_channel_group(Ctx ctx, json payload)
+{
+    const Result<std::int64_t> channel = connected_channel(ctx, payload);
+    if (!channel)
+        co_return fail(channel.error());
+    const link::Parameters parameters = {{"cldbid", id_of(payload, "clientDatabaseId")},
+                                         {"cgid", id_of(payload, "channelGroupId")},
+                                         {"cid", std::to_string(*channel)}};
+    co_return co_await exec(ctx, {"setclientchannelgroup", parameters}, "Channelgruppe gesetzt");
+}
+
+Task<Reply> send_private_chat_status(Ctx ctx, json payload)
+{
+    const auto partner =
+        ctx.connected_tab() ? session::chat_partner(*ctx.tab, text(payload, "channelId")) : std::nullopt;
+    if (!partner)
+        co_return nullptr;
+    const char* name = text(payload, "status") == "composing" ? "clientchatcomposing" : "clientchatclosed";
+    co_return co_await exec(ctx, {name, {{"clid", std::to_string(*partner)}}});
+}
+
+Task<Reply> subscribe_channel(Ctx ctx, json payload)
+{
+    const Result<std::int64_t> channel = connected_channel(ctx, payload);
+    if (!channel)
+        co_return fail(channel.error());
+    const bool wanted = boolean(payload, "subscribe");
+    co_return co_await exec(
+        ctx, {wanted ? "channelsubscribe" : "channelunsubscribe", {{"cid", std::to_string(*channel)}}},
+        fmt::format("Channel {} {}", text(payload, "channelId"), wanted ? "abonniert" : "abbestellt"));
+}
+
+Task<Reply> subscribe_all(Ctx ctx, json payload)
+{
+    if (boolean(payload, "subscribe"))
+        return exec(ctx, {"channelsubscribeall"}, "Alle Channels abonniert");
+    return exec(ctx, {"channelunsubscribeall"}, "Alle Channels abbestellt");
+}
+
+} // namespace orvane_yorn::features::info

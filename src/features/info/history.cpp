@@ -1,0 +1,107 @@
+#include "features/info/model/history.hpp"
+#include "base/system.hpp"
+#include "features/info/commands.hpp"
+#include "session/chat.hpp"
+#include "session/collect.hpp"
+#include "session/node_ids.hpp"
+
+namespace orvane_yorn::features::info {
+namespace {
+
+constexpr std::size_t asked_messages = 80;
+// No honest server sends this many more than it was asked for.
+constexpr std::size_t most_rows = 1000;
+
+// Channel 0 is the server's chat.
+Task<Result<Rows>> fetch_history(TabRef tab, std::int64_t channel_id)
+{
+    const link::Parameters which = {{"cid", std::to_string(channel_id)},
+                                    {"message_count", std::to_string(asked_messages)}};
+    Result<Rows> rows =
+        co_await session::collect(*tab, {"conversationhistory", which, {"notifyconversationhistory"}}, 15s);
+    if (rows && rows->size() > most_rows)
+        rows->resize(most_rows);
+    co_return rows;
+}
+
+// Once for each connection, unless no answer came.
+Task<> load_history(TabRef tab, std::string chat)
+{
+    const std::optional<std::int64_t> channel = chat == session::server_chat ? 0 : session::tree_channel(chat);
+    if (!channel || !tab->connected() || !tab->history_fetched.insert(chat).second)
+        co_return;
+    const Result<Rows> rows = co_await fetch_history(tab, *channel);
+    if (rows && !rows->empty())
+        model::merge_history(tab->chat_messages, chat,
+                             model::history_entries(*rows, now_ms(), tab->chat_messages, chat), tab->id);
+    else if (!rows && rows.error().id == 0)
+        tab->history_fetched.erase(chat);
+}
+
+auto find_message(Tab& tab, std::string_view chat, std::int64_t timestamp)
+{
+    return std::ranges::find_if(tab.chat_messages, [&](const json& message) {
+        return model::timestamp_of(message) == timestamp && text(message, "channelId") == chat;
+    });
+}
+
+// A message that came live carries this computer's clock. By that time the server would delete another one.
+Task<Result<std::int64_t>> servers_timestamp(TabRef tab, std::string chat, std::int64_t timestamp)
+{
+    if (auto stored = find_message(*tab, chat, timestamp);
+        stored == tab->chat_messages.end() || model::came_from_history(*stored))
+        co_return timestamp;
+    const Result<Rows> rows = co_await fetch_history(tab, *session::tree_channel(chat));
+    if (!rows)
+        co_return fail(rows.error());
+    const std::size_t place = find_message(*tab, chat, timestamp) - tab->chat_messages.begin();
+    for (const model::HistoryEntry& entry : model::history_entries(*rows, 0, tab->chat_messages, chat))
+        if (entry.known_as == place)
+            co_return entry.timestamp;
+    co_return fail("Die Nachricht wurde auf dem Server nicht gefunden");
+}
+
+} // namespace
+
+Task<Reply> get_messages(Ctx ctx, json payload)
+{
+    json messages = json::array();
+    if (!ctx.tab)
+        co_return messages;
+    const std::string asked = id_text(payload, "channelId"), chat = session::normalize_chat_channel(*ctx.tab, asked);
+    co_await load_history(ctx.tab, chat);
+    for (json& message : ctx.tab->chat_messages) {
+        if (const std::string filed = text(message, "channelId"); filed == asked || filed == chat) {
+            message["channelId"] = chat;
+            messages.push_back(message);
+        }
+    }
+    co_return messages;
+}
+
+Task<Reply> delete_channel_message(Ctx ctx, json payload)
+{
+    if (!ctx.connected_tab())
+        co_return not_connected();
+    const std::string chat = text(payload, "channelId"), name = "conversationmessagedelete";
+    const std::optional<std::int64_t> channel = session::tree_channel(chat);
+    const std::int64_t timestamp = integer(payload, "timestamp").value_or(-1);
+    if (!channel || timestamp < 0)
+        co_return fail("Ungültige Kanalnachricht");
+    const Result<std::int64_t> end = co_await servers_timestamp(ctx.tab, chat, timestamp);
+    if (!end)
+        co_return fail(end.error());
+    const link::Parameters range = {{"cid", std::to_string(*channel)},
+                                    {"cpw", link::password_for(name, text(payload, "password"))},
+                                    {"timestamp_begin", "0"},
+                                    {"timestamp_end", std::to_string(*end)},
+                                    {"limit", "1"}};
+    if (Reply deleted = co_await exec(ctx, {name, range}); !deleted)
+        co_return deleted;
+    if (auto stored = find_message(*ctx.tab, chat, timestamp); stored != ctx.tab->chat_messages.end())
+        ctx.tab->chat_messages.erase(stored);
+    ctx.tab->history_fetched.insert(chat);
+    co_return nullptr;
+}
+
+} // namespace orvane_yorn::features::info

@@ -1,0 +1,145 @@
+#include "features/info/model/client.hpp"
+
+#include "base/text.hpp"
+#include "features/info/model/values.hpp"
+#include "platform/build.hpp"
+#include "session/directory.hpp"
+#include "session/node_ids.hpp"
+#include "session/texts.hpp"
+
+namespace orvane_yorn::features::info::model {
+namespace {
+
+// "" when the group is unknown or has no name.
+const std::string& group_name(const tree::Table& groups, std::string_view id_property, std::string_view id)
+{
+    const Row& group = groups[parse_integer(id).value_or(0)];
+    return arg(group, arg(group, id_property) == id ? "name" : "");
+}
+
+json server_groups(const session::Tab& tab, const Row& client)
+{
+    json names = json::array();
+    for (std::string_view piece : split(arg(client, "client_servergroups"), ','))
+        if (const std::string& name = group_name(tab.server_groups, "sgid", trim(piece)); !piece.empty())
+            names.push_back(name.empty() ? trimmed(piece) : name);
+    return names;
+}
+
+std::string channel_group(const session::Tab& tab, const Row& client)
+{
+    const std::int64_t id = int_of(client, "client_channel_group_id");
+    const std::string& name = group_name(tab.channel_groups, "cgid", std::to_string(id));
+    return !name.empty() ? name : id > 0 ? std::to_string(id) : unknown;
+}
+
+std::string image_extension(std::string_view field)
+{
+    std::string extension = ascii_lower(trim(field));
+    extension.erase(0, extension.find_first_not_of('.'));
+    if (extension == "jpeg")
+        return "jpg";
+    return extension == "jpg" || extension == "gif" || extension == "svg" || extension == "webp" ? extension : "png";
+}
+
+// …dvk=4:Gold_Member:png,7
+json badges(std::string_view text)
+{
+    constexpr std::string_view marker = "dvk=";
+    json list = json::array();
+    if (!text.contains(marker))
+        return list;
+    const std::string forum = platform::service_address({}, "forum");
+    for (std::string_view entry : split(text.substr(text.find(marker) + marker.size()), ',')) {
+        std::vector<std::string_view> fields = split(entry, ':');
+        fields.resize(3);
+        const double number = parse_decimal(trim(fields[0])).value_or(0);
+        if (!std::isfinite(number) || number <= 0 || number != std::trunc(number))
+            continue;
+        const std::int64_t id = saturate(number);
+        const std::string name = trimmed(replace_all(fields[1], "_", " "));
+        list.push_back(
+            {{"id", id},
+             {"name", name.empty() ? fmt::format("Badge {}", id) : name},
+             {"imageUrl", fmt::format("{}/uploads/badges/badge-{}.{}", forum, id, image_extension(fields[2]))}});
+    }
+    return list;
+}
+
+// Some servers give it in seconds.
+json client_ping(const Row& client)
+{
+    const double ping = parse_float(either(client, "connection_ping", "client_ping"), -1);
+    return ping < 0 ? json() : json(saturate(std::round(ping < 1 ? ping * 1000 : ping)));
+}
+
+std::string forum_account(const Row& client)
+{
+    const std::int64_t id = int_of(client, "client_teaforo_id"), flags = int_of(client, "client_teaforo_flags");
+    if (id <= 0)
+        return "";
+    const std::string& name = arg(client, "client_teaforo_name");
+    return (name.empty() ? fmt::format("Orvane Forum #{}", id) : name) + (flags & 2 ? " (Stuff)" : "")
+        + (flags & 4 ? " (Premium)" : "");
+}
+
+void add_what_is_known(json& record, const Row& client)
+{
+    for (const auto& [key, property] :
+         {std::pair{"databaseId", "client_database_id"}, {"lastConnectedAt", "client_lastconnected"}})
+        if (int_of(client, property) > 0)
+            record[key] = int_of(client, property);
+    for (const auto& [key, text] : {std::pair{"platform", trimmed(arg(client, "client_platform"))},
+                                    {"uniqueId", trimmed(arg(client, "client_unique_identifier"))},
+                                    {"avatarHash", trimmed(arg(client, "client_flag_avatar"))},
+                                    {"forumAccount", forum_account(client)}})
+        if (!text.empty())
+            record[key] = text;
+}
+
+} // namespace
+
+json user_info(const session::Tab& tab, const std::string& node, std::int64_t now_seconds)
+{
+    const std::int64_t id = session::tree_client(node).value_or(0);
+    if (!tab.clients.find(id))
+        return nullptr;
+    const Row& client = tab.clients[id];
+    const Row* channel = tab.channels.find(int_of(client, "cid"));
+    const std::int64_t since = int_of(client, "client_lastconnected");
+    const auto& decode_activity = tab.directory.hooks.decode_activity;
+    json record = {
+        {"id", node},
+        {"nickname", arg(client, "client_nickname")},
+        {"isOwnClient", id == tab.own_client_id},
+        {"channelName", channel ? arg(*channel, "channel_name") : unknown},
+        {"ping", client_ping(client)},
+        {"description", arg(client, "client_description")},
+        {"talkRequest", arg(client, "client_talk_request") == "1"},
+        {"talkRequestMessage", arg(client, "client_talk_request_msg")},
+        {"country", or_unknown(arg(client, "client_country"))},
+        {"version", or_unknown(arg(client, "client_version"))},
+        {"onlineSince", since > 0 && since <= now_seconds ? session::uptime_text(now_seconds - since) : unknown},
+        {"badges", badges(arg(client, "client_badges"))},
+        {"serverGroups", server_groups(tab, client)},
+        {"channelGroup", channel_group(tab, client)},
+        {"isRecording", flag_of(client, "client_is_recording")},
+        {"activity", decode_activity ? decode_activity(arg(client, "client_meta_data")) : json()},
+    };
+    add_what_is_known(record, client);
+    return record;
+}
+
+json detailed_user_info(json record, const Row& reply, std::optional<double> measured_ping, const session::Tab& tab)
+{
+    if (const json ping = measured_ping ? json(saturate(std::round(*measured_ping))) : client_ping(reply);
+        !ping.is_null())
+        record["ping"] = ping;
+    if (reply.contains("client_channel_group_name"))
+        record["channelGroup"] = arg(reply, "client_channel_group_name");
+    if (const json groups = server_groups(tab, reply); !groups.empty())
+        record["serverGroups"] = groups;
+    return record;
+}
+
+} // namespace orvane_yorn::features::info::model

@@ -1,0 +1,80 @@
+#include "features/info/model/history.hpp"
+
+#include "base/payload.hpp"
+#include "base/sort.hpp"
+#include "features/info/model/values.hpp"
+
+#include <algorithm>
+
+namespace orvane_yorn::features::info::model {
+namespace {
+
+constexpr std::int64_t most_clock_difference_ms = 15'000;
+constexpr std::string_view history_mark = "hist-";
+
+// One stored message stands for one entry.
+void match(std::vector<HistoryEntry>& entries, const std::vector<json>& messages, std::string_view chat)
+{
+    std::multimap<std::pair<std::string, std::string>, std::size_t> unclaimed;
+    for (std::size_t place = 0; place < messages.size(); ++place)
+        if (const json& message = messages[place]; text(message, "channelId") == chat)
+            unclaimed.emplace(std::pair(text(message, "author"), text(message, "text")), place);
+    for (HistoryEntry& entry : entries) {
+        const auto [first, last] = unclaimed.equal_range({entry.author, entry.text});
+        const auto close = std::find_if(first, last, [&](const auto& alike) {
+            return std::abs(timestamp_of(messages[alike.second]) - entry.timestamp) <= most_clock_difference_ms;
+        });
+        if (close != last)
+            entry.known_as = unclaimed.extract(close).mapped();
+    }
+}
+
+} // namespace
+
+std::vector<HistoryEntry> history_entries(const Rows& rows, std::int64_t fallback_timestamp,
+                                          const std::vector<json>& messages, std::string_view chat)
+{
+    std::vector<HistoryEntry> entries;
+    for (const Row& row : rows) {
+        const bool names_author = row.contains("sender_name") || row.contains("invokername");
+        const std::int64_t timestamp = int_of(row, "timestamp");
+        if (const std::string& message = either(row, "msg", "message"); !message.empty())
+            entries.push_back({names_author ? either(row, "sender_name", "invokername") : unknown, message,
+                               either(row, "sender_unique_id", "invokeruid"),
+                               timestamp > 0 ? timestamp : fallback_timestamp});
+    }
+    sort_by(entries, &HistoryEntry::timestamp);
+    match(entries, messages, chat);
+    return entries;
+}
+
+void merge_history(std::vector<json>& messages, const std::string& chat, const std::vector<HistoryEntry>& entries,
+                   const std::string& tab_id)
+{
+    for (std::size_t position = 0; position < entries.size(); ++position) {
+        const HistoryEntry& entry = entries[position];
+        if (entry.known_as)
+            continue;
+        messages.push_back({{"id", fmt::format("{}{}-{}-{}", history_mark, chat, entry.timestamp, position)},
+                            {"channelId", chat},
+                            {"timestamp", entry.timestamp},
+                            {"author", entry.author},
+                            {"text", entry.text},
+                            {"connectionId", tab_id}});
+        if (!entry.author_uid.empty())
+            messages.back()["authorUid"] = entry.author_uid;
+    }
+    sort_by(messages, timestamp_of);
+}
+
+bool came_from_history(const json& message)
+{
+    return text(message, "id").starts_with(history_mark);
+}
+
+std::int64_t timestamp_of(const json& message)
+{
+    return integer(message, "timestamp").value_or(0);
+}
+
+} // namespace orvane_yorn::features::info::model

@@ -1,0 +1,30 @@
+#pragma once
+#include "base/json.hpp"
+#include "base/row.hpp"
+
+#include <cmath>
+
+// How the records read what a server wrote: white space before a number and anything after it don't matter.
+namespace orvane_yorn::features::info::model {
+
+inline const std::string unknown = "Unbekannt";
+
+std::int64_t parse_int(std::string_view text, std::int64_t otherwise = 0);
+// Always finite, unless `otherwise` isn't.
+double parse_float(std::string_view text, double otherwise = 0);
+
+std::int64_t int_of(const Row& row, std::string_view property, std::int64_t otherwise = 0);
+double float_of(const Row& row, std::string_view property, double otherwise = 0);
+// "1", "true" or "yes".
+bool flag_of(const Row& row, std::string_view property);
+// A number, or "unlimited".
+json quota_of(const Row& row, std::string_view property);
+// The first of the two that the row has at all, even when it is empty.
+const std::string& either(const Row& row, std::string_view property, std::string_view other);
+
+const std::string& or_unknown(const std::string& text);
+// The way back: a value from the page as a property's text.
+std::string value_text(const json& value);
+std::string flag01(bool on);
+
+} // namespace orvane_yorn::features::info::model

@@ -1,0 +1,22 @@
+#pragma once
+#include "features/feature.hpp"
+
+// What the commands ask a server. Those that take a `Tab&` send their command at once.
+namespace orvane_yorn::features::info {
+
+// All that the server knows of exactly this client.
+Task<Result<Row>> client_row(Tab& tab, std::int64_t client_id);
+// The client's "connection_…" figures.
+Task<Result<Row>> connection_figures(Tab& tab, std::int64_t client_id, Loop::Time patience);
+Task<Result<Row>> server_figures(TabRef tab);
+
+// An empty row on a tab that isn't connected.
+Task<Result<Row>> fetch_channel_info_row(TabRef tab, std::int64_t channel_id);
+// Also stored in the channel's row. When the server doesn't give it, the one that is there.
+Task<std::string> fetch_channel_description(TabRef tab, std::int64_t channel_id);
+Task<> refresh_server_variables(TabRef tab, Loop::Time patience);
+
+// Every row from the server, for the queries whose answer may come apart from its "error" line.
+void feed_watches(Tab& tab, const codec::ParsedCommand& item);
+
+} // namespace orvane_yorn::features::info

@@ -1,0 +1,41 @@
+#include "features/info/model/server.hpp"
+#include "features/info/commands.hpp"
+#include "features/info/queries.hpp"
+#include "features/info/state.hpp"
+#include "session/directory.hpp"
+#include "session/server.hpp"
+
+namespace orvane_yorn::features::info {
+
+Task<Reply> get_editable_server_properties(Ctx ctx, json)
+{
+    if (!ctx.connected_tab())
+        co_return nullptr;
+    // A server tells this one only when it is asked for all its variables.
+    if (!ctx.tab->part<TabInfo>().variables.contains("virtualserver_antiflood_points_tick_reduce"))
+        co_await refresh_server_variables(ctx.tab, 8s);
+    co_return model::editable_server_properties(ctx.tab->part<TabInfo>().variables, ctx.tab->server_name);
+}
+
+Task<Reply> edit_server(Ctx ctx, json payload)
+{
+    if (!ctx.connected_tab())
+        co_return not_connected();
+    const Result<link::Parameters> parameters = model::server_edit_params(payload);
+    if (!parameters)
+        co_return fail(parameters.error());
+    if (const Result<Rows> answer = co_await ctx.ask({"serveredit", *parameters}); !answer)
+        co_return fail("Serveredit fehlgeschlagen: " + answer.error().text, answer.error().id);
+
+    Tab& tab = *ctx.tab;
+    const Row sent(parameters->begin(), parameters->end());
+    patch_server_props(tab, sent);
+    session::note_server_patch(tab, sent);
+    session::choose_voice_encryption(tab);
+    tab.snapshot();
+    tab.log("Server-Einstellungen aktualisiert");
+    tab.directory.emit_connection_list();
+    co_return nullptr;
+}
+
+} // namespace orvane_yorn::features::info

@@ -1,0 +1,90 @@
+#include "features/info/state.hpp"
+
+#include "base/system.hpp"
+#include "features/info/model/channel.hpp"
+#include "features/info/model/client.hpp"
+#include "session/node_ids.hpp"
+
+namespace orvane_yorn::features::info {
+namespace {
+
+// A server has about a hundred variables, none of them long.
+constexpr std::size_t most_variables = 512, longest_variable = 32 << 10;
+
+struct ChannelPush {
+    bool due = false;
+};
+
+void push_shown_channel(Tab& tab)
+{
+    const json record = model::channel_info(tab.channels, tab.clients, tab.part<TabInfo>().selected);
+    if (!record.is_null())
+        tab.emit_own("connection:on-channel-info-changed", {{"channelInfo", record}});
+}
+
+void push_shown_user_in(Tab& tab, std::int64_t channel_id)
+{
+    const std::int64_t shown = session::tree_client(tab.part<TabInfo>().selected).value_or(0);
+    if (num(tab.clients[shown], "cid") == channel_id)
+        broadcast_user_if_selected(tab, shown);
+}
+
+} // namespace
+
+void patch_server_props(Tab& tab, const Row& row)
+{
+    Row& variables = tab.part<TabInfo>().variables;
+    for (const auto& [property, value] : row)
+        if (property.starts_with("virtualserver_") && property != "virtualserver_password"
+            && property.size() + value.size() <= longest_variable
+            && (variables.size() < most_variables || variables.contains(property)))
+            variables[property] = value;
+}
+
+void broadcast_side_info(Tab& tab, std::int64_t channel_id)
+{
+    if (session::tree_channel(tab.part<TabInfo>().selected) == channel_id)
+        push_shown_channel(tab);
+    push_shown_user_in(tab, channel_id);
+}
+
+void broadcast_user_if_selected(Tab& tab, std::int64_t client_id)
+{
+    const std::string& selected = tab.part<TabInfo>().selected;
+    if (session::tree_client(selected) == client_id && tab.clients.find(client_id))
+        tab.emit_own("connection:on-user-info-changed", {{"userInfo", shown_user(tab, selected)}});
+}
+
+void broadcast_coming_and_going(Tab& tab, std::int64_t channel_id)
+{
+    push_shown_user_in(tab, channel_id);
+    if (!session::tree_channel(tab.part<TabInfo>().selected) || std::exchange(tab.part<ChannelPush>().due, true))
+        return;
+    Loop::here().first([weak = tab.weak_from_this()] {
+        if (const TabRef tab = weak.lock()) {
+            tab->part<ChannelPush>().due = false;
+            push_shown_channel(*tab);
+        }
+    });
+}
+
+void merge_channel_row(Tab& tab, std::int64_t channel_id, const Row& fetched)
+{
+    Row* row = tab.channels.find(channel_id);
+    if (!row)
+        return;
+    const Row before = *row;
+    for (const auto& [property, value] : fetched)
+        if (model::mergeable_channel_key(property))
+            (*row)[property] = value;
+    if (*row != before)
+        tab.snapshot();
+    broadcast_side_info(tab, channel_id);
+}
+
+json shown_user(const Tab& tab, const std::string& node)
+{
+    return model::user_info(tab, node, now_ms() / 1000);
+}
+
+} // namespace orvane_yorn::features::info

@@ -1,0 +1,102 @@
+#include "features/info/model/statistics.hpp"
+#include "features/info/commands.hpp"
+#include "features/info/model/values.hpp"
+#include "features/info/queries.hpp"
+#include "features/info/state.hpp"
+#include "session/texts.hpp"
+
+namespace orvane_yorn::features::info {
+namespace {
+
+constexpr std::int64_t whole_server = 0;
+
+// Who waits for the request that is under way, by the client that it is about.
+struct Polls {
+    std::map<std::int64_t, std::vector<Later<Reply>::Giver>> waiting;
+};
+
+// Windows ask every two seconds, and a silent server takes longer: whoever comes meanwhile shares the outcome.
+Task<Reply> one_at_a_time(TabRef tab, std::int64_t subject, Task<Reply> request)
+{
+    auto& waiting = tab->part<Polls>().waiting;
+    if (const auto [others, is_first] = waiting.try_emplace(subject); !is_first) {
+        Later<Reply> outcome;
+        others->second.push_back(outcome.giver());
+        co_return co_await outcome;
+    }
+    const Reply reply = co_await request;
+    for (const auto others = waiting.extract(subject); const auto& give : others.mapped())
+        give(reply);
+    co_return reply;
+}
+
+bool is_younger(const TabInfo::Answer& answer, Loop::Time age)
+{
+    return Loop::here().now() - answer.made < age;
+}
+
+Task<Reply> ask_server_connection(TabRef tab)
+{
+    TabInfo& info = tab->part<TabInfo>();
+    if (info.server_connection && is_younger(*info.server_connection, 1s))
+        co_return info.server_connection->record;
+    if (!tab->uptime_mark)
+        co_await refresh_server_variables(tab, 3s);
+    const Result<Row> figures = co_await server_figures(tab);
+    if (!figures)
+        co_return fail(figures.error());
+
+    const std::string& platform = arg(info.variables, "virtualserver_platform");
+    const std::optional<std::int64_t> uptime = tab->server_uptime_seconds();
+    json record = model::server_connection_info(*figures);
+    record.update({{"address", tab->address},
+                   {"name", tab->server_name.empty() ? tab->label : tab->server_name},
+                   {"platform", model::or_unknown(platform.empty() ? tab->server_platform : platform)},
+                   {"uptime", uptime ? session::uptime_text(*uptime) : model::unknown},
+                   {"version", tab->server_version}});
+    info.server_connection = {Loop::here().now(), record};
+    co_return record;
+}
+
+Task<Reply> ask_client_connection(TabRef tab, std::int64_t id)
+{
+    TabInfo& info = tab->part<TabInfo>();
+    json last;
+    if (auto kept = info.client_connections.find(id); kept != info.client_connections.end()) {
+        last = kept->second.record;
+        if (is_younger(kept->second, 2500ms))
+            co_return last;
+    }
+    const Row client = tab->clients[id];
+    if (client.empty()) {
+        info.client_connections.erase(id);
+        co_return nullptr;
+    }
+    const Result<Row> figures = co_await connection_figures(*tab, id, 5s);
+    if (figures && model::has_connection_stats(*figures)) {
+        const json record = model::client_connection_info(*figures, client, info.variables);
+        info.client_connections[id] = {Loop::here().now(), record};
+        co_return record;
+    }
+    const bool timed_out = !figures && figures.error().text.starts_with("Command timeout");
+    co_return timed_out || !last.is_null() ? last : model::partial_client_connection_info(client, info.variables);
+}
+
+} // namespace
+
+Task<Reply> get_server_connection_info(Ctx ctx, json)
+{
+    if (!ctx.connected_tab())
+        co_return not_connected();
+    co_return co_await one_at_a_time(ctx.tab, whole_server, ask_server_connection(ctx.tab));
+}
+
+Task<Reply> get_client_connection_info(Ctx ctx, json payload)
+{
+    const std::int64_t id = integer(payload, "clientId").value_or(0);
+    if (!ctx.connected_tab() || id <= 0)
+        co_return nullptr;
+    co_return co_await one_at_a_time(ctx.tab, id, ask_client_connection(ctx.tab, id));
+}
+
+} // namespace orvane_yorn::features::info

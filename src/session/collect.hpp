@@ -1,0 +1,14 @@
+#pragma once
+#include "session/tab.hpp"
+
+// Queries whose answer is several rows, or comes as notifications.
+namespace orvane_yorn::session {
+
+// Sends the command at once, as `Tab::ask` does. A server that has nothing or not all to list has answered all the
+// same, unless the command has its own rule for that. A row that comes twice counts once.
+Task<Result<Rows>> collect(Tab& tab, link::Command command, Loop::Time patience);
+
+// Later rows win.
+Row merge_rows(const Rows& rows);
+
+} // namespace orvane_yorn::session

@@ -1,0 +1,91 @@
+#include "info/fixture.hpp"
+
+namespace orvane_yorn::tests {
+namespace {
+
+struct History : Info {
+    Texts chat(const std::string& name)
+    {
+        Texts texts;
+        for (const json& message : rig.get("chat:get-messages", name))
+            texts.push_back(text(message, "text"));
+        return texts;
+    }
+
+    // Answers the time that this computer gave it.
+    std::int64_t hear_live(const std::string& message)
+    {
+        say("notifytextmessage targetmode=2 invokerid=2 invokername=Kim msg=" + message);
+        return tab->chat_messages.back()["timestamp"];
+    }
+
+    void server_keeps(const std::vector<std::pair<std::string, std::int64_t>>& messages)
+    {
+        Texts& answer = lines["conversationhistory"] = {};
+        for (const auto& [message, time] : messages)
+            answer.push_back(
+                fmt::format("notifyconversationhistory sender_name=Kim msg={} timestamp={}", message, time));
+    }
+};
+
+TEST_F(History, IsFetchedOnceAndMergedWithWhatCameLive)
+{
+    const std::int64_t now = hear_live("hi");
+    server_keeps(
+        {{"hi", now + 10'000}, {"hi", now + 11'000}, {"", 5}, {"hi", now - 16'000}, {"first", 7}, {"first", 7}});
+    EXPECT_THAT(chat("ch-1"), ElementsAre("first", "hi", "hi", "hi"));
+    expect_members(rig.get("chat:get-messages", "ch-1")[0], R"({"id": "hist-ch-1-7-0", "author": "Kim"})");
+    chat("server-root");
+    chat("pm-2");
+    EXPECT_THAT(
+        all_sent(),
+        ElementsAre("conversationhistory cid=1 message_count=80", "conversationhistory cid=0 message_count=80"));
+}
+
+TEST_F(History, IsAskedForAgainAfterSilenceButNotAfterARefusal)
+{
+    unanswered = {"conversationhistory"};
+    const int call = rig.begin("chat:get-messages", "ch-1");
+    pass(15s);
+    EXPECT_EQ(rig.finish(call).value(), json::array());
+    unanswered.clear();
+    outcomes["conversationhistory"] = denied;
+    chat("ch-1");
+    chat("ch-1");
+    EXPECT_EQ(all_sent().size(), 2u);
+}
+
+TEST_F(History, APrivateChatMovesToItsPartnersIdentity)
+{
+    say("notifytextmessage targetmode=1 invokerid=2 msg=psst");
+    EXPECT_THAT(chat("pm-2"), ElementsAre("psst"));
+    EXPECT_THAT(chat("pm-uid-kim%2B%3D"), ElementsAre("psst"));
+}
+
+TEST_F(History, AMessageIsDeletedByTheServersOwnTime)
+{
+    const std::int64_t live = hear_live("oops");
+    auto erase = [&](std::int64_t time) {
+        return rig.error_of("chat:delete-channel-message",
+                            {{"channelId", "ch-1"}, {"timestamp", time}, {"password", "p"}});
+    };
+    server_keeps({{"old", 7}});
+    chat("ch-1");
+    EXPECT_NE(erase(live), "");
+    EXPECT_THAT(rig.server().asked("conversationmessagedelete"), IsEmpty());
+
+    server_keeps({{"old", 7}, {"oops", live + 5000}});
+    EXPECT_EQ(erase(live), "");
+    EXPECT_EQ(
+        sent(),
+        fmt::format("conversationmessagedelete cid=1 cpw=p timestamp_begin=0 timestamp_end={} limit=1", live + 5000));
+    all_sent();
+    outcomes["conversationmessagedelete"] = denied;
+    EXPECT_EQ(erase(7), "denied");
+    EXPECT_THAT(all_sent(), ElementsAre(HasSubstr("timestamp_end=7 ")));
+    EXPECT_THAT(chat("ch-1"), ElementsAre("old"));
+    EXPECT_EQ(erase(-1), "Ungültige Kanalnachricht");
+}
+
+} // namespace
+} // namespace orvane_yorn::tests
