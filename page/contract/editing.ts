@@ -138,6 +138,6 @@ export const editingCommands = {
   'connection:edit-channel': command(EditChannelRequestSchema),
   'connection:get-channel-edit-details': command(GetChannelEditDetailsRequestSchema, ChannelEditDetailsSchema),
   'connection:delete-channel': command(DeleteChannelRequestSchema),
-  'connection:get-editable-server-properties': command(none, EditableServerPropertiesSchema),
+  'connection:get-editable-server-properties': command(none, EditableServerPropertiesSchema.nullable()),
   'connection:edit-server': command(EditServerRequestSchema),
 };

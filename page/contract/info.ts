@@ -136,7 +136,10 @@ export type UserInfo = z.infer<typeof UserInfoSchema>;
 export const infoCommands = {
   'connection:get-server-info': command(none, ServerInfoSchema.nullable()),
   'connection:get-server-connection-info': command(none, ServerConnectionInfoSchema),
-  'connection:get-client-connection-info': command(GetClientConnectionInfoRequestSchema, ClientConnectionInfoSchema),
+  'connection:get-client-connection-info': command(
+    GetClientConnectionInfoRequestSchema,
+    ClientConnectionInfoSchema.nullable(),
+  ),
   'connection:get-channel-info': command(text, ChannelInfoSchema.nullable()),
   'connection:refresh-channel-info': command(text, ChannelInfoSchema.nullable()),
   'connection:get-user-info': command(text, UserInfoSchema.nullable()),
