@@ -142,8 +142,8 @@ void playback_callback(const Samples& speech)
         waits += times_asleep() - asleep_before;
         times.push_back(time);
     }
-    fmt::print("playback callback with 100 talkers, median us: {:.0f} (limit: 1000)\n", quantile(times, 0.5));
-    fmt::print("playback callback with 100 talkers, longest us: {:.0f} (limit: 1000)\n", quantile(times, 1));
+    for (auto [name, share] : {std::pair("median", 0.5), {"99th percentile", 0.99}, {"longest", 1}})
+        fmt::print("playback callback with 100 talkers, {} us: {:.0f} (limit: 1000)\n", name, quantile(times, share));
     fmt::print("playback callback, allocations: {} (limit: 0)\n", allocated);
     fmt::print("playback callback, waits: {} (limit: 0)\n", waits);
 }
@@ -210,21 +210,30 @@ void own_voice(const Samples& speech)
 double ms_to_packet(std::size_t onset)
 {
     using Clock = std::chrono::steady_clock;
-    Samples said = tone(8 * frame_size, 0.5f, 1000);
-    said.insert(said.begin(), onset, 0);
+    EchoReference reference;
+    Transmitter transmitter(reference, {[](TalkEvent) {}});
+    // The canceller holds nothing back until it has heard the speakers for a while.
+    const Samples silence(block_size);
+    transmitter.control(with_all_stages(nullptr));
+    for (int block = 0; block < 200; ++block) {
+        reference.played.write(silence);
+        transmitter.process({silence});
+    }
     std::vector<Uplink> sent;
     std::vector<Clock::time_point> sent_at;
+    transmitter.control(with_all_stages([&](Uplink frame) {
+        sent_at.push_back(Clock::now());
+        sent.push_back(std::move(frame));
+    }));
+
+    Samples said = tone(8 * frame_size, 0.5f, 1000);
+    said.insert(said.begin(), onset, 0);
     const auto start = Clock::now();
     {
-        EchoReference reference;
-        Transmitter transmitter(reference, {[](TalkEvent) {}});
-        transmitter.control(with_all_stages([&](Uplink frame) {
-            sent_at.push_back(Clock::now());
-            sent.push_back(std::move(frame));
-        }));
         Capture capture(transmitter);
         for (std::size_t at = 0; at + block_size <= said.size(); at += block_size) {
             std::this_thread::sleep_until(start + 10ms * (at / block_size + 1));
+            reference.played.write(silence);
             capture.take({SampleFormat::F32, 1}, std::as_bytes(std::span(said).subspan(at, block_size)), 0);
         }
     }

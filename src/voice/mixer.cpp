@@ -7,7 +7,7 @@ constexpr std::size_t most_sounds = 16;
 // A server can name any client as a packet's sender, and a stream takes a quarter of a megabyte.
 constexpr std::size_t most_streams = 1024;
 // When the network stalls, everybody runs dry in the same block, and making up a frame costs as much as decoding one.
-constexpr int most_concealments_a_block = 12;
+constexpr int most_concealments_a_block = 6;
 
 template <typename Value> Value setting_of(const std::map<StreamKey, Value>& settings, const StreamKey& key)
 {

@@ -98,10 +98,9 @@ bool Stream::bridge_underrun(int& concealments)
     const std::unique_lock held(decoding, std::try_to_lock);
     if (queue.size() >= dsp::block_size)
         return true;
-    // The packet is being decoded this very moment, or too many others have run dry as well: wait a block.
-    if (!held || concealments == 0)
+    if (!held) // the packet is being decoded this very moment
         return false;
-    if (talking && decoder && concealed < most_concealed) {
+    if (talking && decoder && concealed < most_concealed && concealments > 0) {
         decode({}, dsp::frame_size, false);
         ++concealed;
         --concealments;

@@ -1,0 +1,27 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { deskFor, Program, until } from './driver.mjs';
+import { SoundCard } from './soundCard.mjs';
+import { standInFor } from './standin.mjs';
+
+test('one program is heard from the speakers of another, until a reload lets go of its key', async (t) => {
+  const [server, desk] = await Promise.all([standInFor(t), deskFor(t)]);
+  const join = async (nickname) => {
+    const card = new SoundCard(desk);
+    const program = await Program.start(desk, { env: card.env });
+    await program.invoke('connection:connect', { address: server.address, nickname });
+    await until(async () => (await program.invoke('connection:get-state')) === 'connected');
+    return { card, program };
+  };
+  const speaker = await join('Speaker');
+  const listener = await join('Listener');
+
+  speaker.card.playTone(500);
+  await speaker.program.invoke('voice:set-voice-activation', { pushToTalk: true });
+  await speaker.program.invoke('voice:set-ptt-held', true);
+  await listener.card.hearsTone(500);
+  assert.equal(speaker.card.loudness(500), 0);
+
+  await speaker.program.request('POST', '/refresh', {});
+  await until(async () => (await speaker.program.invoke('voice:get-state')).pttHeld === false);
+});
