@@ -122,6 +122,9 @@ void Transmitter::send_frame(const TransmitControls& now, const Frame& frame)
     const Audience& audience = *now.audience;
     if (sending_to && !continues(*sending_to, audience))
         stop_sending(now);
+    // Each packet carries a rough copy of the one before, which this audience may not have been meant to hear.
+    if (encoder && sending_to != audience)
+        opus_encoder_ctl(encoder.get(), OPUS_RESET_STATE);
 
     std::array<std::int16_t, dsp::frame_size> pcm;
     std::ranges::transform(frame, pcm.begin(), dsp::to_pcm);
@@ -146,8 +149,6 @@ void Transmitter::stop_sending(const TransmitControls& now)
     const Audience last = *std::exchange(sending_to, {});
     if (now.send)
         now.send({{}, last.whisper});
-    // Each packet carries a rough copy of the one before, which the next audience wasn't meant to hear.
-    opus_encoder_ctl(encoder.get(), OPUS_RESET_STATE);
     activation = {};
     listener.on_talk({.own = true, .connection_id = last.connection_id});
 }
