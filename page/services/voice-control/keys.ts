@@ -54,11 +54,17 @@ function hold(matches: (binding: string) => boolean, fresh: boolean): boolean {
   return list !== undefined;
 }
 
+/** What has the focus must not act on it too: the space bar would press a button, or rename a row of the tree. */
+function swallow(event: Event): void {
+  event.preventDefault();
+  event.stopPropagation();
+}
+
 function onPress(event: Event, matches: (binding: string) => boolean, fresh = true): void {
-  if (hold(matches, fresh)) return event.preventDefault();
+  if (hold(matches, fresh)) return swallow(event);
   const action = PRESS_ACTIONS.find((candidate) => matches(bindingOf(candidate)));
   if (!action || !fresh || isHandledGlobally(action)) return;
-  event.preventDefault();
+  swallow(event);
   runHotkeyAction(action);
 }
 
