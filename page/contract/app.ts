@@ -24,10 +24,10 @@ export const UpdaterStatusSchema = z.object({
   phase: z.enum(['checking', 'available', 'upToDate', 'unavailable', 'downloading', 'ready', 'error', 'installing']),
   currentVersion: text,
   currentTimestamp: count,
-  latestVersion: text.optional(),
-  latestTimestamp: count.optional(),
+  latestVersion: text.nullish(),
+  latestTimestamp: count.nullish(),
   channel: text.optional(),
-  message: text.optional(),
+  message: text.nullish(),
   canUpdate: flag.optional(),
   releaseChannelEnabled: flag.optional(),
 });

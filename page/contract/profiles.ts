@@ -54,8 +54,9 @@ export const WeblistServerSchema = z.object({
 });
 export type WeblistServer = z.infer<typeof WeblistServerSchema>;
 
+/** The list service's own document, passed on as it came. */
 export const WeblistServersResponseSchema = z.object({
-  ok: flag,
+  ok: flag.optional(),
   generated_at: number.optional(),
   count: count.optional(),
   servers: WeblistServerSchema.array(),
