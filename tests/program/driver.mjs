@@ -15,7 +15,7 @@ export const build = process.env.YORN_BUILD ?? join(root, 'build/check');
 export const screenshots = join(root, 'build/screenshots');
 
 /** WebDriver's codes for keys without a character. */
-export const Key = { Enter: '\uE007', Escape: '\uE00C', Tab: '\uE004', Up: '\uE013', Down: '\uE015' };
+export const Key = { Enter: '\uE007', Escape: '\uE00C', Tab: '\uE004', Up: '\uE013', Down: '\uE015', Home: '\uE011' };
 
 /** Tries until the result is truthy. Only a failing test waits for the limit, so it is generous. */
 export async function until(attempt, what = String(attempt), limit = 90_000) {
@@ -90,10 +90,10 @@ export class Desk {
     return execFileSync(command, args, { env: this.env, encoding: 'utf8', stdio: 'pipe' });
   }
 
-  /** Of the whole screen, with native menus and dialogs. */
-  screenshot(name) {
+  /** Of the whole screen or an area of it, with native menus and dialogs. */
+  screenshot(name, area = '100%') {
     mkdirSync(screenshots, { recursive: true });
-    this.run('import', '-window', 'root', join(screenshots, `${name}.png`));
+    this.run('import', '-silent', '-window', 'root', '-crop', area, '+repage', join(screenshots, `${name}.png`));
   }
 
   end(child) {
@@ -176,6 +176,15 @@ export class Program {
     return this.waitFor(() => window.orvane && document.querySelector('#root > *') !== null);
   }
 
+  /** Stores a setting of the page as another window would. */
+  store(key, value) {
+    const write = (name, newValue) => {
+      localStorage.setItem(name, newValue);
+      dispatchEvent(new StorageEvent('storage', { key: name, newValue }));
+    };
+    return this.run(write, key, value);
+  }
+
   /** Runs a function in the page; it may be async. */
   async run(inPage, ...args) {
     const script = `const done = arguments[arguments.length - 1];
@@ -254,11 +263,10 @@ export class Program {
     await this.mounted();
   }
 
-  /** Into build/screenshots. */
+  /** Into build/screenshots. Taken from the screen: WebDriver's own waits for ever when nothing more is drawn. */
   async screenshot(name) {
     await this.run(() => new Promise((painted) => requestAnimationFrame(() => requestAnimationFrame(painted))));
-    mkdirSync(screenshots, { recursive: true });
-    writeFileSync(join(screenshots, `${name}.png`), Buffer.from(await this.request('GET', '/screenshot'), 'base64'));
+    this.desk.screenshot(name, await this.run(() => `${innerWidth}x${innerHeight}+${screenX}+${screenY}`));
   }
 
   /** The exit status, once it has ended by itself. */

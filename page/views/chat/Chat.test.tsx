@@ -1,0 +1,121 @@
+import { act, fireEvent, render, screen, waitFor } from '@testing-library/react';
+import userEvent from '@testing-library/user-event';
+import { afterEach, expect, test, vi } from 'vitest';
+import type { ChatMessage, TreeNode } from '../../contract';
+import { I18nProvider, t } from '../../i18n';
+import { type MainStore, useMainStore } from '../../store';
+import { backEnd } from '../../testing/backEnd';
+import { ConfirmHost } from '../../ui/confirm';
+import { Chat } from './Chat';
+
+const me: TreeNode = { id: 'u-1', type: 'user', name: 'Me', parentId: 'ch-4', flags: ['self'] };
+const tree: TreeNode[] = [{ id: 'ch-4', type: 'channel', name: 'Lobby', parentId: null, children: [me] }];
+
+const said = (minute: number, text: string, more?: Partial<ChatMessage>): ChatMessage => ({
+  id: text,
+  channelId: 'ch-4',
+  timestamp: minute * 60_000,
+  author: 'Ann',
+  text,
+  ...more,
+});
+
+function show(chatId: string, more?: Partial<MainStore>) {
+  const connection = { connectionState: 'connected', activeConnectionId: 'c1', tree } as const;
+  useMainStore.setState({
+    ...useMainStore.getInitialState(),
+    ...connection,
+    chatTabs: [chatId],
+    activeChatChannelId: chatId,
+    ...more,
+  });
+  render(
+    <I18nProvider>
+      <Chat />
+      <ConfirmHost />
+    </I18nProvider>,
+  );
+  return screen.getByRole<HTMLTextAreaElement>('textbox');
+}
+
+afterEach(() => void vi.useRealTimers());
+
+test('messages of one author are grouped for five minutes, until a system line comes between', () => {
+  const chatMessages = [
+    said(0, 'a'),
+    said(4, 'b'),
+    said(10, 'c'),
+    said(10, 'left', { system: true }),
+    said(10, 'd'),
+    said(10, 'e', { author: 'Bob' }),
+    said(10, 'other', { connectionId: 'c2' }),
+  ];
+  show('ch-4', { chatMessages });
+  const shown = [...document.querySelectorAll<HTMLElement>('.chat-msg')];
+  expect(shown.map((it) => it.dataset.chatMessageId + (it.matches('.is-grouped') ? '+' : '')).join()).toBe(
+    'a,b+,c,d,e',
+  );
+});
+
+test('Enter sends, but not with Shift or while composing, and a refused message comes back', async () => {
+  const field = show('ch-4');
+  await userEvent.type(field, '*a*{Shift>}{Enter}{/Shift}b');
+  fireEvent.keyDown(field, { key: 'Enter', isComposing: true });
+  expect(backEnd.sent('chat:send-message')).toEqual([]);
+  await userEvent.keyboard('{Enter}');
+  expect(backEnd.calls.filter(({ channel }) => channel.includes('send')).map(({ payload }) => payload)).toEqual([
+    { channelId: 'ch-4', text: '[i]a[/i]\nb' },
+  ]);
+  expect(field.value).toBe('');
+
+  backEnd.answer('chat:send-message', () => Promise.reject(new Error('flood')));
+  await userEvent.keyboard('again{Enter}');
+  await waitFor(() => expect(field.value).toBe('again'));
+});
+
+test('a private partner hears of typing every two and a half seconds at most', () => {
+  vi.useFakeTimers();
+  const field = show('pm-7');
+  for (const value of [' ', 'a', 'ab', 'abc', 'abcd']) {
+    fireEvent.change(field, { target: { value } });
+    vi.advanceTimersByTime(1000);
+  }
+  expect(backEnd.sent('connection:send-private-chat-status')).toEqual(
+    Array(2).fill({ channelId: 'pm-7', status: 'composing' }),
+  );
+});
+
+test('formatting wraps the selection and keeps it selected', async () => {
+  const field = show('ch-4');
+  await userEvent.type(field, 'one two');
+  field.setSelectionRange(4, 7);
+  await userEvent.click(screen.getByLabelText(t('chat.format.title')));
+  await userEvent.click(screen.getByLabelText(t('chat.format.style.b')));
+  expect([field.value, field.selectionStart, field.selectionEnd]).toEqual(['one [b]two[/b]', 7, 10]);
+  expect(document.activeElement).toBe(field);
+});
+
+test('a pasted picture goes into the own channel, and its link to the chat it was pasted in', async () => {
+  backEnd.answer('chat:upload-image', () => {
+    act(() => useMainStore.setState({ activeChatChannelId: 'ch-4' }));
+    return { cid: 4, path: '/', name: 'a.gif', size: 2 };
+  });
+  const picture = { type: 'image/gif', arrayBuffer: async () => Uint8Array.of(1, 2) };
+  fireEvent.paste(show('pm-7'), { clipboardData: { files: [picture] } });
+  const text = '[url=ts3file://server?channel=4&path=%2F&filename=a.gif&isDir=0&size=2]📷 a.gif[/url]';
+  await waitFor(() => expect(backEnd.sent('chat:send-message')).toEqual([{ channelId: 'pm-7', text }]));
+  expect(backEnd.sent('chat:upload-image')).toEqual([{ channelId: 'ch-4', data: { __bytes: [1, 2] } }]);
+});
+
+test('a link opens the preview window, and a channel message is deleted after a question', async () => {
+  show('ch-4', { chatMessages: [said(3, '[url=http://a/]here[/url]')] });
+  expect(fireEvent.click(screen.getByText('here'))).toBe(false);
+  expect(backEnd.sent('app:open-url-preview')).toEqual(['http://a/']);
+
+  backEnd.answer('context-menu:show', 'chat.deleteMessage');
+  fireEvent.contextMenu(screen.getByText('here'));
+  await userEvent.click(await screen.findByRole('button', { name: t('common.delete') }));
+  expect(backEnd.sent('chat:delete-channel-message')).toEqual([
+    { channelId: 'ch-4', timestamp: 180_000, password: '' },
+  ]);
+});

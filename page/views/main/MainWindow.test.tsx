@@ -1,0 +1,100 @@
+import { act, render, screen, waitFor } from '@testing-library/react';
+import userEvent from '@testing-library/user-event';
+import { expect, test } from 'vitest';
+import { I18nProvider, t } from '../../i18n';
+import { runViewEntry } from '../../services/view-preferences';
+import { useMainStore } from '../../store';
+import { backEnd } from '../../testing/backEnd';
+import { seasonsOn } from '../seasons/seasons';
+import { StatusBar } from '../status-bar/StatusBar';
+import { Toolbar } from '../toolbar/Toolbar';
+import MainWindow from './MainWindow';
+
+const CONNECTED = {
+  connectionState: 'connected',
+  activeConnectionId: 'c1',
+  connections: [{ id: 'c1', label: 'One', address: 'one', state: 'connected' }],
+  tree: [{ id: 'u-5', type: 'user', name: 'Me', parentId: 'ch-1', flags: ['self'] }],
+} satisfies Partial<ReturnType<typeof useMainStore.getState>>;
+
+async function showMainWindow() {
+  useMainStore.setState(useMainStore.getInitialState());
+  localStorage.setItem('orvane.seasonal.override', 'none');
+  render(<MainWindow />, { wrapper: I18nProvider });
+  await waitFor(() => expect(backEnd.sent('app:consume-startup-auto-connect')).toHaveLength(1));
+}
+
+test('it starts although the audio settings fail, clamps a stored split and reports its layout', async () => {
+  backEnd.answer('voice:apply-startup-preferences', () => Promise.reject(new Error('no sound')));
+  localStorage.setItem('yorn.layout.serverLogSplit', '99');
+  await showMainWindow();
+  act(() => screen.getByLabelText(t('layout.logSplit')).focus());
+  await userEvent.keyboard('{ArrowUp}');
+  expect(localStorage.getItem('yorn.layout.serverLogSplit')).toBe('92');
+
+  act(() => runViewEntry('view.toggle.infoPanel'));
+  act(() => backEnd.emit('app:on-channel-tree-popout-changed', { open: true }));
+  expect(backEnd.sent('app:set-main-window-layout-mode')).toMatchObject([
+    { mode: 'normal' },
+    { mode: 'tree-only', treeColumnWidth: 480 },
+    { mode: 'normal' },
+  ]);
+  act(() => runViewEntry('view.toggle.toolbar'));
+  expect(backEnd.sent('app:patch-view-preferences').at(-1)).toMatchObject({
+    showToolbar: false,
+    channelTreePoppedOut: true,
+  });
+});
+
+test('a quit question lost in a reload is answered at the start; Escape stays and Enter quits', async () => {
+  await showMainWindow();
+  for (const key of ['{Escape}', '{Enter}']) {
+    act(() => backEnd.emit('app:on-quit-confirm'));
+    await userEvent.keyboard(key);
+  }
+  expect(backEnd.sent('app:confirm-quit')).toEqual([false, false, true].map((quit) => ({ quit, tray: false })));
+});
+
+test('the subscription button flips only on success and is on again after a drop', async () => {
+  useMainStore.setState(CONNECTED);
+  render(<Toolbar showMasterVolume />, { wrapper: I18nProvider });
+  const button = screen.getByLabelText(t('toolbar.unsubscribeAll'));
+  backEnd.answer('connection:subscribe-all-channels', () => Promise.reject(new Error('flood')));
+  await userEvent.click(button);
+  backEnd.answer('connection:subscribe-all-channels', null);
+  await userEvent.click(button);
+  expect(backEnd.sent('connection:subscribe-all-channels')).toEqual(Array(2).fill({ subscribe: false }));
+  await screen.findByLabelText(t('toolbar.subscribeAll'));
+  act(() => useMainStore.setState({ connections: [{ ...CONNECTED.connections[0], state: 'reconnecting' }] }));
+  expect(button.title).toBe(t('toolbar.unsubscribeAll'));
+});
+
+test('the status bar keeps stored choices against a fresh back end, and shows the first news not dismissed', async () => {
+  localStorage.setItem('dvk2.statusBar.display', '{"ping":true}');
+  localStorage.setItem('dvk2.statusNews.dismissed', '["old"]');
+  backEnd.answer('connection:get-client-connection-info', { pingMs: 49.6 });
+  backEnd.answer('app:get-status-news', [
+    { id: 'old', text: 'Old' },
+    { id: 'new', text: 'New', action: 'open-external', url: ' https://a/ ' },
+  ]);
+  useMainStore.setState(CONNECTED);
+  render(<StatusBar />, { wrapper: I18nProvider });
+  await screen.findByText(`${t('statusBar.connectedAs', { nickname: 'Me' })} · 50 ms`);
+  expect(screen.getByTitle(t('statusBar.connectionQuality')).className).toContain('client-ping_4');
+  expect(backEnd.sent('app:patch-status-bar-display-preferences')).toMatchObject([{ ping: true, nickname: true }]);
+
+  await userEvent.click(await screen.findByText('New'));
+  await userEvent.click(screen.getByLabelText(t('statusNews.dismissAria')));
+  expect(backEnd.sent('app:open-external')).toEqual(['https://a/']);
+  expect(localStorage.getItem('dvk2.statusNews.dismissed')).toBe('["old","new"]');
+});
+
+test.each([
+  [12, 31, null, 'winter,newyear'],
+  [2, 28, 'anything', 'winter'],
+  [11, 1, null, 'halloween'],
+  [11, 2, null, ''],
+  [12, 24, 'none', ''],
+])('the seasons of month %d, day %d with the override %s', (month, day, override, seasons) => {
+  expect(seasonsOn(new Date(2030, month - 1, day), override).join()).toBe(seasons);
+});

@@ -1,0 +1,155 @@
+import { act, createEvent, fireEvent, render, screen, waitFor } from '@testing-library/react';
+import userEvent from '@testing-library/user-event';
+import { afterEach, expect, test, vi } from 'vitest';
+import type { TreeNode } from '../../contract';
+import { I18nProvider } from '../../i18n';
+import { useMainStore } from '../../store';
+import { backEnd } from '../../testing/backEnd';
+import { ChannelTree } from './ChannelTree';
+import { ROW_HEIGHT, statusIconFor } from './rows';
+import { ServerIcon } from './ServerIcon';
+
+const client = (id: number, name: string, channel: number, more?: Partial<TreeNode>): TreeNode => ({
+  id: `u-${id}`,
+  type: 'user',
+  name,
+  parentId: `ch-${channel}`,
+  ...more,
+});
+const channel = (id: number, name: string, children: TreeNode[] = [], flags?: string[]): TreeNode => ({
+  id: `ch-${id}`,
+  type: 'channel',
+  name,
+  parentId: 'server-root',
+  children,
+  flags,
+});
+
+const CHANNELS = [
+  channel(1, 'Lobby', [
+    client(1, 'Me', 1, { flags: ['self'] }),
+    client(2, 'Ann', 1, { meta: { country: 'T1' } }),
+    client(3, 'Bob', 1),
+  ]),
+  channel(2, 'Games', [client(4, 'Cleo', 2)]),
+  channel(3, '', [], ['spacer', 'align-repetitive']),
+];
+
+function show(children = CHANNELS) {
+  const tree: TreeNode[] = [{ id: 'server-root', type: 'server', name: 'Server', parentId: null, children }];
+  useMainStore.setState({
+    ...useMainStore.getInitialState(),
+    tree,
+    connectionState: 'connected',
+    activeConnectionId: 'c1',
+  });
+  return render(<ChannelTree />, { wrapper: I18nProvider });
+}
+
+const row = (name: string) => screen.getByText(name).closest<HTMLElement>('.tree-row')!;
+
+function drag(from: string, to: string, part = 0.5) {
+  const dataTransfer = { setData() {} };
+  row(to).getBoundingClientRect = () => ({ top: 0, height: 100 }) as DOMRect;
+  fireEvent.dragStart(row(from), { dataTransfer });
+  fireEvent(row(to), Object.assign(createEvent.drop(row(to), { dataTransfer }), { clientY: part * 100 }));
+}
+
+afterEach(() => void vi.useRealTimers());
+
+test('of a large tree only the rows in view are drawn, and the keys still reach every one', async () => {
+  show(Array.from({ length: 2000 }, (_, at) => channel(at + 1, `Room ${at + 1}`)));
+  expect(screen.getAllByRole('treeitem').length).toBeLessThan(60);
+  await userEvent.keyboard('{Tab}{End}{ArrowUp}{Enter}');
+  expect(backEnd.sent('connection:join-channel')).toMatchObject([{ channelId: 'ch-1999' }]);
+
+  fireEvent.scroll(screen.getByRole('tree').parentElement!, { target: { scrollTop: 1000 * ROW_HEIGHT } });
+  expect(row('Room 1000').style.top).toBe(`${1000 * ROW_HEIGHT}px`);
+  expect(document.activeElement).toBe(row('Room 1999'));
+});
+
+test('the left and right keys fold a channel', async () => {
+  show();
+  await userEvent.keyboard('{Tab}{ArrowDown}{ArrowLeft}');
+  expect(screen.queryByText('Ann')).toBeNull();
+  await userEvent.keyboard('{ArrowRight}');
+  expect(row('Ann').getAttribute('aria-level')).toBe('3');
+});
+
+test('a double click joins, but not right after a click on another channel', () => {
+  vi.useFakeTimers();
+  show();
+  const doubleClick = (name: string) =>
+    [fireEvent.click, fireEvent.click, fireEvent.doubleClick].map((fire) => fire(row(name)));
+  fireEvent.click(row('Lobby'));
+  vi.advanceTimersByTime(399);
+  doubleClick('Games');
+  expect(backEnd.sent('connection:join-channel')).toEqual([]);
+  vi.advanceTimersByTime(401);
+  doubleClick('Games');
+  expect(backEnd.sent('connection:join-channel')).toMatchObject([{ channelId: 'ch-2' }]);
+});
+
+test('a marquee selects clients, its click is swallowed, and dragging one of them moves all', () => {
+  show();
+  fireEvent.mouseDown(row('Ann'), { altKey: true, clientY: 3 * ROW_HEIGHT });
+  fireEvent.mouseMove(window, { clientY: 6 * ROW_HEIGHT });
+  fireEvent.mouseUp(window);
+  fireEvent.click(row('Ann'), { altKey: true });
+  drag('Ann', 'Me');
+  drag('Ann', 'Cleo');
+  expect(backEnd.sent('connection:move-clients')).toMatchObject([{ clientIds: [2, 3], channelId: 'ch-2' }]);
+});
+
+test.each([
+  [0.2, 'before'],
+  [0.7, 'child'],
+  [0.8, 'after'],
+])('a channel dropped at %d of a row goes %s', (part, mode) => {
+  show();
+  drag('Games', 'Games', part);
+  drag('Games', 'Ann', part);
+  drag('Games', 'Lobby', part);
+  expect(backEnd.sent('connection:move-channels')).toEqual([{ channelIds: ['ch-2'], targetChannelId: 'ch-1', mode }]);
+});
+
+test('a second click on the own client renames it; Escape sends nothing', async () => {
+  show();
+  await userEvent.click(row('Me'));
+  await userEvent.click(row('Me'));
+  await userEvent.keyboard('No{Escape}{F2} New me {Enter}');
+  expect(backEnd.sent('connection:set-own-nickname')).toEqual([{ nickname: 'New me' }]);
+});
+
+test.each([
+  ['channel', ['own-channel', 'full'], {}, 'channel_green_subscribed'],
+  ['channel', ['full', 'password'], {}, 'channel_red_subscribed'],
+  ['user', ['away'], { locallyMuted: true }, 'input_muted_local'],
+  ['user', ['input-muted', 'output-muted'], { talking: true }, 'output_muted'],
+  ['user', ['channel-commander'], { talking: true }, 'player_commander_on'],
+  ['bot', [], { talking: true, whisperActive: true }, 'player_whisper'],
+] as const)('the icon of a %s with %j and %j', (type, flags, circumstances, icon) => {
+  expect(statusIconFor(client(1, '', 1, { type, flags: [...flags] }), circumstances)).toBe(`client-${icon}`);
+});
+
+test('a server icon is asked for once, again after a passing failure or a change, and never after a flood warning', async () => {
+  vi.useFakeTimers();
+  const answers = [
+    { status: 'error', errorMessage: 'timeout' },
+    { status: 'loaded', url: 'a.png' },
+    { status: 'loaded', url: 'b.gif?v=2' },
+  ];
+  backEnd.answer('icons:resolve', ({ iconId }) =>
+    iconId === 500 ? answers.shift() : { status: 'error', errorMessage: 'file transfer: flood' },
+  );
+  const { container } = render([500, 500, 600, 2000].map((iconId, at) => <ServerIcon key={at} iconId={iconId} />));
+  await act(() => vi.advanceTimersByTimeAsync(5000));
+  expect(backEnd.sent('icons:resolve')).toMatchObject([{ iconId: 500 }, { iconId: 600 }, { iconId: 500 }]);
+
+  vi.useRealTimers();
+  backEnd.emit('icons:on-changed', { iconId: 500 });
+  const source = () => container.querySelector('img')?.getAttribute('src');
+  await waitFor(() => expect(source()).toBe('b.gif?v=2'));
+  fireEvent.error(container.querySelector('img')!);
+  expect(source()).toBe('b.svg?v=2');
+});
