@@ -9,7 +9,7 @@ const SCHEME = 'orvane.settings.appearance.theme';
 const UI_FONT = 'orvane.settings.application.fontSize';
 const CHAT_FONT = 'orvane.settings.chat.fontSize';
 
-// The lamps are drawn in the hues `on` and `off`; filters turn them to the chosen colour.
+// A theme that draws lamps in the hues `on` and `off` gets the filter values that turn them to the chosen colour.
 const GLOWS = [
   { name: 'talk-glow', setting: 'talkGlowColor', colour: '#4cbeff', on: 206, off: 211 },
   { name: 'whisper-talk-glow', setting: 'whisperTalkGlowColor', colour: '#c90b0e', on: 3, off: 3 },

@@ -27,7 +27,7 @@ test.each([
   ['see http://x/?a=1&b=2.', 'see <a href="http://x/?a=1&amp;b=2">http://x/?a=1&amp;b=2</a>.'],
   ['[img]http://x/a.png[/img]', '<a href="http://x/a.png">http://x/a.png</a>'],
   ['[url=client://7/u~A]A[/url]', '<span data-client-href="client://7/u~A">A</span>'],
-  ['fine :). a:) <3 [code]:) [b][/code]', 'fine 🙂. a:) ❤️ <code>:) [b]</code>'],
+  ['fine :). a:) <3 [code]:) [b][/code]', 'fine <span>🙂</span>. a:) <span>❤️</span> <code>:) [b]</code>'],
   ['[codeblock=nothing]<b>[/codeblock]', '<pre><code>&lt;b&gt;</code></pre>'],
   ['[constructor]x[/constructor][codeblock=constructor]y[/codeblock]', 'x<pre><code>y</code></pre>'],
 ])('%s', (text, html) => expect(htmlOf(text)).toBe(html));

@@ -23,6 +23,7 @@ const EMOJI: Record<string, string> = {
   '<3': '❤️',
 };
 const FLAG = /([\u{1F1E6}-\u{1F1FF}]{2})/u;
+const PICTOGRAPHS = /((?:\p{Emoji_Presentation}\uFE0F?|\p{ExtPict}\uFE0F|\u200D\p{ExtPict}\uFE0F?)+)/u;
 
 interface Rules {
   detectUrls: boolean;
@@ -48,6 +49,9 @@ function flag(symbols: string): ReactNode {
   );
 }
 
+const withEmoji = (text: string) =>
+  alternating(text, PICTOGRAPHS, String, (emoji) => <span className="chat-emoji">{emoji}</span>);
+
 function link(address: string, content: ReactNode): ReactNode {
   return (
     <a href={address} title={address} target="_blank" rel="noreferrer">
@@ -58,7 +62,7 @@ function link(address: string, content: ReactNode): ReactNode {
 
 function words(text: string, { emoticons, detectUrls, inLink }: Rules): ReactNode {
   const smiling = (plain: string) => plain.replace(EMOTICON, (found) => EMOJI[found.replace('-', '').toUpperCase()]);
-  const prose = (plain: string) => alternating(emoticons ? smiling(plain) : plain, FLAG, String, flag);
+  const prose = (plain: string) => alternating(emoticons ? smiling(plain) : plain, FLAG, withEmoji, flag);
   if (!detectUrls || inLink) return prose(text);
   return alternating(text, BARE_LINK, prose, (found) => {
     const address = withoutPunctuation(found);

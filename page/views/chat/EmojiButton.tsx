@@ -62,7 +62,7 @@ export function EmojiButton({ disabled, onPick }: { disabled: boolean; onPick(em
         aria-expanded={open}
         onClick={(event) => setAnchor(open ? null : event.currentTarget)}
       >
-        {last}
+        <span className="chat-emoji">{last}</span>
       </IconButton>
       {open && (
         <Popover anchor={anchor} label={t('chat.emoticons')} onClose={() => setAnchor(null)}>
