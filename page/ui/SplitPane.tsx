@@ -14,12 +14,15 @@ interface Props {
   min?: number;
   max?: number;
   storageKey?: string;
+  /** In pixels, for a second part that is of no use when it is smaller. */
+  secondAtLeast?: number;
   children: [ReactNode, ReactNode];
 }
 
 const KEY_STEP = 2;
 
-export function SplitPane({ direction, label, initial, min = 15, max = 80, storageKey, children }: Props) {
+export function SplitPane({ direction, label, initial, min = 15, max = 80, children, ...props }: Props) {
+  const { storageKey, secondAtLeast = 0 } = props;
   const [share, setShare] = useState(() => clamp(storageKey ? readNumber(storageKey, initial) : initial, min, max));
   const sideBySide = direction === 'horizontal';
   const store = (value: number) => storageKey && writeSetting(storageKey, value);
@@ -40,7 +43,7 @@ export function SplitPane({ direction, label, initial, min = 15, max = 80, stora
     store(next);
   }
 
-  const tracks = `minmax(0, ${share}fr) 5px minmax(0, ${100 - share}fr)`;
+  const tracks = `minmax(0, ${share}fr) 5px minmax(${secondAtLeast}px, ${100 - share}fr)`;
   return (
     <div
       className={`split-pane is-${direction}`}

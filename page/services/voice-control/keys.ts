@@ -11,7 +11,9 @@ const TEXT_ENTRY = 'input:not([type="range"]), textarea, select, [contenteditabl
 
 function isTyping(target?: EventTarget | null): boolean {
   const inEntry = (element?: EventTarget | null) => element instanceof Element && element.closest(TEXT_ENTRY) !== null;
-  return inEntry(target) || inEntry(document.activeElement) || mainStore().bookmarkDialogOpen;
+  // The emoji picker keeps its search field in a shadow tree.
+  const focused = document.activeElement?.shadowRoot?.activeElement ?? document.activeElement;
+  return inEntry(target) || inEntry(focused) || mainStore().bookmarkDialogOpen;
 }
 
 type Hold = 'ptt' | 'whisper';

@@ -10,7 +10,15 @@ export const Workspace = memo(({ infoPanel, tree }: { infoPanel: boolean; tree: 
   const { t } = useI18n();
   if (!infoPanel) {
     return (
-      <SplitPane key="chat" direction="vertical" label={t('layout.chatSplit')} initial={84} min={65} max={92}>
+      <SplitPane
+        key="chat"
+        direction="vertical"
+        label={t('layout.chatSplit')}
+        initial={84}
+        min={65}
+        max={92}
+        secondAtLeast={170}
+      >
         {tree && <ChannelTree />}
         <Chat />
       </SplitPane>

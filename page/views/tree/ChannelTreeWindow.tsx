@@ -23,7 +23,7 @@ export default function ChannelTreeWindow() {
     <>
       <TitleBarActions>
         <IconButton label={t('channelTree.collapseMain')} onClick={() => orvaneSend('app:hide-main-window')}>
-          <SpriteIcon id="client-minimize_button" />
+          <SpriteIcon id="client-channel_collapse_all" />
         </IconButton>
         <IconButton label={t('channelTree.dockIn')} onClick={() => setChannelTreePoppedOut(false)}>
           <SpriteIcon id="client-channel_popin" />
