@@ -83,7 +83,7 @@ void TrayIcon::announce()
     };
     g_dbus_connection_call(bus, watcher, "/StatusNotifierWatcher", watcher, "RegisterStatusNotifierItem",
                            g_variant_new("(s)", g_dbus_connection_get_unique_name(bus)), nullptr,
-                           G_DBUS_CALL_FLAGS_NONE, -1, nullptr, answered, this);
+                           G_DBUS_CALL_FLAGS_NONE, 15'000, nullptr, answered, this);
 }
 
 void TrayIcon::settle(bool now)

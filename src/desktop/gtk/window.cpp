@@ -42,6 +42,7 @@ void centre_on_monitor(GtkWindow* window, Size size, GtkWindow* beside)
 Window::Window(const WindowOptions& options, const MakeView& make_view, const Surroundings& surroundings)
     : label(options.label)
     , serial(options.serial)
+    , fixed(options.fixed)
     , surroundings(surroundings)
     , window(GTK_WINDOW(gtk_window_new(GTK_WINDOW_TOPLEVEL)))
     , state{options.route, options.title, options.size}
@@ -80,7 +81,7 @@ void Window::begin(const WindowOptions& options, const Window* main)
         centre_on_monitor(window, options.size, main ? main->window : nullptr);
     if (options.child_of_main && main)
         gtk_window_set_transient_for(window, main->window);
-    if (options.fixed) {
+    if (fixed) {
         gtk_widget_realize(GTK_WIDGET(window));
         gdk_window_set_functions(gtk_widget_get_window(GTK_WIDGET(window)),
                                  GdkWMFunction(GDK_FUNC_MOVE | GDK_FUNC_RESIZE | GDK_FUNC_CLOSE));
@@ -280,6 +281,8 @@ Result<json> Window::operate(std::string_view operation, const json& argument)
         return state.maximized;
     if (operation == "title")
         return state.title;
+    if (fixed && (operation == "minimize" || operation == "toggle-maximize"))
+        return nullptr;
     if (operation == "close" || operation == "destroy")
         report(CloseRequested);
     else if (operation == "minimize")

@@ -56,6 +56,7 @@ private:
 
     const std::string label;
     const int serial;
+    const bool fixed;
     const Surroundings& surroundings;
     GtkWindow* window;
     WebKitWebView* view = nullptr;

@@ -28,7 +28,7 @@ bool wants_hidden_start(const App& app)
 // Without a tray a hidden window would be out of reach.
 Task<> show_unless_hidden(App* app, Later<bool> has_tray)
 {
-    if (!wants_hidden_start(*app) || !(co_await within(3s, std::move(has_tray))).value_or(false))
+    if (!wants_hidden_start(*app) || !co_await has_tray)
         app->set_visible("main", true);
 }
 

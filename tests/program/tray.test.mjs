@@ -1,0 +1,50 @@
+import assert from 'node:assert/strict';
+import { mkdtempSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { test } from 'node:test';
+import { deskFor, Program, until } from './driver.mjs';
+import { noWindowTitled, startPanel, windowsOn, windowTitled } from './screen.mjs';
+
+function hiddenStart(desk) {
+  const data = mkdtempSync(join(desk.home, 'data-'));
+  writeFileSync(join(data, 'autostart.json'), '{"startHidden": true}');
+  return Program.start(desk, { data, args: ['--autostart'] });
+}
+
+test('the program starts into the tray, which shows its state and steers it', async (t) => {
+  const desk = await deskFor(t);
+  const panel = await startPanel(desk);
+  const program = await hiddenStart(desk);
+  const icon = await panel.icon();
+  assert.deepEqual(windowsOn(desk), []);
+  assert.match(icon.read('ToolTip'), /'Orvane Yorn', 'Disconnected'/);
+  const normal = icon.read('IconPixmap');
+  assert.match(normal, /^\(<\[\(32, 32, /);
+
+  await program.invoke('voice:set-muted', true);
+  await until(() => ['NewIcon', 'NewToolTip', 'LayoutUpdated'].every((signal) => panel.output.includes(signal)));
+  assert.notEqual(icon.read('IconPixmap'), normal);
+  assert.match(icon.layout(), /'Unmute microphone'>, 'enabled': <false>/);
+
+  icon.activate();
+  await windowTitled(desk, 'Orvane Yorn');
+  await icon.choose('Collapse main window');
+  await noWindowTitled(desk, 'Orvane Yorn');
+  await icon.choose('Quit');
+  assert.equal(await program.ended(), 0);
+  assert.doesNotMatch(program.process.output, /\[ERROR\].*g_(variant|dbus)/);
+});
+
+test('without a tray the window shows, a late tray gets the icon, and a crashed page comes back', async (t) => {
+  const desk = await deskFor(t);
+  const program = await hiddenStart(desk);
+  const main = await windowTitled(desk, 'Orvane Yorn');
+  assert.match((await (await startPanel(desk)).icon()).layout(), /Show Orvane Yorn/);
+
+  const pageProcess = () => Number(desk.run('pgrep', '-P', program.process.pid, '-f', 'WebKitWebProcess'));
+  const first = pageProcess();
+  process.kill(first, 'SIGKILL');
+  await until(() => pageProcess() !== first);
+  desk.run('wmctrl', '-ic', main.id);
+  assert.equal(await program.ended(), 0);
+});
