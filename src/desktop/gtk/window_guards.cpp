@@ -77,6 +77,12 @@ void Window::guard_navigation()
     connect(view, "create", [this](WebKitWebView*, WebKitNavigationAction* action) {
         return allows_new_window(address_of(action)) ? surroundings.pop_out() : nullptr;
     });
+    // A browser's menu, with "Back" and "Reload", is of use only for text.
+    connect(view, "context-menu",
+            [this](WebKitWebView*, WebKitContextMenu*, GdkEvent*, WebKitHitTestResult* hit) -> gboolean {
+                return label != preview_label && !webkit_hit_test_result_context_is_editable(hit)
+                    && !webkit_hit_test_result_context_is_selection(hit);
+            });
     // The web view's own error page must not take the place of ours.
     connect(view, "load-failed", [this](WebKitWebView*, WebKitLoadEvent, char* address, GError*) -> gboolean {
         if (is_player(address))
