@@ -109,11 +109,14 @@ describe('when connected', () => {
     expect(backEnd.sent('app:open-poke-received-window')).toHaveLength(1);
   });
 
-  test('requests and prompts about one server do not outlive the switch to another', async () => {
+  test.each([
+    ['the switch to another', () => backEnd.emit('connection:on-connections-changed', tabs('b'))],
+    ['its loss', () => backEnd.emit('connection:on-state-changed', 'reconnecting')],
+  ])('requests and prompts about one server do not outlive %s', async (_, leave) => {
     mainStore().openKickRequest({ clientId: 2, nickname: 'Kim', reasonId: 5 });
     mainStore().openPokeSend({ clientId: 2, nickname: 'Kim' });
     const asked = promptForConnection({ title: '', label: '' });
-    backEnd.emit('connection:on-connections-changed', tabs('b'));
+    leave();
     expect(await asked).toBeNull();
     expect(mainStore()).toMatchObject({ kickRequest: null, pokeSendTarget: null });
   });

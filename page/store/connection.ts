@@ -23,7 +23,7 @@ import { get, isConnected, sameConnection, set, unlessOvertaken } from './access
 import { chatOfConnections, labelServerChat, loadShownChat } from './chat';
 import { recomputeClientAudio } from './client-audio';
 import { pushError, pushLocalEvent } from './event-log';
-import { dropRequestsOfOtherConnections } from './moderation';
+import { dropRequests } from './moderation';
 import { SERVER_NODE } from './nodes';
 import { NOTHING_SELECTED, selectNode } from './selection';
 import { NO_TREE, takeTree } from './tree';
@@ -185,7 +185,7 @@ export function takeSnapshot({ connections, activeConnectionId }: ConnectionsSna
     clientConnectionInfoTarget: null,
     unreadOfflineMessages: 0,
   });
-  dropRequestsOfOtherConnections();
+  dropRequests();
 }
 
 export function takeState(state: ConnectionState): void {
@@ -197,7 +197,7 @@ export function takeState(state: ConnectionState): void {
     ...(state !== 'connected' && { clientConnectionInfoTarget: null }),
     ...((ended || state === 'reconnecting') && { ...NO_TREE, ...NOTHING_SELECTED, clientAudio: {} }),
   });
-  if (state !== 'connected') return;
+  if (state !== 'connected') return dropRequests();
   // Trees that came before this were passed over for the cached one.
   if (get().treeFromCache) void loadActiveConnection();
   else void askAgain();

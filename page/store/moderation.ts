@@ -99,13 +99,13 @@ async function confirm<Field extends 'kickRequest' | 'banRequest'>(
 
 let activeConnectionLeft = new AbortController();
 
-/** A prompt about something on the active server: it is cancelled when another one becomes active. */
+/** A prompt about something on the active server: it is cancelled when that is lost or another becomes active. */
 export function promptForConnection(request: PromptRequest): Promise<string | null> {
   return prompt({ ...request, signal: activeConnectionLeft.signal });
 }
 
-/** Client and channel ids mean something else on another server. */
-export function dropRequestsOfOtherConnections(): void {
+/** Client and channel ids mean something else on another server, and after a reconnection. */
+export function dropRequests(): void {
   activeConnectionLeft.abort();
   activeConnectionLeft = new AbortController();
   set({ ...NO_REQUESTS, volumeDialogTarget: null });

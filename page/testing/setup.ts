@@ -1,5 +1,5 @@
 import { cleanup, configure } from '@testing-library/react';
-import { afterEach } from 'vitest';
+import { afterAll, afterEach } from 'vitest';
 import { backEnd, madeUpShell } from './backEnd';
 
 window.yornShell = madeUpShell;
@@ -12,6 +12,17 @@ afterEach(() => {
   localStorage.clear();
   sessionStorage.clear();
 });
+
+// A timer that outlives its test file would find no window, and fail the whole run.
+const timers = new Set<Parameters<typeof clearTimeout>[0]>();
+globalThis.setTimeout = new Proxy(setTimeout, {
+  apply(start, self, args) {
+    const timer = Reflect.apply(start, self, args);
+    timers.add(timer);
+    return timer;
+  },
+});
+afterAll(() => timers.forEach((timer) => clearTimeout(timer)));
 
 // The made-up document has no layout.
 window.ResizeObserver = class {

@@ -68,14 +68,21 @@ export function PokeList({ pokes }: { pokes: PokeReceived[] }) {
   );
 }
 
-export function PokeButtons({ serverName, onDismiss }: { serverName: string; onDismiss(): void }) {
+interface ButtonsProps {
+  serverName: string;
+  /** Not in the poke window: that comes up while the user types elsewhere, and the next space would dismiss it. */
+  autoFocus?: boolean;
+  onDismiss(): void;
+}
+
+export function PokeButtons({ serverName, autoFocus, onDismiss }: ButtonsProps) {
   const { t } = useI18n();
   return (
     <div className="poke-buttons">
       <Button variant="quiet" title={t('poke.showMainWindow')} onClick={() => orvaneSend('app:focus-main-window')}>
         <span className="yorn-ellipsis">{serverName || t('poke.server')}</span>
       </Button>
-      <Button variant="primary" autoFocus onClick={onDismiss}>
+      <Button variant="primary" autoFocus={autoFocus} onClick={onDismiss}>
         {t('common.ok')}
       </Button>
     </div>

@@ -29,7 +29,7 @@ function ReceivedPokes() {
       title={t('poke.receivedTitle')}
       icon="client-poke"
       onClose={close}
-      footer={<PokeButtons serverName={pokes[0].serverName} onDismiss={close} />}
+      footer={<PokeButtons autoFocus serverName={pokes[0].serverName} onDismiss={close} />}
     >
       <PokeList pokes={pokes} />
     </Modal>

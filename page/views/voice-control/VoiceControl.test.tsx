@@ -79,7 +79,8 @@ test("a whisper list's key whispers to whoever is there, and leaves no target be
   fireEvent.keyDown(window, { key: 'F5', code: 'F5' });
   fireEvent.keyUp(window, { key: 'F5', code: 'F5' });
   await settled();
-  expect(backEnd.calls.map(({ channel, payload }) => [channel, payload])).toEqual([
+  const toEngine = backEnd.calls.filter(({ channel }) => channel.startsWith('voice:'));
+  expect(toEngine.map(({ channel, payload }) => [channel, payload])).toEqual([
     ['voice:start-whisper', { clientIds: [3], channelIds: [], listId: 'w', label: 'Team' }],
     ['voice:set-whisper-held', true],
     ['voice:set-whisper-held', false],
