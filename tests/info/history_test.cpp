@@ -87,5 +87,23 @@ TEST_F(History, AMessageIsDeletedByTheServersOwnTime)
     EXPECT_EQ(erase(-1), "Ungültige Kanalnachricht");
 }
 
+TEST_F(History, DeletingAMessageTwiceCostsNoOtherOne)
+{
+    server_keeps({{"old", 7}, {"oops", 9}});
+    chat("ch-1");
+    server_keeps({{"old", 7}});
+    unanswered = {"conversationmessagedelete"};
+    const json oops = {{"channelId", "ch-1"}, {"timestamp", 9}};
+    const int first = rig.begin("chat:delete-channel-message", oops);
+    const int second = rig.begin("chat:delete-channel-message", oops);
+    const auto asked = rig.server().asked("conversationmessagedelete");
+    ASSERT_EQ(asked.size(), 1u);
+    unanswered.clear();
+    rig.server().answer(asked[0], {});
+    EXPECT_TRUE(rig.finish(first));
+    EXPECT_FALSE(rig.finish(second));
+    EXPECT_THAT(chat("ch-1"), ElementsAre("old"));
+}
+
 } // namespace
 } // namespace orvane_yorn::tests

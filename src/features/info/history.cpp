@@ -1,6 +1,7 @@
 #include "features/info/model/history.hpp"
 #include "base/system.hpp"
 #include "features/info/commands.hpp"
+#include "runtime/wait.hpp"
 #include "session/chat.hpp"
 #include "session/collect.hpp"
 #include "session/node_ids.hpp"
@@ -11,6 +12,11 @@ namespace {
 constexpr std::size_t asked_messages = 80;
 // No honest server sends this many more than it was asked for.
 constexpr std::size_t most_rows = 1000;
+
+// Of two calls for one message, the second has to see that it is gone.
+struct Deletions {
+    Gate gate;
+};
 
 // Channel 0 is the server's chat.
 Task<Result<Rows>> fetch_history(TabRef tab, std::int64_t channel_id)
@@ -45,18 +51,19 @@ auto find_message(Tab& tab, std::string_view chat, std::int64_t timestamp)
     });
 }
 
-// A message that came live carries this computer's clock. By that time the server would delete another one.
+// The server deletes the newest message up to the time that it is given, so with a time that none has it takes another
+// one. A message that came live carries this computer's clock, and one that isn't stored may be deleted already.
 Task<Result<std::int64_t>> servers_timestamp(TabRef tab, std::string chat, std::int64_t timestamp)
 {
     if (auto stored = find_message(*tab, chat, timestamp);
-        stored == tab->chat_messages.end() || model::came_from_history(*stored))
+        stored != tab->chat_messages.end() && model::came_from_history(*stored))
         co_return timestamp;
     const Result<Rows> rows = co_await fetch_history(tab, *session::tree_channel(chat));
     if (!rows)
         co_return fail(rows.error());
     const std::size_t place = find_message(*tab, chat, timestamp) - tab->chat_messages.begin();
     for (const model::HistoryEntry& entry : model::history_entries(*rows, 0, tab->chat_messages, chat))
-        if (entry.known_as == place)
+        if (place < tab->chat_messages.size() ? entry.known_as == place : entry.timestamp == timestamp)
             co_return entry.timestamp;
     co_return fail("Die Nachricht wurde auf dem Server nicht gefunden");
 }
@@ -88,6 +95,7 @@ Task<Reply> delete_channel_message(Ctx ctx, json payload)
     const std::int64_t timestamp = integer(payload, "timestamp").value_or(-1);
     if (!channel || timestamp < 0)
         co_return fail("Ungültige Kanalnachricht");
+    const Gate::Pass pass = co_await ctx.tab->part<Deletions>().gate.enter();
     const Result<std::int64_t> end = co_await servers_timestamp(ctx.tab, chat, timestamp);
     if (!end)
         co_return fail(end.error());
