@@ -151,6 +151,21 @@ TEST_F(Info, ARefreshedChannelWaitsForADescriptionThatIsNewerThanTheQuestion)
     EXPECT_EQ(rig.get("connection:refresh-channel-info", "ch-2")["description"], "");
 }
 
+TEST_F(Info, ARefreshUndoesNothingThatHappensWhileItWaits)
+{
+    lines["clientinfo"] = {"notifyclientinfo client_nickname=Kim"};
+    lines["channelinfo"] = {"notifychannelinfo channel_name=Games"};
+    unanswered = {"getconnectioninfo"};
+    const int client = rig.begin("connection:refresh-user-info", "u-2");
+    const int channel = rig.begin("connection:refresh-channel-info", "ch-2");
+    pass(100ms);
+    say("notifyclientupdated clid=2 client_nickname=Jo");
+    say("notifychanneledited cid=2 channel_name=Play");
+    pass(2s);
+    EXPECT_EQ(rig.finish(client).value()["nickname"], "Jo");
+    EXPECT_EQ(rig.finish(channel).value()["name"], "Play");
+}
+
 TEST_F(Info, AChangedDescriptionIsFetchedOnceWhileItsChannelIsShown)
 {
     lines["channelgetdescription"] = {"notifychanneldescriptionchanged cid=1",

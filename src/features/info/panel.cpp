@@ -1,5 +1,6 @@
 #include "base/number.hpp"
 #include "features/info/commands.hpp"
+#include "features/info/info.hpp"
 #include "features/info/model/channel.hpp"
 #include "features/info/model/client.hpp"
 #include "features/info/model/values.hpp"
@@ -11,14 +12,12 @@ namespace orvane_yorn::features::info {
 namespace {
 
 // Where a client is and whether it talks is known from elsewhere, and so are the user's own badges.
-void merge_client_row(Tab& tab, std::int64_t client_id, Row reply, std::optional<double> ping)
+void merge_client_row(Tab& tab, std::int64_t client_id, Row reply)
 {
     for (const char* property : {"cid", "clid", "ctid", "client_flag_talking"})
         reply.erase(property);
     if (client_id == tab.own_client_id)
         reply.erase("client_badges");
-    if (ping)
-        reply["connection_ping"] = decimal_text(*ping);
     if (Row* row = tab.clients.find(client_id))
         for (const auto& [property, value] : reply)
             (*row)[property] = value;
@@ -56,10 +55,13 @@ Task<Reply> refresh_user_info(Ctx ctx, json payload)
     const std::int64_t id = *session::tree_client(node);
     Task<Result<Row>> properties = client_row(tab, id), figures = connection_figures(tab, id, 2s);
     const Row reply = (co_await properties).value_or(Row());
+    // Not after the next wait: it would undo what the server tells of the client meanwhile.
+    merge_client_row(tab, id, reply);
     const double measured = model::float_of((co_await figures).value_or(Row()), "connection_ping", -1);
     const std::optional<double> ping = measured >= 0 ? std::optional(measured) : std::nullopt;
+    if (ping)
+        merge_client_row(tab, id, {{"connection_ping", decimal_text(*ping)}});
 
-    merge_client_row(tab, id, reply, ping);
     const json fresh = shown_user(tab, node);
     co_return model::detailed_user_info(fresh.is_null() ? first : fresh, reply, ping, tab);
 }
@@ -70,11 +72,12 @@ Task<Reply> refresh_channel_info(Ctx ctx, json payload)
     const std::int64_t id = session::tree_channel(node).value_or(0);
     if (!ctx.tab || !ctx.tab->channels.find(id))
         co_return nullptr;
-    Row fetched = (co_await fetch_channel_info_row(ctx.tab, id)).value_or(Row());
-    if (std::string description = co_await fetch_channel_description(ctx.tab, id); !description.empty())
-        fetched["channel_description"] = std::move(description);
-    merge_channel_row(*ctx.tab, id, fetched);
-    co_return model::channel_info(ctx.tab->channels, ctx.tab->clients, node, fetched);
+    // Merged before the next wait, during which the channel may be renamed.
+    if (const Result<Row> fetched = co_await fetch_channel_info_row(ctx.tab, id))
+        merge_channel_row(*ctx.tab, id, *fetched);
+    co_await fetch_channel_description(ctx.tab, id);
+    broadcast_side_info(*ctx.tab, id);
+    co_return model::channel_info(ctx.tab->channels, ctx.tab->clients, node);
 }
 
 } // namespace orvane_yorn::features::info

@@ -1,5 +1,6 @@
 #include "features/info/queries.hpp"
 
+#include "features/info/info.hpp"
 #include "features/info/model/values.hpp"
 #include "features/info/state.hpp"
 #include "runtime/wait.hpp"

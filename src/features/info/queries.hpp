@@ -4,8 +4,6 @@
 // What the commands ask a server. Those that take a `Tab&` send their command at once.
 namespace orvane_yorn::features::info {
 
-// All that the server knows of exactly this client.
-Task<Result<Row>> client_row(Tab& tab, std::int64_t client_id);
 // The client's "connection_…" figures.
 Task<Result<Row>> connection_figures(Tab& tab, std::int64_t client_id, Loop::Time patience);
 Task<Result<Row>> server_figures(TabRef tab);

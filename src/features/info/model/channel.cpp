@@ -4,7 +4,6 @@
 #include "base/sort.hpp"
 #include "base/text.hpp"
 #include "features/info/model/values.hpp"
-#include "session/collect.hpp"
 #include "session/node_ids.hpp"
 #include "tree/order.hpp"
 
@@ -24,7 +23,7 @@ std::string codec_label(const Row& row)
     return fmt::format("{} (Qualität {})", name, int_of(row, "channel_codec_quality", usual_quality));
 }
 
-json labels(const Row& row, const Row& own)
+json labels(const Row& row)
 {
     json list = json::array();
     if (flag_of(row, "channel_flag_default"))
@@ -35,7 +34,7 @@ json labels(const Row& row, const Row& own)
         list.push_back("Semi-Permanent");
     else if (row.contains("channel_flag_permanent"))
         list.push_back("Temporär");
-    if (flag_of(own, "channel_flag_password"))
+    if (flag_of(row, "channel_flag_password"))
         list.push_back("Passwort");
     if (row.contains("channel_codec_is_unencrypted"))
         list.push_back(flag_of(row, "channel_codec_is_unencrypted") ? "Unverschlüsselt" : "Verschlüsselt");
@@ -135,18 +134,17 @@ auto as(const char* property)
 
 } // namespace
 
-json channel_info(const tree::Table& channels, const tree::Table& clients, const std::string& node, const Row& fetched)
+json channel_info(const tree::Table& channels, const tree::Table& clients, const std::string& node)
 {
     const std::int64_t id = session::tree_channel(node).value_or(0);
     if (!channels.find(id))
         return nullptr;
-    const Row& own = channels[id];
-    const Row row = session::merge_rows({own, fetched});
+    const Row& row = channels[id];
     return {
         {"id", node},
-        {"name", arg(own, "channel_name")},
+        {"name", arg(row, "channel_name")},
         {"codec", codec_label(row)},
-        {"properties", labels(row, own)},
+        {"properties", labels(row)},
         {"currentClients", std::ranges::count_if(clients, [&](const Row& it) { return int_of(it, "cid") == id; })},
         {"maxClients", max_clients(row)},
         {"moderated", int_of(row, "channel_needed_talk_power") > 0},

@@ -8,8 +8,7 @@
 namespace orvane_yorn::features::info::model {
 
 // What the information panel shows of the channel node "ch-7"; null when there is no such channel.
-json channel_info(const tree::Table& channels, const tree::Table& clients, const std::string& node,
-                  const Row& fetched = {});
+json channel_info(const tree::Table& channels, const tree::Table& clients, const std::string& node);
 // Where a channel stands in the tree is never taken from an answer about it.
 bool mergeable_channel_key(std::string_view property);
 
