@@ -1,5 +1,10 @@
 #include "session/collect.hpp"
 
+#include "base/text.hpp"
+
+#include <algorithm>
+#include <array>
+
 namespace orvane_yorn::session {
 namespace {
 
@@ -18,6 +23,13 @@ Task<Result<Rows>> collect(Tab& tab, link::Command command, Loop::Time patience)
     if (!command.is_harmless)
         command.is_harmless = link::is_empty_or_partial;
     return without_repeats(tab.ask(command, patience));
+}
+
+bool is_empty_or_shortened(const Error& refusal)
+{
+    const std::string text = ascii_lower(refusal.text);
+    auto is_said = [&](const char* words) { return text.contains(words); };
+    return is_empty_result(text) || std::ranges::any_of(std::array{"sql empty", "more data", "1282", "795"}, is_said);
 }
 
 Row merge_rows(const Rows& rows)

@@ -8,6 +8,9 @@ namespace orvane_yorn::session {
 // same, unless the command has its own rule for that. A row that comes twice counts once.
 Task<Result<Rows>> collect(Tab& tab, link::Command command, Loop::Time patience);
 
+// Such a rule, for the lists of music bots: their servers have other words for an empty or a shortened one.
+bool is_empty_or_shortened(const Error& refusal);
+
 // Later rows win.
 Row merge_rows(const Rows& rows);
 

@@ -1,6 +1,7 @@
 #include "features/info/model/client.hpp"
 #include "features/info/model/values.hpp"
 #include "info/fixture.hpp"
+#include "session/collect.hpp"
 
 namespace orvane_yorn::tests {
 namespace {
@@ -115,6 +116,18 @@ TEST_F(Info, TwoHundredQuestionsAtOnceEachGetTheirOwnRows)
     for (int id = 100; id < 300; ++id)
         expect_members(rig.finish(calls[id - 100]).value(),
                        fmt::format(R"({{"description": "{0}", "ping": {0}}})", id));
+}
+
+TEST_F(Info, AQuerysOwnRuleSaysWhichRefusalsKeepItsRows)
+{
+    lines["playlistlist"] = {"id=5|id=6|id=5"};
+    auto list = [&](const char* outcome) {
+        outcomes["playlistlist"] = outcome;
+        const link::Command command{.name = "playlistlist", .is_harmless = session::is_empty_or_shortened};
+        return rig.loop.wait(session::collect(*tab, command, 5s));
+    };
+    EXPECT_EQ(list("id=1 msg=More\\sdata").value(), (Rows{{{"id", "5"}}, {{"id", "6"}}}));
+    EXPECT_FALSE(list("id=1 msg=partial"));
 }
 
 TEST_F(Info, ASilentServerDelaysOnlyWhoAskedItAndFiveSecondsAtMost)
