@@ -136,6 +136,7 @@ export class Program {
     if (!newUser) giveIdentity(data);
     const program = Object.assign(new Program(), { desk, data });
     const inspector = `127.0.0.1:${await freePort()}`;
+    program.began = Date.now();
     program.process = desk.spawn(join(build, 'yorn-driven'), args, {
       ORVANE_YORN_DATA: data,
       WEBKIT_INSPECTOR_SERVER: inspector,

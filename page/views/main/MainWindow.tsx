@@ -35,6 +35,7 @@ function Shell() {
 
   useEffect(() => {
     start().catch(pushError);
+    requestAnimationFrame(() => performance.mark('main-window'));
   }, []);
 
   useEffect(() => {

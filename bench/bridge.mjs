@@ -1,0 +1,87 @@
+// The road between core and page: one call, and large trees to four open windows.
+import { Desk, Program, sleep } from '../tests/program/driver.mjs';
+import { StandIn } from '../tests/program/standin.mjs';
+import { loadOf, median, threadNamed } from './support/processes.mjs';
+
+const WINDOWS = {
+  '': null,
+  'channel-tree': ['app:open-channel-tree-window'],
+  'dialog/favorites': ['app:open-dialog-window', { view: 'favorites', params: {} }],
+  profiles: ['app:open-profiles-window'],
+};
+
+async function timeCalls() {
+  const batches = [];
+  for (let batch = 0; batch < 9; batch++) {
+    const start = performance.now();
+    for (let call = 0; call < 200; call++) await window.orvane.invoke('app:get-system-locale');
+    batches.push((performance.now() - start) / 200);
+  }
+  return batches;
+}
+
+/** In the page. It listens to the trees also where its view doesn't. */
+function watchFrames() {
+  const seen = (window.seen = { trees: 0, longestGap: 0 });
+  window.stopWatching?.();
+  window.stopWatching = window.orvane.on('connection:on-tree-changed', () => seen.trees++);
+  let last;
+  requestAnimationFrame(function frame() {
+    const now = performance.now();
+    seen.longestGap = Math.max(seen.longestGap, now - (last ?? now));
+    last = now;
+    if (window.seen === seen) requestAnimationFrame(frame);
+  });
+}
+
+const desk = await Desk.start();
+const program = await Program.start(desk);
+
+async function inEveryWindow(inPage) {
+  const results = [];
+  for (const route of Object.keys(WINDOWS)) {
+    await program.window(route);
+    results.push(await program.run(inPage));
+  }
+  return results;
+}
+
+async function framesDuring(what, work) {
+  await inEveryWindow(watchFrames);
+  await work();
+  const seen = await inEveryWindow(() => window.seen);
+  const [gap, trees] = [Math.max(...seen.map((it) => it.longestGap)), Math.min(...seen.map((it) => it.trees))];
+  console.log(`longest time between frames, ${what}: ${gap.toFixed(0)} ms (${trees} trees; limit: 60 ms)`);
+}
+
+async function enter(options) {
+  const server = await StandIn.start({ channels: 500, people: 2000, ...options });
+  await program.window('');
+  await program.invoke('connection:connect', { address: server.address, nickname: 'Visitor' });
+  await sleep(5000);
+  return server;
+}
+
+try {
+  await program.store('orvane.seasonal.override', 'none');
+  await sleep(2000);
+  console.log(`a page call and its answer: ${median(await program.run(timeCalls)).toFixed(2)} ms (limit: 1 ms)`);
+
+  for (const opening of Object.values(WINDOWS)) if (opening) await program.invoke(...opening);
+  const calm = await enter();
+  const size = JSON.stringify(await program.invoke('connection:get-tree')).length / 1000;
+  await framesDuring('four windows at rest', () => sleep(5000));
+  await framesDuring(`an event of ${size.toFixed(0)} KB each second`, async () => {
+    for (let count = 0; count < 10; count++) await Promise.all([calm.addPerson(`Newcomer ${count}`), sleep(1000)]);
+  });
+  calm.end();
+
+  const busy = await enter({ changes: 50 });
+  await framesDuring('50 changes a second', async () => {
+    const [load] = await loadOf([threadNamed(program.process.pid, 'yorn-core')]);
+    console.log(`core thread at 50 changes a second: ${load.toFixed(1)} % (limit: 25 %)`);
+  });
+  busy.end();
+} finally {
+  desk.stop();
+}
