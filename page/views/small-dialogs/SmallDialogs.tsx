@@ -1,6 +1,7 @@
 import type { ComponentType } from 'react';
 import { useI18n } from '../../i18n';
 import { mainStore, type MainStore, useMainStore } from '../../store';
+import { Button } from '../../ui';
 import { Modal } from '../../ui/Modal';
 import { ClientVolumeDialog } from './ClientVolumeDialog';
 import { DisconnectNoticeDialog } from './DisconnectNoticeDialog';
@@ -36,6 +37,22 @@ function ReceivedPokes() {
   );
 }
 
+function WhisperListsNotice() {
+  const { t } = useI18n();
+  const close = () => mainStore().setWhisperListsDialogOpen(false);
+  if (!useMainStore((state) => state.whisperListsDialogOpen)) return null;
+  const button = (
+    <Button variant="primary" autoFocus onClick={close}>
+      {t('common.ok')}
+    </Button>
+  );
+  return (
+    <Modal title={t('menu.self.whisperLists')} icon="client-whisperlists" onClose={close} footer={button}>
+      <p>{t('windowError.notInThisVersion')}</p>
+    </Modal>
+  );
+}
+
 /** Mounted once in each window that shows the channel tree. */
 export function SmallDialogs() {
   return (
@@ -46,6 +63,7 @@ export function SmallDialogs() {
       <While field="volumeDialogTarget" show={ClientVolumeDialog} />
       <While field="pokeSendTarget" show={PokeDialog} />
       <ReceivedPokes />
+      <WhisperListsNotice />
       <While field="disconnectNotice" show={DisconnectNoticeDialog} />
     </>
   );

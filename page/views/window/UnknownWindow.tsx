@@ -1,8 +1,10 @@
 import './window.css';
 import { useI18n } from '../../i18n';
+import { useEscapeClosesWindow } from '../../services/use-window';
 
 export function UnknownWindow() {
   const { t } = useI18n();
+  useEscapeClosesWindow();
   return (
     <div className="yorn-window-unknown">
       <h1>Unbekanntes Fenster</h1>
