@@ -148,12 +148,17 @@ Task<std::optional<std::uint64_t>> raise_security_level(TabRef tab, std::string 
 Task<> run_tab(TabRef tab, link::ConnectParams params)
 {
     bool may_improve = !params.identity_id.empty() && tab->directory.hooks.improve_security_level;
+    tab->channel_password = params.channel_password;
     for (Loop::Time pause = first_pause;;) {
         const Ending ending = co_await run_link(tab, params);
         if (tab->own_client_id > 0) // accepted, which uses the key up
             params.privilege_key.clear();
         if (tab->reached_connected)
             pause = first_pause;
+        if (tab->reached_connected && tab->own_channel_id > 0) { // the next attempt leads back to the same people
+            params.default_channel = fmt::format("/{}", tab->own_channel_id);
+            params.channel_password = tab->channel_password;
+        }
 
         const std::optional<std::uint8_t> level = required_security_level(ending.error.text);
         if (level && std::exchange(may_improve, false)) {

@@ -64,6 +64,7 @@ public:
     std::string label;
     std::string nickname; // with which the connection was opened
     std::string privilege_key;
+    std::string channel_password; // the last that let the user into a channel
     State state = State::Connecting;
     std::string error;
     bool closed = false;

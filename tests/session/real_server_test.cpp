@@ -1,3 +1,4 @@
+#include "identity/identity.hpp"
 #include "link/dial.hpp"
 #include "session/fixture.hpp"
 #include "standin/host.hpp"
@@ -78,9 +79,11 @@ TEST_F(RealServer, ARefusalAndAKickAreFinal)
     EXPECT_EQ(last("connection:on-disconnect-notice")["message"], "You got kicked from the server by Kim (Out)");
 }
 
-TEST_F(RealServer, AServerThatGoesAndComesBackIsEnteredAgain)
+TEST_F(RealServer, AServerThatGoesAndComesBackIsEnteredAgainInTheSameChannel)
 {
+    const int vault = world.add_channel("Vault", 0, {{"channel_password", identity::hash_password("sesame")}});
     enter();
+    rig.get("connection:join-channel", {{"channelId", fmt::format("ch-{}", vault)}, {"password", "sesame"}});
     world.stop("Update");
     rig.loop.until([&] { return !tab->connected(); });
     host.switch_off();
@@ -91,7 +94,7 @@ TEST_F(RealServer, AServerThatGoesAndComesBackIsEnteredAgain)
     world.move(kim, 1);
     pass(4s);
     rig.loop.until([&] { return tab->connected(); });
-    await_tree("Lobby(Me Kim) Games");
+    await_tree("Lobby(Kim) Games Vault(Me)");
     EXPECT_THAT(states(), ElementsAre("connecting", "connected", "reconnecting", "connected"));
     EXPECT_EQ(rig.events("connection:on-disconnect-notice").size(), 1u);
 }

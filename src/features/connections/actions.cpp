@@ -35,6 +35,11 @@ Plan plan_move_of(Result<std::string> client, const json& payload)
     return command;
 }
 
+Plan move_own_client(const Tab& tab, const json& payload)
+{
+    return plan_move_of(std::to_string(tab.own_client_id), payload);
+}
+
 } // namespace
 
 Task<Reply> carry_out(Ctx ctx, json payload, Planner plan)
@@ -49,9 +54,12 @@ Task<Reply> carry_out(Ctx ctx, json payload, Planner plan)
     co_return nullptr;
 }
 
-Plan join_channel(const Tab& tab, const json& payload)
+Task<Reply> join_channel(Ctx ctx, json payload)
 {
-    return plan_move_of(std::to_string(tab.own_client_id), payload);
+    Reply joined = co_await carry_out(ctx, payload, move_own_client);
+    if (std::string password = text(payload, "password"); joined && !password.empty())
+        ctx.tab->channel_password = std::move(password);
+    co_return joined;
 }
 
 Plan move_client(const Tab&, const json& payload)

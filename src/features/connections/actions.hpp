@@ -1,7 +1,7 @@
 #pragma once
 #include "features/feature.hpp"
 
-// What the user does on a server. None of these changes the tab: the server's notification does.
+// What the user does on a server. None of these changes the tree: the server's notification does.
 namespace orvane_yorn::features::connections {
 
 // As much as a server takes for the reason of a kick or a goodbye.
@@ -19,7 +19,6 @@ template <Planner plan> Task<Reply> action(Ctx ctx, json payload)
     return carry_out(std::move(ctx), std::move(payload), plan);
 }
 
-Plan join_channel(const Tab& tab, const json& payload);
 Plan move_client(const Tab& tab, const json& payload);
 Plan kick_client(const Tab& tab, const json& payload);
 Plan poke(const Tab& tab, const json& payload);
@@ -28,6 +27,7 @@ Plan set_recording(const Tab& tab, const json& payload);
 Plan delete_channel(const Tab& tab, const json& payload);
 Plan send_message(const Tab& tab, const json& payload);
 
+Task<Reply> join_channel(Ctx ctx, json payload);
 Task<Reply> move_clients(Ctx ctx, json payload);
 
 } // namespace orvane_yorn::features::connections

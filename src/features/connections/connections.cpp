@@ -167,7 +167,7 @@ const Feature feature = {
             {"connection:get-server-info", get_server_info},
             {"connection:get-quit-message", get_quit_message},
             {"connection:set-quit-message", set_quit_message},
-            {"connection:join-channel", action<join_channel>},
+            {"connection:join-channel", join_channel},
             {"connection:move-client", action<move_client>},
             {"connection:move-clients", move_clients},
             {"connection:kick-client", action<kick_client>},
