@@ -1,5 +1,6 @@
 import { IPC_CHANNELS, orvaneInvoke } from '../bridge';
 import { type DeviceSelection, isSystemDefaultDeviceId } from '../contract/audio-devices';
+import { t } from '../i18n';
 import { type Direction, storeDevice } from './audio-preferences';
 
 export interface AudioDevice {
@@ -79,12 +80,16 @@ export async function chooseDevice(direction: Direction, device: DeviceSelection
 export async function openMicrophone({ id, name }: DeviceSelection): Promise<MediaStream> {
   const inputs = isSystemDefaultDeviceId(id) ? [] : (await webViewDevices()).input;
   const match = inputs.find((device) => device.id === id) ?? inputs.find((device) => namesMatch(device.name, name));
-  return navigator.mediaDevices.getUserMedia({
-    audio: {
-      autoGainControl: false,
-      echoCancellation: false,
-      noiseSuppression: false,
-      ...(match && { deviceId: { exact: match.id } }),
-    },
+  const audio = {
+    autoGainControl: false,
+    echoCancellation: false,
+    noiseSuppression: false,
+    ...(match && { deviceId: { exact: match.id } }),
+  };
+  return navigator.mediaDevices.getUserMedia({ audio }).catch((error) => {
+    // Without a microphone the web view speaks of an "invalid constraint".
+    throw ['OverconstrainedError', 'NotFoundError'].includes(error?.name)
+      ? new Error(t('echoTest.noMicrophone'))
+      : error;
   });
 }

@@ -1,6 +1,6 @@
 // What the microphone page and the playback page have in common.
 import { useCallback, useEffect, useState } from 'react';
-import { IPC_CHANNELS, orvaneInvoke } from '../../bridge';
+import { IPC_CHANNELS, orvaneInvoke, orvaneOn } from '../../bridge';
 import { errorText } from '../../bridge/errors';
 import { type DeviceSelection, nativeAudioBackendsForPlatform } from '../../contract/audio-devices';
 import { useI18n } from '../../i18n';
@@ -18,7 +18,7 @@ import {
 } from '../../services/audio-preferences';
 import { orderedSender } from '../../services/ordered-sender';
 import { readText, useStoredText, writeSetting } from '../../services/settings';
-import { Button, Row, Select } from '../../ui';
+import { Button, Notice, Row, Select } from '../../ui';
 import { DeviceSelect } from '../setup/DeviceSelect';
 import { Group } from './rows';
 
@@ -76,6 +76,18 @@ function storedBackends() {
   };
 }
 
+function AudioError() {
+  const [error, setError] = useState<string | null>();
+  useEffect(() => {
+    orvaneInvoke('voice:get-state').then(
+      (asked) => setError((newer) => newer ?? asked?.audioError),
+      () => {},
+    );
+    return orvaneOn('voice:on-state-changed', (state) => setError(state.audioError));
+  }, []);
+  return error ? <Notice kind="error">{error}</Notice> : null;
+}
+
 export function DeviceGroup({ direction, devices, refresh }: DeviceList & { direction: Direction }) {
   const { t } = useI18n();
   const side = SIDES[direction];
@@ -105,6 +117,7 @@ export function DeviceGroup({ direction, devices, refresh }: DeviceList & { dire
         onChoose={(device) => chooseDevice(direction, device).catch(() => {})}
         onRefresh={refresh}
       />
+      <AudioError />
     </Group>
   );
 }

@@ -1,15 +1,15 @@
 import { useEffect, useState } from 'react';
 import { errorText } from '../../bridge/errors';
 import { useI18n } from '../../i18n';
+import { openMicrophone } from '../../services/audio-devices';
+import { storedDevice } from '../../services/audio-preferences';
 import { mainStore, useMainStore } from '../../store';
 import { Button, Notice } from '../../ui';
 import { Modal } from '../../ui/Modal';
 
-const UNPROCESSED = { autoGainControl: false, echoCancellation: false, noiseSuppression: false };
-
 /** Plays the microphone back until the result is called. */
 async function openEcho(): Promise<() => void> {
-  const stream = await navigator.mediaDevices.getUserMedia({ audio: UNPROCESSED });
+  const stream = await openMicrophone(storedDevice('input'));
   const context = new AudioContext();
   context
     .createMediaStreamSource(stream)
