@@ -42,12 +42,10 @@ export function SetupWizard({ onFinished }: { onFinished(): void }) {
     start().catch((failure) => setError(errorText(failure)));
   }, [setError]);
 
-  // The keyboard goes on where the step begins.
+  // Enter leads through all steps; in a list of devices it would open the list.
   useEffect(() => {
     const form = page.current!.closest('form')!;
-    (
-      page.current!.querySelector<HTMLElement>('input, select') ?? form.querySelector<HTMLElement>('[type=submit]')
-    )?.focus();
+    (page.current!.querySelector<HTMLElement>('input') ?? form.querySelector<HTMLElement>('[type=submit]'))?.focus();
   }, [step]);
 
   async function applyDevices() {
