@@ -1,5 +1,7 @@
 #include "features/app.hpp"
 
+#include "store/page_storage.hpp"
+
 namespace orvane_yorn {
 
 template <typename Hook, typename... Arguments> void App::tell_features(Hook Feature::* hook, Arguments&&... arguments)
@@ -65,6 +67,7 @@ App::~App()
 
 void App::start()
 {
+    store::set_damaged_page_storage_aside(store);
     store.ensure_settings();
     directory.start();
     tell_features(&Feature::start, *this);

@@ -83,6 +83,14 @@ Result<> write_atomic(const fs::path& path, std::string_view bytes, unsigned mod
     return {};
 }
 
+std::string free_name_for_copy(const fs::path& path)
+{
+    std::string copy;
+    for (std::int64_t stamp = now_ms(); copy.empty() || access(copy.c_str(), F_OK) == 0; ++stamp)
+        copy = fmt::format("{}.corrupt-{}", path.string(), stamp);
+    return copy;
+}
+
 Result<> quarantine(const fs::path& path)
 {
     auto bytes = read_file(path, SIZE_MAX);
@@ -90,9 +98,7 @@ Result<> quarantine(const fs::path& path)
         return fail(bytes.error());
     if (!*bytes)
         return {};
-    std::string copy;
-    for (std::int64_t stamp = now_ms(); copy.empty() || access(copy.c_str(), F_OK) == 0; ++stamp)
-        copy = fmt::format("{}.corrupt-{}", path.string(), stamp);
+    const std::string copy = free_name_for_copy(path);
     Result<> copied = write_atomic(copy, **bytes);
     if (copied)
         log::warn("quarantined unreadable {} to {}", path.filename().string(), copy);

@@ -21,6 +21,8 @@ Result<> write_atomic(const fs::path& path, std::string_view bytes, unsigned mod
 
 // Copies a file to "NAME.corrupt-MILLISECONDS". Without that copy it must not be replaced.
 Result<> quarantine(const fs::path& path);
+// Beside the file, with ".corrupt-" and the time.
+std::string free_name_for_copy(const fs::path& path);
 
 } // namespace store
 } // namespace orvane_yorn

@@ -88,19 +88,18 @@ Later<Result<>> Store::write_text(const std::string& name, std::string text, Cop
 {
     Later<Result<>> outcome;
     auto newest = (*unwritten)[name] = std::make_shared<const std::string>(std::move(text));
-    auto finish = [unwritten = unwritten, name, newest, give = outcome.giver()](Result<> result) {
+    auto finish = [unwritten = unwritten, listener = std::weak_ptr(listener), name, newest,
+                   give = outcome.giver()](Result<> result) {
         if (auto found = unwritten->find(name); found != unwritten->end() && found->second == newest)
             unwritten->erase(found);
         if (!result)
             log::warn("[store] {} was not written: {}", name, result.error().text);
+        if (auto alive = listener.lock(); alive && !result)
+            alive->on_not_written(name, result.error());
         give(std::move(result));
     };
-    auto tell = [listener = std::weak_ptr(set_aside_listener), name] {
-        if (auto alive = listener.lock(); alive && *alive)
-            (*alive)(name);
-    };
-    file_thread.post([this, tell, path = root / name, newest, copy, home = Loop::here().address(),
-                      finish = std::move(finish)]() mutable {
+    file_thread.post([this, tell = telling_of_copy(name), path = root / name, newest, copy,
+                      home = Loop::here().address(), finish = std::move(finish)]() mutable {
         Result<> result = replace(path, *newest, copy, copies_owed, [&] { home.post(tell); });
         home.post([finish = std::move(finish), result] { finish(result); });
     });
@@ -133,6 +132,22 @@ json Store::ensure_settings()
         settings = json::object();
     fill(settings);
     return settings;
+}
+
+void Store::set_aside(const std::string& name)
+{
+    std::error_code problem;
+    fs::rename(root / name, free_name_for_copy(root / name), problem);
+    if (!problem)
+        Loop::here().post(telling_of_copy(name));
+}
+
+std::function<void()> Store::telling_of_copy(const std::string& name) const
+{
+    return [listener = std::weak_ptr(listener), name] {
+        if (auto alive = listener.lock())
+            alive->on_set_aside(name);
+    };
 }
 
 Task<> Store::written()

@@ -42,18 +42,26 @@ public:
     // Comes when all that was written so far is on the disk.
     Task<> written();
 
-    // Gets the name of each document that is copied aside.
-    using SetAside = std::function<void(const std::string&)>;
-    void on_set_aside(SetAside listener) { *set_aside_listener = std::move(listener); }
+    // For a damaged file that others write: moves it out of their way at once, which also works on a full disk.
+    void set_aside(const std::string& name);
+
+    // Each gets the document's name.
+    struct Listener {
+        std::function<void(const std::string&)> on_set_aside = [](auto&) {};
+        std::function<void(const std::string&, const Error&)> on_not_written = [](auto&, auto&) {};
+    };
+    void listen(Listener given) { *listener = std::move(given); }
 
 private:
     using Unwritten = std::map<std::string, std::shared_ptr<const std::string>>;
+
+    std::function<void()> telling_of_copy(const std::string& name) const;
 
     const fs::path root;
     const std::string first_hardware_id; // stays the same during a run in which it can't be stored
     std::shared_ptr<Unwritten> unwritten = std::make_shared<Unwritten>();
     std::set<fs::path> copies_owed; // only the file thread touches it
-    std::shared_ptr<SetAside> set_aside_listener = std::make_shared<SetAside>();
+    std::shared_ptr<Listener> listener = std::make_shared<Listener>();
     Pool file_thread{"yorn-files", 1};
 };
 
