@@ -24,7 +24,7 @@ import { takeMessage, takePoke, takePrivateChatStatus } from './incoming';
 import { useMediaPanel } from './media-panel';
 import { takeChannelInfo, takeUserInfo } from './selection';
 import { takeTalking, takeTree } from './tree';
-import { reportAudioError, takeWhisperError } from './voice';
+import { takeWhisperError } from './voice';
 
 const PREWARM_MS = 1500;
 let listening = false;
@@ -119,7 +119,6 @@ function listenInMainWindow(): void {
   // The back end also keeps the link, for a page that was not yet listening.
   orvaneOn('app:on-connect-url', (link) => link?.address && takePendingLink().then(() => applyConnectUrl(link)));
   onRelayed(takeRelayed);
-  subscribe((now, before) => reportAudioError(now.voiceState, before.voiceState));
 
   const stop = subscribe(({ connectionState }) => {
     if (connectionState !== 'connected') return;

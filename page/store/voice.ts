@@ -1,7 +1,6 @@
 // Microphone, speakers, being away and whispering.
 import { orvaneInvoke } from '../bridge';
 import type { VoiceState, WhisperTarget } from '../contract';
-import { t } from '../i18n';
 import { AWAY_MESSAGE_KEY } from '../services/message-presets';
 import { readText, writeSetting } from '../services/settings';
 import { playSound } from '../services/sounds';
@@ -109,11 +108,6 @@ async function setAway(value: boolean | string, { all }: { all?: boolean } = {})
 async function setWhisper(target: WhisperTarget | null): Promise<void> {
   await sendWhisper(target);
   await refreshVoiceState({ whisperTarget: target, whisperHeld: target !== null });
-}
-
-/** Without it somebody whose sound server is gone would only notice that nobody answers. */
-export function reportAudioError({ audioError: error }: VoiceState, before: VoiceState): void {
-  if (error && error !== before.audioError) pushLocalEvent(t('status.audioFailed', { error }), 'error');
 }
 
 const WHISPER_ERRORS: Record<string, string | undefined> = {

@@ -1,6 +1,6 @@
 import './status-bar.css';
 import { type MouseEvent, useEffect, useState } from 'react';
-import { orvaneInvoke } from '../../bridge';
+import { orvaneInvoke, orvaneSend } from '../../bridge';
 import type { StatusBarDisplayPreferences } from '../../contract';
 import { type Translate, useI18n } from '../../i18n';
 import { showStatusBarMenu } from '../../services/menus/small-menus';
@@ -66,6 +66,26 @@ function Connected({ shown }: { shown: StatusBarDisplayPreferences }) {
   );
 }
 
+/** Without it somebody whose sound server is gone would only notice that nobody answers. */
+function AudioTrouble() {
+  const { t } = useI18n();
+  const error = useMainStore((store) => store.voiceState.audioError);
+  if (!error) return null;
+  return (
+    <button
+      type="button"
+      className="status-audio"
+      title={t('menu.self.audioSettings')}
+      onClick={() => orvaneSend('app:open-settings-window', { page: 'audio' })}
+    >
+      <SpriteIcon id="client-warning" size={14} />
+      <span className="yorn-ellipsis" role="alert">
+        {t('status.audioFailed', { error })}
+      </span>
+    </button>
+  );
+}
+
 export function StatusBar() {
   const { t } = useI18n();
   const [shown, update] = useStatusBarPreferences();
@@ -87,6 +107,7 @@ export function StatusBar() {
 
   return (
     <footer className="status-bar" onContextMenu={onContextMenu}>
+      <AudioTrouble />
       <NewsTicker />
       <div className={`status-connection is-${state}`} role="group" aria-label={t('statusBar.title')} tabIndex={0}>
         {state === 'connected' ? <Connected shown={shown} /> : texts[state]}
