@@ -151,9 +151,9 @@ function ConnectForm(start: Start) {
           <div className="connect-fields is-more">
             <TextField {...field('defaultChannel')} placeholder="/Lobby" />
             <TextField {...field('channelPassword')} type="password" placeholder={t('common.optional')} />
-            <TextField {...field('privilegeKey')} placeholder={t('common.optional')} />
-            <Select {...field('identityId')} options={profiles} onChange={chooseIdentity} />
             <AudioProfileSelect onFailure={setError} />
+            <Select {...field('identityId')} options={profiles} onChange={chooseIdentity} />
+            <TextField {...field('privilegeKey')} placeholder={t('common.optional')} />
           </div>
         )}
         {error && <Notice kind="error">{error}</Notice>}

@@ -46,6 +46,8 @@ export default function SettingsWindow() {
 
   function show(next: Page, hit: Hit | null = null) {
     writeSetting(ACTIVE_PAGE_KEY, next.id);
+    // Else the menu couldn't lead back to the page that the window was opened with: the hash would not change.
+    history.replaceState(null, '', `#settings?page=${next.id}`);
     setPage(next);
     setTyped('');
     setTarget(hit);

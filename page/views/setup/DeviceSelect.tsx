@@ -15,7 +15,8 @@ interface Props {
 
 export function DeviceSelect({ label, emptyLabel, devices, chosen, onChoose, onRefresh }: Props) {
   const { t } = useI18n();
-  const defaultName = devices.find((device) => device.isDefault)?.name;
+  // ALSA calls its default device "default", which tells nobody anything.
+  const defaultName = devices.find(({ isDefault, name }) => isDefault && name !== 'default')?.name;
   const systemDefault = t('settings.audio.systemDefault') + (defaultName ? ` (${defaultName})` : '');
   const options = [
     { value: 'default', label: devices.length > 0 ? systemDefault : emptyLabel },

@@ -1,0 +1,142 @@
+// The windows in which the user sets things up, each at its least size, in both colour schemes and languages.
+import assert from 'node:assert/strict';
+import { readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { test } from 'node:test';
+import { deskFor, Key, Program, until } from './driver.mjs';
+import { SoundCard } from './soundCard.mjs';
+import { standInFor } from './standin.mjs';
+
+const LOOKS = [
+  ['de', 'light'],
+  ['en', 'dark'],
+];
+
+/** What a user would stumble over: a control without a name, a catalog key in place of its text, a view too wide. */
+function flaws() {
+  const scope = document.querySelector('.modal') ?? document.body;
+  const nameOf = (it) => it.ariaLabel || it.labels?.[0]?.textContent || (it.matches('button') && it.textContent);
+  const scrollsSideways = (it) => getComputedStyle(it).overflowX === 'auto' && it.scrollWidth > it.clientWidth + 1;
+  return [
+    ...[...scope.querySelectorAll('button, input, select')].filter((it) => !nameOf(it)).map((it) => it.outerHTML),
+    ...(scope.innerText.match(/\b(common|settings|connect|bookmarks|profile\w+|setupWizard|nickname\w+)\.\w+/g) ?? []),
+    ...[...scope.querySelectorAll('div')].filter(scrollsSideways).map((it) => `too wide: ${it.className}`),
+  ];
+}
+
+async function lookAt(program, name) {
+  for (const [language, scheme] of LOOKS) {
+    await program.invoke('app:sync-application-language', { language });
+    await program.store('orvane.settings.appearance.theme', scheme);
+    await program.waitFor((code) => document.documentElement.lang === code, language);
+    await program.screenshot(`${name}-${language}-${scheme}`);
+    assert.deepEqual(await program.run(flaws), [], `${name} in "${language}"`);
+  }
+}
+
+async function resize(program, width, height) {
+  await program.invoke('app:resize-current-window', { width, height });
+  await program.waitFor((wanted) => innerWidth === wanted, width);
+}
+
+async function open(program, route, command, payload = {}) {
+  await program.window('');
+  await program.invoke(command, payload);
+  await program.window(route);
+}
+
+/** With the real keyboard: WebDriver waits for ever when a window closes in the middle of a command. */
+async function closeByEnter(program, field) {
+  const windows = () => program.desk.run('wmctrl', '-l').trim().split('\n').length;
+  const before = windows();
+  await program.run((css) => document.querySelector(css).focus(), field);
+  await program.waitFor(() => document.hasFocus());
+  program.desk.run('xdotool', 'key', 'Return');
+  await until(() => windows() < before, 'the window to close');
+}
+
+const stored = (program, name) => JSON.parse(readFileSync(join(program.data, name), 'utf8'));
+
+test('a new user sets the program up', async (context) => {
+  const desk = await deskFor(context);
+  const server = await standInFor(context);
+  const card = new SoundCard(desk);
+  const program = await Program.start(desk, { env: card.env, newUser: true });
+
+  await context.test('the wizard names the identity, by the keyboard alone', async () => {
+    await program.sees('Welcome');
+    await resize(program, 900, 540);
+    for (const [step, typed] of Object.entries({ welcome: '', identity: 'Ada', audio: null, finish: '' })) {
+      await program.find(`.setup-page.is-${step}`);
+      await lookAt(program, `wizard-${step}`);
+      await program.type(typed === null ? '.modal [type=submit]' : '.modal :focus', `${typed ?? ''}${Key.Enter}`);
+    }
+    await program.waitFor(() => !document.querySelector('.modal'));
+    assert.equal(stored(program, 'identities.json').identities[0].name, 'Ada');
+  });
+
+  await context.test('a second identity is made and becomes the default', async () => {
+    await open(program, 'profile-create', 'app:open-profile-create-window');
+    await program.type('input', 'Grace Hopper');
+    await resize(program, 420, 240);
+    await lookAt(program, 'profile-create');
+    await closeByEnter(program, 'input');
+
+    await open(program, 'profiles', 'app:open-profiles-window');
+    await program.click('[role=option]', 'Grace');
+    await program.click('button', 'Set as default');
+    await program.sees('Default', '[role=option].selected');
+    await resize(program, 780, 520);
+    await lookAt(program, 'profiles');
+  });
+
+  await context.test('the connect window grows with its form, and connects', async () => {
+    await open(program, 'connect', 'app:open-connect-window');
+    const fits = () => Math.abs(document.querySelector('form').getBoundingClientRect().bottom - innerHeight) <= 2;
+    await program.type('[name=address]', server.address);
+    await program.waitFor(fits);
+    await resize(program, 560, await program.run(() => innerHeight));
+    await lookAt(program, 'connect');
+    await program.click('button', 'More');
+    await program.find('[name=identityId]');
+    await program.waitFor(fits);
+    await lookAt(program, 'connect-more');
+    await closeByEnter(program, 'input');
+    await until(async () => (await server.clients())[0]?.nickname === 'Grace Hopper');
+  });
+
+  await context.test('a bookmark is saved, and asks for a nickname when it has none', async () => {
+    await open(program, 'dialog/favorites', 'app:open-dialog-window', { view: 'favorites' });
+    await program.click('.yorn-master-buttons button', 'New');
+    await program.type('[name=address]', `${server.address}${Key.Enter}`);
+    await program.sees('Favorite created: New favorite');
+    await resize(program, 680, 460);
+    await lookAt(program, 'bookmarks');
+    await program.click('button', 'New tab');
+    await program.find('.nickname-prompt');
+    await lookAt(program, 'nickname-prompt');
+    await closeByEnter(program, '.modal input');
+    await until(async () => (await server.clients()).length === 2);
+  });
+
+  await context.test('the settings reach the voice engine', async () => {
+    await open(program, 'settings', 'app:open-settings-window', { page: 'audio' });
+    await resize(program, 900, 520);
+    card.playTone(400);
+    await program.click('label', 'Hear myself');
+    await program.click('button', 'Start test');
+    await program.sees('Transmission active');
+    await lookAt(program, 'settings-microphone-test');
+    await program.run(() => document.querySelector('[name=activation]').scrollIntoView({ block: 'center' }));
+    await program.click('label', 'Push-to-Talk');
+    await until(() => stored(program, 'audio-device-prefs.json').pushToTalk);
+
+    for (const page of ['Playback', 'Microphone', 'Whisper', 'Notifications', 'Hotkeys']) {
+      await program.click('.settings-nav-item', page);
+      await program.sees(page, '.settings-header');
+      await lookAt(program, `settings-${page.toLowerCase()}`);
+    }
+    await program.type('[type=search]', 'mi');
+    await lookAt(program, 'settings-search');
+  });
+});
