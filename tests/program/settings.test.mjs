@@ -84,7 +84,7 @@ test('a new user sets the program up', async (context) => {
 
     await open(program, 'profiles', 'app:open-profiles-window');
     await program.click('[role=option]', 'Grace');
-    await program.click('button', 'Set as default');
+    await program.click('button:enabled', 'Set as default');
     await program.sees('Default', '[role=option].selected');
     await resize(program, 780, 520);
     await lookAt(program, 'profiles');
@@ -109,7 +109,7 @@ test('a new user sets the program up', async (context) => {
     await open(program, 'dialog/favorites', 'app:open-dialog-window', { view: 'favorites' });
     await program.click('.yorn-master-buttons button', 'New');
     await program.type('[name=address]', `${server.address}${Key.Enter}`);
-    await program.sees('Favorite created: New favorite');
+    await program.sees(server.address, '[role=option].selected');
     await resize(program, 680, 460);
     await lookAt(program, 'bookmarks');
     await program.click('button', 'New tab');
@@ -124,7 +124,7 @@ test('a new user sets the program up', async (context) => {
     await resize(program, 900, 520);
     card.playTone(400);
     await program.click('label', 'Hear myself');
-    await program.click('button', 'Start test');
+    await program.click('button:enabled', 'Start test');
     await program.sees('Transmission active');
     await lookAt(program, 'settings-microphone-test');
     await program.run(() => document.querySelector('[name=activation]').scrollIntoView({ block: 'center' }));

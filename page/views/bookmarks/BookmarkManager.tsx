@@ -1,5 +1,6 @@
 import './bookmarks.css';
 import { useEffect, useRef, useState } from 'react';
+import { flushSync } from 'react-dom';
 import { errorText } from '../../bridge/errors';
 import type { Bookmark } from '../../contract';
 import { useI18n } from '../../i18n';
@@ -69,12 +70,10 @@ export default function BookmarkManager() {
     })();
 
   function startNew() {
-    setEditing({ id: null });
+    flushSync(() => setEditing({ id: null }));
     setSearch('');
-    requestAnimationFrame(() => {
-      labelField.current?.focus();
-      labelField.current?.select();
-    });
+    labelField.current?.focus();
+    labelField.current?.select();
   }
 
   return (

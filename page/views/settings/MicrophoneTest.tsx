@@ -1,7 +1,7 @@
 import { useState } from 'react';
 import { errorText } from '../../bridge/errors';
 import { useI18n } from '../../i18n';
-import { type Devices, isNativeDeviceId } from '../../services/audio-devices';
+import { type Devices, isNativeDeviceId, NO_DEVICES } from '../../services/audio-devices';
 import { audioKey } from '../../services/audio-preferences';
 import { clamp } from '../../services/numbers';
 import { useStoredFlag, useStoredNumber } from '../../services/settings';
@@ -27,7 +27,8 @@ export function MicrophoneTest({ devices, threshold, onThreshold }: Props) {
   const [wanted, setWanted] = useState(false);
   const [error, setError] = useState('');
   const engineHasDevices = [...devices.input, ...devices.output].some(({ id }) => isNativeDeviceId(id));
-  const source = engineHasDevices ? 'engine' : isNativeDeviceId(device.id) ? null : 'page';
+  const isListed = devices !== NO_DEVICES;
+  const source = engineHasDevices ? 'engine' : isListed && !isNativeDeviceId(device.id) ? 'page' : null;
   const testing = wanted && source !== null;
 
   const level = useMicrophoneLevel(testing ? source : null, device, (failure) => {
