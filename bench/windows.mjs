@@ -8,6 +8,8 @@ const panel = await startPanel(desk);
 const silentService = await serve({ after() {} }, () => {});
 const program = await Program.start(desk, { env: { ORVANE_YORN_SERVICES: JSON.stringify({ '*': silentService }) } });
 await panel.icon();
+// Falling snow, drawn without a graphics card, would be most of what is measured.
+await program.invoke('app:patch-view-preferences', { showSeasonalEffects: false });
 
 const megabytes = (pid) =>
   Number(readFileSync(`/proc/${pid}/smaps_rollup`, 'utf8').match(/^Anonymous: +(\d+)/m)[1]) / 1024;
@@ -58,7 +60,7 @@ const handles = [
   await program.request('GET', '/window'),
   ...(await program.request('GET', '/window/handles')).slice(1),
 ];
-await openAndClose(15);
+await openAndClose(15); // caches fill
 const before = await memory();
 await openAndClose(100);
 const after = await memory();
