@@ -20,15 +20,18 @@ async function timeCalls() {
   return batches;
 }
 
-/** In the page. It listens to the trees also where its view doesn't. */
+/** In the page, also where its view doesn't ask for the trees. */
+function takeTrees(wanted) {
+  window.stopTaking?.();
+  if (wanted) window.stopTaking = window.orvane.on('connection:on-tree-changed', () => {});
+}
+
 function watchFrames() {
-  const seen = (window.seen = { trees: 0, longestGap: 0 });
-  window.stopWatching?.();
-  window.stopWatching = window.orvane.on('connection:on-tree-changed', () => seen.trees++);
-  let last;
+  const seen = (window.seen = []);
+  let last = performance.now();
   requestAnimationFrame(function frame() {
     const now = performance.now();
-    seen.longestGap = Math.max(seen.longestGap, now - (last ?? now));
+    seen.push(now - last);
     last = now;
     if (window.seen === seen) requestAnimationFrame(frame);
   });
@@ -37,11 +40,11 @@ function watchFrames() {
 const desk = await Desk.start();
 const program = await Program.start(desk);
 
-async function inEveryWindow(inPage) {
+async function inEveryWindow(inPage, ...args) {
   const results = [];
   for (const route of Object.keys(WINDOWS)) {
     await program.window(route);
-    results.push(await program.run(inPage));
+    results.push(await program.run(inPage, ...args));
   }
   return results;
 }
@@ -49,9 +52,9 @@ async function inEveryWindow(inPage) {
 async function framesDuring(what, work) {
   await inEveryWindow(watchFrames);
   await work();
-  const seen = await inEveryWindow(() => window.seen);
-  const [gap, trees] = [Math.max(...seen.map((it) => it.longestGap)), Math.min(...seen.map((it) => it.trees))];
-  console.log(`longest time between frames, ${what}: ${gap.toFixed(0)} ms (${trees} trees; limit: 60 ms)`);
+  const gaps = (await inEveryWindow(() => window.seen)).flat();
+  const late = `${gaps.filter((gap) => gap > 60).length} of ${gaps.length} over`;
+  console.log(`longest time between frames, ${what}: ${Math.max(...gaps).toFixed(0)} ms, ${late} (limit: 60 ms)`);
 }
 
 async function enter(options) {
@@ -71,12 +74,17 @@ try {
   const calm = await enter();
   const size = JSON.stringify(await program.invoke('connection:get-tree')).length / 1000;
   await framesDuring('four windows at rest', () => sleep(5000));
-  await framesDuring(`an event of ${size.toFixed(0)} KB each second`, async () => {
+  await inEveryWindow(takeTrees, true);
+  await framesDuring(`an event of ${size.toFixed(0)} KB to all four each second`, async () => {
     for (let count = 0; count < 10; count++) await Promise.all([calm.addPerson(`Newcomer ${count}`), sleep(1000)]);
   });
+  await inEveryWindow(takeTrees, false);
+  await program.window('');
+  await program.invoke('connection:disconnect');
   calm.end();
 
-  const busy = await enter({ changes: 50 });
+  let busy;
+  await framesDuring('entering', async () => (busy = await enter({ changes: 50 })));
   await framesDuring('50 changes a second', async () => {
     const [load] = await loadOf([threadNamed(program.process.pid, 'yorn-core')]);
     console.log(`core thread at 50 changes a second: ${load.toFixed(1)} % (limit: 25 %)`);

@@ -135,7 +135,8 @@ export async function loadActiveConnection(): Promise<void> {
   const isCurrent = () => mine === newestLoad && stillHere();
   await Promise.all([
     unlessOvertaken('state', orvaneInvoke('connection:get-state'), (state) => isCurrent() && takeState(state)),
-    unlessOvertaken('tree', orvaneInvoke('connection:get-tree'), (tree) => isCurrent() && takeTree(tree)),
+    get().followsTree &&
+      unlessOvertaken('tree', orvaneInvoke('connection:get-tree'), (tree) => isCurrent() && takeTree(tree)),
     loadServerInfo(),
     refreshVoiceState(),
   ]);

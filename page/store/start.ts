@@ -30,8 +30,12 @@ const PREWARM_MS = 1500;
 let listening = false;
 
 export const startSlice = {
+  /** A large server's tree comes ten times a second, and all windows share one thread: most do without. */
+  followsTree: true,
+
   /** Every window that shows something of the store calls it when it starts. */
-  async bootstrap(): Promise<void> {
+  async bootstrap({ followsTree = true } = {}): Promise<void> {
+    set({ followsTree });
     if (!listening) listen();
     listening = true;
     set({ statusText: statusTextOf(get().connectionState) });
@@ -78,7 +82,8 @@ function listen(): void {
     (event) => takeState(typeof event === 'string' ? event : event.state),
     'state',
   );
-  onActive('connection:on-tree-changed', (event) => takeTree('tree' in event ? event.tree : event), 'tree');
+  if (get().followsTree)
+    onActive('connection:on-tree-changed', (event) => takeTree('tree' in event ? event.tree : event), 'tree');
   onActive(
     'connection:on-server-info-changed',
     (event) => takeServerInfo('serverInfo' in event ? event.serverInfo : event),

@@ -63,11 +63,22 @@ export function takeTalking({ clientId, talking, whispering }: TalkLamp & { clie
   if (lamp !== old) set({ talkLamps: lamp === DARK ? others : { ...others, [id]: lamp } });
 }
 
-function isEqual(a: unknown, b: unknown): boolean {
+/** Runs over some 50,000 values for each tree of a large server, so it allocates nothing. */
+function isEqual(a: unknown, b: unknown, except?: string): boolean {
   if (a === b) return true;
   if (typeof a !== 'object' || typeof b !== 'object' || !a || !b) return false;
-  const keys = Object.keys(a) as (keyof typeof a)[];
-  return keys.length === Object.keys(b).length && keys.every((key) => isEqual(a[key], b[key]));
+  if (Array.isArray(a)) {
+    if (!Array.isArray(b) || a.length !== b.length) return false;
+    for (let at = 0; at < a.length; at++) if (!isEqual(a[at], b[at])) return false;
+    return true;
+  }
+  let unmatched = 0;
+  for (const key in a) {
+    if (key !== except && !isEqual(a[key as never], b[key as never])) return false;
+    unmatched++;
+  }
+  for (const _ in b) unmatched--;
+  return unmatched === 0;
 }
 
 function withoutLamp(node: TreeNode): TreeNode {
@@ -86,9 +97,10 @@ function merge(fresh: TreeNode[], old: TreeNode[]): Pick<typeof NO_TREE, 'tree' 
     const lamp = lampOf(hasFlag(given, 'talking'), hasFlag(given, 'whispering'));
     if (lamp !== DARK) talkLamps[given.id] = lamp;
     const before = findNode(old, given.id);
-    const node = lamp === DARK ? { ...given } : withoutLamp(given);
-    if (given.children) node.children = mergeList(given.children, before?.children);
-    return node.children === before?.children && isEqual(node, before) ? before! : node;
+    const node = lamp === DARK ? given : withoutLamp(given);
+    const children = given.children && mergeList(given.children, before?.children);
+    if (children === before?.children && isEqual(node, before, 'children')) return before!;
+    return children ? { ...node, children } : node;
   };
   const tree = mergeList(fresh, old);
   return { tree, talkLamps: isEqual(talkLamps, get().talkLamps) ? get().talkLamps : talkLamps };

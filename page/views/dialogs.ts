@@ -2,6 +2,7 @@ import { type ComponentType, lazy } from 'react';
 
 export interface Dialog {
   View: ComponentType;
+  readsTree?: boolean;
   /** For more than the store's flag and focus, which are set anyway. Runs again with every new query. */
   open?: (query: URLSearchParams) => void;
 }

@@ -31,7 +31,7 @@ interface Start {
 
 async function fetchStart(): Promise<Start> {
   try {
-    await mainStore().bootstrap();
+    await mainStore().bootstrap({ followsTree: false });
     return { identities: await orvaneInvoke('identity:list'), active: await orvaneInvoke('identity:get-active') };
   } catch (error) {
     return { identities: [], failure: errorText(error) };

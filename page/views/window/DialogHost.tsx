@@ -24,7 +24,7 @@ export default function DialogHost() {
   useEffect(() => {
     if (dialog)
       void mainStore()
-        .bootstrap()
+        .bootstrap({ followsTree: Boolean(dialog.readsTree) })
         .finally(() => setStarted(true));
     return closeWithFlag(name);
   }, [dialog, name]);
