@@ -1,4 +1,5 @@
 // The main window on a server with 500 channels and 2,000 clients, measured inside the page of the real program.
+import { readFileSync } from 'node:fs';
 import { Desk, Program, sleep } from '../tests/program/driver.mjs';
 import { StandIn } from '../tests/program/standin.mjs';
 
@@ -34,9 +35,9 @@ function watchBlocks() {
   window.endBlocks = () => (port1.close(), blocks);
 }
 
-async function scrollTree() {
+async function scrollTree(frames) {
   const scroller = document.querySelector('.channel-tree');
-  for (let frame = 0; frame < 300; frame++) {
+  for (let frame = 0; frame < frames; frame++) {
     scroller.scrollTop += 72;
     await new Promise(requestAnimationFrame);
   }
@@ -95,17 +96,33 @@ try {
   await program.click('.chat-input-row textarea');
   await sleep(3000);
 
+  // Blocks grow with the load of the machine; the time for which the page's thread really ran does not.
+  const page = desk.run('pgrep', '-P', program.process.pid, '-f', 'WebKitWebProcess').split('\n')[0];
+  const ranFor = () => parseInt(readFileSync(`/proc/${page}/task/${page}/schedstat`, 'utf8')) / 1e6;
   const idle = longest(await blocksDuring(() => sleep(5000)));
-  const report = (what, blocks) => {
-    const over = blocks.filter((time) => time > 16).length;
-    console.log(
-      `longest block while ${what}: ${longest(blocks)} ms, ${over} over the limit (floor: ${idle} ms, limit: 16 ms)`,
-    );
-  };
-  report('scrolling for 300 frames', await blocksDuring(() => program.run(scrollTree)));
-  const sentence = 'The quick brown fox jumps over the lazy dog. '.repeat(2);
-  report('typing 90 characters', await blocksDuring(() => desk.run('xdotool', 'type', '--delay', '100', sentence)));
-  await program.waitFor((typed) => document.querySelector('.chat-input-row textarea').value === typed, sentence);
+
+  async function report(doing, steps, step, work) {
+    const before = ranFor();
+    await work();
+    console.log(`work of the page for each ${step}: ${((ranFor() - before) / steps).toFixed(1)} ms (limit: 16 ms)`);
+    const blocks = await blocksDuring(work);
+    const over = `${blocks.filter((time) => time > 16).length} over the limit in ${steps} steps`;
+    console.log(`longest block while ${doing}: ${longest(blocks)} ms, ${over} (floor: ${idle} ms, limit: 16 ms)`);
+  }
+
+  await report('scrolling', 200, 'scrolled frame', () => program.run(scrollTree, 200));
+  const sentence = 'The quick brown fox jumps over the lazy dog. ';
+  let typed = '';
+  await report('typing', sentence.length, 'typed key', async () => {
+    desk.run('xdotool', 'type', '--delay', '200', sentence);
+    typed += sentence;
+    await program.waitFor((text) => document.querySelector('.chat-input-row textarea').value === text, typed);
+  });
+
+  await program.store('orvane.seasonal.override', 'winter');
+  const beforeSnow = ranFor();
+  await sleep(5000);
+  console.log(`work of the page for each second of falling snow: ${((ranFor() - beforeSnow) / 5).toFixed(0)} ms`);
 } finally {
   server.end();
   desk.stop();

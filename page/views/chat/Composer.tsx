@@ -1,4 +1,4 @@
-import { type ClipboardEvent, type KeyboardEvent, type MouseEvent, useRef, useState } from 'react';
+import { type ClipboardEvent, type CSSProperties, type KeyboardEvent, type MouseEvent, useRef, useState } from 'react';
 import { orvaneInvoke } from '../../bridge';
 import { useI18n } from '../../i18n';
 import { isPrivateChatId, SERVER_CHAT } from '../../services/chat-ids';
@@ -101,16 +101,17 @@ export function Composer({ connected }: { connected: boolean }) {
     document.execCommand(chosen.slice('edit.'.length));
   }
 
+  const rows = clamp(text.split('\n').length, 1, 6);
   const placeholder = chatId === SERVER_CHAT ? t('chat.serverPlaceholder') : t('chat.messagePlaceholder');
   return (
-    <div className="chat-input-row">
+    <div className="chat-input-row" style={{ '--rows': rows } as CSSProperties}>
       <EmojiButton disabled={!connected} onPick={replaceSelection} />
       <FormatButton disabled={!connected} markdown={formatting.markdown} onInsert={wrap} />
       <AttachButton disabled={!connected} />
       <textarea
         ref={field}
         value={text}
-        rows={clamp(text.split('\n').length, 1, 6)}
+        rows={rows}
         disabled={!connected}
         dir="auto"
         title={t('chat.composeHint')}

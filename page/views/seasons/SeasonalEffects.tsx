@@ -1,10 +1,10 @@
 import { useEffect, useRef, useSyncExternalStore } from 'react';
 import { followSetting, readText } from '../../services/settings';
 import { type Effect, EFFECTS, type Scene } from './effects';
+import { everyFrame } from './frames';
 import { type Season, seasonsOn } from './seasons';
 
 const OVERRIDE = 'orvane.seasonal.override';
-const FRAME_MS = 1000 / 30;
 
 const reducedMotion = window.matchMedia?.('(prefers-reduced-motion: reduce)');
 
@@ -36,19 +36,15 @@ function play(canvas: HTMLCanvasElement, seasons: Season[]): () => void {
     scene.pen.scale(ratio, ratio);
     effects = seasons.flatMap((season) => EFFECTS[season]).map((make) => make(scene));
   };
-  let last = performance.now();
-  let frame = requestAnimationFrame(function draw(now) {
-    frame = requestAnimationFrame(draw);
-    if (now - last < FRAME_MS) return;
-    scene.light = document.documentElement.dataset.theme === 'light';
-    clear();
-    for (const effect of effects) effect(Math.min((now - last) / 1000, 0.1));
-    last = now;
-  });
   fit();
   window.addEventListener('resize', fit);
+  const stop = everyFrame((step) => {
+    scene.light = document.documentElement.dataset.theme === 'light';
+    clear();
+    for (const effect of effects) effect(step);
+  });
   return () => {
-    cancelAnimationFrame(frame);
+    stop();
     clear();
     window.removeEventListener('resize', fit);
   };
