@@ -9,6 +9,7 @@ function watchTrees() {
   const arrived = ({ detail }) => {
     if (detail.length < 500_000 || !detail.includes('"server-root"')) return;
     const start = performance.now();
+    window.treeText = detail;
     const drawn = () => {
       const shown = document.querySelector('[role=tree]')?.offsetHeight > 2500 * 20;
       if (shown) window.trees.push(performance.now() - start);
@@ -33,6 +34,13 @@ function watchBlocks() {
   };
   port2.postMessage(0);
   window.endBlocks = () => (port1.close(), blocks);
+}
+
+/** In the page: no tree can show sooner than its text is read. */
+function timeToRead() {
+  const start = performance.now();
+  for (let round = 0; round < 5; round++) JSON.parse(window.treeText);
+  return ((performance.now() - start) / 5).toFixed(0);
 }
 
 async function scrollTree(frames) {
@@ -67,15 +75,16 @@ try {
   await program.run(watchTrees);
   await program.invoke('connection:connect', { address: server.address, nickname: 'Visitor' });
   const [first] = await program.waitFor(() => window.trees.length > 0 && window.trees);
-  console.log(`first tree, from its event to the screen: ${first.toFixed(0)} ms (limit: 200 ms)`);
-
   await sleep(4000);
+  const bounds = `(floor: ${await program.run(timeToRead)} ms, limit: 200 ms)`;
+  console.log(`first tree, from its event to the screen: ${first.toFixed(0)} ms ${bounds}`);
+
   await program.run(() => (window.trees = []));
   for (let count = 1; count <= 10; count++) {
     await server.addPerson(`A newcomer ${count}`);
     await program.waitFor((wanted) => window.trees.length >= wanted, count);
   }
-  console.log(`changed tree, slowest of 10: ${longest(await program.run(() => window.trees))} ms (limit: 200 ms)`);
+  console.log(`changed tree, slowest of 10: ${longest(await program.run(() => window.trees))} ms ${bounds}`);
 
   await program.sees('A newcomer 1', '.tree-row');
   await program.run(watchRows);
@@ -96,7 +105,7 @@ try {
   await program.click('.chat-input-row textarea');
   await sleep(3000);
 
-  // Blocks grow with the load of the machine; the time for which the page's thread really ran does not.
+  // On a busy machine a block includes waiting for a processor; the time for which the page's thread ran does not.
   const page = desk.run('pgrep', '-P', program.process.pid, '-f', 'WebKitWebProcess').split('\n')[0];
   const ranFor = () => parseInt(readFileSync(`/proc/${page}/task/${page}/schedstat`, 'utf8')) / 1e6;
   const idle = longest(await blocksDuring(() => sleep(5000)));

@@ -35,6 +35,8 @@ interface Index {
   nodes: TreeNode[];
   clients: TreeNode[];
   own?: TreeNode;
+  /** Made when it is first needed: every message of a chat asks for its author. */
+  byUniqueId?: Map<string | undefined, TreeNode>;
 }
 
 const indexes = new WeakMap<TreeNode[], Index>();
@@ -74,7 +76,9 @@ export function findClient(tree: TreeNode[], clientId: number | undefined): Tree
 }
 
 export function findClientByUniqueId(tree: TreeNode[], uniqueId: string): TreeNode | undefined {
-  return clientNodes(tree).find((node) => uniqueIdOf(node) === uniqueId);
+  const index = indexOf(tree);
+  index.byUniqueId ??= new Map(index.clients.toReversed().map((node) => [uniqueIdOf(node), node]));
+  return index.byUniqueId.get(uniqueId);
 }
 
 /** From the server down to the node itself; empty for an unknown id. */

@@ -6,6 +6,9 @@ const KEPT_SERVERS = 8;
 const KEPT_MS = 30 * 86_400_000;
 const MAX_CHARACTERS = 1_500_000;
 const WRITE_PAUSE_MS = 2000;
+// Writing a large tree blocks the page noticeably, and a large server changes all the time.
+const LARGE_CHARACTERS = 200_000;
+const LARGE_PAUSE_MS = 120_000;
 const PASSING_FLAGS = ['camera-live', 'screen-live', 'recording'];
 
 const keyOf = (address: string) => address.trim().toLowerCase();
@@ -30,6 +33,8 @@ function atRest(node: TreeNode): TreeNode {
   };
 }
 
+let largeAddress: string | undefined;
+
 function write(address: string, tree: TreeNode[]): void {
   const all = {
     ...asRecord(readJson(TREE_CACHE_KEY)),
@@ -37,17 +42,23 @@ function write(address: string, tree: TreeNode[]): void {
   };
   const newest = Object.entries(all).sort(([, a], [, b]) => savedAtOf(b) - savedAtOf(a));
   const text = JSON.stringify(Object.fromEntries(newest.slice(0, KEPT_SERVERS)));
+  largeAddress = text.length > LARGE_CHARACTERS ? address : undefined;
   if (text.length <= MAX_CHARACTERS) writeSetting(TREE_CACHE_KEY, text);
 }
 
+let timer: number | undefined;
 let pending: [address: string, tree: TreeNode[]] | undefined;
 
 export function cacheTreeSoon(address: string, tree: TreeNode[]): void {
-  if (!pending) {
-    setTimeout(() => {
-      write(...pending!);
-      pending = undefined;
-    }, WRITE_PAUSE_MS);
+  if (pending?.[0] !== address) {
+    clearTimeout(timer);
+    timer = window.setTimeout(
+      () => {
+        write(...pending!);
+        pending = undefined;
+      },
+      address === largeAddress ? LARGE_PAUSE_MS : WRITE_PAUSE_MS,
+    );
   }
   pending = [address, tree];
 }
