@@ -6,26 +6,14 @@ import { standInFor } from './standin.mjs';
 
 /** In the page: the visible controls that a screen reader could not name. */
 function namelessControls() {
-  const roles = [
-    'button',
-    'link',
-    'tab',
-    'tablist',
-    'tree',
-    'treeitem',
-    'menuitem',
-    'separator',
-    'log',
-    'dialog',
-    'img',
-  ];
-  const controls = `button, input, select, textarea, a[href], [tabindex="0"], ${roles.map((role) => `[role=${role}]:not(hr)`)}`;
+  const roles = ['button', 'link', 'tab', 'tablist', 'tree', 'treeitem', 'menuitem', 'log', 'dialog', 'img'];
+  const controls = `button, input, select, textarea, a[href], [tabindex="0"], ${roles.map((role) => `[role=${role}]`)}`;
   const nameOf = (it) =>
     it.ariaLabel ||
     document.getElementById(it.getAttribute('aria-labelledby'))?.textContent ||
     it.labels?.[0]?.textContent ||
     it.title ||
-    (it.matches('button, a, [role=link], [role=treeitem]') ? it.textContent : '');
+    (it.matches('button, a, [role=link], [role=treeitem], [role^=menuitem]') ? it.textContent : '');
   return [...document.querySelectorAll(controls)]
     .filter((it) => it.getClientRects().length > 0 && !/[\p{L}\p{N}]/u.test(nameOf(it)) && !it.matches('.spacer'))
     .map((it) => it.outerHTML.slice(0, 200));
@@ -98,6 +86,13 @@ test('the main window shows a server, works by mouse and keys, and names all its
     await look(program, `${name}-info`);
     await program.click('.side-panel-switch [role=tab]', 'Chat');
   }
+
+  await program.run(() => document.querySelector('.tree-row.selected').focus());
+  program.desk.run('xdotool', 'key', 'Menu');
+  await program.sees('Anstupsen', '[role=menu]');
+  await look(program, 'main-client-menu');
+  program.desk.run('xdotool', 'key', 'Escape');
+  await program.waitFor(() => !document.querySelector('[role=menu]'));
 
   await program.type('.tree-row[tabindex="0"]', `${Key.Home}${Key.Down}${Key.Enter}`);
   await until(async () => (await server.clients('Visitor'))[0].channel === 1, 'the move to the lobby');

@@ -18,7 +18,9 @@ export type Wrapper = { children: Piece[] } & (
   | { kind: 'link' | 'client'; address: string }
 );
 
+// Deeper tags vanish and further ones stay text: thousands of elements in every message would bring the window to a stop.
 const DEEPEST = 24;
+const MOST_OPENED = 400;
 
 const ELEMENTS = new Map<string, Element>(
   Object.entries({
@@ -75,11 +77,12 @@ export function parseBbcode(text: string): Piece[] {
   const whole: Piece[] = [];
   const open: { name: string; children: Piece[] }[] = [];
   const add = (piece: Piece) => piece && (open.at(-1)?.children ?? whole).push(piece);
-  let done = 0;
+  let [done, opening] = [0, 0];
 
   const tags = tagsOf(text);
   for (const [index, tag] of tags.entries()) {
     if (tag.start < done) continue;
+    if (!tag.closing && ++opening > MOST_OPENED) break;
     add(unescapeBrackets(text.slice(done, tag.start)));
     done = tag.end;
     if (tag.closing) {

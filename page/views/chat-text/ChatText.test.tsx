@@ -40,8 +40,8 @@ test('code is highlighted under its proper name, flags become pictures, and imag
   expect([...shown.querySelectorAll('img')].map((image) => image.alt)).toEqual(['DE', 'http://x/a.png']);
 });
 
-test('tags without end nest only so deep', () => {
-  expect(drawn('[b]'.repeat(50_000)).querySelectorAll('strong').length).toBeLessThan(50);
+test.each(['[b]', '[hr]', '🇩🇪', 'http://a '])('a flood of %s makes only so many elements', (unit) => {
+  expect(drawn(unit.repeat(50_000), true).querySelectorAll('*').length).toBeLessThanOrEqual(400);
 });
 
 test('a system line knows client links and nothing else', () => {

@@ -10,6 +10,8 @@ import { flagUrl } from '../../ui/flags';
 
 // More than any server passes on in a message or a description. What goes beyond it is shown as it came.
 const LONGEST_FORMATTED = 16_384;
+// A stretch with more links, flags or emoji than this stays plain text.
+const MOST_FINDS = 100;
 
 const EMOTICON = /(?<=^|\s)(:-?[D()pPoO|]|;-?\)|<3)(?=$|[\s.,!?])/g;
 const EMOJI: Record<string, string> = {
@@ -37,7 +39,9 @@ const together = (nodes: ReactNode[]) => createElement(Fragment, null, ...nodes)
 /** Draws what a pattern with one group finds, and what lies between, in two ways. */
 function alternating(text: string, pattern: RegExp, between: (text: string) => ReactNode, found: typeof between) {
   const parts = text.split(pattern);
-  return parts.length === 1 ? between(text) : together(parts.map((part, at) => (at % 2 ? found(part) : between(part))));
+  return parts.length === 1 || parts.length > 2 * MOST_FINDS + 1
+    ? between(text)
+    : together(parts.map((part, at) => (at % 2 ? found(part) : between(part))));
 }
 
 function flag(symbols: string): ReactNode {

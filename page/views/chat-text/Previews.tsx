@@ -12,6 +12,8 @@ import { Modal } from '../../ui/Modal';
 import { SpriteIcon } from '../../ui/SpriteIcon';
 
 const MOST_LINK_PREVIEWS = 2;
+// Each channel picture is a request to the server, which bans for too many.
+const MOST_PICTURES = 6;
 
 const useLinkPreview = askedOnce((url: string) => orvaneInvoke(IPC_CHANNELS.chat.getLinkPreview, { url }));
 
@@ -113,10 +115,10 @@ export function Previews({
   const { images, pages } = addressesIn(text);
   return (
     <div className="chat-previews">
-      {stored.map((image) => (
+      {stored.slice(0, MOST_PICTURES).map((image) => (
         <StoredImage key={keyOfImage(image)} image={image} connectionId={connectionId} />
       ))}
-      {images.map((address) => (
+      {images.slice(0, MOST_PICTURES).map((address) => (
         <WebImage key={address} address={address} autoLoad={autoLoad} />
       ))}
       {pages.slice(0, linkPreviews ? MOST_LINK_PREVIEWS : 0).map((address) => (
