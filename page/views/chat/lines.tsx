@@ -51,6 +51,18 @@ function openClientMenu(event: MouseEvent | KeyboardEvent): boolean {
   return true;
 }
 
+/** Tab passes over the hundreds of names and links in a list; the left and right keys walk through them. */
+function onKeyDown(event: KeyboardEvent<HTMLElement>): void {
+  const list = event.currentTarget;
+  if (!list.contains(event.target as Node)) return;
+  const stops = [...list.querySelectorAll<HTMLElement>('a, button, [role="link"]')];
+  const at = stops.indexOf(event.target as HTMLElement);
+  if (event.key === 'Enter') openClientMenu(event);
+  if (event.key === 'Tab') (event.shiftKey ? list : stops.at(-1))?.focus({ preventScroll: true });
+  if (event.key === 'ArrowLeft') stops.at(Math.max(at, 0) - 1)?.focus();
+  if (event.key === 'ArrowRight') stops[at + 1]?.focus();
+}
+
 export const hasSelection = () => Boolean(getSelection()?.toString().trim());
 
 /** The two entries that every list's menu has. `selected` is read before the menu opens and takes the focus. */
@@ -111,7 +123,7 @@ export function Lines({ jumpOn, onContextMenu, children, ...rest }: Props) {
       tabIndex={0}
       onScroll={onScroll}
       onClick={(event) => openClientMenu(event) || openClickedLink(event)}
-      onKeyDown={(event) => event.key === 'Enter' && openClientMenu(event)}
+      onKeyDown={onKeyDown}
       onContextMenu={(event) => openClientMenu(event) || onContextMenu?.(event)}
       {...rest}
     >
