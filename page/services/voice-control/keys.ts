@@ -18,14 +18,20 @@ function isTyping(target?: EventTarget | null): boolean {
 
 type Hold = 'ptt' | 'whisper';
 
-/** The binding that holds each. This decides, not the store, whose copy arrives later than the next key. */
-const held = new Map<Hold, string>();
+interface Press {
+  binding: string;
+  /** A key's place. What it types may be something else by its release: "#" becomes "'" with Shift. */
+  code?: string;
+}
+
+/** What holds each. This decides, not the store, whose copy arrives later than the next key. */
+const held = new Map<Hold, Press>();
 
 const warn = (error: unknown) => console.warn('[voice] hold failed', error);
 
 /** Whether it released any. */
-function release(which: (binding: string, hold: Hold) => boolean): boolean {
-  const ending = [...held].filter(([hold, binding]) => which(binding, hold));
+function release(which: (press: Press, hold: Hold) => boolean): boolean {
+  const ending = [...held].filter(([hold, press]) => which(press, hold));
   for (const [hold] of ending) {
     held.delete(hold);
     (hold === 'ptt' ? sendPttHeld(false) : sendWhisper(null)).catch(warn);
@@ -37,20 +43,20 @@ function release(which: (binding: string, hold: Hold) => boolean): boolean {
 const releaseUnwatched = () => release((_, hold) => hold !== 'ptt' || !isPttBackgroundCapable());
 
 /** Whether the press means a hold. Only a `fresh` press begins one, not a key's repeats. */
-function hold(matches: (binding: string) => boolean, fresh: boolean): boolean {
+function hold(matches: (binding: string) => boolean, fresh: boolean, code?: string): boolean {
   const { connectionState, away, voiceState } = mainStore();
   if (connectionState !== 'connected' || away !== false) return false;
   const ptt = bindingOf('ptt');
   if (voiceState.pushToTalk && matches(ptt)) {
     if (!fresh || held.has('ptt') || (isMouseBinding(ptt) && isPttBackgroundCapable())) return true;
-    held.set('ptt', ptt);
+    held.set('ptt', { binding: ptt, code });
     sendPttHeld(true).catch(warn);
     return true;
   }
   const list = listsWithHotkey().find(({ hotkey }) => matches(hotkey));
   if (list && fresh) {
     const { id: listId, binding, clientIds, channelIds, label } = holdOf(list);
-    held.set('whisper', binding);
+    held.set('whisper', { binding, code });
     sendWhisper({ clientIds, channelIds, listId, label }).catch(warn);
   }
   return list !== undefined;
@@ -63,7 +69,7 @@ function swallow(event: Event): void {
 }
 
 function onPress(event: Event, matches: (binding: string) => boolean, fresh = true): void {
-  if (hold(matches, fresh)) return swallow(event);
+  if (hold(matches, fresh, event instanceof KeyboardEvent ? event.code : undefined)) return swallow(event);
   const action = PRESS_ACTIONS.find((candidate) => matches(bindingOf(candidate)));
   if (!action || !fresh || isHandledGlobally(action)) return;
   swallow(event);
@@ -75,6 +81,10 @@ function listen<Type extends keyof WindowEventMap>(type: Type, listener: (event:
   return () => window.removeEventListener(type, listener, true);
 }
 
+function onKeyUp(event: KeyboardEvent): void {
+  if (release(({ binding, code }) => code === event.code || matchesLastPart(binding, event))) event.preventDefault();
+}
+
 export function startKeys(): (() => void)[] {
   trackPressedKeys();
   return [
@@ -82,13 +92,14 @@ export function startKeys(): (() => void)[] {
       'keydown',
       (event) => isTyping(event.target) || onPress(event, (binding) => matchesKey(binding, event), !event.repeat),
     ),
-    listen('keyup', (event) => release((binding) => matchesLastPart(binding, event)) && event.preventDefault()),
+    listen('keyup', onKeyUp),
     listen('mousedown', (event) => onPress(event, (binding) => matchesMouse(binding, event))),
     listen(
       'mouseup',
-      (event) => release((binding) => lastPartOf(binding) === mouseButtonName(event.button)) && event.preventDefault(),
+      (event) =>
+        release(({ binding }) => lastPartOf(binding) === mouseButtonName(event.button)) && event.preventDefault(),
     ),
-    listen('focusin', (event) => isTyping(event.target) && release((binding) => !isMouseBinding(binding))),
+    listen('focusin', (event) => isTyping(event.target) && release(({ binding }) => !isMouseBinding(binding))),
     onKeyboardLost(releaseUnwatched),
     releaseUnwatched,
   ];

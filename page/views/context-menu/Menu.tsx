@@ -27,7 +27,8 @@ export function Menu(menu: MenuProps) {
     const dismiss = () => menu.answer(null);
     const onKey = (event: KeyboardEvent) => {
       const step = pressKey(levels, event.key);
-      if (step === undefined) return;
+      // The push-to-talk key repeats while it is held, and must not pick what is under the pointer.
+      if (step === undefined || event.defaultPrevented) return;
       event.preventDefault();
       event.stopPropagation();
       if (step === levels && event.key.startsWith('Arrow')) menu.bar?.goSideways(event.key === 'ArrowLeft' ? -1 : 1);

@@ -1,10 +1,12 @@
-import { fireEvent, render, screen } from '@testing-library/react';
+import { act, fireEvent, render, screen } from '@testing-library/react';
 import { beforeEach, expect, test } from 'vitest';
 import { writeBindings } from '../../services/hotkeys';
+import { showMenu } from '../../services/menus/show';
 import { newWhisperList, saveWhisperLists } from '../../services/whisper-lists';
 import { mainStore } from '../../store';
 import { backEnd } from '../../testing/backEnd';
 import { client, homeTree, lateAnswer, settled, startConnected } from '../../testing/server';
+import { ContextMenuHost } from '../context-menu/ContextMenu';
 import { VoiceControl } from './VoiceControl';
 
 const SPACE = { key: ' ', code: 'Space' };
@@ -20,6 +22,7 @@ beforeEach(async () => {
   render(
     <>
       <VoiceControl />
+      <ContextMenuHost />
       <input />
     </>,
   );
@@ -46,6 +49,22 @@ test.each([
   fireEvent.keyDown(window, SPACE);
   lose();
   expect(await holds()).toEqual([true, false]);
+});
+
+test('talking ends with its key, whatever that types by then', async () => {
+  writeBindings({ ptt: '#' });
+  fireEvent.keyDown(window, { key: '#', code: 'Backslash' });
+  fireEvent.keyUp(window, { key: "'", code: 'Backslash', shiftKey: true });
+  expect(await holds()).toEqual([true, false]);
+});
+
+test('the held space bar picks nothing in a menu', () => {
+  fireEvent.keyDown(window, SPACE);
+  act(() => void showMenu([{ id: 'block', label: 'Block' }], 0, 0));
+  fireEvent.mouseEnter(screen.getByRole('menuitem'));
+  fireEvent.keyDown(window, { ...SPACE, repeat: true });
+  expect(screen.queryByRole('menu')).not.toBeNull();
+  fireEvent.keyDown(window, { key: 'Escape', code: 'Escape' });
 });
 
 test('typing runs no hotkey, but a mouse button still talks; away nothing does', async () => {
