@@ -138,6 +138,13 @@ describe('when connected', () => {
     expect(mainStore()).toMatchObject({ recording: false, chatTabs: [], tree: [], connectionState: 'disconnected' });
   });
 
+  test('a page that is loaded anew can still stop the recording', async () => {
+    backEnd.answer('voice:is-recording', { recording: true });
+    await startStore();
+    await mainStore().toggleRecording();
+    expect(backEnd.sent('voice:stop-recording')).toEqual([{ keep: true }]);
+  });
+
   test('away keeps the microphone and the speakers off', async () => {
     backEnd.emit('voice:on-state-changed', { muted: true, deafened: true });
     await mainStore().setAway('Lunch');

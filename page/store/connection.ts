@@ -26,7 +26,7 @@ import { pushError, pushLocalEvent } from './event-log';
 import { dropRequests } from './moderation';
 import { SERVER_NODE } from './nodes';
 import { NOTHING_SELECTED, selectNode } from './selection';
-import { NO_TREE, takeTree } from './tree';
+import { greetContacts, NO_TREE, takeTree } from './tree';
 import { readCachedTree } from './tree-cache';
 import { refreshVoiceState } from './voice';
 
@@ -219,7 +219,10 @@ export function takeServerInfo(serverInfo: ServerInfo | null): void {
   if (JSON.stringify(serverInfo) === JSON.stringify(known)) return;
   set({ serverInfo });
   labelServerChat();
-  recomputeClientAudio({ anew: serverInfo?.uniqueId !== known?.uniqueId });
+  const anew = serverInfo?.uniqueId !== known?.uniqueId;
+  recomputeClientAudio({ anew });
+  // What is stored for this server has just replaced the mutes of contacts who came before it was known.
+  if (anew && serverInfo && get().tree.length > 0 && !get().treeFromCache && !hasRoute()) greetContacts([]);
 }
 
 export function takeDisconnectNotice(notice: DisconnectNotice & { connectionId?: string }): void {

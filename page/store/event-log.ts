@@ -4,6 +4,7 @@ import type { EventLogEntry } from '../contract';
 import { SERVER_CHAT } from '../services/chat-ids';
 import { classifyEventLogText, shouldLogEvent, showOsNotification } from '../services/notifications';
 import { randomText } from '../services/numbers';
+import { viewPreferences } from '../services/view-preferences';
 import { hasRoute, relayToMainWindow } from '../services/windows';
 import { get, set } from './access';
 
@@ -28,8 +29,9 @@ export function pushLocalEvent(text: string, level: Level = 'info'): void {
   const id = `local-${timestamp}-${randomText(5)}`;
   prepend({ id, timestamp, text, level });
   const { activeChatChannelId, activeConnectionId, chatMessages } = get();
+  // The log is hidden along with the info panel.
+  if (hasRoute() || (level !== 'info' && !viewPreferences.read().showInfoPanel)) showToast(text);
   if (hasRoute()) {
-    showToast(text);
     relayToMainWindow({ kind: 'event', text, level });
   } else if (activeChatChannelId === SERVER_CHAT) {
     const connectionId = activeConnectionId ?? undefined;

@@ -10,6 +10,8 @@ import { asShown, type ChatTabs, FIRST_TABS, KEPT_LOG_LINES, withTab } from './c
 import { findClient, findNode, nicknameOf, uniqueIdOf } from './nodes';
 
 const STATUS_MS = 5000;
+/** As many as the back end keeps. */
+const KEPT_MESSAGES = 10_000;
 const KEPT_POKES = 50;
 const SAME_POKE_MS = 2000;
 
@@ -75,7 +77,7 @@ export function takeMessage(given: ChatMessage): void {
   const shown = id === tabs.activeChatChannelId;
   set({
     ...tabs,
-    ...(shown && { chatMessages: appended(get().chatMessages, message) }),
+    ...(shown && { chatMessages: appended(get().chatMessages, message).slice(-KEPT_MESSAGES) }),
     ...(id === SERVER_CHAT && { serverLog: appended(get().serverLog, message).slice(-KEPT_LOG_LINES) }),
   });
   announce(message, shown);

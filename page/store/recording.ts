@@ -26,6 +26,11 @@ export const recordingSlice = {
   },
 };
 
+/** The engine records on while the page is loaded anew. */
+export async function loadRecordingState(): Promise<void> {
+  if ((await orvaneInvoke('voice:is-recording'))?.recording) set({ recording: true });
+}
+
 function announce(recording: boolean): void {
   set({ recording });
   orvaneSend('connection:set-recording', { recording });

@@ -22,6 +22,7 @@ import { pushLocalEvent, takeEventLogEntry } from './event-log';
 import { loadForumIdentity, takeForumIdentity } from './forum';
 import { takeMessage, takePoke, takePrivateChatStatus } from './incoming';
 import { useMediaPanel } from './media-panel';
+import { loadRecordingState } from './recording';
 import { takeChannelInfo, takeUserInfo } from './selection';
 import { takeTalking, takeTree } from './tree';
 import { takeWhisperError } from './voice';
@@ -41,7 +42,7 @@ export const startSlice = {
     set({ statusText: statusTextOf(get().connectionState) });
     await Promise.allSettled([reloadActiveConnectionUi(), loadForumIdentity(), get().reloadBookmarks()]);
     if (!isMainWindow()) return;
-    await warnOfMissingParts();
+    await Promise.allSettled([warnOfMissingParts(), loadRecordingState()]);
     await applyConnectUrl(await takePendingLink());
     await connectStartupBookmarks();
   },

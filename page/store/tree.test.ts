@@ -51,6 +51,24 @@ test('a blocked contact arrives muted, and pokes nobody', () => {
   expect(backEnd.sent('app:open-poke-received-window')).toEqual([]);
 });
 
+test('a blocked contact stays muted when the server tells its name after its tree', () => {
+  setContactStatus('uid-Troll', 'blocked');
+  backEnd.emit('connection:on-server-info-changed', { serverInfo: null });
+  sendTree(homeTree(client(7, 'Troll')));
+  backEnd.emit('connection:on-server-info-changed', { serverInfo: { name: 'New', address: 'n', uniqueId: 'new' } });
+  expect(backEnd.sent('voice:set-client-local-audio').at(-1)).toMatchObject({ clientId: 7, muted: true });
+});
+
+test('a whisper ends when its listener leaves', async () => {
+  sendTree(homeTree(client(3, 'Sam'), client(4, 'Lou')));
+  backEnd.emit('voice:on-state-changed', { whisperHeld: true, whisperTarget: { userId: 'u-3', clientIds: [3] } });
+  sendTree(homeTree(client(3, 'Sam')));
+  expect(backEnd.sent('voice:set-whisper-held')).toEqual([]);
+  sendTree(homeTree());
+  await settled();
+  expect(backEnd.sent('voice:set-whisper-held')).toEqual([false]);
+});
+
 test('a late answer about an earlier selection is dropped, and a client who leaves is no longer selected', async () => {
   const channelInfo = lateAnswer();
   backEnd.answer('connection:get-channel-info', channelInfo.ask);

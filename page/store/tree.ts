@@ -18,6 +18,7 @@ import {
 } from './nodes';
 import { NOTHING_SELECTED, reconcileSelection } from './selection';
 import { cacheTreeSoon } from './tree-cache';
+import { endWhisperToNobody } from './voice';
 
 export interface TalkLamp {
   talking: boolean;
@@ -123,12 +124,14 @@ export function takeTree(fresh: TreeNode[]): void {
   reconcileSelection(old);
   if (!findClient(tree, clientConnectionInfoTarget?.clientId)) set({ clientConnectionInfoTarget: null });
   if (hasRoute()) return;
+  endWhisperToNobody(old);
   greetContacts(treeFromCache ? [] : old);
   const tab = get().connections.find(({ id }) => id === get().activeConnectionId);
   if (tab && isConnected()) cacheTreeSoon(tab.address, tree);
 }
 
-function greetContacts(old: TreeNode[]): void {
+/** Mutes and notes the contacts who were not in the old tree. */
+export function greetContacts(old: TreeNode[]): void {
   const { tree, clientAudio, serverInfo } = get();
   const book = contactBook();
   const isNew = (node: TreeNode) => uniqueIdOf(findNode(old, node.id)) !== uniqueIdOf(node);

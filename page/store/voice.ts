@@ -1,13 +1,13 @@
 // Microphone, speakers, being away and whispering.
 import { orvaneInvoke } from '../bridge';
-import type { VoiceState, WhisperTarget } from '../contract';
+import type { TreeNode, VoiceState, WhisperTarget } from '../contract';
 import { AWAY_MESSAGE_KEY } from '../services/message-presets';
 import { readText, writeSetting } from '../services/settings';
 import { playSound } from '../services/sounds';
 import { sendPttHeld, sendWhisper, syncNativePtt } from '../services/transmit';
 import { get, news, sameConnection, set } from './access';
-import { pushLocalEvent } from './event-log';
-import { clientIdOf } from './nodes';
+import { pushError, pushLocalEvent } from './event-log';
+import { channelNodeId, clientIdOf, findNode } from './nodes';
 
 const UNTIL_ASKED: VoiceState = {
   muted: false,
@@ -108,6 +108,14 @@ async function setAway(value: boolean | string, { all }: { all?: boolean } = {})
 async function setWhisper(target: WhisperTarget | null): Promise<void> {
   await sendWhisper(target);
   await refreshVoiceState({ whisperTarget: target, whisperHeld: target !== null });
+}
+
+/** A whisper begun in a node's menu is ended there, and the id of a client who left passes to the next who comes. */
+export function endWhisperToNobody(oldTree: TreeNode[]): void {
+  const { whisperHeld, whisperTarget: target } = get().voiceState;
+  if (!whisperHeld || !target || target.listId) return;
+  const id = target.userId || channelNodeId(target.channelIds?.[0] ?? 0);
+  if (findNode(oldTree, id) && !findNode(get().tree, id)) setWhisper(null).catch(pushError);
 }
 
 const WHISPER_ERRORS: Record<string, string | undefined> = {
