@@ -26,7 +26,9 @@ export function DisconnectNoticeDialog({
 
   function giveUp() {
     setLeaving(true);
-    disconnect(connectionId).catch(pushError);
+    disconnect(connectionId)
+      .catch(pushError)
+      .finally(() => setLeaving(false));
   }
 
   return (

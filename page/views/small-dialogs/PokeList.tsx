@@ -7,6 +7,7 @@ import { pickBySeed } from '../../services/numbers';
 import { copyText } from '../../services/prompt';
 import { Button, classes, initials } from '../../ui';
 import { ChatText } from '../chat-text/ChatText';
+import { openClickedLink } from '../chat-text/open-link';
 import './small-dialogs.css';
 
 const HUES = [95, 118, 142, 162, 178, 198, 28, 38, 48, 58];
@@ -30,13 +31,6 @@ function Poke({ invokerName, message, timestamp, newest }: PokeReceived & { newe
   );
 }
 
-function openLink(event: MouseEvent): void {
-  const address = (event.target as Element).closest('a')?.getAttribute('href') ?? '';
-  if (!/^https?:\/\//i.test(address)) return;
-  event.preventDefault();
-  orvaneSend('app:open-url-preview', address);
-}
-
 /** Newest first. The same in the poke window and inside the main window. */
 export function PokeList({ pokes }: { pokes: PokeReceived[] }) {
   const { t } = useI18n();
@@ -58,7 +52,7 @@ export function PokeList({ pokes }: { pokes: PokeReceived[] }) {
       className={classes('poke-list', scrolls && 'is-scrolling')}
       aria-label={t('poke.receivedTitle')}
       tabIndex={scrolls ? 0 : undefined}
-      onClick={openLink}
+      onClick={openClickedLink}
       onContextMenu={openMenu}
     >
       {pokes.map((poke, place) => (

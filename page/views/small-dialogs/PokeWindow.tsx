@@ -2,6 +2,7 @@ import { useEffect, useRef, useState } from 'react';
 import { closeWindow, orvaneInvoke, orvaneOn, orvaneSend } from '../../bridge';
 import type { PokeReceived } from '../../contract';
 import { useI18n } from '../../i18n';
+import { useDocumentTitle } from '../../services/use-window';
 import { PokeButtons, PokeList } from './PokeList';
 
 function usePokes(): PokeReceived[] {
@@ -48,6 +49,6 @@ function FittedToContent({ pokes }: { pokes: PokeReceived[] }) {
 export default function PokeWindow() {
   const { t } = useI18n();
   const pokes = usePokes();
-  useEffect(() => void (document.title = t('poke.receivedTitle')), [t]);
+  useDocumentTitle(t('poke.receivedTitle'));
   return pokes.length > 0 && <FittedToContent pokes={pokes} />;
 }
