@@ -1,5 +1,5 @@
 import './main.css';
-import { type CSSProperties, useEffect } from 'react';
+import { type CSSProperties, useEffect, useState } from 'react';
 import { orvaneInvoke } from '../../bridge';
 import { startLanguage } from '../../i18n';
 import { applyPersistedAudioSettings } from '../../services/audio-preferences';
@@ -31,10 +31,13 @@ async function start(): Promise<void> {
 
 function Shell() {
   const [view] = useViewPreferences();
+  const [started, setStarted] = useState(false);
   const treeOnly = !view.showInfoPanel && !view.channelTreePoppedOut;
 
   useEffect(() => {
-    start().catch(pushError);
+    void start()
+      .catch(pushError)
+      .then(() => setStarted(true));
     requestAnimationFrame(() => performance.mark('main-window'));
   }, []);
 
@@ -59,7 +62,8 @@ function Shell() {
       {view.showStatusBar && <StatusBar />}
       {view.showSeasonalEffects && <SeasonalEffects />}
       <SmallDialogs />
-      <FirstStart />
+      {/* Only now is it known whether a link has brought a nickname. */}
+      {started && <FirstStart />}
       <QuitQuestion />
     </div>
   );
