@@ -122,14 +122,17 @@ TEST(ShellStart, WithoutATrayTheWindowIsOnlyMinimised)
     EXPECT_TRUE(rig.app->window("main")->visible);
 }
 
-TEST(ShellStart, TellsOfADamagedDocumentOnce)
+TEST(ShellStart, TellsOfDamagedDocumentsOnceAndTogether)
 {
     Rig rig([](orvane_yorn::Setup& setup) { put_file(setup.folder / "settings.json", "{\"hwid\": "); });
     rig.loop.wait(rig.app->store.written());
     put_file(rig.folder.path / "settings.json", "?");
     rig.get("updater:set-channel", "release");
+    put_file(rig.folder.path / "bookmarks.json", "?");
+    rig.get("bookmarks:save", {{"label", "Home"}, {"address", "home.invalid"}});
+    rig.loop->advance(10s);
     ASSERT_EQ(rig.desktop_lines("message").size(), 1u);
-    EXPECT_THAT(text(rig.desktop_lines("message")[0], "text"), testing::HasSubstr("settings.json"));
+    EXPECT_THAT(text(rig.desktop_lines("message")[0], "text"), testing::EndsWith(".\n\nsettings.json\nbookmarks.json"));
 }
 
 TEST_F(Shell, TheTrayFollowsTabVoiceAndLanguage)

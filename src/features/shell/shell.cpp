@@ -10,6 +10,7 @@
 #include "features/shell/prefs.hpp"
 #include "features/shell/quit.hpp"
 #include "features/shell/report.hpp"
+#include "features/shell/store_trouble.hpp"
 #include "features/shell/tray.hpp"
 #include "features/windows/windows.hpp"
 #include "platform/about.hpp"
@@ -32,28 +33,9 @@ Task<> show_unless_hidden(App* app, Later<bool> has_tray)
         app->set_visible("main", true);
 }
 
-// Much is stored without anybody waiting for it. A full disk is told once, not for every document.
-void tell_of_store_trouble(App& app)
-{
-    const std::string folder = valid_utf8(app.store.folder().string());
-    app.store.listen({
-        .on_set_aside =
-            [&app, folder, told = std::set<std::string>()](const std::string& name) mutable {
-                if (told.insert(name).second)
-                    app.desktop.show_message(app.t("desktop.documentSetAside", {{"name", name}, {"folder", folder}}));
-            },
-        .on_not_written =
-            [&app, folder, told = false](const std::string& name, const Error& error) mutable {
-                if (!std::exchange(told, true))
-                    app.desktop.show_message(app.t("desktop.documentNotWritten",
-                                                   {{"name", name}, {"folder", folder}, {"error", error.text}}));
-            },
-    });
-}
-
 void start(App& app)
 {
-    tell_of_store_trouble(app);
+    report_store_trouble(app);
     app.tasks.spawn(show_unless_hidden(&app, start_tray(app)));
     start_news(app);
 }

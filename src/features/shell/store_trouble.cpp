@@ -1,0 +1,52 @@
+#include "features/shell/store_trouble.hpp"
+
+#include "base/text.hpp"
+#include "features/app.hpp"
+
+namespace orvane_yorn::features::shell {
+namespace {
+
+struct Trouble {
+    std::set<std::string> damaged;
+    std::string untold; // names of damaged documents, one in each line
+    bool told_of_writing = false;
+};
+
+std::string folder_of(const App& app)
+{
+    return valid_utf8(app.store.folder().string());
+}
+
+// What has hit one document has often hit others, and these are found during the next moments.
+Task<> tell_of_damage(App* app)
+{
+    co_await sleep(3s);
+    const std::string names = std::exchange(app->part<Trouble>().untold, "");
+    app->desktop.show_message(app->t("desktop.documentsSetAside", {{"names", names}, {"folder", folder_of(*app)}}));
+}
+
+void on_set_aside(App& app, const std::string& name)
+{
+    Trouble& trouble = app.part<Trouble>();
+    if (!trouble.damaged.insert(name).second)
+        return;
+    if (trouble.untold.empty())
+        app.tasks.spawn(tell_of_damage(&app));
+    trouble.untold += "\n" + name;
+}
+
+void on_not_written(App& app, const std::string& name, const Error& error)
+{
+    if (!std::exchange(app.part<Trouble>().told_of_writing, true))
+        app.desktop.show_message(
+            app.t("desktop.documentNotWritten", {{"name", name}, {"folder", folder_of(app)}, {"error", error.text}}));
+}
+
+} // namespace
+
+void report_store_trouble(App& app)
+{
+    app.store.listen({std::bind_front(on_set_aside, std::ref(app)), std::bind_front(on_not_written, std::ref(app))});
+}
+
+} // namespace orvane_yorn::features::shell
