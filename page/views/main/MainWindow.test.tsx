@@ -55,6 +55,18 @@ test('a quit question lost in a reload is answered at the start; Escape stays an
   expect(backEnd.sent('app:confirm-quit')).toEqual([false, false, true].map((quit) => ({ quit, tray: false })));
 });
 
+test('a running recording is saved before the program quits', async () => {
+  await showMainWindow();
+  backEnd.answer('voice:stop-recording', { empty: false, recording: 'token' });
+  backEnd.answer('app:show-save-dialog', '/home/me/call.wav');
+  act(() => useMainStore.setState({ recording: true }));
+  act(() => backEnd.emit('app:on-quit-confirm'));
+  await userEvent.keyboard('{Enter}');
+  await waitFor(() => expect(backEnd.sent('app:confirm-quit')).toContainEqual({ quit: true, tray: false }));
+  const order = backEnd.calls.map(({ channel }) => channel).filter((name) => /write-binary|confirm-quit/.test(name));
+  expect(order.slice(-2)).toEqual(['app:write-binary-file', 'app:confirm-quit']);
+});
+
 test('the subscription button flips only on success and is on again after a drop', async () => {
   useMainStore.setState(CONNECTED);
   render(<Toolbar showMasterVolume />, { wrapper: I18nProvider });

@@ -1,6 +1,7 @@
 import { useEffect, useState } from 'react';
 import { orvaneInvoke, orvaneOn, orvaneSend } from '../../bridge';
 import { useI18n } from '../../i18n';
+import { mainStore } from '../../store';
 import { Button } from '../../ui';
 import { Modal } from '../../ui/Modal';
 
@@ -16,8 +17,10 @@ export function QuitQuestion() {
   }, []);
   if (!asked) return null;
 
-  const answer = (choice: Partial<typeof STAY>) => () => {
+  const answer = (choice: Partial<typeof STAY>) => async () => {
     setAsked(false);
+    // A recording exists only in memory until it is saved.
+    if (choice.quit && mainStore().recording) await mainStore().toggleRecording();
     orvaneSend('app:confirm-quit', { ...STAY, ...choice });
   };
   return (
