@@ -32,6 +32,7 @@ public:
     void want_input(bool wanted);
 
     bool is_input_open() const { return !input.device.empty(); }
+    bool has_output_failed() const { return !output.error.empty(); }
     // The newest failure that still stands; "" when there is none.
     const std::string& error() const;
     // The answer to "voice:get-devices".

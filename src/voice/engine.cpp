@@ -316,6 +316,9 @@ json Engine::set_spatial(const json& payload, const std::string& active_connecti
 
 void Engine::play_local_sound(dsp::Samples samples, double percent)
 {
+    // Else all that happened in the meantime would sound at once when the speakers come back.
+    if (devices->has_output_failed())
+        return;
     mixer.play_sound(std::make_shared<Sound>(std::move(samples), factor_up_to(2, percent / 100)));
     keep_watch();
 }

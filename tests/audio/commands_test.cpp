@@ -203,6 +203,33 @@ TEST_F(Voice, ASoundFileIsPlayedOrRefused)
     EXPECT_NEAR(loudness(sound.listen(frame_size)), 0.2, 0.001);
 }
 
+TEST_F(Voice, TheBuiltInPacksArePlayedAtTheirVolume)
+{
+    auto loudest = [&](const char* pack, const char* file, double volume) {
+        EXPECT_EQ(rig.get("voice:play-local-sound", {{"packId", pack}, {"file", file}, {"volume", volume}}), ok());
+        return peak(sound.listen(5 * voice::dsp::sample_rate));
+    };
+    const float full = loudest("speech", "sound.test.wav", 1);
+    EXPECT_GT(full, 0.5);
+    EXPECT_NEAR(loudest("speech", "sound.test.wav", 0.21), 0.21 * full, 0.001);
+    EXPECT_EQ(loudest("speech", "sound.test.wav", 50), full);
+    EXPECT_GT(loudest("speech_female", "mic_muted.wav", 1), 0.5);
+    for (const char* file : {"missing.wav", "", "../../build.json"})
+        EXPECT_EQ(rig.error_of("voice:play-local-sound", {{"packId", "speech"}, {"file", file}}),
+                  "Sounddatei nicht gefunden");
+}
+
+TEST_F(Voice, SoundsDoNotWaitForMissingSpeakers)
+{
+    sound.plug(Output, {.usual = ""});
+    wait(2s);
+    engine().play_local_sound(tone(frame_size), 100);
+    sound.plug(Output, {});
+    wait(2s);
+    ASSERT_EQ(sound.running(Output), "built-in");
+    EXPECT_EQ(peak(sound.listen(frame_size)), 0);
+}
+
 TEST_F(Voice, ATransmitSoundDoesNotWaitForTheNextTimeTheMicrophoneOpens)
 {
     const Samples jingle = tone(50 * frame_size, 0.4f, 1000);
