@@ -5,7 +5,7 @@ namespace {
 
 constexpr std::size_t most_sounds = 16;
 // A server can name any client as a packet's sender, and a stream takes a quarter of a megabyte.
-constexpr std::size_t most_streams = 1024;
+constexpr std::ptrdiff_t most_streams_of_a_connection = 1024;
 // When the network stalls, everybody runs dry in the same block, and making up a frame costs as much as decoding one.
 constexpr int most_concealments_a_block = 6;
 
@@ -30,7 +30,8 @@ bool Mixer::push(const StreamKey& key, const protocol::VoiceFrame& frame)
     auto found = streams.find(key);
     const bool is_new = found == streams.end();
     if (is_new) {
-        if (streams.size() >= most_streams)
+        auto is_sibling = [&](const auto& entry) { return entry.first.connection_id == key.connection_id; };
+        if (std::ranges::count_if(streams, is_sibling) >= most_streams_of_a_connection)
             return false;
         found = streams.emplace(key, std::make_shared<Stream>()).first;
         publish();

@@ -170,6 +170,16 @@ TEST_F(Mixing, ATalkerStopsWhenPlayedOutOrSilentAndIsForgottenAfterAMinute)
     EXPECT_TRUE(mixer.is_idle());
 }
 
+TEST_F(Mixing, AServerThatInventsTalkersSilencesNoOtherServer)
+{
+    int made = 0;
+    for (std::uint16_t client = 0; client < 1100; ++client)
+        made += mixer.push({client, "hostile"}, {});
+    EXPECT_EQ(made, 1024);
+    hear_all(0, 5);
+    EXPECT_EQ(play(1), 1);
+}
+
 TEST_F(Mixing, SixteenSoundsPlayWhateverTheVolume)
 {
     mixer.adjust([](MixSettings& mix) { mix.volume = 0; });
