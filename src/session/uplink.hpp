@@ -23,6 +23,7 @@ private:
     std::shared_ptr<link::Connection> connection;
     bool may_whisper = false;
     std::optional<std::string> burst_tab_id;
+    std::optional<protocol::Uplink> owed_end; // of the burst that the connection is getting
 };
 
 } // namespace orvane_yorn::session

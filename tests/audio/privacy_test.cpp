@@ -145,6 +145,14 @@ TEST_F(Privacy, NothingSaidAfterLeavingReachesThisServerOrTheNext)
     }
 }
 
+TEST_F(Privacy, MutingInMidSentenceEndsTheBurstForThoseWhoHeardIt)
+{
+    whisper(*this);
+    say_openly(*ear);
+    rig.get("voice:set-muted", true);
+    EXPECT_THAT(ear->heard().back(), testing::FieldsAre(testing::IsEmpty(), protocol::WhisperTargets{.clients = {5}}));
+}
+
 TEST_F(Privacy, OnlyTheWindowThatHoldsAKeyLetsGoOfItByClosing)
 {
     press(*this);

@@ -35,7 +35,7 @@ struct Microphone : Session {
         rig.voice->speak({opus, whisper ? std::optional(protocol::WhisperTargets{{}, {2}}) : std::nullopt});
         std::string got;
         for (std::size_t index = 0; index < rig.connections.size(); ++index)
-            if (!std::exchange(rig.connections[index]->frames, {}).empty())
+            if (std::ranges::count(std::exchange(rig.connections[index]->frames, {}), opus, &protocol::Uplink::opus))
                 got += std::to_string(index);
         return got;
     }
