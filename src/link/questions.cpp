@@ -28,9 +28,9 @@ void Questions::take(const codec::ParsedCommand& item)
         return complete(item.row);
     auto owner = pending.find(arg(item.row, "return_code"));
     if (owner != pending.end())
-        owner->second.rows.push_back(item.row);
+        owner->second.rows[++arrivals] = item.row;
     else if (!item.row.contains("return_code") && is_wanted(item))
-        unclaimed.push_back(item);
+        unclaimed[++arrivals] = item;
     else
         return;
     if ((held_bytes += bytes_of(item.row)) > most_held_bytes)
@@ -46,7 +46,7 @@ bool Questions::is_wanted(const codec::ParsedCommand& item) const
 
 void Questions::complete(const Row& error_line)
 {
-    std::vector<codec::ParsedCommand> items = std::exchange(unclaimed, {});
+    auto items = std::exchange(unclaimed, {});
     auto found = pending.extract(arg(error_line, "return_code"));
     auto is_bare = [](const auto& entry) { return entry.second.rows.empty(); };
     if (std::ranges::all_of(pending, is_bare))
@@ -54,13 +54,14 @@ void Questions::complete(const Row& error_line)
     if (!found)
         return;
     Pending& question = found.mapped();
-    for (codec::ParsedCommand& item : items)
+    for (auto& [arrival, item] : items)
         if (item.is_reply() || std::ranges::count(question.gather, item.name) > 0)
-            question.rows.push_back(std::move(item.row));
-    for (Row& row : question.rows)
-        row.erase("return_code");
+            question.rows[arrival] = std::move(item.row);
+    Rows rows;
+    for (auto& [arrival, row] : question.rows)
+        rows.emplace_back(std::move(row)).erase("return_code");
     if (arg(error_line, "id") == "0" || (question.is_harmless && question.is_harmless(server_error(error_line))))
-        question.give(std::move(question.rows));
+        question.give(std::move(rows));
     else
         question.give(fail(server_error(error_line)));
 }

@@ -25,10 +25,13 @@ public:
     void fail_all(const Error& error);
 
 private:
+    // The return code may stand in any one row of a line, and the rows must keep their order.
+    template <typename Value> using ByArrival = std::map<std::uint64_t, Value>;
+
     struct Pending {
         std::vector<std::string> gather;
         bool (*is_harmless)(const Error&);
-        Rows rows;
+        ByArrival<Row> rows;
         Later<Result<Rows>>::Giver give;
         Loop::Timer deadline;
     };
@@ -37,9 +40,9 @@ private:
     void complete(const Row& error_line);
 
     std::map<std::string, Pending, std::less<>> pending; // by return code
-    std::vector<codec::ParsedCommand> unclaimed; // rows since the last "error" line
+    ByArrival<codec::ParsedCommand> unclaimed; // rows since the last "error" line
     std::size_t held_bytes = 0;
-    std::uint64_t count = 0;
+    std::uint64_t count = 0, arrivals = 0;
 };
 
 } // namespace orvane_yorn::link

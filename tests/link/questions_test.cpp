@@ -45,7 +45,7 @@ struct Asking : testing::Test {
 TEST_F(Asking, RowsBelongToTheirReturnCodeOrToTheNextErrorLine)
 {
     auto first = ask({"list"}), second = ask({"info", {}, {"notifyinfo"}}), third = ask({"info", {}, {"notifyinfo"}});
-    hear({"a=1|a=2", "notifyinfo for=nobody", "notifyother a=3 return_code=yorn-3", "list pushed=1",
+    hear({"a=1|a=2 return_code=yorn-1", "notifyinfo for=nobody", "notifyother a=3 return_code=yorn-3", "list pushed=1",
           "error id=0 return_code=yorn-1", "notifyinfo a=4", "notifyother a=5", "error id=0 return_code=yorn-2",
           "notifyinfo a=6", "error id=0 return_code=yorn-3"});
     EXPECT_EQ(answer(first).value(), (Rows{{{"a", "1"}}, {{"a", "2"}}}));
