@@ -123,7 +123,9 @@ private:
     {
         const Moment now = Clock::now();
         std::optional<std::string_view> datagram;
-        for (int count = 0; count < datagrams_in_a_turn && (datagram = socket.receive()); ++count)
+        // What follows "initserver" must be acknowledged with the client id that it brings.
+        const int most = client.is_accepted() || client.is_leaving() ? datagrams_in_a_turn : 1;
+        for (int count = 0; count < most && (datagram = socket.receive()); ++count)
             client.receive(*datagram, now);
         for (int count = 0; count < lines_in_a_turn; ++count) {
             if (shared->bytes_for_the_core >= most_bytes_for_the_core || !pass_on_line(now))

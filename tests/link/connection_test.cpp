@@ -39,6 +39,25 @@ TEST_P(EitherAgreement, TheClientEntersTalksAndSaysGoodbye)
     EXPECT_EQ(caller.server.peer(caller.peer)->client_id, 7);
 }
 
+TEST(Link, WhatFollowsTheWelcomeAtOnceIsAcknowledgedWithTheClientId)
+{
+    constexpr std::size_t count = 50;
+    Caller caller;
+    caller.server.on_line = [&](standin::PeerId peer, const std::string&) {
+        caller.server.send(peer, caller.welcome);
+        for (std::size_t sent = 0; sent < count; ++sent)
+            caller.server.send(peer, "channellist");
+    };
+    std::size_t with_id = 0;
+    caller.server.lose = [&](const Header& header) {
+        with_id += header.type == PacketType::Ack && header.client_id == 7;
+        return false;
+    };
+    caller.dial();
+    caller.wait_for([&] { return caller.rows.size() > count && caller.server.all_arrived(); });
+    EXPECT_GE(with_id, count);
+}
+
 // The server repeats its handshake command under the first key until it hears that it arrived.
 TEST_P(EitherAgreement, LostAcknowledgementsOfTheHandshakeAreMadeUpFor)
 {
