@@ -1,5 +1,6 @@
 #include "identity/identity.hpp"
 #include "link/dial.hpp"
+#include "main/assembly.hpp"
 #include "session/fixture.hpp"
 #include "standin/host.hpp"
 
@@ -9,7 +10,7 @@ namespace {
 // The whole way: page calls, the core, UDP on loopback and the stand-in server. The core's clock stands still.
 struct RealServer : Session {
     RealServer()
-        : Session([](orvane_yorn::Setup& setup) { setup.dial = [](App&) { return link::over_udp(); }; })
+        : Session([](orvane_yorn::Setup& setup) { setup.dial = assemble({}, *setup.desktop).dial; })
     {
     }
 
@@ -63,6 +64,15 @@ TEST_F(RealServer, TheUserEntersJoinsChatsTalksAndLeaves)
     rig.loop.until([&] { return world.real_clients().empty(); });
     EXPECT_THAT(goodbye, HasSubstr("reasonmsg=Bye"));
     host.on_line = nullptr;
+}
+
+TEST_F(RealServer, IsFoundByItsNickname)
+{
+    const json target = {{"host", "127.0.0.1"}, {"port", host.server.port()}};
+    rig.app->store.write("server-nickname-directory.json", {{"items", {{"my clan", target}}}});
+    tab = dial({{"address", "My Clan"}});
+    rig.loop.until([&] { return tab->state != session::State::Connecting; });
+    EXPECT_TRUE(tab->connected()) << tab->error;
 }
 
 TEST_F(RealServer, ARefusalAndAKickAreFinal)
