@@ -1,4 +1,6 @@
 // What the voice engine costs beside its libraries, and how long it holds sound back.
+#include "base/system.hpp"
+#include "link/caller.hpp"
 #include "voice/capture.hpp"
 #include "voice/device_samples.hpp"
 #include "voice/playback.hpp"
@@ -148,6 +150,36 @@ void playback_callback(const Samples& speech)
     fmt::print("playback callback, waits: {} (limit: 0)\n", waits);
 }
 
+// A connection stops listening to a server that costs it too much, and a full channel must stay clear of that.
+void crowd_on_the_wire(const Samples& speech)
+{
+    constexpr int frames = 1500;
+    Crowd crowd{encoded(speech)};
+    Caller caller;
+    caller.limits = {};
+    std::atomic<int> heard = 0;
+    std::atomic<double> seconds_of_work = 0;
+    caller.on_voice = [&](const protocol::VoiceFrame& frame) {
+        crowd.mixer.push({frame.client_id, crowd.connection}, frame);
+        if (++heard % talkers == 0)
+            seconds_of_work = std::chrono::duration<double>(thread_time()).count();
+    };
+    caller.enter();
+    const auto start = std::chrono::steady_clock::now();
+    for (int sent = 0; sent < frames * talkers; ++sent) {
+        const int frame = sent / talkers, talker = sent % talkers;
+        std::this_thread::sleep_until(start + 20'000us * sent / talkers);
+        caller.server.send_voice(
+            caller.peer,
+            {std::uint16_t(frame), std::uint16_t(talker + 1), 4, false, false, crowd.packet(talker, frame)}, true);
+        if (talker == 0)
+            caller.loop.poll();
+    }
+    std::this_thread::sleep_for(100ms);
+    fmt::print("100 talkers over the wire, share of a core: {:.2f} (limit: 0.4)\n", seconds_of_work / (frames * 0.02));
+    fmt::print("100 talkers over the wire, frames not heard: {} (limit: 0)\n", frames * talkers - heard);
+}
+
 TransmitControls with_all_stages(std::function<void(Uplink)> send)
 {
     return {.prefs = {.voice_activation = false,
@@ -275,6 +307,7 @@ int main()
     const Samples speech = spoken_text();
     decoding_and_mixing(speech);
     playback_callback(speech);
+    crowd_on_the_wire(speech);
     own_voice(speech);
     mouth_to_packet();
     packet_to_ear();

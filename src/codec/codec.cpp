@@ -9,6 +9,8 @@
 namespace orvane_yorn::codec {
 namespace {
 
+constexpr std::string_view padding(" \r\n\0", 4);
+
 Row read_row(std::string_view text)
 {
     Row row;
@@ -58,11 +60,16 @@ std::string unescape(std::string_view text)
     return plain;
 }
 
+bool is_blank(std::string_view line)
+{
+    return line.find_first_not_of(padding) == line.npos;
+}
+
 std::vector<ParsedCommand> parse(std::string_view line)
 {
     const std::string valid = valid_utf8(line);
     std::string_view rest = valid;
-    rest = rest.substr(0, rest.find_last_not_of(std::string_view(" \r\n\0", 4)) + 1);
+    rest = rest.substr(0, rest.find_last_not_of(padding) + 1);
     if (rest.empty())
         return {};
     const std::string name(rest.substr(0, rest.find_first_of(" |")));

@@ -15,8 +15,10 @@ struct ParsedCommand {
 
 std::string unescape(std::string_view text);
 
+bool is_blank(std::string_view line);
+
 // name a=1 b=2|a=3 b=4
-// No rows for an empty line, and for one whose rows would take more than 64 MiB.
+// No rows for a blank line, and for one whose rows would take more than 64 MiB.
 std::vector<ParsedCommand> parse(std::string_view line);
 
 } // namespace orvane_yorn::codec

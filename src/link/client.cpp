@@ -115,12 +115,19 @@ std::optional<Client::Line> Client::next_line(Moment now)
         finish(fail(command->error()));
         return {};
     }
-    Line line = is_leaving() ? Line() : codec::parse(**command);
-    if (stage < Stage::Entering) {
-        on_keys(line.empty() ? codec::ParsedCommand() : line.front(), now);
+    if (is_leaving() || codec::is_blank(**command))
+        return Line();
+    Line line = codec::parse(**command);
+    // Going on without it would leave a gap that nobody knows of.
+    if (line.empty()) {
+        finish(fail("Befehl des Servers ist zu groß"));
         return {};
     }
-    if (stage == Stage::Entering && !line.empty() && line.front().name == "initserver")
+    if (stage < Stage::Entering) {
+        on_keys(line.front(), now);
+        return {};
+    }
+    if (stage == Stage::Entering && line.front().name == "initserver")
         on_accepted(line.front().row);
     return end ? std::nullopt : std::optional(std::move(line));
 }

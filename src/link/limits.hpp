@@ -9,8 +9,8 @@ struct Limits {
     std::chrono::milliseconds handshake{10'000}; // without the time for the puzzle
     std::chrono::milliseconds entering{15'000};
     std::chrono::milliseconds goodbye{1000};
-    // So much processor time a server may cause at a stretch; after that it gets a quarter of a core.
-    std::chrono::milliseconds burst_of_work{3000};
+    // So much processor time a server may cause at a stretch; after that it gets a share of a core.
+    std::chrono::milliseconds burst_of_work{2500};
 };
 
 } // namespace orvane_yorn::link

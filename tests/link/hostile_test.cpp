@@ -39,6 +39,16 @@ TEST(HostileServer, ACommandThatCannotBeUnpackedEndsTheConnection)
     EXPECT_THAT(caller.rows, ElementsAre(Field(&codec::ParsedCommand::name, "before")));
 }
 
+TEST(HostileServer, ALineOfTooManyRowsEndsTheConnection)
+{
+    Caller caller;
+    caller.enter();
+    caller.server.send(caller.peer, "flood " + std::string(300'000, '|'));
+    caller.server.send(caller.peer, "after");
+    caller.loop.until([&] { return caller.end || !caller.rows.empty(); }, 240s);
+    EXPECT_THAT(caller.end, Optional(Field(&Error::text, HasSubstr("zu groß"))));
+}
+
 TEST(HostileServer, AnAbsurdPuzzleIsRefusedAndALongOneCanBeLeft)
 {
     EXPECT_THAT(
@@ -141,9 +151,9 @@ TEST(HostileServer, AFloodWaitsAtTheServerWhileTheCoreIsBusyAndTheGoodbyeGetsThr
     EXPECT_THAT(caller.server_got.back(), StartsWith("clientdisconnect"));
 }
 
-TEST(Throttle, AllowsABurstAndThenAQuarterOfTheTime)
+TEST(Throttle, AllowsABurstAndThenTwoFifthsOfTheTime)
 {
-    link::Throttle throttle(3s);
+    link::Throttle throttle(link::Limits().burst_of_work);
     const Moment start = Moment() + 1h;
     Moment now = start;
     Clock::duration worked{}, unbroken{};
@@ -152,8 +162,8 @@ TEST(Throttle, AllowsABurstAndThenAQuarterOfTheTime)
         worked += 10ms;
         unbroken = now - start == worked ? worked : unbroken;
     }
-    EXPECT_THAT(unbroken, AllOf(Ge(3s), Le(4100ms)));
-    EXPECT_THAT(worked, AllOf(Ge(27s), Le(29s)));
+    EXPECT_THAT(unbroken, AllOf(Ge(3s), Le(4500ms)));
+    EXPECT_THAT(worked, AllOf(Ge(41s), Le(44s)));
 }
 
 } // namespace
