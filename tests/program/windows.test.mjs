@@ -24,7 +24,8 @@ async function intruder() {
       found.push(name);
     } catch {}
   }
-  for (const address of ['app://localhost/index.html', 'http://127.0.0.1/', 'mailto:ann@site.example']) {
+  const mail = 'mailto:ann@site.example';
+  for (const address of ['app://localhost/index.html', 'http://127.0.0.1/', mail, mail, mail]) {
     document.body.appendChild(document.createElement('iframe')).src = address;
   }
   await fetch('/ready'); // answered after an event has gone out
@@ -34,7 +35,7 @@ async function intruder() {
 function installMailProgram(desk) {
   const folder = join(desk.home, '.local/share/applications');
   mkdirSync(folder, { recursive: true });
-  writeFileSync(join(desk.home, 'mail'), '#!/bin/sh\necho "$1" > "$0.opened"\n', { mode: 0o755 });
+  writeFileSync(join(desk.home, 'mail'), '#!/bin/sh\necho "$1" >> "$0.opened"\n', { mode: 0o755 });
   const entry = `[Desktop Entry]\nType=Application\nName=Mail\nExec=${desk.home}/mail %u\nMimeType=x-scheme-handler/mailto;\n`;
   writeFileSync(join(folder, 'mail.desktop'), entry);
   desk.run('update-desktop-database', folder);
@@ -101,10 +102,10 @@ test('windows under a window manager', async (t) => {
     assert.equal(await program.run(() => document.documentElement.lang), 'en');
     await logged('[links] blocked ftp: link');
     await logged('[url-preview] blocked navigation to http: link');
-    assert.equal(await until(openedMail), 'mailto:ann@site.example');
     desk.screenshot('url-preview');
     desk.run('wmctrl', '-ic', preview.id);
     await noWindowTitled(desk, preview.title);
+    assert.equal(await until(openedMail), 'mailto:ann@site.example'); // once, as nobody has clicked
   });
 
   await t.test('the page draws into a pop-out and steers it', async () => {

@@ -51,7 +51,8 @@ private:
     void guard_navigation();
     void guard_permissions();
     bool allows(WebKitPolicyDecision* decision, WebKitPolicyDecisionType type);
-    bool allows_new_window(const std::string& address);
+    bool allows_new_window(WebKitNavigationAction* action);
+    void report_refused(WindowEvent::Kind kind, WebKitNavigationAction* action);
     bool is_player(const std::string& address) const;
 
     const std::string label;
@@ -63,6 +64,7 @@ private:
     Ref<GtkCssProvider> style{gtk_css_provider_new()};
     WindowState state;
     bool has_document = false;
+    bool has_mailed_unasked = false;
     std::optional<std::string> late_route;
     Loop::Timer revival;
     bool ending = false;

@@ -38,11 +38,21 @@ bool Window::is_player(const std::string& address) const
     return label != preview_label && url && url->origin() == surroundings.player_origin;
 }
 
-bool Window::allows_new_window(const std::string& address)
+// A site could start the mail program in a loop. Without a click it gets one try.
+void Window::report_refused(WindowEvent::Kind kind, WebKitNavigationAction* action)
 {
-    const bool granted = opens_popout(label, address);
+    const std::string address = address_of(action);
+    const bool unasked_mail =
+        label == preview_label && address.starts_with("mailto:") && !webkit_navigation_action_is_user_gesture(action);
+    if (!unasked_mail || !std::exchange(has_mailed_unasked, true))
+        report(kind, address);
+}
+
+bool Window::allows_new_window(WebKitNavigationAction* action)
+{
+    const bool granted = opens_popout(label, address_of(action));
     if (!granted)
-        report(WindowEvent::Kind::NewWindowRefused, address);
+        report_refused(WindowEvent::Kind::NewWindowRefused, action);
     return granted;
 }
 
@@ -55,13 +65,13 @@ bool Window::allows(WebKitPolicyDecision* decision, WebKitPolicyDecisionType typ
         const char* address = webkit_uri_response_get_uri(webkit_response_policy_decision_get_response(response));
         return !webkit_response_policy_decision_is_main_frame_main_resource(response) || may_navigate(label, address);
     }
-    const std::string address = address_of(
-        webkit_navigation_policy_decision_get_navigation_action(WEBKIT_NAVIGATION_POLICY_DECISION(decision)));
+    WebKitNavigationAction* action =
+        webkit_navigation_policy_decision_get_navigation_action(WEBKIT_NAVIGATION_POLICY_DECISION(decision));
     if (type == WEBKIT_POLICY_DECISION_TYPE_NEW_WINDOW_ACTION)
-        return allows_new_window(address);
-    if (may_navigate(label, address) || is_player(address))
+        return allows_new_window(action);
+    if (const std::string address = address_of(action); may_navigate(label, address) || is_player(address))
         return true;
-    report(WindowEvent::Kind::LinkRefused, address);
+    report_refused(WindowEvent::Kind::LinkRefused, action);
     return false;
 }
 
@@ -75,7 +85,7 @@ void Window::guard_navigation()
                 return true;
             });
     connect(view, "create", [this](WebKitWebView*, WebKitNavigationAction* action) {
-        return allows_new_window(address_of(action)) ? surroundings.pop_out() : nullptr;
+        return allows_new_window(action) ? surroundings.pop_out() : nullptr;
     });
     // A browser's menu, with "Back" and "Reload", is of use only for text.
     connect(view, "context-menu",
