@@ -60,8 +60,12 @@ std::unique_ptr<Instance> Instance::claim(const fs::path& path, const std::vecto
     const int folder = instance->folder = open(path.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
     // The other program may be just starting, with no socket yet, or just ending.
     for (int tries = 0; flock(folder, LOCK_EX | LOCK_NB) != 0 && errno == EWOULDBLOCK; ++tries) {
-        if (hand_over(folder, arguments) || tries == 100)
+        if (hand_over(folder, arguments))
             return nullptr;
+        if (tries == 100) {
+            log::error("Another Orvane Yorn uses {} and does not answer.", path.string());
+            return nullptr;
+        }
         std::this_thread::sleep_for(50ms);
     }
     unlinkat(folder, socket_name, 0);
