@@ -3,10 +3,21 @@
 #include "base/assets.hpp"
 #include "base/payload.hpp"
 #include "base/text.hpp"
+#include "base/url.hpp"
 
 #include <fmt/format.h>
 
 namespace orvane_yorn::platform {
+namespace {
+
+std::string built_in_address(const std::string& name)
+{
+    const std::string address =
+        name == "updates" ? text(build_record(), "updateApiBase") : text(member(build_record(), "services"), name);
+    return Url::parse(address).value_or(Url{}).host.value_or("").ends_with(".invalid") ? "" : address;
+}
+
+} // namespace
 
 const json& build_record()
 {
@@ -26,10 +37,16 @@ AppVersion app_version()
 std::string service_address(const Services& replaced, const std::string& name)
 {
     const auto found = replaced.contains(name) ? replaced.find(name) : replaced.find("*");
-    std::string address = trimmed(found != replaced.end() ? found->second
-                                      : name == "updates" ? text(build_record(), "updateApiBase")
-                                                          : text(member(build_record(), "services"), name));
+    std::string address = trimmed(found != replaced.end() ? found->second : built_in_address(name));
     return address.erase(address.find_last_not_of('/') + 1);
+}
+
+Result<std::string> service_url(const Services& replaced, const std::string& name, std::string_view path)
+{
+    std::string address = service_address(replaced, name);
+    if (address.empty())
+        return fail("Dieser Dienst ist in dieser Version nicht eingerichtet.");
+    return address.append(path);
 }
 
 } // namespace orvane_yorn::platform

@@ -1,5 +1,6 @@
 #pragma once
 #include "base/json.hpp"
+#include "base/result.hpp"
 
 #include <map>
 
@@ -16,7 +17,10 @@ AppVersion app_version();
 
 // Base addresses in place of the build's own, by service. "*" stands for all that aren't named.
 using Services = std::map<std::string, std::string>;
-// Without a "/" at the end; "" for a service that is switched off.
+// Without a "/" at the end. "" for a service that is switched off, or for which the build has only a placeholder under
+// ".invalid": such a service is never asked.
 std::string service_address(const Services& replaced, const std::string& name);
+// That address followed by the path.
+Result<std::string> service_url(const Services& replaced, const std::string& name, std::string_view path);
 
 } // namespace orvane_yorn::platform

@@ -1,6 +1,7 @@
 #include "platform/updates.hpp"
 
 #include "base/payload.hpp"
+#include "base/text.hpp"
 #include "base/url.hpp"
 #include "platform/process.hpp"
 #include "runtime/wait.hpp"
@@ -43,6 +44,14 @@ std::optional<Version> offer_in(const json& entries)
             if (text(entry, "platform") == "linux" && opt_text(entry, "arch").value_or("x64") == "x64")
                 return entry.contains("version") ? std::optional(version_of(entry["version"])) : std::nullopt;
     return {};
+}
+
+// Nothing but the connection vouches for an update. So only a service on this machine may speak plain http, and no
+// redirect may lead off https.
+bool needs_https(const std::string& service_url)
+{
+    const Url url = Url::parse(service_url).value_or(Url{});
+    return url.scheme != "http" || (url.host != "127.0.0.1" && url.host != "[::1]" && url.host != "localhost");
 }
 
 std::string download_hint()
@@ -136,7 +145,13 @@ std::string update_channel(const json& settings)
 
 Task<Result<std::optional<Version>>> fetch_offer(Services services, std::string channel)
 {
-    Result<json> reply = co_await http_json(service_address(services, "updates") + "/api.php?type=update-info");
+    const Result<std::string> url = service_url(services, "updates", "/api.php?type=update-info");
+    if (!url)
+        co_return fail(url.error());
+    const Result<HttpResponse> response = co_await http({.url = *url, .https_only = needs_https(*url)});
+    if (!response)
+        co_return fail(response.error().text);
+    const Result<json> reply = json_of(*response, *url);
     if (!reply)
         co_return fail(reply.error());
     co_return reply->contains(channel) ? offer_in((*reply)[channel]) : std::nullopt;
@@ -150,8 +165,7 @@ std::string download_request_url(const Services& services, const Version& versio
 
 Task<Result<fs::path>> install_update(Installation job)
 {
-    // Nothing but the connection vouches for the package, so no redirect may lead off https.
-    const bool https_only = Url::parse(job.request_url).value_or(Url{}).scheme != "http";
+    const bool https_only = needs_https(job.request_url);
     Result<HttpResponse> pointer = co_await http(
         {.url = job.request_url, .whole_limit = 60s, .https_only = https_only, .wanted = HttpRequest::Body::Skip});
     if (!pointer)
@@ -171,6 +185,9 @@ Task<Result<fs::path>> install_update(Installation job)
         co_return fail(download.error());
     if (download->bytes.empty())
         co_return fail("Das heruntergeladene Paket ist leer. " + download_hint());
+    // Some sites answer an unknown address with a page and the status 200. No kind of package begins like that.
+    if (trim(download->bytes).starts_with('<'))
+        co_return fail("Statt des Pakets kam eine Webseite. " + download_hint());
 
     Task<Result<>> installing = target->kind == &app_image
         ? replace_app_image(job, target->program, std::move(*download))

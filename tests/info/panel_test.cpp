@@ -37,7 +37,7 @@ TEST_F(Info, AClientsRecordIsShapedFromItsRow)
     say("notifyclientupdated clid=2 client_servergroups=6,,7 client_channel_group_id=8 client_lastconnected=1000 "
         "client_platform=\\s client_ping=0.25 client_teaforo_id=12 client_teaforo_flags=6 client_is_recording=Yes "
         "client_badges=a:dvk=4:Gold_Member:.JPEG,2.5:x,,1e1:_:bmp");
-    const json record = model::user_info(*tab, "u-2", 1000 + 90061);
+    const json record = model::user_info(*tab, "u-2", 1000 + 90061, "https://forum.orvane.invalid");
     expect_members(record, R"json({"nickname": "Kim", "channelName": "Lobby", "isOwnClient": false, "ping": 250,
         "serverGroups": ["Admin", "7"], "channelGroup": "8", "country": "Unbekannt", "isRecording": true,
         "onlineSince": "1 Tag 1 Stunden 1 Minuten 1 Sekunden", "forumAccount": "Orvane Forum #12 (Stuff) (Premium)",

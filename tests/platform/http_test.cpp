@@ -85,6 +85,8 @@ TEST_F(Http, FetchesAFileWithProgressAndDigest)
 TEST_F(Http, GoesThroughTheProxyOfTheEnvironment)
 {
     server.serve("http://service.invalid/list", "[7]");
+    for (const char* exceptions : {"NO_PROXY", "no_proxy"})
+        g_unsetenv(exceptions);
     g_setenv("HTTP_PROXY", server.address().c_str(), true);
     Result<json> list = loop.wait(http_json("http://service.invalid/list"));
     g_unsetenv("HTTP_PROXY");

@@ -15,6 +15,27 @@ struct Services : testing::Test {
     Rig rig{[this](orvane_yorn::Setup& setup) { setup.services = {{"*", server.address()}, {"news", ""}}; }};
 };
 
+TEST(Placeholders, AreNeverAsked)
+{
+    if (!text(platform::build_record(), "updateApiBase").contains(".invalid"))
+        GTEST_SKIP() << "this build has real services";
+    Rig rig([](orvane_yorn::Setup& setup) { setup.services = {}; });
+    for (const char* channel : {"weblist:list-servers", "forum:login", "updater:download"})
+        EXPECT_THAT(rig.error_of(channel), HasSubstr("nicht eingerichtet")) << channel;
+    EXPECT_EQ(rig.get("updater:refresh")["phase"], "unavailable");
+    const json outcome = rig.get("app:send-feature-request", {{"title", "T"}, {"description", "D"}});
+    EXPECT_THAT(text(outcome, "message"), HasSubstr("nicht eingerichtet"));
+    EXPECT_TRUE(rig.desktop_lines("open-external").empty());
+    for (const char* service : {"news", "nicknames"})
+        EXPECT_EQ(platform::service_address({}, service), "");
+}
+
+TEST(UpdateService, IsNotTrustedOverPlainHttpFromElsewhere)
+{
+    Rig rig([](orvane_yorn::Setup& setup) { setup.services["updates"] = "http://127.0.0.2:1"; });
+    EXPECT_THAT(rig.error_of("updater:install"), HasSubstr("scheme is not allowed"));
+}
+
 TEST_F(Services, TheServerListIsPassedOn)
 {
     const json list = {{"servers", json::array()}, {"generated_at", 5}};
@@ -109,6 +130,8 @@ TEST_F(Update, ReplacesItsOwnAppImageOnceAndEnds)
     setenv("APPDIR", build_folder().c_str(), 1);
     server.serve("/files/5/OrvaneYorn-5.1.0-x86_64.AppImage", "");
     EXPECT_THAT(rig.error_of("updater:download"), HasSubstr("leer"));
+    server.serve("/files/5/OrvaneYorn-5.1.0-x86_64.AppImage", "\n<!doctype html>No such page");
+    EXPECT_THAT(rig.error_of("updater:download"), HasSubstr("Webseite"));
     EXPECT_EQ(contents(image), "old");
     EXPECT_TRUE(rig.events("updater:on-finish").empty());
 

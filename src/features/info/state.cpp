@@ -3,6 +3,7 @@
 #include "base/system.hpp"
 #include "features/info/model/channel.hpp"
 #include "features/info/model/client.hpp"
+#include "platform/build.hpp"
 #include "session/node_ids.hpp"
 
 namespace orvane_yorn::features::info {
@@ -84,7 +85,7 @@ void merge_channel_row(Tab& tab, std::int64_t channel_id, const Row& fetched)
 
 json shown_user(const Tab& tab, const std::string& node)
 {
-    return model::user_info(tab, node, now_ms() / 1000);
+    return model::user_info(tab, node, now_ms() / 1000, platform::service_address({}, "forum"));
 }
 
 } // namespace orvane_yorn::features::info

@@ -14,16 +14,19 @@ constexpr char forum_document[] = "forum.json";
 
 Task<Reply> list_servers(Ctx ctx, json)
 {
-    return platform::http_json(platform::service_address(ctx.app->setup.services, "serverList") + "/api/servers");
+    const Result<std::string> url = platform::service_url(ctx.app->setup.services, "serverList", "/api/servers");
+    if (!url)
+        co_return fail(url.error());
+    co_return co_await platform::http_json(*url);
 }
 
 // A redirect isn't followed: it could take the password elsewhere.
-platform::HttpRequest login_request(App& app, const json& payload)
+platform::HttpRequest login_request(App& app, const std::string& url, const json& payload)
 {
     FormFields fields = {{"username", text(payload, "username")}, {"password", text(payload, "password")}};
     if (const std::string hwid = text(app.store.ensure_settings(), "hwid"); !hwid.empty())
         fields.insert(fields.end(), {{"device_id", hwid}, {"device", hwid}});
-    return {.url = platform::service_address(app.setup.services, "forum") + "/?web-api/v1/login",
+    return {.url = url,
             .method = "POST",
             .headers = {{"Accept", "application/json"}, {"Content-Type", "application/x-www-form-urlencoded"}},
             .body = form_encode(fields),
@@ -49,7 +52,10 @@ json stored_login(const std::string& username, const json& reply)
 
 Task<Reply> forum_login(Ctx ctx, json payload)
 {
-    Result<platform::HttpResponse> response = co_await platform::http(login_request(*ctx.app, payload));
+    const Result<std::string> url = platform::service_url(ctx.app->setup.services, "forum", "/?web-api/v1/login");
+    if (!url)
+        co_return fail(url.error());
+    Result<platform::HttpResponse> response = co_await platform::http(login_request(*ctx.app, *url, payload));
     if (!response)
         co_return fail(response.error().text);
     const json reply = parse_json(valid_utf8(response->body)).value_or(json());

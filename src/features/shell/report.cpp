@@ -96,9 +96,18 @@ json refusal(std::string_view code)
     return {{"error", code}, {"ok", false}};
 }
 
-std::string form_page(const App& app, std::string_view path)
+// When that fails, the form opens in the browser: the user can still send it by hand.
+Task<json> send_form(App* app, std::string path, FormFields fields, std::vector<Attachment> attachments)
 {
-    return platform::service_address(app.setup.services, "forms").append(path);
+    const Result<std::string> page = platform::service_url(app->setup.services, "forms", path);
+    const bool with_logs = !attachments.empty();
+    json outcome =
+        page ? co_await submit(*page, std::move(fields), std::move(attachments)) : network_error(page.error());
+    if (!boolean(outcome, "ok") && with_logs)
+        open_logs_folder(*app);
+    if (!boolean(outcome, "ok") && page)
+        std::ignore = windows::open_external_safe(*app, *page);
+    co_return outcome;
 }
 
 } // namespace
@@ -130,17 +139,13 @@ Task<Reply> send_problem_report(Ctx ctx, json payload)
     if (logs.empty())
         co_return refusal("no_files");
 
-    const std::string page = form_page(*ctx.app, "/bug-report");
     FormFields fields = problem_fields(email, description, logs);
-    const json outcome = co_await submit(page, std::move(fields), std::move(logs));
+    const json outcome = co_await send_form(ctx.app, "/bug-report", std::move(fields), std::move(logs));
     if (boolean(outcome, "ok")) {
         log::info("[problem-report] sent with {} log file(s)", outcome["files"].size());
         co_return json{{"files", outcome["files"]}, {"ok", true}};
     }
-    // The user can still send it by hand.
     log::warn("[problem-report] not sent: {}", text(outcome, "error"));
-    open_logs_folder(*ctx.app);
-    std::ignore = windows::open_external_safe(*ctx.app, page);
     co_return outcome;
 }
 
@@ -155,14 +160,13 @@ Task<Reply> send_feature_request(Ctx ctx, json payload)
     if (!email.empty() && !email_valid(email))
         co_return refusal("email_invalid");
 
-    const std::string page = form_page(*ctx.app, "/feature-requests");
-    const json outcome = co_await submit(page, feature_fields(title, description, field("name"), email), {});
+    const json outcome =
+        co_await send_form(ctx.app, "/feature-requests", feature_fields(title, description, field("name"), email), {});
     if (boolean(outcome, "ok")) {
         log::info("[feature-request] sent");
         co_return ok();
     }
     log::warn("[feature-request] not sent: {}", text(outcome, "error"));
-    std::ignore = windows::open_external_safe(*ctx.app, page);
     co_return outcome;
 }
 

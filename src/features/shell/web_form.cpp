@@ -99,11 +99,6 @@ json outcome(const HttpResponse& response, const json& files)
     return {{"error", "unknown"}, {"message", fmt::format("HTTP {}", response.status)}, {"ok", false}};
 }
 
-json network_error(const Error& error)
-{
-    return {{"error", "network"}, {"message", error.text}, {"ok", false}};
-}
-
 // The session's cookies go to no other site.
 std::optional<Url> result_page(const HttpResponse& posted)
 {
@@ -116,6 +111,11 @@ std::optional<Url> result_page(const HttpResponse& posted)
 }
 
 } // namespace
+
+json network_error(const Error& error)
+{
+    return {{"error", "network"}, {"message", error.text}, {"ok", false}};
+}
 
 Task<json> submit(std::string page, FormFields fields, std::vector<Attachment> attachments)
 {

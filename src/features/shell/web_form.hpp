@@ -1,5 +1,6 @@
 #pragma once
 #include "base/json.hpp"
+#include "base/result.hpp"
 #include "base/url.hpp"
 #include "runtime/task.hpp"
 
@@ -13,5 +14,7 @@ struct Attachment {
 
 // {"ok": true, "files", "message"}, or {"ok": false, "error"} with "network", "csrf_failed", "server" or "unknown".
 Task<json> submit(std::string page, FormFields fields, std::vector<Attachment> attachments);
+// The outcome of a form that never reached the site.
+json network_error(const Error& error);
 
 } // namespace orvane_yorn::features::shell

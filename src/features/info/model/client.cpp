@@ -2,7 +2,6 @@
 
 #include "base/text.hpp"
 #include "features/info/model/values.hpp"
-#include "platform/build.hpp"
 #include "session/directory.hpp"
 #include "session/node_ids.hpp"
 #include "session/texts.hpp"
@@ -43,13 +42,12 @@ std::string image_extension(std::string_view field)
 }
 
 // …dvk=4:Gold_Member:png,7
-json badges(std::string_view text)
+json badges(std::string_view text, const std::string& forum)
 {
     constexpr std::string_view marker = "dvk=";
     json list = json::array();
     if (!text.contains(marker))
         return list;
-    const std::string forum = platform::service_address({}, "forum");
     for (std::string_view entry : split(text.substr(text.find(marker) + marker.size()), ',')) {
         std::vector<std::string_view> fields = split(entry, ':');
         fields.resize(3);
@@ -58,10 +56,10 @@ json badges(std::string_view text)
             continue;
         const std::int64_t id = saturate(number);
         const std::string name = trimmed(replace_all(fields[1], "_", " "));
-        list.push_back(
-            {{"id", id},
-             {"name", name.empty() ? fmt::format("Badge {}", id) : name},
-             {"imageUrl", fmt::format("{}/uploads/badges/badge-{}.{}", forum, id, image_extension(fields[2]))}});
+        const std::string image = fmt::format("/uploads/badges/badge-{}.{}", id, image_extension(fields[2]));
+        list.push_back({{"id", id},
+                        {"name", name.empty() ? fmt::format("Badge {}", id) : name},
+                        {"imageUrl", forum.empty() ? "" : forum + image}});
     }
     return list;
 }
@@ -99,7 +97,7 @@ void add_what_is_known(json& record, const Row& client)
 
 } // namespace
 
-json user_info(const session::Tab& tab, const std::string& node, std::int64_t now_seconds)
+json user_info(const session::Tab& tab, const std::string& node, std::int64_t now_seconds, const std::string& forum)
 {
     const std::int64_t id = session::tree_client(node).value_or(0);
     if (!tab.clients.find(id))
@@ -120,7 +118,7 @@ json user_info(const session::Tab& tab, const std::string& node, std::int64_t no
         {"country", or_unknown(arg(client, "client_country"))},
         {"version", or_unknown(arg(client, "client_version"))},
         {"onlineSince", since > 0 && since <= now_seconds ? session::uptime_text(now_seconds - since) : unknown},
-        {"badges", badges(arg(client, "client_badges"))},
+        {"badges", badges(arg(client, "client_badges"), forum)},
         {"serverGroups", server_groups(tab, client)},
         {"channelGroup", channel_group(tab, client)},
         {"isRecording", flag_of(client, "client_is_recording")},
