@@ -102,6 +102,17 @@ TEST(Bookmarks, GoOutToAFileAndComeBackWithoutDoubles)
     }
 }
 
+TEST(Bookmarks, AnImportCountsEqualLabelsAndFillsTheGapsThatItLeaves)
+{
+    ProfilesRig rig;
+    json entries = json::array();
+    for (auto [id, label] : {std::pair("1", "A"), {"2", "a"}, {"3", "A"}, {"2", "B"}, {"4", "A"}, {"5", "A (2)"}})
+        entries.push_back({{"id", id}, {"label", label}, {"address", "x"}});
+    put_file(rig.folder.path / "in.json", to_text(entries));
+    EXPECT_THAT(column(rig.get("bookmarks:import-file", rig.folder.path / "in.json"), "label"),
+                ElementsAre(built_in, "A", "B", "A (2)", "A (1)", "A (3)"));
+}
+
 TEST(Bookmarks, OnlyTheMainWindowConnectsAtTheStartAndOnlyOnce)
 {
     Rig rig;

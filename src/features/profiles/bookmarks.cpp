@@ -1,5 +1,6 @@
 #include "features/profiles/bookmarks.hpp"
 
+#include "base/number.hpp"
 #include "base/system.hpp"
 #include "base/text.hpp"
 #include "features/profiles/profiles.hpp"
@@ -37,18 +38,78 @@ std::string_view strip_counter(std::string_view label)
     return is_counter && stem.size() < open ? stem : label;
 }
 
-std::string unique_label(const List& list, std::string_view own_id, std::string_view wanted)
-{
-    std::set<std::string> taken;
-    for (const json& other : list)
-        if (text(other, "id") != own_id)
-            taken.insert(lower(trim(text(other, "label"))));
-    const std::string_view base = trim(wanted).empty() ? unnamed : trim(wanted);
-    std::string label(base);
-    for (int count = 1; taken.contains(lower(label)); ++count)
-        label = fmt::format("{} ({})", strip_counter(base), count);
-    return label;
-}
+// Makes labels unique, in any case of letters. An import may bring thousands with the same one.
+class Labels {
+public:
+    explicit Labels(const List& list)
+    {
+        for (const json& bookmark : list)
+            taken.insert(key_of(text(bookmark, "label")));
+    }
+
+    std::string claim(std::string_view wanted)
+    {
+        std::string label(trim(wanted).empty() ? unnamed : trim(wanted));
+        if (taken.contains(key_of(label))) {
+            const std::string stem(strip_counter(label));
+            for (std::size_t& count = taken_up_to[key_of(stem)]; taken.contains(key_of(label));)
+                label = fmt::format("{} ({})", stem, ++count);
+        }
+        taken.insert(key_of(label));
+        return label;
+    }
+
+    // The same for a bookmark of the list, whose present label becomes free.
+    std::string exchange(const json& bookmark, std::string_view wanted)
+    {
+        const std::string present = key_of(text(bookmark, "label")), stem(strip_counter(present));
+        taken.extract(present);
+        if (auto counted = taken_up_to.find(stem); counted != taken_up_to.end() && stem != present) {
+            const std::string digits = present.substr(present.rfind('(') + 1);
+            if (const auto freed = parse_integer<std::size_t>(digits.substr(0, digits.size() - 1)); freed > 0u)
+                counted->second = std::min(counted->second, *freed - 1);
+        }
+        return claim(wanted);
+    }
+
+private:
+    static std::string key_of(std::string_view label) { return lower(trim(label)); }
+
+    std::multiset<std::string> taken;
+    std::map<std::string, std::size_t> taken_up_to; // by stem: no counter up to this one is free
+};
+
+// Any number of `upsert`s on one list, without going through the list for each.
+class Upserts {
+public:
+    explicit Upserts(List& list)
+        : list(list)
+    {
+        for (std::size_t place = 0; place < list.size(); ++place)
+            places.emplace(text(list[place], "id"), place);
+    }
+
+    void put(json bookmark, const json& source)
+    {
+        const std::string wanted = text(bookmark, "label");
+        const auto [place, is_new] = places.emplace(text(bookmark, "id"), list.size());
+        if (is_new) {
+            bookmark["label"] = labels.claim(wanted);
+            return list.push_back(std::move(bookmark));
+        }
+        json& stored = list[place->second];
+        bookmark["label"] = labels.exchange(stored, wanted);
+        for (const auto& [key, type] : optional_keys)
+            if (source.contains(key))
+                stored.erase(key);
+        stored.update(bookmark);
+    }
+
+private:
+    List& list;
+    Labels labels{list};
+    std::map<std::string, std::size_t> places; // by id
+};
 
 bool ensure_default(List& list)
 {
@@ -156,15 +217,7 @@ std::string id_for(const json& value)
 
 void upsert(List& list, json bookmark, const json& source)
 {
-    const std::string id = text(bookmark, "id");
-    bookmark["label"] = unique_label(list, id, text(bookmark, "label"));
-    auto stored = std::ranges::find_if(list, [&](const json& other) { return text(other, "id") == id; });
-    if (stored == list.end())
-        return list.push_back(std::move(bookmark));
-    for (const auto& [key, type] : optional_keys)
-        if (source.contains(key))
-            stored->erase(key);
-    stored->update(bookmark);
+    Upserts(list).put(std::move(bookmark), source);
 }
 
 std::string host_of(const json& bookmark)
@@ -191,7 +244,7 @@ bool migrate_legacy_default(List& list)
     for (json& bookmark : list) {
         if (text(bookmark, "label") != former_default_label || host_of(bookmark) != former_default_host)
             continue;
-        bookmark["label"] = unique_label(list, text(bookmark, "id"), default_label);
+        bookmark["label"] = Labels(list).exchange(bookmark, default_label);
         bookmark["address"] = default_host;
         if (text(bookmark, "nickname") == former_placeholder_nickname)
             bookmark["nickname"] = placeholder_nickname;
@@ -262,12 +315,13 @@ Task<Reply> import_file(Ctx ctx, json payload)
     if (!doc)
         co_return fail(doc.error());
 
+    Upserts upserts(doc->list);
     bool any = false;
     for (json& entry : *entries) {
         if (entry.is_object() && text(entry, "label").empty())
             entry["label"] = unnamed;
         if (std::optional<json> bookmark = normalize(entry, id_for(entry))) {
-            upsert(doc->list, std::move(*bookmark), entry);
+            upserts.put(std::move(*bookmark), entry);
             any = true;
         }
     }
