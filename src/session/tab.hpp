@@ -102,6 +102,7 @@ public:
 
     std::vector<json> chat_messages; // of all chats, oldest first
     std::set<std::string> history_fetched; // chats whose history is not asked for again; emptied by "initserver"
+    std::set<std::string> history_awaited; // those whose history is under way, unless they were cleared meanwhile
 
     bool away = false;
     std::string away_message;

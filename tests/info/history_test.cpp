@@ -55,6 +55,18 @@ TEST_F(History, IsAskedForAgainAfterSilenceButNotAfterARefusal)
     EXPECT_EQ(all_sent().size(), 2u);
 }
 
+TEST_F(History, ThatArrivesAfterItsChatWasClearedIsDropped)
+{
+    unanswered = {"conversationhistory"};
+    const int call = rig.begin("chat:get-messages", "ch-1");
+    rig.get("chat:clear-messages", "ch-1");
+    hear_live("new");
+    rig.server().answer(rig.server().asked("conversationhistory").at(0),
+                        {"notifyconversationhistory sender_name=Kim msg=old timestamp=7"});
+    EXPECT_EQ(rig.finish(call).value().size(), 1u);
+    EXPECT_THAT(chat("ch-1"), ElementsAre("new"));
+}
+
 TEST_F(History, APrivateChatMovesToItsPartnersIdentity)
 {
     say("notifytextmessage targetmode=1 invokerid=2 msg=psst");

@@ -143,6 +143,7 @@ Reply clear_messages(const Ctx& ctx, const json& payload)
         return text(message, "channelId") == chat || text(message, "channelId") == named;
     });
     ctx.tab->history_fetched.insert(chat);
+    ctx.tab->history_awaited.erase(chat);
     return nullptr;
 }
 

@@ -36,7 +36,10 @@ Task<> load_history(TabRef tab, std::string chat)
     const std::optional<std::int64_t> channel = chat == session::server_chat ? 0 : session::tree_channel(chat);
     if (!channel || !tab->connected() || !tab->history_fetched.insert(chat).second)
         co_return;
+    tab->history_awaited.insert(chat);
     const Result<Rows> rows = co_await fetch_history(tab, *channel);
+    if (tab->history_awaited.erase(chat) == 0)
+        co_return;
     if (rows && !rows->empty())
         model::merge_history(tab->chat_messages, chat,
                              model::history_entries(*rows, now_ms(), tab->chat_messages, chat), tab->id);
