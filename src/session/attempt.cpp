@@ -30,13 +30,15 @@ void become_connected(Tab& tab)
     tab.directory.emit_connection_list();
 }
 
-// A new session on the server knows nothing of mute and away.
+// A new session on the server knows nothing of mute, away and recording.
 void tell_own_state(Tab& tab)
 {
     audio_changed(tab.directory);
     sync_audio_flags_to(tab);
     if (tab.away)
         tab.ask({"clientupdate", {{"client_away", "1"}, {"client_away_message", tab.away_message}}});
+    if (tab.recording)
+        tab.ask({"clientupdate", {{"client_is_recording", "1"}}});
 }
 
 Task<> fetch_variables(TabRef tab)

@@ -128,6 +128,27 @@ TEST_F(Connection, ALostConnectionIsTriedAgainEverMoreSlowlyAndStaysAway)
     EXPECT_FALSE(tab->input_muted);
 }
 
+TEST_F(Connection, AServerKnowsOfARecordingForAsLongAsItRuns)
+{
+    auto told = [&](std::size_t attempt) {
+        Texts values;
+        for (const codec::ParsedCommand& update : rig.connections.at(attempt)->asked("clientupdate"))
+            if (update.row.contains("client_is_recording"))
+                values.push_back(arg(update.row, "client_is_recording"));
+        return values;
+    };
+    connect();
+    rig.get("connection:set-recording", {{"recording", true}});
+    fall_silent();
+    pass(2s);
+    accept();
+    EXPECT_THAT(told(1), ElementsAre("1"));
+
+    connect({{"address", "two.example"}, {"newTab", true}});
+    rig.get("connection:set-recording", {{"recording", false}});
+    EXPECT_THAT(told(1), ElementsAre("1", "0"));
+}
+
 TEST_F(Connection, TheSecurityLevelIsRaisedOnce)
 {
     dial();

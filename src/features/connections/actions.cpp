@@ -1,6 +1,7 @@
 #include "features/connections/actions.hpp"
 
 #include "base/text.hpp"
+#include "features/app.hpp"
 #include "session/chat.hpp"
 #include "session/reasons.hpp"
 
@@ -38,6 +39,14 @@ Plan plan_move_of(Result<std::string> client, const json& payload)
 Plan move_own_client(const Tab& tab, const json& payload)
 {
     return plan_move_of(std::to_string(tab.own_client_id), payload);
+}
+
+Plan announce_recording(const Tab&, const json& payload)
+{
+    const std::optional<bool> recording = opt_boolean(payload, "recording");
+    if (!recording)
+        return invalid_value("recording");
+    return link::Command{"clientupdate", {{"client_is_recording", *recording ? "1" : "0"}}};
 }
 
 } // namespace
@@ -97,12 +106,17 @@ Plan set_own_nickname(const Tab&, const json& payload)
     return link::Command{"clientupdate", {{"client_nickname", nickname}}};
 }
 
-Plan set_recording(const Tab&, const json& payload)
+Task<Reply> set_recording(Ctx ctx, json payload)
 {
+    // There is one recording. It goes on over a lost connection, and may end while another tab is in front.
     const std::optional<bool> recording = opt_boolean(payload, "recording");
-    if (!recording)
-        return invalid_value("recording");
-    return link::Command{"clientupdate", {{"client_is_recording", *recording ? "1" : "0"}}};
+    for (const TabRef& tab : ctx.app->directory.tabs) {
+        if (tab == ctx.tab)
+            tab->recording = recording.value_or(tab->recording);
+        else if (recording == false && std::exchange(tab->recording, false))
+            tab->ask(*announce_recording(*tab, payload));
+    }
+    return carry_out(std::move(ctx), std::move(payload), announce_recording);
 }
 
 Plan delete_channel(const Tab&, const json& payload)

@@ -23,11 +23,11 @@ Plan move_client(const Tab& tab, const json& payload);
 Plan kick_client(const Tab& tab, const json& payload);
 Plan poke(const Tab& tab, const json& payload);
 Plan set_own_nickname(const Tab& tab, const json& payload);
-Plan set_recording(const Tab& tab, const json& payload);
 Plan delete_channel(const Tab& tab, const json& payload);
 Plan send_message(const Tab& tab, const json& payload);
 
 Task<Reply> join_channel(Ctx ctx, json payload);
 Task<Reply> move_clients(Ctx ctx, json payload);
+Task<Reply> set_recording(Ctx ctx, json payload);
 
 } // namespace orvane_yorn::features::connections

@@ -174,7 +174,7 @@ const Feature feature = {
             {"connection:kick-client", action<kick_client>},
             {"connection:poke", action<poke>},
             {"connection:set-own-nickname", action<set_own_nickname>},
-            {"connection:set-recording", action<set_recording>},
+            {"connection:set-recording", set_recording},
             {"connection:delete-channel", action<delete_channel>},
             {"chat:send-message", action<send_message>},
             {"chat:clear-messages", clear_messages},
