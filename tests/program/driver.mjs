@@ -231,8 +231,8 @@ export class Program {
     return this.onElement(selector, text, 'click', {});
   }
 
-  type(selector, text) {
-    return this.onElement(selector, '', 'value', { text });
+  type(selector, text, having = '') {
+    return this.onElement(selector, having, 'value', { text });
   }
 
   async pointer(selector, text, button, presses) {
@@ -286,4 +286,17 @@ export async function deskFor(test) {
   const desk = await Desk.start();
   test.after(() => desk.stop());
   return desk;
+}
+
+/** Subtests that build on each other: after one has failed, the others would only wait in vain. */
+export function stepsOf(test, ...desks) {
+  let failed = false;
+  return (name, step) =>
+    test.test(name, { skip: failed }, () =>
+      step().catch((failure) => {
+        failed = true;
+        desks.forEach((desk, at) => desk.screenshot(`failed-${name.replace(/\W+/g, '-')}-${at}`));
+        throw failure;
+      }),
+    );
 }

@@ -1,11 +1,12 @@
 // A microphone and speakers for one program, made of files: Program.start(desk, { env: card.env }).
 import { execFileSync } from 'node:child_process';
-import { existsSync, mkdtempSync, readFileSync, renameSync, rmSync } from 'node:fs';
+import { existsSync, mkdtempSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { build, root, until } from './driver.mjs';
 
 const rate = 48_000;
 const bytesPerFrame = 4;
+const FAULT_FILES = ['microphone.fault', 'speakers.fault'];
 
 export class SoundCard {
   forgotten = 0;
@@ -32,6 +33,15 @@ export class SoundCard {
 
   fallSilent() {
     rmSync(join(this.folder, 'microphone.wav'), { force: true });
+  }
+
+  /** Neither device can be opened, as without a sound server. */
+  unplug() {
+    for (const file of FAULT_FILES) writeFileSync(join(this.folder, file), 'ENODEV');
+  }
+
+  plugIn() {
+    for (const file of FAULT_FILES) rmSync(join(this.folder, file));
   }
 
   /** What the left speaker has played since `forget`, at full scale ±1. */

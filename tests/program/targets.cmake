@@ -5,3 +5,9 @@ add_dependencies(yorn-driven yorn-bare-view)
 add_executable(yorn-panel program/panel.cpp)
 target_link_libraries(yorn-panel PRIVATE PkgConfig::GIO)
 add_dependencies(yorn-driven yorn-panel)
+
+# Also loaded by the web view's processes, which have no sanitizer.
+add_library(yorn-full-disk MODULE ${CMAKE_CURRENT_LIST_DIR}/full_disk.cpp)
+target_compile_options(yorn-full-disk PRIVATE -fno-sanitize=all)
+set_target_properties(yorn-full-disk PROPERTIES LIBRARY_OUTPUT_DIRECTORY ${CMAKE_BINARY_DIR} LINK_OPTIONS -fuse-ld=lld-19)
+add_dependencies(yorn-driven yorn-full-disk)
