@@ -58,7 +58,8 @@ void measure(std::string_view name, const Flood& flood)
         tests::TestLoop loop;
         auto connection =
             link::over_udp()(caller.params, {[](auto) {}, [](Error why) { fmt::print("ended: {}\n", why.text); }});
-        auto look = loop->after(14s, [&] { leave = true; });
+        // On a busy machine the first burst of work is spread out, and would weigh too much in a short run.
+        auto look = loop->after(38s, [&] { leave = true; });
         while (!leave)
             loop.iterate();
         const Moment asked = Clock::now();

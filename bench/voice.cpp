@@ -176,7 +176,7 @@ void crowd_on_the_wire(const Samples& speech)
             caller.loop.poll();
     }
     std::this_thread::sleep_for(100ms);
-    fmt::print("100 talkers over the wire, share of a core: {:.2f} (limit: 0.4)\n", seconds_of_work / (frames * 0.02));
+    fmt::print("100 talkers over the wire, share of a core: {:.2f} (limit: 0.33)\n", seconds_of_work / (frames * 0.02));
     fmt::print("100 talkers over the wire, frames not heard: {} (limit: 0)\n", frames * talkers - heard);
 }
 

@@ -5,7 +5,7 @@
 
 namespace orvane_yorn::link {
 
-// The processor time that one server may cause: a burst, and beyond it two fifths of the time that passes.
+// The processor time that one server may cause: a burst, and beyond it a third of the time that passes.
 // Decoding counts too, and a hundred people who talk at once take about a quarter.
 class Throttle {
 public:
@@ -16,13 +16,13 @@ public:
 
     void spend(protocol::Clock::duration work, protocol::Moment now)
     {
-        paid_off = std::max(paid_off, now) + time_for(work);
+        paid_off = std::max(paid_off, now) + work * time_for_each_work;
     }
     // Until then the server is not listened to.
-    protocol::Moment rests_until() const { return paid_off - time_for(burst); }
+    protocol::Moment rests_until() const { return paid_off - burst * time_for_each_work; }
 
 private:
-    static protocol::Clock::duration time_for(protocol::Clock::duration work) { return work * 5 / 2; }
+    static constexpr int time_for_each_work = 3;
 
     const protocol::Clock::duration burst;
     protocol::Moment paid_off;

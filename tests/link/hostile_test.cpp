@@ -151,7 +151,7 @@ TEST(HostileServer, AFloodWaitsAtTheServerWhileTheCoreIsBusyAndTheGoodbyeGetsThr
     EXPECT_THAT(caller.server_got.back(), StartsWith("clientdisconnect"));
 }
 
-TEST(Throttle, AllowsABurstAndThenTwoFifthsOfTheTime)
+TEST(Throttle, AllowsABurstAndThenAThirdOfTheTime)
 {
     link::Throttle throttle(link::Limits().burst_of_work);
     const Moment start = Moment() + 1h;
@@ -162,8 +162,8 @@ TEST(Throttle, AllowsABurstAndThenTwoFifthsOfTheTime)
         worked += 10ms;
         unbroken = now - start == worked ? worked : unbroken;
     }
-    EXPECT_THAT(unbroken, AllOf(Ge(3s), Le(4500ms)));
-    EXPECT_THAT(worked, AllOf(Ge(41s), Le(44s)));
+    EXPECT_THAT(unbroken, AllOf(Ge(3s), Le(4s)));
+    EXPECT_THAT(worked, AllOf(Ge(35s), Le(37s)));
 }
 
 } // namespace
