@@ -30,4 +30,9 @@ window.ResizeObserver = class {
   unobserve() {}
   disconnect() {}
 };
+window.IntersectionObserver = class {
+  constructor(private tell: (changes: { isIntersecting: boolean }[]) => void) {}
+  observe = (element: Element) => this.tell([{ isIntersecting: !element.closest('[hidden]') }]);
+  disconnect() {}
+} as never;
 Element.prototype.scrollIntoView = () => {};

@@ -55,22 +55,18 @@ for (const { key, grammar } of CODE_LANGUAGES) hljs.registerLanguage(key, gramma
 const LONGEST_BLOCK = 8192;
 const LONGEST_LINE = 300;
 
-export interface HighlightedCode {
-  language?: { key: string; name: string };
-  /** Escaped by the highlighter. Without it the code is shown plain. */
-  html?: string;
-}
-
-export function highlightCode(code: string, languageOrAlias: string): HighlightedCode {
+export function codeLanguage(languageOrAlias: string): { key: string; name: string } | undefined {
   const wanted = languageOrAlias.trim().toLowerCase();
   const grammar = wanted && hljs.getLanguage(wanted);
-  const language = CODE_LANGUAGES.find(({ key }) => hljs.getLanguage(key) === grammar);
-  if (!language || code.length > LONGEST_BLOCK || code.split('\n').some((line) => line.length > LONGEST_LINE)) {
-    return { language };
-  }
+  return CODE_LANGUAGES.find(({ key }) => hljs.getLanguage(key) === grammar);
+}
+
+/** HTML, escaped by the highlighter. Without it the code is shown plain. */
+export function highlightCode(code: string, language: string): string | undefined {
+  if (code.length > LONGEST_BLOCK || code.split('\n').some((line) => line.length > LONGEST_LINE)) return undefined;
   try {
-    return { language, html: hljs.highlight(code, { language: language.key, ignoreIllegals: true }).value };
+    return hljs.highlight(code, { language, ignoreIllegals: true }).value;
   } catch {
-    return { language };
+    return undefined;
   }
 }

@@ -12,16 +12,20 @@ export interface Tag {
   closer?: Tag;
 }
 
-const TAG = /\\\[|\[(\/?)([a-z*][\w*-]*)(?![\w*-])([^[\]]*)\]/gi;
+const TAG = /\[(\/?)([a-z*][\w*-]*)(?![\w*-])([^[\]]*)\]/gi;
 
 export const CODE_TAGS = new Set(['codeblock', 'code', 'icode', 'i-code']);
 
-/** The BBCode tags of a text in order. "\[" begins none. */
+/** The BBCode tags of a text in order. "\[" begins none, unless it closes an open one, as in "[code]C:\[/code]". */
 export function tagsOf(text: string): Tag[] {
   const tags: Tag[] = [];
-  for (const { 0: whole, 1: slash, 2: name, 3: rest, index } of text.matchAll(TAG)) {
-    if (name)
-      tags.push({ name: name.toLowerCase(), rest, closing: slash !== '', start: index, end: index + whole.length });
+  const open = new Set<string>();
+  for (const { 0: whole, 1: slash, 2: written, 3: rest, index } of text.matchAll(TAG)) {
+    const [name, closing] = [written.toLowerCase(), slash !== ''];
+    const closesOne = closing && open.delete(name);
+    if (text[index - 1] === '\\' && !closesOne) continue;
+    if (!closing) open.add(name);
+    tags.push({ name, rest, closing, start: index, end: index + whole.length });
   }
   const closers = new Map<string, Tag>();
   for (const tag of tags.toReversed()) {

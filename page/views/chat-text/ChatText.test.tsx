@@ -28,6 +28,7 @@ test.each([
   ['[img]http://x/a.png[/img]', '<a href="http://x/a.png">http://x/a.png</a>'],
   ['[url=client://7/u~A]A[/url]', '<span data-client-href="client://7/u~A">A</span>'],
   ['fine :). a:) <3 [code]:) [b][/code]', 'fine <span>🙂</span>. a:) <span>❤️</span> <code>:) [b]</code>'],
+  ['[code]C:\\[/code] \\[b]x\\[/b]', '<code>C:\\</code> [b]x[/b]'],
   ['[codeblock=nothing]<b>[/codeblock]', '<pre><code>&lt;b&gt;</code></pre>'],
   ['[constructor]x[/constructor][codeblock=constructor]y[/codeblock]', 'x<pre><code>y</code></pre>'],
 ])('%s', (text, html) => expect(htmlOf(text)).toBe(html));
@@ -38,6 +39,15 @@ test('code is highlighted under its proper name, flags become pictures, and imag
   expect(shown.querySelector('.chat-code-lang')?.textContent).toBe('JavaScript');
   expect(shown.querySelector('.language-javascript .hljs-string')?.textContent).toBe('`<b>`');
   expect([...shown.querySelectorAll('img')].map((image) => image.alt)).toEqual(['DE', 'http://x/a.png']);
+});
+
+test('code that is out of view is not highlighted', () => {
+  const { container } = render(
+    <div hidden>
+      <ChatText text="[codeblock=js]const a[/codeblock]" enabled />
+    </div>,
+  );
+  expect(container.querySelector('code')?.innerHTML).toBe('const a');
 });
 
 test.each(['[b]', '[hr]', '🇩🇪', 'http://a '])('a flood of %s makes only so many elements', (unit) => {

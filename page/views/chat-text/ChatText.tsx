@@ -1,12 +1,12 @@
 import './chat-text.css';
 import { createElement, Fragment, memo, type ReactNode } from 'react';
-import { highlightCode } from '../../services/chat-text/code';
 import { markdownToBbcode } from '../../services/chat-text/markdown';
 import { parseBbcode, type Piece, unescapeBrackets } from '../../services/chat-text/parse';
 import { splitAtPairs } from '../../services/chat-text/tags';
 import { BARE_LINK, parseClientLink, withoutPunctuation } from '../../services/links';
 import { useChatSetting } from '../../services/chat-text/preferences';
 import { flagUrl } from '../../ui/flags';
+import { CodeBlock } from './CodeBlock';
 
 // More than any server passes on in a message or a description. What goes beyond it is shown as it came.
 const LONGEST_FORMATTED = 16_384;
@@ -72,21 +72,6 @@ function words(text: string, { emoticons, detectUrls, inLink }: Rules): ReactNod
     const address = withoutPunctuation(found);
     return together([link(address, address), found.slice(address.length)]);
   });
-}
-
-function CodeBlock({ text, language: wanted }: { text: string; language: string }) {
-  const { language, html } = highlightCode(text, wanted);
-  const className = language ? `hljs language-${language.key}` : 'hljs';
-  return (
-    <pre className="chat-code">
-      {language && <span className="chat-code-lang">{language.name}</span>}
-      {html ? (
-        <code className={className} dangerouslySetInnerHTML={{ __html: html }} />
-      ) : (
-        <code className={className}>{text}</code>
-      )}
-    </pre>
-  );
 }
 
 /** The list around it opens the client's menu; it finds the client in `data-client-href`. */

@@ -57,6 +57,17 @@ test('messages of one author are grouped for five minutes, until a system line c
   );
 });
 
+test('a long chat draws its end, earlier messages as the reader scrolls up, and all to select them', async () => {
+  show('ch-4', { chatMessages: Array.from({ length: 250 }, (_, at) => said(0, `m${at}`)) });
+  const firstDrawn = () => document.querySelector('.chat-msg-body')!.textContent;
+  expect(firstDrawn()).toBe('m150');
+  fireEvent.scroll(screen.getByRole('log'), { target: { scrollTop: 0 } });
+  expect(firstDrawn()).toBe('m50');
+  backEnd.answer('context-menu:show', 'chat.selectAll');
+  fireEvent.contextMenu(screen.getByRole('log'));
+  await waitFor(() => expect(String(getSelection())).toMatch(/m0m1.*m249/));
+});
+
 test('Enter sends, but not with Shift or while composing, and a refused message comes back', async () => {
   const field = show('ch-4');
   await userEvent.type(field, '*a*{Shift>}{Enter}{/Shift}b');
@@ -113,7 +124,10 @@ test('a link opens the preview window, and a channel message is deleted after a 
   expect(backEnd.sent('app:open-url-preview')).toEqual(['http://a/']);
 
   backEnd.answer('context-menu:show', 'chat.deleteMessage');
-  fireEvent.contextMenu(screen.getByText('here'));
+  // As the menu key does, on the message that the arrow keys have led to.
+  screen.getByRole('log').focus();
+  await userEvent.keyboard('{ArrowRight}');
+  fireEvent.contextMenu(document.activeElement!);
   await userEvent.click(await screen.findByRole('button', { name: t('common.delete') }));
   expect(backEnd.sent('chat:delete-channel-message')).toEqual([
     { channelId: 'ch-4', timestamp: 180_000, password: '' },

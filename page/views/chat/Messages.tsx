@@ -1,4 +1,5 @@
-import { memo, type MouseEvent, useMemo } from 'react';
+import { memo, type MouseEvent, useMemo, useState } from 'react';
+import { flushSync } from 'react-dom';
 import { orvaneInvoke } from '../../bridge';
 import type { ChatMessage, TreeNode } from '../../contract';
 import { t, useI18n } from '../../i18n';
@@ -24,6 +25,8 @@ import { Previews } from '../chat-text/Previews';
 import { Author, hasSelection, Lines, MessageText, runReadingEntry, TimeStamp } from './lines';
 
 const GROUPED_WITHIN_MS = 300_000;
+// A chat keeps thousands of messages: to draw them all would stop the window at every change of tabs.
+const DRAWN_AT_ONCE = 100;
 
 const authorKey = ({ authorUid, authorClid, author }: ChatMessage) => authorUid || `${authorClid}|${author}`;
 
@@ -76,6 +79,7 @@ const Message = memo(
           message.highlighted && 'chat-line-highlighted',
         )}
         data-chat-message-id={message.id}
+        tabIndex={-1}
       >
         {!grouped && (
           <>
@@ -113,7 +117,12 @@ async function deleteMessage({ channelId, timestamp }: ChatMessage): Promise<voi
   if (stillHere()) await mainStore().activateChat(channelId);
 }
 
-async function showMenu(event: MouseEvent, messages: ChatMessage[], display: ChatDisplay): Promise<void> {
+async function showMenu(
+  event: MouseEvent,
+  messages: ChatMessage[],
+  display: ChatDisplay,
+  drawAll: () => void,
+): Promise<void> {
   event.preventDefault();
   const store = mainStore();
   const chatId = store.activeChatChannelId ?? SERVER_CHAT;
@@ -138,6 +147,7 @@ async function showMenu(event: MouseEvent, messages: ChatMessage[], display: Cha
     'chat.close': () => store.closeChat(chatId),
     'chat.closeAll': store.closeAllChats,
   };
+  if (chosen === 'chat.selectAll') flushSync(drawAll);
   if (chosen && stillHere()) await (actions[chosen] ?? (() => runReadingEntry(chosen, list, selected)))();
 }
 
@@ -155,6 +165,10 @@ export function Messages() {
       ),
     [all, chatId, activeId],
   );
+  // A new message takes the list to its end, where the earlier ones are no longer needed.
+  const [unfolded, unfold] = useState<{ of: ChatMessage[]; first: number }>();
+  const first = Math.max(0, unfolded?.of === messages ? unfolded.first : messages.length - DRAWN_AT_ONCE);
+  const drawFrom = (index: number) => () => unfold({ of: messages, first: index });
   return (
     <Lines
       className={classes(
@@ -165,14 +179,15 @@ export function Messages() {
       )}
       aria-label={t('chat.messages')}
       jumpOn={messages}
-      onContextMenu={(event) => showMenu(event, messages, display).catch(pushError)}
+      showEarlier={first > 0 ? drawFrom(first - DRAWN_AT_ONCE) : undefined}
+      onContextMenu={(event) => showMenu(event, messages, display, drawFrom(0)).catch(pushError)}
     >
       {messages.length === 0 && <EmptyState>{t('chat.empty')}</EmptyState>}
-      {messages.map((message, at) => (
+      {messages.slice(first).map((message, at) => (
         <Message
           key={message.id}
           message={message}
-          grouped={continues(message, messages[at - 1])}
+          grouped={continues(message, messages[first + at - 1])}
           emoticons={display.showEmoticons}
         />
       ))}

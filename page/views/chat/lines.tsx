@@ -10,6 +10,7 @@ import {
   useMemo,
   useRef,
 } from 'react';
+import { flushSync } from 'react-dom';
 import type { ChatMessage } from '../../contract';
 import { useI18n } from '../../i18n';
 import { useChatSetting, useFormatting } from '../../services/chat-text/preferences';
@@ -20,6 +21,7 @@ import { ChatText, ClientLink } from '../chat-text/ChatText';
 import { openClickedLink } from '../chat-text/open-link';
 
 const NEAR_THE_END = 24;
+const NEAR_THE_START = 300;
 
 /** Changes whenever time stamps have to be written anew. */
 const Clock = createContext<unknown>(null);
@@ -51,11 +53,11 @@ function openClientMenu(event: MouseEvent | KeyboardEvent): boolean {
   return true;
 }
 
-/** Tab passes over the hundreds of names and links in a list; the left and right keys walk through them. */
+/** Tab passes over the hundreds of messages, names and links in a list; the left and right keys walk through them. */
 function onKeyDown(event: KeyboardEvent<HTMLElement>): void {
   const list = event.currentTarget;
   if (!list.contains(event.target as Node)) return;
-  const stops = [...list.querySelectorAll<HTMLElement>('a, button, [role="link"]')];
+  const stops = [...list.querySelectorAll<HTMLElement>('.chat-msg, a, button, [role="link"]')];
   const at = stops.indexOf(event.target as HTMLElement);
   if (event.key === 'Enter') openClientMenu(event);
   if (event.key === 'Tab') (event.shiftKey ? list : stops.at(-1))?.focus({ preventScroll: true });
@@ -79,9 +81,11 @@ export async function runReadingEntry(id: string | null, list: Element, selected
 interface Props extends HTMLAttributes<HTMLDivElement> {
   /** The list jumps to its end whenever this changes. Else it follows only while the reader is there. */
   jumpOn?: unknown;
+  /** Puts earlier lines in front, when the reader comes near the first one. */
+  showEarlier?: () => void;
 }
 
-export function Lines({ jumpOn, onContextMenu, children, ...rest }: Props) {
+export function Lines({ jumpOn, showEarlier, onContextMenu, children, ...rest }: Props) {
   const scroller = useRef<HTMLDivElement>(null);
   const following = useRef(true);
   const causes = [
@@ -113,7 +117,11 @@ export function Lines({ jumpOn, onContextMenu, children, ...rest }: Props) {
     const { scrollHeight, scrollTop, clientHeight } = scroller.current!;
     if (scrollHeight - scrollTop - clientHeight <= NEAR_THE_END) following.current = true;
     else if (scrollTop < lastTop.current) following.current = false;
-    lastTop.current = scrollTop;
+    if (showEarlier && scrollTop < NEAR_THE_START) {
+      flushSync(showEarlier);
+      scroller.current!.scrollTop = scrollTop + scroller.current!.scrollHeight - scrollHeight;
+    }
+    lastTop.current = scroller.current!.scrollTop;
   }
 
   return (
