@@ -29,6 +29,7 @@ import { takeWhisperError } from './voice';
 
 const PREWARM_MS = 1500;
 let listening = false;
+let logging = false;
 
 export const startSlice = {
   /** A large server's tree comes ten times a second, and all windows share one thread: most do without. */
@@ -47,6 +48,12 @@ export const startSlice = {
     await connectStartupBookmarks();
   },
 };
+
+/** The back end doesn't keep these lines, so the main window listens for them before it starts anything else. */
+export function followEventLog(): void {
+  if (!logging) onActive('connection:on-event-log', takeEventLogEntry);
+  logging = true;
+}
 
 const takePendingLink = () => orvaneInvoke('app:get-pending-connect-url').catch(() => null);
 
@@ -116,7 +123,7 @@ function listenInMainWindow(): void {
     useMediaPanel.getState().setViewers(viewers ?? []),
   );
   onActive('connection:on-private-chat-status', takePrivateChatStatus);
-  onActive('connection:on-event-log', takeEventLogEntry);
+  followEventLog();
   orvaneOn('chat:on-message', takeMessage);
   orvaneOn('connection:on-poke', takePoke);
   orvaneOn('connection:on-privilege-key-requested', takePrivilegeKeyRequest);

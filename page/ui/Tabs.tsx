@@ -1,4 +1,4 @@
-import type { KeyboardEvent, ReactNode } from 'react';
+import { type KeyboardEvent, type ReactNode, useEffect, useRef } from 'react';
 import { IconButton } from './Button';
 import { classes } from './classes';
 import { indexAfterKey } from './keys';
@@ -36,17 +36,28 @@ export function Tabs<Id extends string>({
     tabs.findIndex((tab) => tab.id === value),
   );
 
+  const row = useRef<HTMLDivElement>(null);
+  useEffect(() => {
+    row.current!.children[stop]?.scrollIntoView({ block: 'nearest', inline: 'nearest' });
+  }, [stop]);
+
   function onKeyDown(event: KeyboardEvent<HTMLElement>, index: number) {
     if (event.key === 'Delete') return tabs[index].close?.run();
     const next = indexAfterKey(event, index, tabs.length, orientation);
     if (next === undefined) return;
     event.preventDefault();
-    event.currentTarget.closest('[role=tablist]')?.querySelectorAll<HTMLElement>('[role=tab]')[next].focus();
+    row.current!.querySelectorAll<HTMLElement>('[role=tab]')[next].focus();
     if (tabs[next].id !== value) onChange(tabs[next].id);
   }
 
   return (
-    <div className={classes('yorn-tabs', className)} role="tablist" aria-label={label} aria-orientation={orientation}>
+    <div
+      ref={row}
+      className={classes('yorn-tabs', className)}
+      role="tablist"
+      aria-label={label}
+      aria-orientation={orientation}
+    >
       {tabs.map((tab, index) => (
         <div
           key={tab.id}

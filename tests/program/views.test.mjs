@@ -76,7 +76,7 @@ test('the main window shows a server, works by mouse and keys, and names all its
   await say('Odile', 'Hello Visitor :) 🇫🇷 <img src=x>');
   await say('Odile', 'The plan: [url]http://127.0.0.1:9/plan.png[/url]');
   await say('Bruno', '[codeblock=js]const ready = team.every((one) => one.hp > 90); // "go"[/codeblock]');
-  await program.sees('JavaScript', '.chat-code');
+  await program.sees('const', '.chat-code .hljs-keyword');
 
   for (const wanted of LOOKS) {
     const name = `main-${wanted.scheme}-${wanted.language}`;
@@ -100,4 +100,13 @@ test('the main window shows a server, works by mouse and keys, and names all its
 
   await program.type('.tree-row[tabindex="0"]', `${Key.Home}${Key.Down}${Key.Enter}`);
   await until(async () => (await server.clients('Visitor'))[0].channel === 1, 'the move to the lobby');
+
+  await program.invoke('app:patch-view-preferences', { showInfoPanel: false });
+  await program.store('orvane.seasonal.override', 'winter');
+  await program.find('.is-tree-only .seasonal-effects');
+  await look(program, 'main-tree-only');
+  await program.invoke('app:open-connect-window');
+  await program.waitFor(() => !document.querySelector('.seasonal-effects'));
+  program.desk.run('wmctrl', '-F', '-a', 'Orvane Yorn');
+  await program.find('.seasonal-effects');
 });

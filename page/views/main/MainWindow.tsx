@@ -7,6 +7,7 @@ import { SoundPack } from '../../services/sounds';
 import { useViewPreferences } from '../../services/view-preferences';
 import { mainStore } from '../../store';
 import { pushError } from '../../store/event-log';
+import { followEventLog } from '../../store/start';
 import { classes } from '../../ui';
 import { MenuBar } from '../menubar/MenuBar';
 import { SeasonalEffects } from '../seasons/SeasonalEffects';
@@ -24,6 +25,7 @@ const TREE_COLUMN_WIDTH = 480;
 
 /** In this order: bookmarks that connect at the start have to find the language and the microphone's settings. */
 async function start(): Promise<void> {
+  followEventLog();
   await startLanguage();
   await applyPersistedAudioSettings();
   await mainStore().bootstrap();
@@ -39,6 +41,15 @@ function Shell() {
       .catch(pushError)
       .then(() => setStarted(true));
     requestAnimationFrame(() => performance.mark('main-window'));
+  }, []);
+
+  useEffect(() => {
+    const reload = () =>
+      mainStore()
+        .reloadBookmarks()
+        .catch(() => {});
+    window.addEventListener('focus', reload);
+    return () => window.removeEventListener('focus', reload);
   }, []);
 
   useEffect(() => {

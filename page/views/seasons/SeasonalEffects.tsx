@@ -8,20 +8,25 @@ const OVERRIDE = 'orvane.seasonal.override';
 
 const reducedMotion = window.matchMedia?.('(prefers-reduced-motion: reduce)');
 
-/** As one text, which stays equal while they do. */
+const ATTENTION = ['focus', 'blur', 'visibilitychange'];
+
+/** As one text, which stays equal while they do. None in a window that lies in the background for most of the day. */
 function seasonsNow(): string {
   const override = new URLSearchParams(location.search).get('season') ?? readText(OVERRIDE);
-  return reducedMotion?.matches ? '' : seasonsOn(new Date(), override).join();
+  const resting = reducedMotion?.matches || document.hidden || !document.hasFocus();
+  return resting ? '' : seasonsOn(new Date(), override).join();
 }
 
 function followSeasons(changed: () => void): () => void {
   const timer = setInterval(changed, 60_000);
   const stop = followSetting(OVERRIDE, changed);
   reducedMotion?.addEventListener('change', changed);
+  for (const name of ATTENTION) window.addEventListener(name, changed);
   return () => {
     clearInterval(timer);
     stop();
     reducedMotion?.removeEventListener('change', changed);
+    for (const name of ATTENTION) window.removeEventListener(name, changed);
   };
 }
 

@@ -1,7 +1,7 @@
 import { memo, useRef } from 'react';
 import { orvaneInvoke } from '../../bridge';
 import type { TreeNode } from '../../contract';
-import { useI18n } from '../../i18n';
+import { type Translate, useI18n } from '../../i18n';
 import { privateChatId } from '../../services/chat-ids';
 import { contactTreeLabel } from '../../services/contact-rules';
 import type { Contact } from '../../services/contacts';
@@ -14,6 +14,15 @@ import { LONGEST_NICKNAME } from '../connect/NicknamePrompt';
 import type { DropHint } from './dragging';
 import { looksLikeSpacer, repeatedAcross, type Row, ROW_HEIGHT, statusIconFor } from './rows';
 import { RowSigns } from './RowSigns';
+
+/** What these icons tell can be read nowhere else in the row. */
+const STATUS_TITLES: Record<string, ((t: Translate) => string) | undefined> = {
+  'client-input_muted_local': (t) => t('channelTree.locallyMutedTitle'),
+  'client-away': (t) => t('channelTree.awayTitle'),
+  'client-output_muted': (t) => t('channelTree.outputMutedTitle'),
+  'client-input_muted': (t) => t('channelTree.inputMutedTitle'),
+  'client-channel_red_subscribed': (t) => t('channelTree.fullTitle'),
+};
 
 function hasUnread({ unreadChatTabs: unread }: MainStore, node: TreeNode): boolean {
   if (unread.length === 0 || node.type === 'server') return false;
@@ -81,6 +90,7 @@ export const TreeRow = memo(({ node, depth, contact, collapsed, hint, endRenamin
   const whisperHeld = useMainStore((state) => self && state.voiceState.whisperHeld);
   const locallyMuted = useMainStore((state) => client && !self && state.clientAudio[clientIdOf(node) ?? 0]?.muted);
   const unread = useMainStore((state) => hasUnread(state, node));
+  const icon = statusIconFor(node, { talking, whisperActive: whispering || whisperHeld, locallyMuted });
   const parent = Boolean(node.children?.length);
   const name = hasFlag(node, 'align-repetitive') ? node.name : undefined;
 
@@ -127,13 +137,7 @@ export const TreeRow = memo(({ node, depth, contact, collapsed, hint, endRenamin
       ) : (
         <span className="tree-expander empty" />
       )}
-      {!spacer && (
-        <SpriteIcon
-          id={statusIconFor(node, { talking, whisperActive: whispering || whisperHeld, locallyMuted })}
-          className="tree-status"
-          title={locallyMuted ? t('channelTree.locallyMutedTitle') : undefined}
-        />
-      )}
+      {!spacer && <SpriteIcon id={icon} className="tree-status" title={STATUS_TITLES[icon]?.(t)} />}
       {endRenaming ? <Rename node={node} onEnd={endRenaming} /> : <Label node={node} contact={contact} />}
       <RowSigns node={node} />
     </div>
