@@ -54,6 +54,16 @@ test.each(['[b]', '[hr]', '🇩🇪', 'http://a '])('a flood of %s makes only so
   expect(drawn(unit.repeat(50_000), true).querySelectorAll('*').length).toBeLessThanOrEqual(400);
 });
 
+test.each([
+  ['a\u05d0', true],
+  ['a\u200f', true],
+  ['a\u05d0[/x ]', true],
+  ['\u05e9\u05dc\u05d5\u05dd hello ', false],
+  ['http://a/', false],
+])('%j over and over may break after any letter: %s', (unit, anywhere) => {
+  expect(drawn(unit.repeat(100)).matches('.chat-breaks-anywhere')).toBe(anywhere);
+});
+
 test('a system line knows client links and nothing else', () => {
   const { container } = render(<SystemText text="[URL=client://7/u~A][x] Ann[/URL] left [b]Lobby[/b]" />);
   expect(screen.getByRole('link').textContent).toBe('x Ann');

@@ -3,8 +3,10 @@ import { createElement, Fragment, memo, type ReactNode } from 'react';
 import { markdownToBbcode } from '../../services/chat-text/markdown';
 import { parseBbcode, type Piece, unescapeBrackets } from '../../services/chat-text/parse';
 import { splitAtPairs } from '../../services/chat-text/tags';
+import { isSlowToWrap } from '../../services/chat-text/wrapping';
 import { BARE_LINK, parseClientLink, withoutPunctuation } from '../../services/links';
 import { useChatSetting } from '../../services/chat-text/preferences';
+import { classes } from '../../ui';
 import { flagUrl } from '../../ui/flags';
 import { CodeBlock } from './CodeBlock';
 
@@ -33,6 +35,8 @@ interface Rules {
   loadImages: boolean;
   inLink?: boolean;
 }
+
+const wrapping = (text: string) => (isSlowToWrap(text) ? 'chat-breaks-anywhere' : undefined);
 
 const together = (nodes: ReactNode[]) => createElement(Fragment, null, ...nodes);
 
@@ -129,24 +133,26 @@ interface Props {
 export const ChatText = memo(({ text, enabled, markdown, detectUrls = false, emoticons = false }: Props) => {
   const loadImages = useChatSetting('autoLoadImages', false);
   const start = text.slice(0, LONGEST_FORMATTED);
-  const pieces =
-    markdown || enabled ? parseBbcode(markdown ? markdownToBbcode(start) : start) : [unescapeBrackets(start)];
+  const [tagged, rest] = [markdown ? markdownToBbcode(start) : start, text.slice(LONGEST_FORMATTED)];
+  const pieces = markdown || enabled ? parseBbcode(tagged) : [unescapeBrackets(tagged)];
   return (
-    <span className="chat-bbcode">
+    <span className={classes('chat-bbcode', wrapping(tagged + rest))}>
       {together(pieces.map((piece) => draw(piece, { detectUrls, emoticons, loadImages })))}
-      {text.slice(LONGEST_FORMATTED)}
+      {rest}
     </span>
   );
 });
 
 /** A line of the program's own: plain text in which clients are links. */
-export const SystemText = memo(({ text }: { text: string }) =>
-  together(
-    splitAtPairs(text, ({ name, rest }) => name === 'url' && /^=client:\/\//i.test(rest)).map((part) => {
-      if (typeof part === 'string') return part;
-      const address = part.tag.rest.slice(1);
-      const name = (part.inner || parseClientLink(address)!.name).replace(/[[\]]/g, '');
-      return <ClientLink address={address}>{name}</ClientLink>;
-    }),
-  ),
-);
+export const SystemText = memo(({ text }: { text: string }) => (
+  <span className={wrapping(text)}>
+    {together(
+      splitAtPairs(text, ({ name, rest }) => name === 'url' && /^=client:\/\//i.test(rest)).map((part) => {
+        if (typeof part === 'string') return part;
+        const address = part.tag.rest.slice(1);
+        const name = (part.inner || parseClientLink(address)!.name).replace(/[[\]]/g, '');
+        return <ClientLink address={address}>{name}</ClientLink>;
+      }),
+    )}
+  </span>
+));

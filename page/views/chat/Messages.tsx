@@ -63,9 +63,7 @@ const Message = memo(
           data-chat-message-id={message.id}
         >
           <TimeStamp at={message.timestamp} />
-          <span>
-            <SystemText text={message.text} />
-          </span>
+          <SystemText text={message.text} />
         </div>
       );
     }

@@ -17,9 +17,7 @@ const Line = memo(({ line }: { line: ChatMessage | EventLogEntry }) => {
           <Author message={line} />: <MessageText text={line.text} emoticons />
         </span>
       ) : (
-        <span>
-          <SystemText text={line.text} />
-        </span>
+        <SystemText text={line.text} />
       )}
     </div>
   );
