@@ -7,6 +7,7 @@ import { createRoot } from 'react-dom/client';
 import { I18nProvider } from './i18n';
 import { routeOf } from './services/route';
 import { startAppearance } from './services/themes';
+import { followEventLog } from './store';
 import { ConfirmHost } from './ui/confirm';
 import { NicknamePromptHost } from './views/connect/NicknamePrompt';
 import { ContextMenuHost } from './views/context-menu/ContextMenu';
@@ -20,6 +21,7 @@ import { Toast } from './views/window/Toast';
 startAppearance();
 
 const route = routeOf();
+if (!route) followEventLog();
 const view = (
   <ErrorBoundary>
     <RouteSwitch route={route} />

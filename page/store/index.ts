@@ -61,4 +61,5 @@ export const useConnectedId = () =>
   useMainStore((state) => (state.connectionState === 'connected' ? state.activeConnectionId : null));
 
 export { promptForConnection } from './moderation';
+export { followEventLog } from './start';
 export type { TalkLamp };

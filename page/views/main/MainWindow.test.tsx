@@ -24,14 +24,10 @@ async function showMainWindow() {
   await waitFor(() => expect(backEnd.sent('app:consume-startup-auto-connect')).toHaveLength(1));
 }
 
-test('it starts although the audio settings fail, keeps early log lines, clamps a stored split and reports its layout', async () => {
-  backEnd.answer('voice:apply-startup-preferences', () => {
-    backEnd.emit('connection:on-event-log', { id: 'log-1', timestamp: 1, level: 'info', text: 'Early' });
-    throw new Error('no sound');
-  });
+test('it starts although the audio settings fail, clamps a stored split and reports its layout', async () => {
+  backEnd.answer('voice:apply-startup-preferences', () => Promise.reject(new Error('no sound')));
   localStorage.setItem('yorn.layout.serverLogSplit', '99');
   await showMainWindow();
-  await screen.findByText('Early');
   act(() => screen.getByLabelText(t('layout.logSplit')).focus());
   await userEvent.keyboard('{ArrowUp}');
   expect(localStorage.getItem('yorn.layout.serverLogSplit')).toBe('92');

@@ -7,7 +7,6 @@ import { SoundPack } from '../../services/sounds';
 import { useViewPreferences } from '../../services/view-preferences';
 import { mainStore } from '../../store';
 import { pushError } from '../../store/event-log';
-import { followEventLog } from '../../store/start';
 import { classes } from '../../ui';
 import { MenuBar } from '../menubar/MenuBar';
 import { SeasonalEffects } from '../seasons/SeasonalEffects';
@@ -25,7 +24,6 @@ const TREE_COLUMN_WIDTH = 480;
 
 /** In this order: bookmarks that connect at the start have to find the language and the microphone's settings. */
 async function start(): Promise<void> {
-  followEventLog();
   await startLanguage();
   await applyPersistedAudioSettings();
   await mainStore().bootstrap();
