@@ -107,6 +107,8 @@ test('the main window shows a server, works by mouse and keys, and names all its
   await look(program, 'main-tree-only');
   await program.invoke('app:open-connect-window');
   await program.waitFor(() => !document.querySelector('.seasonal-effects'));
-  program.desk.run('wmctrl', '-F', '-a', 'Orvane Yorn');
-  await program.find('.seasonal-effects');
+  await until(() => {
+    program.desk.run('wmctrl', '-F', '-a', 'Orvane Yorn');
+    return program.run(() => document.querySelector('.seasonal-effects') !== null);
+  }, 'the snow to return with the focus');
 });
