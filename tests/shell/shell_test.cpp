@@ -57,6 +57,13 @@ TEST_F(Shell, EndsWithoutAskingWhenNoTabIsBusy)
     EXPECT_EQ(questions(), 0u);
 }
 
+TEST_F(Shell, LetsThePageSaveARecordingFirst)
+{
+    rig.get("voice:start-recording");
+    person("close");
+    EXPECT_EQ(questions(), 1u);
+}
+
 TEST_F(Shell, AsksOnceWhileATabIsBusy)
 {
     rig.add_tab();

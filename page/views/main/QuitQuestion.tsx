@@ -7,21 +7,30 @@ import { Modal } from '../../ui/Modal';
 
 const STAY = { quit: false, tray: false };
 
+async function reply(choice: Partial<typeof STAY>): Promise<void> {
+  // A recording exists only in memory until it is saved.
+  if (choice.quit && mainStore().recording) await mainStore().toggleRecording();
+  orvaneSend('app:confirm-quit', { ...STAY, ...choice });
+}
+
+function isOnlyRecording(): boolean {
+  const { recording, connections } = mainStore();
+  return recording && connections.every(({ state }) => state === 'disconnected' || state === 'error');
+}
+
 export function QuitQuestion() {
   const { t } = useI18n();
   const [asked, setAsked] = useState(false);
   useEffect(() => {
     // A reload loses an open question, and the program would wait for its answer and ignore every further close.
     orvaneInvoke('app:confirm-quit', STAY).catch(() => {});
-    return orvaneOn('app:on-quit-confirm', () => setAsked(true));
+    return orvaneOn('app:on-quit-confirm', () => (isOnlyRecording() ? reply({ quit: true }) : setAsked(true)));
   }, []);
   if (!asked) return null;
 
-  const answer = (choice: Partial<typeof STAY>) => async () => {
+  const answer = (choice: Partial<typeof STAY>) => () => {
     setAsked(false);
-    // A recording exists only in memory until it is saved.
-    if (choice.quit && mainStore().recording) await mainStore().toggleRecording();
-    orvaneSend('app:confirm-quit', { ...STAY, ...choice });
+    void reply(choice);
   };
   return (
     <Modal

@@ -310,6 +310,12 @@ voice::Engine& engine(App& app)
     return *app.part<Audio>().engine;
 }
 
+bool is_recording(App& app)
+{
+    const auto& running = app.part<Audio>().engine;
+    return running && running->is_recording();
+}
+
 void set_spatial_keeper(App& app, SpatialKeeper keeper)
 {
     app.part<Audio>().spatial_keeper = std::move(keeper);
@@ -355,7 +361,7 @@ const Feature feature = {
             {"voice:play-local-sound", play_local_sound},
             {"voice:start-recording", start_recording},
             {"voice:stop-recording", stop_recording},
-            {"voice:is-recording", is_recording},
+            {"voice:is-recording", recording_state},
             {"voice:send-frame", ignore_frame},
         },
     .on_window = on_window,

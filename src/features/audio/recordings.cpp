@@ -36,10 +36,10 @@ json answer_with_bytes(std::string_view wav)
 Reply start_recording(const Ctx& ctx, const json&)
 {
     engine(*ctx.app).start_recording();
-    return is_recording(ctx, {});
+    return recording_state(ctx, {});
 }
 
-Reply is_recording(const Ctx& ctx, const json&)
+Reply recording_state(const Ctx& ctx, const json&)
 {
     return json{{"recording", engine(*ctx.app).is_recording()}};
 }

@@ -5,6 +5,6 @@ namespace orvane_yorn::features::audio {
 
 Reply start_recording(const Ctx& ctx, const json& payload);
 Task<Reply> stop_recording(Ctx ctx, json payload);
-Reply is_recording(const Ctx& ctx, const json& payload);
+Reply recording_state(const Ctx& ctx, const json& payload);
 
 } // namespace orvane_yorn::features::audio

@@ -1,6 +1,7 @@
 #include "features/shell/quit.hpp"
 
 #include "features/app.hpp"
+#include "features/audio/audio.hpp"
 #include "features/shell/shell.hpp"
 #include "features/windows/windows.hpp"
 
@@ -50,7 +51,7 @@ void request_quit(App& app)
     const Quit& state = app.part<Quit>();
     if (state.quitting)
         return;
-    if (state.prompt_open || std::ranges::any_of(app.directory.tabs, &Tab::busy))
+    if (state.prompt_open || std::ranges::any_of(app.directory.tabs, &Tab::busy) || audio::is_recording(app))
         app.tasks.spawn(ask_the_user(&app));
     else
         quit_now(app);
