@@ -1,5 +1,6 @@
 import { create } from 'zustand';
 import { t, useI18n } from '../i18n';
+import { wrapping } from '../services/chat-text/wrapping';
 import { Button } from './Button';
 import { Modal } from './Modal';
 
@@ -54,7 +55,7 @@ export function ConfirmHost() {
         </>
       }
     >
-      <p>{question.message}</p>
+      <p className={wrapping(question.message)}>{question.message}</p>
     </Modal>
   );
 }

@@ -13,6 +13,9 @@ function withoutTags(text: string): string {
  * The web view needs time by the cube of a word's length to wrap one whose direction keeps changing: seconds for two
  * thousand letters. Such a text has to be allowed to break after any letter, which is quick.
  */
-export function isSlowToWrap(text: string): boolean {
+function isSlowToWrap(text: string): boolean {
   return (document.dir === 'rtl' || TURNS.test(text)) && (LONG_WORD.test(text) || LONG_WORD.test(withoutTags(text)));
 }
+
+/** The class for an element that wraps these texts of others. */
+export const wrapping = (...texts: unknown[]) => (isSlowToWrap(texts.join(' ')) ? 'yorn-breaks-anywhere' : undefined);

@@ -61,7 +61,7 @@ test.each([
   ['\u05e9\u05dc\u05d5\u05dd hello ', false],
   ['http://a/', false],
 ])('%j over and over may break after any letter: %s', (unit, anywhere) => {
-  expect(drawn(unit.repeat(100)).matches('.chat-breaks-anywhere')).toBe(anywhere);
+  expect(drawn(unit.repeat(100)).matches('.yorn-breaks-anywhere')).toBe(anywhere);
 });
 
 test('a system line knows client links and nothing else', () => {

@@ -3,7 +3,7 @@ import { createElement, Fragment, memo, type ReactNode } from 'react';
 import { markdownToBbcode } from '../../services/chat-text/markdown';
 import { parseBbcode, type Piece, unescapeBrackets } from '../../services/chat-text/parse';
 import { splitAtPairs } from '../../services/chat-text/tags';
-import { isSlowToWrap } from '../../services/chat-text/wrapping';
+import { wrapping } from '../../services/chat-text/wrapping';
 import { BARE_LINK, parseClientLink, withoutPunctuation } from '../../services/links';
 import { useChatSetting } from '../../services/chat-text/preferences';
 import { classes } from '../../ui';
@@ -35,8 +35,6 @@ interface Rules {
   loadImages: boolean;
   inLink?: boolean;
 }
-
-const wrapping = (text: string) => (isSlowToWrap(text) ? 'chat-breaks-anywhere' : undefined);
 
 const together = (nodes: ReactNode[]) => createElement(Fragment, null, ...nodes);
 

@@ -25,6 +25,7 @@ export function ClientCard({ client }: { client: UserInfo }) {
 
   return (
     <InfoCard
+      of={client}
       facts={[
         [client.isOwnClient ? t('infoPanel.youSpeakingIn') : t('infoPanel.speakingIn'), client.channelName],
         [client.isOwnClient ? t('infoPanel.yourPing') : t('infoPanel.ping'), ping === null ? '…' : `${ping} ms`],

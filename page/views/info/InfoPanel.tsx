@@ -42,6 +42,7 @@ function ServerCard({ server }: { server: ServerInfo }) {
   const { currentClients: current, maxClients: max, uniqueId } = server;
   return (
     <InfoCard
+      of={server}
       facts={[
         [t('infoPanel.server'), server.name],
         [t('infoPanel.onlineSince'), server.onlineSince],
@@ -89,6 +90,7 @@ function ChannelCard({ channel }: { channel: ChannelInfo }) {
   const most = channel.maxClients === 'unlimited' ? t('infoPanel.unlimited') : channel.maxClients;
   return (
     <InfoCard
+      of={channel}
       facts={[
         [t('infoPanel.channel'), channel.name],
         [t('infoPanel.moderated'), channel.moderated ? t('common.yes') : t('common.no'), channel.moderated],

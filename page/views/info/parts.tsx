@@ -1,6 +1,7 @@
 // What the cards of the info panel are made of.
 import type { ReactNode } from 'react';
 import { useI18n } from '../../i18n';
+import { wrapping } from '../../services/chat-text/wrapping';
 import { copyText } from '../../services/prompt';
 import { classes } from '../../ui';
 import { SpriteIcon } from '../../ui/SpriteIcon';
@@ -8,6 +9,8 @@ import { SpriteIcon } from '../../ui/SpriteIcon';
 type Fact = [label: string, value: string, isWarning?: boolean];
 
 interface CardProps {
+  /** The record that it shows. */
+  of: object;
   /** The line above the card: where this is, and one figure. */
   facts: [Fact, Fact];
   picture: ReactNode;
@@ -18,9 +21,9 @@ interface CardProps {
   children: ReactNode;
 }
 
-export function InfoCard({ facts, picture, name, role, actions, side, children }: CardProps) {
+export function InfoCard({ of, facts, picture, name, role, actions, side, children }: CardProps) {
   return (
-    <article className="info-card">
+    <article className={classes('info-card', wrapping(...Object.values(of)))}>
       <div className="info-facts">
         {facts.map(([label, value, isWarning]) => (
           <span key={label} className="yorn-ellipsis">

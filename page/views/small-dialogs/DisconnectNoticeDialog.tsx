@@ -1,6 +1,7 @@
 import { useEffect, useState } from 'react';
 import type { DisconnectNotice } from '../../contract';
 import { useI18n } from '../../i18n';
+import { wrapping } from '../../services/chat-text/wrapping';
 import { mainStore } from '../../store';
 import { Button, Notice } from '../../ui';
 import { Modal } from '../../ui/Modal';
@@ -51,7 +52,7 @@ export function DisconnectNoticeDialog({
       }
     >
       {serverName && <strong className="yorn-ellipsis">{serverName}</strong>}
-      <p>{message}</p>
+      <p className={wrapping(message)}>{message}</p>
       {reconnecting && <Notice>{t('disconnectNotice.reconnectHint')}</Notice>}
     </Modal>
   );

@@ -2,6 +2,7 @@
 import { useState } from 'react';
 import { orvaneInvoke } from '../../bridge';
 import { useI18n } from '../../i18n';
+import { wrapping } from '../../services/chat-text/wrapping';
 import { allowedBanOptions, useOwnPermissions } from '../../services/menus/permissions';
 import { showOsNotification } from '../../services/notifications';
 import { mainStore } from '../../store';
@@ -54,7 +55,7 @@ export function PokeDialog({ clientId, nickname }: ClientTarget) {
       act={poke}
       onClose={mainStore().clearPokeSendTarget}
     >
-      <p>{t('poke.recipient', { name: nickname })}</p>
+      <p className={wrapping(nickname)}>{t('poke.recipient', { name: nickname })}</p>
       <TextField autoFocus label={t('poke.reason')} value={message} onChange={setMessage} />
     </ActionDialog>
   );
@@ -91,7 +92,9 @@ export function KickDialog({ nickname: name, reasonId }: KickRequest) {
       act={() => mainStore().confirmKickRequest(reason)}
       onClose={mainStore().clearKickRequest}
     >
-      <p>{fromChannel ? t('moderation.kickChannelBody', { name }) : t('moderation.kickServerBody', { name })}</p>
+      <p className={wrapping(name)}>
+        {fromChannel ? t('moderation.kickChannelBody', { name }) : t('moderation.kickServerBody', { name })}
+      </p>
       <Reason category="kick" label={t('moderation.kickReasonLabel')} value={reason} onChange={setReason} />
     </ActionDialog>
   );
@@ -125,7 +128,7 @@ export function BanDialog({ nickname, clientId = 0 }: BanRequest) {
       act={() => mainStore().confirmBanRequest(reason, Number(duration), kinds)}
       onClose={mainStore().clearBanRequest}
     >
-      <p>{t('moderation.banBody', { name: nickname })}</p>
+      <p className={wrapping(nickname)}>{t('moderation.banBody', { name: nickname })}</p>
       <Reason category="ban" label={t('moderation.banReasonLabel')} value={reason} onChange={setReason} />
       <TextField
         type="number"

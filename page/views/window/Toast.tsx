@@ -1,4 +1,6 @@
+import { wrapping } from '../../services/chat-text/wrapping';
 import { useMainStore } from '../../store';
+import { classes } from '../../ui';
 import './window.css';
 
 /** Mounted once in every window. The line is always there, since screen readers speak only what changes in it. */
@@ -6,7 +8,7 @@ export function Toast() {
   const text = useMainStore((state) => state.uiToast);
   return (
     <div className="yorn-toast-line" role="status">
-      {text && <div className="yorn-toast">{text}</div>}
+      {text && <div className={classes('yorn-toast', wrapping(text))}>{text}</div>}
     </div>
   );
 }
