@@ -71,7 +71,7 @@ try {
   console.log(`a page call and its answer: ${median(await program.run(timeCalls)).toFixed(2)} ms (limit: 1 ms)`);
 
   for (const opening of Object.values(WINDOWS)) if (opening) await program.invoke(...opening);
-  const calm = await enter();
+  const calm = await enter({ channels: 270, people: 1070 });
   const size = JSON.stringify(await program.invoke('connection:get-tree')).length / 1000;
   await framesDuring('four windows at rest', () => sleep(5000));
   await inEveryWindow(takeTrees, true);

@@ -56,6 +56,7 @@ export function recomputeClientAudio({ anew = false } = {}): void {
   const { clientAudio: old, tree, treeFromCache, serverInfo } = get();
   if (treeFromCache) return;
   const stored = loadClientAudio(serverInfo?.uniqueId);
+  if (stored.size + inEngine.size + Object.keys(old).length === 0) return;
   const clientAudio: typeof old = {};
   for (const node of clientNodes(tree)) {
     const clientId = clientIdOf(node);

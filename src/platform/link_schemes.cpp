@@ -45,6 +45,8 @@ Task<Result<>> run_tool(std::vector<std::string> words)
 
 Task<> register_schemes(Pool* pool)
 {
+    // Starting other programs holds up this one's threads, and so its first window.
+    co_await sleep(2s);
     const fs::path folder = fs::path(g_get_user_data_dir()) / "applications";
     Result<> done = co_await on(*pool, [folder] { return write_entry(folder); });
     if (done)

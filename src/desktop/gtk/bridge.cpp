@@ -9,6 +9,7 @@ namespace orvane_yorn::desktop {
 namespace {
 
 constexpr char world[] = "yorn";
+constexpr std::size_t large_batch = 200'000;
 
 void inject(WebKitUserContentManager* manager, const std::string& file, const char* script_world)
 {
@@ -68,13 +69,14 @@ void Bridge::receive(std::string_view text)
     } else if (kind == "unlisten") {
         channels.erase(name);
     } else if (kind == "window") {
-        deliver({answer_message(owner.label, id, owner.on_operation(name, parse_json(fields[3]).value_or(json())))},
-                {});
+        int turn = 0;
+        deliver({answer_message(owner.label, id, owner.on_operation(name, parse_json(fields[3]).value_or(json())))}, {},
+                turn);
     }
 }
 
 // [[KIND, SUBJECT, JSON], …]
-void Bridge::deliver(const std::vector<PageMessage>& messages, std::shared_ptr<void> held)
+void Bridge::deliver(const std::vector<PageMessage>& messages, std::shared_ptr<void> held, int& turn)
 {
     std::string batch;
     for (const PageMessage& message : messages) {
@@ -92,10 +94,11 @@ void Bridge::deliver(const std::vector<PageMessage>& messages, std::shared_ptr<v
     GVariantBuilder builder;
     g_variant_builder_init(&builder, G_VARIANT_TYPE_VARDICT);
     g_variant_builder_add(&builder, "{sv}", "batch", g_variant_new_string(batch.c_str()));
+    g_variant_builder_add(&builder, "{sv}", "turn", g_variant_new_int32(batch.size() > large_batch ? turn++ : 0));
     g_autoptr(GVariant) arguments = g_variant_ref_sink(g_variant_builder_end(&builder));
     auto taken = [](GObject*, GAsyncResult*, gpointer data) { delete static_cast<std::shared_ptr<void>*>(data); };
-    webkit_web_view_call_async_javascript_function(view, "globalThis.deliver?.(batch)", -1, arguments, world, nullptr,
-                                                   nullptr, held ? +taken : nullptr,
+    webkit_web_view_call_async_javascript_function(view, "await globalThis.deliver?.(batch, turn)", -1, arguments,
+                                                   world, nullptr, nullptr, held ? +taken : nullptr,
                                                    held ? new std::shared_ptr(held) : nullptr);
 }
 

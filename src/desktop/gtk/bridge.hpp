@@ -26,7 +26,9 @@ public:
     void attach(WebKitWebView* shown) { view = shown; }
 
     // Sends those that are for this window. `held` is let go when the page has taken them.
-    void deliver(const std::vector<PageMessage>& messages, std::shared_ptr<void> held);
+    // All pages share one thread, so they take a large load in turns, with room for a frame in between: `turn` counts
+    // the windows that got one before this.
+    void deliver(const std::vector<PageMessage>& messages, std::shared_ptr<void> held, int& turn);
     bool listens(std::string_view channel) const { return channels.contains(channel) && shows_page(); }
 
 private:

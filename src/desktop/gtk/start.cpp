@@ -108,9 +108,11 @@ public:
         Later<bool> taken;
         loop.post([this, messages = std::move(messages), give = giver_from_afar(taken)] {
             std::shared_ptr<void> held(this, [give](void*) { give(true); });
-            for (const auto& [label, window] : windows)
-                if (window->bridge)
-                    window->bridge->deliver(messages, held);
+            int turn = 0;
+            for (const bool main : {true, false})
+                for (const auto& [label, window] : windows)
+                    if (window->bridge && (label == "main") == main)
+                        window->bridge->deliver(messages, held, turn);
         });
         return taken;
     }
