@@ -24,7 +24,8 @@ async function startBareView() {
 
 async function startProgram(options) {
   const program = await Program.start(desk, options);
-  const marks = () => ['first-frame', 'main-window'].map((name) => performance.getEntriesByName(name)[0]?.startTime);
+  const marks = () =>
+    ['first-contentful-paint', 'main-window'].map((name) => performance.getEntriesByName(name)[0]?.startTime);
   await until(async () => (await program.run(marks)).every(Boolean), 'the main window');
   const loaded = (await program.run(() => performance.timeOrigin)) - program.began;
   const [paint, usable] = (await program.run(marks)).map((time) => loaded + time);
@@ -56,7 +57,7 @@ async function startUp() {
 
 /** Of the back end alone, and with the page. */
 async function costOf({ process }) {
-  await sleep(5000);
+  await sleep(15_000); // the web view still compiles and collects for a while
   const pids = family(process.pid);
   const loads = await loadOf(pids);
   return { backEnd: loads[0], whole: sum(loads), memory: memoryOf(pids) };
