@@ -2,7 +2,7 @@ import { orvaneSend } from '../../bridge';
 import { useI18n } from '../../i18n';
 import { requestOpenContacts } from '../../services/contacts';
 import { writeSetting } from '../../services/settings';
-import { Button, Row } from '../../ui';
+import { Button, Notice, Row } from '../../ui';
 import { DIALOGS } from '../dialogs';
 import { entriesOf, type Page } from './page';
 import { FieldRow, Group, NumberInput, RadioRows, SwitchRow } from './rows';
@@ -30,6 +30,7 @@ function WhisperPage() {
   const { t } = useI18n();
   return (
     <>
+      {!DIALOGS.has('whisper-history') && <Notice kind="warn">{t('settings.whisper.storedOnly')}</Notice>}
       <Group title={t('settings.whisper.incomingRights')} description={t('settings.whisper.incomingRightsDescription')}>
         <RadioRows
           setting="whisper.incomingRights"
