@@ -21,9 +21,10 @@ async function timeCalls() {
 }
 
 /** In the page, also where its view doesn't ask for the trees. */
-function takeTrees(wanted) {
-  window.stopTaking?.();
-  if (wanted) window.stopTaking = window.orvane.on('connection:on-tree-changed', () => {});
+function takeTrees() {
+  window.wholeTrees = 0;
+  window.orvane.on('connection:on-tree-changed', () => {});
+  addEventListener('yorn:to-page', ({ detail }) => (window.wholeTrees += detail.length > 500_000));
 }
 
 function watchFrames() {
@@ -67,29 +68,38 @@ async function enter(options) {
 
 try {
   await program.store('orvane.seasonal.override', 'none');
-  await sleep(2000);
+  await sleep(3000);
   console.log(`a page call and its answer: ${median(await program.run(timeCalls)).toFixed(2)} ms (limit: 1 ms)`);
 
   for (const opening of Object.values(WINDOWS)) if (opening) await program.invoke(...opening);
-  const calm = await enter({ channels: 270, people: 1070 });
-  const size = JSON.stringify(await program.invoke('connection:get-tree')).length / 1000;
+  await inEveryWindow(() => {});
+  await sleep(2000);
   await framesDuring('four windows at rest', () => sleep(5000));
-  await inEveryWindow(takeTrees, true);
-  await framesDuring(`an event of ${size.toFixed(0)} KB to all four each second`, async () => {
-    for (let count = 0; count < 10; count++) await Promise.all([calm.addPerson(`Newcomer ${count}`), sleep(1000)]);
-  });
-  await inEveryWindow(takeTrees, false);
-  await program.window('');
-  await program.invoke('connection:disconnect');
-  calm.end();
 
+  // First of all, while none of the code for a server has run yet.
   let busy;
   await framesDuring('entering', async () => (busy = await enter({ changes: 50 })));
   await framesDuring('50 changes a second', async () => {
     const [load] = await loadOf([threadNamed(program.process.pid, 'yorn-core')]);
     console.log(`core thread at 50 changes a second: ${load.toFixed(1)} % (limit: 25 %)`);
   });
+  await program.window('');
+  await program.invoke('connection:disconnect');
   busy.end();
+
+  const calm = await enter({ channels: 270, people: 1070 });
+  const size = JSON.stringify(await program.invoke('connection:get-tree')).length / 1000;
+  await inEveryWindow(takeTrees);
+  await framesDuring(`an event of ${size.toFixed(0)} KB to all four each second`, async () => {
+    for (let count = 0; count < 10; count++) {
+      await calm.addPerson(`Newcomer ${count}`);
+      await program.run(() => void fetch('yorn-whole-tree://probe/'));
+      await sleep(1000);
+    }
+  });
+  const taken = await inEveryWindow(() => window.wholeTrees);
+  if (taken.some((count) => count < 10)) throw new Error(`the windows got ${taken} of the ten large events`);
+  calm.end();
 } finally {
   desk.stop();
 }

@@ -3,37 +3,42 @@ import { readFileSync } from 'node:fs';
 import { Desk, Program, sleep } from '../tests/program/driver.mjs';
 import { StandIn } from '../tests/program/standin.mjs';
 
-/** In the page: how long each large tree takes from its arrival as text until a frame with it has been drawn. */
+/** In the page: how long each tree takes from its arrival as text until a frame with it has been drawn. */
 function watchTrees() {
   window.trees = [];
+  let arrival;
   const arrived = ({ detail }) => {
-    if (detail.length < 500_000 || !detail.includes('"server-root"')) return;
-    const start = performance.now();
-    window.treeText = detail;
-    const drawn = () => {
-      const shown = document.querySelector('[role=tree]')?.offsetHeight > 2500 * 20;
-      if (shown) window.trees.push(performance.now() - start);
-      else afterFrame(drawn);
-    };
-    afterFrame(drawn);
+    arrival = performance.now();
+    if (detail.length > 900_000) window.treeText = detail;
   };
-  const afterFrame = (then) => requestAnimationFrame(() => setTimeout(then));
   addEventListener('yorn:to-page', arrived, true);
+  window.orvane.on('connection:on-tree-changed', () => {
+    const start = arrival;
+    requestAnimationFrame(() => {
+      const rows = (document.querySelector('[role=tree]')?.offsetHeight ?? 0) / 24;
+      setTimeout(() => window.trees.push({ rows, time: performance.now() - start }));
+    });
+  });
 }
 
-/** In the page: notes every stretch in which it could not take a message. */
-function watchBlocks() {
-  const { port1, port2 } = new MessageChannel();
+/**
+ * In the page: notes every stretch in which it could not take a message. A worker knocks each millisecond; a message
+ * port's messages would pass through another process, and so tell of that one's delays too.
+ */
+async function watchBlocks() {
+  const knock = () => {
+    for (let last = 0; ; ) if (performance.now() >= last + 1) postMessage((last = performance.now()));
+  };
+  const worker = new Worker(URL.createObjectURL(new Blob([`(${knock})()`])));
+  await new Promise((started) => (worker.onmessage = started));
   const blocks = [];
   let last = performance.now();
-  port1.onmessage = () => {
+  worker.onmessage = () => {
     const now = performance.now();
-    if (now - last > 1) blocks.push(now - last);
+    if (now - last > 2) blocks.push(now - last);
     last = now;
-    port2.postMessage(0);
   };
-  port2.postMessage(0);
-  window.endBlocks = () => (port1.close(), blocks);
+  window.endBlocks = () => (worker.terminate(), blocks);
 }
 
 /** In the page: no tree can show sooner than its text is read. */
@@ -73,18 +78,25 @@ try {
   };
   await program.store('orvane.seasonal.override', 'none');
   await program.run(watchTrees);
-  await program.invoke('connection:connect', { address: server.address, nickname: 'Visitor' });
-  const [first] = await program.waitFor(() => window.trees.length > 0 && window.trees);
+  const slowestTree = async (work) => {
+    await program.run(() => (window.trees = []));
+    await work();
+    await program.waitFor(() => window.trees.some(({ rows }) => rows > 2500));
+    await sleep(300);
+    return longest(await program.run(() => window.trees.map(({ time }) => time)));
+  };
+  const entering = await slowestTree(() =>
+    program.invoke('connection:connect', { address: server.address, nickname: 'Visitor' }),
+  );
   await sleep(4000);
-  const bounds = `(floor: ${await program.run(timeToRead)} ms, limit: 200 ms)`;
-  console.log(`first tree, from its event to the screen: ${first.toFixed(0)} ms ${bounds}`);
-
-  await program.run(() => (window.trees = []));
-  for (let count = 1; count <= 10; count++) {
-    await server.addPerson(`A newcomer ${count}`);
-    await program.waitFor((wanted) => window.trees.length >= wanted, count);
-  }
-  console.log(`changed tree, slowest of 10: ${longest(await program.run(() => window.trees))} ms ${bounds}`);
+  await program.run(() => void fetch('yorn-whole-tree://probe/none'));
+  await program.waitFor(() => !document.querySelector('[role=tree]'));
+  const whole = await slowestTree(() => program.run(() => void fetch('yorn-whole-tree://probe/')));
+  const changes = [];
+  for (let count = 1; count <= 10; count++) changes.push(await slowestTree(() => server.addPerson(`A newcomer ${count}`)));
+  console.log(`from a tree's event to the screen, slowest while entering: ${entering} ms (limit: 200 ms)`);
+  console.log(`the same, a whole tree at once: ${whole} ms (floor: ${await program.run(timeToRead)} ms, limit: 200 ms)`);
+  console.log(`the same, slowest of 10 changes: ${longest(changes)} ms (limit: 200 ms)`);
 
   await program.sees('A newcomer 1', '.tree-row');
   await program.run(watchRows);

@@ -63,7 +63,22 @@ double median(std::vector<double> values)
     return values[values.size() / 2];
 }
 
-// The real core, with a page that takes everything at once.
+// Takes everything at once, and like the real one without copying it.
+struct CountingDesktop : tests::Recorder {
+    CountingDesktop()
+        : Recorder([](std::string) {})
+    {
+    }
+
+    Later<bool> deliver(std::vector<PageMessage> messages) override
+    {
+        trees += std::ranges::count(messages, "connection:on-tree-changed", &PageMessage::subject);
+        return Later<bool>(true);
+    }
+
+    std::int64_t trees = 0;
+};
+
 struct Core {
     Core()
     {
@@ -122,10 +137,8 @@ struct Core {
 
     ThreadLoop loop;
     tests::TempFolder folder;
-    int trees = 0;
     double longest_turn = 0;
-    tests::Recorder desktop{
-        [this](std::string line) { trees += line.starts_with(R"({"event":"connection:on-tree-changed")"); }};
+    CountingDesktop desktop;
     std::shared_ptr<tests::MadeUpConnection> server;
     std::unique_ptr<App> app;
     TabRef tab;
@@ -143,7 +156,7 @@ int main()
     const double passed = double((core.loop->now() - start).count());
     fmt::print("entering, {} channels and {} clients: {:.0f} ms\n", core.tab->channels.size(), core.tab->clients.size(),
                entering);
-    fmt::print("core load, entering and then 50 changes a second ({} trees): {:.1f} % (limit: 25 %)\n", core.trees,
+    fmt::print("core load, entering and then 50 changes a second ({} trees): {:.1f} % (limit: 25 %)\n", core.desktop.trees,
                100 * (entering + changing) / passed);
     fmt::print("longest turn of the core: {:.1f} ms (limit: 20 ms)\n", core.longest_turn);
 

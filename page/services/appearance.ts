@@ -1,5 +1,6 @@
 import { IPC_CHANNELS, orvaneInvoke } from '../bridge';
 import type { ActiveTheme } from '../contract';
+import { chooseInstalledFonts } from './fonts';
 import { clamp } from './numbers';
 import { followSetting, readNumber, readText } from './settings';
 
@@ -75,6 +76,7 @@ export function applyAppearance(theme = activeTheme): void {
   for (const glow of GLOWS) {
     for (const [end, value] of Object.entries(glowProperties(glow))) style.setProperty(`--${glow.name}${end}`, value);
   }
+  chooseInstalledFonts('font-ui', 'yorn-font');
   const uiFont = readNumber(UI_FONT, 14);
   const chatFont = Math.round((11 * clamp(readNumber(CHAT_FONT, 100), 70, 150)) / 100);
   style.setProperty('--font-ui-size', `${uiFont === 12 || uiFont === 16 ? uiFont : 14}px`);

@@ -133,10 +133,13 @@ function listenInMainWindow(): void {
   orvaneOn('app:on-connect-url', (link) => link?.address && takePendingLink().then(() => applyConnectUrl(link)));
   onRelayed(takeRelayed);
 
+  // A new window makes all others paint anew. That is felt least now, while they are few and no server is busy in them.
+  const prewarmSoon = () => setTimeout(() => orvaneSend('app:prewarm-poke-window'), PREWARM_MS);
+  prewarmSoon();
   const stop = subscribe(({ connectionState }) => {
     if (connectionState !== 'connected') return;
     stop();
-    setTimeout(() => orvaneSend('app:prewarm-poke-window'), PREWARM_MS);
+    prewarmSoon();
   });
 }
 

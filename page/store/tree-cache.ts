@@ -6,7 +6,9 @@ const KEPT_SERVERS = 8;
 const KEPT_MS = 30 * 86_400_000;
 const MAX_CHARACTERS = 1_500_000;
 const WRITE_PAUSE_MS = 2000;
-// Writing a large tree blocks the page noticeably, and a large server changes all the time.
+const STRETCH_MS = 3;
+const BREATH_MS = 20;
+// Writing a large tree is much work, and a large server changes all the time.
 const LARGE_CHARACTERS = 200_000;
 const LARGE_PAUSE_MS = 120_000;
 const PASSING_FLAGS = ['camera-live', 'screen-live', 'recording'];
@@ -25,38 +27,70 @@ export function readCachedTree(address: string): TreeNode[] | undefined {
   return tree.length > 0 && tree.every(isNode) && Date.now() - savedAtOf(entry) <= KEPT_MS ? tree : undefined;
 }
 
-function atRest(node: TreeNode): TreeNode {
-  return {
-    ...node,
-    flags: node.flags?.filter((flag) => !PASSING_FLAGS.includes(flag)),
-    children: node.children?.map(atRest),
+/** The nodes as JSON text, in small pieces. */
+function* textOf(nodes: TreeNode[]): Generator<string> {
+  yield '[';
+  for (const [at, { children, flags, ...node }] of nodes.entries()) {
+    const own = JSON.stringify({ ...node, flags: flags?.filter((flag) => !PASSING_FLAGS.includes(flag)) });
+    yield (at > 0 ? ',' : '') + (children ? `${own.slice(0, -1)},"children":` : own);
+    if (!children) continue;
+    yield* textOf(children);
+    yield '}';
+  }
+  yield ']';
+}
+
+/** Leaves the page room for its frames and the user's keys. */
+function pacer(): () => Promise<void> | undefined {
+  let began = performance.now();
+  const pause = async () => {
+    await new Promise((go) => setTimeout(go, BREATH_MS));
+    began = performance.now();
   };
+  return () => (performance.now() - began > STRETCH_MS ? pause() : undefined);
 }
 
 let largeAddress: string | undefined;
 
-function write(address: string, tree: TreeNode[]): void {
-  const all = {
-    ...asRecord(readJson(TREE_CACHE_KEY)),
-    [keyOf(address)]: { savedAt: Date.now(), tree: tree.map(atRest) },
-  };
-  const newest = Object.entries(all).sort(([, a], [, b]) => savedAtOf(b) - savedAtOf(a));
-  const text = JSON.stringify(Object.fromEntries(newest.slice(0, KEPT_SERVERS)));
+async function write(address: string, tree: TreeNode[]): Promise<void> {
+  const breathe = pacer();
+  const pieces = [`{${JSON.stringify(keyOf(address))}:{"savedAt":${Date.now()},"tree":`];
+  for (const piece of textOf(tree)) {
+    pieces.push(piece);
+    await breathe();
+  }
+  pieces.push('}');
+  const others = Object.entries(asRecord(readJson(TREE_CACHE_KEY))).filter(([key]) => key !== keyOf(address));
+  for (const [key, entry] of others.sort(([, a], [, b]) => savedAtOf(b) - savedAtOf(a)).slice(0, KEPT_SERVERS - 1)) {
+    await breathe();
+    pieces.push(`,${JSON.stringify(key)}:${JSON.stringify(entry)}`);
+  }
+  const text = `${pieces.join('')}}`;
   largeAddress = text.length > LARGE_CHARACTERS ? address : undefined;
+  await breathe();
   if (text.length <= MAX_CHARACTERS) writeSetting(TREE_CACHE_KEY, text);
 }
 
+let writing = Promise.resolve();
 let timer: number | undefined;
 let pending: [address: string, tree: TreeNode[]] | undefined;
+
+async function writePending(): Promise<void> {
+  const due = pending;
+  if (!due) return;
+  await write(...due);
+  if (pending?.[0] !== due[0]) return;
+  // What came meanwhile waits for its own turn.
+  const newer = pending === due ? undefined : pending;
+  pending = undefined;
+  if (newer) cacheTreeSoon(...newer);
+}
 
 export function cacheTreeSoon(address: string, tree: TreeNode[]): void {
   if (pending?.[0] !== address) {
     clearTimeout(timer);
     timer = window.setTimeout(
-      () => {
-        write(...pending!);
-        pending = undefined;
-      },
+      () => (writing = writing.then(writePending)),
       address === largeAddress ? LARGE_PAUSE_MS : WRITE_PAUSE_MS,
     );
   }

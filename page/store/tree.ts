@@ -82,26 +82,40 @@ function isEqual(a: unknown, b: unknown, except?: string): boolean {
   return unmatched === 0;
 }
 
+const isSameList = (nodes: TreeNode[], others?: TreeNode[]) =>
+  nodes.length === others?.length && nodes.every((node, at) => node === others[at]);
+
 function withoutLamp(node: TreeNode): TreeNode {
   const flags = node.flags?.filter((flag) => flag !== 'talking' && flag !== 'whispering');
   return { ...node, flags, meta: node.meta?.talking ? { ...node.meta, talking: false } : node.meta };
 }
 
+/** What became of nodes without a lamp in or below them. The shell hands over the same objects until they change. */
+const mergedAs = new WeakMap<TreeNode, TreeNode>();
+
 /** Takes the lamps out of the nodes, and puts the old node wherever the new one equals it. */
 function merge(fresh: TreeNode[], old: TreeNode[]): Pick<typeof NO_TREE, 'tree' | 'talkLamps'> {
   const talkLamps: typeof NO_TREE.talkLamps = {};
+  let lit = 0;
   const mergeList = (nodes: TreeNode[], before?: TreeNode[]): TreeNode[] => {
-    const merged = nodes.map(mergeNode);
-    return merged.length === before?.length && merged.every((node, at) => node === before[at]) ? before : merged;
+    const merged = nodes.map(mergeUnlessKnown);
+    return isSameList(merged, before) ? before! : isSameList(merged, nodes) ? nodes : merged;
   };
-  const mergeNode = (given: TreeNode): TreeNode => {
-    const lamp = lampOf(hasFlag(given, 'talking'), hasFlag(given, 'whispering'));
-    if (lamp !== DARK) talkLamps[given.id] = lamp;
+  const mergeUnlessKnown = (given: TreeNode): TreeNode => {
     const before = findNode(old, given.id);
+    if (before && (given === before || mergedAs.get(given) === before)) return before;
+    const litBefore = lit;
+    const merged = mergeNode(given, before);
+    if (merged !== given && lit === litBefore) mergedAs.set(given, merged);
+    return merged;
+  };
+  const mergeNode = (given: TreeNode, before?: TreeNode): TreeNode => {
+    const lamp = lampOf(hasFlag(given, 'talking'), hasFlag(given, 'whispering'));
+    if (lamp !== DARK) [talkLamps[given.id], lit] = [lamp, lit + 1];
     const node = lamp === DARK ? given : withoutLamp(given);
     const children = given.children && mergeList(given.children, before?.children);
     if (children === before?.children && isEqual(node, before, 'children')) return before!;
-    return children ? { ...node, children } : node;
+    return children === node.children ? node : { ...node, children };
   };
   const tree = mergeList(fresh, old);
   return { tree, talkLamps: isEqual(talkLamps, get().talkLamps) ? get().talkLamps : talkLamps };

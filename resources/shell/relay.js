@@ -1,13 +1,29 @@
 // Runs in the shell's own script world, which the page and its frames can't see into. Texts cross between the two
 // worlds as window events. A pop-out shares its opener's scripts and must stay without a line of its own.
 if (location.pathname === '/index.html') {
-  addEventListener('yorn:to-shell', (event) => webkit.messageHandlers.yorn.postMessage(String(event.detail)));
-  const TURN_MS = 50;
+  const SLOW_MS = 4;
+  const LONGEST_PAUSE_MS = 50;
+  const PROMISE_TURNS = 20;
+
+  const frameDrawn = () =>
+    new Promise((done) => {
+      requestAnimationFrame(() => setTimeout(done));
+      setTimeout(done, LONGEST_PAUSE_MS);
+    });
+
+  // All windows share this thread. After real work they get the time for a frame, before anybody gets more.
+  async function step(name, detail) {
+    const began = performance.now();
+    dispatchEvent(new CustomEvent(name, { detail }));
+    // The page renders in promise jobs that follow.
+    for (let turn = 0; turn < PROMISE_TURNS; turn++) await null;
+    if (performance.now() - began > SLOW_MS && !document.hidden) await frameDrawn();
+  }
+
   let earlier = Promise.resolve();
-  globalThis.deliver = (batch, turn) => {
-    const due = turn > 0 && new Promise((done) => setTimeout(done, turn * TURN_MS));
-    const handOver = () => void dispatchEvent(new CustomEvent('yorn:to-page', { detail: batch }));
-    return (earlier = Promise.all([earlier, due]).then(handOver));
-  };
+  globalThis.deliver = (batch) =>
+    (earlier = earlier.then(() => step('yorn:to-page', batch)).then(() => step('yorn:hand-out')));
+
+  addEventListener('yorn:to-shell', (event) => webkit.messageHandlers.yorn.postMessage(String(event.detail)));
   webkit.messageHandlers.yorn.postMessage('hello\t\t\t');
 }

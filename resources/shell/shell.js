@@ -5,6 +5,8 @@ if (location.pathname === '/index.html') {
   const prefix = Math.random().toString(36).slice(2);
   const waiting = new Map();
   const listeners = new Map();
+  const slots = [];
+  let arrived = [];
   let count = 0;
 
   const post = (...fields) => dispatchEvent(new CustomEvent('yorn:to-shell', { detail: fields.join('\t') }));
@@ -18,8 +20,29 @@ if (location.pathname === '/index.html') {
       post(kind, id, name.replaceAll('\t', ' '), text);
     });
 
-  addEventListener('yorn:to-page', ({ detail }) => {
-    for (const [kind, subject, value] of JSON.parse(detail)) {
+  // The forms are in src/base/json_patch.hpp. What did not change stays the same object, so nobody may alter one.
+  function patched(old, patch) {
+    if (Array.isArray(patch)) return patch[0];
+    if (Array.isArray(old)) return patch.list.map((piece) => elementOf(old, piece));
+    const copy = { ...old };
+    for (const key in patch) copy[key] = patched(old[key], patch[key]);
+    return copy;
+  }
+
+  function elementOf(old, piece) {
+    if (typeof piece === 'number') return old[piece];
+    return piece.length === 1 ? piece[0] : patched(old[piece[0]], piece[1]);
+  }
+
+  function completed([kind, subject, value, slot]) {
+    if (slot === undefined) return [[kind, subject, value]];
+    const isForEarlierDocument = !slots[slot] && !Array.isArray(value);
+    return isForEarlierDocument ? [] : [[kind, subject, (slots[slot] = patched(slots[slot], value))]];
+  }
+
+  addEventListener('yorn:to-page', ({ detail }) => (arrived = JSON.parse(detail).flatMap(completed)));
+  addEventListener('yorn:hand-out', () => {
+    for (const [kind, subject, value] of arrived.splice(0)) {
       if (kind === EVENT) {
         listeners.get(subject)?.(value);
       } else {

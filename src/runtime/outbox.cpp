@@ -40,12 +40,12 @@ void Outbox::answer(std::string window, std::string call, const Result<json>& re
 void Outbox::emit_latest(const std::string& key, std::string channel, std::function<std::string()> write)
 {
     withdraw(key);
-    add({{PageMessage::Kind::Event, "", std::move(channel)}, key, std::move(write)});
+    add({{PageMessage::Kind::Event, "", std::move(channel), "", key}, std::move(write)});
 }
 
 void Outbox::withdraw(const std::string& key)
 {
-    entries.remove_if([&](const Entry& entry) { return entry.write && entry.key == key; });
+    entries.remove_if([&](const Entry& entry) { return entry.write && entry.message.series == key; });
 }
 
 void Outbox::add(Entry entry)
@@ -71,12 +71,12 @@ void Outbox::flush()
     for (Entry& entry : std::exchange(entries, {})) {
         if (!entry.write) {
             leaving.push_back(std::move(entry.message));
-        } else if (resting.contains(entry.key)) {
+        } else if (resting.contains(entry.message.series)) {
             entries.push_back(std::move(entry));
         } else if (std::string argument = entry.write(); !argument.empty()) {
             entry.message.text = "[" + std::move(argument) + "]";
+            keys.push_back(entry.message.series);
             leaving.push_back(std::move(entry.message));
-            keys.push_back(std::move(entry.key));
         }
     }
     if (leaving.empty())

@@ -14,6 +14,7 @@ struct PageMessage {
     std::string window; // "": every window that listens
     std::string subject; // an event's channel, or the id of the call that is answered
     std::string text; // JSON: an event's list of arguments, the answer, or the error text
+    std::string series; // of `emit_latest`: those with the same one are mostly alike
 };
 
 PageMessage answer_message(std::string window, std::string call, const Result<json>& reply);
@@ -44,7 +45,6 @@ public:
 private:
     struct Entry {
         PageMessage message;
-        std::string key;
         std::function<std::string()> write;
     };
 

@@ -5,6 +5,8 @@
 #include "tree/readers.hpp"
 
 #include <algorithm>
+#include <span>
+#include <utility>
 
 namespace orvane_yorn::tree {
 namespace {
@@ -68,6 +70,26 @@ std::int64_t client_type(const Client& client)
     return exact == 0 || exact == 3 || exact == 5 ? exact : base;
 }
 
+// A large server's rows outgrow the processor's caches, and each property shows the way to the next. Walking one row
+// waits for the memory at every step; walking several side by side waits for all of them at once.
+void prefetch(std::span<const Row* const> rows)
+{
+    std::vector<Row::const_iterator> places;
+    places.reserve(rows.size());
+    for (const Row* row : rows)
+        places.push_back(row->begin());
+    for (bool more = true; std::exchange(more, false);) {
+        for (std::size_t at = 0; at < rows.size(); ++at) {
+            if (places[at] == rows[at]->end())
+                continue;
+            __builtin_prefetch(places[at]->first.data());
+            if (++places[at] != rows[at]->end())
+                __builtin_prefetch(&*places[at]);
+            more = true;
+        }
+    }
+}
+
 } // namespace
 
 Client::Client(const Row& row)
@@ -86,6 +108,28 @@ Client::Client(const Row& row)
     channel_id = n(cid);
     type = client_type(*this);
     talk_power = n(talk_power_text);
+}
+
+void Client::prefetch() const
+{
+    for (const Property& property : properties)
+        __builtin_prefetch((this->*property.second).data());
+}
+
+std::vector<Client> read_clients(const Table& rows)
+{
+    constexpr std::size_t side_by_side = 16;
+    std::vector<Client> clients;
+    clients.reserve(rows.size());
+    std::vector<const Row*> batch;
+    for (auto next = rows.begin(); next != rows.end(); batch.clear()) {
+        while (next != rows.end() && batch.size() < side_by_side)
+            batch.push_back(&*next++);
+        prefetch(batch);
+        for (const Row* row : batch)
+            clients.emplace_back(*row);
+    }
+    return clients;
 }
 
 void sort_clients(std::vector<const Client*>& clients)

@@ -1,5 +1,5 @@
 #pragma once
-#include "base/row.hpp"
+#include "tree/table.hpp"
 
 namespace orvane_yorn::tree {
 
@@ -13,6 +13,8 @@ struct Client {
 
     // People and music bots stand in the tree and in the log; query clients and the like don't.
     bool is_shown() const { return type == 0 || type == music_bot || type == 5; }
+    // Has the processor fetch the texts, all at once, for somebody who is about to read them.
+    void prefetch() const;
 
     std::int64_t id, channel_id, type, talk_power;
 
@@ -22,6 +24,9 @@ struct Client {
         servergroups, talk_power_text, talk_request, talk_request_msg, base_type, exact_type, unique_identifier,
         version;
 };
+
+// In the table's order.
+std::vector<Client> read_clients(const Table& rows);
 
 // Higher talk power first, then by name.
 void sort_clients(std::vector<const Client*>& clients);

@@ -75,7 +75,7 @@ class Builder {
 public:
     explicit Builder(const TreeInput& input)
         : input(input)
-        , clients(input.clients.begin(), input.clients.end())
+        , clients(read_clients(input.clients))
     {
         index_channels();
         place_clients();
@@ -181,6 +181,8 @@ private:
 
     void write_clients(Channel& channel, std::int64_t needed_talk_power)
     {
+        for (const Client* client : channel.clients)
+            client->prefetch();
         sort_clients(channel.clients);
         for (const Client* client : channel.clients) {
             if (out.is_full())

@@ -1,8 +1,11 @@
 // The floor for start-up time and memory: one window with an empty page. Prints when its first frame was drawn.
+#include "desktop/gtk/painting.hpp"
+
 #include <webkit2/webkit2.h>
 
 int main()
 {
+    orvane_yorn::desktop::choose_painting();
     gtk_init(nullptr, nullptr);
     GtkWidget* window = gtk_window_new(GTK_WINDOW_TOPLEVEL);
     GtkWidget* view = webkit_web_view_new();

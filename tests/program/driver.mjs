@@ -53,7 +53,6 @@ export class Desk {
     GIO_USE_VFS: 'local',
     GSETTINGS_BACKEND: 'memory',
     GTK_USE_PORTAL: '0',
-    WEBKIT_DISABLE_COMPOSITING_MODE: '1',
     ASAN_OPTIONS: 'detect_leaks=0',
   };
 

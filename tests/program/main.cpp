@@ -1,4 +1,5 @@
 #include "rig/launch.hpp"
+#include "session/snapshot.hpp"
 
 using namespace orvane_yorn;
 
@@ -15,7 +16,15 @@ Task<desktop::SchemeResponse> echo(App*, desktop::SchemeRequest request)
     co_return desktop::SchemeResponse{201, "application/json", to_text(seen), {{"Access-Control-Allow-Origin", "*"}}};
 }
 
-const Feature probe = {.name = "probe", .schemes = {{"yorn-echo", echo}}};
+// Another that sends the active tab's tree to all windows as an ordinary event, so not as a patch; or no tree.
+Task<desktop::SchemeResponse> send_whole_tree(App* app, desktop::SchemeRequest request)
+{
+    app->emit("connection:on-tree-changed",
+              request.address.ends_with("/none") ? json::array() : session::current_tree(*app->directory.active_tab()));
+    co_return desktop::SchemeResponse{200, "text/plain", "", {{"Access-Control-Allow-Origin", "*"}}};
+}
+
+const Feature probe = {.name = "probe", .schemes = {{"yorn-echo", echo}, {"yorn-whole-tree", send_whole_tree}}};
 
 } // namespace
 

@@ -1,4 +1,5 @@
 add_executable(yorn-bare-view ${CMAKE_CURRENT_LIST_DIR}/bare_view.cpp)
+target_include_directories(yorn-bare-view PRIVATE ${PROJECT_SOURCE_DIR}/src)
 target_link_libraries(yorn-bare-view PRIVATE PkgConfig::WEBKIT)
 add_dependencies(yorn-driven yorn-bare-view)
 

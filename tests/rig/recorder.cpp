@@ -235,7 +235,7 @@ void Recorder::show_message(std::string text)
 
 Later<bool> Recorder::deliver(std::vector<PageMessage> messages)
 {
-    for (const auto& [kind, window, subject, text] : messages) {
+    for (const auto& [kind, window, subject, text, series] : messages) {
         if (kind != PageMessage::Kind::Event)
             write(fmt::format(R"({{"id":{},"{}":{}}})", subject, kind == PageMessage::Kind::Answer ? "answer" : "error",
                               text));

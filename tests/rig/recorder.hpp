@@ -6,7 +6,7 @@
 namespace orvane_yorn::tests {
 
 // A desktop without a screen: it behaves as one would, and writes down what happens. Lives on the core.
-class Recorder final : public desktop::Desktop {
+class Recorder : public desktop::Desktop {
 public:
     // Gets each line as one JSON object.
     explicit Recorder(std::function<void(std::string)> write);

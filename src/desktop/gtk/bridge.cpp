@@ -9,7 +9,8 @@ namespace orvane_yorn::desktop {
 namespace {
 
 constexpr char world[] = "yorn";
-constexpr std::size_t large_batch = 200'000;
+// A window that doesn't answer must not keep the others waiting.
+constexpr Loop::Time longest_turn = 150ms;
 
 void inject(WebKitUserContentManager* manager, const std::string& file, const char* script_world)
 {
@@ -64,42 +65,57 @@ void Bridge::receive(std::string_view text)
         owner.on_call({owner.label, id, name, std::string(fields[3])});
     } else if (kind == "hello") {
         channels.clear();
+        writer = {};
     } else if (kind == "listen") {
         channels.insert(name);
     } else if (kind == "unlisten") {
         channels.erase(name);
     } else if (kind == "window") {
-        int turn = 0;
-        deliver({answer_message(owner.label, id, owner.on_operation(name, parse_json(fields[3]).value_or(json())))}, {},
-                turn);
+        const Result<json> reply = owner.on_operation(name, parse_json(fields[3]).value_or(json()));
+        deliver({std::make_shared<Letter>(answer_message(owner.label, id, reply))}, {});
     }
 }
 
-// [[KIND, SUBJECT, JSON], …]
-void Bridge::deliver(const std::vector<PageMessage>& messages, std::shared_ptr<void> held, int& turn)
+void Bridge::deliver(const Letters& letters, std::shared_ptr<void> held)
 {
-    std::string batch;
-    for (const PageMessage& message : messages) {
-        const bool wanted = message.kind != PageMessage::Kind::Event || channels.contains(message.subject);
-        if (!wanted || (!message.window.empty() && message.window != owner.label))
-            continue;
-        batch += fmt::format("{}[{},", batch.empty() ? '[' : ',', int(message.kind));
-        append_quoted(batch, message.subject);
-        batch.append(",").append(message.text).append("]");
-    }
-    if (batch.empty() || !shows_page())
+    const std::size_t before = waiting.size();
+    std::ranges::copy_if(letters, std::back_inserter(waiting), [&](const auto& letter) {
+        const PageMessage& message = letter->message;
+        return (message.kind != PageMessage::Kind::Event || channels.contains(message.subject))
+            && (message.window.empty() || message.window == owner.label);
+    });
+    if (waiting.size() == before)
         return;
-    batch += ']';
+    held_for_waiting.push_back(std::move(held));
+    if (before == 0)
+        tasks.spawn(send_in_turn());
+}
+
+Task<> Bridge::send_in_turn()
+{
+    Gate::Pass pass = co_await owner.turns.enter();
+    co_await within(longest_turn, send_waiting());
+}
+
+Later<bool> Bridge::send_waiting()
+{
+    const Letters letters = take_batch(waiting);
+    auto held = waiting.empty() ? std::exchange(held_for_waiting, {}) : held_for_waiting;
+    if (!waiting.empty())
+        tasks.spawn(send_in_turn());
+    if (!shows_page())
+        return Later<bool>(false);
 
     GVariantBuilder builder;
     g_variant_builder_init(&builder, G_VARIANT_TYPE_VARDICT);
-    g_variant_builder_add(&builder, "{sv}", "batch", g_variant_new_string(batch.c_str()));
-    g_variant_builder_add(&builder, "{sv}", "turn", g_variant_new_int32(batch.size() > large_batch ? turn++ : 0));
+    g_variant_builder_add(&builder, "{sv}", "batch", g_variant_new_string(writer.write(letters).c_str()));
     g_autoptr(GVariant) arguments = g_variant_ref_sink(g_variant_builder_end(&builder));
-    auto taken = [](GObject*, GAsyncResult*, gpointer data) { delete static_cast<std::shared_ptr<void>*>(data); };
-    webkit_web_view_call_async_javascript_function(view, "await globalThis.deliver?.(batch, turn)", -1, arguments,
-                                                   world, nullptr, nullptr, held ? +taken : nullptr,
-                                                   held ? new std::shared_ptr(held) : nullptr);
+    Later<bool> taken;
+    auto finish = [](GObject*, GAsyncResult*, gpointer job) { (*std::unique_ptr<Job>(static_cast<Job*>(job)))(); };
+    webkit_web_view_call_async_javascript_function(view, "await globalThis.deliver?.(batch)", -1, arguments, world,
+                                                   nullptr, nullptr, finish,
+                                                   new Job([give = taken.giver(), held] { give(true); }));
+    return taken;
 }
 
 } // namespace orvane_yorn::desktop

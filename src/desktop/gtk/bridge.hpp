@@ -1,6 +1,8 @@
 #pragma once
 #include "base/glib.hpp"
+#include "desktop/batch.hpp"
 #include "desktop/desktop.hpp"
+#include "runtime/wait.hpp"
 
 #include <webkit2/webkit2.h>
 
@@ -15,6 +17,8 @@ public:
         std::function<void(PageCall)> on_call;
         // An operation of the page on its own window.
         std::function<Result<json>(std::string_view operation, const json& argument)> on_operation;
+        // All pages share one thread, so they take their batches one after the other.
+        Gate& turns;
     };
 
     explicit Bridge(Owner owner);
@@ -26,19 +30,23 @@ public:
     void attach(WebKitWebView* shown) { view = shown; }
 
     // Sends those that are for this window. `held` is let go when the page has taken them.
-    // All pages share one thread, so they take a large load in turns, with room for a frame in between: `turn` counts
-    // the windows that got one before this.
-    void deliver(const std::vector<PageMessage>& messages, std::shared_ptr<void> held, int& turn);
+    void deliver(const Letters& letters, std::shared_ptr<void> held);
     bool listens(std::string_view channel) const { return channels.contains(channel) && shows_page(); }
 
 private:
     void receive(std::string_view text);
     bool shows_page() const;
+    Task<> send_in_turn();
+    Later<bool> send_waiting();
 
     Owner owner;
     Ref<WebKitUserContentManager> manager{webkit_user_content_manager_new()};
     WebKitWebView* view = nullptr;
     std::set<std::string, std::less<>> channels; // that the page listens to
+    Letters waiting;
+    std::vector<std::shared_ptr<void>> held_for_waiting;
+    BatchWriter writer;
+    Tasks tasks;
 };
 
 } // namespace orvane_yorn::desktop

@@ -34,7 +34,7 @@ class GtkDesktop final : public Desktop {
 public:
     explicit GtkDesktop(const StartOptions& options)
         : views(options)
-        , surroundings{.player_origin = options.player_origin, .pop_out = std::bind_front(&GtkDesktop::pop_out, this)}
+        , surroundings{.player_origin = options.player_origin, .pop_out = std::bind_front(&GtkDesktop::pop_out, this), .turns = turns}
     {
         if (options.automation)
             allow_automation();
@@ -106,13 +106,15 @@ public:
     Later<bool> deliver(std::vector<PageMessage> messages) override
     {
         Later<bool> taken;
-        loop.post([this, messages = std::move(messages), give = giver_from_afar(taken)] {
+        loop.post([this, messages = std::move(messages), give = giver_from_afar(taken)]() mutable {
             std::shared_ptr<void> held(this, [give](void*) { give(true); });
-            int turn = 0;
+            Letters letters;
+            for (PageMessage& message : messages)
+                letters.push_back(std::make_shared<Letter>(std::move(message)));
             for (const bool main : {true, false})
                 for (const auto& [label, window] : windows)
                     if (window->bridge && (label == "main") == main)
-                        window->bridge->deliver(messages, held, turn);
+                        window->bridge->deliver(letters, held);
         });
         return taken;
     }
@@ -240,6 +242,7 @@ private:
 
     Loop loop{g_main_context_default()};
     Views views;
+    Gate turns;
     Surroundings surroundings;
     std::optional<TrayIcon> tray;
     int popouts = 0;

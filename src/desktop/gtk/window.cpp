@@ -48,7 +48,7 @@ Window::Window(const WindowOptions& options, const MakeView& make_view, const Su
     , state{options.route, options.title, options.size}
 {
     if (!is_foreign_window(label) && options.address.empty())
-        bridge.emplace(Bridge::Owner{label, surroundings.core.on_call, std::bind_front(&Window::operate, this)});
+        bridge.emplace(Bridge::Owner{label, surroundings.core.on_call, std::bind_front(&Window::operate, this), surroundings.turns});
     view = make_view(bridge ? bridge->content() : nullptr);
     if (bridge) {
         bridge->attach(view);

@@ -8,6 +8,7 @@ struct Surroundings {
     Listener core;
     std::string player_origin;
     std::function<WebKitWebView*()> pop_out;
+    Gate& turns;
 };
 
 // One window with its web view.
