@@ -22,20 +22,18 @@ function watchTrees() {
 }
 
 /**
- * In the page: notes every stretch in which it could not take a message. A worker knocks each millisecond; a message
- * port's messages would pass through another process, and so tell of that one's delays too.
+ * In the page: notes every stretch in which it could not take a message. A worker knocks as often as its timer
+ * allows, so a block reads up to 4 ms too long. A message port would go through another process and add its delays.
  */
 async function watchBlocks() {
-  const knock = () => {
-    for (let last = 0; ; ) if (performance.now() >= last + 1) postMessage((last = performance.now()));
-  };
+  const knock = () => setInterval(() => postMessage(0), 1);
   const worker = new Worker(URL.createObjectURL(new Blob([`(${knock})()`])));
   await new Promise((started) => (worker.onmessage = started));
   const blocks = [];
   let last = performance.now();
   worker.onmessage = () => {
     const now = performance.now();
-    if (now - last > 2) blocks.push(now - last);
+    blocks.push(now - last);
     last = now;
   };
   window.endBlocks = () => (worker.terminate(), blocks);
@@ -77,6 +75,7 @@ try {
     return program.run(() => window.endBlocks());
   };
   await program.store('orvane.seasonal.override', 'none');
+  await sleep(3000);
   await program.run(watchTrees);
   const slowestTree = async (work) => {
     await program.run(() => (window.trees = []));
@@ -93,9 +92,12 @@ try {
   await program.waitFor(() => !document.querySelector('[role=tree]'));
   const whole = await slowestTree(() => program.run(() => void fetch('yorn-whole-tree://probe/')));
   const changes = [];
-  for (let count = 1; count <= 10; count++) changes.push(await slowestTree(() => server.addPerson(`A newcomer ${count}`)));
+  for (let count = 1; count <= 10; count++)
+    changes.push(await slowestTree(() => server.addPerson(`A newcomer ${count}`)));
   console.log(`from a tree's event to the screen, slowest while entering: ${entering} ms (limit: 200 ms)`);
-  console.log(`the same, a whole tree at once: ${whole} ms (floor: ${await program.run(timeToRead)} ms, limit: 200 ms)`);
+  console.log(
+    `the same, a whole tree at once: ${whole} ms (floor: ${await program.run(timeToRead)} ms, limit: 200 ms)`,
+  );
   console.log(`the same, slowest of 10 changes: ${longest(changes)} ms (limit: 200 ms)`);
 
   await program.sees('A newcomer 1', '.tree-row');

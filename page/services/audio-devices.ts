@@ -19,6 +19,7 @@ const ID_PREFIXES = /^(ma-)?((wasapi|dsound|pulse|alsa|pipewire|coreaudio)-(in|o
 
 /** The voice engine's, as against the web view's. */
 export const isNativeDeviceId = (id: string) => id.startsWith('ma-');
+export const nameInId = (id: string) => id.replace(ID_PREFIXES, '');
 
 function named(direction: Direction, devices: AudioDevice[]): AudioDevice[] {
   return devices
@@ -26,7 +27,7 @@ function named(direction: Direction, devices: AudioDevice[]): AudioDevice[] {
     .map((device, index) => ({ ...device, name: device.name || `${UNNAMED[direction]} ${index + 1}` }));
 }
 
-async function nativeDevices(): Promise<Devices> {
+export async function nativeDevices(): Promise<Devices> {
   const { inputs, outputs } = await orvaneInvoke(IPC_CHANNELS.voice.getDevices);
   return {
     input: inputs.map(({ id, name, inputDefault }) => ({ id: id.trim(), name, isDefault: inputDefault })),
@@ -34,8 +35,18 @@ async function nativeDevices(): Promise<Devices> {
   };
 }
 
-async function webViewDevices(): Promise<Devices> {
-  const all = await navigator.mediaDevices.enumerateDevices();
+/** The web view tells the names only to a page that has captured something. */
+async function enumerateWithLabels(): Promise<MediaDeviceInfo[]> {
+  const { mediaDevices } = navigator;
+  const all = await mediaDevices.enumerateDevices();
+  if (all.every(({ kind, label }) => label || kind !== 'audiooutput')) return all;
+  const stream = await mediaDevices.getUserMedia({ video: true }).catch(() => null);
+  stream?.getTracks().forEach((track) => track.stop());
+  return mediaDevices.enumerateDevices();
+}
+
+export async function webViewDevices(): Promise<Devices> {
+  const all = await enumerateWithLabels();
   const ofKind = (kind: MediaDeviceKind) =>
     all
       .filter((device) => device.kind === kind)
@@ -50,7 +61,7 @@ export async function listDevices(): Promise<Devices> {
   return { input: named('input', found.input), output: named('output', found.output) };
 }
 
-function namesMatch(one: string, other: string): boolean {
+export function namesMatch(one: string, other: string): boolean {
   const [a, b] = [one, other].map((name) => name.trim().toLowerCase().replace(/\s+/g, ' '));
   return a !== '' && b !== '' && (a.includes(b) || b.includes(a));
 }
@@ -63,7 +74,7 @@ export function resolveDevice(devices: AudioDevice[], chosen: DeviceSelection): 
   const { id, name } =
     devices.find((device) => device.id === chosen.id) ??
     withName(chosen.name) ??
-    withName(chosen.id.replace(ID_PREFIXES, '')) ??
+    withName(nameInId(chosen.id)) ??
     devices.find((device) => device.isDefault) ??
     devices.at(0) ??
     chosen;

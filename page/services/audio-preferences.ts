@@ -17,6 +17,9 @@ type Preferences = Omit<PersistedAudioPreferences, 'voiceActivationMode'>;
 
 export const PLATFORM = 'linux';
 export const audioKey = (name: string) => `orvane.settings.audio.${name}`;
+/** The web view's own id for the output device, as it was last found. */
+export const SINK_KEY = audioKey('browserOutputSinkId');
+export const forgetSink = () => writeSetting(SINK_KEY, null);
 
 const WITHOUT_ENGINE = {
   captureBackend: 'auto',
@@ -44,6 +47,7 @@ export function storedDevice(direction: Direction): DeviceSelection {
 
 /** A device without a name keeps the stored one; the system default has none. */
 export function storeDevice(direction: Direction, { id, name }: DeviceSelection): void {
+  if (direction === 'output') forgetSink();
   writeSetting(audioKey(`${direction}DeviceId`), id);
   if (id === 'default' || name) writeSetting(audioKey(`${direction}DeviceName`), id === 'default' ? null : name);
 }

@@ -1,6 +1,7 @@
 import { useEffect, useState } from 'react';
 import { intlLocale, t } from '../i18n';
 import { readFlag } from './settings';
+import { userAtRest } from './user-rest';
 
 export const FIXED_TIMESTAMP_KEY = 'orvane.settings.chat.fixedTimestamp';
 export const COLLOQUIAL_TIMESTAMP_KEY = 'orvane.settings.chat.colloquialTimestamp';
@@ -49,11 +50,12 @@ export function formatTime(timestamp: number, now = Date.now()): string {
 }
 
 /** The time, anew at every interval: for views that show how long ago something was. */
-export function useNow(interval = 30_000): number {
+export function useNow(interval: number, { onlyAtRest = false } = {}): number {
   const [now, setNow] = useState(Date.now);
   useEffect(() => {
-    const timer = setInterval(() => setNow(Date.now()), interval);
+    const tick = () => setNow(Date.now());
+    const timer = setInterval(onlyAtRest ? () => void userAtRest().then(tick) : tick, interval);
     return () => clearInterval(timer);
-  }, [interval]);
+  }, [interval, onlyAtRest]);
   return now;
 }

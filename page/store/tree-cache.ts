@@ -1,6 +1,7 @@
 // The last tree of each server, shown while connecting to it.
 import type { TreeNode } from '../contract';
 import { asList, asRecord, readJson, TREE_CACHE_KEY, writeSetting } from '../services/settings';
+import { userAtRest } from '../services/user-rest';
 
 const KEPT_SERVERS = 8;
 const KEPT_MS = 30 * 86_400_000;
@@ -60,6 +61,8 @@ async function write(address: string, tree: TreeNode[]): Promise<void> {
     await breathe();
   }
   pieces.push('}');
+  // Reading and storing the whole text can't be cut into steps.
+  await userAtRest();
   const others = Object.entries(asRecord(readJson(TREE_CACHE_KEY))).filter(([key]) => key !== keyOf(address));
   for (const [key, entry] of others.sort(([, a], [, b]) => savedAtOf(b) - savedAtOf(a)).slice(0, KEPT_SERVERS - 1)) {
     await breathe();

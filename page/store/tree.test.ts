@@ -31,6 +31,18 @@ test('talking changes the lamps and never the tree, however it is told', () => {
   expect(mainStore().tree).toBe(before);
 });
 
+test('nodes that come again as the same objects keep their lamps and their place', () => {
+  const [quiet, talker] = [client(3, 'Sam'), client(4, 'Lou', ['talking'])];
+  sendTree(homeTree(client(3, 'Sam'), talker));
+  const before = mainStore().tree;
+  const again = homeTree(quiet, talker);
+  for (let round = 0; round < 2; round++) {
+    sendTree(again);
+    expect(mainStore().tree).toBe(before);
+    expect(mainStore().talkLamps).toEqual({ 'u-4': { talking: true, whispering: false } });
+  }
+});
+
 test('a volume follows the person, not the client id, and silence stays silence', () => {
   sendTree(homeTree(client(3, 'Sam')));
   mainStore().setClientLocalAudio(3, { volume: 0 });

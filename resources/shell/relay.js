@@ -1,5 +1,6 @@
 // Runs in the shell's own script world, which the page and its frames can't see into. Texts cross between the two
 // worlds as window events. A pop-out shares its opener's scripts and must stay without a line of its own.
+'use strict';
 if (location.pathname === '/index.html') {
   const SLOW_MS = 4;
   const LONGEST_PAUSE_MS = 50;

@@ -1,4 +1,5 @@
 // window.yornShell: all that the page may ask of the program. Its type is in page/bridge/shell.ts.
+'use strict';
 if (location.pathname === '/index.html') {
   const [EVENT, ANSWER] = [0, 1];
   // An answer that was meant for the document before a reload must not find a call of this one.

@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { readFileSync } from 'node:fs';
 import { test } from 'node:test';
 import { deskFor, Program, root } from './driver.mjs';
+import { standInFor } from './standin.mjs';
 
 test('the page calls the back end and hears its events', async (t) => {
   const program = await Program.start(await deskFor(t));
@@ -55,4 +56,28 @@ test('the page calls the back end and hears its events', async (t) => {
     }, String(intruder));
     assert.deepEqual(outcome, { found: [], languages: ['en'] });
   });
+});
+
+test('a large tree travels as patches, and is whole again in the page, also after a reload', async (t) => {
+  const [server, desk] = await Promise.all([standInFor(t, { channels: 30, people: 100 }), deskFor(t)]);
+  const program = await Program.start(desk);
+  await program.invoke('connection:connect', { address: server.address, nickname: 'Visitor' });
+  const listen = () => {
+    window.orvane.on('connection:on-tree-changed', ({ tree }) => (window.heard = JSON.stringify(tree)));
+    addEventListener('yorn:to-page', ({ detail }) => (window.patched ||= detail.includes('tree-changed",{"list"')));
+  };
+  const hasHeard = async (words) =>
+    window.heard?.includes(words) && window.heard === JSON.stringify(await window.orvane.invoke('connection:get-tree'));
+
+  for (const name of ['Ann', 'Bob']) {
+    await program.sees('Person 1', '.tree-row');
+    await program.run(listen);
+    await server.addPerson(name);
+    await program.waitFor(hasHeard, name);
+    await server.act(name, 'clientupdate', { client_away: 1, client_away_message: `${name} "]},[ eats` });
+    await program.waitFor(hasHeard, `${name} \\"]},[ eats`);
+    assert.equal(await program.run(() => window.patched), true);
+    await program.request('POST', '/refresh', {});
+    await program.mounted();
+  }
 });

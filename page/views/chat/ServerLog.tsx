@@ -1,4 +1,4 @@
-import { memo, type MouseEvent, useEffect, useMemo } from 'react';
+import { memo, type MouseEvent, useDeferredValue, useEffect, useMemo } from 'react';
 import type { ChatMessage, EventLogEntry } from '../../contract';
 import { useI18n } from '../../i18n';
 import { showReadOnlyChatMenu } from '../../services/menus/small-menus';
@@ -32,7 +32,7 @@ async function onContextMenu(event: MouseEvent): Promise<void> {
 export function ServerLog() {
   const { t } = useI18n();
   const messages = useMainStore((state) => state.serverLog);
-  const events = useMainStore((state) => state.eventLog);
+  const events = useDeferredValue(useMainStore((state) => state.eventLog));
   const connectionId = useMainStore((state) => state.activeConnectionId);
   const connectionState = useMainStore((state) => state.connectionState);
   useEffect(() => void mainStore().loadServerLog(), [connectionId, connectionState]);

@@ -20,6 +20,7 @@ import { formatTime, useNow } from '../../services/time-stamps';
 import { ChatText, ClientLink } from '../chat-text/ChatText';
 import { openClickedLink } from '../chat-text/open-link';
 
+const STAMPS_MS = 30_000;
 const NEAR_THE_END = 24;
 const NEAR_THE_START = 300;
 
@@ -89,7 +90,7 @@ export function Lines({ jumpOn, showEarlier, onContextMenu, children, ...rest }:
   const scroller = useRef<HTMLDivElement>(null);
   const following = useRef(true);
   const causes = [
-    useNow(),
+    useNow(STAMPS_MS, { onlyAtRest: true }),
     useI18n(),
     useChatSetting('fixedTimestamp', false),
     useChatSetting('colloquialTimestamp', true),

@@ -1,4 +1,5 @@
 import './info.css';
+import { useDeferredValue } from 'react';
 import type { ChannelInfo, ServerInfo } from '../../contract';
 import { useI18n } from '../../i18n';
 import { mainStore, useMainStore } from '../../store';
@@ -24,7 +25,8 @@ function SelectedCard() {
   const { t } = useI18n();
   const state = useMainStore((store) => store.connectionState);
   const selected = useMainStore((store) => store.selectedNodeId);
-  const server = useMainStore((store) => store.serverInfo);
+  // It comes along with a new connection's tree and log, which go first.
+  const server = useDeferredValue(useMainStore((store) => store.serverInfo));
   const channel = useMainStore((store) => store.channelInfo);
   const client = useMainStore((store) => store.userInfo);
 

@@ -1,9 +1,9 @@
+import { isUserBusy } from '../../services/user-rest';
+
 const FRAME_MS = 1000 / 30;
 const LONGEST_STEP_MS = 100;
 /** A drawn frame that delays the next one beyond this was painted without a graphics card's help. */
 const COSTLY_MS = 22;
-const REST_AFTER_INPUT_MS = 600;
-const INPUTS = ['keydown', 'scroll', 'pointerdown'];
 
 /**
  * Calls `draw` with the seconds since its last call, until the result is called. Where that is costly it does so
@@ -11,25 +11,18 @@ const INPUTS = ['keydown', 'scroll', 'pointerdown'];
  */
 export function everyFrame(draw: (step: number) => void): () => void {
   let drawnAt = performance.now();
-  let inputAt = -Infinity;
   let [cost, justDrawn] = [0, false];
-  const noteInput = () => (inputAt = performance.now());
-  for (const name of INPUTS) window.addEventListener(name, noteInput, { capture: true, passive: true });
 
   let frame = requestAnimationFrame(function next() {
     frame = requestAnimationFrame(next);
     const now = performance.now();
     if (justDrawn) cost += (Math.min(now - drawnAt, LONGEST_STEP_MS) - cost) / 8;
     const costly = cost > COSTLY_MS;
-    justDrawn =
-      now - drawnAt >= (costly ? LONGEST_STEP_MS : FRAME_MS) && !(costly && now - inputAt < REST_AFTER_INPUT_MS);
+    justDrawn = now - drawnAt >= (costly ? LONGEST_STEP_MS : FRAME_MS) && !(costly && isUserBusy());
     if (!justDrawn) return;
     draw(Math.min(now - drawnAt, LONGEST_STEP_MS) / 1000);
     drawnAt = now;
   });
 
-  return () => {
-    cancelAnimationFrame(frame);
-    for (const name of INPUTS) window.removeEventListener(name, noteInput, true);
-  };
+  return () => cancelAnimationFrame(frame);
 }

@@ -11,6 +11,7 @@ import {
   deviceFields,
   deviceOf,
   type Direction,
+  forgetSink,
   loadMergedAudioPreferences,
   PLATFORM,
   storedDevice,
@@ -133,6 +134,7 @@ export function ApplyBar() {
     try {
       const devices = deviceFields(storedDevice('input'), storedDevice('output'));
       const answer = await orvaneInvoke(IPC_CHANNELS.voice.applyAudioSettings, { ...devices, ...storedBackends() });
+      forgetSink();
       const restarted = answer && 'restarted' in answer && answer.restarted === true;
       const text = restarted ? t('settings.audio.restarted') : t('settings.audio.savedPendingConnect');
       setOutcome({ text, failed: false });

@@ -7,11 +7,19 @@
 namespace orvane_yorn::desktop {
 namespace {
 
-WebKitWebContext* new_context(const std::filesystem::path& storage)
+// The web view stops all its pages for 16 ms to weigh itself, unless told otherwise twice a minute. Our own page never
+// comes near its limits; a foreign site may.
+constexpr std::chrono::seconds own_weighing = std::chrono::hours(1), outside_weighing{30};
+
+WebKitWebContext* new_context(const std::filesystem::path& storage, std::chrono::seconds weighing)
 {
+    WebKitMemoryPressureSettings* memory = webkit_memory_pressure_settings_new();
+    webkit_memory_pressure_settings_set_poll_interval(memory, double(weighing.count()));
     Ref<WebKitWebsiteDataManager> data(webkit_website_data_manager_new(
         "base-data-directory", storage.c_str(), "base-cache-directory", (storage / "cache").c_str(), nullptr));
-    WebKitWebContext* context = webkit_web_context_new_with_website_data_manager(data);
+    WebKitWebContext* context = WEBKIT_WEB_CONTEXT(g_object_new(
+        WEBKIT_TYPE_WEB_CONTEXT, "website-data-manager", data.get(), "memory-pressure-settings", memory, nullptr));
+    webkit_memory_pressure_settings_free(memory);
     // With "C" as its language a page's Intl throws.
     if (const std::string_view language = g_get_language_names()[0];
         language == "C" || language.starts_with("C.") || language == "POSIX") {
@@ -50,7 +58,7 @@ Ref<WebKitWebsitePolicies> with_autoplay()
 
 Views::Views(const StartOptions& options)
     : options(options)
-    , own_context(new_context(options.folder / "webview"))
+    , own_context(new_context(options.folder / "webview", own_weighing))
 {
     connect(own_context, "initialize-notification-permissions", grant_notifications);
 }
@@ -76,7 +84,7 @@ WebKitWebView* Views::for_outside(const std::string& browsing_data)
     WebKitWebContext*& context = outside_contexts[browsing_data];
     if (!context) {
         g_mkdir_with_parents(browsing_data.c_str(), 0700);
-        context = new_context(browsing_data);
+        context = new_context(browsing_data, outside_weighing);
         webkit_cookie_manager_set_persistent_storage(webkit_web_context_get_cookie_manager(context),
                                                      (browsing_data + "/cookies.sqlite").c_str(),
                                                      WEBKIT_COOKIE_PERSISTENT_STORAGE_SQLITE);
