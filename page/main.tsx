@@ -6,6 +6,7 @@ import { StrictMode } from 'react';
 import { createRoot } from 'react-dom/client';
 import { I18nProvider } from './i18n';
 import { routeOf } from './services/route';
+import { watchStorage } from './services/storage-trouble';
 import { startAppearance } from './services/themes';
 import { followEventLog } from './store';
 import { ConfirmHost } from './ui/confirm';
@@ -18,6 +19,7 @@ import { ErrorBoundary } from './views/window/ErrorBoundary';
 import { TextPromptHost } from './views/window/TextPromptHost';
 import { Toast } from './views/window/Toast';
 
+watchStorage();
 startAppearance();
 
 const route = routeOf();

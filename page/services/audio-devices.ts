@@ -87,15 +87,12 @@ export async function chooseDevice(direction: Direction, device: DeviceSelection
   await orvaneInvoke(direction === 'input' ? setInputDevice : setOutputDevice, device);
 }
 
-/** The chosen microphone in the web view, unprocessed. The caller stops its tracks. */
-export async function openMicrophone({ id, name }: DeviceSelection): Promise<MediaStream> {
-  const inputs = isSystemDefaultDeviceId(id) ? [] : (await webViewDevices()).input;
-  const match = inputs.find((device) => device.id === id) ?? inputs.find((device) => namesMatch(device.name, name));
+function capture(deviceId?: string): Promise<MediaStream> {
   const audio = {
     autoGainControl: false,
     echoCancellation: false,
     noiseSuppression: false,
-    ...(match && { deviceId: { exact: match.id } }),
+    ...(deviceId && { deviceId: { exact: deviceId } }),
   };
   return navigator.mediaDevices.getUserMedia({ audio }).catch((error) => {
     // Without a microphone the web view speaks of an "invalid constraint".
@@ -103,4 +100,17 @@ export async function openMicrophone({ id, name }: DeviceSelection): Promise<Med
       ? new Error(t('echoTest.noMicrophone'))
       : error;
   });
+}
+
+/** The chosen microphone in the web view, unprocessed. The caller stops its tracks. */
+export async function openMicrophone({ id, name }: DeviceSelection): Promise<MediaStream> {
+  // Until one is open, the web view lists a single microphone without a name.
+  const standard = await capture();
+  if (isSystemDefaultDeviceId(id)) return standard;
+  const all = await navigator.mediaDevices.enumerateDevices().catch(() => []);
+  const inputs = all.filter(({ kind }) => kind === 'audioinput');
+  const match = inputs.find(({ deviceId }) => deviceId === id) ?? inputs.find(({ label }) => namesMatch(label, name));
+  if (!match) return standard;
+  standard.getTracks().forEach((track) => track.stop());
+  return capture(match.deviceId);
 }

@@ -1,6 +1,6 @@
-import { expect, test } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { backEnd } from '../testing/backEnd';
-import { resolveDevice } from './audio-devices';
+import { openMicrophone, resolveDevice } from './audio-devices';
 import { applyPersistedAudioSettings, audioKey, loadMergedAudioPreferences } from './audio-preferences';
 import { applyAudioProfile, audioProfiles } from './audio-profiles';
 
@@ -22,7 +22,11 @@ test.each([
   [null, { activationThreshold: '0.5', masterVolume: '50.5' }, { activationThreshold: 88, masterVolume: 51 }],
   [ENGINE, { microphoneVolume: 'loud' }, { microphoneVolume: 140, captureBackend: 'auto' }],
   [ENGINE, { pushToTalk: 'true', noiseSuppressionStrength: '90' }, { pushToTalk: true, noiseSuppressionStrength: 30 }],
-  [ENGINE, { inputDeviceId: 'ma-Other' }, { inputDeviceId: 'ma-Headset', outputDeviceId: 'default', outputDeviceName: '' }],
+  [
+    ENGINE,
+    { inputDeviceId: 'ma-Other' },
+    { inputDeviceId: 'ma-Headset', outputDeviceId: 'default', outputDeviceName: '' },
+  ],
 ])('the preferences of engine and page are merged: %#', async (engine, stored, merged) => {
   backEnd.answer('voice:get-persisted-audio-preferences', engine);
   for (const [name, value] of Object.entries(stored)) localStorage.setItem(audioKey(name), value);
@@ -47,4 +51,19 @@ test.each([
 ])('the stored device %s named "%s" means %s', (id, name, meant) => {
   const devices = ['USB Headset', 'Built-in'].map((it) => ({ id: `ma-${it}`, name: it, isDefault: it === 'Built-in' }));
   expect(resolveDevice(devices, { id, name }).id).toBe(meant);
+});
+
+test('the chosen microphone is found, though the web view names none before one is open', async () => {
+  const open: string[] = [];
+  const mediaDevices = {
+    enumerateDevices: async () => (open.length > 0 ? [{ kind: 'audioinput', deviceId: 'usb', label: 'Headset' }] : []),
+    async getUserMedia({ audio }: { audio: { deviceId?: { exact: string } } }) {
+      open.push(audio.deviceId?.exact ?? 'default');
+      return { getTracks: () => [{ stop: () => open.shift() }] };
+    },
+  };
+  vi.stubGlobal('navigator', { mediaDevices });
+  onTestFinished(() => void vi.unstubAllGlobals());
+  await openMicrophone({ id: 'ma-1', name: 'Headset' });
+  expect(open).toEqual(['usb']);
 });

@@ -2,7 +2,8 @@
 import { useCallback, useSyncExternalStore } from 'react';
 
 export const TREE_CACHE_KEY = 'orvane.treeCache.v1';
-const WRITTEN = 'orvane-setting-changed';
+export const WRITTEN = 'orvane-setting-changed';
+export const REFUSED = 'orvane-setting-refused';
 
 export function readText(key: string): string | null {
   try {
@@ -52,7 +53,8 @@ function tryToStore(key: string, value: string | null): boolean {
 export function writeSetting(key: string, value: string | number | boolean | null, event?: string): void {
   const text = value === null ? null : String(value);
   // The tree cache may fill most of the storage, and is worth less than anything the user made.
-  if (!tryToStore(key, text) && tryToStore(TREE_CACHE_KEY, null)) tryToStore(key, text);
+  const stored = tryToStore(key, text) || (tryToStore(TREE_CACHE_KEY, null) && tryToStore(key, text));
+  if (!stored && key !== TREE_CACHE_KEY) window.dispatchEvent(new CustomEvent(REFUSED));
   window.dispatchEvent(new CustomEvent(WRITTEN, { detail: key }));
   if (event) window.dispatchEvent(new CustomEvent(event));
 }

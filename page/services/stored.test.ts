@@ -1,9 +1,11 @@
 import { expect, onTestFinished, test, vi } from 'vitest';
+import { backEnd } from '../testing/backEnd';
 import { client, homeTree } from '../testing/server';
 import { contactTreeLabel } from './contact-rules';
 import { findContact, getDefaults, importContacts, listContacts, setContactStatus, upsertContact } from './contacts';
 import { addPreset, editPreset, readPresets } from './message-presets';
-import { TREE_CACHE_KEY } from './settings';
+import { TREE_CACHE_KEY, writeSetting } from './settings';
+import { watchStorage } from './storage-trouble';
 import { loadWhisperLists, migrateWhisperLists, resolveWhisperList } from './whisper-lists';
 
 const store = (key: string, value: unknown) => localStorage.setItem(key, JSON.stringify(value));
@@ -43,6 +45,18 @@ test('when the storage is full, the tree cache makes room', () => {
   onTestFinished(() => spy.mockRestore());
   upsertContact('k', { nickname: 'Kim' });
   expect(findContact('k')?.nickname).toBe('Kim');
+});
+
+test('a setting that finds no room is reported, the tree cache is not', () => {
+  vi.useFakeTimers();
+  const spy = vi.spyOn(Storage.prototype, 'setItem').mockImplementation(() => {
+    throw new DOMException('full', 'QuotaExceededError');
+  });
+  onTestFinished(() => void (spy.mockRestore(), vi.useRealTimers()));
+  watchStorage();
+  writeSetting(TREE_CACHE_KEY, '{}');
+  upsertContact('k', { nickname: 'Kim' });
+  expect(backEnd.sent('app:check-page-storage')).toEqual([{ refused: true }]);
 });
 
 test('a whisper list reaches only others, and only on the server of each target', () => {

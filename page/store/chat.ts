@@ -1,5 +1,5 @@
 // The chat tabs and the shown chat's messages. The back end keeps the history; incoming.ts adds what arrives.
-import { orvaneInvoke } from '../bridge';
+import { orvaneInvoke, orvaneSend } from '../bridge';
 import { errorText } from '../bridge/errors';
 import type { ChatMessage, ConnectionTabInfo } from '../contract';
 import { isPrivateChatId, SERVER_CHAT } from '../services/chat-ids';
@@ -42,9 +42,22 @@ const EMPTY = {
 export const chatSlice = {
   ...EMPTY,
 
+  /** Rises whenever the text field is to take the keyboard. */
+  callsToWrite: 0,
+
+  /** With the keyboard in the text field: anywhere else, the letters of a message would act as hotkeys. */
+  async beginChat(id: string, label?: string): Promise<void> {
+    if (hasRoute()) {
+      relayToMainWindow({ kind: 'chat', id, label, connectionId: get().activeConnectionId });
+      return orvaneSend('app:focus-main-window');
+    }
+    const shown = get().activateChat(id, label);
+    set({ callsToWrite: get().callsToWrite + 1 });
+    await shown;
+  },
+
   /** Opens the tab if need be, and brings the chat to the front. */
   async activateChat(id: string, label?: string): Promise<void> {
-    if (hasRoute()) return relayToMainWindow({ kind: 'chat', id, label, connectionId: get().activeConnectionId });
     set({ sidePanelView: 'chat' });
     await showChat(id, label);
   },

@@ -121,7 +121,7 @@ describe('when connected', () => {
     expect(mainStore()).toMatchObject({ kickRequest: null, pokeSendTarget: null });
   });
 
-  test('leaving the last server saves the recording, and asks again while writing fails', async () => {
+  test.each(['disconnect', 'disconnectAll'] as const)('%s saves the recording, also at a second try', async (leave) => {
     const paths = ['/full/a.wav', '/roomy/a.wav'];
     backEnd.answer('voice:stop-recording', { empty: false, recording: 'token' });
     backEnd.answer('app:show-save-dialog', () => paths.shift());
@@ -132,7 +132,7 @@ describe('when connected', () => {
     backEnd.answer('connection:list', tabs(null, []));
     backEnd.answer('connection:get-state', 'disconnected');
     backEnd.answer('connection:get-tree', []);
-    await mainStore().disconnect();
+    await mainStore()[leave]();
     await settled();
     expect(backEnd.sent('app:write-binary-file').at(-1)).toEqual({ path: '/roomy/a.wav', recording: 'token' });
     expect(mainStore()).toMatchObject({ recording: false, chatTabs: [], tree: [], connectionState: 'disconnected' });

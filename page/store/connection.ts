@@ -46,18 +46,23 @@ export const connectionSlice = {
     await orvaneInvoke('connection:disconnect', connectionId ? { connectionId } : undefined);
     set({ disconnectNotice: null });
     await reloadIfSwitched();
-    if (get().activeConnectionId === null && get().recording) void get().toggleRecording();
+    saveRecordingAfterLastServer();
   },
   async disconnectAll(): Promise<void> {
     set({ disconnectNotice: null });
     await orvaneInvoke('connection:disconnect-all');
     await reloadIfSwitched();
+    saveRecordingAfterLastServer();
   },
   async setActiveConnection(connectionId: string): Promise<void> {
     if (connectionId !== get().activeConnectionId)
       await reloadIfSwitched(orvaneInvoke('connection:set-active', { connectionId }));
   },
 };
+
+function saveRecordingAfterLastServer(): void {
+  if (get().activeConnectionId === null && get().recording) void get().toggleRecording();
+}
 
 export function statusTextOf(state: ConnectionState): string {
   return {

@@ -149,5 +149,5 @@ function takeRelayed(message: Relayed): void {
   else if (message.kind === 'dialog') set({ [message.flag]: true });
   else if (!isOfActiveConnection(message)) return;
   else if (message.kind === 'select') void get().selectNode(message.id, message.type);
-  else void get().activateChat(message.id, message.label);
+  else void get().beginChat(message.id, message.label);
 }

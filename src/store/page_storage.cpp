@@ -33,4 +33,15 @@ void set_damaged_page_storage_aside(Store& store)
     fs::rename(journal, free_name_for_copy(journal), ignored);
 }
 
+Result<> try_room(const fs::path& folder)
+{
+    // About what one change adds to the database's journal.
+    const std::string filling(16 << 10, ' ');
+    const fs::path path = folder / "webview/room";
+    Result<> written = write_atomic(path, filling);
+    std::error_code ignored;
+    fs::remove(path, ignored);
+    return written;
+}
+
 } // namespace orvane_yorn::store

@@ -7,4 +7,7 @@ namespace orvane_yorn::store {
 // deletes without a word when it finds it damaged. To be called before the first window opens.
 void set_damaged_page_storage_aside(Store& store);
 
+// Nor does the web view tell when it can't write. This tries in its place, in the data folder, and blocks.
+Result<> try_room(const fs::path& folder);
+
 } // namespace orvane_yorn::store

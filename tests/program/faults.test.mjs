@@ -169,6 +169,16 @@ test('trouble with the data folder', async (t) => {
     assert.equal(await ann.quit(), 0);
   });
 
+  await step('a setting of the page that a full disk loses is reported too', async () => {
+    rmSync(diskIsFull);
+    await start();
+    await ann.isConnected();
+    writeFileSync(diskIsFull, '');
+    await ann.program.store('orvane.chat.lastCodeLanguage', 'go');
+    await getsMessage(desk, 'faults-full-disk-setting');
+    assert.equal(await ann.quit(), 0);
+  });
+
   await step('the program starts on a full disk as the same person', async () => {
     await start();
     await ann.isConnected();

@@ -98,6 +98,10 @@ test('the main window shows a server, works by mouse and keys, and names all its
   program.desk.run('xdotool', 'key', 'Escape');
   await program.waitFor(() => !document.querySelector('[role=menu]'));
 
+  await program.type('.tree-row', Key.Enter, 'Odile');
+  await program.sees('Odile', '.chat-tab.active');
+  await program.find('.chat-input-row textarea:focus');
+
   await program.type('.tree-row[tabindex="0"]', `${Key.Home}${Key.Down}${Key.Enter}`);
   await until(async () => (await server.clients('Visitor'))[0].channel === 1, 'the move to the lobby');
 

@@ -165,7 +165,7 @@ const select = ({ node, store }: Subject) => store.selectNode(node.id, node.type
 export const CLIENT_ACTIONS: Actions = {
   chat({ node, store }) {
     needed(clientIdOf(node) ?? uniqueIdOf(node), 'Client-Aktion');
-    return store.activateChat(privateChatId(clientIdOf(node), uniqueIdOf(node)), nicknameOf(node));
+    return store.beginChat(privateChatId(clientIdOf(node), uniqueIdOf(node)), nicknameOf(node));
   },
   info: select,
   volumeRemote: select,

@@ -1,4 +1,12 @@
-import { type ClipboardEvent, type CSSProperties, type KeyboardEvent, type MouseEvent, useRef, useState } from 'react';
+import {
+  type ClipboardEvent,
+  type CSSProperties,
+  type KeyboardEvent,
+  type MouseEvent,
+  useEffect,
+  useRef,
+  useState,
+} from 'react';
 import { orvaneInvoke } from '../../bridge';
 import { useI18n } from '../../i18n';
 import { isPrivateChatId, SERVER_CHAT } from '../../services/chat-ids';
@@ -46,6 +54,12 @@ export function Composer({ connected }: { connected: boolean }) {
   const [text, setText] = useState('');
   const field = useRef<HTMLTextAreaElement>(null);
   const lastNotice = useRef(0);
+
+  const calls = useMainStore((state) => state.callsToWrite);
+  const [callsBefore] = useState(calls);
+  useEffect(() => {
+    if (calls !== callsBefore) field.current!.focus();
+  }, [calls, callsBefore]);
 
   function change(typed: string): void {
     setText(typed);

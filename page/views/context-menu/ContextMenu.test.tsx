@@ -28,6 +28,7 @@ test.each([
   ['{ArrowDown}{ArrowDown}{ArrowRight}{ArrowDown} ', 'inner'],
   ['{ArrowUp}{Enter}{Escape}{ArrowDown}{Enter}', 'a'],
   ['{Enter}{Escape}', null],
+  ['{ArrowUp}{Enter}{Tab}', null],
 ])('the keys %s answer %s', async (keys, id) => {
   render(<ContextMenuHost />);
   const answer = show();

@@ -57,6 +57,10 @@ export function pressKey(levels: Level[], key: string): Step | undefined {
   switch (key) {
     case 'Escape':
       return outer;
+    // These would take the focus elsewhere and leave the menu standing.
+    case 'Tab':
+    case 'F10':
+      return null;
     case 'ArrowLeft':
       return outer ?? levels;
     case 'ArrowRight':

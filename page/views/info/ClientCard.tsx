@@ -15,6 +15,7 @@ import { Button, classes, initials } from '../../ui';
 import { avatarColour, useAvatarPicture } from '../chat-text/Avatar';
 import { CountryFlag, countryName } from '../tree/CountryFlag';
 import { Chips, InfoCard, Property } from './parts';
+import { durationText } from './uptime';
 
 export function ClientCard({ client }: { client: UserInfo }) {
   const { t, intlLocale } = useI18n();
@@ -85,14 +86,12 @@ function versionText({ version, platform }: UserInfo): string {
 
 function OnlineTime({ since }: { since: number }) {
   const total = Math.max(0, Math.floor(useNow(1000) / 1000 - since));
-  const days = Math.floor(total / 86_400);
-  return t('timestamp.onlineDuration', {
-    days,
-    dayLabel: days === 1 ? t('timestamp.day') : t('timestamp.days'),
-    hours: Math.floor(total / 3600) % 24,
-    minutes: Math.floor(total / 60) % 60,
-    seconds: total % 60,
-  });
+  return durationText(
+    Math.floor(total / 86_400),
+    Math.floor(total / 3600) % 24,
+    Math.floor(total / 60) % 60,
+    total % 60,
+  );
 }
 
 function Portrait({ client, hidden }: { client: UserInfo; hidden?: boolean }) {

@@ -10,6 +10,7 @@ import { ChatText } from '../chat-text/ChatText';
 import { openClickedLink } from '../chat-text/open-link';
 import { ClientCard } from './ClientCard';
 import { Chips, CopyButton, InfoCard, Property } from './parts';
+import { translatedUptime } from './uptime';
 
 /** The details of what is selected in the tree. */
 export function InfoPanel() {
@@ -42,12 +43,13 @@ function SelectedCard() {
 function ServerCard({ server }: { server: ServerInfo }) {
   const { t } = useI18n();
   const { currentClients: current, maxClients: max, uniqueId } = server;
+  const onlineSince = translatedUptime(server.onlineSince);
   return (
     <InfoCard
       of={server}
       facts={[
         [t('infoPanel.server'), server.name],
-        [t('infoPanel.onlineSince'), server.onlineSince],
+        [t('infoPanel.onlineSince'), onlineSince],
       ]}
       picture={<SpriteIcon id="client-server_green" size={26} />}
       name={server.name}
@@ -73,7 +75,7 @@ function ServerCard({ server }: { server: ServerInfo }) {
         )}
       </Property>
       <Property label={t('infoPanel.version')}>{server.version}</Property>
-      <Property label={t('infoPanel.onlineSince')}>{server.onlineSince}</Property>
+      <Property label={t('infoPanel.onlineSince')}>{onlineSince}</Property>
       <Property label={t('infoPanel.clients')}>{`${current} / ${max}`}</Property>
       <Property label={t('infoPanel.channel')}>{String(server.channelCount)}</Property>
       <Property label={t('infoPanel.platform')}>{server.platform}</Property>

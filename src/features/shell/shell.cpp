@@ -115,6 +115,7 @@ const Feature feature = {
         {
             {"app:quit", quit},
             {"app:confirm-quit", confirm_quit},
+            {"app:check-page-storage", check_page_storage},
             {"app:get-version", get_version},
             {"app:get-changelog", get_changelog},
             {"app:get-about-info", get_about_info},

@@ -2,6 +2,7 @@
 
 #include "base/text.hpp"
 #include "features/app.hpp"
+#include "store/page_storage.hpp"
 
 namespace orvane_yorn::features::shell {
 namespace {
@@ -10,6 +11,7 @@ struct Trouble {
     std::set<std::string> damaged;
     std::string untold; // names of damaged documents, one in each line
     bool told_of_writing = false;
+    bool told_of_quota = false;
 };
 
 std::string folder_of(const App& app)
@@ -35,11 +37,16 @@ void on_set_aside(App& app, const std::string& name)
     trouble.untold += "\n" + name;
 }
 
+void tell_once(App& app, bool Trouble::* told, std::string text)
+{
+    if (!std::exchange(app.part<Trouble>().*told, true))
+        app.desktop.show_message(std::move(text));
+}
+
 void on_not_written(App& app, const std::string& name, const Error& error)
 {
-    if (!std::exchange(app.part<Trouble>().told_of_writing, true))
-        app.desktop.show_message(
-            app.t("desktop.documentNotWritten", {{"name", name}, {"folder", folder_of(app)}, {"error", error.text}}));
+    tell_once(app, &Trouble::told_of_writing,
+              app.t("desktop.documentNotWritten", {{"name", name}, {"folder", folder_of(app)}, {"error", error.text}}));
 }
 
 } // namespace
@@ -47,6 +54,20 @@ void on_not_written(App& app, const std::string& name, const Error& error)
 void report_store_trouble(App& app)
 {
     app.store.listen({std::bind_front(on_set_aside, std::ref(app)), std::bind_front(on_not_written, std::ref(app))});
+}
+
+Task<Reply> check_page_storage(Ctx ctx, json payload)
+{
+    App* app = ctx.app;
+    if (boolean(payload, "refused")) {
+        tell_once(*app, &Trouble::told_of_quota, app->t("desktop.settingsRefused"));
+        co_return nullptr;
+    }
+    const Result<> room = co_await on(app->pool, [folder = app->store.folder()] { return store::try_room(folder); });
+    if (!room)
+        tell_once(*app, &Trouble::told_of_writing,
+                  app->t("desktop.settingsNotWritten", {{"folder", folder_of(*app)}, {"error", room.error().text}}));
+    co_return nullptr;
 }
 
 } // namespace orvane_yorn::features::shell
