@@ -115,4 +115,7 @@ test('the main window shows a server, works by mouse and keys, and names all its
     program.desk.run('wmctrl', '-F', '-a', 'Orvane Yorn');
     return program.run(() => document.querySelector('.seasonal-effects') !== null);
   }, 'the snow to return with the focus');
+
+  await server.kick('Closing time');
+  await program.sees('Nicht verbunden', '.channel-tree-pane');
 });

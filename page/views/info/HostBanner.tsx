@@ -12,7 +12,7 @@ const isWebAddress = (address?: string | null): address is string => /^https?:\/
 /** The picture that a server shows above its channels. */
 export function HostBanner() {
   const [{ showHostBanner }] = useViewPreferences();
-  const server = useMainStore((store) => store.serverInfo);
+  const server = useMainStore((store) => (store.connectionState === 'connected' ? store.serverInfo : null));
   if (!showHostBanner || !isWebAddress(server?.bannerUrl)) return null;
   return <Banner key={`${server.bannerUrl} ${server.bannerInterval}`} address={server.bannerUrl} server={server} />;
 }

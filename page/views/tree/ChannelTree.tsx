@@ -104,7 +104,10 @@ function Rows() {
 
 export function ChannelTree({ variant = 'embedded' }: { variant?: 'embedded' | 'window' }) {
   const { t } = useI18n();
-  const empty = useMainStore((state) => state.tree.length === 0);
+  // A connection that has ended leaves the server's own row behind.
+  const empty = useMainStore(
+    ({ tree, connectionState: state }) => tree.length === 0 || (state !== 'connected' && state !== 'connecting'),
+  );
   const cached = useMainStore((state) => state.treeFromCache);
   return (
     <section className={classes('channel-tree-pane yorn-panel', `is-${variant}`, cached && 'is-cached-preview')}>
