@@ -15,9 +15,12 @@ if (location.pathname === '/index.html') {
   // All windows share this thread. After real work they get the time for a frame, before anybody gets more.
   async function step(name, detail) {
     const began = performance.now();
-    dispatchEvent(new CustomEvent(name, { detail }));
-    // The page renders in promise jobs that follow.
-    for (let turn = 0; turn < PROMISE_TURNS; turn++) await null;
+    // The page cancels the event to ask for another round.
+    for (let done = false; !done;) {
+      done = dispatchEvent(new CustomEvent(name, { detail, cancelable: true }));
+      // The page renders in promise jobs that follow.
+      for (let turn = 0; turn < PROMISE_TURNS; turn++) await null;
+    }
     if (performance.now() - began > SLOW_MS && !document.hidden) await frameDrawn();
   }
 

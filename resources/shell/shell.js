@@ -42,8 +42,12 @@ if (location.pathname === '/index.html') {
   }
 
   addEventListener('yorn:to-page', ({ detail }) => (arrived = JSON.parse(detail).flatMap(completed)));
-  addEventListener('yorn:hand-out', () => {
-    for (const [kind, subject, value] of arrived.splice(0)) {
+  // A listener runs at once, a caller only in a later promise job. So an event behind an answer waits for the next
+  // round, or the older answer would be the page's last word.
+  addEventListener('yorn:hand-out', (round) => {
+    const end = arrived.findIndex(([kind], at) => kind === EVENT && at > 0 && arrived[at - 1][0] !== EVENT);
+    if (end > 0) round.preventDefault();
+    for (const [kind, subject, value] of arrived.splice(0, end > 0 ? end : arrived.length)) {
       if (kind === EVENT) {
         listeners.get(subject)?.(value);
       } else {

@@ -13,6 +13,25 @@ test('the page calls the back end and hears its events', async (t) => {
   await program.invoke('app:sync-application-language', { language: 'fa' });
   await program.waitFor(() => document.documentElement.dir === 'rtl');
 
+  await t.test('events and answers are acted on in the order in which they were made', async () => {
+    const languages = ['de', 'en', 'nl', 'pt', 'hu', 'es', 'it', 'tr'];
+    const order = await program.run(async (languages) => {
+      const order = [];
+      const stop = window.orvane.on('app:on-application-language-changed', ({ language }) => order.push(language));
+      const ask = async (language) => {
+        await window.orvane.invoke('app:sync-application-language', { language });
+        order.push(`answer ${language}`);
+      };
+      await Promise.all(languages.map(ask));
+      stop();
+      return order;
+    }, languages);
+    assert.deepEqual(
+      order,
+      languages.flatMap((language) => [language, `answer ${language}`]),
+    );
+  });
+
   await t.test('both sides read addresses alike', async () => {
     const table = JSON.parse(readFileSync(`${root}/tests/base/urls.json`, 'utf8'));
     const read = (rows) => rows.map(([text]) => [text, URL.canParse(text) ? new URL(text).href : null]);
