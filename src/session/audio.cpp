@@ -207,12 +207,14 @@ std::optional<protocol::WhisperTargets> resolve_whisper_targets(const Directory&
     return targets;
 }
 
-PreferredAudio load_preferred_audio(const store::Store& store)
+PreferredAudio load_preferred_audio(store::Store& store)
 {
     const json document = store.read(preferences_document);
     for (const char* name : {"inputMuted", "outputMuted", "micMutedBeforeDeafen"})
-        if (document.contains(name) && !opt_boolean(document, name))
+        if (document.contains(name) && !opt_boolean(document, name)) {
+            store.keep_unless_understood(preferences_document, json::object());
             return {};
+        }
     return {boolean(document, "inputMuted"), boolean(document, "outputMuted"),
             boolean(document, "micMutedBeforeDeafen")};
 }

@@ -27,7 +27,7 @@ std::optional<protocol::WhisperTargets> resolve_whisper_targets(const Directory&
                                                                 const std::vector<std::string>& unique_ids,
                                                                 const std::vector<std::uint64_t>& channel_ids);
 
-PreferredAudio load_preferred_audio(const store::Store& store);
+PreferredAudio load_preferred_audio(store::Store& store);
 // For a tab that is about to join the list.
 void set_first_audio_flags(Tab& tab, bool beside_others);
 // No voice comes from this tab's connection or goes to it any more.

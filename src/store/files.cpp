@@ -71,7 +71,9 @@ Result<> write_atomic(const fs::path& path, std::string_view bytes, unsigned mod
     if (problem)
         return not_written(problem.value());
 
-    const fs::path beside = fs::path(path).replace_extension("tmp-" + to_hex(random_bytes(16)));
+    // A name has 255 bytes at most, and 50 letters have 200.
+    const fs::path beside = path.parent_path()
+        / fmt::format("{}.tmp-{}", cut_chars(valid_utf8(path.stem().string()), 50), to_hex(random_bytes(16)));
     File file{open(beside.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, mode)};
     if (file.descriptor < 0 || !write_through(file.descriptor, bytes) || rename(beside.c_str(), path.c_str()) != 0) {
         const int why = errno;

@@ -1,5 +1,6 @@
 #include "store/store.hpp"
 
+#include "base/payload.hpp"
 #include "base/system.hpp"
 #include "base/text.hpp"
 #include "runtime/wait.hpp"
@@ -59,6 +60,14 @@ void prepare_folder(const fs::path& folder)
         fs::create_directory(folder / name, ignored);
 }
 
+bool loses_members(const json& stored, const json& understood)
+{
+    for (const auto& [key, value] : stored.items())
+        if (!value.is_null() && value != member(understood, key))
+            return true;
+    return false;
+}
+
 Store::Store(fs::path folder)
     : root(std::move(folder))
     , first_hardware_id(to_hex(random_bytes(16)))
@@ -116,6 +125,12 @@ Later<Result<>> Store::update(const std::string& name, const std::function<void(
         document = json::object();
     change(document);
     return write(name, document, copy);
+}
+
+void Store::keep_unless_understood(const std::string& name, const json& understood)
+{
+    if (!read_text(name) || loses_members(read(name), understood))
+        file_thread.post([this, path = root / name] { copies_owed.insert(path); });
 }
 
 json Store::ensure_settings()

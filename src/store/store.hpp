@@ -16,6 +16,9 @@ void prepare_folder(const fs::path& folder);
 // When the old document is copied aside before it is replaced. If that copy fails, nothing is replaced.
 enum class CopyAside { WhenDamaged, Always };
 
+// Whether an object has a member, other than null, that what a reader made of it has not, or has otherwise.
+bool loses_members(const json& stored, const json& understood);
+
 // The documents of the data folder; lives on the core. Reads are answered at once and see what is still being written.
 // One thread writes, in order. A write is under way whether or not somebody waits for it; when it fails, that is
 // logged and the document reads as before.
@@ -35,6 +38,10 @@ public:
     // `change` gets the document as an object, an empty one in place of anything else, and is called at once.
     Later<Result<>> update(const std::string& name, const std::function<void(json&)>& change,
                            CopyAside copy = CopyAside::WhenDamaged);
+
+    // For a reader that takes defaults for what it can't use, and later writes the whole document from memory: if
+    // `understood` lacks something of the stored object, that is copied aside before it is next replaced.
+    void keep_unless_understood(const std::string& name, const json& understood);
 
     // "settings.json", with the defaults of a first start filled in.
     json ensure_settings();

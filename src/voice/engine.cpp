@@ -32,6 +32,8 @@ Engine::Engine(store::Store& store, Outbox& outbox, std::unique_ptr<SoundSystem>
                            });
                        }})
 {
+    store.keep_unless_understood(prefs_document, to_json(prefs()));
+    store.keep_unless_understood(spatial_document, room.document());
     capture.emplace(transmitter);
     devices.emplace(std::move(system), device_owner());
     update_threads();

@@ -50,6 +50,37 @@ TEST(VoiceStart, TheStateComesFromTheStoredSettings)
         "listener": {"x": 0, "y": 0, "z": 0, "yawDeg": 0}, "pluginLocked": false})"_json);
 }
 
+TEST(StoredSound, WhatWasNotUnderstoodIsCopiedAsideBeforeItIsReplaced)
+{
+    using Files = std::map<std::string, std::string>;
+    // The documents and the copies that there are after each has been written twice.
+    auto use = [](const Files& files) {
+        Studio studio(nullptr, files);
+        for (const bool on : {true, false}) {
+            studio.rig.get("voice:apply-audio-settings", {{"activationThreshold", 33.3}});
+            studio.rig.get("voice:set-spatial-state", {{"enabled", on}});
+            studio.rig.get("voice:set-muted", on);
+        }
+        studio.rig.loop.wait(studio.rig.app->store.written());
+        std::pair<Files, std::multimap<std::string, std::string>> found;
+        for (const auto& entry : fs::directory_iterator(studio.rig.folder.path))
+            if (entry.path().extension() == ".json")
+                found.first.emplace(entry.path().filename(), contents(entry));
+            else if (entry.path().extension().string().starts_with(".corrupt-"))
+                found.second.emplace(entry.path().stem(), contents(entry));
+        return found;
+    };
+    const Files damaged = {
+        {"audio-device-prefs.json", R"({"masterVolume": 1.5, "outputDeviceId": "ma-headset"})"},
+        {"audio-prefs.json", R"({"inputMuted": true, "outputMuted": 0})"},
+        {"spatial-3d.json", R"({"placements": [{"nickname": "kim", "uiY": 1, "uiZ": 2},
+                                               {"nickname": "Lu", "uiX": 0.1, "uiZ": -2}]})"},
+    };
+    const auto [written, copies] = use(damaged);
+    EXPECT_THAT(copies, testing::ElementsAreArray(damaged));
+    EXPECT_THAT(use(written).second, testing::IsEmpty());
+}
+
 TEST_F(Voice, SettersAnswerStoreAndTell)
 {
     struct Case {

@@ -71,6 +71,15 @@ TEST(Bookmarks, WhatCannotBeReadIsCopiedAsideBeforeItGoes)
     }
 }
 
+TEST(Bookmarks, AMemberWithADamagedNameIsCopiedAsideBeforeItGoes)
+{
+    const char* before = R"([{"id": "1", "label": "Home", "address": "a", "passwerd": "secret"}])";
+    ProfilesRig rig({{document, before}});
+    EXPECT_THAT(column(rig.get("bookmarks:list"), "label"), ElementsAre(built_in, "Home"));
+    rig.get("bookmarks:delete", "1");
+    EXPECT_THAT(rig.files_like(".corrupt-"), ElementsAre(before));
+}
+
 TEST(Bookmarks, MoveOutOfTheSettingsOfEarlierVersions)
 {
     const std::string settings = R"({"hwid": "h", "bookmarks": [{"label": "Old", "address": "a"}, {"label": "Odd"}]})";

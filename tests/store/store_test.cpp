@@ -43,6 +43,12 @@ TEST_F(Documents, ChangesBuildOnEachOtherBeforeTheDiskHasThem)
     EXPECT_EQ(fs::status(file).permissions(), fs::perms(0600));
 }
 
+TEST_F(Documents, TheLongestNameCanBeWritten)
+{
+    EXPECT_TRUE(store::write_atomic(folder.path / (std::string(251, 'n') + ".wav"), "sound"));
+    EXPECT_THAT(file_contents(), ElementsAre("sound"));
+}
+
 TEST_F(Documents, AFullDiskTakesTheChangeBack)
 {
     put_file(file, R"({"n":1})");

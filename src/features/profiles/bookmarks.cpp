@@ -134,7 +134,8 @@ Doc from_document(std::string_view stored)
         if (auto id = opt_text(entry, "id"))
             if (auto bookmark = normalize(entry, *id))
                 doc.list.push_back(std::move(*bookmark));
-    doc.changed = doc.lost_entries = doc.list.size() < entries.size();
+    doc.changed = doc.list.size() < entries.size();
+    doc.lost_entries = !std::ranges::equal(entries, doc.list, std::not_fn(store::loses_members));
     return doc;
 }
 
