@@ -25,11 +25,6 @@ std::string system_text(int number)
     return valid_utf8(std::generic_category().message(number));
 }
 
-std::unexpected<Error> not_written(int number)
-{
-    return fail("Datei konnte nicht geschrieben werden: " + system_text(number));
-}
-
 bool write_through(int descriptor, std::string_view bytes)
 {
     while (!bytes.empty()) {
@@ -61,6 +56,11 @@ Result<std::optional<std::string>> read_file(const fs::path& path, std::size_t m
             return fail(system_text(EFBIG));
     }
     return bytes;
+}
+
+std::unexpected<Error> not_written(int number)
+{
+    return fail("Datei konnte nicht geschrieben werden: " + system_text(number));
 }
 
 Result<> write_atomic(const fs::path& path, std::string_view bytes, unsigned mode)

@@ -12,12 +12,16 @@ namespace fs = std::filesystem;
 // These block: on the core only for small documents.
 namespace store {
 
+inline constexpr std::size_t largest_file = 64 << 20;
+
 // Nothing when the file doesn't exist; the system's text for every other failure, and for more than `most` bytes.
-Result<std::optional<std::string>> read_file(const fs::path& path, std::size_t most = 64 << 20);
+Result<std::optional<std::string>> read_file(const fs::path& path, std::size_t most = largest_file);
 
 // Writes beside the target, forces that to the disk and renames it: a reader sees the old file or the new one.
 // Missing folders are made.
 Result<> write_atomic(const fs::path& path, std::string_view bytes, unsigned mode = 0600);
+// Its error for that `errno`.
+std::unexpected<Error> not_written(int number);
 
 // Copies a file to "NAME.corrupt-MILLISECONDS". Without that copy it must not be replaced.
 Result<> quarantine(const fs::path& path);

@@ -122,6 +122,21 @@ TEST(Bookmarks, AnImportCountsEqualLabelsAndFillsTheGapsThatItLeaves)
                 ElementsAre(built_in, "A", "B", "A (2)", "A (1)", "A (3)"));
 }
 
+TEST(Bookmarks, ChangesToALongListDoNotOvertakeEachOther)
+{
+    json entries = json::array();
+    for (int id = 0; id < 1500; ++id)
+        entries.push_back({{"id", std::to_string(id)}, {"label", "A"}, {"address", fmt::format("host{}", id)}});
+    ProfilesRig rig({{document, to_pretty_text(entries)}});
+    const auto saving = rig.begin("bookmarks:save", {{"label", "New"}, {"address", "new"}});
+    rig.get("bookmarks:delete", "0");
+    EXPECT_TRUE(rig.finish(saving));
+    const json stored = rig.stored(document);
+    EXPECT_EQ(stored.at(1)["id"], "1");
+    EXPECT_EQ(stored.back()["label"], "New");
+    EXPECT_EQ(bookmark_label(*rig.app, "new"), "New");
+}
+
 TEST(Bookmarks, OnlyTheMainWindowConnectsAtTheStartAndOnlyOnce)
 {
     Rig rig;

@@ -102,24 +102,51 @@ IdMap our_ids(const IdMap& unique_ids, const identities::Doc& doc)
     return ids;
 }
 
-// Tells whether the entry was usable and new.
-bool add_bookmark(bookmarks::List& list, const json& entry, const IdMap& identity_ids)
+// Tells how many of the entries were usable and new.
+std::size_t add_bookmarks(bookmarks::List& list, const json& entries, const IdMap& identity_ids)
 {
     using namespace bookmarks;
-    std::optional<json> bookmark = normalize(entry, id_for(entry));
-    auto is_the_same = [&](const json& other) {
-        return other["id"] == (*bookmark)["id"]
-            || (host_of(other) == host_of(*bookmark) && other["nickname"] == (*bookmark)["nickname"]);
+    auto seat_of = [](const json& bookmark) { return std::pair(host_of(bookmark), text(bookmark, "nickname")); };
+    std::set<std::pair<std::string, std::string>> seats;
+    std::optional<Upserts> upserts;
+    auto take_stock = [&] {
+        seats.clear();
+        std::ranges::transform(list, std::inserter(seats, seats.end()), seat_of);
+        upserts.emplace(list);
     };
-    if (!bookmark || std::ranges::any_of(list, is_the_same))
-        return false;
-    bookmark->erase("identityId");
-    if (const auto earlier_id = opt_text(entry, "identityId"); earlier_id && identity_ids.contains(*earlier_id))
-        (*bookmark)["identityId"] = identity_ids.at(*earlier_id);
-    if (is_at_default_host(*bookmark))
-        std::erase_if(list, is_untouched_default);
-    upsert(list, std::move(*bookmark), entry);
-    return true;
+    take_stock();
+
+    std::size_t added = 0;
+    for (const json& entry : entries) {
+        std::optional<json> bookmark = normalize(entry, id_for(entry));
+        if (!bookmark || upserts->has(text(*bookmark, "id")) || seats.contains(seat_of(*bookmark)))
+            continue;
+        bookmark->erase("identityId");
+        if (const auto earlier_id = opt_text(entry, "identityId"); earlier_id && identity_ids.contains(*earlier_id))
+            (*bookmark)["identityId"] = identity_ids.at(*earlier_id);
+        if (is_at_default_host(*bookmark) && std::erase_if(list, is_untouched_default) > 0)
+            take_stock();
+        seats.insert(seat_of(*bookmark));
+        upserts->put(std::move(*bookmark), entry);
+        ++added;
+    }
+    return added;
+}
+
+Reply merge_bookmarks(const IdMap& identity_ids, bookmarks::Doc& doc)
+{
+    const Result<json> entries = read_list(bookmark_file);
+    if (!entries)
+        return entries;
+    if (!entries->is_array())
+        return fail(std::string(bookmark_file.invalid));
+    const std::size_t imported = add_bookmarks(doc.list, *entries, identity_ids);
+    if (imported > 0) {
+        bookmarks::migrate_legacy_default(doc.list);
+        doc.changed = true;
+    }
+    return already_written(
+        to_text({{"bookmarks", doc.list}, {"imported", imported}, {"skipped", entries->size() - imported}}));
 }
 
 } // namespace
@@ -144,28 +171,12 @@ Task<Reply> import_identities(Ctx ctx, json)
 
 Task<Reply> import_bookmarks(Ctx ctx, json)
 {
-    const auto [entries, unique_ids] =
-        co_await on(ctx.app->pool, [] { return std::pair(read_list(bookmark_file), read_unique_ids()); });
-    if (!entries)
-        co_return entries;
-    if (!entries->is_array())
-        co_return fail(std::string(bookmark_file.invalid));
+    const IdMap unique_ids = co_await on(ctx.app->pool, read_unique_ids);
     const Result<identities::Doc> ours = identities::load_and_repair(*ctx.app);
-    Result<bookmarks::Doc> doc = ours ? bookmarks::load(*ctx.app) : fail(ours.error());
-    if (!doc)
-        co_return fail(doc.error());
-
-    const IdMap identity_ids = our_ids(unique_ids, *ours);
-    std::size_t imported = 0;
-    for (const json& entry : *entries)
-        imported += add_bookmark(doc->list, entry, identity_ids);
-    if (imported > 0)
-        bookmarks::migrate_legacy_default(doc->list);
-    const json answer = {{"bookmarks", doc->list}, {"imported", imported}, {"skipped", entries->size() - imported}};
-    if (imported > 0 || doc->changed)
-        if (Reply saved = co_await bookmarks::save(ctx.app, std::move(*doc)); !saved)
-            co_return saved;
-    co_return answer;
+    if (!ours)
+        co_return fail(ours.error());
+    co_return co_await bookmarks::update(ctx.app, std::bind_front(merge_bookmarks, our_ids(unique_ids, *ours)),
+                                         bookmarks::Effort::Large);
 }
 
 Task<Reply> read_contacts(Ctx ctx, json)

@@ -22,6 +22,6 @@ Result<ChosenIdentity> choose_identity(App& app, std::string_view id);
 Task<Result<std::uint64_t>> improve_security_level(App* app, std::string id, unsigned level);
 
 // The label of the first bookmark with this address.
-std::optional<std::string> bookmark_label(const App& app, std::string_view address);
+std::optional<std::string> bookmark_label(App& app, std::string_view address);
 
 } // namespace orvane_yorn::features::profiles
