@@ -37,7 +37,7 @@ void tell_own_state(Tab& tab)
     sync_audio_flags_to(tab);
     if (tab.away)
         tab.ask({"clientupdate", {{"client_away", "1"}, {"client_away_message", tab.away_message}}});
-    if (tab.recording)
+    if (tab.directory.recording)
         tab.ask({"clientupdate", {{"client_is_recording", "1"}}});
 }
 

@@ -104,7 +104,6 @@ public:
     std::set<std::string> history_fetched; // chats whose history is not asked for again; emptied by "initserver"
     std::set<std::string> history_awaited; // those whose history is under way, unless they were cleared meanwhile
 
-    bool recording = false; // as the people on this server are to be told
     bool away = false;
     std::string away_message;
     bool input_muted = false;

@@ -145,8 +145,15 @@ TEST_F(Connection, AServerKnowsOfARecordingForAsLongAsItRuns)
     EXPECT_THAT(told(1), ElementsAre("1"));
 
     connect({{"address", "two.example"}, {"newTab", true}});
+    EXPECT_THAT(told(1), ElementsAre("1"));
     rig.get("connection:set-recording", {{"recording", false}});
     EXPECT_THAT(told(1), ElementsAre("1", "0"));
+
+    rig.get("connection:set-recording", {{"recording", true}});
+    EXPECT_THAT(told(1), ElementsAre("1", "0", "1"));
+    dial({{"address", "three.example"}});
+    accept();
+    EXPECT_THAT(told(3), ElementsAre("1"));
 }
 
 TEST_F(Connection, TheSecurityLevelIsRaisedOnce)

@@ -108,14 +108,13 @@ Plan set_own_nickname(const Tab&, const json& payload)
 
 Task<Reply> set_recording(Ctx ctx, json payload)
 {
-    // There is one recording. It goes on over a lost connection, and may end while another tab is in front.
-    const std::optional<bool> recording = opt_boolean(payload, "recording");
-    for (const TabRef& tab : ctx.app->directory.tabs) {
-        if (tab == ctx.tab)
-            tab->recording = recording.value_or(tab->recording);
-        else if (recording == false && std::exchange(tab->recording, false))
-            tab->ask(*announce_recording(*tab, payload));
-    }
+    // There is one recording, and it takes in the voices of all servers, also of those that are entered later.
+    session::Directory& directory = ctx.app->directory;
+    const bool recording = opt_boolean(payload, "recording").value_or(directory.recording);
+    if (std::exchange(directory.recording, recording) != recording)
+        for (const TabRef& tab : directory.tabs)
+            if (tab != ctx.tab && tab->connected())
+                tab->ask(*announce_recording(*tab, payload));
     return carry_out(std::move(ctx), std::move(payload), announce_recording);
 }
 
