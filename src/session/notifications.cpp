@@ -29,12 +29,10 @@ bool is_logged(const Tab& tab, const Row& client)
     return tab.connected() && tree::Client(client).is_shown();
 }
 
-void forget_clients_in(Tab& tab, const std::set<std::int64_t>& channels)
-{
-    tab.clients.erase_if([&](const Row& client) {
-        return channels.contains(num(client, "cid")) && num(client, "clid") != tab.own_client_id;
-    });
-}
+// One line may take hundreds of channels out of view; their clients go together, at its end.
+struct Vacated {
+    std::set<std::int64_t> channels;
+};
 
 void channel_changed(Tab& tab, const Item& item)
 {
@@ -84,13 +82,13 @@ void channel_removed(Tab& tab, const Item& item)
     tree::unlink_channel(channels, id);
     for (std::int64_t member : family)
         channels.erase(member);
-    forget_clients_in(tab, family);
+    tab.part<Vacated>().channels.insert(family.begin(), family.end());
 }
 
 void channel_unsubscribed(Tab& tab, const Item& item)
 {
     if (const std::int64_t id = num(item.row, "cid"); id > 0)
-        forget_clients_in(tab, {id});
+        tab.part<Vacated>().channels.insert(id);
 }
 
 void client_entered(Tab& tab, const Item& item)
@@ -274,6 +272,15 @@ bool apply_core_notify(Tab& tab, const codec::ParsedCommand& item)
         }
     }
     return false;
+}
+
+void finish_line(Tab& tab)
+{
+    const std::set<std::int64_t> channels = std::exchange(tab.part<Vacated>().channels, {});
+    if (!channels.empty())
+        tab.clients.erase_if([&](const Row& client) {
+            return channels.contains(num(client, "cid")) && num(client, "clid") != tab.own_client_id;
+        });
 }
 
 } // namespace orvane_yorn::session

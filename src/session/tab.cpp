@@ -46,6 +46,7 @@ void Tab::deliver(const std::vector<codec::ParsedCommand>& rows, const std::func
         directory.hooks.on_row(*this, item);
         questions.take(item);
     }
+    finish_line(*this);
     if (changed)
         snapshot();
     if (label != old_label)

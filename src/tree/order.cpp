@@ -121,6 +121,9 @@ void unlink_channel(Table& channels, std::int64_t id)
 
 std::set<std::int64_t> channel_family(const Table& channels, std::int64_t id)
 {
+    // Most have no sub-channels, and one line may delete hundreds.
+    if (std::ranges::none_of(channels, [&](const Row& channel) { return parent_of(channel) == id; }))
+        return {id};
     std::multimap<std::int64_t, std::int64_t> children;
     for (const Row& channel : channels)
         children.emplace(parent_of(channel), channels.id_of(channel));

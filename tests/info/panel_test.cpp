@@ -72,6 +72,7 @@ TEST_F(Info, ThePanelIsToldOfWhatItShows)
         {"ch-1", "notifychanneledited cid=1 channel_topic=x", 1, 0},
         {"ch-1", "cid=1 channel_topic=y", 1, 0},
         {"ch-1", "notifycliententerview ctid=2 clid=7|clid=8|clid=9", 1, 0},
+        {"u-2", "notifycliententerview ctid=1 clid=7|clid=8|clid=9", 0, 1},
         {"u-2", "notifyclientupdated clid=3 client_away=1", 0, 0},
         {"u-2", "notifyclientupdated clid=2 client_away=1", 0, 1},
         {"u-2", "notifychanneledited cid=1 channel_name=Hall", 0, 1},

@@ -23,7 +23,7 @@ TEST_F(Mirror, TheTreeFollowsTheServer)
         {"notifyclientleftview clid=3 reasonid=8", "Games(New(Kim) Chess) Hall(Me)"},
         {"notifyclientmoved clid=1 ctid=4", "Games(New(Kim Me) Chess) Hall"},
         {"notifychannelunsubscribed cid=2", "Games(New(Kim Me) Chess) Hall"},
-        {"notifychannelunsubscribed cid=4", "Games(New(Me) Chess) Hall"},
+        {"notifychannelunsubscribed cid=4|cid=2", "Games(New(Me) Chess) Hall"},
         {"notifychanneldeleted invokerid=2", "Games(New(Me) Chess) Hall"},
         {"notifychanneldeleted cid=2", "Hall"},
         {"notifyclientmoved clid=1 ctid=1", "Hall(Me)"},

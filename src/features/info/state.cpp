@@ -12,7 +12,7 @@ namespace {
 // A server has about a hundred variables, none of them long.
 constexpr std::size_t most_variables = 512, longest_variable = 32 << 10;
 
-struct ChannelPush {
+struct PanelPush {
     bool due = false;
 };
 
@@ -23,11 +23,14 @@ void push_shown_channel(Tab& tab)
         tab.emit_own("connection:on-channel-info-changed", {{"channelInfo", record}});
 }
 
-void push_shown_user_in(Tab& tab, std::int64_t channel_id)
+std::int64_t shown_client(Tab& tab)
 {
-    const std::int64_t shown = session::tree_client(tab.part<TabInfo>().selected).value_or(0);
-    if (num(tab.clients[shown], "cid") == channel_id)
-        broadcast_user_if_selected(tab, shown);
+    return session::tree_client(tab.part<TabInfo>().selected).value_or(0);
+}
+
+bool shows_user_in(Tab& tab, std::int64_t channel_id)
+{
+    return num(tab.clients[shown_client(tab)], "cid") == channel_id;
 }
 
 } // namespace
@@ -46,7 +49,8 @@ void broadcast_side_info(Tab& tab, std::int64_t channel_id)
 {
     if (session::tree_channel(tab.part<TabInfo>().selected) == channel_id)
         push_shown_channel(tab);
-    push_shown_user_in(tab, channel_id);
+    if (shows_user_in(tab, channel_id))
+        broadcast_user_if_selected(tab, shown_client(tab));
 }
 
 void broadcast_user_if_selected(Tab& tab, std::int64_t client_id)
@@ -58,13 +62,17 @@ void broadcast_user_if_selected(Tab& tab, std::int64_t client_id)
 
 void broadcast_coming_and_going(Tab& tab, std::int64_t channel_id)
 {
-    push_shown_user_in(tab, channel_id);
-    if (!session::tree_channel(tab.part<TabInfo>().selected) || std::exchange(tab.part<ChannelPush>().due, true))
+    const std::string& selected = tab.part<TabInfo>().selected;
+    if ((!session::tree_channel(selected) && !shows_user_in(tab, channel_id))
+        || std::exchange(tab.part<PanelPush>().due, true))
         return;
     Loop::here().first([weak = tab.weak_from_this()] {
         if (const TabRef tab = weak.lock()) {
-            tab->part<ChannelPush>().due = false;
-            push_shown_channel(*tab);
+            tab->part<PanelPush>().due = false;
+            if (session::tree_channel(tab->part<TabInfo>().selected))
+                push_shown_channel(*tab);
+            else
+                broadcast_user_if_selected(*tab, shown_client(*tab));
         }
     });
 }
