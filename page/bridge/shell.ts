@@ -15,6 +15,8 @@ export interface Shell {
   startResizing(edge: WindowEdge): Promise<void>;
   title(): Promise<string>;
   setTitle(title: string): Promise<void>;
+  /** The program tells the user when local storage doesn't reach the disk. */
+  noteStorage(outcome: 'written' | 'refused'): Promise<void>;
 }
 
 declare global {

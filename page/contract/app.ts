@@ -139,7 +139,6 @@ export const appCommands = {
   'app:refresh-status-news': command(z.object({ lang: text }), StatusNewsItemSchema.array()),
   'app:get-system-locale': command(none, text),
   'app:sync-application-language': command(z.object({ language: text })),
-  'app:check-page-storage': command(z.object({ refused: flag })),
   'app:confirm-quit': command(z.object({ quit: flag, tray: flag })),
   'app:install-from-portable': command(none),
   'native:get-status': command(none, NativeModuleStatusSchema),

@@ -347,7 +347,6 @@ export const IPC_CHANNELS = {
     onStatusNewsChanged: 'app:on-status-news-changed',
     onQuitConfirm: 'app:on-quit-confirm',
     confirmQuit: 'app:confirm-quit',
-    checkPageStorage: 'app:check-page-storage',
     setMainWindowLayoutMode: 'app:set-main-window-layout-mode',
     installFromPortable: 'app:install-from-portable',
   },

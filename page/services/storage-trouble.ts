@@ -1,5 +1,5 @@
 // The back end tells the user, once for all windows, when settings are not being saved.
-import { orvaneSend } from '../bridge';
+import { isOrvaneAvailable, shell } from '../bridge';
 import { REFUSED, TREE_CACHE_KEY, WRITTEN } from './settings';
 import { isMainWindow } from './windows';
 
@@ -7,7 +7,8 @@ const CHECK_AFTER_MS = 2000;
 
 /** Once in every window. */
 export function watchStorage(): void {
-  window.addEventListener(REFUSED, () => orvaneSend('app:check-page-storage', { refused: true }));
+  if (!isOrvaneAvailable()) return;
+  window.addEventListener(REFUSED, () => void shell().noteStorage('refused'));
   if (!isMainWindow()) return;
 
   // On a full disk the web view takes every write and loses it without a word, so the disk itself has to be tried.
@@ -16,7 +17,7 @@ export function watchStorage(): void {
     if (key === TREE_CACHE_KEY) return;
     due ??= window.setTimeout(() => {
       due = undefined;
-      orvaneSend('app:check-page-storage', { refused: false });
+      void shell().noteStorage('written');
     }, CHECK_AFTER_MS);
   };
   window.addEventListener(WRITTEN, (event) => checkSoon((event as CustomEvent<string>).detail));

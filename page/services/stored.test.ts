@@ -56,7 +56,7 @@ test('a setting that finds no room is reported, the tree cache is not', () => {
   watchStorage();
   writeSetting(TREE_CACHE_KEY, '{}');
   upsertContact('k', { nickname: 'Kim' });
-  expect(backEnd.sent('app:check-page-storage')).toEqual([{ refused: true }]);
+  expect(backEnd.windowOperations).toEqual(['storage refused']);
 });
 
 test('a whisper list reaches only others, and only on the server of each target', () => {

@@ -49,6 +49,7 @@ export const madeUpShell: Shell = {
   startDragging: noting('startDragging'),
   startResizing: noting('startResizing'),
   setTitle: noting('setTitle'),
+  noteStorage: (outcome) => noting(`storage ${outcome}`)(),
   isMaximized: async () => false,
   title: async () => 'Orvane Yorn',
 };

@@ -78,5 +78,6 @@ if (location.pathname === '/index.html') {
     startResizing: (edge) => request('window', 'start-resizing', edge),
     title: () => request('window', 'title'),
     setTitle: (title) => request('window', 'set-title', title),
+    noteStorage: (outcome) => request('window', 'note-storage', outcome),
   });
 }

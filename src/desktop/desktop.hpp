@@ -55,6 +55,8 @@ struct WindowEvent {
         DocumentTitle,
         LinkRefused, // the window has stayed where it was
         NewWindowRefused,
+        StorageWritten, // the page has changed its local storage
+        StorageRefused,
     };
 
     std::string label;

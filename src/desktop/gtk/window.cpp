@@ -48,7 +48,8 @@ Window::Window(const WindowOptions& options, const MakeView& make_view, const Su
     , state{options.route, options.title, options.size}
 {
     if (!is_foreign_window(label) && options.address.empty())
-        bridge.emplace(Bridge::Owner{label, surroundings.core.on_call, std::bind_front(&Window::operate, this), surroundings.turns});
+        bridge.emplace(Bridge::Owner{label, surroundings.core.on_call, std::bind_front(&Window::operate, this),
+                                     surroundings.turns});
     view = make_view(bridge ? bridge->content() : nullptr);
     if (bridge) {
         bridge->attach(view);
@@ -293,6 +294,8 @@ Result<json> Window::operate(std::string_view operation, const json& argument)
         start_dragging();
     else if (operation == "start-resizing")
         start_resizing(text(argument, bare));
+    else if (operation == "note-storage")
+        report(argument == "refused" ? StorageRefused : StorageWritten);
     else if (operation == "set-title")
         set_title(text(argument, bare));
     else

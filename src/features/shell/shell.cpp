@@ -42,6 +42,7 @@ void start(App& app)
 
 void on_window(App& app, const desktop::WindowEvent& event)
 {
+    watch_page_storage(app, event);
     if (event.label == "main")
         on_main_window_event(app, event);
 }
@@ -115,7 +116,6 @@ const Feature feature = {
         {
             {"app:quit", quit},
             {"app:confirm-quit", confirm_quit},
-            {"app:check-page-storage", check_page_storage},
             {"app:get-version", get_version},
             {"app:get-changelog", get_changelog},
             {"app:get-about-info", get_about_info},

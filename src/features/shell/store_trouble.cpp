@@ -49,6 +49,14 @@ void on_not_written(App& app, const std::string& name, const Error& error)
               app.t("desktop.documentNotWritten", {{"name", name}, {"folder", folder_of(app)}, {"error", error.text}}));
 }
 
+Task<> check_room(App* app)
+{
+    const Result<> room = co_await on(app->pool, [folder = app->store.folder()] { return store::try_room(folder); });
+    if (!room)
+        tell_once(*app, &Trouble::told_of_writing,
+                  app->t("desktop.settingsNotWritten", {{"folder", folder_of(*app)}, {"error", room.error().text}}));
+}
+
 } // namespace
 
 void report_store_trouble(App& app)
@@ -56,18 +64,12 @@ void report_store_trouble(App& app)
     app.store.listen({std::bind_front(on_set_aside, std::ref(app)), std::bind_front(on_not_written, std::ref(app))});
 }
 
-Task<Reply> check_page_storage(Ctx ctx, json payload)
+void watch_page_storage(App& app, const desktop::WindowEvent& event)
 {
-    App* app = ctx.app;
-    if (boolean(payload, "refused")) {
-        tell_once(*app, &Trouble::told_of_quota, app->t("desktop.settingsRefused"));
-        co_return nullptr;
-    }
-    const Result<> room = co_await on(app->pool, [folder = app->store.folder()] { return store::try_room(folder); });
-    if (!room)
-        tell_once(*app, &Trouble::told_of_writing,
-                  app->t("desktop.settingsNotWritten", {{"folder", folder_of(*app)}, {"error", room.error().text}}));
-    co_return nullptr;
+    if (event.kind == desktop::WindowEvent::Kind::StorageRefused)
+        tell_once(app, &Trouble::told_of_quota, app.t("desktop.settingsRefused"));
+    if (event.kind == desktop::WindowEvent::Kind::StorageWritten && !app.part<Trouble>().told_of_writing)
+        app.tasks.spawn(check_room(&app));
 }
 
 } // namespace orvane_yorn::features::shell

@@ -7,7 +7,7 @@ namespace orvane_yorn::features::shell {
 // the first that can't be written.
 void report_store_trouble(App& app);
 
-// The page has written settings, or its storage has refused one. If they are not being saved, the user is told once.
-Task<Reply> check_page_storage(Ctx ctx, json payload);
+// When the page's own settings are not being saved, the user is told once.
+void watch_page_storage(App& app, const desktop::WindowEvent& event);
 
 } // namespace orvane_yorn::features::shell
