@@ -133,19 +133,23 @@ try {
     console.log(`longest block while ${doing}: ${longest(blocks)} ms, ${over} (floor: ${idle} ms, limit: 16 ms)`);
   }
 
-  await report('scrolling', 200, 'scrolled frame', () => program.run(scrollTree, 200));
   const sentence = 'The quick brown fox jumps over the lazy dog. ';
   let typed = '';
-  await report('typing', sentence.length, 'typed key', async () => {
-    desk.run('xdotool', 'type', '--delay', '200', sentence);
-    typed += sentence;
-    await program.waitFor((text) => document.querySelector('.chat-input-row textarea').value === text, typed);
-  });
+  async function scrollAndType(weather) {
+    await report(`scrolling${weather}`, 200, 'scrolled frame', () => program.run(scrollTree, 200));
+    await report(`typing${weather}`, sentence.length, 'typed key', async () => {
+      desk.run('xdotool', 'type', '--delay', '200', sentence);
+      typed += sentence;
+      await program.waitFor((text) => document.querySelector('.chat-input-row textarea').value === text, typed);
+    });
+  }
+  await scrollAndType('');
 
   await program.store('orvane.seasonal.override', 'winter');
   const beforeSnow = ranFor();
   await sleep(5000);
   console.log(`work of the page for each second of falling snow: ${((ranFor() - beforeSnow) / 5).toFixed(0)} ms`);
+  await scrollAndType(' in the snow');
 } finally {
   server.end();
   desk.stop();

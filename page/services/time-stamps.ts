@@ -1,11 +1,13 @@
-import { useEffect, useState } from 'react';
+import { useEffect, useReducer, useState } from 'react';
 import { intlLocale, t } from '../i18n';
 import { readFlag } from './settings';
-import { userAtRest } from './user-rest';
+import { breath, userAtRest } from './user-rest';
 
 export const FIXED_TIMESTAMP_KEY = 'orvane.settings.chat.fixedTimestamp';
 export const COLLOQUIAL_TIMESTAMP_KEY = 'orvane.settings.chat.colloquialTimestamp';
 const DAY_MS = 86_400_000;
+const RENEWAL_MS = 30_000;
+const STAMPS_AT_ONCE = 20;
 
 const FORMS = {
   time: { hour: '2-digit', minute: '2-digit' },
@@ -49,13 +51,35 @@ export function formatTime(timestamp: number, now = Date.now()): string {
   return (colloquial && relative(Math.floor((now - timestamp) / 1000))) || absolute(then, new Date(now));
 }
 
+const stamps = new Set<() => void>();
+let renewal: number | undefined;
+
+/** A few at a time: to lay out and paint the hundreds of a chat and a log at once would hold up a key. */
+async function renewStamps(): Promise<void> {
+  for (const [at, renew] of [...stamps].entries()) {
+    if (at % STAMPS_AT_ONCE === 0) await breath().then(userAtRest);
+    renew();
+  }
+  renewal = stamps.size > 0 ? window.setTimeout(renewStamps, RENEWAL_MS) : undefined;
+}
+
+/** The time stamp's text, kept up to date. */
+export function useTimeStamp(timestamp: number): string {
+  const [, renew] = useReducer((count: number) => count + 1, 0);
+  useEffect(() => {
+    stamps.add(renew);
+    renewal ??= window.setTimeout(renewStamps, RENEWAL_MS);
+    return () => void stamps.delete(renew);
+  }, []);
+  return formatTime(timestamp);
+}
+
 /** The time, anew at every interval: for views that show how long ago something was. */
-export function useNow(interval: number, { onlyAtRest = false } = {}): number {
+export function useNow(interval: number): number {
   const [now, setNow] = useState(Date.now);
   useEffect(() => {
-    const tick = () => setNow(Date.now());
-    const timer = setInterval(onlyAtRest ? () => void userAtRest().then(tick) : tick, interval);
+    const timer = setInterval(() => setNow(Date.now()), interval);
     return () => clearInterval(timer);
-  }, [interval, onlyAtRest]);
+  }, [interval]);
   return now;
 }

@@ -1,5 +1,6 @@
 // Work that can wait keeps out of the way while the user types or scrolls.
 
+const BREATH_MS = 20;
 const REST_MS = 600;
 const LONGEST_WAIT_MS = 60_000;
 let busyUntil = 0;
@@ -11,6 +12,9 @@ function noteInput({ type, target }: Event): void {
 
 for (const name of ['keydown', 'pointerdown', 'wheel', 'scroll'])
   window.addEventListener(name, noteInput, { capture: true, passive: true });
+
+/** Long enough for a frame. */
+export const breath = () => new Promise((go) => setTimeout(go, BREATH_MS));
 
 export const isUserBusy = () => performance.now() < busyUntil;
 

@@ -1,14 +1,13 @@
 // The last tree of each server, shown while connecting to it.
 import type { TreeNode } from '../contract';
 import { asList, asRecord, readJson, TREE_CACHE_KEY, writeSetting } from '../services/settings';
-import { userAtRest } from '../services/user-rest';
+import { breath, userAtRest } from '../services/user-rest';
 
 const KEPT_SERVERS = 8;
 const KEPT_MS = 30 * 86_400_000;
 const MAX_CHARACTERS = 1_500_000;
 const WRITE_PAUSE_MS = 2000;
 const STRETCH_MS = 3;
-const BREATH_MS = 20;
 // Writing a large tree is much work, and a large server changes all the time.
 const LARGE_CHARACTERS = 200_000;
 const LARGE_PAUSE_MS = 120_000;
@@ -45,7 +44,7 @@ function* textOf(nodes: TreeNode[]): Generator<string> {
 function pacer(): () => Promise<void> | undefined {
   let began = performance.now();
   const pause = async () => {
-    await new Promise((go) => setTimeout(go, BREATH_MS));
+    await breath();
     began = performance.now();
   };
   return () => (performance.now() - began > STRETCH_MS ? pause() : undefined);
@@ -54,23 +53,23 @@ function pacer(): () => Promise<void> | undefined {
 let largeAddress: string | undefined;
 
 async function write(address: string, tree: TreeNode[]): Promise<void> {
-  const breathe = pacer();
+  const pace = pacer();
   const pieces = [`{${JSON.stringify(keyOf(address))}:{"savedAt":${Date.now()},"tree":`];
   for (const piece of textOf(tree)) {
     pieces.push(piece);
-    await breathe();
+    await pace();
   }
   pieces.push('}');
   // Reading and storing the whole text can't be cut into steps.
   await userAtRest();
   const others = Object.entries(asRecord(readJson(TREE_CACHE_KEY))).filter(([key]) => key !== keyOf(address));
   for (const [key, entry] of others.sort(([, a], [, b]) => savedAtOf(b) - savedAtOf(a)).slice(0, KEPT_SERVERS - 1)) {
-    await breathe();
+    await pace();
     pieces.push(`,${JSON.stringify(key)}:${JSON.stringify(entry)}`);
   }
   const text = `${pieces.join('')}}`;
   largeAddress = text.length > LARGE_CHARACTERS ? address : undefined;
-  await breathe();
+  await pace();
   if (text.length <= MAX_CHARACTERS) writeSetting(TREE_CACHE_KEY, text);
 }
 

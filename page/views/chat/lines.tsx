@@ -16,20 +16,19 @@ import { useI18n } from '../../i18n';
 import { useChatSetting, useFormatting } from '../../services/chat-text/preferences';
 import { clientLinkTo, parseClientLink } from '../../services/links';
 import { showClientLinkMenu } from '../../services/menus/tree-menus';
-import { formatTime, useNow } from '../../services/time-stamps';
+import { useTimeStamp } from '../../services/time-stamps';
 import { ChatText, ClientLink } from '../chat-text/ChatText';
 import { openClickedLink } from '../chat-text/open-link';
 
-const STAMPS_MS = 30_000;
 const NEAR_THE_END = 24;
 const NEAR_THE_START = 300;
 
-/** Changes whenever time stamps have to be written anew. */
-const Clock = createContext<unknown>(null);
+/** Changes whenever time stamps have to be written in another form. */
+const StampForm = createContext<unknown>(null);
 
 export function TimeStamp({ at }: { at: number }) {
-  useContext(Clock);
-  return <time className="chat-time">{formatTime(at)}</time>;
+  useContext(StampForm);
+  return <time className="chat-time">{useTimeStamp(at)}</time>;
 }
 
 export function Author({ message }: { message: ChatMessage }) {
@@ -89,13 +88,8 @@ interface Props extends HTMLAttributes<HTMLDivElement> {
 export function Lines({ jumpOn, showEarlier, onContextMenu, children, ...rest }: Props) {
   const scroller = useRef<HTMLDivElement>(null);
   const following = useRef(true);
-  const causes = [
-    useNow(STAMPS_MS, { onlyAtRest: true }),
-    useI18n(),
-    useChatSetting('fixedTimestamp', false),
-    useChatSetting('colloquialTimestamp', true),
-  ];
-  const clock = useMemo(() => ({}), causes);
+  const causes = [useI18n(), useChatSetting('fixedTimestamp', false), useChatSetting('colloquialTimestamp', true)];
+  const stampForm = useMemo(() => ({}), causes);
 
   useLayoutEffect(() => {
     following.current = true;
@@ -137,7 +131,7 @@ export function Lines({ jumpOn, showEarlier, onContextMenu, children, ...rest }:
       {...rest}
     >
       <div className="chat-lines">
-        <Clock.Provider value={clock}>{children}</Clock.Provider>
+        <StampForm.Provider value={stampForm}>{children}</StampForm.Provider>
       </div>
     </div>
   );

@@ -15,4 +15,10 @@ inline void choose_painting()
     g_setenv("WEBKIT_DISABLE_COMPOSITING_MODE", "1", false);
 }
 
+inline bool paints_directly()
+{
+    const char* disabled = g_getenv("WEBKIT_DISABLE_COMPOSITING_MODE");
+    return disabled && std::string_view(disabled) != "0";
+}
+
 } // namespace orvane_yorn::desktop

@@ -3,6 +3,7 @@
 #include "desktop/gtk/context_menu.hpp"
 #include "desktop/gtk/file_dialog.hpp"
 #include "desktop/gtk/page_files.hpp"
+#include "desktop/gtk/painting.hpp"
 #include "desktop/gtk/signals.hpp"
 #include "desktop/gtk/tray_icon.hpp"
 #include "desktop/gtk/views.hpp"
@@ -34,7 +35,9 @@ class GtkDesktop final : public Desktop {
 public:
     explicit GtkDesktop(const StartOptions& options)
         : views(options)
-        , surroundings{.player_origin = options.player_origin, .pop_out = std::bind_front(&GtkDesktop::pop_out, this), .turns = turns}
+        , surroundings{.player_origin = options.player_origin,
+                       .pop_out = std::bind_front(&GtkDesktop::pop_out, this),
+                       .turns = turns}
     {
         if (options.automation)
             allow_automation();
@@ -262,6 +265,9 @@ Result<Desktop*> start(const StartOptions& options)
     if (!gtk_init_check(nullptr, nullptr))
         return fail("Orvane Yorn needs a graphical desktop: no display could be opened.");
     set_window_icon();
+    // Each blink would have all that lies between the caret and a scrolling list painted along with them.
+    if (paints_directly())
+        g_object_set(gtk_settings_get_default(), "gtk-cursor-blink", FALSE, nullptr);
     return new GtkDesktop(options);
 }
 
