@@ -1,8 +1,8 @@
 // Imported first: other modules read the storage while they load.
 import { installBridge } from './bridge';
-import { migrateLegacyKeys } from './services/legacy-keys';
-import { installMenuKey } from './services/menu-key';
-import { installErrorReporting } from './services/renderer-errors';
+import { migrateLegacyKeys } from './lib/legacy-keys';
+import { installMenuKey } from './lib/menu-key';
+import { installErrorReporting } from './window/renderer-errors';
 
 installBridge();
 migrateLegacyKeys();

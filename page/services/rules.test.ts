@@ -1,10 +1,10 @@
 import { expect, test } from 'vitest';
 import { coerceNativeAudioBackendForPlatform, linuxStartupDeviceSelection } from '../contract/audio-devices';
 import { treeForPinnedConnection } from '../contract/connection';
-import { splitAddress } from './address';
-import { gainToSlider, percentLabel, sliderToGain } from './client-audio';
-import { classifyEventLogText } from './notifications';
-import { formatTime } from './time-stamps';
+import { splitAddress } from '../lib/address';
+import { gainToSlider, percentLabel, sliderToGain } from './audio/client-audio';
+import { formatTime } from './chat/time-stamps';
+import { classifyEventLogText } from './events/notifications';
 
 test.each([
   ['Kim hat dich angestupst', 'poke'],

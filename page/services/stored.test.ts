@@ -1,12 +1,19 @@
 import { expect, onTestFinished, test, vi } from 'vitest';
+import { TREE_CACHE_KEY, writeSetting } from '../lib/settings';
 import { backEnd } from '../testing/backEnd';
 import { client, homeTree } from '../testing/server';
-import { contactTreeLabel } from './contact-rules';
-import { findContact, getDefaults, importContacts, listContacts, setContactStatus, upsertContact } from './contacts';
-import { addPreset, editPreset, readPresets } from './message-presets';
-import { TREE_CACHE_KEY, writeSetting } from './settings';
-import { watchStorage } from './storage-trouble';
-import { loadWhisperLists, migrateWhisperLists, resolveWhisperList } from './whisper-lists';
+import { watchStorage } from '../window/storage-trouble';
+import { addPreset, editPreset, readPresets } from './chat/message-presets';
+import {
+  findContact,
+  getDefaults,
+  importContacts,
+  listContacts,
+  setContactStatus,
+  upsertContact,
+} from './contacts/contacts';
+import { contactTreeLabel } from './contacts/rules';
+import { loadWhisperLists, migrateWhisperLists, resolveWhisperList } from './whisper/lists';
 
 const store = (key: string, value: unknown) => localStorage.setItem(key, JSON.stringify(value));
 

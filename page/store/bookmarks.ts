@@ -3,14 +3,14 @@ import { orvaneInvoke } from '../bridge';
 import { errorText } from '../bridge/errors';
 import type { Bookmark, ConnectLink, SaveBookmark } from '../contract';
 import { t } from '../i18n';
-import { defaultIdentityId, isForumProfile } from '../services/identities';
-import { FALLBACK_NICKNAME, firstRealNickname, lastNickname } from '../services/nickname';
-import { randomText } from '../services/numbers';
-import { writeSetting } from '../services/settings';
+import { randomText } from '../lib/numbers';
+import { writeSetting } from '../lib/settings';
+import { defaultIdentityId, isForumProfile } from '../services/profiles/identities';
+import { FALLBACK_NICKNAME, firstRealNickname, lastNickname } from '../services/profiles/nickname';
+import { nicknameOf, ownNode } from '../services/tree/nodes';
 import { get, set } from './access';
 import { askForNickname, connect, statusTextOf } from './connection';
 import { pushError, pushLocalEvent, showToast } from './event-log';
-import { nicknameOf, ownNode } from './nodes';
 
 /** Its storage event tells the other windows to load the list anew. */
 export const BOOKMARKS_CHANGED_KEY = 'orvane.bookmarksChanged';

@@ -1,8 +1,8 @@
 import { beforeEach, expect, test } from 'vitest';
-import { upsertContact, getDefaults } from '../services/contacts';
+import { mainStore } from '.';
+import { upsertContact, getDefaults } from '../services/contacts/contacts';
 import { backEnd } from '../testing/backEnd';
 import { channel, lateAnswer, message, serverTree, settled, startConnected } from '../testing/server';
-import { mainStore } from '.';
 
 const receive = (...args: Parameters<typeof message>) => backEnd.emit('chat:on-message', message(...args));
 const shownIds = () => mainStore().chatMessages.map(({ id }) => id);

@@ -2,14 +2,14 @@
 import { orvaneInvoke, orvaneSend } from '../bridge';
 import { errorText } from '../bridge/errors';
 import type { ChatMessage, ConnectionTabInfo } from '../contract';
-import { isPrivateChatId, SERVER_CHAT } from '../services/chat-ids';
-import { isMessageIgnored } from '../services/contact-rules';
-import { HIGHLIGHT_NAME_KEY, highlightWords, isHighlighted } from '../services/highlight';
-import { readFlag } from '../services/settings';
-import { hasRoute, relayToMainWindow } from '../services/windows';
+import { readFlag } from '../lib/settings';
+import { isPrivateChatId, SERVER_CHAT } from '../services/chat/chat-ids';
+import { HIGHLIGHT_NAME_KEY, highlightWords, isHighlighted } from '../services/chat/highlight';
+import { isMessageIgnored } from '../services/contacts/rules';
+import { findNode, nicknameOf, ownNode } from '../services/tree/nodes';
+import { hasRoute, relayToMainWindow } from '../window/windows';
 import { get, isConnected, sameConnection, set } from './access';
 import { pushError, showToast } from './event-log';
-import { findNode, nicknameOf, ownNode } from './nodes';
 
 export interface ChatTabs {
   chatTabs: string[];

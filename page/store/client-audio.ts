@@ -1,6 +1,6 @@
 // How each client is played here. The engine knows client ids, which pass to others; what is stored goes by unique id.
 import { orvaneInvoke } from '../bridge';
-import { serverKeyOf } from '../services/address';
+import { serverKeyOf } from '../lib/address';
 import {
   type ClientAudio,
   DEFAULT_CLIENT_AUDIO,
@@ -8,10 +8,17 @@ import {
   normalizeClientAudio,
   sameClientAudio,
   saveClientAudio,
-} from '../services/client-audio';
-import { hasRoute } from '../services/windows';
+} from '../services/audio/client-audio';
+import {
+  clientIdOf,
+  clientNodes,
+  findClient,
+  findClientByUniqueId,
+  positiveInteger,
+  uniqueIdOf,
+} from '../services/tree/nodes';
+import { hasRoute } from '../window/windows';
 import { get, set } from './access';
-import { clientIdOf, clientNodes, findClient, findClientByUniqueId, positiveInteger, uniqueIdOf } from './nodes';
 
 type Entry = ClientAudio & { uid?: string };
 

@@ -1,6 +1,7 @@
 import { beforeEach, describe, expect, onTestFinished, test } from 'vitest';
-import { registerNicknamePrompt } from '../services/nickname';
-import { TREE_CACHE_KEY } from '../services/settings';
+import { mainStore, promptForConnection } from '.';
+import { TREE_CACHE_KEY } from '../lib/settings';
+import { registerNicknamePrompt } from '../services/profiles/nickname';
 import { backEnd } from '../testing/backEnd';
 import {
   answerAsServer,
@@ -13,7 +14,6 @@ import {
   startStore,
   tabs,
 } from '../testing/server';
-import { mainStore, promptForConnection } from '.';
 
 const REQUEST = { address: 'A.test', nickname: 'Me' };
 const bookmark = (label: string, nickname = 'Me') => ({

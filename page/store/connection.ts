@@ -9,6 +9,7 @@ import type {
   ServerInfo,
 } from '../contract';
 import { t } from '../i18n';
+import { showOsNotification } from '../services/events/notifications';
 import {
   applyNicknameToIdentity,
   askNickname,
@@ -16,15 +17,14 @@ import {
   firstRealNickname,
   lastNickname,
   rememberNickname,
-} from '../services/nickname';
-import { showOsNotification } from '../services/notifications';
-import { hasRoute } from '../services/windows';
+} from '../services/profiles/nickname';
+import { SERVER_NODE } from '../services/tree/nodes';
+import { hasRoute } from '../window/windows';
 import { get, isConnected, sameConnection, set, unlessOvertaken } from './access';
 import { chatOfConnections, labelServerChat, loadShownChat } from './chat';
 import { recomputeClientAudio } from './client-audio';
 import { pushError, pushLocalEvent } from './event-log';
 import { dropRequests } from './moderation';
-import { SERVER_NODE } from './nodes';
 import { NOTHING_SELECTED, selectNode } from './selection';
 import { greetContacts, NO_TREE, takeTree } from './tree';
 import { readCachedTree } from './tree-cache';

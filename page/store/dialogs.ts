@@ -6,7 +6,7 @@ import {
   hasRoute,
   openDialogWindow,
   relayToMainWindow,
-} from '../services/windows';
+} from '../window/windows';
 import { get, set } from './access';
 
 export interface ClientTarget {

@@ -1,11 +1,11 @@
 // The event log and the toast line.
 import { errorText } from '../bridge/errors';
 import type { EventLogEntry } from '../contract';
-import { SERVER_CHAT } from '../services/chat-ids';
-import { classifyEventLogText, shouldLogEvent, showOsNotification } from '../services/notifications';
-import { randomText } from '../services/numbers';
-import { viewPreferences } from '../services/view-preferences';
-import { hasRoute, relayToMainWindow } from '../services/windows';
+import { randomText } from '../lib/numbers';
+import { viewPreferences } from '../services/appearance/view-preferences';
+import { SERVER_CHAT } from '../services/chat/chat-ids';
+import { classifyEventLogText, shouldLogEvent, showOsNotification } from '../services/events/notifications';
+import { hasRoute, relayToMainWindow } from '../window/windows';
 import { get, set } from './access';
 
 type Level = EventLogEntry['level'];

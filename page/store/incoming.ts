@@ -1,13 +1,13 @@
 // What others send: messages, typing and pokes. Only the main window takes these.
 import { orvaneInvoke } from '../bridge';
 import type { ChatMessage, PokeReceived, PrivateChatStatusEvent } from '../contract';
-import { clientIdOfChat, isPrivateMessage, privateChatId, SERVER_CHAT } from '../services/chat-ids';
-import { isMessageIgnored, isPokeIgnored } from '../services/contact-rules';
-import { showOsNotification } from '../services/notifications';
-import { playSound } from '../services/sounds';
+import { clientIdOfChat, isPrivateMessage, privateChatId, SERVER_CHAT } from '../services/chat/chat-ids';
+import { isMessageIgnored, isPokeIgnored } from '../services/contacts/rules';
+import { showOsNotification } from '../services/events/notifications';
+import { findClient, findNode, nicknameOf, uniqueIdOf } from '../services/tree/nodes';
 import { get, isOfActiveConnection, set } from './access';
 import { asShown, type ChatTabs, FIRST_TABS, KEPT_LOG_LINES, withTab } from './chat';
-import { findClient, findNode, nicknameOf, uniqueIdOf } from './nodes';
+import { playSound } from './sounds';
 
 const STATUS_MS = 5000;
 /** As many as the back end keeps. */

@@ -3,11 +3,11 @@ import { orvaneInvoke } from '../bridge';
 import { classifyChannelSwitchError, errorText } from '../bridge/errors';
 import type { MoveChannelsRequest, PokeReceived } from '../contract';
 import { t } from '../i18n';
-import { prompt, type PromptRequest } from '../services/prompt';
+import { findNode, hasFlag, positiveInteger } from '../services/tree/nodes';
+import { prompt, type PromptRequest } from '../window/prompt';
 import { get, sameConnection, set } from './access';
 import type { ClientTarget } from './dialogs';
 import { pushError, pushLocalEvent, showToast } from './event-log';
-import { findNode, hasFlag, positiveInteger } from './nodes';
 import { selectNode } from './selection';
 
 export interface KickRequest extends ClientTarget {

@@ -1,6 +1,6 @@
 // What the tree already tells about a node, shown until the server has answered.
 import type { BotInfo, ChannelInfo, TreeNode, UserInfo } from '../contract';
-import { clientIdOf, hasFlag, isClientNode, nicknameOf } from './nodes';
+import { clientIdOf, hasFlag, isClientNode, nicknameOf } from '../services/tree/nodes';
 
 const UNKNOWN = '…';
 

@@ -1,9 +1,9 @@
 // Recording. The file stays in the back end until it is saved: half an hour is too much to pass through the page.
 import { orvaneInvoke, orvaneSend } from '../bridge';
 import { t } from '../i18n';
-import { playSound } from '../services/sounds';
 import { get, set } from './access';
 import { pushError, pushLocalEvent } from './event-log';
+import { playSound } from './sounds';
 
 let switching = false;
 

@@ -1,13 +1,21 @@
 // What is selected in the tree, and what the info panel knows about it.
 import { orvaneInvoke } from '../bridge';
 import type { BotInfo, ChannelInfo, TreeNode, TreeNodeType, UserInfo } from '../contract';
-import { readFlag } from '../services/settings';
-import { hasRoute, relayToMainWindow } from '../services/windows';
+import { readFlag } from '../lib/settings';
+import {
+  clientIdOf,
+  findNode,
+  hasFlag,
+  isBotCandidate,
+  isClientNode,
+  parentOf,
+  SERVER_NODE,
+} from '../services/tree/nodes';
+import { hasRoute, relayToMainWindow } from '../window/windows';
 import { get, sameConnection, set } from './access';
 import { knownBots } from './bot';
 import { showChat } from './chat';
 import { loadServerInfo } from './connection';
-import { clientIdOf, findNode, hasFlag, isBotCandidate, isClientNode, parentOf, SERVER_NODE } from './nodes';
 import { botPlaceholder, channelPlaceholder, userPlaceholder } from './placeholders';
 
 const SWITCH_CHANNEL_KEY = 'orvane.settings.chat.switchChannel';

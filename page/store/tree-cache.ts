@@ -1,7 +1,7 @@
 // The last tree of each server, shown while connecting to it.
 import type { TreeNode } from '../contract';
-import { asList, asRecord, readJson, TREE_CACHE_KEY, writeSetting } from '../services/settings';
-import { breath, userAtRest } from '../services/user-rest';
+import { asList, asRecord, readJson, TREE_CACHE_KEY, writeSetting } from '../lib/settings';
+import { breath, userAtRest } from '../lib/user-rest';
 
 const KEPT_SERVERS = 8;
 const KEPT_MS = 30 * 86_400_000;

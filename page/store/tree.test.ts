@@ -1,10 +1,10 @@
 import { beforeEach, expect, test } from 'vitest';
+import { mainStore } from '.';
 import type { TreeNode } from '../contract';
-import { setContactStatus } from '../services/contacts';
+import { setContactStatus } from '../services/contacts/contacts';
+import { findNode } from '../services/tree/nodes';
 import { backEnd } from '../testing/backEnd';
 import { client, homeTree, lateAnswer, settled, startConnected } from '../testing/server';
-import { mainStore } from '.';
-import { findNode } from './nodes';
 
 const sendTree = (tree: TreeNode[]) => backEnd.emit('connection:on-tree-changed', { connectionId: 'a', tree });
 

@@ -1,10 +1,6 @@
 // The channel tree. It always comes whole; nodes that did not change stay the same objects, so their rows need no drawing.
 import type { TreeNode } from '../contract';
-import { contactBook, findContact, touchLastSeen } from '../services/contacts';
-import { hasRoute } from '../services/windows';
-import { get, isConnected, set } from './access';
-import { NO_CHAT, reconcileChatTabs } from './chat';
-import { recomputeClientAudio, setClientLocalAudio } from './client-audio';
+import { contactBook, findContact, touchLastSeen } from '../services/contacts/contacts';
 import {
   allNodes,
   clientIdOf,
@@ -15,7 +11,11 @@ import {
   nicknameOf,
   SERVER_NODE,
   uniqueIdOf,
-} from './nodes';
+} from '../services/tree/nodes';
+import { hasRoute } from '../window/windows';
+import { get, isConnected, set } from './access';
+import { NO_CHAT, reconcileChatTabs } from './chat';
+import { recomputeClientAudio, setClientLocalAudio } from './client-audio';
 import { NOTHING_SELECTED, reconcileSelection } from './selection';
 import { cacheTreeSoon } from './tree-cache';
 import { endWhisperToNobody } from './voice';

@@ -1,13 +1,13 @@
 // Microphone, speakers, being away and whispering.
 import { orvaneInvoke } from '../bridge';
 import type { TreeNode, VoiceState, WhisperTarget } from '../contract';
-import { AWAY_MESSAGE_KEY } from '../services/message-presets';
-import { readText, writeSetting } from '../services/settings';
-import { playSound } from '../services/sounds';
-import { sendPttHeld, sendWhisper, syncNativePtt } from '../services/transmit';
+import { readText, writeSetting } from '../lib/settings';
+import { sendPttHeld, sendWhisper, syncNativePtt } from '../services/audio/transmit';
+import { AWAY_MESSAGE_KEY } from '../services/chat/message-presets';
+import { channelNodeId, clientIdOf, findNode } from '../services/tree/nodes';
 import { get, news, sameConnection, set } from './access';
 import { pushError, pushLocalEvent } from './event-log';
-import { channelNodeId, clientIdOf, findNode } from './nodes';
+import { playSound } from './sounds';
 
 const UNTIL_ASKED: VoiceState = {
   muted: false,

@@ -1,7 +1,7 @@
 import './layout.css';
 import { type KeyboardEvent, type PointerEvent, type ReactNode, useState } from 'react';
-import { clamp } from '../services/numbers';
-import { readNumber, writeSetting } from '../services/settings';
+import { clamp } from '../lib/numbers';
+import { readNumber, writeSetting } from '../lib/settings';
 import { indexAfterKey } from './keys';
 
 interface Props {

@@ -1,6 +1,6 @@
 import { create } from 'zustand';
 import { t, useI18n } from '../i18n';
-import { wrapping } from '../services/chat-text/wrapping';
+import { wrapping } from '../lib/wrapping';
 import { Button } from './Button';
 import { Modal } from './Modal';
 

@@ -1,5 +1,5 @@
 import { type ComponentType, lazy, Suspense } from 'react';
-import { useHash } from '../services/route';
+import { useHash } from '../window/route';
 import { UnknownWindow } from './window/UnknownWindow';
 
 interface Route {
@@ -15,7 +15,7 @@ const MainWindow = lazy(() => import('./main/MainWindow'));
 
 // Each window loads the code of its own view only.
 const ROUTES: Route[] = [
-  { word: 'dialog/', View: lazy(() => import('./window/DialogHost')) },
+  { word: 'dialog/', View: lazy(() => import('./DialogHost')) },
   { word: 'server-edit', remounts: true },
   { word: 'icon-viewer', remounts: true },
   { word: 'permission-editor', remounts: true },

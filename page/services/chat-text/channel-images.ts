@@ -1,5 +1,5 @@
-import { decodeLeniently, IMAGE_NAME } from '../links';
-import { isCode, type Pair, replacePairs } from './tags';
+import { isCode, type Pair, replacePairs } from '../../lib/tags';
+import { decodeLeniently, IMAGE_NAME } from './links';
 
 /** A picture among a channel's files. */
 export interface ChannelImage {

@@ -1,5 +1,5 @@
-import { withoutPunctuation } from '../links';
-import { isCode, replacePairs, tagsOf } from './tags';
+import { isCode, replacePairs, tagsOf } from '../../lib/tags';
+import { withoutPunctuation } from './links';
 
 const BACKTICKS = /```([^]*?)```|`([^`\n]+)`/g;
 const LINK = /(!?)\[([^[\]\n]*)\]\((https?:\/\/(?:[^\s\0()[\]]|\([^\s\0()[\]]*\))+)\)/gi;

@@ -1,4 +1,4 @@
-import { tagBareLinks } from '../links';
+import { tagBareLinks } from './links';
 import { markdownToBbcode } from './markdown';
 
 export interface Formatting {

@@ -1,5 +1,5 @@
-import { isWebAddress } from '../links';
-import { isCode, type Tag, tagsOf } from './tags';
+import { isCode, type Tag, tagsOf } from '../../lib/tags';
+import { isWebAddress } from './links';
 
 /** A message as data. Views draw it with elements of their own, so no text ever becomes mark-up. */
 export type Piece =

@@ -1,5 +1,5 @@
 import { useMemo, useSyncExternalStore } from 'react';
-import { asRecord, cachedJson, followSetting, useStoredFlag, writeJson } from '../settings';
+import { asRecord, cachedJson, followSetting, useStoredFlag, writeJson } from '../../lib/settings';
 import type { Formatting } from './outgoing';
 
 export const useChatSetting = (name: string, fallback: boolean) =>

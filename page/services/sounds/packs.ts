@@ -1,7 +1,7 @@
 // Which packs there are and which is chosen. The choice is stored here and in the back end; the newer one holds.
 import { orvaneInvoke } from '../../bridge';
 import type { ImportedSoundPack, PackCatalogDownloadRequest, PackCatalogType } from '../../contract';
-import { readNumber, readText, writeSetting } from '../settings';
+import { readNumber, readText, writeSetting } from '../../lib/settings';
 import { DEFAULT_PACK, type SoundPackInfo, SOUNDPACKS } from './built-in';
 
 export const ACTIVE_PACK_KEY = 'orvane.settings.audio.soundpack';

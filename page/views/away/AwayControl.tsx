@@ -1,14 +1,14 @@
 import { type MouseEvent, useState } from 'react';
 import { t, useI18n } from '../../i18n';
-import { entry, separator, showMenu } from '../../services/menus/show';
-import { AWAY_MESSAGE_KEY, readPresets } from '../../services/message-presets';
-import { readText, writeSetting } from '../../services/settings';
+import { readText, writeSetting } from '../../lib/settings';
+import { entry, separator, showMenu } from '../../menus/show';
+import { AWAY_MESSAGE_KEY, readPresets } from '../../services/chat/message-presets';
 import { mainStore, useConnectedId, useMainStore } from '../../store';
 import { Button, IconButton, TextField } from '../../ui';
 import { Modal } from '../../ui/Modal';
 import { SpriteIcon } from '../../ui/SpriteIcon';
 import './away.css';
-import { PresetPicker } from './PresetPicker';
+import { PresetPicker } from '../shared/PresetPicker';
 
 const PRESETS_IN_MENU = 8;
 

@@ -2,11 +2,10 @@ import { type RefObject, useEffect, useState } from 'react';
 import { orvaneInvoke } from '../../bridge';
 import type { ClientIdentity, ForumIdentity } from '../../contract';
 import { useI18n } from '../../i18n';
-import { forumProfileId, isForumProfile } from '../../services/identities';
-import { FALLBACK_NICKNAME } from '../../services/nickname';
+import { forumProfileId, isForumProfile } from '../../services/profiles/identities';
+import { FALLBACK_NICKNAME, LONGEST_NICKNAME } from '../../services/profiles/nickname';
 import { useMainStore } from '../../store';
 import { Card, Select, Switch, TextField } from '../../ui';
-import { LONGEST_NICKNAME } from '../connect/NicknamePrompt';
 import type { Draft } from './draft';
 
 interface Props {

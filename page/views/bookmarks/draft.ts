@@ -1,7 +1,7 @@
 // The editor's working copy of a bookmark.
 import type { Bookmark, ForumIdentity, SaveBookmark } from '../../contract';
-import { defaultIdentityId, forumProfileId, isForumProfile } from '../../services/identities';
-import { FALLBACK_NICKNAME } from '../../services/nickname';
+import { defaultIdentityId, forumProfileId, isForumProfile } from '../../services/profiles/identities';
+import { FALLBACK_NICKNAME } from '../../services/profiles/nickname';
 
 export function draftOf(bookmark: Omit<Bookmark, 'id'>, forum: ForumIdentity | null) {
   return {

@@ -1,10 +1,10 @@
 import './chat-text.css';
 import { createElement, Fragment, memo, type ReactNode } from 'react';
+import { splitAtPairs } from '../../lib/tags';
+import { wrapping } from '../../lib/wrapping';
+import { BARE_LINK, parseClientLink, withoutPunctuation } from '../../services/chat-text/links';
 import { markdownToBbcode } from '../../services/chat-text/markdown';
 import { parseBbcode, type Piece, unescapeBrackets } from '../../services/chat-text/parse';
-import { splitAtPairs } from '../../services/chat-text/tags';
-import { wrapping } from '../../services/chat-text/wrapping';
-import { BARE_LINK, parseClientLink, withoutPunctuation } from '../../services/links';
 import { useChatSetting } from '../../services/chat-text/preferences';
 import { classes } from '../../ui';
 import { flagUrl } from '../../ui/flags';

@@ -1,9 +1,9 @@
 import type { DragEvent } from 'react';
 import { useShallow } from 'zustand/react/shallow';
 import { useI18n } from '../../i18n';
-import { SERVER_CHAT } from '../../services/chat-ids';
+import { SERVER_CHAT } from '../../services/chat/chat-ids';
+import { findNode } from '../../services/tree/nodes';
 import { mainStore, useMainStore } from '../../store';
-import { findNode } from '../../store/nodes';
 import { classes, type Tab, Tabs } from '../../ui';
 import { Composer } from './Composer';
 import { Messages } from './Messages';

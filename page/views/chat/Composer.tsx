@@ -9,11 +9,11 @@ import {
 } from 'react';
 import { orvaneInvoke } from '../../bridge';
 import { useI18n } from '../../i18n';
-import { isPrivateChatId, SERVER_CHAT } from '../../services/chat-ids';
+import { clamp } from '../../lib/numbers';
+import { showTextFieldMenu } from '../../menus/small-menus';
 import { prepareOutgoing } from '../../services/chat-text/outgoing';
 import { useFormatting } from '../../services/chat-text/preferences';
-import { showTextFieldMenu } from '../../services/menus/small-menus';
-import { clamp } from '../../services/numbers';
+import { isPrivateChatId, SERVER_CHAT } from '../../services/chat/chat-ids';
 import { mainStore, useMainStore } from '../../store';
 import { Button, IconButton, Spinner } from '../../ui';
 import { SpriteIcon } from '../../ui/SpriteIcon';

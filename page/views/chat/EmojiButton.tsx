@@ -1,6 +1,6 @@
 import { useEffect, useRef, useState } from 'react';
 import { useI18n } from '../../i18n';
-import { useStoredText, writeSetting } from '../../services/settings';
+import { useStoredText, writeSetting } from '../../lib/settings';
 import { IconButton } from '../../ui';
 import { Popover } from '../../ui/Popover';
 

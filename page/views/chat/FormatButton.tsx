@@ -1,7 +1,7 @@
 import { createElement, type ReactNode, useState } from 'react';
 import { useI18n } from '../../i18n';
+import { useStoredText, writeSetting } from '../../lib/settings';
 import { CODE_LANGUAGES } from '../../services/chat-text/code';
-import { useStoredText, writeSetting } from '../../services/settings';
 import { Button, IconButton } from '../../ui';
 import { Popover } from '../../ui/Popover';
 import { SpriteIcon } from '../../ui/SpriteIcon';

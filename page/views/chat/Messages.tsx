@@ -3,7 +3,7 @@ import { flushSync } from 'react-dom';
 import { orvaneInvoke } from '../../bridge';
 import type { ChatMessage, TreeNode } from '../../contract';
 import { t, useI18n } from '../../i18n';
-import { SERVER_CHAT } from '../../services/chat-ids';
+import { showChatMenu } from '../../menus/small-menus';
 import { takeChannelImages } from '../../services/chat-text/channel-images';
 import {
   type ChatDisplay,
@@ -11,17 +11,17 @@ import {
   useChatDisplay,
   useChatSetting,
 } from '../../services/chat-text/preferences';
-import { findContact, useContactBook } from '../../services/contacts';
-import { showChatMenu } from '../../services/menus/small-menus';
+import { SERVER_CHAT } from '../../services/chat/chat-ids';
+import { findContact, useContactBook } from '../../services/contacts/contacts';
+import { findClient, findClientByUniqueId, findNode, hasFlag, uniqueIdOf } from '../../services/tree/nodes';
 import { mainStore, promptForConnection, useMainStore } from '../../store';
 import { isConnected, sameConnection } from '../../store/access';
 import { pushError } from '../../store/event-log';
-import { findClient, findClientByUniqueId, findNode, hasFlag, uniqueIdOf } from '../../store/nodes';
 import { classes, EmptyState } from '../../ui';
 import { confirmRemoval } from '../../ui/confirm';
-import { Avatar } from '../chat-text/Avatar';
 import { SystemText } from '../chat-text/ChatText';
 import { Previews } from '../chat-text/Previews';
+import { Avatar } from '../shared/Avatar';
 import { Author, hasSelection, Lines, MessageText, runReadingEntry, TimeStamp } from './lines';
 
 const GROUPED_WITHIN_MS = 300_000;

@@ -1,7 +1,7 @@
 import { memo, type MouseEvent, useDeferredValue, useEffect, useMemo } from 'react';
 import type { ChatMessage, EventLogEntry } from '../../contract';
 import { useI18n } from '../../i18n';
-import { showReadOnlyChatMenu } from '../../services/menus/small-menus';
+import { showReadOnlyChatMenu } from '../../menus/small-menus';
 import { mainStore, useMainStore } from '../../store';
 import { EmptyState } from '../../ui';
 import { SystemText } from '../chat-text/ChatText';

@@ -13,10 +13,10 @@ import {
 import { flushSync } from 'react-dom';
 import type { ChatMessage } from '../../contract';
 import { useI18n } from '../../i18n';
+import { showClientLinkMenu } from '../../menus/tree-menus';
+import { clientLinkTo, parseClientLink } from '../../services/chat-text/links';
 import { useChatSetting, useFormatting } from '../../services/chat-text/preferences';
-import { clientLinkTo, parseClientLink } from '../../services/links';
-import { showClientLinkMenu } from '../../services/menus/tree-menus';
-import { useTimeStamp } from '../../services/time-stamps';
+import { useTimeStamp } from '../../services/chat/time-stamps';
 import { ChatText, ClientLink } from '../chat-text/ChatText';
 import { openClickedLink } from '../chat-text/open-link';
 

@@ -4,10 +4,10 @@ import { errorText } from '../../bridge/errors';
 import { t } from '../../i18n';
 import { linkToUpload } from '../../services/chat-text/channel-images';
 import { shrinkImage } from '../../services/chat-text/shrink';
+import { ownChannelId } from '../../services/tree/nodes';
 import { mainStore } from '../../store';
 import { isConnected, sameConnection } from '../../store/access';
 import { pushError } from '../../store/event-log';
-import { ownChannelId } from '../../store/nodes';
 
 export const IMAGE_TYPES = ['image/png', 'image/jpeg', 'image/gif', 'image/webp'];
 

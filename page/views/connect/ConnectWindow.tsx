@@ -4,21 +4,27 @@ import { closeWindow, orvaneInvoke } from '../../bridge';
 import { errorText } from '../../bridge/errors';
 import type { ClientIdentity, ForumIdentity } from '../../contract';
 import { type Translate, useI18n } from '../../i18n';
-import { activeAudioProfile, applyAudioProfile, audioProfiles } from '../../services/audio-profiles';
-import { DEFAULT_IDENTITY_KEY, defaultIdentityId, forumProfileId, isForumProfile } from '../../services/identities';
+import { readText, writeSetting } from '../../lib/settings';
+import {
+  DEFAULT_IDENTITY_KEY,
+  defaultIdentityId,
+  forumProfileId,
+  isForumProfile,
+} from '../../services/profiles/identities';
 import {
   applyNicknameToIdentity,
   firstRealNickname,
   isPlaceholderNickname,
   lastNickname,
-} from '../../services/nickname';
-import { readText, writeSetting } from '../../services/settings';
-import { useAction } from '../../services/use-action';
-import { useDocumentTitle, useEscapeClosesWindow } from '../../services/use-window';
+  LONGEST_NICKNAME,
+} from '../../services/profiles/nickname';
 import { mainStore, useMainStore } from '../../store';
 import { Button, EmptyState, Notice, Row, Select, Spacer, TextField } from '../../ui';
+import { activeAudioProfile, applyAudioProfile, audioProfiles } from '../../voice-control/audio-profiles';
+import { useAction } from '../../window/use-action';
+import { useDocumentTitle, useEscapeClosesWindow } from '../../window/use-window';
+import { NicknamePrompt } from './NicknamePrompt';
 import { useWindowFits } from './fit-window';
-import { LONGEST_NICKNAME, NicknamePrompt } from './NicknamePrompt';
 
 const LAST_ADDRESS_KEY = 'orvane.connect.lastAddress';
 

@@ -1,11 +1,14 @@
 import { useEffect, useState } from 'react';
 import { useI18n } from '../../i18n';
-import { firstRealNickname, isPlaceholderNickname, registerNicknamePrompt } from '../../services/nickname';
-import { useAction } from '../../services/use-action';
+import {
+  firstRealNickname,
+  isPlaceholderNickname,
+  LONGEST_NICKNAME,
+  registerNicknamePrompt,
+} from '../../services/profiles/nickname';
 import { Button, TextField } from '../../ui';
 import { Modal } from '../../ui/Modal';
-
-export const LONGEST_NICKNAME = 30;
+import { useAction } from '../../window/use-action';
 
 interface Props {
   initial: string;

@@ -1,6 +1,6 @@
 import { screen, waitFor } from '@testing-library/react';
 import { beforeEach, expect, test } from 'vitest';
-import { askNickname } from '../../services/nickname';
+import { askNickname } from '../../services/profiles/nickname';
 import { useMainStore } from '../../store';
 import { backEnd } from '../../testing/backEnd';
 import { fillIn, press, showInEnglish, withIdentities } from '../../testing/views';

@@ -1,7 +1,7 @@
 import { createContext, type ReactNode, useContext, useEffect, useState } from 'react';
 import { createPortal } from 'react-dom';
 import { useI18n } from '../../i18n';
-import { useHash } from '../../services/route';
+import { useHash } from '../../window/route';
 import { dragRegion, WindowButtons } from './WindowControls';
 
 const ActionsSlot = createContext<HTMLElement | null>(null);

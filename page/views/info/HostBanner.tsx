@@ -3,8 +3,8 @@ import { useEffect, useState } from 'react';
 import { orvaneSend } from '../../bridge';
 import type { ServerInfo } from '../../contract';
 import { useI18n } from '../../i18n';
-import { clamp } from '../../services/numbers';
-import { useViewPreferences } from '../../services/view-preferences';
+import { clamp } from '../../lib/numbers';
+import { useViewPreferences } from '../../services/appearance/view-preferences';
 import { useMainStore } from '../../store';
 
 const isWebAddress = (address?: string | null): address is string => /^https?:\/\//i.test(address ?? '');

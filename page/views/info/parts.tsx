@@ -1,10 +1,10 @@
 // What the cards of the info panel are made of.
 import type { ReactNode } from 'react';
 import { useI18n } from '../../i18n';
-import { wrapping } from '../../services/chat-text/wrapping';
-import { copyText } from '../../services/prompt';
+import { wrapping } from '../../lib/wrapping';
 import { classes } from '../../ui';
 import { SpriteIcon } from '../../ui/SpriteIcon';
+import { copyText } from '../../window/prompt';
 
 type Fact = [label: string, value: string, isWarning?: boolean];
 

@@ -2,7 +2,7 @@ import { act, render, screen, waitFor } from '@testing-library/react';
 import userEvent from '@testing-library/user-event';
 import { expect, test } from 'vitest';
 import { I18nProvider, t } from '../../i18n';
-import { runViewEntry } from '../../services/view-preferences';
+import { runViewEntry } from '../../services/appearance/view-preferences';
 import { useMainStore } from '../../store';
 import { backEnd } from '../../testing/backEnd';
 import { seasonsOn } from '../seasons/seasons';

@@ -1,5 +1,5 @@
 import { useI18n } from '../../i18n';
-import { SERVER_CHAT } from '../../services/chat-ids';
+import { SERVER_CHAT } from '../../services/chat/chat-ids';
 import { mainStore, useMainStore } from '../../store';
 import { useMediaPanel } from '../../store/media-panel';
 import { type Tab, Tabs } from '../../ui';

@@ -3,7 +3,7 @@ import { type KeyboardEvent, useEffect, useRef, useState } from 'react';
 import { createPortal } from 'react-dom';
 import { isOrvaneAvailable } from '../../bridge';
 import { useI18n } from '../../i18n';
-import { ownPermissions } from '../../services/menus/permissions';
+import { ownPermissions } from '../../menus/permissions';
 import { mainStore } from '../../store';
 import { Menu } from '../context-menu/Menu';
 import { dragRegion, WindowButtons } from '../frame/WindowControls';

@@ -3,10 +3,10 @@ import { orvaneInvoke } from '../../bridge';
 import { errorText, isMissingPermissionError } from '../../bridge/errors';
 import type { Bookmark, PermissionEditorTab } from '../../contract';
 import { t } from '../../i18n';
-import { showBookmarkMenu } from '../../services/menus/small-menus';
-import { openDialogWindow } from '../../services/windows';
+import { showBookmarkMenu } from '../../menus/small-menus';
 import { mainStore, promptForConnection } from '../../store';
 import { isConnected } from '../../store/access';
+import { openDialogWindow } from '../../window/windows';
 
 export const openSettings = (page?: string) => orvaneInvoke('app:open-settings-window', { page });
 export const openPermissionEditor = (tab: PermissionEditorTab) =>

@@ -2,15 +2,15 @@
 import { orvaneInvoke } from '../../bridge';
 import type { MenuItem } from '../../contract/context-menu';
 import { t } from '../../i18n';
-import { activeAudioProfile, applyAudioProfile, audioProfiles } from '../../services/audio-profiles';
-import { askForOwnNickname } from '../../services/menus/client-actions';
-import { isAllowed, ownPermissions } from '../../services/menus/permissions';
-import { only, separator } from '../../services/menus/show';
-import * as sounds from '../../services/sounds';
-import { runViewEntry, viewPreferences } from '../../services/view-preferences';
+import { askForOwnNickname } from '../../menus/client-actions';
+import { isAllowed, ownPermissions } from '../../menus/permissions';
+import { only, separator } from '../../menus/show';
+import { runViewEntry, viewPreferences } from '../../services/appearance/view-preferences';
+import { hasFlag, nicknameOf, ownNode } from '../../services/tree/nodes';
 import type { MainStore } from '../../store';
 import { isConnected } from '../../store/access';
-import { hasFlag, nicknameOf, ownNode } from '../../store/nodes';
+import * as sounds from '../../store/sounds';
+import { activeAudioProfile, applyAudioProfile, audioProfiles } from '../../voice-control/audio-profiles';
 import * as commands from './commands';
 
 const WEBSITE = 'https://www.orvane.example/';

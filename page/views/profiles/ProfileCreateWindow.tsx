@@ -1,10 +1,10 @@
 import { useState } from 'react';
 import { closeWindow, IPC_CHANNELS, orvaneInvoke } from '../../bridge';
 import { useI18n } from '../../i18n';
-import { useAction } from '../../services/use-action';
-import { useDocumentTitle, useEscapeClosesWindow } from '../../services/use-window';
 import { Button, TextField, WindowLayout } from '../../ui';
-import { Monogram } from './Monogram';
+import { useAction } from '../../window/use-action';
+import { useDocumentTitle, useEscapeClosesWindow } from '../../window/use-window';
+import { Monogram } from '../shared/Monogram';
 
 export default function ProfileCreateWindow() {
   const { t } = useI18n();

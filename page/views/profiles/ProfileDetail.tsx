@@ -2,7 +2,7 @@ import { useEffect, useState } from 'react';
 import type { ClientIdentity, ForumIdentity } from '../../contract';
 import { useI18n } from '../../i18n';
 import { Badge, Button, Card, Row, TextField, TwoLines } from '../../ui';
-import { Monogram } from './Monogram';
+import { Monogram } from '../shared/Monogram';
 import type { Profile } from './profile-list';
 
 const COPIED_SHOWS_MS = 1600;

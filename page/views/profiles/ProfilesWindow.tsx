@@ -2,15 +2,15 @@ import { useCallback, useState } from 'react';
 import { IPC_CHANNELS, orvaneInvoke } from '../../bridge';
 import { errorText } from '../../bridge/errors';
 import { useI18n } from '../../i18n';
-import { DEFAULT_IDENTITY_KEY } from '../../services/identities';
-import { useStoredText, writeSetting } from '../../services/settings';
-import { useAction } from '../../services/use-action';
-import { useDocumentTitle } from '../../services/use-window';
+import { useStoredText, writeSetting } from '../../lib/settings';
+import { DEFAULT_IDENTITY_KEY } from '../../services/profiles/identities';
 import { Button, EmptyState, List, MasterDetail, matchesSearch, Notice, SearchField, Spacer, TwoLines } from '../../ui';
 import { confirmRemoval } from '../../ui/confirm';
-import { Monogram } from './Monogram';
-import { type Profile, useProfiles } from './profile-list';
+import { useAction } from '../../window/use-action';
+import { useDocumentTitle } from '../../window/use-window';
+import { Monogram } from '../shared/Monogram';
 import { ProfileDetail, RoleBadges } from './ProfileDetail';
+import { type Profile, useProfiles } from './profile-list';
 
 const IDENTITY_FILES = { name: 'Orvane Identity', extensions: ['ini', 'txt'] };
 

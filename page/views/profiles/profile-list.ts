@@ -1,7 +1,7 @@
 import { useCallback, useEffect, useState } from 'react';
 import { IPC_CHANNELS, orvaneInvoke } from '../../bridge';
 import type { ClientIdentity, ForumIdentity } from '../../contract';
-import { forumProfileId } from '../../services/identities';
+import { forumProfileId } from '../../services/profiles/identities';
 
 /** An identity, or the forum account. */
 export interface Profile {

@@ -1,6 +1,6 @@
 import { fireEvent, screen, waitFor, within } from '@testing-library/react';
 import { expect, test } from 'vitest';
-import { DEFAULT_IDENTITY_KEY } from '../../services/identities';
+import { DEFAULT_IDENTITY_KEY } from '../../services/profiles/identities';
 import { backEnd } from '../../testing/backEnd';
 import { fillIn, press, showInEnglish, withIdentities } from '../../testing/views';
 import { ConfirmHost } from '../../ui/confirm';

@@ -1,5 +1,5 @@
 import { useEffect, useRef, useSyncExternalStore } from 'react';
-import { followSetting, readText } from '../../services/settings';
+import { followSetting, readText } from '../../lib/settings';
 import { type Effect, EFFECTS, type Scene } from './effects';
 import { everyFrame } from './frames';
 import { type Season, seasonsOn } from './seasons';

@@ -1,4 +1,4 @@
-import { clamp } from '../../services/numbers';
+import { clamp } from '../../lib/numbers';
 import type { Season } from './seasons';
 
 export interface Scene {

@@ -1,4 +1,4 @@
-import { isUserBusy } from '../../services/user-rest';
+import { isUserBusy } from '../../lib/user-rest';
 
 const FRAME_MS = 1000 / 30;
 const LONGEST_STEP_MS = 100;

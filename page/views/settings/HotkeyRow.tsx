@@ -1,6 +1,10 @@
 import { useSyncExternalStore } from 'react';
 import { useI18n } from '../../i18n';
-import { audioKey } from '../../services/audio-preferences';
+import { displayBinding } from '../../lib/keys';
+import { readFlag } from '../../lib/settings';
+import { useKeyCapture } from '../../lib/use-key-capture';
+import { audioKey } from '../../services/audio/preferences';
+import { syncNativePtt } from '../../services/audio/transmit';
 import {
   bindingOf,
   type Bindings,
@@ -9,11 +13,7 @@ import {
   type HotkeyAction,
   readBindings,
   writeBindings,
-} from '../../services/hotkeys';
-import { displayBinding } from '../../services/keys';
-import { readFlag } from '../../services/settings';
-import { syncNativePtt } from '../../services/transmit';
-import { useKeyCapture } from '../../services/use-key-capture';
+} from '../../services/keymap/hotkeys';
 import { classes } from '../../ui';
 import { SpriteIcon } from '../../ui/SpriteIcon';
 

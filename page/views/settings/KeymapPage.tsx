@@ -1,6 +1,6 @@
 import { useState } from 'react';
 import { useI18n } from '../../i18n';
-import type { HotkeyAction } from '../../services/hotkeys';
+import type { HotkeyAction } from '../../services/keymap/hotkeys';
 import { Button, Row } from '../../ui';
 import { HotkeyRow, saveBindings } from './HotkeyRow';
 import { entriesOf, type Page } from './page';

@@ -1,10 +1,10 @@
 import { useState } from 'react';
 import { errorText } from '../../bridge/errors';
 import { useI18n } from '../../i18n';
-import { type Devices, isNativeDeviceId, NO_DEVICES } from '../../services/audio-devices';
-import { audioKey } from '../../services/audio-preferences';
-import { clamp } from '../../services/numbers';
-import { useStoredFlag, useStoredNumber } from '../../services/settings';
+import { clamp } from '../../lib/numbers';
+import { useStoredFlag, useStoredNumber } from '../../lib/settings';
+import { type Devices, isNativeDeviceId, NO_DEVICES } from '../../services/audio/devices';
+import { audioKey } from '../../services/audio/preferences';
 import { Button, classes, Notice, Range, Row } from '../../ui';
 import { useChosenDevice } from './audio-rows';
 import { useMicrophoneLevel, useMonitor } from './level-and-monitor';

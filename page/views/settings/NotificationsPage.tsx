@@ -1,7 +1,11 @@
 import { useState } from 'react';
 import { useI18n } from '../../i18n';
-import { notificationSetting, type NotificationSwitch, type SettableEventKind } from '../../services/notifications';
-import { useStoredFlag, writeSetting } from '../../services/settings';
+import { useStoredFlag, writeSetting } from '../../lib/settings';
+import {
+  notificationSetting,
+  type NotificationSwitch,
+  type SettableEventKind,
+} from '../../services/events/notifications';
 import { Checkbox, EmptyState, matchesSearch, SearchField } from '../../ui';
 import { entriesOf, type Page } from './page';
 import { Group } from './rows';

@@ -1,8 +1,8 @@
 import { useI18n } from '../../i18n';
-import { audioKey } from '../../services/audio-preferences';
-import { setMasterVolume } from '../../services/master-volume';
-import { useStoredFlag } from '../../services/settings';
-import { DEFAULT_SOUND_VOLUME, playSound } from '../../services/sounds';
+import { useStoredFlag } from '../../lib/settings';
+import { setMasterVolume } from '../../services/audio/master-volume';
+import { audioKey } from '../../services/audio/preferences';
+import { DEFAULT_SOUND_VOLUME, playSound } from '../../store/sounds';
 import { Button, Row } from '../../ui';
 import { ApplyBar, DeviceGroup, sliderSender, useDeviceList } from './audio-rows';
 import { entriesOf, type Page } from './page';

@@ -1,9 +1,8 @@
 import { orvaneSend } from '../../bridge';
 import { useI18n } from '../../i18n';
-import { requestOpenContacts } from '../../services/contacts';
-import { writeSetting } from '../../services/settings';
+import { writeSetting } from '../../lib/settings';
+import { requestOpenContacts } from '../../services/contacts/contacts';
 import { Button, Notice, Row } from '../../ui';
-import { DIALOGS } from '../dialogs';
 import { entriesOf, type Page } from './page';
 import { FieldRow, Group, NumberInput, RadioRows, SwitchRow } from './rows';
 
@@ -12,16 +11,17 @@ const askMainWindow = (key: string, event: string) => () => {
   orvaneSend('app:focus-main-window');
 };
 
+// The windows that these open are still to come.
+const MISSING = true;
+
 const OPENERS = [
   {
     label: 'listsButton',
-    dialog: 'whisper-lists',
     open: askMainWindow('orvane.requestOpenWhisperLists', 'orvane-open-whisper-lists'),
   },
-  { label: 'contactsButton', dialog: 'contacts', open: requestOpenContacts },
+  { label: 'contactsButton', open: requestOpenContacts },
   {
     label: 'openHistory',
-    dialog: 'whisper-history',
     open: askMainWindow('orvane.requestOpenWhisperHistory', 'orvane-whisper-history-open'),
   },
 ];
@@ -30,7 +30,7 @@ function WhisperPage() {
   const { t } = useI18n();
   return (
     <>
-      {!DIALOGS.has('whisper-history') && <Notice kind="warn">{t('settings.whisper.storedOnly')}</Notice>}
+      {MISSING && <Notice kind="warn">{t('settings.whisper.storedOnly')}</Notice>}
       <Group title={t('settings.whisper.incomingRights')} description={t('settings.whisper.incomingRightsDescription')}>
         <RadioRows
           setting="whisper.incomingRights"
@@ -58,11 +58,11 @@ function WhisperPage() {
       </Group>
       <Group title={t('settings.whisper.listsTitle')} description={t('settings.whisper.listsDescription')}>
         <Row>
-          {OPENERS.map(({ label, dialog, open }) => (
+          {OPENERS.map(({ label, open }) => (
             <Button
               key={label}
-              disabled={!DIALOGS.has(dialog)}
-              title={DIALOGS.has(dialog) ? undefined : t('common.releaseUnavailable')}
+              disabled={MISSING}
+              title={MISSING ? t('common.releaseUnavailable') : undefined}
               onClick={() => open()}
             >
               {t(`settings.whisper.${label}`)}

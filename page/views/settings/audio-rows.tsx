@@ -4,7 +4,9 @@ import { IPC_CHANNELS, orvaneInvoke, orvaneOn } from '../../bridge';
 import { errorText } from '../../bridge/errors';
 import { type DeviceSelection, nativeAudioBackendsForPlatform } from '../../contract/audio-devices';
 import { useI18n } from '../../i18n';
-import { chooseDevice, type Devices, listDevices, NO_DEVICES, resolveDevice } from '../../services/audio-devices';
+import { orderedSender } from '../../lib/ordered-sender';
+import { readText, useStoredText, writeSetting } from '../../lib/settings';
+import { chooseDevice, type Devices, listDevices, NO_DEVICES, resolveDevice } from '../../services/audio/devices';
 import {
   audioKey,
   backendOf,
@@ -16,11 +18,9 @@ import {
   PLATFORM,
   storedDevice,
   storeDevice,
-} from '../../services/audio-preferences';
-import { orderedSender } from '../../services/ordered-sender';
-import { readText, useStoredText, writeSetting } from '../../services/settings';
+} from '../../services/audio/preferences';
 import { Button, Notice, Row, Select } from '../../ui';
-import { DeviceSelect } from '../setup/DeviceSelect';
+import { DeviceSelect } from '../shared/DeviceSelect';
 import { Group } from './rows';
 
 const SIDES = {

@@ -1,9 +1,9 @@
 import { useEffect, useState } from 'react';
 import { IPC_CHANNELS, orvaneInvoke, orvaneOn, orvaneSend } from '../../bridge';
 import type { DeviceSelection } from '../../contract/audio-devices';
-import { openMicrophone } from '../../services/audio-devices';
-import { levelOf } from '../../services/audio-level';
-import { clamp } from '../../services/numbers';
+import { clamp } from '../../lib/numbers';
+import { openMicrophone } from '../../services/audio/devices';
+import { levelOf } from '../../services/audio/level';
 
 type Stop = () => void;
 type OnFailure = (error: unknown) => void;

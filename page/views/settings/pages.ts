@@ -1,11 +1,11 @@
-import { queryOf } from '../../services/route';
-import { readText } from '../../services/settings';
+import { readText } from '../../lib/settings';
+import { queryOf } from '../../window/route';
 import { keymapPage } from './KeymapPage';
 import { microphonePage } from './MicrophonePage';
 import { notificationsPage } from './NotificationsPage';
-import { type Page, settingKey } from './page';
 import { speakerPage } from './SpeakerPage';
 import { whisperPage } from './WhisperPage';
+import { type Page, settingKey } from './page';
 
 export const ACTIVE_PAGE_KEY = settingKey('activePage');
 

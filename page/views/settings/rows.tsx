@@ -1,8 +1,8 @@
 // The rows that settings pages are made of. Each keeps its value under a name of the settings storage.
 import { type ReactNode, useId, useState } from 'react';
 import { useI18n } from '../../i18n';
-import { clamp } from '../../services/numbers';
-import { useStoredFlag, useStoredNumber, useStoredText, writeSetting } from '../../services/settings';
+import { clamp } from '../../lib/numbers';
+import { useStoredFlag, useStoredNumber, useStoredText, writeSetting } from '../../lib/settings';
 import { Card, Radio, Slider, Switch } from '../../ui';
 import { plainLabel, settingKey } from './page';
 

@@ -1,12 +1,12 @@
 import { act, fireEvent, screen, waitFor } from '@testing-library/react';
 import { expect, test } from 'vitest';
 import { t } from '../../i18n';
-import { bindingOf } from '../../services/hotkeys';
+import { bindingOf } from '../../services/keymap/hotkeys';
 import { backEnd } from '../../testing/backEnd';
 import { fillIn, press, showInEnglish } from '../../testing/views';
+import SettingsWindow from './SettingsWindow';
 import { ACTIVE_PAGE_KEY, pageFor, PAGES } from './pages';
 import { rowLabelled } from './search';
-import SettingsWindow from './SettingsWindow';
 
 const stored = (name: string) => localStorage.getItem(`orvane.settings.${name}`);
 

@@ -1,9 +1,9 @@
 import { useEffect, useState } from 'react';
 import { orvaneInvoke } from '../../bridge';
-import { storedDevice } from '../../services/audio-preferences';
-import { defaultIdentityId } from '../../services/identities';
-import { applyNicknameToIdentity, isPlaceholderNickname, lastNickname } from '../../services/nickname';
-import { readFlag, writeSetting } from '../../services/settings';
+import { readFlag, writeSetting } from '../../lib/settings';
+import { storedDevice } from '../../services/audio/preferences';
+import { defaultIdentityId } from '../../services/profiles/identities';
+import { applyNicknameToIdentity, isPlaceholderNickname, lastNickname } from '../../services/profiles/nickname';
 import { NicknamePrompt } from '../connect/NicknamePrompt';
 import { SetupWizard } from './SetupWizard';
 

@@ -1,8 +1,8 @@
 import { type KeyboardEvent, useState } from 'react';
 import { useI18n } from '../../i18n';
-import { useAction } from '../../services/use-action';
 import { mainStore, useMainStore } from '../../store';
 import { Badge, Button, Card, Notice, Row, TextField } from '../../ui';
+import { useAction } from '../../window/use-action';
 
 export function ForumLogin() {
   const { t } = useI18n();

@@ -3,15 +3,19 @@ import { useEffect, useRef, useState } from 'react';
 import { orvaneInvoke } from '../../bridge';
 import { errorText } from '../../bridge/errors';
 import { useI18n } from '../../i18n';
-import { chooseDevice, listDevices, NO_DEVICES, resolveDevice, SYSTEM_DEFAULT } from '../../services/audio-devices';
-import { deviceOf, type Direction, loadMergedAudioPreferences } from '../../services/audio-preferences';
-import { firstRealNickname, isPlaceholderNickname, rememberNickname } from '../../services/nickname';
-import { useAction } from '../../services/use-action';
+import { chooseDevice, listDevices, NO_DEVICES, resolveDevice, SYSTEM_DEFAULT } from '../../services/audio/devices';
+import { deviceOf, type Direction, loadMergedAudioPreferences } from '../../services/audio/preferences';
+import {
+  firstRealNickname,
+  isPlaceholderNickname,
+  LONGEST_NICKNAME,
+  rememberNickname,
+} from '../../services/profiles/nickname';
 import { useMainStore } from '../../store';
 import { Button, classes, Notice, Spacer, TextField } from '../../ui';
 import { Modal } from '../../ui/Modal';
-import { LONGEST_NICKNAME } from '../connect/NicknamePrompt';
-import { DeviceSelect } from './DeviceSelect';
+import { useAction } from '../../window/use-action';
+import { DeviceSelect } from '../shared/DeviceSelect';
 import { ForumLogin } from './ForumLogin';
 
 const STEPS = ['welcome', 'identity', 'audio', 'finish'] as const;

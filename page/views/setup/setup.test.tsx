@@ -1,8 +1,8 @@
 import { screen, waitFor } from '@testing-library/react';
 import { expect, test } from 'vitest';
-import { applyPersistedAudioSettings } from '../../services/audio-preferences';
 import { backEnd } from '../../testing/backEnd';
 import { fillIn, press, showInEnglish, withIdentities } from '../../testing/views';
+import { applyPersistedAudioSettings } from '../../voice-control/start-audio';
 import { FirstStart } from './FirstStart';
 
 const COMPLETED = 'orvane.settings.setup.completed';

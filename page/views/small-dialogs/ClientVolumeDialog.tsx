@@ -1,7 +1,7 @@
 import { useState } from 'react';
 import { useI18n } from '../../i18n';
-import { gainToPercent, gainToSlider, percentLabel, sliderToGain } from '../../services/client-audio';
-import { shortName } from '../../services/contact-rules';
+import { gainToPercent, gainToSlider, percentLabel, sliderToGain } from '../../services/audio/client-audio';
+import { shortName } from '../../services/contacts/rules';
 import { mainStore } from '../../store';
 import type { ClientTarget } from '../../store/dialogs';
 import { Button, Slider, Spacer } from '../../ui';

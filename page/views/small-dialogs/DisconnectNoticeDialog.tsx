@@ -1,7 +1,7 @@
 import { useEffect, useState } from 'react';
 import type { DisconnectNotice } from '../../contract';
 import { useI18n } from '../../i18n';
-import { wrapping } from '../../services/chat-text/wrapping';
+import { wrapping } from '../../lib/wrapping';
 import { mainStore } from '../../store';
 import { Button, Notice } from '../../ui';
 import { Modal } from '../../ui/Modal';

@@ -2,7 +2,7 @@ import { useEffect, useRef, useState } from 'react';
 import { closeWindow, orvaneInvoke, orvaneOn, orvaneSend } from '../../bridge';
 import type { PokeReceived } from '../../contract';
 import { useI18n } from '../../i18n';
-import { useDocumentTitle } from '../../services/use-window';
+import { useDocumentTitle } from '../../window/use-window';
 import { PokeButtons, PokeList } from './PokeList';
 
 function usePokes(): PokeReceived[] {

@@ -2,10 +2,10 @@ import { act, fireEvent, render, screen, waitFor } from '@testing-library/react'
 import user from '@testing-library/user-event';
 import { beforeEach, expect, test } from 'vitest';
 import { I18nProvider, setLocale } from '../../i18n';
-import { prompt } from '../../services/prompt';
 import { mainStore } from '../../store';
 import { backEnd } from '../../testing/backEnd';
 import { startConnected } from '../../testing/server';
+import { prompt } from '../../window/prompt';
 import { AwayControl } from '../away/AwayControl';
 import { TextPromptHost } from '../window/TextPromptHost';
 import { SmallDialogs } from './SmallDialogs';

@@ -2,15 +2,15 @@
 import { useState } from 'react';
 import { orvaneInvoke } from '../../bridge';
 import { useI18n } from '../../i18n';
-import { wrapping } from '../../services/chat-text/wrapping';
-import { allowedBanOptions, useOwnPermissions } from '../../services/menus/permissions';
-import { showOsNotification } from '../../services/notifications';
+import { wrapping } from '../../lib/wrapping';
+import { allowedBanOptions, useOwnPermissions } from '../../menus/permissions';
+import { showOsNotification } from '../../services/events/notifications';
 import { mainStore } from '../../store';
 import type { ClientTarget } from '../../store/dialogs';
 import { type BanKinds, type BanRequest, type KickRequest, MAX_REASON } from '../../store/moderation';
 import { Checkbox, TextField } from '../../ui';
-import { PresetPicker } from '../away/PresetPicker';
-import { ActionDialog } from './ActionDialog';
+import { ActionDialog } from '../shared/ActionDialog';
+import { PresetPicker } from '../shared/PresetPicker';
 
 export function ChannelPasswordDialog({ channelId, channelName }: { channelId: string; channelName: string }) {
   const { t } = useI18n();

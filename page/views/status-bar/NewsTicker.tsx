@@ -2,8 +2,8 @@ import { useEffect, useRef, useState } from 'react';
 import { IPC_CHANNELS, orvaneInvoke, orvaneOn, orvaneSend } from '../../bridge';
 import type { StatusNewsItem } from '../../contract';
 import { useI18n } from '../../i18n';
-import { clamp } from '../../services/numbers';
-import { asList, readJson, writeJson } from '../../services/settings';
+import { clamp } from '../../lib/numbers';
+import { asList, readJson, writeJson } from '../../lib/settings';
 import { IconButton } from '../../ui';
 
 const { app } = IPC_CHANNELS;

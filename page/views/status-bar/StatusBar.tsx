@@ -3,11 +3,11 @@ import { type MouseEvent, useEffect, useState } from 'react';
 import { orvaneInvoke, orvaneSend } from '../../bridge';
 import type { StatusBarDisplayPreferences } from '../../contract';
 import { type Translate, useI18n } from '../../i18n';
-import { showStatusBarMenu } from '../../services/menus/small-menus';
-import { useClientConnectionInfo } from '../../services/ping';
-import { useStatusBarPreferences } from '../../services/view-preferences';
+import { showStatusBarMenu } from '../../menus/small-menus';
+import { useStatusBarPreferences } from '../../services/appearance/view-preferences';
+import { clientIdOf, nicknameOf, ownNode } from '../../services/tree/nodes';
 import { useConnectedId, useMainStore } from '../../store';
-import { clientIdOf, nicknameOf, ownNode } from '../../store/nodes';
+import { useClientConnectionInfo } from '../../store/ping';
 import { SpriteIcon } from '../../ui/SpriteIcon';
 import { NewsTicker } from './NewsTicker';
 

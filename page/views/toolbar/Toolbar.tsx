@@ -3,10 +3,10 @@ import { type ComponentProps, type MouseEvent, useEffect, useState } from 'react
 import { orvaneInvoke, orvaneSend } from '../../bridge';
 import type { VoiceState } from '../../contract';
 import { type Translate, useI18n } from '../../i18n';
-import { isWebAddress } from '../../services/links';
-import { setMasterVolume, useMasterVolume } from '../../services/master-volume';
-import { showViewMenu } from '../../services/menus/small-menus';
-import { runViewEntry, viewPreferences } from '../../services/view-preferences';
+import { showViewMenu } from '../../menus/small-menus';
+import { runViewEntry, viewPreferences } from '../../services/appearance/view-preferences';
+import { setMasterVolume, useMasterVolume } from '../../services/audio/master-volume';
+import { isWebAddress } from '../../services/chat-text/links';
 import { mainStore, useConnectedId, useMainStore } from '../../store';
 import { pushError } from '../../store/event-log';
 import { classes, IconButton, Range, Spacer } from '../../ui';

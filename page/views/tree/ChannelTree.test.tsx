@@ -5,9 +5,9 @@ import type { TreeNode } from '../../contract';
 import { I18nProvider } from '../../i18n';
 import { useMainStore } from '../../store';
 import { backEnd } from '../../testing/backEnd';
+import { ServerIcon } from '../shared/ServerIcon';
 import { ChannelTree } from './ChannelTree';
 import { ROW_HEIGHT, statusIconFor } from './rows';
-import { ServerIcon } from './ServerIcon';
 
 const client = (id: number, name: string, channel: number, more?: Partial<TreeNode>): TreeNode => ({
   id: `u-${id}`,

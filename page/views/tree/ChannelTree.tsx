@@ -2,20 +2,20 @@ import './tree.css';
 import { type MouseEvent, useCallback, useEffect, useMemo, useRef, useState } from 'react';
 import { flushSync } from 'react-dom';
 import { useI18n } from '../../i18n';
-import { findContact, useContactBook } from '../../services/contacts';
-import { trackPressedKeys } from '../../services/hotkeys';
-import { setChannelTreePoppedOut } from '../../services/view-preferences';
+import { setChannelTreePoppedOut } from '../../services/appearance/view-preferences';
+import { findContact, useContactBook } from '../../services/contacts/contacts';
+import { trackPressedKeys } from '../../services/keymap/hotkeys';
+import { uniqueIdOf } from '../../services/tree/nodes';
 import { useConnectedId, useMainStore } from '../../store';
-import { uniqueIdOf } from '../../store/nodes';
 import { classes, IconButton } from '../../ui';
 import { SpriteIcon } from '../../ui/SpriteIcon';
 import { HostBanner } from '../info/HostBanner';
+import { NoServer } from './NoServer';
+import { TreeRow } from './TreeRow';
 import { canBeDragged, useDragging } from './dragging';
 import { useMarquee } from './marquee';
 import { onTreeKey, usePointerActions } from './node-actions';
-import { NoServer } from './NoServer';
 import { flatten, ROW_HEIGHT } from './rows';
-import { TreeRow } from './TreeRow';
 import { useVisibleRows } from './visible-rows';
 
 function Rows() {

@@ -1,7 +1,7 @@
 import { useEffect, useState } from 'react';
 import { orvaneSend } from '../../bridge';
 import { useI18n } from '../../i18n';
-import { setChannelTreePoppedOut } from '../../services/view-preferences';
+import { setChannelTreePoppedOut } from '../../services/appearance/view-preferences';
 import { mainStore } from '../../store';
 import { EmptyState, IconButton, Spinner } from '../../ui';
 import { SpriteIcon } from '../../ui/SpriteIcon';

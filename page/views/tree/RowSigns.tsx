@@ -1,11 +1,11 @@
 import type { TreeNode } from '../../contract';
 import { type Translate, useI18n } from '../../i18n';
-import { activityLabel } from '../../services/activity';
-import { hasFlag, isClientNode } from '../../store/nodes';
+import { activityLabel } from '../../services/tree/activity';
+import { hasFlag, isClientNode } from '../../services/tree/nodes';
 import { SpriteIcon } from '../../ui/SpriteIcon';
-import { CountryFlag } from './CountryFlag';
+import { CountryFlag } from '../shared/CountryFlag';
+import { ServerIcon } from '../shared/ServerIcon';
 import { trailingIconsOf } from './rows';
-import { ServerIcon } from './ServerIcon';
 
 const SIZE = 14;
 

@@ -2,18 +2,18 @@ import { memo, useRef } from 'react';
 import { orvaneInvoke } from '../../bridge';
 import type { TreeNode } from '../../contract';
 import { type Translate, useI18n } from '../../i18n';
-import { privateChatId } from '../../services/chat-ids';
-import { contactTreeLabel } from '../../services/contact-rules';
-import type { Contact } from '../../services/contacts';
+import { privateChatId } from '../../services/chat/chat-ids';
+import type { Contact } from '../../services/contacts/contacts';
+import { contactTreeLabel } from '../../services/contacts/rules';
+import { LONGEST_NICKNAME } from '../../services/profiles/nickname';
+import { clientIdOf, hasFlag, isClientNode, nicknameOf, uniqueIdOf } from '../../services/tree/nodes';
 import { type MainStore, useMainStore, useTalkLamp } from '../../store';
 import { pushError } from '../../store/event-log';
-import { clientIdOf, hasFlag, isClientNode, nicknameOf, uniqueIdOf } from '../../store/nodes';
 import { classes } from '../../ui';
 import { SpriteIcon } from '../../ui/SpriteIcon';
-import { LONGEST_NICKNAME } from '../connect/NicknamePrompt';
+import { RowSigns } from './RowSigns';
 import type { DropHint } from './dragging';
 import { looksLikeSpacer, repeatedAcross, type Row, ROW_HEIGHT, statusIconFor } from './rows';
-import { RowSigns } from './RowSigns';
 
 /** What these icons tell can be read nowhere else in the row. */
 const STATUS_TITLES: Record<string, ((t: Translate) => string) | undefined> = {

@@ -1,9 +1,9 @@
 import { type DragEvent, useState } from 'react';
 import type { TreeNode } from '../../contract';
-import { isMultiSelectHeld } from '../../services/hotkeys';
+import { isMultiSelectHeld } from '../../services/keymap/hotkeys';
+import { channelNodeId, clientIdOf, findNode, isClientNode } from '../../services/tree/nodes';
 import { mainStore } from '../../store';
 import { isConnected } from '../../store/access';
-import { channelNodeId, clientIdOf, findNode, isClientNode } from '../../store/nodes';
 import { nodeOf, within } from './row-events';
 
 export type DropHint = 'top' | 'contain' | 'bottom';

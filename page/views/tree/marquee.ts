@@ -1,5 +1,5 @@
 import { type MouseEvent, type RefObject, useRef, useState } from 'react';
-import { isMultiSelectHeld } from '../../services/hotkeys';
+import { isMultiSelectHeld } from '../../services/keymap/hotkeys';
 import { mainStore } from '../../store';
 import { isConnected } from '../../store/access';
 import { within } from './row-events';

@@ -1,7 +1,7 @@
 import type { SyntheticEvent } from 'react';
 import type { TreeNode } from '../../contract';
+import { findNode } from '../../services/tree/nodes';
 import { mainStore } from '../../store';
-import { findNode } from '../../store/nodes';
 
 export const within = ({ target }: SyntheticEvent, selector: string) =>
   (target instanceof Element ? target : (target as Node).parentElement)?.closest<HTMLElement>(selector) ?? null;

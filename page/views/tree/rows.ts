@@ -1,6 +1,6 @@
 import type { TreeNode } from '../../contract';
-import { hasFlag, isClientNode } from '../../store/nodes';
-import type { ServerIconReference } from './ServerIcon';
+import { hasFlag, isClientNode } from '../../services/tree/nodes';
+import type { ServerIconReference } from '../shared/ServerIcon';
 
 export const ROW_HEIGHT = 24;
 

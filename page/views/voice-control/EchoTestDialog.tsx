@@ -1,8 +1,8 @@
 import { useEffect, useState } from 'react';
 import { errorText } from '../../bridge/errors';
 import { useI18n } from '../../i18n';
-import { openMicrophone } from '../../services/audio-devices';
-import { storedDevice } from '../../services/audio-preferences';
+import { openMicrophone } from '../../services/audio/devices';
+import { storedDevice } from '../../services/audio/preferences';
 import { mainStore, useMainStore } from '../../store';
 import { Button, Notice } from '../../ui';
 import { Modal } from '../../ui/Modal';

@@ -1,8 +1,8 @@
 import { act, fireEvent, render, screen } from '@testing-library/react';
 import { beforeEach, expect, test } from 'vitest';
-import { writeBindings } from '../../services/hotkeys';
-import { showMenu } from '../../services/menus/show';
-import { newWhisperList, saveWhisperLists } from '../../services/whisper-lists';
+import { showMenu } from '../../menus/show';
+import { writeBindings } from '../../services/keymap/hotkeys';
+import { newWhisperList, saveWhisperLists } from '../../services/whisper/lists';
 import { mainStore } from '../../store';
 import { backEnd } from '../../testing/backEnd';
 import { client, homeTree, lateAnswer, settled, startConnected } from '../../testing/server';

@@ -1,9 +1,9 @@
 import { useEffect } from 'react';
-import { startGlobalHotkeys } from '../../services/voice-control/actions';
-import { startKeys, startNativePtt } from '../../services/voice-control/keys';
-import { startSpatialSeeding } from '../../services/voice-control/spatial-seeding';
-import { startWhisperHolds } from '../../services/voice-control/whisper-holds';
-import { hasRoute } from '../../services/windows';
+import { startGlobalHotkeys } from '../../voice-control/actions';
+import { startKeys, startNativePtt } from '../../voice-control/keys';
+import { startSpatialSeeding } from '../../voice-control/spatial-seeding';
+import { startWhisperHolds } from '../../voice-control/whisper-holds';
+import { hasRoute } from '../../window/windows';
 import { EchoTestDialog } from './EchoTestDialog';
 
 const IN_MAIN_WINDOW = [startNativePtt, startGlobalHotkeys, startWhisperHolds, startSpatialSeeding];

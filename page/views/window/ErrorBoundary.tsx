@@ -2,9 +2,9 @@ import './window.css';
 import { Component, type ErrorInfo, type ReactNode } from 'react';
 import { closeWindow } from '../../bridge';
 import { t } from '../../i18n';
-import { reloadOnce, reportError } from '../../services/renderer-errors';
-import { routeOf } from '../../services/route';
 import { Button } from '../../ui/Button';
+import { reloadOnce, reportError } from '../../window/renderer-errors';
+import { routeOf } from '../../window/route';
 
 interface State {
   failure: Error | null;

@@ -1,8 +1,8 @@
 import { useEffect, useRef, useState } from 'react';
 import { useI18n } from '../../i18n';
-import { type ShownPrompt, useShownPrompt } from '../../services/prompt';
 import { Button, TextField } from '../../ui';
 import { Modal } from '../../ui/Modal';
+import { type ShownPrompt, useShownPrompt } from '../../window/prompt';
 
 async function copyFrom(field: HTMLInputElement): Promise<boolean> {
   try {

@@ -1,4 +1,4 @@
-import { wrapping } from '../../services/chat-text/wrapping';
+import { wrapping } from '../../lib/wrapping';
 import { useMainStore } from '../../store';
 import { classes } from '../../ui';
 import './window.css';

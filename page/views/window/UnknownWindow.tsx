@@ -1,6 +1,6 @@
 import './window.css';
 import { useI18n } from '../../i18n';
-import { useEscapeClosesWindow } from '../../services/use-window';
+import { useEscapeClosesWindow } from '../../window/use-window';
 
 export function UnknownWindow() {
   const { t } = useI18n();

@@ -2,7 +2,7 @@ import { act, render, screen } from '@testing-library/react';
 import userEvent from '@testing-library/user-event';
 import { expect, test, vi } from 'vitest';
 import { I18nProvider, t } from '../../i18n';
-import { migrateLegacyKeys } from '../../services/legacy-keys';
+import { migrateLegacyKeys } from '../../lib/legacy-keys';
 import { backEnd } from '../../testing/backEnd';
 import { askConfirm, ConfirmHost } from '../../ui/confirm';
 import { ErrorBoundary } from './ErrorBoundary';

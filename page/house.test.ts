@@ -1,0 +1,60 @@
+import { readdirSync, readFileSync } from 'node:fs';
+import { dirname, join } from 'node:path/posix';
+import { expect, test } from 'vitest';
+
+// From the top. A folder may import those after it; "views/*" are the single windows and panels, and "media" is one too.
+const FLOORS = [
+  ['main.tsx'],
+  ['views'],
+  ['views/*', 'media'],
+  ['views/shared'],
+  ['menus'],
+  ['voice-control'],
+  ['store'],
+  ['services'],
+  ['window'],
+  ['ui'],
+  ['i18n'],
+  ['bridge'],
+  ['contract'],
+  ['lib'],
+];
+
+const root = 'page';
+
+function folderOf(path: string): string {
+  const [first, second, third] = path.split('/');
+  if (path.startsWith('start')) return 'main.tsx';
+  return first === 'views' && third ? `views/${second}` : first;
+}
+
+function floorOf(folder: string): number {
+  const exact = FLOORS.findIndex((floor) => floor.includes(folder));
+  return exact < 0 && folder.startsWith('views/') ? FLOORS.findIndex((floor) => floor.includes('views/*')) : exact;
+}
+
+const imports = readdirSync(root, { recursive: true, encoding: 'utf8' })
+  .filter((file) => /\.tsx?$/.test(file) && !/\.test\.tsx?$|^testing\//.test(file))
+  .flatMap((file) => {
+    const found = readFileSync(join(root, file), 'utf8').matchAll(/(?:\bfrom |\bimport |\bimport\()'(\.[^']*)'/g);
+    return Array.from(found, ([, target]) => ({ file, target: join(dirname(file), target) }));
+  })
+  .filter(({ target }) => !/^(assets|styles)\b/.test(target));
+
+test('no folder imports one above it', () => {
+  expect(imports.length).toBeGreaterThan(500);
+  const upwards = imports.filter(({ file, target }) => floorOf(folderOf(file)) > floorOf(folderOf(target)));
+  expect(upwards.map(({ file, target }) => `${file} imports ${target}`)).toEqual([]);
+});
+
+test('every folder has its floor, and none import each other in a circle', () => {
+  const uses = new Map<string, Set<string>>();
+  for (const { file, target } of imports) {
+    const [user, used] = [folderOf(file), folderOf(target)];
+    expect(floorOf(user), user).toBeGreaterThanOrEqual(0);
+    if (user !== used) uses.set(user, (uses.get(user) ?? new Set()).add(used));
+  }
+  const standsFree = (folder: string) => [...uses.get(folder)!].every((used) => !uses.has(used));
+  for (let free; (free = [...uses.keys()].find(standsFree));) uses.delete(free);
+  expect([...uses.keys()]).toEqual([]);
+});

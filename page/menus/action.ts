@@ -1,0 +1,39 @@
+// What the actions of all context menus share.
+import type { TreeNode, WhisperTarget } from '../contract';
+import { type MainStore, mainStore } from '../store';
+import { copyText } from '../window/prompt';
+
+export interface Subject {
+  node: TreeNode;
+  /** As it was when the entry was chosen. */
+  store: MainStore;
+  /** For every command sent after a wait: another connection may be active by then. */
+  connectionId: string | undefined;
+  /** What the entry's id has behind the action's name, where that ends with a dot. */
+  argument: string;
+}
+
+export type Actions = Record<string, (subject: Subject) => unknown>;
+
+export class NotAvailable extends Error {
+  constructor(what: string) {
+    super(`${what}: noch nicht verfügbar`);
+  }
+}
+
+/** Ends the action with a warning when the value is missing. */
+export function needed<T>(value: T | null | undefined, what: string): T {
+  if (!value) throw new NotAvailable(what);
+  return value;
+}
+
+export const copyUniqueId = (label: string, id?: string | null) => copyText(label, needed(id, 'Unique ID kopieren'));
+
+/** Chosen a second time, it ends the whisper. */
+export async function toggleWhisperTo(target: WhisperTarget, started: string, ended: string): Promise<void> {
+  const { voiceState, setWhisper, pushLocalEvent } = mainStore();
+  const now = voiceState.whisperHeld ? voiceState.whisperTarget : null;
+  const isSame = now && `${now.clientIds}/${now.channelIds}` === `${target.clientIds}/${target.channelIds}`;
+  await setWhisper(isSame ? null : target);
+  pushLocalEvent(isSame ? ended : started);
+}

@@ -1,0 +1,115 @@
+import { orvaneInvoke } from '../bridge';
+import type { TreeNode } from '../contract';
+import { t } from '../i18n';
+import { channelNumberOf } from '../services/tree/nodes';
+import { mainStore } from '../store';
+import { askConfirm } from '../ui/confirm';
+import { copyText } from '../window/prompt';
+import { type Actions, copyUniqueId, needed, NotAvailable, type Subject, toggleWhisperTo } from './action';
+import { CLIENT_ACTIONS } from './client-actions';
+
+const SERVER_ACTIONS: Actions = {
+  'server.info': ({ store }) => store.setServerConnectionInfoOpen(true),
+  'server.collapseAll': ({ store }) => store.collapseAllTreeChannels(),
+  'server.expandAll': ({ store }) => store.expandAllTreeChannels(),
+  'server.edit': ({ connectionId }) => orvaneInvoke('app:open-server-edit-window', { connectionId }),
+  'server.viewIcons': () => orvaneInvoke('app:open-icon-viewer-window'),
+  'server.copyUid': ({ store }) => copyUniqueId('Server Unique ID (kopieren):', store.serverInfo?.uniqueId),
+  'server.invite': ({ store }) => store.setInviteFriendOpen(true),
+  'server.banList': ({ store }) => store.setBanListOpen(true),
+  'server.temporaryPasswords': ({ store }) => store.setAdminTool({ mode: 'tempPasswords' }),
+  'server.clientDbList': ({ store }) => store.setClientDbListOpen(true),
+  'server.privilegeKeys': ({ store }) => store.setPrivilegeKeyManagerOpen(true),
+  'server.usePrivilegeKey': ({ store }) => store.setPrivilegeKeyUseOpen(true),
+  'extras.whisperLists': ({ store }) => store.setWhisperListsDialogOpen(true),
+  'extras.contacts': CLIENT_ACTIONS.contacts,
+};
+
+/** A spacer is shown under another name than it has. */
+const rawNameOf = (channel: TreeNode) => channel.meta?.rawName || channel.name;
+
+const subscribe = (subscribe: boolean) => (subject: Subject) =>
+  orvaneInvoke('connection:subscribe-channel', { channelId: subject.node.id, subscribe });
+
+const createBelow = (parentChannelId: string | undefined, { connectionId }: Subject) =>
+  orvaneInvoke('app:open-channel-edit-window', { mode: 'create', parentChannelId, name: '', connectionId });
+
+function whisperToChannel({ node: { id, name } }: Subject) {
+  const channelIds = [needed(channelNumberOf(id), 'Channel anflüstern')];
+  return toggleWhisperTo(
+    { userId: '', nickname: name, clientIds: [], channelIds, label: name },
+    `Channel-Whisper an ${name} aktiv — erneut „Channel anflüstern“ zum Beenden`,
+    `Channel-Whisper an ${name} beendet`,
+  );
+}
+
+async function editDescription({ node, store, connectionId }: Subject) {
+  const channelId = node.id;
+  const shown = store.channelInfo?.id === channelId ? store.channelInfo.description : '';
+  const initialDescription = shown.trim()
+    ? shown
+    : ((await orvaneInvoke('connection:get-channel-edit-details', { channelId, refresh: true }))?.description ?? '');
+  if (mainStore().activeConnectionId === connectionId) await store.selectNode(channelId, 'channel');
+  await orvaneInvoke('app:open-channel-description-window', {
+    mode: 'server',
+    channelId,
+    name: rawNameOf(node).trim() || channelId,
+    initialDescription,
+    showPreview: true,
+    connectionId,
+  });
+}
+
+async function deleteChannel({ node, connectionId }: Subject) {
+  const confirmed = await askConfirm({
+    title: t('context.channel.delete'),
+    message: t('context.channel.deleteConfirm', { name: node.name }),
+    icon: 'client-channel_delete',
+    confirmLabel: t('common.delete'),
+    danger: true,
+  });
+  if (confirmed) await orvaneInvoke('connection:delete-channel', { channelId: node.id, connectionId });
+}
+
+const CHANNEL_ACTIONS: Actions = {
+  'channel.join': ({ node, store }) => store.joinChannel(node.id),
+  'channel.info': CLIENT_ACTIONS.info,
+  'channel.copyName': ({ node }) => copyText('Channelname (kopieren):', node.name),
+  'channel.files': ({ node, connectionId }) =>
+    orvaneInvoke('app:open-channel-files-window', { channelId: node.id, channelName: node.name, connectionId }),
+  'channel.invite': ({ node, store }) => store.setInviteFriendOpen(true, node.id),
+  'channel.whisper': whisperToChannel,
+  'channel.createBot': ({ node }) => orvaneInvoke('bot:create', { channelId: node.id }),
+  'channel.subscribe': subscribe(true),
+  'channel.unsubscribe': subscribe(false),
+  'channel.create': (subject) => createBelow(undefined, subject),
+  'channel.createSub': (subject) => createBelow(subject.node.id, subject),
+  'channel.edit': ({ node, connectionId }) =>
+    orvaneInvoke('app:open-channel-edit-window', {
+      mode: 'edit',
+      channelId: node.id,
+      name: rawNameOf(node),
+      connectionId,
+    }),
+  'channel.editDescription': editDescription,
+  'channel.delete': deleteChannel,
+};
+
+function run(id: string, subject: Subject): unknown {
+  const name = /^(?:user|bot)\.(.*)/.exec(id)?.[1];
+  if (name === undefined) return (SERVER_ACTIONS[id] ?? CHANNEL_ACTIONS[id])?.(subject);
+  const stem = name.slice(0, name.lastIndexOf('.') + 1);
+  const action = needed(CLIENT_ACTIONS[name] ?? CLIENT_ACTIONS[stem], 'Client-Aktion');
+  return action({ ...subject, argument: name.slice(stem.length) });
+}
+
+/** Does what an entry of a node's menu stands for. What goes wrong ends in the event log. */
+export async function handleContextAction(id: string, node: TreeNode): Promise<void> {
+  const store = mainStore();
+  try {
+    await run(id, { node, store, connectionId: store.activeConnectionId ?? undefined, argument: '' });
+  } catch (error) {
+    if (error instanceof NotAvailable) store.pushLocalEvent(error.message, 'warn');
+    else store.pushError(error);
+  }
+}

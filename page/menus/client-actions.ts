@@ -1,0 +1,236 @@
+// The actions of clients and bots, by what follows "user." or "bot." in an entry's id.
+import { orvaneInvoke } from '../bridge';
+import type { TreeNode, UserInfo } from '../contract';
+import { clamp } from '../lib/numbers';
+import { DEFAULT_CLIENT_AUDIO } from '../services/audio/client-audio';
+import { privateChatId } from '../services/chat/chat-ids';
+import { findContact, setContactStatus } from '../services/contacts/contacts';
+import * as nodes from '../services/tree/nodes';
+import { promptForConnection } from '../store';
+import { sameConnection } from '../store/access';
+import type { AdminTool } from '../store/dialogs';
+import { copyText } from '../window/prompt';
+import { type Actions, copyUniqueId, needed, type Subject, toggleWhisperTo } from './action';
+
+const { nicknameOf, uniqueIdOf } = nodes;
+
+export const isOffline = (node: TreeNode) => nodes.hasFlag(node, 'offline') || node.meta?.offline === true;
+
+/** None for somebody who has left: the id may be another's by now. */
+const clientIdOf = (node: TreeNode) => (isOffline(node) ? undefined : nodes.clientIdOf(node));
+const targetOf = (node: TreeNode, what: string) => ({
+  clientId: needed(clientIdOf(node), what),
+  nickname: nicknameOf(node),
+});
+const channelOf = (node: TreeNode) => nodes.channelNumberOf(node.parentId ?? '');
+
+export async function bansOf(uniqueId: string) {
+  return (await orvaneInvoke('connection:list-bans')).filter((ban) => ban.uid?.trim() === uniqueId);
+}
+
+/** Goes on with what the back end knows of the client, unless another connection became active meanwhile. */
+function withUserInfo(what: string, act: (subject: Subject, info: UserInfo | null) => unknown) {
+  return async (subject: Subject) => {
+    const stillHere = sameConnection();
+    const id = `u-${needed(clientIdOf(subject.node), what)}`;
+    const info = await orvaneInvoke('connection:get-user-info', id).catch(() => null);
+    if (stillHere()) await act(subject, info);
+  };
+}
+
+function adminTool(what: string, tool: (node: TreeNode, info: UserInfo | null) => AdminTool) {
+  return withUserInfo(what, ({ node, store }, info) =>
+    store.setAdminTool({ ...tool(node, info), targetName: nicknameOf(node) }),
+  );
+}
+
+async function changeDescription({ node, connectionId }: Subject, info: UserInfo | null) {
+  const initialValue = info?.description ?? '';
+  const question = { title: 'Beschreibung ändern', label: 'Beschreibung:', initialValue, allowEmpty: true };
+  const description = await promptForConnection(question);
+  if (description === null || description === initialValue) return;
+  await orvaneInvoke('connection:edit-client-description', { clientId: clientIdOf(node)!, description, connectionId });
+}
+
+export async function askForOwnNickname(question: { title: string; label: string; initialValue?: string }) {
+  const nickname = (await promptForConnection({ ...question, icon: 'client-change_nickname', maxLength: 30 }))?.trim();
+  if (nickname) await orvaneInvoke('connection:set-own-nickname', { nickname });
+}
+
+function whisperToClient({ node }: Subject) {
+  if (nodes.hasFlag(node, 'self')) return;
+  const { clientId, nickname } = targetOf(node, 'Anflüstern');
+  return toggleWhisperTo(
+    { userId: node.id, nickname, clientIds: [clientId], channelIds: [], label: nickname },
+    `Whisper an ${nickname} aktiv — erneut „Anflüstern“ zum Beenden`,
+    `Whisper an ${nickname} beendet`,
+  );
+}
+
+const STATUS_TEXTS = {
+  friend: { what: 'Freund markieren', given: 'als Freund markiert', taken: 'ist kein Freund mehr' },
+  blocked: { what: 'Client blockieren', given: 'blockiert', taken: 'nicht mehr blockiert' },
+};
+
+function contactStatus(status: 'friend' | 'blocked', { onlyTake = false } = {}) {
+  return ({ node, store }: Subject) => {
+    const texts = STATUS_TEXTS[status];
+    const uniqueId = needed(uniqueIdOf(node), texts.what);
+    const take = onlyTake || findContact(uniqueId)?.status === status;
+    const contact = setContactStatus(uniqueId, take ? 'acquaintance' : status, nicknameOf(node));
+    if (!take || status === 'blocked') store.applyContactLocalMute(uniqueId, !take && contact.ignore.mute);
+    store.pushLocalEvent(`${nicknameOf(node)} ${take ? texts.taken : texts.given}`);
+  };
+}
+
+function moveTo(channelId: string | undefined, { node, store }: Subject) {
+  const clientIds = store.resolveMoveClientIds(node);
+  needed(channelId?.startsWith('ch-') && clientIds.length, 'Verschieben');
+  return store.moveClientsToChannel(clientIds, channelId!);
+}
+
+const kick = (reasonId: 4 | 5) => (subject: Subject) => {
+  const clientId = clientIdOf(subject.node);
+  if (!clientId) throw new Error('Kick fehlgeschlagen: Client-ID unbekannt.');
+  subject.store.openKickRequest({ clientId, nickname: nicknameOf(subject.node), reasonId });
+};
+
+function ban({ node, store }: Subject) {
+  const [clientId, uniqueId] = [clientIdOf(node), uniqueIdOf(node)];
+  if (!clientId && !uniqueId) throw new Error('Ban fehlgeschlagen: Client-ID oder Unique ID unbekannt.');
+  store.openBanRequest({ clientId, uniqueId, nickname: nicknameOf(node) });
+}
+
+async function unban({ node, store, connectionId }: Subject) {
+  const [uniqueId, nickname] = [uniqueIdOf(node), nicknameOf(node)];
+  if (!uniqueId) throw new Error('Entbannen fehlgeschlagen: Unique ID unbekannt.');
+  const bans = await bansOf(uniqueId);
+  for (const { banId } of bans) await orvaneInvoke('connection:delete-ban', { banId, connectionId });
+  const texts = [`${nickname} ist nicht gebannt`, `${nickname} entbannt`];
+  store.pushLocalEvent(texts[bans.length] ?? `${nickname}: ${bans.length} Bans entfernt`);
+}
+
+function toggleMute({ node, store }: Subject) {
+  const { clientId, nickname } = targetOf(node, 'Client-Aktion');
+  const muted = !store.clientAudio[clientId]?.muted;
+  store.setClientLocalAudio(clientId, { muted });
+  store.pushLocalEvent(muted ? `${nickname} lokal stumm geschaltet` : `${nickname} nicht mehr stumm`);
+}
+
+async function changeLatency({ node, store }: Subject) {
+  const { clientId } = targetOf(node, 'Client-Aktion');
+  const answer = await promptForConnection({
+    title: 'Wiedergabe-Latenz',
+    label: 'Wiedergabe-Latenz in ms (80–400):',
+    initialValue: String((store.clientAudio[clientId] ?? DEFAULT_CLIENT_AUDIO).latencyMs),
+    type: 'number',
+  });
+  if (answer === null) return;
+  store.setClientLocalAudio(clientId, {
+    latencyMs: Number.isNaN(Number(answer)) ? 100 : clamp(Number(answer), 80, 400),
+  });
+}
+
+async function databaseIdOf({ node, connectionId }: Subject, what: string): Promise<number> {
+  const { clientId } = targetOf(node, what);
+  const answer = await orvaneInvoke('permissions:resolve-client-database-id', { clientId, connectionId });
+  return needed(typeof answer === 'number' ? answer : answer?.clientDatabaseId, `${what} (keine Database-ID)`);
+}
+
+async function toggleServerGroup(subject: Subject) {
+  const { connectionId, store } = subject;
+  const groupId = needed(nodes.positiveInteger(subject.argument), 'Servergruppe');
+  const clientDatabaseId = await databaseIdOf(subject, 'Servergruppe');
+  const members = await orvaneInvoke('permissions:list-group-clients', { groupId, connectionId });
+  const isMember = members.some((member) => member.clientDatabaseId === clientDatabaseId);
+  const change = isMember ? 'permissions:remove-group-client' : 'permissions:add-group-client';
+  await orvaneInvoke(change, { groupId, clientDatabaseId, connectionId });
+  store.pushLocalEvent(`Servergruppe ${groupId} ${isMember ? 'entfernt' : 'zugewiesen'}`);
+}
+
+async function setChannelGroup(subject: Subject) {
+  await orvaneInvoke('connection:set-client-channel-group', {
+    channelGroupId: needed(nodes.positiveInteger(subject.argument), 'Channelgruppe'),
+    channelId: nodes.channelNodeId(needed(channelOf(subject.node), 'Channelgruppe')),
+    clientDatabaseId: await databaseIdOf(subject, 'Channelgruppe'),
+    connectionId: subject.connectionId,
+  });
+}
+
+const talkPower = (enabled: boolean) => (subject: Subject) =>
+  orvaneInvoke('connection:set-client-talker', { clientId: targetOf(subject.node, 'Client-Aktion').clientId, enabled });
+
+const select = ({ node, store }: Subject) => store.selectNode(node.id, node.type);
+
+export const CLIENT_ACTIONS: Actions = {
+  chat({ node, store }) {
+    needed(clientIdOf(node) ?? uniqueIdOf(node), 'Client-Aktion');
+    return store.beginChat(privateChatId(clientIdOf(node), uniqueIdOf(node)), nicknameOf(node));
+  },
+  info: select,
+  volumeRemote: select,
+  volumeLocal: select,
+  connectionInfo: ({ node, store }) => store.setClientConnectionInfoTarget(targetOf(node, 'Verbindungsinformationen')),
+  complain: adminTool('Beschwerde', (_, info) => ({
+    mode: 'complaintForm',
+    targetDatabaseId: needed(info?.databaseId, 'Beschwerde'),
+  })),
+  offlineMessage: adminTool('Offline-Nachricht', (node, info) => ({
+    mode: 'offlineMessageForm',
+    targetUid: needed(uniqueIdOf(node) ?? info?.uniqueId, 'Offline-Nachricht'),
+  })),
+  permissionOverview: adminTool('Rechte-Übersicht', (node, info) => ({
+    mode: 'permissionOverview',
+    targetDatabaseId: needed(info?.databaseId, 'Rechte-Übersicht'),
+    targetChannelId: channelOf(node) ?? 0,
+  })),
+  changeNickname: ({ node }) =>
+    askForOwnNickname({ title: 'Nickname ändern', label: 'Neuer Nickname:', initialValue: nicknameOf(node) }),
+  description: withUserInfo('Beschreibung', changeDescription),
+  copyNickname: ({ node }) => copyText('Nickname (kopieren):', nicknameOf(node)),
+  copyUid: ({ node }) => copyUniqueId('Unique ID (kopieren):', uniqueIdOf(node)),
+  poke: ({ node, store }) => store.openPokeSend(targetOf(node, 'Anstupsen')),
+  whisper: whisperToClient,
+
+  contacts: ({ node, store }) => store.setContactsDialogOpen(true, uniqueIdOf(node)),
+  friend: contactStatus('friend'),
+  unfriend: contactStatus('friend', { onlyTake: true }),
+  block: contactStatus('blocked'),
+  unblock: contactStatus('blocked', { onlyTake: true }),
+  mute: toggleMute,
+  volume: ({ node, store }) =>
+    store.openVolumeDialog({ ...targetOf(node, 'Client-Aktion'), uniqueId: uniqueIdOf(node) }),
+  latency: changeLatency,
+
+  moveOwnChannel: (subject) => moveTo(nodes.ownChannelId(subject.store.tree), subject),
+  'moveTo.': (subject) => moveTo(subject.argument, subject),
+  talkPowerGrant: talkPower(true),
+  talkPowerRevoke: talkPower(false),
+  kickChannel: kick(4),
+  kickServer: kick(5),
+  ban,
+  unban,
+
+  'serverGroup.dialog': ({ node, connectionId }) =>
+    orvaneInvoke('app:open-server-group-assignment-window', {
+      clientId: needed(clientIdOf(node), 'Servergruppen-Dialog'),
+      nickname: node.name,
+      isSelf: nodes.hasFlag(node, 'self') || Boolean(node.meta?.isSelf),
+      connectionId,
+    }),
+  'serverGroup.toggle.': toggleServerGroup,
+  'channelGroup.set.': setChannelGroup,
+  'permissions.client': ({ node, connectionId }) =>
+    orvaneInvoke('app:open-permission-editor-window', {
+      tab: 'client',
+      clientId: needed(clientIdOf(node), 'Client-Berechtigungen'),
+      connectionId,
+    }),
+  'permissions.channel': ({ node, connectionId }) =>
+    orvaneInvoke('app:open-permission-editor-window', {
+      tab: 'client-channel',
+      clientId: needed(clientIdOf(node), 'Client-Channel-Berechtigungen'),
+      channelId: channelOf(node),
+      connectionId,
+    }),
+};

@@ -1,0 +1,96 @@
+import { beforeEach, expect, test } from 'vitest';
+import { answerInPage } from '../bridge';
+import type { TreeNode } from '../contract';
+import type { MenuItem } from '../contract/context-menu';
+import { mainStore, useMainStore } from '../store';
+import { backEnd } from '../testing/backEnd';
+import { handleContextAction } from './actions';
+import { isAllowed } from './permissions';
+import { nodeOfClientLink, showClientLinkMenu, showTreeMenu } from './tree-menus';
+
+const client = (clid: number, name: string, flags: string[] = []): TreeNode => ({
+  id: `u-${clid}`,
+  type: 'user',
+  name,
+  parentId: 'ch-1',
+  flags,
+  meta: { clid, uid: `uid-${name}`, serverGroups: ['6'] },
+});
+const [me, ada] = [client(1, 'Me', ['self']), client(2, 'Ada')];
+const lobby: TreeNode = { id: 'ch-1', type: 'channel', name: 'Lobby', parentId: 'server-root', children: [me, ada] };
+const tree: TreeNode[] = [{ id: 'server-root', type: 'server', name: 'S', parentId: null, children: [lobby] }];
+
+const flat = (items: MenuItem[] = []): MenuItem[] => items.flatMap((item) => [item, ...flat(item.submenu)]);
+let shown: Record<string, MenuItem>;
+
+function userChooses(choose: () => string | null) {
+  answerInPage('context-menu:show', async ({ items }) => {
+    shown = Object.fromEntries(flat(items).map((item) => [item.id, item]));
+    return choose();
+  });
+}
+
+beforeEach(() => {
+  useMainStore.setState({
+    ...useMainStore.getInitialState(),
+    tree,
+    connectionState: 'connected',
+    activeConnectionId: 'a',
+  });
+  userChooses(() => null);
+});
+
+test.each([
+  [false, {}, 'user.poke', true],
+  [true, {}, 'user.poke', false],
+  [true, { i_client_poke_power: -1 }, 'user.poke', true],
+  [true, { i_client_poke_power: 0 }, 'user.poke', false],
+  [true, { b_channel_modify_topic: 1 }, 'channel.edit', true],
+  [true, {}, 'channel.join', true],
+])('known %s, %o: %s is allowed: %s', (known, values, id, allowed) => {
+  expect(isAllowed({ known, values }, id)).toBe(allowed);
+});
+
+test("a client's menu has the groups and channels, and oneself can't be kicked", async () => {
+  backEnd.answer('permissions:list-groups', [{ id: 6, name: 'Admin', iconId: -2 }]);
+  await showTreeMenu(ada, 0, 0);
+  expect(shown['user.serverGroup.toggle.6']).toMatchObject({ label: '✓ Admin', iconId: 2 ** 32 - 2, enabled: true });
+  expect(shown['user.moveTo.ch-1'].label).toBe('Lobby');
+  expect(Object.values(shown).filter(({ label }) => label?.startsWith('context.'))).toEqual([]);
+
+  useMainStore.setState({ connectionState: 'reconnecting' });
+  await showTreeMenu(me, 0, 0);
+  expect(shown['user.kickServer']).toBeUndefined();
+  expect([shown['user.changeNickname'].enabled, shown['user.copyNickname'].enabled]).toEqual([false, true]);
+});
+
+test('what is chosen happens, unless another server became active meanwhile', async () => {
+  userChooses(() => 'user.moveTo.ch-1');
+  await showTreeMenu(ada, 0, 0);
+  userChooses(() => (useMainStore.setState({ activeConnectionId: 'b' }), 'user.moveTo.ch-1'));
+  await showTreeMenu(ada, 0, 0);
+  expect(backEnd.sent('connection:move-client')).toEqual([{ clientId: 2, channelId: 'ch-1' }]);
+});
+
+test('a link to somebody who left never bans the one who has that id now', async () => {
+  expect(nodeOfClientLink({ clid: 9, uid: '', name: 'ada' })).toBe(ada);
+  backEnd.answer('connection:list-bans', [{ banId: 4, uid: 'uid-Gone' }]);
+  userChooses(() => 'user.ban');
+  await showClientLinkMenu({ clid: 2, uid: 'uid-Gone', name: 'Gone' }, 0, 0);
+  expect(shown['user.unban']).toBeDefined();
+  expect(mainStore().banRequest).toEqual({ uniqueId: 'uid-Gone', nickname: 'Gone', connectionId: 'a' });
+});
+
+test('whispering to a channel ends when it is chosen again, and failures reach the log', async () => {
+  await handleContextAction('channel.whisper', lobby);
+  await handleContextAction('channel.whisper', lobby);
+  expect(backEnd.sent('voice:set-whisper-held')).toEqual([true, false]);
+
+  backEnd.answer('connection:set-client-talker', () => Promise.reject(new Error('no')));
+  await handleContextAction('user.talkPowerGrant', ada);
+  await handleContextAction('user.serverGroup.toggle.6', ada);
+  expect(mainStore().eventLog.slice(0, 2)).toMatchObject([
+    { level: 'warn', text: 'Servergruppe (keine Database-ID): noch nicht verfügbar' },
+    { level: 'error', text: 'no' },
+  ]);
+});

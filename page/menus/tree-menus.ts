@@ -1,0 +1,116 @@
+// The menus of the tree's nodes and of clients named in the chat. Each shows its menu and does what was chosen.
+import { orvaneInvoke } from '../bridge';
+import type { PermissionGroupInfo, TreeNode } from '../contract';
+import type { MenuItem } from '../contract/context-menu';
+import type { ClientLink } from '../services/chat-text/links';
+import { findContact } from '../services/contacts/contacts';
+import * as nodes from '../services/tree/nodes';
+import { mainStore } from '../store';
+import { isConnected, sameConnection } from '../store/access';
+import { handleContextAction } from './actions';
+import { bansOf, isOffline } from './client-actions';
+import * as entries from './node-entries';
+import { gated, ownPermissions } from './permissions';
+import { showMenu } from './show';
+
+const MOST_GROUPS = 40;
+const MOST_MOVE_TARGETS = 50;
+
+function needingConnection(items: MenuItem[]): MenuItem[] {
+  return items.map((item) => ({
+    ...item,
+    enabled: item.enabled ?? isConnected(),
+    submenu: item.submenu && needingConnection(item.submenu),
+  }));
+}
+
+function moveTargets(): MenuItem[] {
+  const { tree } = mainStore();
+  return nodes
+    .channelNodes(tree)
+    .slice(0, MOST_MOVE_TARGETS)
+    .map(({ id, name }) => {
+      const depth = nodes.pathTo(tree, id).filter(({ type }) => type !== 'server').length - 1;
+      return { id, label: `${'—'.repeat(Math.min(depth, 4))} ${name}`.trim() };
+    });
+}
+
+async function groupEntries(target: 'server' | 'channel', item: (group: PermissionGroupInfo) => MenuItem) {
+  const groups = await orvaneInvoke('permissions:list-groups', target).catch(() => null);
+  const serverUniqueId = mainStore().serverInfo?.uniqueId || undefined;
+  return (groups ?? [])
+    .slice(0, MOST_GROUPS)
+    .map((group) => ({ ...item(group), iconId: group.iconId >>> 0 || undefined, serverUniqueId }));
+}
+
+function contactFacts(node: TreeNode) {
+  const status = findContact(nodes.uniqueIdOf(node))?.status;
+  return { isFriend: status === 'friend', isBlocked: status === 'blocked' };
+}
+
+async function clientFacts(node: TreeNode): Promise<entries.ClientFacts> {
+  const isMember = (id: number) => node.meta?.serverGroups?.some((own) => Number(own) === id);
+  const [serverGroups, channelGroups] = await Promise.all([
+    groupEntries('server', ({ id, name }) => ({
+      id: `user.serverGroup.toggle.${id}`,
+      label: isMember(id) ? `✓ ${name}` : name,
+    })),
+    groupEntries('channel', ({ id, name }) => ({ id: `user.channelGroup.set.${id}`, label: name })),
+  ]);
+  const isMuted = Boolean(mainStore().clientAudio[nodes.clientIdOf(node) ?? 0]?.muted);
+  return { ...contactFacts(node), isMuted, moveTargets: moveTargets(), serverGroups, channelGroups };
+}
+
+async function entriesOf(node: TreeNode): Promise<MenuItem[]> {
+  if (isOffline(node)) {
+    const uniqueId = nodes.uniqueIdOf(node);
+    const bans = uniqueId && isConnected() ? await bansOf(uniqueId).catch(() => []) : [];
+    return entries.offlineClientEntries(node, contactFacts(node), bans.length > 0);
+  }
+  if (node.type === 'server') return entries.serverEntries();
+  if (node.type === 'bot') return entries.botEntries(node, moveTargets());
+  return node.type === 'user' ? entries.clientEntries(node, await clientFacts(node)) : entries.channelEntries();
+}
+
+/** A node means nothing on another server, so nothing happens once another connection is active. */
+async function offer(items: MenuItem[] | Promise<MenuItem[]>, node: TreeNode, x: number, y: number): Promise<void> {
+  const stillHere = sameConnection();
+  const shown = gated(needingConnection(await items), ownPermissions());
+  const id = stillHere() && (await showMenu(shown, x, y));
+  if (id && stillHere()) await handleContextAction(id, node);
+}
+
+export function showTreeMenu(node: TreeNode, x: number, y: number): Promise<void> {
+  return offer(entriesOf(node), node, x, y);
+}
+
+export function showTreeBackgroundMenu(x: number, y: number): Promise<void> {
+  const server: TreeNode = { id: nodes.SERVER_NODE, type: 'server', name: '', parentId: null };
+  return offer(entries.backgroundEntries(), server, x, y);
+}
+
+/** The client that a link names: its node, or one made up for somebody who has left. */
+export function nodeOfClientLink({ clid, uid, name }: ClientLink): TreeNode | undefined {
+  const { tree } = mainStore();
+  // The id of a client who left passes to the next one who comes.
+  const byId = nodes.findClient(tree, clid);
+  if (byId && (!uid || (nodes.uniqueIdOf(byId) ?? uid) === uid)) return byId;
+  const namesakes = nodes
+    .clientNodes(tree)
+    .filter((node) => nodes.nicknameOf(node).toLowerCase() === name.toLowerCase());
+  const present = uid ? nodes.findClientByUniqueId(tree, uid) : namesakes.length === 1 ? namesakes[0] : undefined;
+  if (present || !(uid || name)) return present;
+  return {
+    id: uid ? `offline-uid-${encodeURIComponent(uid)}` : `offline-nick-${encodeURIComponent(name)}`,
+    type: 'user',
+    name: name || uid,
+    parentId: null,
+    flags: ['offline'],
+    meta: { offline: true, uid, nickname: name, clid },
+  };
+}
+
+export async function showClientLinkMenu(link: ClientLink, x: number, y: number): Promise<void> {
+  const node = nodeOfClientLink(link);
+  if (node) await showTreeMenu(node, x, y);
+}

@@ -1,0 +1,85 @@
+import { useEffect, useReducer, useState } from 'react';
+import { intlLocale, t } from '../../i18n';
+import { readFlag } from '../../lib/settings';
+import { breath, userAtRest } from '../../lib/user-rest';
+
+export const FIXED_TIMESTAMP_KEY = 'orvane.settings.chat.fixedTimestamp';
+export const COLLOQUIAL_TIMESTAMP_KEY = 'orvane.settings.chat.colloquialTimestamp';
+const DAY_MS = 86_400_000;
+const RENEWAL_MS = 30_000;
+const STAMPS_AT_ONCE = 20;
+
+const FORMS = {
+  time: { hour: '2-digit', minute: '2-digit' },
+  day: { day: 'numeric', month: 'numeric' },
+  date: { day: 'numeric', month: 'numeric', year: 'numeric' },
+} satisfies Record<string, Intl.DateTimeFormatOptions>;
+
+// Making a format costs far more than using one, and a log has hundreds of lines.
+const formats = new Map<string, Intl.DateTimeFormat>();
+
+function written(date: Date, form: keyof typeof FORMS): string {
+  const key = `${intlLocale()} ${form}`;
+  if (!formats.has(key)) formats.set(key, new Intl.DateTimeFormat(intlLocale(), FORMS[form]));
+  return formats.get(key)!.format(date);
+}
+
+function relative(seconds: number): string | undefined {
+  const minutes = Math.floor(seconds / 60);
+  if (seconds < 10) return t('timestamp.justNow');
+  if (minutes < 1) return t('timestamp.secondsAgo', { count: seconds });
+  if (minutes < 2) return t('timestamp.oneMinuteAgo');
+  if (minutes < 60) return t('timestamp.minutesAgo', { count: minutes });
+  return minutes < 120 ? t('timestamp.oneHourAgo') : undefined;
+}
+
+function absolute(then: Date, now: Date): string {
+  const midnight = (date: Date) => new Date(date).setHours(0, 0, 0, 0);
+  const days = Math.round((midnight(now) - midnight(then)) / DAY_MS);
+  const time = written(then, 'time');
+  if (days <= 0) return time;
+  if (days === 1) return t('timestamp.yesterday', { time });
+  return then.getFullYear() === now.getFullYear()
+    ? `${written(then, 'day')} ${time}`
+    : `${written(then, 'date')}, ${time}`;
+}
+
+export function formatTime(timestamp: number, now = Date.now()): string {
+  const then = new Date(timestamp);
+  if (Number.isNaN(then.getTime())) return '';
+  const colloquial = !readFlag(FIXED_TIMESTAMP_KEY, false) && readFlag(COLLOQUIAL_TIMESTAMP_KEY, true);
+  return (colloquial && relative(Math.floor((now - timestamp) / 1000))) || absolute(then, new Date(now));
+}
+
+const stamps = new Set<() => void>();
+let renewal: number | undefined;
+
+/** A few at a time: to lay out and paint the hundreds of a chat and a log at once would hold up a key. */
+async function renewStamps(): Promise<void> {
+  for (const [at, renew] of [...stamps].entries()) {
+    if (at % STAMPS_AT_ONCE === 0) await breath().then(userAtRest);
+    renew();
+  }
+  renewal = stamps.size > 0 ? window.setTimeout(renewStamps, RENEWAL_MS) : undefined;
+}
+
+/** The time stamp's text, kept up to date. */
+export function useTimeStamp(timestamp: number): string {
+  const [, renew] = useReducer((count: number) => count + 1, 0);
+  useEffect(() => {
+    stamps.add(renew);
+    renewal ??= window.setTimeout(renewStamps, RENEWAL_MS);
+    return () => void stamps.delete(renew);
+  }, []);
+  return formatTime(timestamp);
+}
+
+/** The time, anew at every interval: for views that show how long ago something was. */
+export function useNow(interval: number): number {
+  const [now, setNow] = useState(Date.now);
+  useEffect(() => {
+    const timer = setInterval(() => setNow(Date.now()), interval);
+    return () => clearInterval(timer);
+  }, [interval]);
+  return now;
+}

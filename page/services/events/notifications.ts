@@ -1,0 +1,89 @@
+// For each kind of event the user chooses whether it is logged, flashes the window and shows on the desktop.
+import { orvaneSend } from '../../bridge';
+import { readFlag } from '../../lib/settings';
+import { isMainWindow } from '../../window/windows';
+
+/** The place in this list is the number in the setting's key. */
+export const EVENT_KINDS = [
+  'poke',
+  'poke-sent',
+  'chat',
+  'chat-sent',
+  'view-enter',
+  'view-enter-channel',
+  'moved-kicked',
+  'server-message',
+  'server-closed',
+  'connecting',
+  'connected',
+] as const;
+
+export type SettableEventKind = (typeof EVENT_KINDS)[number];
+export type EventKind = SettableEventKind | 'disconnect';
+export type NotificationSwitch = 'notify' | 'focus' | 'log';
+
+const ON_BY_DEFAULT: Record<NotificationSwitch, readonly EventKind[]> = {
+  notify: ['poke', 'chat', 'server-message', 'server-closed', 'connected'],
+  focus: ['poke'],
+  log: EVENT_KINDS,
+};
+
+export function notificationSetting(kind: SettableEventKind, name: NotificationSwitch) {
+  return {
+    key: `orvane.settings.notifications.${EVENT_KINDS.indexOf(kind)}.${name}`,
+    fallback: ON_BY_DEFAULT[name].includes(kind),
+  };
+}
+
+const isOn = (name: NotificationSwitch) => (kind: EventKind) => {
+  if (kind === 'disconnect') return true;
+  const { key, fallback } = notificationSetting(kind, name);
+  return readFlag(key, fallback);
+};
+
+export const shouldNotifyOs = isOn('notify');
+export const shouldFlashOnEvent = isOn('focus');
+export const shouldLogEvent = isOn('log');
+
+// Log lines come as plain text. The first rule whose patterns all match decides.
+const RULES: [EventKind, ...RegExp[]][] = [
+  ['poke', /anstups|poke|angestupst/],
+  ['chat', /private nachricht|whisper|flüster/],
+  ['server-closed', /server.*(geschlossen|shutdown|stopped)/],
+  ['server-message', /servernachricht|server message|broadcast/],
+  ['connected', /erfolgreich verbunden|connected as|verbunden als|connection established/],
+  ['connecting', /versuche.*zu verbinden|connecting|verbinde/],
+  ['moved-kicked', /gekickt|kicked|gebannt|banned|verschoben|moved/],
+  ['view-enter-channel', /betritt|joined|enter|kommt/, /channel/],
+  [
+    'view-enter',
+    /betritt|joined|enter|sichtbar|appears|\berschien\b|appeared (in|from|to)|hat sich mit.*verbunden|\bconnected to/,
+  ],
+  ['disconnect', /getrennt|disconnected|timeout|verbindung fehlgeschlagen/],
+];
+
+export function classifyEventLogText(text: string): EventKind | undefined {
+  // A linked name says nothing about the event: somebody called "Pokerface" pokes nobody by arriving.
+  const words = text.toLowerCase().replace(/\[url=client:[^\]]*\][^[]*\[\/url\]/g, '');
+  return RULES.find(([, ...patterns]) => patterns.every((pattern) => pattern.test(words)))?.[0];
+}
+
+export function shouldLogEventText(text: string): boolean {
+  const kind = classifyEventLogText(text);
+  return !kind || shouldLogEvent(kind);
+}
+
+export const flashMainWindow = () => orvaneSend('app:flash-frame');
+
+export async function showOsNotification(title: string, body: string, kind: EventKind): Promise<void> {
+  if (!isMainWindow()) return;
+  if (shouldFlashOnEvent(kind)) flashMainWindow();
+  if (!shouldNotifyOs(kind) || (document.hasFocus() && !shouldFlashOnEvent(kind))) return;
+  try {
+    if (Notification.permission === 'default') await Notification.requestPermission();
+    if (Notification.permission !== 'granted') return;
+    new Notification(title, { body: body.replace(/\[url(=[^[\]]*)?\]|\[\/url\]/gi, ''), silent: false });
+  } catch {
+    // A desktop without notifications.
+  }
+}

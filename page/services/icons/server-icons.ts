@@ -1,0 +1,95 @@
+import { IPC_CHANNELS, orvaneInvoke, orvaneOn } from '../../bridge';
+import { errorText } from '../../bridge/errors';
+import type { RemoteIconResult } from '../../contract';
+
+const LAST_BUILT_IN = 1000;
+const TRANSIENT = /^$|timeout|ECONNREFUSED|ECONNRESET|ETIMEDOUT|ENOTFOUND|EHOSTUNREACH|EPIPE|incomplete|file transfer/i;
+const HOPELESS = /2051|file not found|invalid file path|3331|flood|banned/i;
+
+/** One for each icon, however many rows show it; it outlives them, so that scrolling back asks nobody. */
+interface Icon {
+  iconId: number;
+  serverUniqueId: string;
+  result?: RemoteIconResult;
+  /** The newest question; an older one's answer is dropped. */
+  asking?: Promise<RemoteIconResult>;
+  answeredAt: number;
+  listeners: Set<() => void>;
+}
+
+const ASK_AGAIN_AFTER_FAILURE = 30_000;
+const icons = new Map<string, Icon>();
+let shown = 0;
+let stopListening = () => {};
+
+async function resolve(icon: Icon, retries = 1): Promise<RemoteIconResult> {
+  const { iconId, serverUniqueId } = icon;
+  const result = await orvaneInvoke(IPC_CHANNELS.icons.resolve, { iconId, serverUniqueId }).catch(
+    (error): RemoteIconResult => ({ status: 'error', errorMessage: errorText(error) }),
+  );
+  if (result?.status !== 'error') return result ?? { status: 'empty' };
+  const why = result.errorMessage ?? '';
+  if (retries === 0 || !TRANSIENT.test(why) || HOPELESS.test(why)) {
+    return { status: 'error', errorMessage: `Icon ${iconId} laden fehlgeschlagen` };
+  }
+  await new Promise((later) => setTimeout(later, 600));
+  return resolve(icon, retries - 1);
+}
+
+async function load(icon: Icon): Promise<void> {
+  const asking = (icon.asking = resolve(icon));
+  const result = await asking;
+  if (icon.asking !== asking) return;
+  Object.assign(icon, { result, asking: undefined, answeredAt: Date.now() });
+  for (const listener of icon.listeners) listener();
+}
+
+function onChanged({ iconId }: { iconId: number }): void {
+  for (const icon of icons.values()) {
+    if (icon.iconId !== iconId >>> 0) continue;
+    if (icon.listeners.size > 0) void load(icon);
+    else icon.result = icon.asking = undefined;
+  }
+}
+
+export function followServerIcon(icon: Icon, listener: () => void): () => void {
+  if (shown++ === 0) stopListening = orvaneOn(IPC_CHANNELS.icons.onChanged, onChanged);
+  icon.listeners.add(listener);
+  const outdated = icon.result?.status !== 'loaded' && Date.now() - icon.answeredAt > ASK_AGAIN_AFTER_FAILURE;
+  if (!icon.asking && (!icon.result || outdated)) void load(icon);
+  return () => {
+    icon.listeners.delete(listener);
+    if (--shown === 0) stopListening();
+  };
+}
+
+/** Undefined where there is nothing to ask for. */
+export function serverIcon(signedId = 0, serverUniqueId = ''): Icon | undefined {
+  const iconId = signedId >>> 0;
+  if (iconId === 0 || (iconId > LAST_BUILT_IN && !serverUniqueId)) return undefined;
+  const key = `${iconId}/${serverUniqueId}`;
+  if (!icons.has(key)) icons.set(key, { iconId, serverUniqueId, answeredAt: 0, listeners: new Set() });
+  return icons.get(key);
+}
+
+const OTHER_FORMATS: Record<string, string[]> = {
+  png: ['svg', 'webp', 'jpg', 'gif'],
+  jpg: ['svg', 'webp', 'png', 'gif'],
+  jpeg: ['svg', 'webp', 'png', 'gif'],
+  gif: ['svg', 'webp', 'png', 'jpg'],
+  webp: ['svg'],
+  svg: [],
+};
+
+/** The address, then those to try when it fails to load. */
+export function withFallbacks(address: string): string[] {
+  const [, stem, extension, tail] = /^(?!data:)([^?#]*\.)([a-z\d]+)([?#].*)?$/is.exec(address) ?? [];
+  if (!stem) return [address];
+  const format = extension.toLowerCase();
+  const others = Object.hasOwn(OTHER_FORMATS, format) ? OTHER_FORMATS[format] : ['svg', 'webp', 'png', 'jpg', 'gif'];
+  return [address, ...others.map((other) => stem + other + (tail ?? ''))];
+}
+
+export function withVersion(address: string, version: string | number): string {
+  return `${address}${address.includes('?') ? '&' : '?'}v=${encodeURIComponent(version)}`;
+}

@@ -1,0 +1,13 @@
+// The default profile is the page's own choice: an identity, or the forum account. The back end has its active identity.
+import type { ForumIdentity } from '../../contract';
+import { readText } from '../../lib/settings';
+
+export const DEFAULT_IDENTITY_KEY = 'orvane.settings.profiles.defaultId';
+
+export const defaultIdentityId = () => readText(DEFAULT_IDENTITY_KEY)?.trim() || undefined;
+
+/** What stands for the forum account where an identity's id is expected. */
+export const forumProfileId = (account: ForumIdentity) => `forum-${account.userId}`;
+
+export const isForumProfile = (id: string | undefined, account: ForumIdentity | null): account is ForumIdentity =>
+  account !== null && id === forumProfileId(account);

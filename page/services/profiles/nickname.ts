@@ -1,0 +1,64 @@
+import { orvaneInvoke } from '../../bridge';
+import { readText, writeSetting } from '../../lib/settings';
+
+export const LONGEST_NICKNAME = 30;
+export const FALLBACK_NICKNAME = 'Another Orvane user';
+const LAST_NICKNAME_KEY = 'orvane.client.lastNickname';
+
+// What this program and its predecessors filled in for people who chose no name.
+const PLACEHOLDERS = new Set(
+  [
+    '',
+    FALLBACK_NICKNAME,
+    'Orvane User',
+    'Orvane Yorn',
+    'Another Dralvenko user',
+    'Dralven User',
+    'Standard Identität',
+    'Standart Identität',
+    'Standard Identity',
+    'Standart Identity',
+    'Neue Identität',
+    'New identity',
+    'Importierte Identität',
+    'Imported identity',
+  ].map((name) => name.toLowerCase()),
+);
+
+export const isPlaceholderNickname = (name?: string | null) => PLACEHOLDERS.has(name?.trim().toLowerCase() ?? '');
+
+export const firstRealNickname = (...names: (string | null | undefined)[]) =>
+  names.find((name) => !isPlaceholderNickname(name))?.trim();
+
+/** Empty when there is none. */
+export const lastNickname = () => firstRealNickname(readText(LAST_NICKNAME_KEY)) ?? '';
+
+export function rememberNickname(name: string): void {
+  if (!isPlaceholderNickname(name)) writeSetting(LAST_NICKNAME_KEY, name.trim());
+}
+
+type NicknamePrompt = (initial: string) => Promise<string | null | undefined>;
+let nicknamePrompt: NicknamePrompt | undefined;
+
+/** The view that asks for a nickname in this window, until the result is called. */
+export function registerNicknamePrompt(handler: NicknamePrompt): () => void {
+  nicknamePrompt = handler;
+  return () => {
+    if (nicknamePrompt === handler) nicknamePrompt = undefined;
+  };
+}
+
+export async function askNickname(initial: string): Promise<string | undefined> {
+  return (await nicknamePrompt?.(initial))?.trim() || undefined;
+}
+
+/** Remembers the nickname, and names the identity after it unless that has a real name. */
+export async function applyNicknameToIdentity(nickname: string, identityId?: string): Promise<void> {
+  if (isPlaceholderNickname(nickname)) throw new Error('Nickname required');
+  rememberNickname(nickname);
+  const id =
+    identityId && !identityId.startsWith('forum-') ? identityId : (await orvaneInvoke('identity:get-active')).id;
+  const identity = (await orvaneInvoke('identity:list')).find((known) => known.id === id);
+  if (identity && isPlaceholderNickname(identity.name))
+    await orvaneInvoke('identity:rename', { id, name: nickname.trim() });
+}

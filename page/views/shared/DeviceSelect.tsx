@@ -1,0 +1,41 @@
+import type { DeviceSelection } from '../../contract/audio-devices';
+import { useI18n } from '../../i18n';
+import { type AudioDevice, resolveDevice } from '../../services/audio/devices';
+import { Button, Row, Select } from '../../ui';
+
+interface Props {
+  label: string;
+  /** What the select shows when there is no device. */
+  emptyLabel: string;
+  devices: AudioDevice[];
+  chosen: DeviceSelection;
+  onChoose(device: DeviceSelection): void;
+  onRefresh(): void;
+}
+
+export function DeviceSelect({ label, emptyLabel, devices, chosen, onChoose, onRefresh }: Props) {
+  const { t } = useI18n();
+  // ALSA calls its default device "default", which tells nobody anything.
+  const defaultName = devices.find(({ isDefault, name }) => isDefault && name !== 'default')?.name;
+  const systemDefault = t('settings.audio.systemDefault') + (defaultName ? ` (${defaultName})` : '');
+  const options = [
+    { value: 'default', label: devices.length > 0 ? systemDefault : emptyLabel },
+    ...devices.filter(({ id }) => id !== 'default').map(({ id, name }) => ({ value: id, label: name })),
+  ];
+  const { id } = resolveDevice(devices, chosen);
+  const shown = options.find((option) => option.value === id) ?? options[0];
+  return (
+    <Row>
+      <Select
+        label={label}
+        title={shown.label}
+        options={options}
+        value={shown.value}
+        onChange={(value) => onChoose(resolveDevice(devices, { id: value, name: '' }))}
+      />
+      <Button aria-label={`${t('settings.audio.refresh')}: ${label}`} onClick={onRefresh}>
+        {t('settings.audio.refresh')}
+      </Button>
+    </Row>
+  );
+}

@@ -1,0 +1,50 @@
+// What the hotkeys do, and who listens for them: the page, or the engine where it can see keys everywhere.
+import { orvaneInvoke, orvaneOn } from '../bridge';
+import { followBindings, globalHotkeyList, type HotkeyAction } from '../services/keymap/hotkeys';
+import { hasFlag, ownNode } from '../services/tree/nodes';
+import { mainStore } from '../store';
+import { hasRoute, relayToMainWindow } from '../window/windows';
+
+async function toggleChannelCommander(): Promise<void> {
+  const { connectionState, tree } = mainStore();
+  if (connectionState !== 'connected') return;
+  await orvaneInvoke('connection:set-own-channel-commander', { enabled: !hasFlag(ownNode(tree), 'channel-commander') });
+}
+
+const ACTIONS: Partial<Record<HotkeyAction, () => Promise<void>>> = {
+  disconnect: () => mainStore().disconnect(),
+  disconnectAll: () => mainStore().disconnectAll(),
+  toggleMute: () => mainStore().toggleMuted(),
+  muteOn: () => mainStore().setMuted(true, { playSound: true }),
+  muteOff: () => mainStore().setMuted(false, { playSound: true }),
+  toggleDeafen: () => mainStore().toggleDeafened(),
+  toggleAway: () => mainStore().toggleAway(),
+  toggleRecording: async () => (hasRoute() ? relayToMainWindow({ kind: 'recording' }) : mainStore().toggleRecording()),
+  toggleChannelCommander,
+};
+
+export function runHotkeyAction(action: HotkeyAction): void {
+  ACTIONS[action]?.().catch((error) => console.warn(`[hotkeys] ${action} failed`, error));
+}
+
+let handledByEngine: HotkeyAction[] = [];
+
+export const isHandledGlobally = (action: HotkeyAction) => handledByEngine.includes(action);
+
+async function configure(): Promise<void> {
+  const actions = globalHotkeyList();
+  const answer = await orvaneInvoke('voice:configure-hotkey-actions', { actions }).catch((error) =>
+    console.warn('[hotkeys] configure global actions failed', error),
+  );
+  handledByEngine = answer?.globalCapable ? actions.map(({ id }) => id) : [];
+}
+
+export function startGlobalHotkeys(): (() => void)[] {
+  void configure();
+  return [
+    followBindings(configure),
+    orvaneOn('voice:on-hotkey-action', ({ action }) =>
+      handledByEngine.filter((id) => id === action).forEach(runHotkeyAction),
+    ),
+  ];
+}

@@ -1,0 +1,132 @@
+// Keys and mouse buttons of a window: push-to-talk, whisper holds and the other hotkeys.
+import { isMouseBinding, lastPartOf, matchesKey, matchesLastPart, matchesMouse, mouseButtonName } from '../lib/keys';
+import { isPttBackgroundCapable, sendPttHeld, sendWhisper, syncNativePtt } from '../services/audio/transmit';
+import { bindingOf, followBindings, onKeyboardLost, PRESS_ACTIONS, trackPressedKeys } from '../services/keymap/hotkeys';
+import { mainStore, useMainStore } from '../store';
+import { isHandledGlobally, runHotkeyAction } from './actions';
+import { holdOf, listsWithHotkey } from './whisper-holds';
+
+// A slider takes no text, and keeps the focus after the volume was changed.
+const TEXT_ENTRY = 'input:not([type="range"]), textarea, select, [contenteditable]:not([contenteditable="false"])';
+
+function isTyping(target?: EventTarget | null): boolean {
+  const inEntry = (element?: EventTarget | null) => element instanceof Element && element.closest(TEXT_ENTRY) !== null;
+  // The emoji picker keeps its search field in a shadow tree.
+  const focused = document.activeElement?.shadowRoot?.activeElement ?? document.activeElement;
+  return inEntry(target) || inEntry(focused) || mainStore().bookmarkDialogOpen;
+}
+
+type Hold = 'ptt' | 'whisper';
+
+interface Press {
+  binding: string;
+  /** A key's place. What it types may be something else by its release: "#" becomes "'" with Shift. */
+  code?: string;
+}
+
+/** What holds each. This decides, not the store, whose copy arrives later than the next key. */
+const held = new Map<Hold, Press>();
+
+const warn = (error: unknown) => console.warn('[voice] hold failed', error);
+
+/** Whether it released any. */
+function release(which: (press: Press, hold: Hold) => boolean): boolean {
+  const ending = [...held].filter(([hold, press]) => which(press, hold));
+  for (const [hold] of ending) {
+    held.delete(hold);
+    (hold === 'ptt' ? sendPttHeld(false) : sendWhisper(null)).catch(warn);
+  }
+  return ending.length > 0;
+}
+
+/** The engine's own hook sees the release also when this window does not. */
+const releaseUnwatched = () => release((_, hold) => hold !== 'ptt' || !isPttBackgroundCapable());
+
+/** Whether the press means a hold. Only a `fresh` press begins one, not a key's repeats. */
+function hold(matches: (binding: string) => boolean, fresh: boolean, code?: string): boolean {
+  const { connectionState, away, voiceState } = mainStore();
+  if (connectionState !== 'connected' || away !== false) return false;
+  const ptt = bindingOf('ptt');
+  if (voiceState.pushToTalk && matches(ptt)) {
+    if (!fresh || held.has('ptt') || (isMouseBinding(ptt) && isPttBackgroundCapable())) return true;
+    held.set('ptt', { binding: ptt, code });
+    sendPttHeld(true).catch(warn);
+    return true;
+  }
+  const list = listsWithHotkey().find(({ hotkey }) => matches(hotkey));
+  if (list && fresh) {
+    const { id: listId, binding, clientIds, channelIds, label } = holdOf(list);
+    held.set('whisper', { binding, code });
+    sendWhisper({ clientIds, channelIds, listId, label }).catch(warn);
+  }
+  return list !== undefined;
+}
+
+/** What has the focus must not act on it too: the space bar would press a button, or rename a row of the tree. */
+function swallow(event: Event): void {
+  event.preventDefault();
+  event.stopPropagation();
+}
+
+function onPress(event: Event, matches: (binding: string) => boolean, fresh = true): void {
+  if (hold(matches, fresh, event instanceof KeyboardEvent ? event.code : undefined)) return swallow(event);
+  const action = PRESS_ACTIONS.find((candidate) => matches(bindingOf(candidate)));
+  if (!action || !fresh || isHandledGlobally(action)) return;
+  swallow(event);
+  runHotkeyAction(action);
+}
+
+function listen<Type extends keyof WindowEventMap>(type: Type, listener: (event: WindowEventMap[Type]) => unknown) {
+  window.addEventListener(type, listener, true);
+  return () => window.removeEventListener(type, listener, true);
+}
+
+function onKeyUp(event: KeyboardEvent): void {
+  if (release(({ binding, code }) => code === event.code || matchesLastPart(binding, event))) event.preventDefault();
+}
+
+export function startKeys(): (() => void)[] {
+  trackPressedKeys();
+  return [
+    listen(
+      'keydown',
+      (event) => isTyping(event.target) || onPress(event, (binding) => matchesKey(binding, event), !event.repeat),
+    ),
+    listen('keyup', onKeyUp),
+    listen('mousedown', (event) => onPress(event, (binding) => matchesMouse(binding, event))),
+    listen(
+      'mouseup',
+      (event) =>
+        release(({ binding }) => lastPartOf(binding) === mouseButtonName(event.button)) && event.preventDefault(),
+    ),
+    listen('focusin', (event) => isTyping(event.target) && release(({ binding }) => !isMouseBinding(binding))),
+    onKeyboardLost(releaseUnwatched),
+    releaseUnwatched,
+  ];
+}
+
+/** The engine's own hook must not take the key while the user types. */
+export function startNativePtt(): (() => void)[] {
+  const modeIsOn = () => Boolean(mainStore().voiceState.pushToTalk);
+  let told: string | undefined;
+  const tell = () => {
+    const binding = bindingOf('ptt');
+    const wanted = modeIsOn() && (isMouseBinding(binding) || !isTyping());
+    if (told !== `${wanted} ${binding}`) void syncNativePtt(wanted);
+    told = `${wanted} ${binding}`;
+  };
+  tell();
+  return [
+    listen('focusin', tell),
+    listen('focusout', tell),
+    followBindings(tell),
+    useMainStore.subscribe((now, before) => {
+      if (
+        now.voiceState.pushToTalk !== before.voiceState.pushToTalk ||
+        now.bookmarkDialogOpen !== before.bookmarkDialogOpen
+      )
+        tell();
+    }),
+    () => void syncNativePtt(modeIsOn()),
+  ];
+}
