@@ -1,0 +1,309 @@
+#include "platform/archive.hpp"
+
+#include "base/system.hpp"
+#include "base/text.hpp"
+
+#include <archive.h>
+#include <archive_entry.h>
+#include <clocale>
+#include <fcntl.h>
+#include <fmt/format.h>
+#include <fstream>
+#include <glib.h>
+#include <unistd.h>
+
+namespace orvane_yorn::platform {
+namespace {
+
+// The library reads names in the thread's locale, and drops what that has no letters for.
+class Utf8Names {
+public:
+    Utf8Names()
+        : mine(newlocale(LC_CTYPE_MASK, "C.UTF-8", nullptr))
+        , before(uselocale(mine))
+    {
+    }
+    Utf8Names(const Utf8Names&) = delete;
+    ~Utf8Names()
+    {
+        uselocale(before);
+        if (mine)
+            freelocale(mine);
+    }
+
+private:
+    locale_t mine, before;
+};
+
+struct Close {
+    void operator()(::archive* reader) const { archive_read_free(reader); }
+};
+using Reader = std::unique_ptr<::archive, Close>;
+
+Reader open_reader(ArchiveKind kind)
+{
+    Reader reader(archive_read_new());
+    if (kind == ArchiveKind::Zip) {
+        archive_read_support_format_zip_seekable(reader.get());
+        return reader;
+    }
+    archive_read_support_format_tar(reader.get());
+    // Not "all", which would start other programs for some kinds.
+    for (auto add :
+         {archive_read_support_filter_gzip, archive_read_support_filter_bzip2, archive_read_support_filter_xz,
+          archive_read_support_filter_lzma, archive_read_support_filter_zstd, archive_read_support_filter_compress})
+        add(reader.get());
+    return reader;
+}
+
+std::unexpected<Error> reader_error(const Reader& reader)
+{
+    const char* text = archive_error_string(reader.get());
+    return fail(text ? valid_utf8(text) : "Unrecognized archive format");
+}
+
+std::unexpected<Error> system_error(std::error_code problem)
+{
+    return fail(valid_utf8(problem.message()));
+}
+
+Result<> make_folder(const fs::path& folder)
+{
+    std::error_code problem;
+    fs::create_directories(folder, problem);
+    return problem ? Result<>(system_error(problem)) : Result<>();
+}
+
+Result<std::ofstream> create(const fs::path& path)
+{
+    if (Result<> made = make_folder(path.parent_path()); !made)
+        return fail(made.error());
+    std::ofstream file(path, std::ios::binary | std::ios::trunc);
+    if (!file)
+        return system_error({errno, std::generic_category()});
+    return file;
+}
+
+Result<> finish(std::ofstream& file)
+{
+    file.close();
+    return file ? Result<>() : Result<>(system_error({errno ? errno : EIO, std::generic_category()}));
+}
+
+Result<> copy_data(const Reader& reader, const fs::path& target, Allowance& left)
+{
+    Result<std::ofstream> file = create(target);
+    if (!file)
+        return fail(file.error());
+    char block[65536];
+    while (const la_ssize_t count = archive_read_data(reader.get(), block, sizeof block)) {
+        if (count == ARCHIVE_RETRY)
+            continue;
+        if (count < 0)
+            return reader_error(reader);
+        if (!left.take_bytes(count))
+            return fail("Archiv ist zu groß", too_large);
+        if (!file->write(block, count))
+            break;
+    }
+    return finish(*file);
+}
+
+Result<> copy_file(const fs::path& source, const fs::path& target, Allowance& left)
+{
+    std::error_code problem;
+    const std::uintmax_t size = fs::file_size(source, problem);
+    if (!problem && !left.take_bytes(size))
+        return fail("Ordner ist zu groß", too_large);
+    if (!problem)
+        fs::copy_file(source, target, fs::copy_options::overwrite_existing, problem);
+    return problem ? Result<>(system_error(problem)) : Result<>();
+}
+
+Result<> unpack_entry(const Reader& reader, archive_entry* entry, const fs::path& folder, const fs::path& name,
+                      ArchiveKind kind, Allowance& left)
+{
+    const fs::path target = folder / name;
+    const auto type = archive_entry_filetype(entry);
+    if (type == AE_IFDIR)
+        return make_folder(target);
+    if (const char* link = archive_entry_hardlink_utf8(entry)) {
+        // A second name of an earlier entry.
+        const auto earlier = enclosed_name(link);
+        std::error_code ignored;
+        return earlier && fs::is_regular_file(folder / *earlier, ignored) && folder / *earlier != target
+            ? copy_file(folder / *earlier, target, left)
+            : Result<>();
+    }
+    if (type == AE_IFREG)
+        return copy_data(reader, target, left);
+    if (kind == ArchiveKind::Tar || type != AE_IFLNK)
+        return {};
+    // A ZIP keeps where a link leads as the entry's content.
+    const char* content = archive_entry_symlink_utf8(entry);
+    Result<std::ofstream> file = create(target);
+    if (!file)
+        return fail(file.error());
+    *file << (content ? content : "");
+    return finish(*file);
+}
+
+Result<> copy_below(const fs::path& source, const fs::path& target, Allowance& left)
+{
+    if (Result<> made = make_folder(target); !made)
+        return made;
+    std::error_code problem;
+    for (fs::directory_iterator entry(source, problem), end; !problem && entry != end; entry.increment(problem)) {
+        const fs::file_status status = entry->symlink_status(problem);
+        if (problem)
+            break;
+        if (!left.take_entry())
+            return fail("Ordner hat zu viele Dateien", too_many_entries);
+        const fs::path copy = target / entry->path().filename();
+        Result<> copied;
+        if (fs::is_directory(status))
+            copied = copy_below(*entry, copy, left);
+        else if (fs::is_regular_file(status))
+            copied = copy_file(*entry, copy, left);
+        if (!copied)
+            return copied;
+    }
+    return problem ? Result<>(system_error(problem)) : Result<>();
+}
+
+fs::path resolved(const fs::path& path)
+{
+    std::error_code problem;
+    fs::path canonical = fs::weakly_canonical(path, problem);
+    if (problem)
+        canonical = fs::absolute(path, problem).lexically_normal();
+    return canonical.has_filename() ? canonical : canonical.parent_path();
+}
+
+fs::path temporary_path(std::string_view prefix, std::string_view suffix)
+{
+    return fs::path(g_get_tmp_dir()) / fmt::format("{}-{}{}", prefix, to_hex(random_bytes(16)), suffix);
+}
+
+} // namespace
+
+Result<> unpack(const fs::path& archive, const fs::path& folder, ArchiveKind kind, BadNames bad_names, Allowance left)
+{
+    const Utf8Names names;
+    const Reader reader = open_reader(kind);
+    if (archive_read_open_filename(reader.get(), archive.c_str(), 65536) != ARCHIVE_OK)
+        return reader_error(reader);
+    archive_entry* entry = nullptr;
+    for (;;) {
+        const int outcome = archive_read_next_header(reader.get(), &entry);
+        if (outcome == ARCHIVE_EOF)
+            return {};
+        if (outcome == ARCHIVE_RETRY)
+            continue;
+        if (outcome < ARCHIVE_WARN)
+            return reader_error(reader);
+        if (!left.take_entry())
+            return fail("Archiv hat zu viele Einträge", too_many_entries);
+        const char* stored = archive_entry_pathname_utf8(entry);
+        const auto name = enclosed_name(stored ? stored : "");
+        if (!name && bad_names == BadNames::Refuse)
+            return fail(valid_utf8(stored ? stored : ""), bad_name);
+        if (!name || name->empty())
+            continue;
+        if (Result<> written = unpack_entry(reader, entry, folder, *name, kind, left); !written)
+            return written;
+    }
+}
+
+Result<> copy_folder(const fs::path& source, const fs::path& target, Allowance left)
+{
+    if (is_inside(source, target))
+        return fail("Der Ordner enthält sein eigenes Ziel");
+    return copy_below(source, target, left);
+}
+
+std::optional<fs::path> enclosed_name(std::string_view name)
+{
+    const std::string slashed = replace_all(name, "\\", "/");
+    const bool has_drive = slashed.size() >= 2 && slashed[1] == ':' && g_ascii_isalpha(slashed[0]);
+    if (name.empty() || name.contains('\0') || slashed.starts_with('/') || has_drive)
+        return {};
+    std::vector<std::string_view> pieces;
+    for (std::string_view piece : split(slashed, '/')) {
+        if (piece == ".." && pieces.empty())
+            return {};
+        if (piece == "..")
+            pieces.pop_back();
+        else if (!piece.empty() && piece != ".")
+            pieces.push_back(piece);
+    }
+    fs::path path;
+    for (std::string_view piece : pieces)
+        path /= piece;
+    return path;
+}
+
+std::optional<fs::path> safe_relative(std::string_view name)
+{
+    if (name.contains('\0'))
+        return {};
+    fs::path path;
+    const std::string slashed = replace_all(name, "\\", "/");
+    for (std::string_view piece : split(slashed, '/')) {
+        if (piece == ".." || piece.contains(':'))
+            return {};
+        if (!piece.empty() && piece != ".")
+            path /= piece;
+    }
+    return path.empty() ? std::nullopt : std::optional(path);
+}
+
+std::optional<fs::path> file_within(const fs::path& folder, std::string_view name)
+{
+    const auto relative = safe_relative(name);
+    std::error_code ignored;
+    if (relative)
+        for (const fs::path& path : {folder / *relative, folder / relative->filename()})
+            if (fs::is_regular_file(path, ignored))
+                return path;
+    return {};
+}
+
+bool is_inside(const fs::path& folder, const fs::path& path)
+{
+    const fs::path root = resolved(folder), place = resolved(path);
+    return std::ranges::mismatch(root, place).in1 == root.end();
+}
+
+std::string extension(const fs::path& path)
+{
+    const std::string found = path.extension();
+    return valid_utf8(found) == found ? lower(found) : "";
+}
+
+Result<Temporary> Temporary::folder(std::string_view prefix)
+{
+    fs::path path = temporary_path(prefix, "");
+    if (mkdir(path.c_str(), 0700) != 0)
+        return system_error({errno, std::generic_category()});
+    return Temporary(std::move(path));
+}
+
+Result<Temporary> Temporary::file(std::string_view prefix, std::string_view suffix)
+{
+    fs::path path = temporary_path(prefix, suffix);
+    const int file = open(path.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0600);
+    if (file < 0)
+        return system_error({errno, std::generic_category()});
+    close(file);
+    return Temporary(std::move(path));
+}
+
+Temporary::~Temporary()
+{
+    std::error_code ignored;
+    if (!path.empty())
+        fs::remove_all(path, ignored);
+}
+
+} // namespace orvane_yorn::platform
