@@ -51,6 +51,7 @@ public:
     }
     explicit operator bool() const { return error; }
     bool is(GQuark domain, int code) const { return g_error_matches(error, domain, code); }
+    GQuark domain() const { return error ? error->domain : 0; }
     std::string text() const { return error ? error->message : ""; }
 
 private:

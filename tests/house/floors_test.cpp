@@ -7,9 +7,10 @@ namespace orvane_yorn::tests {
 namespace {
 
 // From the top. A folder may include those after it; "features/*" are the single features.
-const std::vector<std::string> floors = {
-    "main",     "ipc",         "features/*", "features", "session",  "tree", "link",  "voice", "desktop", "resolve",
-    "platform", "connect_url", "identity",   "codec",    "protocol", "qlz",  "store", "i18n",  "runtime", "base"};
+const std::vector<std::string> floors = {"main",        "ipc",      "features/*", "features", "session", "tree",
+                                         "link",        "voice",    "video",      "desktop",  "resolve", "platform",
+                                         "connect_url", "identity", "codec",      "protocol", "qlz",     "store",
+                                         "i18n",        "runtime",  "base"};
 
 struct Include {
     std::string file, target;

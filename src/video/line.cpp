@@ -1,0 +1,226 @@
+#include "video/line.hpp"
+
+#include "base/log.hpp"
+#include "base/number.hpp"
+#include "base/payload.hpp"
+#include "base/text.hpp"
+
+#include <algorithm>
+#include <malloc.h>
+
+namespace orvane_yorn::video {
+namespace {
+
+constexpr std::size_t largest_message = 24 << 20; // a picture of 3840x2160 has 12 MB
+constexpr std::size_t most_unread = 24 << 20;
+
+int within(const json& payload, std::string_view name, int otherwise, int least, int most)
+{
+    return int(std::clamp<std::int64_t>(integer(payload, name).value_or(otherwise), least, most));
+}
+
+std::uint32_t ssrc_of(const json& payload, std::string_view name)
+{
+    return std::uint32_t(integer(payload, name).value_or(0));
+}
+
+GstVideoInfo info_of(GstSample* sample)
+{
+    GstVideoInfo info;
+    gst_video_info_from_caps(&info, gst_sample_get_caps(sample));
+    return info;
+}
+
+} // namespace
+
+Line::Line(All& all, SoupWebsocketConnection* connection)
+    : all(all)
+    , socket(g_object_ref(connection))
+{
+    soup_websocket_connection_set_max_incoming_payload_size(socket, largest_message);
+    auto on_message = +[](SoupWebsocketConnection*, int type, GBytes* message, Line* line) {
+        if (type == SOUP_WEBSOCKET_DATA_BINARY)
+            return line->take_picture(message);
+        gsize size;
+        const char* text = static_cast<const char*>(g_bytes_get_data(message, &size));
+        line->obey(parse_json({text, size}).value_or(json()));
+    };
+    auto on_closed = +[](SoupWebsocketConnection*, Line* line) {
+        std::erase_if(line->all, [line](const auto& other) { return other.get() == line; });
+        malloc_trim(0); // or every session leaves some 25 MB behind
+    };
+    g_signal_connect(socket, "message", G_CALLBACK(on_message), this);
+    g_signal_connect(socket, "closed", G_CALLBACK(on_closed), this);
+}
+
+Line::~Line()
+{
+    g_signal_handlers_disconnect_by_data(socket, this);
+}
+
+void Line::obey(const json& order)
+{
+    if (const json& wanted = member(order, "openScreen"); wanted.is_object())
+        return open_screen(wanted);
+    if (const json& wanted = member(order, "openPeer"); wanted.is_object())
+        return open_peer(wanted);
+    unread -= std::min<std::size_t>(unread, integer(order, "read").value_or(0));
+    if (!transport)
+        return;
+    if (const auto controlling = opt_boolean(order, "gather"))
+        transport->gather(*controlling);
+    if (const json& described = member(order, "start"); described.is_object())
+        start(described);
+    if (const auto candidate = opt_text(order, "candidate"))
+        transport->add_candidate(*candidate);
+    if (const std::uint32_t ssrc = ssrc_of(order, "keyWanted"))
+        transport->ask_for_key_frame(ssrc);
+    if (const std::uint32_t ssrc = ssrc_of(order, "sound"))
+        transport->set_heard(ssrc, boolean(order, "heard", true));
+    if (ssrc_of(order, "sender"))
+        set_sender(order);
+}
+
+void Line::open_peer(const json& wanted)
+{
+    if (transport || screen)
+        return;
+    const Transport::Settings settings{.stun_address = text(wanted, "stunAddress"),
+                                       .stun_port = within(wanted, "stunPort", 3478, 1, 65535),
+                                       .only_address = text(wanted, "onlyAddress")};
+    transport =
+        std::make_unique<Transport>(settings,
+                                    Transport::Events{
+                                        .on_candidate = [this](std::string line) { tell({{"candidate", line}}); },
+                                        .on_state =
+                                            [this](State state, std::string why) {
+                                                constexpr const char* names[] = {"connected", "disconnected", "failed"};
+                                                log::info("[video] the connection is {} {}", names[int(state)], why);
+                                                tell({{"state", names[int(state)]}, {"why", valid_utf8(why)}});
+                                            },
+                                        .on_frame = [this](Frame frame) { hand_up_in_order(frame); },
+                                    });
+    if (const auto& own = transport->own())
+        return tell({{"own", {{"ufrag", own->ufrag}, {"password", own->password}, {"fingerprint", own->fingerprint}}}});
+    log::warn("[video] {}", transport->own().error().text);
+    tell({{"state", "failed"}, {"why", valid_utf8(transport->own().error().text)}});
+    transport.reset();
+}
+
+void Line::start(const json& described)
+{
+    Remote remote{.ufrag = text(described, "ufrag"),
+                  .password = text(described, "password"),
+                  .fingerprint_type = ascii_lower(text(described, "fingerprintType")),
+                  .fingerprint = ascii_lower(text(described, "fingerprint")),
+                  .dtls_client = boolean(described, "dtlsClient"),
+                  .feedback_extension = within(described, "feedbackExtension", 0, 0, 255)};
+    for (const auto& [type, codec] : member(described, "codecs").items())
+        if (const auto number = parse_integer<int>(type); number && codec.is_string())
+            remote.codecs[*number] = codec;
+    transport->start(std::move(remote));
+}
+
+void Line::set_sender(const json& wanted)
+{
+    const std::uint32_t ssrc = ssrc_of(wanted, "sender");
+    if (screen_of.size() >= 16 && !screen_of.contains(ssrc))
+        return;
+    screen_of[ssrc] = text(wanted, "screen");
+    transport->set_sender(ssrc,
+                          {.payload_type = within(wanted, "payloadType", 0, 0, 127),
+                           .bitrate = within(wanted, "maxBitrate", 1'200'000, 30'000, 50'000'000),
+                           .frame_rate = within(wanted, "maxFramerate", 30, 1, 120),
+                           .keeps_frame_rate = text(wanted, "degradationPreference") == "maintain-framerate",
+                           .gives_way = text(wanted, "priority") == "low"});
+}
+
+void Line::open_screen(const json& wanted)
+{
+    if (transport || screen)
+        return;
+    screen_name = text(wanted, "name");
+    screen = std::make_unique<Screen>(
+        Screen::Settings{.width = within(wanted, "width", 1920, 16, 7680),
+                         .height = within(wanted, "height", 1080, 16, 4320),
+                         .frame_rate = within(wanted, "frameRate", 30, 1, 120)},
+        Screen::Events{
+            .on_state =
+                [this](Screen::State state, std::string why) {
+                    constexpr const char* names[] = {"capturing", "cancelled", "ended", "failed"};
+                    log::info("[video] the screen capture is {} {}", names[int(state)], why);
+                    tell({{"state", names[int(state)]}, {"why", valid_utf8(why)}});
+                },
+            .on_picture = [this](const Sample& picture) { share_picture(picture); },
+            .on_preview =
+                [this](const Sample& picture) {
+                    const GstVideoInfo info = info_of(picture.get());
+                    with_bytes(gst_sample_get_buffer(picture.get()), [&](std::string_view bytes) {
+                        hand_up({.width = std::uint16_t(info.width), .height = std::uint16_t(info.height)}, bytes);
+                    });
+                },
+        });
+}
+
+void Line::share_picture(const Sample& picture)
+{
+    for (const auto& line : all)
+        for (const auto& [ssrc, name] : line->screen_of)
+            if (name == screen_name && line->transport)
+                line->transport->send(ssrc, picture.get());
+}
+
+void Line::take_picture(GBytes* message)
+{
+    FrameHead head;
+    const gsize size = g_bytes_get_size(message);
+    if (!transport || size < sizeof head)
+        return;
+    std::memcpy(&head, g_bytes_get_data(message, nullptr), sizeof head);
+    GstVideoInfo info;
+    if (!gst_video_info_set_format(&info, GST_VIDEO_FORMAT_I420, head.width, head.height)
+        || info.size != size - sizeof head)
+        return;
+    g_autoptr(GBytes) pixels = g_bytes_new_from_bytes(message, sizeof head, info.size);
+    g_autoptr(GstBuffer) buffer = gst_buffer_new_wrapped_bytes(pixels);
+    g_autoptr(GstCaps) caps = gst_video_info_to_caps(&info);
+    g_autoptr(GstSample) sample = gst_sample_new(buffer, caps, nullptr, nullptr);
+    transport->send(head.ssrc, sample);
+    tell({{"taken", head.ssrc}});
+}
+
+void Line::tell(const json& news)
+{
+    const std::string text = to_text(news);
+    if (soup_websocket_connection_get_state(socket) == SOUP_WEBSOCKET_STATE_OPEN)
+        soup_websocket_connection_send_text(socket, text.c_str());
+}
+
+// Without the page's word that it has read them, frames would pile up here behind a page that hangs.
+void Line::hand_up_in_order(const Frame& frame)
+{
+    const std::uint32_t ssrc = frame.head.ssrc;
+    const bool is_full = unread > most_unread;
+    if (is_full || (broken.contains(ssrc) && !frame.head.key)) {
+        if (!is_full && transport)
+            transport->ask_for_key_frame(ssrc);
+        if (broken.size() < 1000)
+            broken.insert(ssrc);
+        return;
+    }
+    broken.erase(ssrc);
+    hand_up(frame.head, frame.bytes);
+}
+
+void Line::hand_up(const FrameHead& head, std::string_view bytes)
+{
+    if (soup_websocket_connection_get_state(socket) != SOUP_WEBSOCKET_STATE_OPEN || unread > most_unread)
+        return;
+    std::string message(sizeof head + bytes.size(), 0);
+    std::memcpy(message.data(), &head, sizeof head);
+    std::memcpy(message.data() + sizeof head, bytes.data(), bytes.size());
+    unread += message.size();
+    soup_websocket_connection_send_binary(socket, message.data(), message.size());
+}
+
+} // namespace orvane_yorn::video

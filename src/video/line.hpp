@@ -1,0 +1,42 @@
+#pragma once
+#include "video/screen.hpp"
+#include "video/transport.hpp"
+
+#include <libsoup/soup.h>
+
+namespace orvane_yorn::video {
+
+// One of the page's sockets. It carries one peer connection or one screen capture, and ends it when it closes, so a
+// window that goes leaves nothing behind. Texts are JSON orders and news; binary messages are a FrameHead and a frame.
+class Line {
+public:
+    using All = std::list<std::unique_ptr<Line>>;
+
+    Line(All& all, SoupWebsocketConnection* socket);
+    Line(const Line&) = delete;
+    ~Line();
+
+private:
+    void obey(const json& order);
+    void open_peer(const json& wanted);
+    void open_screen(const json& wanted);
+    void start(const json& described);
+    void set_sender(const json& wanted);
+    void take_picture(GBytes* message);
+    void share_picture(const Sample& picture);
+
+    void tell(const json& news);
+    void hand_up(const FrameHead& head, std::string_view bytes);
+    void hand_up_in_order(const Frame& frame);
+
+    All& all;
+    const Ref<SoupWebsocketConnection> socket;
+    std::size_t unread = 0; // bytes that the page hasn't taken yet
+    std::set<std::uint32_t> broken; // streams that lost pictures on the way, and wait for a key frame
+    std::string screen_name;
+    std::map<std::uint32_t, std::string> screen_of; // sender → the name of the screen that feeds it
+    std::unique_ptr<Transport> transport;
+    std::unique_ptr<Screen> screen;
+};
+
+} // namespace orvane_yorn::video

@@ -1,0 +1,104 @@
+// The receiving half of a transport: packets in, encoded pictures and decoded sound out.
+#include "video/transport.hpp"
+
+namespace orvane_yorn::video {
+namespace {
+
+const std::map<std::string, std::string> unpackers = {
+    {"VP8", "rtpvp8depay wait-for-keyframe=true request-keyframe=true ! appsink"},
+    {"H264",
+     "rtph264depay wait-for-keyframe=true request-keyframe=true"
+     " ! capsfilter caps=video/x-h264,stream-format=avc,alignment=au ! appsink"},
+    // Decoded here: the web view leaks every piece of sound that a page copies out of its decoder.
+    {"OPUS",
+     "valve name=gate ! rtpopusdepay ! opusdec plc=true ! audioconvert"
+     " ! capsfilter caps=audio/x-raw,format=F32LE,layout=interleaved,rate=48000,channels=2 ! appsink"}};
+
+Frame frame_of(FrameHead head, GstSample* sample)
+{
+    GstBuffer* buffer = gst_sample_get_buffer(sample);
+    head.key = !GST_BUFFER_FLAG_IS_SET(buffer, GST_BUFFER_FLAG_DELTA_UNIT);
+    head.microseconds = double(GST_BUFFER_PTS(buffer)) / 1000;
+    Frame frame;
+    // The web view decodes H.264 only with a description.
+    const GValue* sets = gst_structure_get_value(gst_caps_get_structure(gst_sample_get_caps(sample), 0), "codec_data");
+    if (sets && head.key)
+        with_bytes(gst_value_get_buffer(sets), [&](std::string_view bytes) {
+            head.description_size = std::uint16_t(bytes.size());
+            frame.bytes = bytes;
+        });
+    frame.head = head;
+    with_bytes(buffer, [&](std::string_view bytes) { frame.bytes += bytes; });
+    return frame;
+}
+
+} // namespace
+
+void Transport::add_receiver(GstPad* pad)
+{
+    std::uint32_t ssrc, type;
+    if (std::sscanf(GST_PAD_NAME(pad), "recv_rtp_src_0_%u_%u", &ssrc, &type) != 2)
+        return;
+    const auto codec = remote.codecs.find(int(type));
+    const auto unpacker = codec == remote.codecs.end() ? unpackers.end() : unpackers.find(codec->second);
+    const bool is_known = unpacker != unpackers.end(); // a pad left unlinked would stop the whole pipeline
+    GstElement* bin = add((is_known ? unpacker->second : "fakesink") + " name=end sync=false async=false");
+    if (!bin)
+        return;
+    if (is_known)
+        on_samples(part_of(bin, "end"), [this, ssrc, type](GstSample* sample) {
+            home.post([this, frame = frame_of({.ssrc = ssrc, .payload_type = std::uint8_t(type)}, sample)]() mutable {
+                events.on_frame(std::move(frame));
+            });
+        });
+    {
+        std::lock_guard guard(receivers_lock);
+        Receiver& receiver = receivers[static_cast<GstPad*>(gst_object_ref(pad))] = {ssrc, bin, part_of(bin, "gate")};
+        if (receiver.gate)
+            g_object_set(receiver.gate, "drop", gboolean(unheard.contains(ssrc)), nullptr);
+    }
+    gst_element_sync_state_with_parent(bin);
+    g_autoptr(GstPad) sink = gst_element_get_static_pad(bin, "sink");
+    gst_pad_link(pad, sink);
+}
+
+void Transport::remove_receiver(GstPad* pad)
+{
+    std::unique_lock guard(receivers_lock);
+    auto gone = receivers.extract(pad);
+    guard.unlock();
+    if (!gone)
+        return;
+    gst_object_unref(pad);
+    home.post([this, bin = gone.mapped().bin] {
+        gst_element_set_state(bin, GST_STATE_NULL);
+        gst_bin_remove(GST_BIN(pipeline), bin);
+    });
+}
+
+void Transport::set_heard(std::uint32_t ssrc, bool heard)
+{
+    std::lock_guard guard(receivers_lock);
+    if (heard)
+        unheard.erase(ssrc);
+    else if (unheard.size() < 1000)
+        unheard.insert(ssrc);
+    for (const auto& [pad, receiver] : receivers)
+        if (receiver.ssrc == ssrc && receiver.gate)
+            g_object_set(receiver.gate, "drop", gboolean(!heard), nullptr);
+}
+
+void Transport::ask_for_key_frame(std::uint32_t ssrc)
+{
+    std::vector<Ref<GstElement>> bins;
+    {
+        std::lock_guard guard(receivers_lock);
+        for (const auto& [pad, receiver] : receivers)
+            if (receiver.ssrc == ssrc && !receiver.gate)
+                bins.emplace_back(gst_object_ref(receiver.bin));
+    }
+    for (const auto& bin : bins)
+        gst_element_send_event(bin, gst_video_event_new_upstream_force_key_unit(GST_CLOCK_TIME_NONE, false, 0));
+}
+
+} // namespace orvane_yorn::video

@@ -1,0 +1,105 @@
+// The sending half of a transport: pictures in, packets out.
+#include "video/transport.hpp"
+
+#include <algorithm>
+
+namespace orvane_yorn::video {
+namespace {
+
+constexpr char encoder[] =
+    "appsrc name=pictures is-live=true format=time max-bytes=0 max-buffers=1 leaky-type=downstream"
+    " ! vp8enc name=encoder deadline=1 cpu-used=-6 threads=3 lag-in-frames=0 end-usage=cbr keyframe-mode=disabled"
+    " buffer-size=1000 buffer-initial-size=500 buffer-optimal-size=600 max-intra-bitrate=900 static-threshold=100"
+    " min-quantizer=2 max-quantizer=56 dropframe-threshold=30 undershoot=100 overshoot=15 error-resilient=default"
+    " ! rtpvp8pay name=packer picture-id-mode=15-bit mtu=1200";
+// It looks at sequence numbers only, so every sender needs its own, in front of the funnel.
+constexpr char resender[] = " ! rtprtxqueue name=resender max-size-packets=1000 max-size-time=600";
+
+} // namespace
+
+void Transport::set_sender(std::uint32_t ssrc, const SenderSettings& settings)
+{
+    Sender& sender = senders[ssrc];
+    sender.settings = settings;
+    apply(sender);
+}
+
+void Transport::apply(const Sender& sender) const
+{
+    if (!sender.bin)
+        return;
+    const SenderSettings& settings = sender.settings;
+    const double allowed = settings.gives_way ? share * share : share;
+    g_object_set(part_of(sender.bin, "encoder"), "target-bitrate", int(settings.bitrate * allowed),
+                 "dropframe-threshold", settings.keeps_frame_rate ? 0 : 30, "max-quantizer",
+                 settings.keeps_frame_rate ? 63 : 56, nullptr);
+    if (settings.payload_type)
+        g_object_set(part_of(sender.bin, "packer"), "pt", settings.payload_type, nullptr);
+}
+
+void Transport::send(std::uint32_t ssrc, GstSample* picture)
+{
+    const auto found = senders.find(ssrc);
+    if (!has_keys || !is_verified || found == senders.end() || !found->second.settings.payload_type)
+        return;
+    Sender& sender = found->second;
+    const GstClockTime now = gst_element_get_current_running_time(pipeline);
+    const GstClockTime period = GST_SECOND / std::clamp(sender.settings.frame_rate, 1, 120);
+    if (now + period / 4 < sender.due)
+        return;
+    sender.due = std::max(sender.due, now - std::min(now, period)) + period;
+    if (!sender.bin)
+        add_sender(ssrc, sender);
+    if (!sender.bin)
+        return;
+    g_autoptr(GstBuffer) buffer = gst_buffer_copy(gst_sample_get_buffer(picture)); // shares the pixels
+    GST_BUFFER_PTS(buffer) = GST_BUFFER_DTS(buffer) = now;
+    GST_BUFFER_DURATION(buffer) = period;
+    g_autoptr(GstSample) stamped = gst_sample_new(buffer, gst_sample_get_caps(picture), nullptr, nullptr);
+    gst_app_src_push_sample(GST_APP_SRC(part_of(sender.bin, "pictures")), stamped);
+}
+
+// Key frame requests travel up to the encoder by themselves.
+void Transport::add_sender(std::uint32_t ssrc, Sender& sender)
+{
+    sender.bin = add(std::string(encoder) + " ssrc=" + std::to_string(ssrc) + resender);
+    if (!sender.bin)
+        return;
+    apply(sender);
+    g_autoptr(GstPad) pad = gst_element_get_static_pad(part_of(sender.bin, "resender"), "src");
+    const auto kinds =
+        GstPadProbeType(GST_PAD_PROBE_TYPE_BUFFER | GST_PAD_PROBE_TYPE_BUFFER_LIST | GST_PAD_PROBE_TYPE_EVENT_UPSTREAM);
+    auto count = [](GstPad*, GstPadProbeInfo* info, gpointer data) {
+        auto* self = static_cast<Transport*>(data);
+        if (info->type & GST_PAD_PROBE_TYPE_EVENT_UPSTREAM)
+            self->missed += gst_event_has_name(GST_PAD_PROBE_INFO_EVENT(info), "GstRTPRetransmissionRequest");
+        else
+            self->sent += info->type & GST_PAD_PROBE_TYPE_BUFFER
+                ? 1
+                : int(gst_buffer_list_length(GST_PAD_PROBE_INFO_BUFFER_LIST(info)));
+        return GST_PAD_PROBE_OK;
+    };
+    gst_pad_add_probe(pad, kinds, count, this, nullptr);
+    gst_element_link(sender.bin, part("funnel"));
+    gst_element_sync_state_with_parent(sender.bin);
+}
+
+void Transport::send_from(const std::string& source)
+{
+    if (GstElement* bin = add(source + resender)) {
+        gst_element_link(bin, part("funnel"));
+        gst_element_sync_state_with_parent(bin);
+    }
+}
+
+// Counts requests to resend: the far side's reports hide what resending has mended.
+void Transport::follow_losses()
+{
+    const double lost = std::min(1.0, missed.exchange(0) / (sent.exchange(0) + 1.0)), before = share;
+    share = std::clamp(share * (lost > 0.2 ? 0.75 : lost < 0.1 ? 1.08 : 1), 0.1, 1.0);
+    if (share != before)
+        for (const auto& [ssrc, sender] : senders)
+            apply(sender);
+}
+
+} // namespace orvane_yorn::video

@@ -1,0 +1,118 @@
+#include "runtime/loop.hpp"
+#include "video/transport.hpp"
+
+#include <gtest/gtest.h>
+
+// GLib lets go of its first table of names when GStreamer's many make it grow. Only a whole stack tells that apart.
+extern "C" const char* __asan_default_options()
+{
+    return "fast_unwind_on_malloc=0";
+}
+
+using namespace orvane_yorn;
+using namespace orvane_yorn::video;
+
+namespace {
+
+// Two transports on loopback that hear each other's candidates.
+struct Pair {
+    struct End {
+        std::unique_ptr<Transport> transport;
+        std::vector<State> states;
+        std::vector<Frame> frames;
+        End* other = nullptr;
+        std::vector<std::string> early;
+        bool is_started = false;
+    };
+
+    explicit Pair(const std::string& told_fingerprint = "")
+    {
+        gst_init(nullptr, nullptr);
+        caller.other = &callee;
+        callee.other = &caller;
+        for (End* end : {&caller, &callee})
+            end->transport = std::make_unique<Transport>(
+                Transport::Settings{.only_address = "127.0.0.1"},
+                Transport::Events{
+                    .on_candidate =
+                        [end](const std::string& line) {
+                            if (!line.empty())
+                                end->other->transport->add_candidate(line);
+                        },
+                    .on_state = [end](State state, const std::string&) { end->states.push_back(state); },
+                    .on_frame = [end](Frame frame) { end->frames.push_back(std::move(frame)); },
+                });
+        for (End* end : {&caller, &callee}) {
+            const Credentials& other = *end->other->transport->own();
+            end->transport->start({.ufrag = other.ufrag,
+                                   .password = other.password,
+                                   .fingerprint_type = "sha-256",
+                                   .fingerprint = told_fingerprint.empty() ? other.fingerprint : told_fingerprint,
+                                   .dtls_client = end == &caller,
+                                   .codecs = {{120, "VP8"}, {111, "OPUS"}},
+                                   .feedback_extension = 3});
+            end->transport->gather(end == &caller);
+        }
+    }
+
+    bool until(const std::function<bool()>& holds, std::chrono::seconds patience = 15s)
+    {
+        const auto end = std::chrono::steady_clock::now() + patience;
+        while (!holds() && std::chrono::steady_clock::now() < end)
+            if (!loop.poll())
+                std::this_thread::sleep_for(2ms);
+        return holds();
+    }
+
+    ThreadLoop loop;
+    End caller, callee;
+};
+
+void send_picture(Transport& transport, std::uint32_t ssrc)
+{
+    g_autoptr(GstBuffer) buffer = gst_buffer_new_allocate(nullptr, 320 * 180 * 3 / 2, nullptr);
+    gst_buffer_memset(buffer, 0, 0x80, 320 * 180 * 3 / 2);
+    g_autoptr(GstCaps) caps = gst_caps_from_string("video/x-raw,format=I420,width=320,height=180,framerate=30/1");
+    g_autoptr(GstSample) sample = gst_sample_new(buffer, caps, nullptr, nullptr);
+    transport.send(ssrc, sample);
+}
+
+} // namespace
+
+TEST(Transport, carries_pictures_and_sound_and_notices_a_dead_path)
+{
+    Pair pair;
+    ASSERT_TRUE(pair.until([&] { return !pair.caller.states.empty() && !pair.callee.states.empty(); }));
+    EXPECT_EQ(pair.caller.states, std::vector{State::Connected});
+
+    pair.caller.transport->set_sender(7, {.payload_type = 120});
+    pair.caller.transport->send_from("audiotestsrc is-live=true ! audioconvert ! opusenc ! rtpopuspay pt=111 ssrc=9");
+    auto came = [&](std::uint32_t ssrc) {
+        send_picture(*pair.caller.transport, 7);
+        return std::ranges::any_of(pair.callee.frames, [&](const Frame& frame) { return frame.head.ssrc == ssrc; });
+    };
+    EXPECT_TRUE(pair.until([&] { return came(7) && came(9); }));
+    const auto picture = std::ranges::find(pair.callee.frames, 7u, [](const Frame& frame) { return frame.head.ssrc; });
+    EXPECT_TRUE(picture->head.key);
+    EXPECT_EQ(picture->head.payload_type, 120);
+
+    pair.callee.transport->set_heard(9, false);
+    pair.until([] { return false; }, 1s);
+    pair.callee.frames.clear();
+    pair.until([] { return false; }, 1s);
+    EXPECT_TRUE(std::ranges::none_of(pair.callee.frames, [](const Frame& frame) { return frame.head.ssrc == 9; }));
+
+    pair.caller.transport.reset();
+    EXPECT_TRUE(pair.until([&] { return pair.callee.states.back() == State::Failed; }, 10s));
+    EXPECT_EQ(pair.callee.states, (std::vector{State::Connected, State::Disconnected, State::Failed}));
+}
+
+TEST(Transport, gives_nothing_to_a_side_with_another_certificate)
+{
+    Pair pair(std::string(64, 'a'));
+    ASSERT_TRUE(pair.until([&] { return !pair.caller.states.empty() && !pair.callee.states.empty(); }));
+    EXPECT_EQ(pair.caller.states, std::vector{State::Failed});
+    pair.caller.transport->set_sender(7, {.payload_type = 120});
+    pair.until([&] { return send_picture(*pair.caller.transport, 7), false; }, 1s);
+    EXPECT_TRUE(pair.callee.frames.empty());
+}
