@@ -4,23 +4,24 @@ import { t } from '../i18n';
 import { channelNumberOf } from '../services/tree/nodes';
 import { mainStore } from '../store';
 import { askConfirm } from '../ui/confirm';
+import { openDialog } from '../window/dialogs';
 import { copyText } from '../window/prompt';
 import { type Actions, copyUniqueId, needed, NotAvailable, type Subject, toggleWhisperTo } from './action';
 import { CLIENT_ACTIONS } from './client-actions';
 
 const SERVER_ACTIONS: Actions = {
-  'server.info': ({ store }) => store.setServerConnectionInfoOpen(true),
+  'server.info': () => openDialog('server-connection-info'),
   'server.collapseAll': ({ store }) => store.collapseAllTreeChannels(),
   'server.expandAll': ({ store }) => store.expandAllTreeChannels(),
   'server.edit': ({ connectionId }) => orvaneInvoke('app:open-server-edit-window', { connectionId }),
   'server.viewIcons': () => orvaneInvoke('app:open-icon-viewer-window'),
   'server.copyUid': ({ store }) => copyUniqueId('Server Unique ID (kopieren):', store.serverInfo?.uniqueId),
-  'server.invite': ({ store }) => store.setInviteFriendOpen(true),
-  'server.banList': ({ store }) => store.setBanListOpen(true),
-  'server.temporaryPasswords': ({ store }) => store.setAdminTool({ mode: 'tempPasswords' }),
-  'server.clientDbList': ({ store }) => store.setClientDbListOpen(true),
-  'server.privilegeKeys': ({ store }) => store.setPrivilegeKeyManagerOpen(true),
-  'server.usePrivilegeKey': ({ store }) => store.setPrivilegeKeyUseOpen(true),
+  'server.invite': () => openDialog('invite-friend'),
+  'server.banList': () => openDialog('ban-list'),
+  'server.temporaryPasswords': () => openDialog('admin-tool', { mode: 'tempPasswords' }),
+  'server.clientDbList': () => openDialog('client-db'),
+  'server.privilegeKeys': () => openDialog('privilege-keys'),
+  'server.usePrivilegeKey': () => openDialog('privilege-key-use'),
   'extras.whisperLists': ({ store }) => store.setWhisperListsDialogOpen(true),
   'extras.contacts': CLIENT_ACTIONS.contacts,
 };
@@ -77,7 +78,7 @@ const CHANNEL_ACTIONS: Actions = {
   'channel.copyName': ({ node }) => copyText('Channelname (kopieren):', node.name),
   'channel.files': ({ node, connectionId }) =>
     orvaneInvoke('app:open-channel-files-window', { channelId: node.id, channelName: node.name, connectionId }),
-  'channel.invite': ({ node, store }) => store.setInviteFriendOpen(true, node.id),
+  'channel.invite': ({ node }) => openDialog('invite-friend', { channel: node.id }),
   'channel.whisper': whisperToChannel,
   'channel.createBot': ({ node }) => orvaneInvoke('bot:create', { channelId: node.id }),
   'channel.subscribe': subscribe(true),

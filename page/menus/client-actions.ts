@@ -8,7 +8,7 @@ import { findContact, setContactStatus } from '../services/contacts/contacts';
 import * as nodes from '../services/tree/nodes';
 import { promptForConnection } from '../store';
 import { sameConnection } from '../store/access';
-import type { AdminTool } from '../store/dialogs';
+import { type DialogParams, openDialog } from '../window/dialogs';
 import { copyText } from '../window/prompt';
 import { type Actions, copyUniqueId, needed, type Subject, toggleWhisperTo } from './action';
 
@@ -38,9 +38,9 @@ function withUserInfo(what: string, act: (subject: Subject, info: UserInfo | nul
   };
 }
 
-function adminTool(what: string, tool: (node: TreeNode, info: UserInfo | null) => AdminTool) {
-  return withUserInfo(what, ({ node, store }, info) =>
-    store.setAdminTool({ ...tool(node, info), targetName: nicknameOf(node) }),
+function adminTool(what: string, tool: (node: TreeNode, info: UserInfo | null) => DialogParams<'admin-tool'>) {
+  return withUserInfo(what, ({ node }, info) =>
+    openDialog('admin-tool', { ...tool(node, info), name: nicknameOf(node) }),
   );
 }
 
@@ -170,19 +170,19 @@ export const CLIENT_ACTIONS: Actions = {
   info: select,
   volumeRemote: select,
   volumeLocal: select,
-  connectionInfo: ({ node, store }) => store.setClientConnectionInfoTarget(targetOf(node, 'Verbindungsinformationen')),
+  connectionInfo: ({ node }) => openDialog('client-connection-info', targetOf(node, 'Verbindungsinformationen')),
   complain: adminTool('Beschwerde', (_, info) => ({
     mode: 'complaintForm',
-    targetDatabaseId: needed(info?.databaseId, 'Beschwerde'),
+    db: needed(info?.databaseId, 'Beschwerde'),
   })),
   offlineMessage: adminTool('Offline-Nachricht', (node, info) => ({
     mode: 'offlineMessageForm',
-    targetUid: needed(uniqueIdOf(node) ?? info?.uniqueId, 'Offline-Nachricht'),
+    uid: needed(uniqueIdOf(node) ?? info?.uniqueId, 'Offline-Nachricht'),
   })),
   permissionOverview: adminTool('Rechte-Übersicht', (node, info) => ({
     mode: 'permissionOverview',
-    targetDatabaseId: needed(info?.databaseId, 'Rechte-Übersicht'),
-    targetChannelId: channelOf(node) ?? 0,
+    db: needed(info?.databaseId, 'Rechte-Übersicht'),
+    cid: channelOf(node) ?? 0,
   })),
   changeNickname: ({ node }) =>
     askForOwnNickname({ title: 'Nickname ändern', label: 'Neuer Nickname:', initialValue: nicknameOf(node) }),
@@ -192,7 +192,7 @@ export const CLIENT_ACTIONS: Actions = {
   poke: ({ node, store }) => store.openPokeSend(targetOf(node, 'Anstupsen')),
   whisper: whisperToClient,
 
-  contacts: ({ node, store }) => store.setContactsDialogOpen(true, uniqueIdOf(node)),
+  contacts: ({ node }) => openDialog('contacts', { focus: uniqueIdOf(node) }),
   friend: contactStatus('friend'),
   unfriend: contactStatus('friend', { onlyTake: true }),
   block: contactStatus('blocked'),

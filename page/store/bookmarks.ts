@@ -90,7 +90,7 @@ async function connectBookmark(
 
 export async function applyConnectUrl(link: ConnectLink | null): Promise<void> {
   if (!link?.address) return;
-  set({ connectDialogOpen: false, statusText: t('status.connectingTo', { address: link.address }) });
+  set({ statusText: t('status.connectingTo', { address: link.address }) });
   try {
     const { identity, useForumIdentity } = await chooseIdentity({});
     const forumName = useForumIdentity ? get().forumIdentity?.username : undefined;

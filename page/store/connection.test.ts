@@ -159,19 +159,16 @@ describe('when connected', () => {
     ]);
   });
 
-  test('another window opens dialogs elsewhere, and passes selection and failures to the main window', async () => {
+  test('another window passes selection and failures to the main window', async () => {
     onTestFinished(() => void (location.hash = ''));
     const relayed: string[] = [];
     const overhear = () => relayed.push(localStorage.getItem('orvane.relay') ?? '');
     window.addEventListener('orvane-setting-changed', overhear);
     location.hash = '#dialog/about';
-    mainStore().setAboutOpen(true);
-    mainStore().setContactsDialogOpen(true, '  ');
     mainStore().pushError(new Error('refused'));
     await mainStore().selectNode('ch-1', 'channel');
     window.removeEventListener('orvane-setting-changed', overhear);
-    expect(mainStore()).toMatchObject({ aboutOpen: true, contactsDialogOpen: false, uiToast: 'refused' });
-    expect(backEnd.sent('app:open-dialog-window')).toEqual([{ view: 'contacts', params: {} }]);
+    expect(mainStore()).toHaveProperty('uiToast', 'refused');
 
     location.hash = '';
     await startStore();

@@ -113,7 +113,6 @@ export async function connect({
     pushError(error);
     throw error;
   }
-  set({ connectDialogOpen: false });
   await reloadActiveConnectionUi();
   if (isConnected()) set({ statusText: t('status.connectedAs', { nickname }) });
   await selectNode(SERVER_NODE, 'server');
@@ -188,7 +187,6 @@ export function takeSnapshot({ connections, activeConnectionId }: ConnectionsSna
     ...(!keepsTree && NO_TREE),
     serverInfo: null,
     clientAudio: {},
-    clientConnectionInfoTarget: null,
     unreadOfflineMessages: 0,
   });
   dropRequests();
@@ -200,7 +198,6 @@ export function takeState(state: ConnectionState): void {
   set({
     ...stateFields(state),
     ...(ended && { away: false }),
-    ...(state !== 'connected' && { clientConnectionInfoTarget: null }),
     ...((ended || state === 'reconnecting') && { ...NO_TREE, ...NOTHING_SELECTED, clientAudio: {} }),
   });
   if (state !== 'connected') return dropRequests();

@@ -1,5 +1,6 @@
 // The main store: the active connection as this window sees it, and what the user does with it.
 // Every window has its own; `bootstrap` fills it and keeps it up to date. One file for each slice.
+import { useEffect, useState } from 'react';
 import { create } from 'zustand';
 import { bindStore } from './access';
 import { bookmarksSlice } from './bookmarks';
@@ -55,6 +56,17 @@ export const mainStore = useMainStore.getState;
 
 /** Who talks is not in the tree's nodes, so that a lamp draws only the row that calls this. */
 export const useTalkLamp = (nodeId: string): TalkLamp => useMainStore((state) => state.talkLamps[nodeId] ?? DARK);
+
+/** Fills the store of a window that shows something of it; false until then. A pinned window has no use for it. */
+export function useStartedStore({ followsTree = false } = {}): boolean {
+  const [started, setStarted] = useState(false);
+  useEffect(() => {
+    void mainStore()
+      .bootstrap({ followsTree })
+      .finally(() => setStarted(true));
+  }, [followsTree]);
+  return started;
+}
 
 /** The active connection's id while it is connected. */
 export const useConnectedId = () =>

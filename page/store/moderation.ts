@@ -6,9 +6,13 @@ import { t } from '../i18n';
 import { findNode, hasFlag, positiveInteger } from '../services/tree/nodes';
 import { prompt, type PromptRequest } from '../window/prompt';
 import { get, sameConnection, set } from './access';
-import type { ClientTarget } from './dialogs';
 import { pushError, pushLocalEvent, showToast } from './event-log';
 import { selectNode } from './selection';
+
+export interface ClientTarget {
+  clientId: number;
+  nickname: string;
+}
 
 export interface KickRequest extends ClientTarget {
   /** 4 from the channel, 5 from the server. */

@@ -5,7 +5,6 @@ import {
   allNodes,
   clientIdOf,
   clientNodes,
-  findClient,
   findNode,
   hasFlag,
   nicknameOf,
@@ -122,7 +121,7 @@ function merge(fresh: TreeNode[], old: TreeNode[]): Pick<typeof NO_TREE, 'tree' 
 }
 
 export function takeTree(fresh: TreeNode[]): void {
-  const { tree: old, treeFromCache, clientConnectionInfoTarget } = get();
+  const { tree: old, treeFromCache } = get();
   if (treeFromCache && (!isConnected() || fresh.length === 0)) return;
   if (fresh.length === 0) {
     const { selectedNodeId, selectedNodeIds } = get();
@@ -136,7 +135,6 @@ export function takeTree(fresh: TreeNode[]): void {
   reconcileChatTabs();
   recomputeClientAudio();
   reconcileSelection(old);
-  if (!findClient(tree, clientConnectionInfoTarget?.clientId)) set({ clientConnectionInfoTarget: null });
   if (hasRoute()) return;
   endWhisperToNobody(old);
   greetContacts(treeFromCache ? [] : old);

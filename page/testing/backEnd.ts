@@ -36,7 +36,9 @@ export const madeUpShell: Shell = {
   async invoke(channel, payload) {
     backEnd.calls.push({ channel, payload: JSON.parse(JSON.stringify(payload)) });
     const answerer = answerers.get(channel);
-    return answerer ? answerer(payload) : channel.includes('list') ? [] : null;
+    if (answerer) return answerer(payload);
+    if (channel === 'connection:list') return { activeConnectionId: null, connections: [] };
+    return channel.includes('list') ? [] : null;
   },
   listen(channel, listener) {
     listeners.set(channel, listener);

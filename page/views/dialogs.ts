@@ -1,13 +1,7 @@
 import { type ComponentType, lazy } from 'react';
+import type { DialogName } from '../window/dialogs';
 
-export interface Dialog {
-  View: ComponentType;
-  readsTree?: boolean;
-  /** For more than the store's flag and focus, which are set anyway. Runs again with every new query. */
-  open?: (query: URLSearchParams) => void;
-}
-
-/** The dialogs that have a window of their own, by name. */
-export const DIALOGS = new Map<string, Dialog>([
-  ['favorites', { View: lazy(() => import('./bookmarks/BookmarkManager')) }],
-]);
+/** The dialogs that have a window of their own. Their parameters stand in `window/dialogs.ts`. */
+export const DIALOGS: Partial<Record<DialogName, ComponentType>> = {
+  favorites: lazy(() => import('./bookmarks/BookmarkManager')),
+};

@@ -1,5 +1,5 @@
 import { type ComponentType, lazy, Suspense } from 'react';
-import { useHash } from '../window/route';
+import { useOpening } from '../window/route';
 import { UnknownWindow } from './window/UnknownWindow';
 
 interface Route {
@@ -36,12 +36,12 @@ const ROUTES: Route[] = [
 ];
 
 export function RouteSwitch({ route }: { route: string }) {
-  const hash = useHash();
+  const opening = useOpening();
   const found = ROUTES.find(({ word, exact }) => (exact ? route === word : route.startsWith(word)));
   const View = found ? (found.View ?? UnknownWindow) : MainWindow;
   return (
     <Suspense>
-      <View key={found?.remounts ? hash : ''} />
+      <View key={found?.remounts ? opening.hash : ''} />
     </Suspense>
   );
 }

@@ -3,6 +3,7 @@ import { isMouseBinding, lastPartOf, matchesKey, matchesLastPart, matchesMouse, 
 import { isPttBackgroundCapable, sendPttHeld, sendWhisper, syncNativePtt } from '../services/audio/transmit';
 import { bindingOf, followBindings, onKeyboardLost, PRESS_ACTIONS, trackPressedKeys } from '../services/keymap/hotkeys';
 import { mainStore, useMainStore } from '../store';
+import { routeOf } from '../window/route';
 import { isHandledGlobally, runHotkeyAction } from './actions';
 import { holdOf, listsWithHotkey } from './whisper-holds';
 
@@ -13,7 +14,7 @@ function isTyping(target?: EventTarget | null): boolean {
   const inEntry = (element?: EventTarget | null) => element instanceof Element && element.closest(TEXT_ENTRY) !== null;
   // The emoji picker keeps its search field in a shadow tree.
   const focused = document.activeElement?.shadowRoot?.activeElement ?? document.activeElement;
-  return inEntry(target) || inEntry(focused) || mainStore().bookmarkDialogOpen;
+  return inEntry(target) || inEntry(focused) || routeOf() === 'dialog/favorites';
 }
 
 type Hold = 'ptt' | 'whisper';
@@ -121,11 +122,7 @@ export function startNativePtt(): (() => void)[] {
     listen('focusout', tell),
     followBindings(tell),
     useMainStore.subscribe((now, before) => {
-      if (
-        now.voiceState.pushToTalk !== before.voiceState.pushToTalk ||
-        now.bookmarkDialogOpen !== before.bookmarkDialogOpen
-      )
-        tell();
+      if (now.voiceState.pushToTalk !== before.voiceState.pushToTalk) tell();
     }),
     () => void syncNativePtt(modeIsOn()),
   ];

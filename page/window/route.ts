@@ -9,12 +9,28 @@ export function queryOf(hash = location.hash): URLSearchParams {
   return new URLSearchParams(/\?(.*)/s.exec(hash)?.[1]);
 }
 
-function onHashChanged(listener: () => void): () => void {
+export interface Opening {
+  hash: string;
+  route: string;
+  query: URLSearchParams;
+}
+
+const read = (): Opening => ({ hash: location.hash, route: routeOf(), query: queryOf() });
+let opening = read();
+window.addEventListener('hashchange', () => (opening = read()));
+
+function onOpened(listener: () => void): () => void {
   window.addEventListener('hashchange', listener);
   return () => window.removeEventListener('hashchange', listener);
 }
 
-/** The window manager points an open window at something else by changing its hash. */
-export function useHash(): string {
-  return useSyncExternalStore(onHashChanged, () => location.hash);
+/**
+ * What the window was opened on. An open window is opened again by its hash, and the program tells so also when that
+ * is equal: the answer is another object each time, so an effect that depends on it runs again.
+ */
+export function useOpening(): Opening {
+  return useSyncExternalStore(onOpened, () => {
+    if (opening.hash !== location.hash) opening = read();
+    return opening;
+  });
 }

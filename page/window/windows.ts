@@ -1,31 +1,11 @@
-// Which window this is, how it opens dialogs, and how it hands things to the main window.
-import { isOrvaneAvailable, orvaneInvoke } from '../bridge';
+// Which window this is, and how it hands things to the main window.
+import { isOrvaneAvailable } from '../bridge';
 import type { EventLogEntry, TreeNodeType } from '../contract';
 import { randomText } from '../lib/numbers';
 import { writeJson, writeSetting } from '../lib/settings';
-import { queryOf, routeOf } from './route';
 
 export const hasRoute = () => location.hash !== '';
 export const isMainWindow = () => isOrvaneAvailable() && !hasRoute();
-
-export function currentDialogRoute(): { view: string; params: URLSearchParams } | undefined {
-  const route = routeOf();
-  return route.startsWith('dialog/') ? { view: route.slice('dialog/'.length), params: queryOf() } : undefined;
-}
-
-export type DialogParams = Record<string, string | number | null | undefined>;
-
-export async function openDialogWindow(view: string, params: DialogParams = {}): Promise<void> {
-  const given = Object.entries(params).map(([name, value]) => [name, String(value ?? '').trim()]);
-  try {
-    await orvaneInvoke('app:open-dialog-window', {
-      view,
-      params: Object.fromEntries(given.filter(([, text]) => text)),
-    });
-  } catch (error) {
-    console.error(`[dialog-window] ${view}:`, error);
-  }
-}
 
 /** What only the main window can show. */
 export type Relayed =

@@ -1,12 +1,14 @@
 import './bookmarks.css';
 import { useEffect, useRef, useState } from 'react';
 import { flushSync } from 'react-dom';
+import { closeWindow } from '../../bridge';
 import { errorText } from '../../bridge/errors';
 import type { Bookmark } from '../../contract';
 import { useI18n } from '../../i18n';
-import { mainStore, useMainStore } from '../../store';
+import { mainStore, useMainStore, useStartedStore } from '../../store';
 import { Badge, Button, List, MasterDetail, matchesSearch, SearchField, Spacer, TwoLines } from '../../ui';
 import { SpriteIcon } from '../../ui/SpriteIcon';
+import { useDialogParams } from '../../window/dialogs';
 import { BookmarkEditor } from './BookmarkEditor';
 import { canBeSaved, type Draft, draftOf, newDraft, recordOf } from './draft';
 import { exportBookmarks, importBookmarks, takeOverBookmarks } from './transfer';
@@ -17,22 +19,24 @@ interface Editing {
   typed?: Partial<Draft>;
 }
 
-const close = () => mainStore().setBookmarkDialogOpen(false);
+export default function BookmarkWindow() {
+  return useStartedStore() && <BookmarkManager />;
+}
 
-export default function BookmarkManager() {
+function BookmarkManager() {
   const { t } = useI18n();
   const bookmarks = useMainStore((store) => store.bookmarks);
-  const focusId = useMainStore((store) => store.bookmarkFocusId);
+  const opened = useDialogParams('favorites');
   const forum = useMainStore((store) => store.forumIdentity);
   const isConnecting = useMainStore((store) => store.connectionState === 'connecting');
   const [search, setSearch] = useState('');
-  const [editing, setEditing] = useState<Editing>({ id: focusId ?? '' });
+  const [editing, setEditing] = useState<Editing>({ id: opened.focus ?? '' });
   const labelField = useRef<HTMLInputElement>(null);
   const working = useRef(false);
 
   useEffect(() => {
-    if (mainStore().bookmarks.some(({ id }) => id === focusId)) setEditing({ id: focusId });
-  }, [focusId]);
+    if (mainStore().bookmarks.some(({ id }) => id === opened.focus)) setEditing({ id: opened.focus! });
+  }, [opened]);
 
   const selected = editing.id === null ? undefined : (bookmarks.find(({ id }) => id === editing.id) ?? bookmarks.at(0));
   const shownId = selected?.id ?? null;
@@ -66,7 +70,7 @@ export default function BookmarkManager() {
 
   const connect = (bookmark: Bookmark, newTab = false) =>
     act(async () => {
-      if (await mainStore().connectBookmark(bookmark, { newTab })) close();
+      if (await mainStore().connectBookmark(bookmark, { newTab })) await closeWindow();
     })();
 
   function startNew() {
@@ -133,7 +137,7 @@ export default function BookmarkManager() {
           <Button disabled={!selected} onClick={act(() => mainStore().deleteBookmark(shownId!))}>
             {t('common.delete')}
           </Button>
-          <Button onClick={close}>{t('common.close')}</Button>
+          <Button onClick={closeWindow}>{t('common.close')}</Button>
           <Button type="submit" variant="primary" disabled={!canBeSaved(draft)}>
             {t('common.save')}
           </Button>

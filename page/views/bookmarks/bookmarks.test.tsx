@@ -3,6 +3,7 @@ import { beforeEach, expect, test } from 'vitest';
 import type { Bookmark } from '../../contract';
 import { mainStore, useMainStore } from '../../store';
 import { backEnd } from '../../testing/backEnd';
+import { answerAsServer } from '../../testing/server';
 import { fillIn, press, showInEnglish, withIdentities } from '../../testing/views';
 import BookmarkManager from './BookmarkManager';
 
@@ -10,19 +11,22 @@ const home: Bookmark = { id: 'h', label: 'Home', address: 'home', nickname: 'Ada
 const work: Bookmark = { id: 'w', label: 'Work', address: 'work', nickname: 'Orvane User', useForumIdentity: true };
 const shownLabel = () => screen.getByLabelText<HTMLInputElement>('Favorite name').value;
 
-function open(bookmarks: Bookmark[], bookmarkFocusId: string | null = null) {
-  useMainStore.setState({ ...useMainStore.getInitialState(), bookmarks, bookmarkFocusId, bookmarkDialogOpen: true });
+async function open(bookmarks: Bookmark[], focus = '') {
+  location.hash = `dialog/favorites?focus=${focus}`;
+  answerAsServer();
+  backEnd.answer('bookmarks:list', bookmarks);
+  useMainStore.setState(useMainStore.getInitialState(), true);
   showInEnglish(<BookmarkManager />);
+  await screen.findByLabelText('Favorite name');
 }
 
 beforeEach(() => {
-  location.hash = 'dialog/favorites';
   withIdentities('Ada');
 });
 
 test('a new bookmark is shown and reported under the label that the store gave it', async () => {
   backEnd.answer('bookmarks:save', (saved) => [home, { ...saved, id: 'n', label: 'Home (1)' }]);
-  open([home]);
+  await open([home]);
   await press('New');
   await fillIn('Favorite name', 'Home');
   expect(screen.getByRole('button', { name: 'Save' })).toHaveProperty('disabled', true);
@@ -36,7 +40,7 @@ test('a new bookmark is shown and reported under the label that the store gave i
 
 test('an emptied field is cleared, and saving stays with the bookmark that was edited', async () => {
   backEnd.answer('bookmarks:save', [home, work]);
-  open([home, work], 'w');
+  await open([home, work], 'w');
   expect(shownLabel()).toBe('Work');
   await press(/Home/, 'option');
   await fillIn('Server password', '');
@@ -49,13 +53,21 @@ test('an emptied field is cleared, and saving stays with the bookmark that was e
 
 test('signed out of the forum, saving keeps the wish for its identity; a refusal is shown', async () => {
   backEnd.answer('bookmarks:save', () => Promise.reject(new Error('Platte voll')));
-  open([work]);
+  await open([work]);
   await press('Save');
   await waitFor(() => expect(mainStore().uiToast).toBe('Platte voll'));
   expect(backEnd.sent('bookmarks:save')[0]).not.toHaveProperty('useForumIdentity');
 });
 
-test('without bookmarks it begins with a new one', () => {
-  open([]);
+test('without bookmarks it begins with a new one', async () => {
+  await open([]);
   expect(shownLabel()).toBe('New favorite');
+});
+
+test('opening it again on a bookmark goes back to that one', async () => {
+  await open([home, work], 'w');
+  await press(/Home/, 'option');
+  expect(shownLabel()).toBe('Home');
+  act(() => void window.dispatchEvent(new HashChangeEvent('hashchange')));
+  expect(shownLabel()).toBe('Work');
 });

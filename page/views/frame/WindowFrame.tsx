@@ -1,18 +1,18 @@
 import { createContext, type ReactNode, useContext, useEffect, useState } from 'react';
 import { createPortal } from 'react-dom';
 import { useI18n } from '../../i18n';
-import { useHash } from '../../window/route';
+import { useOpening } from '../../window/route';
 import { dragRegion, WindowButtons } from './WindowControls';
 
 const ActionsSlot = createContext<HTMLElement | null>(null);
 
 function useWindowTitle(): string {
   const [title, setTitle] = useState('');
-  const hash = useHash();
+  const opening = useOpening();
   const { locale } = useI18n();
   useEffect(() => {
     window.yornShell?.title().then(setTitle, () => {});
-  }, [hash, locale]);
+  }, [opening, locale]);
   return title || document.title || 'Orvane Yorn';
 }
 

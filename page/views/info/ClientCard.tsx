@@ -9,7 +9,7 @@ import { withFallbacks, withVersion } from '../../services/icons/server-icons';
 import { activityLabel } from '../../services/tree/activity';
 import { clientIdOf, findNode } from '../../services/tree/nodes';
 import { mainStore, useMainStore } from '../../store';
-import { usePing } from '../../store/ping';
+import { usePing } from '../../window/ping';
 import { takeUserInfo } from '../../store/selection';
 import { Button, classes, initials } from '../../ui';
 import { avatarColour, useAvatarPicture } from '../shared/Avatar';

@@ -4,6 +4,7 @@ import type { ServerInfo, UserInfo } from '../../contract';
 import { I18nProvider, t } from '../../i18n';
 import { type MainStore, useMainStore } from '../../store';
 import { backEnd } from '../../testing/backEnd';
+import { answerAsServer } from '../../testing/server';
 import { HostBanner } from './HostBanner';
 import { InfoPanel } from './InfoPanel';
 
@@ -11,6 +12,7 @@ const show = (state: Partial<MainStore>) => act(() => useMainStore.setState(stat
 const valueOf = (key: string) => screen.getByText(t(key), { selector: 'dt' }).nextElementSibling!.textContent;
 
 beforeEach(() => {
+  answerAsServer();
   show({ ...useMainStore.getInitialState(), connectionState: 'connected', activeConnectionId: 'a' });
   render([<InfoPanel key={0} />, <HostBanner key={1} />], { wrapper: I18nProvider });
 });

@@ -89,6 +89,7 @@ test('the status bar keeps stored choices against a fresh back end, and shows th
     { id: 'old', text: 'Old' },
     { id: 'new', text: 'New', action: 'open-external', url: ' https://a/ ' },
   ]);
+  backEnd.answer('connection:list', CONNECTED);
   useMainStore.setState(CONNECTED);
   render(<StatusBar />, { wrapper: I18nProvider });
   await screen.findByText(`${t('statusBar.connectedAs', { nickname: 'Me' })} · 50 ms`);

@@ -6,7 +6,7 @@ import { t } from '../../i18n';
 import { showBookmarkMenu } from '../../menus/small-menus';
 import { mainStore, promptForConnection } from '../../store';
 import { isConnected } from '../../store/access';
-import { openDialogWindow } from '../../window/windows';
+import { openDialog } from '../../window/dialogs';
 
 export const openSettings = (page?: string) => orvaneInvoke('app:open-settings-window', { page });
 export const openPermissionEditor = (tab: PermissionEditorTab) =>
@@ -17,9 +17,9 @@ export const SHORTCUTS = {
   'Ctrl+S': () => orvaneInvoke('app:open-connect-window'),
   'Ctrl+Shift+L': () => orvaneInvoke('app:open-server-list-window'),
   'Ctrl+Q': () => orvaneInvoke('app:quit'),
-  'Ctrl+B': () => mainStore().setBookmarkDialogOpen(true),
+  'Ctrl+B': () => openDialog('favorites'),
   'Ctrl+I': () => orvaneInvoke('app:open-profiles-window'),
-  'Ctrl+L': () => openDialogWindow('client-log'),
+  'Ctrl+L': () => openDialog('client-log'),
   'Alt+P': () => openSettings(),
   'Ctrl+F1': () => openPermissionEditor('groups-server'),
   'Ctrl+F2': () => openPermissionEditor('client'),
@@ -68,10 +68,10 @@ export async function requestTalkPower(): Promise<void> {
 
 export async function offerBookmarkMenu(bookmark: Bookmark, x: number, y: number): Promise<void> {
   const chosen = await showBookmarkMenu(Boolean(bookmark.connectOnStartup), x, y);
-  const { connectBookmark, saveBookmark, setBookmarkDialogOpen } = mainStore();
+  const { connectBookmark, saveBookmark } = mainStore();
   const { lastUsed: _, ...kept } = bookmark;
   if (chosen === 'bookmark.connect') await connectBookmark(bookmark);
   if (chosen === 'bookmark.connectNewTab') await connectBookmark(bookmark, { newTab: true });
   if (chosen === 'bookmark.toggleStartup') await saveBookmark({ ...kept, connectOnStartup: !kept.connectOnStartup });
-  if (chosen === 'bookmark.edit') setBookmarkDialogOpen(true, bookmark.id);
+  if (chosen === 'bookmark.edit') await openDialog('favorites', { focus: bookmark.id });
 }

@@ -11,6 +11,7 @@ import type { MainStore } from '../../store';
 import { isConnected } from '../../store/access';
 import * as sounds from '../../store/sounds';
 import { activeAudioProfile, applyAudioProfile, audioProfiles } from '../../voice-control/audio-profiles';
+import { type DialogName, openDialog } from '../../window/dialogs';
 import * as commands from './commands';
 
 const WEBSITE = 'https://www.orvane.example/';
@@ -115,39 +116,34 @@ function selfMenu(store: MainStore): Entry[] {
     }),
     item(t('menu.self.requestTalkPower'), 'talk_power_request', commands.requestTalkPower, online),
     item(t('menu.self.cancelTalkPowerRequest'), 'talk_power_request_cancel', cancelRequest, online),
-    item(inbox, 'offline_messages', () => store.setAdminTool({ mode: 'inbox' }), online),
+    item(inbox, 'offline_messages', () => openDialog('admin-tool', { mode: 'inbox' }), online),
     item(t('menu.self.echoTest'), 'activate_microphone', () => store.setEchoTestOpen(true)),
     item(t('menu.self.whisperLists'), 'whisperlists', () => store.setWhisperListsDialogOpen(true)),
-    item(t('menu.self.contacts'), 'contact', () => store.setContactsDialogOpen(true)),
+    item(t('menu.self.contacts'), 'contact', () => openDialog('contacts')),
     item(t('menu.self.changeNickname'), 'change_nickname', rename, online),
     item(t('menu.self.audioSettings'), 'settings', () => commands.openSettings('audio')),
     withShortcut(t('menu.self.identities'), 'identity_manager', 'Ctrl+I'),
   ];
 }
 
-function permissionsMenu(store: MainStore): Entry[] {
-  const tool = (mode: string) => () => store.setAdminTool({ mode });
-  const dialog = (setOpen: (open: boolean) => void) => () => setOpen(true);
+function permissionsMenu(): Entry[] {
+  const tool = (mode: string) => () => openDialog('admin-tool', { mode });
+  const dialog = (name: DialogName) => () => openDialog(name);
   const rows: [label: string, icon: string, gate: string, does: commands.Shortcut | (() => void)][] = [
     [t('menu.permissions.serverGroups'), 'permission_server_groups', 'server-groups', 'Ctrl+F1'],
-    [t('menu.permissions.banList'), 'ban_client', 'ban-list', dialog(store.setBanListOpen)],
+    [t('menu.permissions.banList'), 'ban_client', 'ban-list', dialog('ban-list')],
     [t('menu.permissions.complaints'), 'complaint_list', 'complaints', tool('complaints')],
     [t('menu.permissions.temporaryPasswords'), 'temp_server_password', 'temporary-passwords', tool('tempPasswords')],
     [t('menu.permissions.serverLog'), 'server_log', 'server-log', tool('serverLog')],
-    [t('menu.permissions.allClients'), 'permission_client', 'client-db-list', dialog(store.setClientDbListOpen)],
-    [
-      t('menu.permissions.privilegeKeys'),
-      'permission_server_groups',
-      'privilege-keys',
-      dialog(store.setPrivilegeKeyManagerOpen),
-    ],
+    [t('menu.permissions.allClients'), 'permission_client', 'client-db-list', dialog('client-db')],
+    [t('menu.permissions.privilegeKeys'), 'permission_server_groups', 'privilege-keys', dialog('privilege-keys')],
     [
       t('menu.permissions.usePrivilegeKey'),
       'permission_server_groups',
       'use-privilege-key',
-      dialog(store.setPrivilegeKeyUseOpen),
+      dialog('privilege-key-use'),
     ],
-    [t('menu.permissions.serverQueries'), 'server_query', 'query-manage', dialog(store.setQueryManageOpen)],
+    [t('menu.permissions.serverQueries'), 'server_query', 'query-manage', dialog('query-manage')],
     [t('menu.permissions.clientPerms'), 'permission_client', 'client-perms', 'Ctrl+F2'],
     [t('menu.permissions.channelPerms'), 'permission_channel', 'channel-perms', 'Ctrl+F3'],
     [t('menu.permissions.channelGroups'), 'permission_channel', 'channel-groups', 'Ctrl+F4'],
@@ -191,16 +187,16 @@ async function pluginEntries(): Promise<Entry[]> {
   return entries.length > 0 ? entries : [{ label: t('menu.extras.pluginsEmpty'), enabled: false }];
 }
 
-async function extrasMenu(store: MainStore): Promise<Entry[]> {
+async function extrasMenu(): Promise<Entry[]> {
   const [plugins, spatial] = await Promise.all([pluginEntries(), orNothing(orvaneInvoke('voice:get-spatial-state'))]);
   return [
     withShortcut(t('menu.extras.identities'), 'identity_manager', 'Ctrl+I'),
     withShortcut(t('menu.extras.clientLog'), 'server_log', 'Ctrl+L'),
-    item(t('menu.extras.reportProblem'), 'send_complaint', () => store.setProblemReportOpen(true)),
-    item(t('menu.extras.featureRequest'), 'present', () => store.setFeatureRequestOpen(true)),
-    item(t('menu.extras.inviteFriend'), 'invite_buddy', () => store.setInviteFriendOpen(true), connected()),
-    item(t('menu.extras.contacts'), 'contact', () => store.setContactsDialogOpen(true)),
-    item(t('menu.extras.spatial3d'), 'soundpack', () => store.setSpatial3dOpen(true), {
+    item(t('menu.extras.reportProblem'), 'send_complaint', () => openDialog('problem-report')),
+    item(t('menu.extras.featureRequest'), 'present', () => openDialog('feature-request')),
+    item(t('menu.extras.inviteFriend'), 'invite_buddy', () => openDialog('invite-friend'), connected()),
+    item(t('menu.extras.contacts'), 'contact', () => openDialog('contacts')),
+    item(t('menu.extras.spatial3d'), 'soundpack', () => openDialog('spatial-3d'), {
       ...connected(),
       ...checked(spatial?.enabled),
     }),
@@ -210,10 +206,10 @@ async function extrasMenu(store: MainStore): Promise<Entry[]> {
   ];
 }
 
-async function helpMenu(store: MainStore): Promise<Entry[]> {
+async function helpMenu(): Promise<Entry[]> {
   const about = await orNothing(orvaneInvoke('app:get-about-info'));
   return [
-    item(t('menu.help.about'), 'about', () => store.setAboutOpen(true)),
+    item(t('menu.help.about'), 'about', () => openDialog('about')),
     ...only(
       about?.isPortable && about.installAvailable,
       item(t('menu.help.install'), '', () => orvaneInvoke('app:install-from-portable')),
@@ -221,7 +217,7 @@ async function helpMenu(store: MainStore): Promise<Entry[]> {
     item(t('menu.help.website'), 'urlcatcher', () => orvaneInvoke('app:open-external', WEBSITE)),
     separator,
     item(t('menu.help.checkUpdates'), 'check_update', () => orvaneInvoke('updater:check')),
-    item(t('menu.help.changelog'), 'changelog', () => store.setChangelogOpen(true)),
+    item(t('menu.help.changelog'), 'changelog', () => openDialog('changelog')),
   ];
 }
 

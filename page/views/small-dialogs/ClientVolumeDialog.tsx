@@ -3,7 +3,7 @@ import { useI18n } from '../../i18n';
 import { gainToPercent, gainToSlider, percentLabel, sliderToGain } from '../../services/audio/client-audio';
 import { shortName } from '../../services/contacts/rules';
 import { mainStore } from '../../store';
-import type { ClientTarget } from '../../store/dialogs';
+import type { ClientTarget } from '../../store/moderation';
 import { Button, Slider, Spacer } from '../../ui';
 import { Modal } from '../../ui/Modal';
 

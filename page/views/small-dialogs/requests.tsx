@@ -6,8 +6,13 @@ import { wrapping } from '../../lib/wrapping';
 import { allowedBanOptions, useOwnPermissions } from '../../menus/permissions';
 import { showOsNotification } from '../../services/events/notifications';
 import { mainStore } from '../../store';
-import type { ClientTarget } from '../../store/dialogs';
-import { type BanKinds, type BanRequest, type KickRequest, MAX_REASON } from '../../store/moderation';
+import {
+  type BanKinds,
+  type BanRequest,
+  type ClientTarget,
+  type KickRequest,
+  MAX_REASON,
+} from '../../store/moderation';
 import { Checkbox, TextField } from '../../ui';
 import { ActionDialog } from '../shared/ActionDialog';
 import { PresetPicker } from '../shared/PresetPicker';

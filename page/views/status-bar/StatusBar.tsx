@@ -7,7 +7,7 @@ import { showStatusBarMenu } from '../../menus/small-menus';
 import { useStatusBarPreferences } from '../../services/appearance/view-preferences';
 import { clientIdOf, nicknameOf, ownNode } from '../../services/tree/nodes';
 import { useConnectedId, useMainStore } from '../../store';
-import { useClientConnectionInfo } from '../../store/ping';
+import { useClientConnectionInfo } from '../../window/ping';
 import { SpriteIcon } from '../../ui/SpriteIcon';
 import { NewsTicker } from './NewsTicker';
 
@@ -43,8 +43,10 @@ function Connected({ shown }: { shown: StatusBarDisplayPreferences }) {
   const statusText = useMainStore((state) => state.statusText);
   const server = useMainStore(({ serverInfo }) => serverInfo?.serverNickname || serverInfo?.address);
   const identity = useIdentityId(shown.identity);
-  const measured =
-    useClientConnectionInfo(own && (shown.ping || shown.connectionQuality) ? clientIdOf(own) : undefined)?.pingMs ?? -1;
+  const { data, error } = useClientConnectionInfo(
+    own && (shown.ping || shown.connectionQuality) ? clientIdOf(own) : undefined,
+  );
+  const measured = error ? -1 : (data?.pingMs ?? -1);
   const ping = measured >= 0 ? measured : undefined;
 
   const nickname = own ? nicknameOf(own) : nicknameIn(statusText, t);

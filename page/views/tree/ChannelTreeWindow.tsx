@@ -1,8 +1,7 @@
-import { useEffect, useState } from 'react';
 import { orvaneSend } from '../../bridge';
 import { useI18n } from '../../i18n';
 import { setChannelTreePoppedOut } from '../../services/appearance/view-preferences';
-import { mainStore } from '../../store';
+import { useStartedStore } from '../../store';
 import { EmptyState, IconButton, Spinner } from '../../ui';
 import { SpriteIcon } from '../../ui/SpriteIcon';
 import { TitleBarActions } from '../frame/WindowFrame';
@@ -12,13 +11,8 @@ import { ChannelTree } from './ChannelTree';
 
 export default function ChannelTreeWindow() {
   const { t } = useI18n();
-  const [started, setStarted] = useState(false);
-  useEffect(() => {
-    void mainStore()
-      .bootstrap()
-      .finally(() => setStarted(true));
-  }, []);
-  if (!started) return <EmptyState icon={<Spinner />}>{t('channelTree.loading')}</EmptyState>;
+  if (!useStartedStore({ followsTree: true }))
+    return <EmptyState icon={<Spinner />}>{t('channelTree.loading')}</EmptyState>;
   return (
     <>
       <TitleBarActions>

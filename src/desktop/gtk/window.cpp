@@ -234,9 +234,12 @@ void Window::act(WindowAction action)
 
 void Window::set_route(const std::string& route)
 {
+    // An equal hash is no change for the page, yet the user has opened the window again.
+    constexpr const char* script = "{{ const before = location.hash; location.hash = {}; "
+                                   "if (location.hash === before) dispatchEvent(new HashChangeEvent('hashchange')); }}";
     // A script that is sent before the page has come would run in the blank document.
     if (has_document)
-        run_script("window.location.hash = " + to_text("#" + route) + ";");
+        run_script(fmt::format(script, to_text("#" + route)));
     else
         late_route = route;
 }

@@ -1,0 +1,194 @@
+// The server that this window shows: the one that its route names, else the active one. Whatever a window asks, sends
+// and hears goes through here, so that none acts on another server than the one it shows.
+import { useCallback, useEffect, useMemo, useRef, useState } from 'react';
+import { create } from 'zustand';
+import { closeWindow, isOrvaneAvailable, orvaneInvoke, orvaneOn } from '../bridge';
+import type {
+  Answer,
+  ConnectionsSnapshot,
+  ConnectionState,
+  EventArgument,
+  Payload,
+  ServerInfo,
+  TreeNode,
+} from '../contract';
+import type { CommandChannel, EventChannel } from '../contract/channels';
+import { eventBelongsToPinnedConnection, treeForPinnedConnection } from '../contract/connection';
+import { queryOf, useOpening } from './route';
+
+const ENDED: readonly (ConnectionState | undefined)[] = [undefined, 'disconnected', 'error'];
+
+interface Known {
+  snapshot: ConnectionsSnapshot | null;
+  /** How often each tab has left its server. A tab keeps its id when it connects to another one. */
+  visits: Record<string, number>;
+}
+
+const useKnown = create<Known>(() => ({ snapshot: null, visits: {} }));
+
+const stateIn = (snapshot: ConnectionsSnapshot | null, id: string | null) =>
+  snapshot?.connections.find((connection) => connection.id === id)?.state;
+
+const isSameVisit = (state?: ConnectionState) => state === 'connected' || state === 'reconnecting';
+
+function take(snapshot: ConnectionsSnapshot): void {
+  const { snapshot: before, visits } = useKnown.getState();
+  const left = (before?.connections ?? []).filter(
+    ({ id, state }) => isSameVisit(state) && !isSameVisit(stateIn(snapshot, id)),
+  );
+  const next = left.map(({ id }) => [id, (visits[id] ?? 0) + 1] as const);
+  useKnown.setState({ snapshot, visits: { ...visits, ...Object.fromEntries(next) } });
+}
+
+let users = 0;
+let stopFollowing = () => {};
+
+function follow(): () => void {
+  if (users++ === 0) {
+    let heard = false;
+    stopFollowing = orvaneOn('connection:on-connections-changed', (snapshot) => {
+      heard = true;
+      take(snapshot);
+    });
+    orvaneInvoke('connection:list').then(
+      (snapshot) => heard || users === 0 || take(snapshot),
+      () => {},
+    );
+  }
+  return () => {
+    if (--users > 0) return;
+    stopFollowing();
+    useKnown.setState({ snapshot: null, visits: {} });
+  };
+}
+
+const pinnedIn = (query: URLSearchParams) => query.get('connectionId')?.trim() || null;
+
+/** A window that was opened for one connection goes with it. Called once, for the life of the window. */
+export function closeWithPinnedConnection(): void {
+  if (!isOrvaneAvailable()) return;
+  const closeIf = (ended: (id: string) => boolean) => {
+    const id = pinnedIn(queryOf());
+    if (id && ended(id)) void closeWindow();
+  };
+  orvaneOn('connection:on-connections-changed', (snapshot) => closeIf((id) => ENDED.includes(stateIn(snapshot, id))));
+  orvaneOn('connection:on-state-changed', (event) => {
+    if (typeof event === 'object') closeIf((id) => id === event.connectionId && ENDED.includes(event.state));
+  });
+}
+
+/** Asks about the window's connection. */
+export type ConnectionCall = <C extends CommandChannel>(
+  channel: C,
+  ...[payload]: undefined extends Payload<C> ? [payload?: Payload<C>] : [Payload<C>]
+) => Promise<Answer<C>>;
+
+const callTo = (connectionId: string | null): ConnectionCall =>
+  (async (channel: CommandChannel, payload?: object) => {
+    if (!connectionId) throw new Error('Nicht mit einem Server verbunden');
+    return orvaneInvoke(channel, { ...payload, connectionId } as never);
+  }) as ConnectionCall;
+
+export interface WindowConnection {
+  /** Null while the window has no server to show. */
+  id: string | null;
+  /** The tab's name. */
+  label: string;
+  /** False also while the connection is being restored. */
+  connected: boolean;
+  /** Changes when the tab enters another server, which keeps the id. */
+  visit: string;
+  /** True until the first answer about the connections. */
+  unknown: boolean;
+  /** Adds the connection's id, also for actions that are taken after the active connection has changed. */
+  call: ConnectionCall;
+}
+
+export function useWindowConnection(): WindowConnection {
+  const pinned = pinnedIn(useOpening().query);
+  useEffect(follow, []);
+  const { snapshot, visits } = useKnown();
+  const candidate = pinned ?? snapshot?.activeConnectionId ?? null;
+  const tab = snapshot?.connections.find((connection) => connection.id === candidate);
+  const id = isSameVisit(tab?.state) ? candidate : null;
+  const call = useMemo(() => callTo(id), [id]);
+  return {
+    id,
+    label: tab?.label ?? '',
+    connected: tab?.state === 'connected',
+    visit: `${id}/${visits[id ?? ''] ?? 0}`,
+    unknown: snapshot === null,
+    call,
+  };
+}
+
+/** Hears an event of the window's connection only. */
+export function useConnectionEvent<C extends EventChannel>(channel: C, take: (argument: EventArgument<C>) => void) {
+  const pinned = pinnedIn(useOpening().query);
+  const { id } = useWindowConnection();
+  const newest = useRef(take);
+  newest.current = take;
+  useEffect(
+    () =>
+      orvaneOn(channel, (argument) => {
+        const named = (argument as { connectionId?: string } | null)?.connectionId;
+        if (eventBelongsToPinnedConnection(named, pinned) && (!named || named === id)) newest.current(argument);
+      }),
+    [channel, pinned, id],
+  );
+}
+
+/** What the back end tells once on asking and then by event. An event that comes before the answer is newer than it. */
+function useTold<T>(
+  ask: (call: ConnectionCall) => Promise<T>,
+  channel: EventChannel,
+  read: (argument: never) => T | undefined,
+): T | undefined {
+  const { call, connected, visit } = useWindowConnection();
+  const [held, setHeld] = useState<{ visit: string; value: T }>();
+  const latest = useRef(visit);
+  const heard = useRef(0);
+  latest.current = visit;
+  const reader = useRef({ ask, read });
+  reader.current = { ask, read };
+
+  const hold = useCallback((of: string, value?: T | null) => {
+    if (value != null && of === latest.current) setHeld({ visit: of, value });
+  }, []);
+  useConnectionEvent(channel, (argument) => {
+    heard.current++;
+    hold(latest.current, reader.current.read(argument as never));
+  });
+  useEffect(() => {
+    if (!connected) return;
+    const before = heard.current;
+    reader.current.ask(call).then(
+      (value) => before === heard.current && hold(visit, value),
+      () => {},
+    );
+  }, [call, connected, visit, hold]);
+  return held?.visit === visit ? held.value : undefined;
+}
+
+const NO_TREE: TreeNode[] = [];
+
+/** The channel tree of the window's connection. A large one comes ten times a second: only for windows that show it. */
+export function useTree(): TreeNode[] {
+  const pinned = pinnedIn(useOpening().query);
+  const tree = useTold(
+    (call) => call('connection:get-tree'),
+    'connection:on-tree-changed',
+    (event) => treeForPinnedConnection(event, pinned),
+  );
+  return tree ?? NO_TREE;
+}
+
+export function useServerInfo(): ServerInfo | undefined {
+  return (
+    useTold<ServerInfo | null>(
+      (call) => call('connection:get-server-info'),
+      'connection:on-server-info-changed',
+      (event: EventArgument<'connection:on-server-info-changed'>) => ('serverInfo' in event ? event.serverInfo : event),
+    ) ?? undefined
+  );
+}

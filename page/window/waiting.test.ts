@@ -1,0 +1,129 @@
+import { act, renderHook } from '@testing-library/react';
+import { expect, onTestFinished, test, vi } from 'vitest';
+import { orderedSender } from '../lib/ordered-sender';
+import { backEnd } from '../testing/backEnd';
+import { answerAsServer, channel, lateAnswer, serverTree, settled, startConnected, tabs } from '../testing/server';
+import { closeWithPinnedConnection, useTree, useWindowConnection } from './connection';
+import { usePing } from './ping';
+import { useAction } from './use-action';
+import { useConnectionLoader, useLoader } from './use-loader';
+
+test('the ordered sender has one call under way, sends the newest value next, and outlives a failure', async () => {
+  const sent: number[] = [];
+  const first = lateAnswer();
+  const send = orderedSender((value: number) => (sent.push(value) === 1 ? first.ask() : Promise.resolve()));
+  const calls = Promise.allSettled([1, 2, 3].map(send));
+  await settled();
+  expect(sent).toEqual([1]);
+  first.give(Promise.reject(new Error('refused')));
+  expect((await calls).map(({ status }) => status)).toEqual(['rejected', 'fulfilled', 'fulfilled']);
+  await send(4);
+  expect(sent).toEqual([1, 3, 4]);
+});
+
+test("the loader never shows one server's rows beside another's id, nor those of a server that the tab has left", async () => {
+  answerAsServer();
+  const late = { a: lateAnswer(), b: lateAnswer() };
+  let answer = async (id: string): Promise<unknown> => `rows of ${id}`;
+  backEnd.answer('connection:list-bans', ({ connectionId }) => answer(connectionId));
+  const seen = new Set<string>();
+  const { result } = renderHook(() => {
+    const loaded = useConnectionLoader((call) => call('connection:list-bans'));
+    seen.add(`${loaded.connection.id}: ${loaded.data}`);
+    return loaded;
+  });
+  const change = (...change: Parameters<typeof tabs>) =>
+    act(async () => backEnd.emit('connection:on-connections-changed', tabs(...change)));
+  await act(settled);
+  answer = (id) => late[id as 'a' | 'b'].ask();
+  act(() => void result.current.reload());
+  await change('b');
+  await act(async () => late.b.give('rows of b'));
+  await act(async () => late.a.give('late rows of a'));
+  expect([...seen]).toEqual(['null: undefined', 'a: undefined', 'a: rows of a', 'b: undefined', 'b: rows of b']);
+
+  // Lost and found again it is the same server. Connected anew, the tab may show another one.
+  const again = lateAnswer();
+  answer = again.ask;
+  await change('b', ['a', 'b'], 'reconnecting');
+  await change('b');
+  expect(result.current).toMatchObject({ data: 'rows of b', loading: true });
+  act(() => {
+    backEnd.emit('connection:on-connections-changed', tabs('b', ['a', 'b'], 'connecting'));
+    backEnd.emit('connection:on-connections-changed', tabs('b'));
+  });
+  expect(result.current.data).toBeUndefined();
+});
+
+test('another question drops what was loaded, also when its own answer fails', async () => {
+  const answers: Record<string, () => Promise<unknown>> = {
+    complaints: async () => 'complaints',
+    inbox: () => Promise.reject(new Error('refused')),
+  };
+  const { result, rerender } = renderHook(({ of }) => useLoader(() => answers[of](), [of]), {
+    initialProps: { of: 'complaints' },
+  });
+  await act(settled);
+  answers.complaints = answers.inbox;
+  await act(() => result.current.reload());
+  expect(result.current).toMatchObject({ data: 'complaints', error: 'refused' });
+  rerender({ of: 'inbox' });
+  expect(result.current).toMatchObject({ data: undefined, loading: true });
+  await act(settled);
+  expect(result.current).toMatchObject({ data: undefined, error: 'refused', loading: false });
+});
+
+test('a pinned window takes the tree, the events and the end of its own connection, whichever is active', async () => {
+  onTestFinished(() => void (location.hash = ''));
+  location.hash = '#channel-edit?connectionId=b';
+  answerAsServer();
+  backEnd.answer('connection:get-tree', ({ connectionId }) => serverTree(channel(1, `first of ${connectionId}`)));
+  closeWithPinnedConnection();
+  const { result } = renderHook(() => ({ tree: useTree(), connection: useWindowConnection() }));
+  await act(settled);
+  const lobby = () => result.current.tree[0].children![0].name;
+  expect([result.current.connection.id, lobby()]).toEqual(['b', 'first of b']);
+  for (const connectionId of ['b', 'a', undefined])
+    act(() => {
+      const tree = serverTree(channel(1, `next of ${connectionId}`));
+      backEnd.emit('connection:on-tree-changed', connectionId ? { connectionId, tree } : tree);
+    });
+  expect(lobby()).toBe('next of b');
+  act(() => backEnd.emit('connection:on-state-changed', { connectionId: 'a', state: 'disconnected' }));
+  act(() => backEnd.emit('connection:on-state-changed', { connectionId: 'b', state: 'reconnecting' }));
+  expect(backEnd.windowOperations).toEqual([]);
+  act(() => backEnd.emit('connection:on-connections-changed', tabs('a', ['a'])));
+  expect(backEnd.windowOperations).toEqual(['close']);
+});
+
+test('a button that is pressed twice acts once', async () => {
+  const { result } = renderHook(() => useAction());
+  const answer = lateAnswer();
+  const action = vi.fn(answer.ask);
+  await act(async () => {
+    const first = result.current.run(action);
+    expect(await result.current.run(action)).toBe(false);
+    answer.give(null);
+    expect(await first).toBe(true);
+  });
+  expect(action).toHaveBeenCalledOnce();
+});
+
+test('views share one question for a ping, and a slow server gets no second', async () => {
+  await startConnected();
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  const questionsAfter = async (ms: number) => {
+    await act(() => vi.advanceTimersByTimeAsync(ms));
+    return backEnd.sent('connection:get-client-connection-info').length;
+  };
+  const answer = lateAnswer();
+  backEnd.answer('connection:get-client-connection-info', answer.ask);
+  const { result, unmount } = renderHook(() => [usePing(1), usePing(1)]);
+  expect(await questionsAfter(20_000)).toBe(1);
+  answer.give({ pingMs: 12.4 });
+  expect(await questionsAfter(5000)).toBe(2);
+  expect(result.current).toEqual([12, 12]);
+  unmount();
+  expect(await questionsAfter(20_000)).toBe(2);
+});
