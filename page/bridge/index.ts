@@ -1,9 +1,9 @@
 import type { Answer, EventArgument, Payload } from '../contract/calls';
 import type { CommandChannel, EventChannel } from '../contract/channels';
-import { closeWindow, shell } from './shell';
+import { closeWindow, holdWindowOpen, shell } from './shell';
 
 export { IPC_CHANNELS } from '../contract/channels';
-export { closeWindow, shell };
+export { closeWindow, holdWindowOpen, shell };
 
 type Handler = (...args: never[]) => void;
 type PayloadArguments<C extends CommandChannel> = undefined extends Payload<C> ? [payload?: Payload<C>] : [Payload<C>];

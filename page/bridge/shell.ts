@@ -34,7 +34,16 @@ export function shell(): Shell {
   return window.yornShell;
 }
 
+let holds = 0;
+
+/** Until the answer is called, the page doesn't close its window: for what must not be torn off. */
+export function holdWindowOpen(): () => void {
+  holds++;
+  return () => void holds--;
+}
+
 export async function closeWindow(): Promise<void> {
+  if (holds > 0) return;
   try {
     await shell().close();
   } catch (error) {

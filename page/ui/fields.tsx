@@ -65,9 +65,14 @@ export const TextField = forwardRef<HTMLInputElement, Control<InputHTMLAttribute
   ),
 );
 
-export const TextArea = forwardRef<HTMLTextAreaElement, Control<TextareaHTMLAttributes<HTMLTextAreaElement>, string>>(
-  ({ label, hint, error, className, onChange, ...rest }, ref) => (
-    <Field {...{ label, hint, error, className }}>
+type TextAreaProps = Control<TextareaHTMLAttributes<HTMLTextAreaElement>, string> & {
+  /** Says below how much of `maxLength` is used. */
+  counts?: boolean;
+};
+
+export const TextArea = forwardRef<HTMLTextAreaElement, TextAreaProps>(
+  ({ label, hint, error, className, counts, onChange, ...rest }, ref) => (
+    <Field {...{ label, error, className }} hint={counts ? `${rest.value.length}/${rest.maxLength}` : hint}>
       {(wiring) => (
         <textarea
           ref={ref}

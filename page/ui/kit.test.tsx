@@ -1,8 +1,8 @@
-import { render, screen } from '@testing-library/react';
+import { act, fireEvent, render, renderHook, screen } from '@testing-library/react';
 import userEvent from '@testing-library/user-event';
 import { useState } from 'react';
 import { expect, test, vi } from 'vitest';
-import { formatBytes, initials, List, SIZE_RULES, Tabs } from '.';
+import { formatBytes, formatDuration, initials, List, NumberField, SIZE_RULES, Table, Tabs, useDraft } from '.';
 
 test.each([
   ['Zire Rize Dizav', {}, 'ZR'],
@@ -50,4 +50,75 @@ test('tabs and lists are one stop each and follow the arrow keys', async () => {
   expect(screen.getByRole('tab', { selected: true }).textContent).toBe('c');
   expect(close).toHaveBeenCalledOnce();
   expect(open.mock.calls).toEqual([['y']]);
+});
+
+test.each([
+  [59, '59s'],
+  [60, '1m'],
+  [3600, '1h'],
+  [90_061, '1d 1h'],
+  [-5, '0s'],
+  [NaN, '0s'],
+])('%d seconds are "%s"', (seconds, expected) => expect(formatDuration(seconds)).toBe(expected));
+
+test('a table chooses several rows, keeps the order of equal ones, and draws only what is in sight', async () => {
+  const rows = Array.from({ length: 2000 }, (_, id) => ({ id, name: `item${id % 1000}` }));
+  const openMenu = vi.fn();
+  function Shown() {
+    const [selection, select] = useState<number[]>([]);
+    return (
+      <Table
+        label="items"
+        multiple
+        columns={[{ id: 'name', label: 'Name', value: ({ name }) => name }]}
+        rows={rows}
+        idOf={({ id }) => id}
+        sortedBy={{ column: 'name', descending: false }}
+        selection={selection}
+        onSelect={select}
+        onContextMenu={({ id }) => openMenu(id, selection)}
+      />
+    );
+  }
+  render(<Shown />);
+  expect(screen.getAllByRole('row').length).toBeLessThan(100);
+  await userEvent.keyboard('{Tab}{ArrowDown}{ArrowDown}{Shift>}{ArrowDown}{/Shift}');
+  fireEvent.contextMenu(screen.getByRole('grid'));
+  expect(openMenu.mock.calls).toEqual([[1, [1000, 1]]]);
+  fireEvent.contextMenu(screen.getAllByText('item2')[0]);
+  expect(screen.getAllByRole('row', { selected: true })).toHaveLength(1);
+});
+
+test('a number field hands on valid numbers, puts the rest right on leaving, and keeps its value when emptied', async () => {
+  const changed = vi.fn();
+  function Shown() {
+    const [value, setValue] = useState(60);
+    return (
+      <NumberField label="n" min={10} max={100} value={value} onChange={(next) => (changed(next), setValue(next))} />
+    );
+  }
+  render(<Shown />);
+  const field = screen.getByLabelText<HTMLInputElement>('n');
+  for (const text of ['5', '999', '']) {
+    await userEvent.clear(field);
+    if (text) await userEvent.type(field, text);
+    await userEvent.tab();
+  }
+  expect(changed.mock.calls.flat()).toEqual([10, 99, 100]);
+  expect(field.value).toBe('100');
+});
+
+test('a draft sends only what was changed, and keeps what is typed while it saves', () => {
+  const { result } = renderHook(() => useDraft({ name: '', topic: '', limits: { join: 0 } }));
+  const draft = () => result.current;
+  act(() => draft().set({ topic: 'new' }));
+  act(() => draft().receive({ name: 'Lobby', topic: 'old', limits: { join: 5 } }));
+  act(() => draft().set({ name: 'Hall', limits: { join: 5 } }));
+  act(() => draft().set({ name: 'Lobby' }));
+  expect(draft().value).toEqual({ name: 'Lobby', topic: 'new', limits: { join: 5 } });
+  const sent = draft().changes;
+  expect(sent).toEqual({ topic: 'new' });
+  act(() => draft().set({ topic: 'newer' }));
+  act(() => draft().saved(sent));
+  expect([draft().baseline!.topic, draft().changes]).toEqual(['new', { topic: 'newer' }]);
 });

@@ -1,4 +1,6 @@
 import { type HTMLAttributes, type ReactNode, useEffect, useRef } from 'react';
+import { useI18n } from '../i18n';
+import { IconButton } from './Button';
 import { classes } from './classes';
 import './layout.css';
 
@@ -46,17 +48,24 @@ export const Row = ({ className, ...rest }: Box) => <div className={classes('yor
 export const Stack = ({ className, ...rest }: Box) => <div className={classes('yorn-stack', className)} {...rest} />;
 export const Spacer = () => <span className="yorn-spacer" />;
 
-/** A line of feedback; screen readers speak it when it appears. */
-export function Notice({
-  kind = 'info',
-  children,
-}: {
+interface NoticeProps {
   kind?: 'info' | 'success' | 'warn' | 'error';
+  /** Gives it a button that puts it away. */
+  onDismiss?(): void;
   children: ReactNode;
-}) {
+}
+
+/** A line of feedback; screen readers speak it when it appears. */
+export function Notice({ kind = 'info', onDismiss, children }: NoticeProps) {
+  const { t } = useI18n();
   return (
     <div className={`yorn-notice is-${kind}`} role={kind === 'error' ? 'alert' : 'status'}>
       {children}
+      {onDismiss && (
+        <IconButton label={t('common.close')} onClick={onDismiss}>
+          ×
+        </IconButton>
+      )}
     </div>
   );
 }

@@ -1,3 +1,5 @@
+import { intlLocale } from '../i18n';
+
 interface InitialsRule {
   /** Leaves "[AFK]" out and splits at "_", "." and "-" too. */
   nickname?: boolean;
@@ -37,3 +39,41 @@ export function formatBytes(bytes: number, { units, decimals, zeroIsUnknown }: S
   for (; value >= 1024 && unit < units.length - 1; unit++) value /= 1024;
   return `${value.toFixed(unit === 0 ? 0 : decimals(value))} ${units[unit]}`;
 }
+
+const FORMS = {
+  short: { dateStyle: 'short', timeStyle: 'short' },
+  medium: { dateStyle: 'medium', timeStyle: 'short' },
+  date: { dateStyle: 'medium' },
+} satisfies Record<string, Intl.DateTimeFormatOptions>;
+
+const formats = new Map<string, Intl.DateTimeFormat>();
+
+/** Making a format costs far more than using one. */
+function dateFormat(form: keyof typeof FORMS): Intl.DateTimeFormat {
+  const key = `${intlLocale()} ${form}`;
+  if (!formats.has(key)) formats.set(key, new Intl.DateTimeFormat(intlLocale(), FORMS[form]));
+  return formats.get(key)!;
+}
+
+/** In the user's language; a dash for no time. */
+export function formatDate(milliseconds: number | undefined, form: keyof typeof FORMS = 'medium'): string {
+  return milliseconds && Math.abs(milliseconds) < 8.64e15 ? dateFormat(form).format(milliseconds) : '—';
+}
+
+/** Servers count in seconds, the program in milliseconds. */
+export const toMilliseconds = (time = 0) => (time > 1e12 ? time : time * 1000);
+
+/** At most two units: "2d 5h", "3h 20m", "45m", "59s". */
+export function formatDuration(seconds: number): string {
+  const whole = Math.max(0, Math.floor(seconds) || 0);
+  const days = Math.floor(whole / 86_400);
+  const hours = Math.floor((whole % 86_400) / 3600);
+  const minutes = Math.floor((whole % 3600) / 60);
+  if (whole < 60) return `${whole}s`;
+  if (days > 0) return hours > 0 ? `${days}d ${hours}h` : `${days}d`;
+  if (hours > 0) return minutes > 0 ? `${hours}h ${minutes}m` : `${hours}h`;
+  return `${minutes}m`;
+}
+
+/** With the separators of the user's language. */
+export const formatCount = (count: number) => count.toLocaleString(intlLocale());

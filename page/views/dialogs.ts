@@ -3,5 +3,6 @@ import type { DialogName } from '../window/dialogs';
 
 /** The dialogs that have a window of their own. Their parameters stand in `window/dialogs.ts`. */
 export const DIALOGS: Partial<Record<DialogName, ComponentType>> = {
+  'ban-list': lazy(() => import('./ban-list/BanListWindow')),
   favorites: lazy(() => import('./bookmarks/BookmarkManager')),
 };

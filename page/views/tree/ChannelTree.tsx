@@ -9,6 +9,7 @@ import { uniqueIdOf } from '../../services/tree/nodes';
 import { useConnectedId, useMainStore } from '../../store';
 import { classes, IconButton } from '../../ui';
 import { SpriteIcon } from '../../ui/SpriteIcon';
+import { useVisibleRows } from '../../ui/visible-rows';
 import { HostBanner } from '../info/HostBanner';
 import { NoServer } from './NoServer';
 import { TreeRow } from './TreeRow';
@@ -16,7 +17,6 @@ import { canBeDragged, useDragging } from './dragging';
 import { useMarquee } from './marquee';
 import { onTreeKey, usePointerActions } from './node-actions';
 import { flatten, ROW_HEIGHT } from './rows';
-import { useVisibleRows } from './visible-rows';
 
 function Rows() {
   const { t } = useI18n();
@@ -44,7 +44,7 @@ function Rows() {
   // A row that holds the focus or is being dragged has to stay, however far it is scrolled away.
   const tabStop = places.get(focusedId) ?? places.get(selectedId) ?? 0;
   const held = [tabStop, places.get(draggedId) ?? tabStop, places.get(renamedId) ?? tabStop];
-  const drawn = [...new Set([...useVisibleRows(scroller, rows.length), ...held])].sort((a, b) => a - b);
+  const drawn = [...new Set([...useVisibleRows(scroller, rows.length, ROW_HEIGHT), ...held])].sort((a, b) => a - b);
 
   function moveTo(id: string): void {
     flushSync(() => setFocusedId(id));

@@ -1,26 +1,25 @@
 import { type RefObject, useLayoutEffect, useState } from 'react';
 import { flushSync } from 'react-dom';
-import { ROW_HEIGHT } from './rows';
 
 // The web view scrolls ahead of the page; these rows cover the gap.
 const SPARE_ROWS = 8;
 
-/** The indexes of the rows that are worth drawing, with `count` rows in the scroller. */
-export function useVisibleRows(scroller: RefObject<HTMLElement>, count: number): number[] {
+/** The indexes of the rows that are worth drawing, with `count` rows of one height in the scroller. */
+export function useVisibleRows(scroller: RefObject<HTMLElement>, count: number, rowHeight: number): number[] {
   const [top, setTop] = useState(0);
-  const [fitting, setFitting] = useState(Math.ceil(innerHeight / ROW_HEIGHT));
+  const [fitting, setFitting] = useState(Math.ceil(innerHeight / rowHeight));
 
   useLayoutEffect(() => {
     const element = scroller.current!;
-    const scrolled = () => flushSync(() => setTop(Math.floor(element.scrollTop / ROW_HEIGHT)));
-    const resized = new ResizeObserver(() => setFitting(Math.ceil(element.clientHeight / ROW_HEIGHT)));
+    const scrolled = () => flushSync(() => setTop(Math.floor(element.scrollTop / rowHeight)));
+    const resized = new ResizeObserver(() => setFitting(Math.ceil(element.clientHeight / rowHeight)));
     resized.observe(element);
     element.addEventListener('scroll', scrolled, { passive: true });
     return () => {
       resized.disconnect();
       element.removeEventListener('scroll', scrolled);
     };
-  }, [scroller]);
+  }, [scroller, rowHeight]);
 
   const first = Math.max(0, Math.min(top, count - fitting) - SPARE_ROWS);
   const end = Math.min(count, Math.max(top, 0) + fitting + 1 + SPARE_ROWS);

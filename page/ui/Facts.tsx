@@ -1,0 +1,74 @@
+import './facts.css';
+import { type ReactNode, useEffect, useState } from 'react';
+import { useI18n } from '../i18n';
+import { IconButton } from './Button';
+import { classes } from './classes';
+import { LineIcon } from './LineIcon';
+
+const TICK_MS = 1400;
+
+/** Shows a tick for a moment once the text is in the clipboard. */
+export function CopyButton({ text, label }: { text: string; label?: string }) {
+  const { t } = useI18n();
+  const [copied, setCopied] = useState(0);
+  useEffect(() => {
+    const timer = copied && setTimeout(() => setCopied(0), TICK_MS);
+    return () => clearTimeout(timer);
+  }, [copied]);
+  const copy = () =>
+    navigator.clipboard.writeText(text).then(
+      () => setCopied(copied + 1),
+      () => {},
+    );
+  return (
+    <IconButton className="yorn-copy" label={label ?? t('common.copy')} onClick={copy}>
+      <LineIcon name={copied ? 'check' : 'copy'} />
+    </IconButton>
+  );
+}
+
+export interface Fact {
+  label: string;
+  value: ReactNode;
+  /** For ids and addresses. */
+  code?: boolean;
+  /** Gives it a button that copies this text. */
+  copy?: string;
+}
+
+/** What is known of something, line by line. Facts without a value are left out. */
+export function Facts({ facts }: { facts: readonly (Fact | false | null | undefined)[] }) {
+  return (
+    <dl className="yorn-facts">
+      {facts.map(
+        (fact) =>
+          fact &&
+          fact.value !== undefined &&
+          fact.value !== '' && (
+            <div key={fact.label}>
+              <dt>{fact.label}</dt>
+              <dd className={classes(fact.code && 'is-code')}>{fact.value}</dd>
+              {fact.copy && <CopyButton text={fact.copy} />}
+            </div>
+          ),
+      )}
+    </dl>
+  );
+}
+
+/** How far something has come, from 0 to 1. */
+export function ProgressBar({ value, label }: { value: number; label: string }) {
+  const percent = Math.round(Math.min(Math.max(value, 0), 1) * 100);
+  return (
+    <div
+      className="yorn-progress"
+      role="progressbar"
+      aria-label={label}
+      aria-valuenow={percent}
+      aria-valuemin={0}
+      aria-valuemax={100}
+    >
+      <span style={{ width: `${percent}%` }} />
+    </div>
+  );
+}

@@ -1,0 +1,103 @@
+// Fields for numbers and spans of time.
+import './numbers.css';
+import { type InputHTMLAttributes, type KeyboardEvent, type ReactNode, useState } from 'react';
+import { useI18n } from '../i18n';
+import { clamp } from '../lib/numbers';
+import { Field } from './fields';
+import { Segmented } from './Segmented';
+import { formatDuration } from './texts';
+
+interface NumberProps extends Omit<InputHTMLAttributes<HTMLInputElement>, 'value' | 'onChange' | 'min' | 'max'> {
+  label: string;
+  hint?: ReactNode;
+  error?: ReactNode;
+  value: number;
+  min?: number;
+  max?: number;
+  /** Behind the field. */
+  unit?: ReactNode;
+  onChange(value: number): void;
+}
+
+/**
+ * Whole numbers. While it is typed in, it shows what is typed and hands on what is a valid number; on leaving, the rest
+ * is put right. An emptied field keeps the value that it had.
+ */
+export function NumberField({
+  label,
+  hint,
+  error,
+  className,
+  value,
+  min = 0,
+  max = Number.MAX_SAFE_INTEGER,
+  unit,
+  onChange,
+  ...rest
+}: NumberProps) {
+  const [typed, setTyped] = useState<string | null>(null);
+  const numberIn = (text: string) => (text.trim() && Number.isFinite(Number(text)) ? Math.floor(Number(text)) : null);
+
+  function take(text: string): void {
+    setTyped(text);
+    const number = numberIn(text);
+    if (number !== null && number >= min && number <= max && number !== value) onChange(number);
+  }
+
+  function settle(): void {
+    const number = typed === null ? null : numberIn(typed);
+    if (number !== null && clamp(number, min, max) !== value) onChange(clamp(number, min, max));
+    setTyped(null);
+  }
+
+  return (
+    <Field {...{ label, hint, error, className }}>
+      {(wiring) => (
+        <span className="yorn-number">
+          <input
+            className="yorn-input"
+            type="number"
+            value={typed ?? value}
+            onChange={(event) => take(event.target.value)}
+            onBlur={settle}
+            onKeyDown={(event: KeyboardEvent) => event.key === 'Enter' && settle()}
+            {...{ min, max }}
+            {...wiring}
+            {...rest}
+          />
+          {unit && <span className="yorn-hint">{unit}</span>}
+        </span>
+      )}
+    </Field>
+  );
+}
+
+interface DurationProps {
+  label: string;
+  /** In seconds. */
+  value: number;
+  /** The usual spans with their names, offered below the field. */
+  choices: readonly (readonly [seconds: number, name: string])[];
+  /** What 0 means, such as "permanent". */
+  zero?: string;
+  min?: number;
+  disabled?: boolean;
+  onChange(seconds: number): void;
+}
+
+export function DurationField({ label, value, choices, zero, min = 0, disabled, onChange }: DurationProps) {
+  const { t } = useI18n();
+  const written = (seconds: number) => (seconds === 0 && zero ? zero : formatDuration(seconds));
+  return (
+    <div className="yorn-duration">
+      <NumberField {...{ label, value, min, disabled, onChange }} unit={`${t('common.seconds')} · ${written(value)}`} />
+      <Segmented
+        label={label}
+        disabled={disabled}
+        options={choices.map(([seconds, name]) => ({ value: String(seconds), label: name }))}
+        value={String(value)}
+        onChange={(seconds) => onChange(Number(seconds))}
+      />
+    </div>
+  );
+}

@@ -1,0 +1,86 @@
+import { useState } from 'react';
+import type { BanEntry } from '../../contract';
+import { useI18n } from '../../i18n';
+import { MAX_REASON } from '../../store/moderation';
+import { Button, DurationField, Notice, Row, TextArea, TextField } from '../../ui';
+import type { ConnectionCall } from '../../window/connection';
+import { useAction } from '../../window/use-action';
+import { PresetPicker } from '../shared/PresetPicker';
+import { formOf, recordOf, RULES } from './bans';
+
+const DURATIONS = [0, 3600, 86_400, 604_800, 2_592_000];
+
+interface Props {
+  /** Nothing for a new one. */
+  ban?: BanEntry;
+  call: ConnectionCall;
+  onClose(): void;
+  onSaved(): void;
+}
+
+export function BanFormPane({ ban, call, onClose, onSaved }: Props) {
+  const { t } = useI18n();
+  const [form, setForm] = useState(() => formOf(ban));
+  const { busy, error, run } = useAction('', { holdsWindow: true });
+  const change = (patch: Partial<typeof form>) => setForm({ ...form, ...patch });
+
+  async function submit() {
+    const saved = await run(async () => {
+      const record = recordOf(form);
+      if (!record) throw new Error(t('banList.required'));
+      if (ban) await call('connection:edit-ban', { banId: ban.banId, ...record });
+      else await call('connection:add-ban', record);
+    });
+    if (saved) onSaved();
+  }
+
+  return (
+    <form
+      className="yorn-stack"
+      onSubmit={(event) => {
+        event.preventDefault();
+        void submit();
+      }}
+    >
+      <h2>{ban ? t('banList.editTitle', { id: ban.banId }) : t('banList.add')}</h2>
+      <fieldset className="action-fields" disabled={busy}>
+        {RULES.map((rule, index) => (
+          <TextField
+            key={rule}
+            autoFocus={index === 0}
+            className={rule === 'name' ? undefined : 'is-code'}
+            label={t(`banList.field.${rule}`)}
+            hint={rule === 'name' && t('banList.nameHint')}
+            value={form[rule]}
+            onChange={(text) => change({ [rule]: text })}
+          />
+        ))}
+        <TextArea
+          label={t('banList.columnReason')}
+          rows={3}
+          maxLength={MAX_REASON}
+          counts
+          value={form.reason}
+          onChange={(reason) => change({ reason })}
+        />
+        <PresetPicker category="ban" disabled={busy} onPick={(reason) => change({ reason })} />
+        <DurationField
+          label={t('banList.columnDuration')}
+          choices={DURATIONS.map((seconds) => [seconds, t(`banList.duration.${seconds}`)])}
+          zero={t('banList.permanent')}
+          value={form.durationSeconds}
+          onChange={(durationSeconds) => change({ durationSeconds })}
+        />
+      </fieldset>
+      {error && <Notice kind="error">{error}</Notice>}
+      <Row>
+        <Button disabled={busy} onClick={onClose}>
+          {t('common.cancel')}
+        </Button>
+        <Button type="submit" variant={ban ? 'primary' : 'danger'} disabled={busy}>
+          {ban ? t('common.save') : t('banList.ban')}
+        </Button>
+      </Row>
+    </form>
+  );
+}

@@ -1,0 +1,203 @@
+import './ban-list.css';
+import { useEffect, useMemo, useState } from 'react';
+import { closeWindow } from '../../bridge';
+import type { BanEntry } from '../../contract';
+import { useI18n } from '../../i18n';
+import * as ui from '../../ui';
+import { askConfirm } from '../../ui/confirm';
+import { useServerInfo } from '../../window/connection';
+import { useAction } from '../../window/use-action';
+import { useConnectionLoader } from '../../window/use-loader';
+import { useDocumentTitle, useEscapeClosesWindow } from '../../window/use-window';
+import { BanDetail } from './BanDetail';
+import { BanFormPane } from './BanFormPane';
+import { isOwnBan, RULES, targetOf, textsOf } from './bans';
+
+function useColumns(): ui.Column<BanEntry>[] {
+  const { t, locale } = useI18n();
+  return useMemo(
+    () => [
+      { id: 'id', label: t('banList.columnId'), width: '52px', value: ({ banId }) => banId },
+      {
+        id: 'target',
+        label: t('banList.yorn.columnTarget'),
+        width: 'minmax(0, 3fr)',
+        value: targetOf,
+        cell: (ban) => (
+          <ui.TwoLines name={targetOf(ban)}>
+            {RULES.filter((rule) => ban[rule])
+              .map((rule) => t(`banList.kind.${rule}`))
+              .join(' · ')}
+          </ui.TwoLines>
+        ),
+      },
+      {
+        id: 'reason',
+        label: t('banList.columnReason'),
+        width: 'minmax(0, 3fr)',
+        extra: true,
+        value: ({ reason }) => reason,
+        cell: ({ reason }) => reason || '—',
+      },
+      {
+        id: 'created',
+        label: t('banList.columnCreated'),
+        width: 'minmax(0, 2fr)',
+        extra: true,
+        value: ({ created }) => ui.toMilliseconds(created),
+        cell: ({ created, invokerName }) => (
+          <ui.TwoLines name={ui.formatDate(ui.toMilliseconds(created), 'short')}>
+            {invokerName ? t('banList.yorn.byInvoker', { name: invokerName }) : '—'}
+          </ui.TwoLines>
+        ),
+      },
+      {
+        id: 'duration',
+        label: t('banList.columnDuration'),
+        width: '92px',
+        value: ({ durationSeconds }) => durationSeconds || Infinity,
+        cell: ({ durationSeconds }) =>
+          durationSeconds ? (
+            ui.formatDuration(durationSeconds)
+          ) : (
+            <ui.Badge kind="error">{t('banList.permanent')}</ui.Badge>
+          ),
+      },
+    ],
+    [t, locale],
+  );
+}
+
+export default function BanListWindow() {
+  const { t } = useI18n();
+  useEscapeClosesWindow();
+  const serverName = useServerInfo()?.name;
+  useDocumentTitle(serverName ? t('banList.titleFor', { name: serverName }) : t('banList.title'));
+  const columns = useColumns();
+
+  const bans = useConnectionLoader((call) => call('connection:list-bans'), [], { emptiesOnFailure: true });
+  const { call, visit } = bans.connection;
+  const { data: tree = [] } = useConnectionLoader((call) => call('connection:get-tree'));
+  const { busy, error, run, setError } = useAction('', { holdsWindow: true });
+  const [search, setSearch] = useState('');
+  const [whose, setWhose] = useState<'all' | 'mine'>('all');
+  const [highlights, setHighlights] = useState(true);
+  const [selectedId, select] = useState<number>();
+  const [form, setForm] = useState<'add' | 'edit'>();
+
+  // Another server's bans have the same numbers.
+  useEffect(() => {
+    select(undefined);
+    setForm(undefined);
+  }, [visit]);
+
+  const all = useMemo(() => (bans.data ?? []).toSorted((one, other) => one.banId - other.banId), [bans.data]);
+  const own = useMemo(() => new Set(all.filter((ban) => isOwnBan(ban, tree))), [all, tree]);
+  const shown = useMemo(
+    () => all.filter((ban) => (whose === 'all' || own.has(ban)) && ui.matchesSearch(search, ...textsOf(ban))),
+    [all, own, whose, search],
+  );
+  const selected = all.find(({ banId }) => banId === selectedId);
+
+  function choose(banId: number | undefined) {
+    select(banId);
+    if (form === 'edit' && banId !== selectedId) setForm(undefined);
+  }
+
+  async function unban({ banId }: BanEntry) {
+    const message = t('banList.deleteConfirm', { id: banId });
+    if (!(await askConfirm({ title: t('banList.unban'), message, confirmLabel: t('banList.unban'), danger: true })))
+      return;
+    if (await run(() => call('connection:delete-ban', { banId }))) select(undefined);
+    await bans.reload();
+  }
+
+  function saved() {
+    setForm(undefined);
+    void bans.reload();
+  }
+
+  const detail = form ? (
+    <BanFormPane
+      key={`${form} ${form === 'edit' ? selectedId : ''}`}
+      ban={form === 'edit' ? selected : undefined}
+      call={call}
+      onClose={() => setForm(undefined)}
+      onSaved={saved}
+    />
+  ) : selected ? (
+    <BanDetail
+      ban={selected}
+      isOwn={own.has(selected)}
+      call={call}
+      busy={busy}
+      onEdit={() => setForm('edit')}
+      onUnban={() => unban(selected)}
+    />
+  ) : (
+    <ui.EmptyState title={t('banList.noneSelected')}>{t('banList.noneSelectedHint')}</ui.EmptyState>
+  );
+
+  return (
+    <ui.TableWindow
+      toolbar={
+        <>
+          <ui.SearchField label={t('banList.search')} value={search} onChange={setSearch} />
+          <ui.Segmented
+            label={t('banList.title')}
+            value={whose}
+            onChange={setWhose}
+            options={[
+              { value: 'all', label: `${t('banList.all')} ${all.length}` },
+              { value: 'mine', label: `${t('banList.mine')} ${own.size}` },
+            ]}
+          />
+          <ui.IconButton label={t('common.refresh')} disabled={bans.loading || busy} onClick={bans.reload}>
+            <ui.LineIcon name="refresh" />
+          </ui.IconButton>
+          <ui.Button disabled={!bans.connection.id} onClick={() => setForm('add')}>
+            <ui.LineIcon name="plus" /> {t('banList.add')}
+          </ui.Button>
+        </>
+      }
+      notice={
+        error && (
+          <ui.Notice kind="error" onDismiss={() => setError('')}>
+            {error}
+          </ui.Notice>
+        )
+      }
+      detail={detail}
+      footer={
+        <>
+          <span className="yorn-hint">{t('banList.count', { shown: shown.length, total: all.length })}</span>
+          <ui.Checkbox label={t('banList.highlightOwn')} checked={highlights} onChange={setHighlights} />
+          <ui.Spacer />
+          <ui.Button onClick={closeWindow}>{t('common.close')}</ui.Button>
+        </>
+      }
+    >
+      <ui.ListState
+        of={bans}
+        count={all.length}
+        shown={shown.length}
+        failed={t('banList.loadFailed')}
+        empty={t('banList.emptyHint')}
+        noMatch={t('banList.noMatch')}
+      >
+        <ui.Table
+          label={t('banList.title')}
+          columns={columns}
+          rows={shown}
+          rowHeight={44}
+          idOf={({ banId }) => banId}
+          sortedBy={{ column: 'created', descending: true }}
+          selection={selectedId === undefined ? [] : [selectedId]}
+          onSelect={([banId]) => choose(banId)}
+          onOpen={() => setForm('edit')}
+          classOf={(ban) => highlights && own.has(ban) && 'is-own'}
+        />
+      </ui.ListState>
+    </ui.TableWindow>
+  );
+}

@@ -1,0 +1,70 @@
+import { act, screen, waitFor } from '@testing-library/react';
+import userEvent from '@testing-library/user-event';
+import { beforeEach, expect, test } from 'vitest';
+import { backEnd } from '../../testing/backEnd';
+import { answerAsServer, lateAnswer, settled, tabs } from '../../testing/server';
+import { fillIn, press, showInEnglish } from '../../testing/views';
+import { ConfirmHost } from '../../ui/confirm';
+import BanListWindow from './BanListWindow';
+
+const BANS = [
+  { banId: 1, name: 'Kim', reason: 'spam', invokerName: 'me', created: 1000, durationSeconds: 3600 },
+  { banId: 2, ip: '192.0.2.1', reason: '', created: 2000, durationSeconds: 0 },
+  { banId: 3, uid: 'abc=', reason: 'spam', created: 2000, durationSeconds: 0 },
+];
+const targets = () =>
+  screen.getAllByRole('row').flatMap((row) => row.querySelector('.yorn-two-lines span')?.textContent ?? []);
+
+beforeEach(() => {
+  answerAsServer();
+  backEnd.answer('connection:list-bans', BANS);
+});
+
+async function open() {
+  showInEnglish([<BanListWindow key={0} />, <ConfirmHost key={1} />]);
+  await screen.findByText('Kim');
+}
+
+test('bans are sorted, filtered and chosen by keys', async () => {
+  await open();
+  expect(targets()).toEqual(['192.0.2.1', 'abc=', 'Kim']);
+  await press('Duration');
+  expect(targets()).toEqual(['Kim', '192.0.2.1', 'abc=']);
+  await press('Duration');
+  expect(targets()).toEqual(['192.0.2.1', 'abc=', 'Kim']);
+  screen.getByRole('grid').focus();
+  await userEvent.keyboard('{ArrowDown}{End}{Enter}');
+  expect(screen.getByRole('heading', { level: 2 }).textContent).toBe('Edit ban #1');
+  await press('Mine 1', 'radio');
+  expect(targets()).toEqual(['Kim']);
+});
+
+test('an emptied form bans nobody, and the reason that failed is kept', async () => {
+  await open();
+  await press('Add ban');
+  await press('Ban');
+  await screen.findByText('Please enter a name, unique ID, IP or hardware ID.');
+  backEnd.answer('connection:add-ban', () => Promise.reject(new Error('refused')));
+  await fillIn('IP', ' 192.0.2.9 ');
+  await press('1 day', 'radio');
+  await press('Ban');
+  await screen.findByText('refused');
+  expect(backEnd.sent('connection:add-ban')).toEqual([
+    { ip: '192.0.2.9', reason: '', durationSeconds: 86_400, connectionId: 'a' },
+  ]);
+});
+
+test("a ban is lifted on the server that it was shown for, and its window shows no other server's", async () => {
+  await open();
+  await userEvent.click(screen.getByText('Kim'));
+  await press('Unban');
+  const others = lateAnswer();
+  backEnd.answer('connection:list-bans', others.ask);
+  await screen.findByText('Really delete ban #1?');
+  await act(async () => backEnd.emit('connection:on-connections-changed', tabs('b')));
+  expect(screen.queryByText('Kim')).toBeNull();
+  await userEvent.keyboard('{Enter}');
+  await act(settled);
+  expect(backEnd.sent('connection:delete-ban')).toEqual([{ banId: 1, connectionId: 'a' }]);
+  await waitFor(() => expect(screen.queryByText('No ban selected')).not.toBeNull());
+});
