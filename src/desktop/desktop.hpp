@@ -11,18 +11,29 @@ struct Size {
     bool operator==(const Size&) const = default;
 };
 
+// The sorts of web view. Each has schemes, storage and rules of its own; a window's label tells its sort.
+enum class View {
+    Page, // the program's own
+    PopOut, // opened and filled by the main window's page
+    Outside, // any web site
+    PluginHost, // where a plugin's scripts run, never shown
+    PluginWindow, // what a plugin shows, from a server of its own on this machine
+};
+
 struct WindowOptions {
     std::string label;
     std::string route; // what follows "index.html#"
     std::string title;
     Size size;
     Size least_size;
-    std::string background = "#1f2329";
+    std::string background = "#1f2329"; // "" leaves the page's own
     bool visible = true;
+    bool resizable = true;
     bool centred = false; // on the main window's monitor
     bool child_of_main = false; // stays above it
     bool fixed = false; // can be neither maximised nor minimised
-    // An outside page in place of ours. It gets the system's frame, and keeps its browsing data in that folder.
+    // A foreign page in place of ours. It gets the system's frame, and keeps its browsing data in that folder; without
+    // one it has a storage of its own, which goes with the window.
     std::string address;
     std::string browsing_data;
     int serial = 0; // comes back in its events, to tell it from an earlier window with its label
@@ -80,6 +91,7 @@ enum class WindowAction {
     StopKeepingAbove,
     AskForAttention,
     CancelAttention,
+    Centre, // on its monitor
     Reload,
 };
 
@@ -87,17 +99,24 @@ enum class WindowAction {
 enum class Anchor { Corner, Centre };
 
 struct FileDialog {
-    enum class Kind { Open, OpenMany, Folder, Save };
+    enum class Kind { Open, OpenMany, Folder, Folders, Save };
     struct Filter {
         std::string name;
-        std::vector<std::string> extensions; // "*" for any
+        std::vector<std::string> extensions; // in either letter case; "*" for any
     };
 
     Kind kind = Kind::Open;
     std::string parent; // a window's label
     std::string title;
-    std::string default_path;
+    std::string default_path; // the folder to begin in, or a file to propose
     std::vector<Filter> filters;
+};
+
+struct MessageBox {
+    std::string text; // never read as mark-up
+    std::string title; // "" for the program's name
+    std::string parent = "main"; // a window's label; "" for none
+    bool is_warning = true;
 };
 
 struct PageCall {
@@ -109,8 +128,17 @@ struct PageCall {
 
 using HeaderList = std::vector<std::pair<std::string, std::string>>;
 
-// What a page asks for under a URI scheme of a feature.
+// A URI scheme of a feature.
+struct Scheme {
+    std::string name;
+    View view = View::Page; // no other sort of view can reach it
+    // Longer bodies are refused with 413. At 0 none is read, which is the only safe way: the web view ends the program
+    // when a body that holds a Blob is asked for, and frames of other sites can send one too.
+    std::size_t most_body = 0;
+};
+
 struct SchemeRequest {
+    std::string window; // the label of the view that asks; "" when it has gone
     std::string method;
     std::string address;
     HeaderList headers;
@@ -119,7 +147,7 @@ struct SchemeRequest {
 
 struct SchemeResponse {
     int status = 200;
-    std::string media_type = "application/octet-stream";
+    std::string media_type = "application/octet-stream"; // sent as the header "Content-Type" too
     std::string body;
     HeaderList headers;
 };
@@ -129,7 +157,7 @@ struct Listener {
     std::function<void(PageCall)> on_call;
     std::function<void(WindowEvent)> on_window;
     std::function<void(TrayEvent)> on_tray;
-    std::vector<std::string> schemes;
+    std::vector<Scheme> schemes;
     // `answer` is called once, from any thread.
     std::function<void(SchemeRequest, std::function<void(SchemeResponse)> answer)> on_scheme;
 };
@@ -152,6 +180,11 @@ public:
     virtual void navigate(std::string label, std::string address) = 0;
     // For all windows.
     virtual void set_colours(bool light, std::string background) = 0;
+    // For one; the other call leaves it alone from then on.
+    virtual void set_background(std::string label, std::string colour) = 0;
+    // In the window's own document, and only while that comes from `origin`, when one is given. The value tells whether
+    // the script was handed over. Its result isn't returned.
+    virtual Later<bool> run_script(std::string label, std::string script, std::string origin = "") = 0;
 
     // The outbox's courier.
     virtual Later<bool> deliver(std::vector<PageMessage> messages) = 0;
@@ -162,12 +195,13 @@ public:
     virtual Later<bool> show_tray(Tray tray) = 0;
     // The id of the chosen item; "" when the menu was dismissed.
     virtual Later<std::string> show_menu(std::string label, std::vector<MenuItem> items, int x, int y) = 0;
-    virtual void show_message(std::string text) = 0;
+    // The value comes when the user has closed it.
+    virtual Later<bool> show_message(MessageBox message) = 0;
 
     // No paths when the user cancels.
     virtual Later<std::vector<std::string>> choose_files(FileDialog dialog) = 0;
     // With the desktop's program for it. The caller has made sure that the address is harmless.
-    virtual void open_external(std::string address) = 0;
+    virtual Later<Result<>> open_external(std::string address) = 0;
 
     virtual std::string web_view_version() const = 0;
 

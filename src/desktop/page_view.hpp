@@ -1,13 +1,17 @@
 #pragma once
-#include <string_view>
+#include "desktop/desktop.hpp"
 
 namespace orvane_yorn::desktop {
 
 inline constexpr char page_scheme[] = "app";
 inline constexpr char page_origin[] = "app://localhost";
 inline constexpr char preview_label[] = "url-preview";
+inline constexpr char plugin_scheme[] = "oynplugin";
+inline constexpr char plugin_host_prefix[] = "plugin-host-", plugin_window_prefix[] = "plugin-ui-";
 
+View view_of(std::string_view label);
 bool is_popout(std::string_view label);
+// Its hidden host or one that it shows.
 bool is_plugin_window(std::string_view label);
 // Plugins' windows, the URL preview and pop-outs: they get neither the bridge nor events.
 bool is_foreign_window(std::string_view label);

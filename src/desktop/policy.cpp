@@ -52,16 +52,45 @@ std::optional<Url> preview_target(std::string_view address)
     return host.empty() || is_this_machine(host) ? std::nullopt : url;
 }
 
+bool is_plugin_page(const Url& url)
+{
+    return url.scheme == "http" && (url.host == "127.0.0.1" || url.host == "localhost" || url.host == "[::1]");
+}
+
 bool may_navigate(std::string_view label, std::string_view address)
 {
     if (address == "about:srcdoc") // only ever a frame, filled by the document around it
         return true;
-    if (is_popout(label))
-        return is_popout_document(address);
-    if (label == preview_label)
-        return address == blank || preview_target(address);
     std::optional<Url> url = Url::parse(address);
-    return url && is_app_url(*url);
+    switch (view_of(label)) {
+    case View::PopOut:
+        return is_popout_document(address);
+    case View::Outside:
+        return address == blank || preview_target(address);
+    case View::PluginHost:
+        return address == blank || (url && url->scheme == plugin_scheme);
+    case View::PluginWindow:
+        return address == blank || (url && is_plugin_page(*url));
+    case View::Page:
+        return url && is_app_url(*url);
+    }
+    return false;
+}
+
+bool may_be_framed(std::string_view label, std::string_view address, std::string_view player_origin)
+{
+    std::optional<Url> url = Url::parse(address);
+    switch (view_of(label)) {
+    case View::Page:
+    case View::PopOut:
+        return url && url->origin() == player_origin;
+    case View::PluginWindow:
+        return url && (is_web(*url) || url->scheme == "data" || url->scheme == "blob");
+    case View::Outside: // all that it may frame, it may also navigate to
+    case View::PluginHost:
+        return false;
+    }
+    return false;
 }
 
 bool opens_popout(std::string_view label, std::string_view address)

@@ -9,7 +9,12 @@ bool is_app_url(const Url& url);
 // A public web address: nothing on this machine.
 std::optional<Url> preview_target(std::string_view address);
 
+// A page that a plugin serves on this machine.
+bool is_plugin_page(const Url& url);
+
 bool may_navigate(std::string_view label, std::string_view address);
+// Beside those: what may be shown in a frame, and never in place of the window's own document.
+bool may_be_framed(std::string_view label, std::string_view address, std::string_view player_origin);
 // Whether this window's request for a new one is granted.
 bool opens_popout(std::string_view label, std::string_view address);
 WindowOptions popout_options(int number);

@@ -29,10 +29,10 @@ App::App(Setup given)
                 work(**app);
         });
     };
-    std::vector<std::string> schemes;
+    std::vector<desktop::Scheme> schemes;
     for (const Feature* feature : setup.features)
-        for (const auto& [name, handler] : feature->schemes)
-            schemes.emplace_back(name);
+        for (const Scheme& scheme : feature->schemes)
+            schemes.emplace_back(std::string(scheme.name), scheme.view, scheme.most_body);
     desktop.listen({
         .on_call =
             [on_core](desktop::PageCall call) {
@@ -105,9 +105,9 @@ Task<> App::serve(desktop::SchemeRequest request, std::function<void(desktop::Sc
     desktop::SchemeResponse response{.status = 500};
     try {
         for (const Feature* feature : setup.features)
-            for (const auto& [name, handler] : feature->schemes)
-                if (name == scheme)
-                    response = co_await handler(this, request);
+            for (const Scheme& served : feature->schemes)
+                if (served.name == scheme)
+                    response = co_await served.handler(this, std::move(request));
     } catch (const std::exception& problem) {
         log::error("[scheme] {} failed: {}", scheme, problem.what());
     }

@@ -44,6 +44,14 @@ struct Handler {
     Reply (*immediate)(const Ctx&, const json&) = nullptr;
 };
 
+// A URI scheme that a feature serves, to one sort of web view.
+struct Scheme {
+    std::string_view name;
+    Task<desktop::SchemeResponse> (*handler)(App*, desktop::SchemeRequest);
+    desktop::View view = desktop::View::Page;
+    std::size_t most_body = 0; // see desktop::Scheme: only plugin hosts may have more
+};
+
 struct Feature {
     std::string_view name;
     std::vector<std::pair<std::string_view, Handler>> commands;
@@ -57,8 +65,7 @@ struct Feature {
     // The program was started, or started a second time, with these arguments.
     void (*on_launch)(App&, const std::vector<std::string>& arguments, bool again) = nullptr;
     void (*on_tray)(App&, const desktop::TrayEvent&) = nullptr;
-    // URI schemes that it serves to the page.
-    std::vector<std::pair<std::string_view, Task<desktop::SchemeResponse> (*)(App*, desktop::SchemeRequest)>> schemes;
+    std::vector<Scheme> schemes;
 };
 
 } // namespace orvane_yorn

@@ -6,7 +6,9 @@
 #include "base/url.hpp"
 #include "runtime/wait.hpp"
 
+#include <fcntl.h>
 #include <libsoup/soup.h>
+#include <unistd.h>
 
 namespace orvane_yorn::platform {
 namespace {
@@ -46,9 +48,29 @@ Ref<GProxyResolver> proxies()
     return resolver;
 }
 
+// An address in texts for the user and the log. Keys travel in queries.
+std::string shown(std::string_view address)
+{
+    std::optional<Url> url = Url::parse(address);
+    if (!url)
+        return "";
+    url->credentials.clear();
+    url->query.reset();
+    url->fragment.reset();
+    return url->text();
+}
+
 std::unexpected<Error> failure(std::string_view what, std::string_view url, std::string_view why, int id = 0)
 {
-    return fail(fmt::format("{} for url ({}): {}", what, url, why), id);
+    return fail(fmt::format("{} for url ({}): {}", what, shown(url), why), id);
+}
+
+std::string ip_of(GIOStream* connection)
+{
+    Ref<GSocketAddress> remote(g_socket_connection_get_remote_address(G_SOCKET_CONNECTION(connection), nullptr));
+    return G_IS_INET_SOCKET_ADDRESS(remote.get())
+        ? take_text(g_inet_address_to_string(g_inet_socket_address_get_address(G_INET_SOCKET_ADDRESS(remote.get()))))
+        : "";
 }
 
 // One call from its request to its outcome, which the limits may give before the server does.
@@ -68,8 +90,10 @@ private:
     Loop::Timer limit(std::optional<Loop::Time> time)
     {
         auto expire = [this] {
+            if (stream && request.keep_part)
+                return give(std::move(partial));
             give(failure(stream ? "request or response body error" : "error sending request", request.url,
-                         "operation timed out", stream ? http_body_failed : http_timed_out));
+                         "operation timed out", stream ? http_body_timed_out : http_timed_out));
         };
         return time ? Loop::here().after(*time, expire) : Loop::Timer();
     }
@@ -90,6 +114,16 @@ private:
 
     static void on_network(Exchange* self, GSocketClientEvent event, GIOStream* connection)
     {
+        // libsoup notices a connection that breaks in the middle of a body only with HTTP/1.1.
+        if (event == G_SOCKET_CLIENT_TLS_HANDSHAKING && G_IS_TLS_CONNECTION(connection)) {
+            const char* protocols[] = {"http/1.1", nullptr};
+            g_tls_connection_set_advertised_protocols(G_TLS_CONNECTION(connection), protocols);
+        }
+        if (event == G_SOCKET_CLIENT_CONNECTING && self->request.may_connect && G_IS_SOCKET_CONNECTION(connection)
+            && !self->request.may_connect(ip_of(connection))) {
+            g_socket_close(g_socket_connection_get_socket(G_SOCKET_CONNECTION(connection)), nullptr);
+            self->give(failure("error sending request", self->request.url, "the address is not allowed"));
+        }
         if (event == G_SOCKET_CLIENT_CONNECTED && G_IS_SOCKET_CONNECTION(connection))
             self->socket = Ref<GSocket>(g_object_ref(g_socket_connection_get_socket(G_SOCKET_CONNECTION(connection))));
         if (event == G_SOCKET_CLIENT_COMPLETE)
@@ -124,8 +158,9 @@ private:
         hang_up();
         if (Result<> prepared = prepare(url); !prepared)
             co_return fail(prepared.error());
+        Ref<GProxyResolver> resolver = request.may_connect ? Ref<GProxyResolver>() : proxies();
         Ref<SoupSession> session(
-            soup_session_new_with_options("proxy-resolver", proxies().get(), "timeout", 0, nullptr));
+            soup_session_new_with_options("proxy-resolver", resolver.get(), "timeout", 0, nullptr));
         soup_session_remove_feature_by_type(session, SOUP_TYPE_CONTENT_DECODER);
         step_timer = limit(request.connect_limit ? request.connect_limit : request.silence_limit);
         Ref<GAsyncResult> sent = co_await gio([&](GCancellable* stop, GAsyncReadyCallback done, gpointer data) {
@@ -161,58 +196,90 @@ private:
 
     Task<Outcome> follow()
     {
+        using enum HttpRequest::Redirects;
         std::optional<Url> url = Url::parse(request.url);
         for (int redirects = 0; url; ++redirects) {
             Outcome response = co_await send(*url);
             const bool moved = response && std::set{301, 302, 303, 307, 308}.contains(response->status);
-            if (!moved || !request.follow_redirects || response->header("location").empty())
+            if (!moved || request.redirects == None || response->header("location").empty())
+                co_return response;
+            std::optional<Url> next = url->resolve(response->header("location"));
+            const bool same_origin = next && next->origin() == url->origin();
+            if (request.redirects == WithinOrigin && !same_origin)
                 co_return response;
             if (redirects == most_redirects)
                 co_return failure("error following redirect", request.url, "too many redirects");
-            std::optional<Url> next = url->resolve(response->header("location"));
-            adapt_to_redirect(response->status, next && next->origin() == url->origin());
+            adapt_to_redirect(response->status, same_origin);
             url = next;
         }
         co_return failure("error sending request", request.url, "invalid URL");
     }
 
-    Task<Outcome> read_body(HttpResponse response)
+    // Nothing at the body's end.
+    Task<Result<std::string>> read_piece(std::uint64_t received, std::uint64_t announced)
     {
-        auto broken = [&](std::string_view why) {
-            return failure("request or response body error", request.url, why, http_body_failed);
-        };
-        const auto announced = parse_integer<std::uint64_t>(response.header("content-length")).value_or(0);
-        for (;;) {
-            saw_life();
-            Ref<GAsyncResult> read = co_await gio([&](GCancellable* stop, GAsyncReadyCallback done, gpointer data) {
-                g_input_stream_read_bytes_async(stream, 256 << 10, G_PRIORITY_DEFAULT, stop, done, data);
-            });
-            Failure problem;
-            g_autoptr(GBytes) piece = g_input_stream_read_bytes_finish(stream, read, problem.slot());
-            const std::size_t size = piece ? g_bytes_get_size(piece) : 0;
-            if (size == 0 && response.body.size() < announced
-                && (piece || problem.is(G_IO_ERROR, G_IO_ERROR_PARTIAL_INPUT)))
-                co_return fail(fmt::format("Download unvollständig ({}/{} Bytes). Bitte erneut versuchen.",
-                                           response.body.size(), announced),
-                               http_body_failed);
+        saw_life();
+        Ref<GAsyncResult> read = co_await gio([&](GCancellable* stop, GAsyncReadyCallback done, gpointer data) {
+            g_input_stream_read_bytes_async(stream, 256 << 10, G_PRIORITY_DEFAULT, stop, done, data);
+        });
+        step_timer = {};
+        Failure problem;
+        g_autoptr(GBytes) piece = g_input_stream_read_bytes_finish(stream, read, problem.slot());
+        gsize size = 0;
+        const auto* data = piece ? static_cast<const char*>(g_bytes_get_data(piece, &size)) : nullptr;
+        if (size == 0 && received < announced && (piece || problem.is(G_IO_ERROR, G_IO_ERROR_PARTIAL_INPUT)))
+            co_return fail(
+                fmt::format("Download unvollständig ({}/{} Bytes). Bitte erneut versuchen.", received, announced),
+                http_body_failed);
+        if (!piece)
+            co_return broken(problem.text());
+        co_return std::string(data ? data : "", size);
+    }
+
+    std::unexpected<Error> broken(std::string_view why) const
+    {
+        return failure("request or response body error", request.url, why, http_body_failed);
+    }
+
+    // Into `partial`, which is whole after a success.
+    Task<Result<>> read_body()
+    {
+        // These have none, whatever length they announce.
+        if (partial.status == SOUP_STATUS_NOT_MODIFIED || partial.status == SOUP_STATUS_NO_CONTENT
+            || request.method == "HEAD")
+            co_return {};
+        const auto announced = parse_integer<std::uint64_t>(partial.header("content-length")).value_or(0);
+        if (!request.sink)
+            partial.body.reserve(std::min<std::uint64_t>(announced, request.most_bytes));
+        for (std::uint64_t received = 0; received <= request.most_bytes;) {
+            Result<std::string> piece = co_await read_piece(received, announced);
+            if (piece ? piece->empty() : request.keep_part)
+                co_return {};
             if (!piece)
-                co_return broken(problem.text());
-            if (size == 0)
-                co_return std::move(response);
-            if (response.body.size() + size > request.most_bytes)
+                co_return fail(piece.error());
+            received += piece->size();
+            if (received > request.most_bytes && !request.keep_part)
                 co_return broken("the response is too large");
-            response.body.append(static_cast<const char*>(g_bytes_get_data(piece, nullptr)), size);
-            if (request.progress && announced > 0)
-                request.progress(std::min(1.0, double(response.body.size()) / double(announced)));
+            if (!request.sink)
+                partial.body += *piece;
+            else if (Result<> taken = co_await request.sink(std::move(*piece)); !taken)
+                co_return fail(taken.error());
+            if (request.progress)
+                request.progress(received, announced);
         }
+        co_return {};
     }
 
     Task<> run()
     {
-        using enum HttpRequest::Body;
         Outcome response = co_await follow();
-        if (response && (request.wanted == Read || (request.wanted == ReadOnSuccess && response->succeeded())))
-            response = co_await read_body(std::move(*response));
+        if (response && request.wants_body(*response)) {
+            partial = std::move(*response);
+            if (Result<> read = co_await read_body(); read)
+                response = std::move(partial);
+            else
+                response = fail(read.error());
+        }
         give(std::move(response));
     }
 
@@ -221,24 +288,66 @@ private:
     Ref<SoupMessage> message;
     Ref<GSocket> socket;
     Ref<GInputStream> stream;
+    HttpResponse partial; // while its body is read
     Loop::Timer whole_timer, step_timer;
     Tasks running;
 };
 
-// In slices, with the loop's other jobs in between: a package has a hundred megabytes.
-Task<Fetched> with_digest(std::string bytes)
-{
-    constexpr std::size_t slice = 1 << 20;
-    g_autoptr(GChecksum) sum = g_checksum_new(G_CHECKSUM_SHA256);
-    for (std::size_t done = 0; done < bytes.size(); done += slice) {
-        g_checksum_update(sum, reinterpret_cast<const guchar*>(bytes.data() + done),
-                          gssize(std::min(slice, bytes.size() - done)));
-        Later<bool> turn;
-        Loop::here().post([give = turn.giver()] { give(true); });
-        co_await turn;
+// A new file that takes pieces. Lives on the pool; what isn't kept goes with it.
+class Target {
+public:
+    explicit Target(fs::path path)
+        : path(std::move(path))
+    {
     }
-    co_return Fetched{std::move(bytes), g_checksum_get_string(sum)};
-}
+    Target(const Target&) = delete;
+    ~Target()
+    {
+        if (file < 0)
+            return;
+        close(file);
+        if (!kept)
+            unlink(path.c_str());
+    }
+
+    Result<> open()
+    {
+        unlink(path.c_str());
+        file = ::open(path.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0600);
+        return file < 0 ? problem() : Result<>();
+    }
+
+    Result<> write(std::string_view piece)
+    {
+        g_checksum_update(sum.get(), reinterpret_cast<const guchar*>(piece.data()), gssize(piece.size()));
+        size += piece.size();
+        while (!piece.empty()) {
+            const ssize_t written = ::write(file, piece.data(), piece.size());
+            if (written < 0 && errno != EINTR)
+                return problem();
+            piece.remove_prefix(std::max<ssize_t>(written, 0));
+        }
+        return {};
+    }
+
+    Result<> finish()
+    {
+        if (fdatasync(file) != 0)
+            return problem();
+        kept = true;
+        return {};
+    }
+
+    std::uint64_t size = 0;
+    std::unique_ptr<GChecksum, decltype(&g_checksum_free)> sum{g_checksum_new(G_CHECKSUM_SHA256), g_checksum_free};
+
+private:
+    Result<> problem() const { return fail(g_strerror(errno), http_not_stored); }
+
+    const fs::path path;
+    int file = -1;
+    bool kept = false;
+};
 
 } // namespace
 
@@ -264,35 +373,46 @@ Task<Result<HttpResponse>> http(HttpRequest request)
 Result<json> json_of(const HttpResponse& response, std::string_view requested_url)
 {
     if (!response.succeeded())
-        return fail(fmt::format("HTTP {} ({})", response.status_text(), requested_url));
+        return fail(fmt::format("HTTP {} ({})", response.status_text(), shown(requested_url)));
     if (std::optional<json> value = parse_json(valid_utf8(response.body)))
         return std::move(*value);
     return fail(trim(response.body).empty() ? "EOF while parsing a value at line 1 column 0"
-                                            : fmt::format("the response is not JSON ({})", requested_url));
+                                            : fmt::format("the response is not JSON ({})", shown(requested_url)));
 }
 
-Task<Result<json>> http_json(std::string url)
+Task<Result<json>> http_json(Pool* pool, HttpRequest request)
 {
-    Outcome response = co_await http({.url = url});
+    const std::string url = request.url;
+    Outcome response = co_await http(std::move(request));
     if (!response)
-        co_return fail(response.error().text);
-    co_return json_of(*response, url);
+        co_return fail(response.error());
+    co_return co_await on(*pool, [response = std::move(*response), url] { return json_of(response, url); });
 }
 
-Task<Result<Fetched>> fetch_file(std::string url, Progress progress, bool https_only)
+Task<Result<Download>> download(Pool* pool, fs::path file, HttpRequest request)
 {
-    Outcome response = co_await http({.url = url,
-                                      .whole_limit = {},
-                                      .silence_limit = 60s,
-                                      .most_bytes = 1 << 30,
-                                      .https_only = https_only,
-                                      .wanted = HttpRequest::Body::ReadOnSuccess,
-                                      .progress = std::move(progress)});
+    // Jobs on the pool hold it too: the call may end while one is writing.
+    auto target = std::make_shared<Target>(std::move(file));
+    bool opened = false;
+    request.wants_body = body_of_success;
+    request.sink = [pool, target, &opened](std::string piece) {
+        return on(*pool, [target, first = !std::exchange(opened, true), piece = std::move(piece)] {
+            Result<> ready = first ? target->open() : Result<>();
+            return ready ? target->write(piece) : ready;
+        });
+    };
+    Outcome response = co_await http(std::move(request));
     if (!response)
-        co_return fail(response.error().text);
+        co_return fail(response.error());
     if (!response->succeeded())
-        co_return fail(fmt::format("Update-Download HTTP {} ({})", response->status_text(), url));
-    co_return co_await with_digest(std::move(response->body));
+        co_return Download{std::move(*response)};
+    Result<> kept = co_await on(*pool, [target, opened] {
+        Result<> ready = opened ? Result<>() : target->open(); // an empty body has no pieces
+        return ready ? target->finish() : ready;
+    });
+    if (!kept)
+        co_return fail(kept.error());
+    co_return Download{std::move(*response), target->size, g_checksum_get_string(target->sum.get())};
 }
 
 } // namespace orvane_yorn::platform

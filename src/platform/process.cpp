@@ -12,14 +12,48 @@ Result<Ref<GSubprocess>> spawn(const std::vector<std::string>& words, Streams st
     for (const std::string& word : words)
         list.push_back(word.c_str());
     list.push_back(nullptr);
-    const int flags = streams == Streams::Inherited
-        ? G_SUBPROCESS_FLAGS_STDIN_INHERIT
-        : G_SUBPROCESS_FLAGS_STDOUT_SILENCE | G_SUBPROCESS_FLAGS_STDERR_SILENCE;
+    const int out = streams == Streams::Captured ? G_SUBPROCESS_FLAGS_STDOUT_PIPE : G_SUBPROCESS_FLAGS_STDOUT_SILENCE;
+    const int flags =
+        streams == Streams::Inherited ? G_SUBPROCESS_FLAGS_STDIN_INHERIT : out | G_SUBPROCESS_FLAGS_STDERR_SILENCE;
     Failure failure;
     Ref<GSubprocess> child(g_subprocess_newv(list.data(), GSubprocessFlags(flags), failure.slot()));
     if (!child)
         return fail(failure.text());
     return child;
+}
+
+// Ended with the task: nobody would read its output any more.
+struct Leash {
+    GSubprocess* child;
+    ~Leash()
+    {
+        if (child)
+            g_subprocess_force_exit(child);
+    }
+};
+
+Task<Exit> wait_for(Ref<GSubprocess> child, Streams streams)
+{
+    Exit exit;
+    if (streams == Streams::Captured) {
+        Ref<GAsyncResult> talked = co_await gio([&](GCancellable* stop, GAsyncReadyCallback done, gpointer data) {
+            g_subprocess_communicate_async(child, nullptr, stop, done, data);
+        });
+        GBytes* output = nullptr;
+        Failure ignored;
+        g_subprocess_communicate_finish(child, talked, &output, nullptr, ignored.slot());
+        if (output)
+            exit.output.assign(static_cast<const char*>(g_bytes_get_data(output, nullptr)), g_bytes_get_size(output));
+        g_clear_pointer(&output, g_bytes_unref);
+    }
+    co_await gio([&](GCancellable* stop, GAsyncReadyCallback done, gpointer data) {
+        g_subprocess_wait_async(child, stop, done, data);
+    });
+    if (g_subprocess_get_if_signaled(child))
+        exit.signal = g_subprocess_get_term_sig(child);
+    else
+        exit.status = g_subprocess_get_exit_status(child);
+    co_return exit;
 }
 
 } // namespace
@@ -50,17 +84,19 @@ std::string Exit::text() const
     return signal ? fmt::format("signal: {}", signal) : fmt::format("exit status: {}", status);
 }
 
-Task<Result<Exit>> run_program(std::vector<std::string> words, Streams streams)
+Task<Result<Exit>> run_program(std::vector<std::string> words, Streams streams, std::optional<Loop::Time> limit)
 {
     Result<Ref<GSubprocess>> child = spawn(words, streams);
     if (!child)
         co_return fail(child.error());
-    co_await gio([&](GCancellable* stop, GAsyncReadyCallback done, gpointer data) {
-        g_subprocess_wait_async(*child, stop, done, data);
-    });
-    if (g_subprocess_get_if_signaled(*child))
-        co_return Exit{.signal = g_subprocess_get_term_sig(*child)};
-    co_return Exit{.status = g_subprocess_get_exit_status(*child)};
+    if (!limit)
+        co_return co_await wait_for(*child, streams);
+    Leash leash{*child};
+    std::optional<Exit> exit = co_await within(*limit, wait_for(*child, streams));
+    if (!exit)
+        co_return fail(fmt::format("{} took too long", words[0]));
+    leash.child = nullptr;
+    co_return std::move(*exit);
 }
 
 Result<> start_program(const std::vector<std::string>& words)

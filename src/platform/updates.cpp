@@ -6,6 +6,7 @@
 #include "platform/process.hpp"
 #include "runtime/wait.hpp"
 
+#include <fstream>
 #include <unistd.h>
 
 namespace orvane_yorn::platform {
@@ -74,42 +75,67 @@ Task<Result<Target>> find_target()
     co_return fail("Diese Installation kann nicht automatisch aktualisiert werden. " + download_hint());
 }
 
-Task<Result<>> replace_app_image(Installation job, fs::path image, Fetched download)
+// A package goes into a folder that no other user can write to: root installs what it finds there. An AppImage comes to
+// lie beside the one that it replaces.
+Result<fs::path> place_for(const Target& target, const std::string& version, const std::string& name)
 {
-    job.log("AppImage SHA-256 " + download.sha256_hex);
-    Result<> written = co_await on(
-        *job.pool, [image, bytes = std::move(download.bytes)] { return store::write_atomic(image, bytes, 0755); });
-    if (!written)
-        co_return fail(fmt::format("Die AppImage {} kann nicht ersetzt werden ({}). {}", image.string(),
-                                   written.error().text, download_hint()));
-    job.log(fmt::format("AppImage {} updated", image.string()));
-    co_return Result<>();
-}
-
-// In a folder that no other user can write to: root installs what it finds there.
-Result<fs::path> keep_package(const std::string& version, const std::string& name, std::string_view bytes)
-{
+    if (target.kind == &app_image)
+        return target.program.parent_path() / fmt::format(".{}.new", target.program.filename().string());
     std::error_code problem;
     std::string folder = fs::temp_directory_path(problem) / fmt::format("orvane-yorn-{}-XXXXXX", version);
     if (problem)
         return fail(problem.message());
     if (!mkdtemp(folder.data()))
         return fail(g_strerror(errno));
-    const fs::path package = fs::path(folder) / name;
-    if (Result<> written = store::write_atomic(package, bytes); !written)
-        return fail(written.error());
-    return package;
+    return fs::path(folder) / name;
 }
 
-Task<Result<>> install_package(Installation job, const Kind* kind, std::string name, Fetched download)
+std::unexpected<Error> image_not_replaced(const fs::path& image, const std::string& why)
 {
-    job.log("Package SHA-256 " + download.sha256_hex);
-    Result<fs::path> kept = co_await on(*job.pool, [version = job.version, name, bytes = std::move(download.bytes)] {
-        return keep_package(version, name, bytes);
-    });
-    if (!kept)
-        co_return fail(kept.error());
-    const std::string package = *kept;
+    return fail(
+        fmt::format("Die AppImage {} kann nicht ersetzt werden ({}). {}", image.string(), why, download_hint()));
+}
+
+// Some sites answer an unknown address with a page and the status 200. No kind of package begins like that.
+bool looks_like_a_page(const fs::path& file)
+{
+    std::string start(256, ' ');
+    std::ifstream(file).read(start.data(), std::ssize(start));
+    return trim(start).starts_with('<');
+}
+
+Task<Result<>> fetch_package(Installation job, fs::path file, std::string url, bool https_only)
+{
+    Result<Download> fetched = co_await download(job.pool, file,
+                                                 {.url = url,
+                                                  .whole_limit = {},
+                                                  .silence_limit = 60s,
+                                                  .most_bytes = 1 << 30,
+                                                  .https_only = https_only,
+                                                  .progress = job.progress});
+    if (!fetched)
+        co_return fail(fetched.error());
+    if (!fetched->response.succeeded())
+        co_return fail(fmt::format("Update-Download HTTP {} ({})", fetched->response.status_text(), url));
+    job.log("Package SHA-256 " + fetched->sha256_hex);
+    if (fetched->size == 0)
+        co_return fail("Das heruntergeladene Paket ist leer. " + download_hint());
+    if (co_await on(*job.pool, [file] { return looks_like_a_page(file); }))
+        co_return fail("Statt des Pakets kam eine Webseite. " + download_hint());
+    co_return Result<>();
+}
+
+Result<> replace_app_image(const fs::path& image, const fs::path& package)
+{
+    std::error_code problem;
+    fs::permissions(package, fs::perms(0755), problem);
+    if (!problem)
+        fs::rename(package, image, problem);
+    return problem ? image_not_replaced(image, problem.message()) : Result<>();
+}
+
+Task<Result<>> install_package(Installation job, const Kind* kind, std::string package)
+{
     std::vector<std::string> words = kind->installer;
     words.insert(words.begin(), "pkexec");
     words.push_back(package);
@@ -166,8 +192,8 @@ std::string download_request_url(const Services& services, const Version& versio
 Task<Result<fs::path>> install_update(Installation job)
 {
     const bool https_only = needs_https(job.request_url);
-    Result<HttpResponse> pointer = co_await http(
-        {.url = job.request_url, .whole_limit = 60s, .https_only = https_only, .wanted = HttpRequest::Body::Skip});
+    Result<HttpResponse> pointer =
+        co_await http({.url = job.request_url, .whole_limit = 60s, .https_only = https_only, .wants_body = no_body});
     if (!pointer)
         co_return fail(pointer.error().text);
     if (!pointer->succeeded())
@@ -180,20 +206,24 @@ Task<Result<fs::path>> install_update(Installation job)
     const std::string name = fmt::format("OrvaneYorn-{}-{}", job.version, target->kind->file_ending);
     const std::string package_url = Url::parse(pointer->url).value().resolve(name).value().text();
     job.log("Downloading " + package_url);
-    Result<Fetched> download = co_await fetch_file(package_url, job.progress, https_only);
-    if (!download)
-        co_return fail(download.error());
-    if (download->bytes.empty())
-        co_return fail("Das heruntergeladene Paket ist leer. " + download_hint());
-    // Some sites answer an unknown address with a page and the status 200. No kind of package begins like that.
-    if (trim(download->bytes).starts_with('<'))
-        co_return fail("Statt des Pakets kam eine Webseite. " + download_hint());
-
-    Task<Result<>> installing = target->kind == &app_image
-        ? replace_app_image(job, target->program, std::move(*download))
-        : install_package(job, target->kind, name, std::move(*download));
-    if (Result<> installed = co_await installing; !installed)
-        co_return fail(installed.error());
+    const Result<fs::path> package = place_for(*target, job.version, name);
+    if (!package)
+        co_return fail(package.error());
+    const bool is_image = target->kind == &app_image;
+    Result<> done = co_await fetch_package(job, *package, package_url, https_only);
+    if (done) {
+        done = is_image ? replace_app_image(target->program, *package)
+                        : co_await install_package(job, target->kind, *package);
+    } else {
+        std::error_code ignored;
+        fs::remove_all(is_image ? *package : package->parent_path(), ignored);
+        if (is_image && done.error().id == http_not_stored)
+            done = image_not_replaced(target->program, done.error().text);
+    }
+    if (!done)
+        co_return fail(done.error());
+    if (is_image)
+        job.log(fmt::format("AppImage {} updated", target->program.string()));
     co_return target->program;
 }
 

@@ -1,6 +1,8 @@
 #include "rig/recorder.hpp"
 
 #include "base/payload.hpp"
+#include "base/text.hpp"
+#include "base/url.hpp"
 #include "desktop/policy.hpp"
 
 namespace orvane_yorn::tests {
@@ -71,6 +73,11 @@ void Recorder::person_does(const std::string& deed, const std::string& label, co
     } else if (deed == "menu" && !menus.empty()) {
         menus.front()(text(line, "item"));
         menus.pop_front();
+    } else if (deed == "answer" && !messages.empty()) {
+        messages.front()(true);
+        messages.pop_front();
+    } else if (deed == "opener") {
+        opener_error = text(line, "error");
     } else {
         page_does(deed, label, line);
     }
@@ -94,6 +101,18 @@ void Recorder::page_does(const std::string& deed, const std::string& label, cons
         change(label, Kind::LoadFinished);
     } else if (deed == "crash") {
         change(label, Kind::PageCrashed);
+    } else if (deed == "fetch") {
+        desktop::SchemeRequest request{label, opt_text(line, "method").value_or("GET"), url, {}, text(line, "body")};
+        for (const auto& [name, value] : member(line, "headers").items())
+            request.headers.emplace_back(name, text(value, bare));
+        fetch(std::move(request), [this, url](const desktop::SchemeResponse& response) {
+            write(to_text({{"desktop", "fetched"},
+                           {"url", url},
+                           {"status", response.status},
+                           {"type", response.media_type},
+                           {"headers", response.headers},
+                           {"base64", to_base64(response.body)}}));
+        });
     }
 }
 
@@ -165,6 +184,7 @@ void Recorder::act(std::string label, WindowAction action)
         {StopKeepingAbove, {"stop-keeping-above"}},
         {AskForAttention, {"attention"}},
         {CancelAttention, {"cancel-attention"}},
+        {Centre, {"centre"}},
         {Reload, {"reload"}},
     };
     const Effect& effect = effects.at(action);
@@ -210,6 +230,24 @@ void Recorder::set_colours(bool light, std::string background)
     write(to_text({{"desktop", "colours"}, {"light", light}, {"background", background}}));
 }
 
+void Recorder::set_background(std::string label, std::string colour)
+{
+    note("background", label, {{"background", colour}});
+}
+
+Later<bool> Recorder::run_script(std::string label, std::string script, std::string origin)
+{
+    auto window = windows.find(label);
+    const bool runs = window != windows.end()
+        && (origin.empty() || Url::parse(window->second.first.address).value_or(Url{}).origin() == origin);
+    if (runs) {
+        note("script", label, {{"script", script}});
+        if (on_script)
+            on_script(label, script);
+    }
+    return Later<bool>(runs);
+}
+
 Later<bool> Recorder::show_tray(desktop::Tray tray)
 {
     if (has_tray && !shown_tray)
@@ -228,9 +266,15 @@ Later<std::string> Recorder::show_menu(std::string label, std::vector<desktop::M
     return choice;
 }
 
-void Recorder::show_message(std::string text)
+Later<bool> Recorder::show_message(desktop::MessageBox message)
 {
-    write(to_text({{"desktop", "message"}, {"text", text}}));
+    json line = {{"desktop", "message"}, {"text", message.text}};
+    if (!message.title.empty())
+        line["title"] = message.title;
+    write(to_text(line));
+    Later<bool> closed;
+    messages.push_back(closed.giver());
+    return closed;
 }
 
 Later<bool> Recorder::deliver(std::vector<PageMessage> messages)
@@ -249,7 +293,7 @@ Later<bool> Recorder::deliver(std::vector<PageMessage> messages)
 
 Later<std::vector<std::string>> Recorder::choose_files(desktop::FileDialog dialog)
 {
-    constexpr const char* kinds[] = {"open", "open-many", "folder", "save"};
+    constexpr const char* kinds[] = {"open", "open-many", "folder", "folders", "save"};
     json filters = json::array();
     for (const auto& [name, extensions] : dialog.filters)
         filters.push_back({{"name", name}, {"extensions", extensions}});
@@ -271,9 +315,10 @@ void Recorder::answer_dialogs()
         dialogs.front()(choices.front());
 }
 
-void Recorder::open_external(std::string address)
+Later<Result<>> Recorder::open_external(std::string address)
 {
     write(to_text({{"desktop", "open-external"}, {"url", address}}));
+    return Later<Result<>>(opener_error.empty() ? Result<>() : fail(opener_error));
 }
 
 } // namespace orvane_yorn::tests

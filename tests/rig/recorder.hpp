@@ -13,9 +13,14 @@ public:
 
     // What a person or a page does: {"id", "window", "channel", "payload"} or {"desktop": "close", "window"}.
     // A person: "close", "focus", "blur", "resize", "maximize", "minimize", "restore", "choose" (paths), "tray" and
-    // "menu" (item). A page: "popout", "document-title" (title), "link" and "new-window" (url), "load", "crash".
+    // "menu" (item), "answer" (closes the oldest message box), "opener" (error: "" for one that works). A page:
+    // "popout", "document-title" (title), "link" and "new-window" (url), "load", "crash", and "fetch" (url, method,
+    // headers, body), whose response is written as {"desktop": "fetched", "url", "status", "type", "headers",
+    // "base64"}.
     void take(const json& line);
     void fetch(desktop::SchemeRequest request, std::function<void(desktop::SchemeResponse)> answer);
+    // Gets each script that a window is to run: here a test plays its page.
+    std::function<void(const std::string& window, const std::string& script)> on_script;
     std::function<void()> on_exit = [] {};
     // A tray's lines come when a timer says so, so only who wants them gets one.
     bool has_tray = false;
@@ -31,14 +36,16 @@ public:
     void set_least_size(std::string label, desktop::Size size) override;
     void navigate(std::string label, std::string address) override;
     void set_colours(bool light, std::string background) override;
+    void set_background(std::string label, std::string colour) override;
+    Later<bool> run_script(std::string label, std::string script, std::string origin) override;
     Later<bool> listens(std::string, std::string) override { return Later<bool>(page_listens); }
     Later<bool> show_tray(desktop::Tray tray) override;
     Later<std::string> show_menu(std::string label, std::vector<desktop::MenuItem> items, int x, int y) override;
-    void show_message(std::string text) override;
+    Later<bool> show_message(desktop::MessageBox message) override;
     std::string web_view_version() const override { return ""; }
     Later<bool> deliver(std::vector<PageMessage> messages) override;
     Later<std::vector<std::string>> choose_files(desktop::FileDialog dialog) override;
-    void open_external(std::string address) override;
+    Later<Result<>> open_external(std::string address) override;
     void exit() override { on_exit(); }
 
 private:
@@ -59,6 +66,8 @@ private:
     std::deque<Later<std::string>::Giver> menus;
     std::deque<std::vector<std::string>> choices;
     std::deque<Later<std::vector<std::string>>::Giver> dialogs;
+    std::deque<Later<bool>::Giver> messages;
+    std::string opener_error;
 };
 
 } // namespace orvane_yorn::tests

@@ -27,6 +27,22 @@ TEST(Policy, OurWindowsStayOnThePage)
     EXPECT_FALSE(opens_popout("settings", "about:blank"));
 }
 
+TEST(Policy, PluginsStayAmongTheirOwnPages)
+{
+    EXPECT_TRUE(may_navigate("plugin-host-1", "oynplugin://localhost/host/1/index.html"));
+    for (const char* address : {"http://127.0.0.1:4000/", "app://localhost/index.html", "https://player.example/"}) {
+        EXPECT_FALSE(may_navigate("plugin-host-1", address)) << address;
+        EXPECT_FALSE(may_be_framed("plugin-host-1", address, "https://player.example")) << address;
+    }
+    for (const char* address : {"http://127.0.0.1:4000/", "http://LOCALHOST/x", "http://[::1]:1/"})
+        EXPECT_TRUE(may_navigate("plugin-ui-2", address)) << address;
+    for (const char* address : {"http://127.0.0.2/", "https://127.0.0.1/", "http://site.example\\@127.0.0.1/",
+                                "oynplugin://localhost/host/1/index.html", "file:///etc/passwd"})
+        EXPECT_FALSE(may_navigate("plugin-ui-2", address)) << address;
+    EXPECT_TRUE(may_be_framed("plugin-ui-2", "https://site.example/", ""));
+    EXPECT_FALSE(may_be_framed("plugin-ui-2", "app://localhost/index.html", ""));
+}
+
 TEST(Policy, OnlyThePageMayCapture)
 {
     const std::tuple<const char*, const char*, bool> cases[] = {

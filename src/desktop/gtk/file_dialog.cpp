@@ -8,12 +8,22 @@
 namespace orvane_yorn::desktop {
 namespace {
 
+// "*.[pP][nN][gG]": GTK's patterns tell upper case from lower.
+std::string pattern_for(const std::string& extension)
+{
+    std::string pattern = "*.";
+    for (const char letter : extension)
+        pattern += g_ascii_isalpha(letter) ? fmt::format("[{}{}]", g_ascii_tolower(letter), g_ascii_toupper(letter))
+                                           : std::string(1, letter);
+    return pattern;
+}
+
 void add_filter(GtkFileChooser* chooser, const FileDialog::Filter& wanted)
 {
     GtkFileFilter* filter = gtk_file_filter_new();
     gtk_file_filter_set_name(filter, wanted.name.c_str());
     for (const std::string& extension : wanted.extensions)
-        gtk_file_filter_add_pattern(filter, extension == "*" ? "*" : ("*." + extension).c_str());
+        gtk_file_filter_add_pattern(filter, extension == "*" ? "*" : pattern_for(extension).c_str());
     gtk_file_chooser_add_filter(chooser, filter);
 }
 
@@ -32,18 +42,20 @@ void show_file_dialog(const FileDialog& dialog, GtkWindow* parent, std::function
 {
     using enum FileDialog::Kind;
     const GtkFileChooserAction action = dialog.kind == Save ? GTK_FILE_CHOOSER_ACTION_SAVE
-        : dialog.kind == Folder                             ? GTK_FILE_CHOOSER_ACTION_SELECT_FOLDER
+        : dialog.kind == Folder || dialog.kind == Folders   ? GTK_FILE_CHOOSER_ACTION_SELECT_FOLDER
                                                             : GTK_FILE_CHOOSER_ACTION_OPEN;
     GtkFileChooserNative* native = gtk_file_chooser_native_new(dialog.title.c_str(), parent, action, nullptr, nullptr);
     GtkFileChooser* chooser = GTK_FILE_CHOOSER(native);
-    gtk_file_chooser_set_select_multiple(chooser, dialog.kind == OpenMany);
+    gtk_file_chooser_set_select_multiple(chooser, dialog.kind == OpenMany || dialog.kind == Folders);
     gtk_file_chooser_set_do_overwrite_confirmation(chooser, true);
     for (const FileDialog::Filter& filter : dialog.filters)
         add_filter(chooser, filter);
     const std::filesystem::path suggested = dialog.default_path;
+    std::error_code ignored;
+    const bool is_folder = suggested.is_absolute() && std::filesystem::is_directory(suggested, ignored);
     if (suggested.is_absolute())
-        gtk_file_chooser_set_current_folder(chooser, suggested.parent_path().c_str());
-    if (dialog.kind == Save)
+        gtk_file_chooser_set_current_folder(chooser, (is_folder ? suggested : suggested.parent_path()).c_str());
+    if (dialog.kind == Save && !is_folder)
         gtk_file_chooser_set_current_name(chooser, suggested.filename().c_str());
 
     connect(native, "response", [chosen = std::move(chosen)](GtkNativeDialog* answered, int response) {

@@ -3,6 +3,7 @@
 #include "base/assets.hpp"
 #include "base/glib.hpp"
 #include "base/url.hpp"
+#include "desktop/gtk/window.hpp"
 #include "desktop/page_view.hpp"
 
 namespace orvane_yorn::desktop {
@@ -47,39 +48,67 @@ void answer_with_file(WebKitURISchemeRequest* request, gpointer)
     finish(request, {file ? 200 : 404, media_type(path), std::move(file).value_or("")});
 }
 
+// Nothing when it is too long.
+std::optional<std::string> read_body(WebKitURISchemeRequest* request, std::size_t most)
+{
+    std::string body;
+    Ref<GInputStream> stream(most ? webkit_uri_scheme_request_get_http_body(request) : nullptr);
+    std::array<char, 16384> piece;
+    for (gssize size;
+         stream && (size = g_input_stream_read(stream, piece.data(), piece.size(), nullptr, nullptr)) > 0;) {
+        if (body.size() + std::size_t(size) > most)
+            return {};
+        body.append(piece.data(), std::size_t(size));
+    }
+    return body;
+}
+
 SchemeRequest copy_of(WebKitURISchemeRequest* request)
 {
     const char* method = webkit_uri_scheme_request_get_http_method(request);
-    SchemeRequest copy{method ? method : "GET", webkit_uri_scheme_request_get_uri(request)};
+    WebKitWebView* view = webkit_uri_scheme_request_get_web_view(request);
+    const void* label = view ? g_object_get_data(G_OBJECT(view), label_key) : nullptr;
+    SchemeRequest copy{label ? static_cast<const char*>(label) : "", method ? method : "GET",
+                       webkit_uri_scheme_request_get_uri(request)};
     auto keep = [](const char* name, const char* value, gpointer list) {
         static_cast<HeaderList*>(list)->emplace_back(name, value);
     };
     if (SoupMessageHeaders* headers = webkit_uri_scheme_request_get_http_headers(request))
         soup_message_headers_foreach(headers, keep, &copy.headers);
-    Ref<GInputStream> body(webkit_uri_scheme_request_get_http_body(request));
-    char piece[16384];
-    for (gssize size; body && (size = g_input_stream_read(body, piece, sizeof piece, nullptr, nullptr)) > 0;)
-        copy.body.append(piece, size);
     return copy;
 }
 
-void ask_the_core(WebKitURISchemeRequest* request, gpointer core)
+struct Served {
+    Scheme scheme;
+    Listener& core;
+};
+
+void ask_the_core(WebKitURISchemeRequest* request, gpointer data)
 {
+    const auto& [scheme, core] = *static_cast<Served*>(data);
+    SchemeRequest copy = copy_of(request);
+    std::optional<std::string> body = read_body(request, scheme.most_body);
+    if (!body)
+        return finish(request, {413, "text/plain", ""});
+    copy.body = std::move(*body);
     g_object_ref(request); // let go on this thread, with the answer
     auto answer = [request, home = Loop::here().address()](SchemeResponse response) {
         home.post(
             [request, response = std::move(response)] { finish(Ref<WebKitURISchemeRequest>(request), response); });
     };
-    static_cast<Listener*>(core)->on_scheme(copy_of(request), answer);
+    core.on_scheme(std::move(copy), answer);
 }
 
 } // namespace
 
-void serve_schemes(WebKitWebContext* context, Listener& core)
+void serve_schemes(WebKitWebContext* context, View view, Listener& core)
 {
-    webkit_web_context_register_uri_scheme(context, page_scheme, answer_with_file, nullptr, nullptr);
-    for (const std::string& scheme : core.schemes)
-        webkit_web_context_register_uri_scheme(context, scheme.c_str(), ask_the_core, &core, nullptr);
+    if (view == View::Page)
+        webkit_web_context_register_uri_scheme(context, page_scheme, answer_with_file, nullptr, nullptr);
+    for (const Scheme& scheme : core.schemes)
+        if (scheme.view == view)
+            webkit_web_context_register_uri_scheme(context, scheme.name.c_str(), ask_the_core, new Served{scheme, core},
+                                                   [](gpointer data) { delete static_cast<Served*>(data); });
 }
 
 } // namespace orvane_yorn::desktop

@@ -5,7 +5,8 @@
 
 namespace orvane_yorn::desktop {
 
-// Serves the embedded page and resources under the page's origin, and the core's schemes.
-void serve_schemes(WebKitWebContext* context, Listener& core);
+// Registers what views of that sort can reach: the core's schemes and, for the page, the embedded files of its origin.
+// `core` outlives the context.
+void serve_schemes(WebKitWebContext* context, View view, Listener& core);
 
 } // namespace orvane_yorn::desktop

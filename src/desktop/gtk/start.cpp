@@ -47,7 +47,7 @@ public:
     {
         loop.post([this, listener] {
             surroundings.core = listener;
-            serve_schemes(views.page_context(), surroundings.core);
+            serve_schemes(views.page_context(), View::Page, surroundings.core);
         });
     }
 
@@ -55,7 +55,7 @@ public:
     {
         loop.post([this, options] {
             auto make_view = [&](WebKitUserContentManager* content) {
-                return content ? views.for_page(content, main_view()) : views.for_outside(options.browsing_data);
+                return content ? views.for_page(content, main_view()) : views.for_others(options, surroundings.core);
             };
             Window& window = add(options, make_view);
             window.begin(options, find("main"));
@@ -102,8 +102,23 @@ public:
         loop.post([this, light, background] {
             g_object_set(gtk_settings_get_default(), "gtk-application-prefer-dark-theme", gboolean(!light), nullptr);
             for (const auto& [label, window] : windows)
-                window->set_background(background);
+                window->set_common_background(background);
         });
+    }
+
+    void set_background(std::string label, std::string colour) override
+    {
+        with_window(label, [colour](Window& window) { window.set_background(colour); });
+    }
+
+    Later<bool> run_script(std::string label, std::string script, std::string origin) override
+    {
+        Later<bool> taken;
+        loop.post([this, label, script = std::move(script), origin, give = giver_from_afar(taken)] {
+            Window* window = find(label);
+            give(window && window->run_script(script, origin));
+        });
+        return taken;
     }
 
     Later<bool> deliver(std::vector<PageMessage> messages) override
@@ -155,16 +170,23 @@ public:
         return choice;
     }
 
-    void show_message(std::string text) override
+    Later<bool> show_message(MessageBox message) override
     {
-        loop.post([this, text] {
-            Window* main = find("main");
-            GtkWidget* dialog = gtk_message_dialog_new(main ? main->frame() : nullptr, GtkDialogFlags{},
-                                                       GTK_MESSAGE_WARNING, GTK_BUTTONS_OK, "%s", text.c_str());
-            gtk_window_set_title(GTK_WINDOW(dialog), g_get_application_name());
-            connect(dialog, "response", [](GtkWidget* answered, int) { gtk_widget_destroy(answered); });
+        Later<bool> closed;
+        loop.post([this, message, give = giver_from_afar(closed)] {
+            Window* parent = find(message.parent);
+            GtkWidget* dialog = gtk_message_dialog_new(parent ? parent->frame() : nullptr, GtkDialogFlags{},
+                                                       message.is_warning ? GTK_MESSAGE_WARNING : GTK_MESSAGE_INFO,
+                                                       GTK_BUTTONS_OK, "%s", message.text.c_str());
+            gtk_window_set_title(GTK_WINDOW(dialog),
+                                 message.title.empty() ? g_get_application_name() : message.title.c_str());
+            connect(dialog, "response", [give](GtkWidget* answered, int) {
+                gtk_widget_destroy(answered);
+                give(true);
+            });
             gtk_widget_show(dialog);
         });
+        return closed;
     }
 
     Later<std::vector<std::string>> choose_files(FileDialog dialog) override
@@ -177,11 +199,19 @@ public:
         return paths;
     }
 
-    void open_external(std::string address) override
+    Later<Result<>> open_external(std::string address) override
     {
-        loop.post([address] {
-            g_app_info_launch_default_for_uri_async(address.c_str(), nullptr, nullptr, nullptr, nullptr);
+        Later<Result<>> opened;
+        loop.post([address, give = giver_from_afar(opened)] {
+            using Give = std::function<void(Result<>)>;
+            auto finish = [](GObject*, GAsyncResult* result, gpointer data) {
+                Failure problem;
+                const bool done = g_app_info_launch_default_for_uri_finish(result, problem.slot());
+                (*std::unique_ptr<Give>(static_cast<Give*>(data)))(done ? Result<>() : fail(problem.text()));
+            };
+            g_app_info_launch_default_for_uri_async(address.c_str(), nullptr, nullptr, finish, new Give(give));
         });
+        return opened;
     }
 
     std::string web_view_version() const override

@@ -1,6 +1,7 @@
 #include "desktop/gtk/views.hpp"
 
 #include "base/glib.hpp"
+#include "desktop/gtk/page_files.hpp"
 #include "desktop/gtk/signals.hpp"
 #include "desktop/page_view.hpp"
 
@@ -11,12 +12,16 @@ namespace {
 // comes near its limits; a foreign site may.
 constexpr std::chrono::seconds own_weighing = std::chrono::hours(1), outside_weighing{30};
 
-WebKitWebContext* new_context(const std::filesystem::path& storage, std::chrono::seconds weighing)
+Ref<WebKitWebsiteDataManager> kept_in(const std::filesystem::path& storage)
+{
+    return Ref<WebKitWebsiteDataManager>(webkit_website_data_manager_new(
+        "base-data-directory", storage.c_str(), "base-cache-directory", (storage / "cache").c_str(), nullptr));
+}
+
+WebKitWebContext* new_context(const Ref<WebKitWebsiteDataManager>& data, std::chrono::seconds weighing)
 {
     WebKitMemoryPressureSettings* memory = webkit_memory_pressure_settings_new();
     webkit_memory_pressure_settings_set_poll_interval(memory, double(weighing.count()));
-    Ref<WebKitWebsiteDataManager> data(webkit_website_data_manager_new(
-        "base-data-directory", storage.c_str(), "base-cache-directory", (storage / "cache").c_str(), nullptr));
     WebKitWebContext* context = WEBKIT_WEB_CONTEXT(g_object_new(
         WEBKIT_TYPE_WEB_CONTEXT, "website-data-manager", data.get(), "memory-pressure-settings", memory, nullptr));
     webkit_memory_pressure_settings_free(memory);
@@ -54,11 +59,28 @@ Ref<WebKitWebsitePolicies> with_autoplay()
         webkit_website_policies_new_with_policies("autoplay", WEBKIT_AUTOPLAY_ALLOW, nullptr));
 }
 
+// Any site could otherwise put files into the user's download folder unasked.
+void refuse_downloads(WebKitWebContext* context)
+{
+    connect(context, "download-started",
+            [](WebKitWebContext*, WebKitDownload* download) { webkit_download_cancel(download); });
+}
+
+// In a window that is never shown a timer would fire once a second.
+void never_slow_down(WebKitSettings* settings)
+{
+    g_autoptr(WebKitFeatureList) features = webkit_settings_get_all_features();
+    for (gsize at = 0; at < webkit_feature_list_get_length(features); ++at)
+        if (WebKitFeature* feature = webkit_feature_list_get(features, at);
+            std::string_view(webkit_feature_get_identifier(feature)) == "HiddenPageDOMTimerThrottling")
+            webkit_settings_set_feature_enabled(settings, feature, false);
+}
+
 } // namespace
 
 Views::Views(const StartOptions& options)
     : options(options)
-    , own_context(new_context(options.folder / "webview", own_weighing))
+    , own_context(new_context(kept_in(options.folder / "webview"), own_weighing))
 {
     connect(own_context, "initialize-notification-permissions", grant_notifications);
 }
@@ -79,20 +101,37 @@ WebKitWebView* Views::for_popout(WebKitWebView* opener) const
     return new_view(options, false, "related-view", opener, "website-policies", with_autoplay().get());
 }
 
-WebKitWebView* Views::for_outside(const std::string& browsing_data)
+WebKitWebContext* Views::context_for(const WindowOptions& window, Listener& core)
 {
+    const std::string& browsing_data = window.browsing_data;
     WebKitWebContext*& context = outside_contexts[browsing_data];
     if (!context) {
         g_mkdir_with_parents(browsing_data.c_str(), 0700);
-        context = new_context(browsing_data, outside_weighing);
+        context = new_context(kept_in(browsing_data), outside_weighing);
         webkit_cookie_manager_set_persistent_storage(webkit_web_context_get_cookie_manager(context),
                                                      (browsing_data + "/cookies.sqlite").c_str(),
                                                      WEBKIT_COOKIE_PERSISTENT_STORAGE_SQLITE);
-        // Any site could otherwise put files into the user's download folder unasked.
-        connect(context, "download-started",
-                [](WebKitWebContext*, WebKitDownload* download) { webkit_download_cancel(download); });
+        refuse_downloads(context);
+        serve_schemes(context, view_of(window.label), core);
     }
-    return new_view(options, false, "web-context", context);
+    return context;
+}
+
+WebKitWebView* Views::for_others(const WindowOptions& window, Listener& core)
+{
+    Ref<WebKitWebContext> context;
+    if (window.browsing_data.empty()) {
+        Ref<WebKitWebsiteDataManager> nothing_kept(webkit_website_data_manager_new_ephemeral());
+        context = Ref<WebKitWebContext>(new_context(nothing_kept, outside_weighing));
+        refuse_downloads(context);
+        serve_schemes(context, view_of(window.label), core);
+    } else {
+        context = Ref<WebKitWebContext>(g_object_ref(context_for(window, core)));
+    }
+    WebKitWebView* view = new_view(options, false, "web-context", context.get());
+    if (view_of(window.label) == View::PluginHost)
+        never_slow_down(webkit_web_view_get_settings(view));
+    return view;
 }
 
 } // namespace orvane_yorn::desktop

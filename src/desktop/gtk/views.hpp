@@ -5,7 +5,7 @@
 
 namespace orvane_yorn::desktop {
 
-// Makes web views. Those of the page share one process and one storage; outside pages get others.
+// Makes web views. Those of the page share one process and one storage; all others get their own.
 class Views {
 public:
     explicit Views(const StartOptions& options);
@@ -15,9 +15,12 @@ public:
     // `related` is a view of the page that exists, if there is one.
     WebKitWebView* for_page(WebKitUserContentManager* content, WebKitWebView* related) const;
     WebKitWebView* for_popout(WebKitWebView* opener) const;
-    WebKitWebView* for_outside(const std::string& browsing_data);
+    // For foreign pages, plugins' among them. `core` outlives it.
+    WebKitWebView* for_others(const WindowOptions& window, Listener& core);
 
 private:
+    WebKitWebContext* context_for(const WindowOptions& window, Listener& core);
+
     const StartOptions options;
     WebKitWebContext* own_context;
     std::map<std::string, WebKitWebContext*> outside_contexts; // by folder

@@ -41,13 +41,15 @@ void centre_on_monitor(GtkWindow* window, Size size, GtkWindow* beside)
 
 Window::Window(const WindowOptions& options, const MakeView& make_view, const Surroundings& surroundings)
     : label(options.label)
+    , sort(view_of(label))
     , serial(options.serial)
     , fixed(options.fixed)
     , surroundings(surroundings)
     , window(GTK_WINDOW(gtk_window_new(GTK_WINDOW_TOPLEVEL)))
     , state{options.route, options.title, options.size}
+    , own_background(sort == View::PluginHost || sort == View::PluginWindow)
 {
-    if (!is_foreign_window(label) && options.address.empty())
+    if (sort == View::Page)
         bridge.emplace(Bridge::Owner{label, surroundings.core.on_call, std::bind_front(&Window::operate, this),
                                      surroundings.turns});
     view = make_view(bridge ? bridge->content() : nullptr);
@@ -58,7 +60,13 @@ Window::Window(const WindowOptions& options, const MakeView& make_view, const Su
     gtk_window_set_title(window, options.title.c_str());
     gtk_window_set_decorated(window, !bridge);
     gtk_window_set_default_size(window, options.size.width, options.size.height);
-    set_least_size(options.least_size);
+    if (options.resizable)
+        set_least_size(options.least_size);
+    else
+        hold_size(options.size);
+    if (sort == View::PluginHost)
+        gtk_window_set_skip_taskbar_hint(window, true);
+    g_object_set_data_full(G_OBJECT(view), label_key, g_strdup(label.c_str()), g_free);
     gtk_style_context_add_provider(gtk_widget_get_style_context(GTK_WIDGET(window)), GTK_STYLE_PROVIDER(style.get()),
                                    GTK_STYLE_PROVIDER_PRIORITY_APPLICATION);
     set_background(options.background);
@@ -177,9 +185,9 @@ void Window::pass_on_side_buttons()
                               {"altKey", bool(event->state & GDK_MOD1_MASK)},
                               {"shiftKey", bool(event->state & GDK_SHIFT_MASK)},
                               {"metaKey", bool(event->state & GDK_MOD4_MASK)}};
-        run_script(fmt::format(
-            "(document.elementFromPoint({}, {}) ?? document).dispatchEvent(new MouseEvent('{}', {}));", event->x,
-            event->y, event->type == GDK_BUTTON_PRESS ? "mousedown" : "mouseup", to_text(details)));
+        evaluate(fmt::format("(document.elementFromPoint({}, {}) ?? document).dispatchEvent(new MouseEvent('{}', {}));",
+                             event->x, event->y, event->type == GDK_BUTTON_PRESS ? "mousedown" : "mouseup",
+                             to_text(details)));
         return true;
     };
     connect(view, "button-press-event", pass_on);
@@ -192,7 +200,7 @@ void Window::report(WindowEvent::Kind kind, std::string detail)
         surroundings.core.on_window({label, kind, state, std::move(detail), serial});
 }
 
-void Window::run_script(const std::string& script)
+void Window::evaluate(const std::string& script)
 {
     webkit_web_view_evaluate_javascript(view, script.c_str(), -1, nullptr, nullptr, nullptr, nullptr, nullptr);
 }
@@ -227,6 +235,8 @@ void Window::act(WindowAction action)
     case AskForAttention: // the request of a window that has the focus would never end
     case CancelAttention:
         return gtk_window_set_urgency_hint(window, action == AskForAttention && !state.focused);
+    case Centre:
+        return centre_on_monitor(window, state.size, window);
     case Reload:
         return webkit_web_view_reload(view);
     }
@@ -239,7 +249,7 @@ void Window::set_route(const std::string& route)
                                    "if (location.hash === before) dispatchEvent(new HashChangeEvent('hashchange')); }}";
     // A script that is sent before the page has come would run in the blank document.
     if (has_document)
-        run_script(fmt::format(script, to_text("#" + route)));
+        evaluate(fmt::format(script, to_text("#" + route)));
     else
         late_route = route;
 }
@@ -259,7 +269,17 @@ void Window::resize(Size size, Anchor anchor)
         gtk_window_move(window, at.x - (size.width - state.size.width) / 2,
                         at.y - (size.height - state.size.height) / 2);
     }
-    gtk_window_resize(window, size.width, size.height);
+    if (gtk_window_get_resizable(window))
+        gtk_window_resize(window, size.width, size.height);
+    else
+        hold_size(size);
+}
+
+// GTK gives a window that can't be resized the size that its content asks for.
+void Window::hold_size(Size size)
+{
+    gtk_window_set_resizable(window, false);
+    gtk_widget_set_size_request(GTK_WIDGET(view), size.width, size.height);
 }
 
 void Window::set_least_size(Size size)
@@ -277,6 +297,29 @@ void Window::set_background(const std::string& name)
     webkit_web_view_set_background_color(view, &colour);
     const std::string css = fmt::format("window {{ background: {}; }}", take_text(gdk_rgba_to_string(&colour)));
     gtk_css_provider_load_from_data(style, css.c_str(), -1, nullptr);
+}
+
+void Window::set_common_background(const std::string& name)
+{
+    if (!own_background)
+        set_background(name);
+}
+
+bool Window::run_script(std::string script, const std::string& origin)
+{
+    if (!origin.empty()) {
+        // The document may change before the script arrives, so the script itself looks where it is. Only a text that
+        // is whole by itself can't get out of the braces.
+        Ref<JSCContext> parser(jsc_context_new());
+        g_autoptr(JSCException) problem = nullptr;
+        if (jsc_context_check_syntax(parser, script.c_str(), gssize(script.size()), JSC_CHECK_SYNTAX_MODE_SCRIPT, "", 1,
+                                     &problem)
+            != JSC_CHECK_SYNTAX_RESULT_SUCCESS)
+            return false;
+        script = fmt::format("if (location.origin === {}) {{ {}\n}}", to_text(origin), script);
+    }
+    evaluate(script);
+    return true;
 }
 
 Result<json> Window::operate(std::string_view operation, const json& argument)

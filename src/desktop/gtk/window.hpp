@@ -3,6 +3,9 @@
 
 namespace orvane_yorn::desktop {
 
+// Where a web view keeps its window's label.
+inline constexpr char label_key[] = "yorn-label";
+
 // What all windows share.
 struct Surroundings {
     Listener core;
@@ -14,7 +17,7 @@ struct Surroundings {
 // One window with its web view.
 class Window {
 public:
-    // Gets the bridge's scripts; null for a window that has no bridge.
+    // Gets the bridge's scripts; null for a window without a bridge.
     using MakeView = std::function<WebKitWebView*(WebKitUserContentManager*)>;
 
     Window(const WindowOptions& options, const MakeView& make_view, const Surroundings& surroundings);
@@ -32,6 +35,10 @@ public:
     void resize(Size size, Anchor anchor);
     void set_least_size(Size size);
     void set_background(const std::string& name);
+    // The program's, which doesn't reach windows with one of their own.
+    void set_common_background(const std::string& name);
+    // See Desktop::run_script.
+    bool run_script(std::string script, const std::string& origin);
 
     GtkWindow* frame() const { return window; }
     WebKitWebView* web_view() const { return view; }
@@ -43,8 +50,9 @@ private:
     void watch_loading();
     void pass_on_side_buttons();
     void report(WindowEvent::Kind kind, std::string detail = "");
-    void run_script(const std::string& script);
+    void evaluate(const std::string& script);
     Result<json> operate(std::string_view operation, const json& argument);
+    void hold_size(Size size);
     void start_dragging();
     void start_resizing(const std::string& edge);
 
@@ -54,9 +62,10 @@ private:
     bool allows(WebKitPolicyDecision* decision, WebKitPolicyDecisionType type);
     bool allows_new_window(WebKitNavigationAction* action);
     void report_refused(WindowEvent::Kind kind, WebKitNavigationAction* action);
-    bool is_player(const std::string& address) const;
+    bool is_for_frames(const std::string& address) const;
 
     const std::string label;
+    const View sort;
     const int serial;
     const bool fixed;
     const Surroundings& surroundings;
@@ -64,6 +73,7 @@ private:
     WebKitWebView* view = nullptr;
     Ref<GtkCssProvider> style{gtk_css_provider_new()};
     WindowState state;
+    bool own_background;
     bool has_document = false;
     bool has_mailed_unasked = false;
     std::optional<std::string> late_route;

@@ -1,4 +1,6 @@
 // Where a window's web view may go, and what it may use.
+#include "base/log.hpp"
+#include "base/text.hpp"
 #include "desktop/gtk/signals.hpp"
 #include "desktop/gtk/window.hpp"
 #include "desktop/page_view.hpp"
@@ -32,10 +34,9 @@ std::vector<Permission> asked_for(WebKitPermissionRequest* request)
 
 } // namespace
 
-bool Window::is_player(const std::string& address) const
+bool Window::is_for_frames(const std::string& address) const
 {
-    std::optional<Url> url = Url::parse(address);
-    return label != preview_label && url && url->origin() == surroundings.player_origin;
+    return !may_navigate(label, address) && may_be_framed(label, address, surroundings.player_origin);
 }
 
 // A site could start the mail program in a loop. Without a click it gets one try.
@@ -56,8 +57,8 @@ bool Window::allows_new_window(WebKitNavigationAction* action)
     return granted;
 }
 
-// A navigation doesn't tell whether it is a frame's. So the video player passes there, and is stopped at its response
-// when it would replace the page.
+// A navigation doesn't tell whether it is a frame's. So what may only be framed passes there, and is stopped at its
+// response when it would replace the window's document.
 bool Window::allows(WebKitPolicyDecision* decision, WebKitPolicyDecisionType type)
 {
     if (type == WEBKIT_POLICY_DECISION_TYPE_RESPONSE) {
@@ -69,7 +70,7 @@ bool Window::allows(WebKitPolicyDecision* decision, WebKitPolicyDecisionType typ
         webkit_navigation_policy_decision_get_navigation_action(WEBKIT_NAVIGATION_POLICY_DECISION(decision));
     if (type == WEBKIT_POLICY_DECISION_TYPE_NEW_WINDOW_ACTION)
         return allows_new_window(action);
-    if (const std::string address = address_of(action); may_navigate(label, address) || is_player(address))
+    if (const std::string address = address_of(action); may_navigate(label, address) || is_for_frames(address))
         return true;
     report_refused(WindowEvent::Kind::LinkRefused, action);
     return false;
@@ -93,11 +94,18 @@ void Window::guard_navigation()
                 return label != preview_label && !webkit_hit_test_result_context_is_editable(hit)
                     && !webkit_hit_test_result_context_is_selection(hit);
             });
+    // Of a hidden window's question nobody would ever know, and its page would wait for good.
+    if (sort == View::PluginHost)
+        connect(view, "script-dialog", [this](WebKitWebView*, WebKitScriptDialog* dialog) -> gboolean {
+            log::info("[plugins] {} shows a dialog: {}", label,
+                      cut_chars(replace_all(valid_utf8(webkit_script_dialog_get_message(dialog)), "\n", " | "), 1500));
+            return true;
+        });
     // The web view's own error page must not take the place of ours.
     connect(view, "load-failed", [this](WebKitWebView*, WebKitLoadEvent, char* address, GError*) -> gboolean {
-        if (is_player(address))
+        if (is_for_frames(address))
             report(WindowEvent::Kind::LinkRefused, address);
-        return label != preview_label;
+        return sort != View::Outside && sort != View::PluginWindow;
     });
 }
 

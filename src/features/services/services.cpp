@@ -17,7 +17,7 @@ Task<Reply> list_servers(Ctx ctx, json)
     const Result<std::string> url = platform::service_url(ctx.app->setup.services, "serverList", "/api/servers");
     if (!url)
         co_return fail(url.error());
-    co_return co_await platform::http_json(*url);
+    co_return co_await platform::http_json(&ctx.app->pool, {.url = *url});
 }
 
 // A redirect isn't followed: it could take the password elsewhere.
@@ -30,7 +30,7 @@ platform::HttpRequest login_request(App& app, const std::string& url, const json
             .method = "POST",
             .headers = {{"Accept", "application/json"}, {"Content-Type", "application/x-www-form-urlencoded"}},
             .body = form_encode(fields),
-            .follow_redirects = false};
+            .redirects = platform::HttpRequest::Redirects::None};
 }
 
 // The forum doesn't always say "success".

@@ -61,7 +61,8 @@ Task<Reply> update(App* app)
         co_return offer ? fail("Kein Update für Orvane Yorn") : fail(offer.error());
 
     // One event for each hundredth: a package comes in thousands of pieces.
-    auto progress = [app, last = -1](double done) mutable {
+    auto progress = [app, last = -1](std::uint64_t received, std::uint64_t announced) mutable {
+        const double done = announced ? std::min(1.0, double(received) / double(announced)) : 0;
         if (std::exchange(last, int(done * 100)) != int(done * 100))
             report_progress(*app, "Download", 0.05 + 0.85 * done);
     };

@@ -70,7 +70,7 @@ Task<Result<Items>> fetch_ticker(std::string url)
     if (!response && response.error().id == platform::http_timed_out)
         co_return fail(fmt::format("News-Ticker-Timeout nach 12s ({})", url));
     if (!response)
-        co_return response.error().id == platform::http_body_failed ? invalid_reply() : fail(response.error().text);
+        co_return response.error().id != 0 ? invalid_reply() : fail(response.error().text);
     if (!response->succeeded())
         co_return fail(fmt::format("News-Ticker HTTP {} ({})", response->status, url));
     co_return map_items(parse_json(response->body).value_or(json()));

@@ -24,7 +24,8 @@ Task<> tell_of_damage(App* app)
 {
     co_await sleep(3s);
     const std::string names = std::exchange(app->part<Trouble>().untold, "");
-    app->desktop.show_message(app->t("desktop.documentsSetAside", {{"names", names}, {"folder", folder_of(*app)}}));
+    app->desktop.show_message(
+        {.text = app->t("desktop.documentsSetAside", {{"names", names}, {"folder", folder_of(*app)}})});
 }
 
 void on_set_aside(App& app, const std::string& name)
@@ -40,7 +41,7 @@ void on_set_aside(App& app, const std::string& name)
 void tell_once(App& app, bool Trouble::* told, std::string text)
 {
     if (!std::exchange(app.part<Trouble>().*told, true))
-        app.desktop.show_message(std::move(text));
+        app.desktop.show_message({.text = std::move(text)});
 }
 
 void on_not_written(App& app, const std::string& name, const Error& error)

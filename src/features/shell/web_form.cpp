@@ -24,7 +24,7 @@ Task<Result<HttpResponse>> exchange(std::string url, platform::Headers headers, 
                            .connect_limit = 30s,
                            .silence_limit = 30s,
                            .most_bytes = 4 << 20,
-                           .follow_redirects = false});
+                           .redirects = platform::HttpRequest::Redirects::None});
 }
 
 bool is_visible_ascii(std::string_view value)
