@@ -11,12 +11,16 @@ if (location.pathname === '/index.html') {
   let count = 0;
 
   const post = (...fields) => dispatchEvent(new CustomEvent('yorn:to-shell', { detail: fields.join('\t') }));
-  // Half a surrogate pair, as left by cutting a text, is not valid UTF-8.
-  const wellFormed = (_key, value) => (typeof value === 'string' ? value.toWellFormed() : value);
+  // Half a surrogate pair, as left by cutting a text, is not valid UTF-8. A list of eight million numbers would take
+  // seconds to write and read.
+  const compact = (key, value) => {
+    if (typeof value === 'string') return value.toWellFormed();
+    return key === '__bytes' && Array.isArray(value) ? new Uint8Array(value).toBase64() : value;
+  };
   const request = (kind, name, argument) =>
     new Promise((resolve, reject) => {
       const id = `${prefix}-${++count}`;
-      const text = JSON.stringify(argument ?? null, wellFormed);
+      const text = JSON.stringify(argument ?? null, compact);
       waiting.set(id, { resolve, reject });
       post(kind, id, name.replaceAll('\t', ' '), text);
     });

@@ -30,6 +30,20 @@ std::optional<std::int64_t> node_id(const json& value, std::string_view prefix)
     return parse_integer(digits);
 }
 
+void pack_bytes(json& value)
+{
+    if (!value.is_structured())
+        return;
+    if (auto packed = value.is_object() ? value.find("__bytes") : value.end(); packed != value.end()) {
+        const std::string bytes = packed->is_string() ? from_base64(packed->get_ref<const std::string&>()).value_or("")
+                                                      : payload_bytes(value, bare);
+        *packed = json::binary({bytes.begin(), bytes.end()});
+        return;
+    }
+    for (json& inner : value)
+        pack_bytes(inner);
+}
+
 } // namespace
 
 const json& member(const json& payload, std::string_view name)
@@ -96,9 +110,19 @@ std::optional<std::int64_t> client_id(const json& payload, std::string_view name
     return node_id(member(payload, name), "u-");
 }
 
+std::optional<json> parse_payload(std::string_view text)
+{
+    std::optional<json> payload = parse_json(text);
+    if (payload && text.contains("\"__bytes\""))
+        pack_bytes(*payload);
+    return payload;
+}
+
 std::string payload_bytes(const json& payload, std::string_view name)
 {
     const json& value = member(payload, name);
+    if (const json& packed = member(value, "__bytes"); packed.is_binary())
+        return {packed.get_binary().begin(), packed.get_binary().end()};
     std::string bytes;
     for (std::uint64_t byte : id_list(value, value.is_object() ? "__bytes" : bare, 0, UINT64_MAX))
         bytes += char(byte);

@@ -30,7 +30,10 @@ std::optional<std::int64_t> channel_id(const json& payload, std::string_view nam
 // 7, "7" or "u-7".
 std::optional<std::int64_t> client_id(const json& payload, std::string_view name);
 
-// {"__bytes": […]} or a plain list.
+// A page call's payload. Its bytes come as {"__bytes": "base64"} or {"__bytes": […]} and become one binary value each:
+// millions of small ones would take long to free, too. Of a large text this takes a while.
+std::optional<json> parse_payload(std::string_view text);
+// {"__bytes": …} or a plain list.
 std::string payload_bytes(const json& payload, std::string_view name);
 // The entries that are integers within the bounds.
 std::vector<std::uint64_t> id_list(const json& payload, std::string_view name, std::uint64_t least, std::uint64_t most);

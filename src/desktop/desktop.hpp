@@ -36,6 +36,7 @@ struct WindowOptions {
     // one it has a storage of its own, which goes with the window.
     std::string address;
     std::string browsing_data;
+    std::string body_key; // see Scheme::most_body
     int serial = 0; // comes back in its events, to tell it from an earlier window with its label
 };
 
@@ -132,8 +133,9 @@ using HeaderList = std::vector<std::pair<std::string, std::string>>;
 struct Scheme {
     std::string name;
     View view = View::Page; // no other sort of view can reach it
-    // Longer bodies are refused with 413. At 0 none is read, which is the only safe way: the web view ends the program
-    // when a body that holds a Blob is asked for, and frames of other sites can send one too.
+    // Longer bodies are refused with 413. The web view ends the program when a body that holds a Blob is asked for, and
+    // anything in a page can send one. So at 0 none is read, and otherwise only those of requests with their window's
+    // `body_key` in the header "X-Body-Key", which a script that sends nothing but texts keeps to itself.
     std::size_t most_body = 0;
 };
 

@@ -1,5 +1,6 @@
 #include "features/app.hpp"
 
+#include "base/payload.hpp"
 #include "store/page_storage.hpp"
 
 namespace orvane_yorn {
@@ -86,8 +87,14 @@ Task<Reply> App::call(std::string window, std::string channel, json payload)
 
 Task<> App::answer(desktop::PageCall call)
 {
+    constexpr std::size_t most_on_core = 1 << 20;
     Reply reply = invalid_value("payload");
-    if (std::optional<json> payload = parse_json(call.payload))
+    std::optional<json> payload;
+    if (call.payload.size() > most_on_core)
+        payload = co_await on(pool, [text = std::move(call.payload)] { return parse_payload(text); });
+    else
+        payload = parse_payload(call.payload);
+    if (payload)
         reply = co_await this->call(call.window, call.channel, std::move(*payload));
     outbox.answer(call.window, call.id, reply);
 }

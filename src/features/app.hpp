@@ -11,6 +11,8 @@ struct Setup {
     std::vector<std::string> arguments;
     // Base addresses in place of the build's own, by service: "updates", "news", …
     std::map<std::string, std::string> services;
+    // The forum's two public keys as PEM texts, one after the other, in place of the build's.
+    std::string forum_keys;
     desktop::Desktop* desktop;
     std::vector<const Feature*> features;
     Task<Reply> (*route)(App*, std::string window, std::string channel, json payload);

@@ -29,6 +29,7 @@ void run_core(const fs::path& folder, const Launch& launch, desktop::Desktop& de
     Setup setup = assemble(folder, desktop);
     setup.arguments = launch.arguments;
     setup.services = launch.services;
+    setup.forum_keys = launch.forum_keys;
     setup.features.insert(setup.features.end(), launch.more_features.begin(), launch.more_features.end());
     App app(std::move(setup));
     if (ready)

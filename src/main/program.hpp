@@ -8,6 +8,7 @@ struct Launch {
     std::vector<std::string> arguments;
     // For tests only: other addresses of the web services, and windows that WebDriver may drive.
     std::map<std::string, std::string> services;
+    std::string forum_keys;
     bool automation = false;
     bool mock_capture_devices = false;
     std::vector<const Feature*> more_features;

@@ -40,6 +40,7 @@ public:
 
     void set_ptt_held(bool held);
     void start_whisper(json target);
+    const json& whisper_target() const { return whisper.target; }
     // The target's ids are those of that connection. False when they name nobody.
     bool hold_whisper(const std::string& connection_id);
     void set_whisper_list(const std::string& connection_id, protocol::WhisperTargets targets);

@@ -65,6 +65,15 @@ TEST(Payload, ListsSkipWhatDoesNotFit)
     EXPECT_EQ(text(list, "name"), "");
 }
 
+TEST(Payload, BytesComeAsBase64OrAsAList)
+{
+    const json payload =
+        parse_payload(R"({"a": [{"__bytes": "QUIA"}], "b": {"__bytes": [65, 66, 0]}, "c": 1})").value();
+    EXPECT_TRUE(payload["b"]["__bytes"].is_binary());
+    EXPECT_EQ(payload_bytes(payload, "b"), std::string("AB\0", 3));
+    EXPECT_EQ(payload_bytes({{"a", payload["a"][0]}}, "a"), std::string("AB\0", 3));
+}
+
 TEST(Text, FromOutsideBecomesHarmless)
 {
     const std::string text = valid_utf8("a\xff\"\\\n\x01ü");

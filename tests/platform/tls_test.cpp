@@ -17,7 +17,6 @@ std::string make_certificate(const fs::path& file)
     const Botan::ECDSA_PrivateKey key(random, Botan::EC_Group("secp256r1"));
     Botan::X509_Cert_Options options("localhost");
     options.dns = "localhost";
-    options.CA_key();
     const std::string certificate = Botan::X509::create_self_signed_cert(options, key, "SHA-256", random).PEM_encode();
     put_file(file, certificate);
     return certificate + Botan::PKCS8::PEM_encode(key);

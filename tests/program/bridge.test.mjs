@@ -32,6 +32,15 @@ test('the page calls the back end and hears its events', async (t) => {
     );
   });
 
+  await t.test('eight megabytes travel in one call', async () => {
+    const path = `${program.data}/large`;
+    await program.run((path) => {
+      const data = Uint8Array.from({ length: 8 << 20 }, (_, at) => at % 251);
+      return window.orvane.invoke('app:write-binary-file', { path, data });
+    }, path);
+    assert.ok(readFileSync(path).equals(Uint8Array.from({ length: 8 << 20 }, (_, at) => at % 251)));
+  });
+
   await t.test('both sides read addresses alike', async () => {
     const table = JSON.parse(readFileSync(`${root}/tests/base/urls.json`, 'utf8'));
     const read = (rows) => rows.map(([text]) => [text, URL.canParse(text) ? new URL(text).href : null]);

@@ -141,7 +141,10 @@ test('windows under a window manager', async (t) => {
     const outcome = await program.run(async () => {
       const stream = await navigator.mediaDevices.getUserMedia({ audio: true, video: true });
       for (const track of stream.getTracks()) track.stop();
-      const answer = await fetch('yorn-echo://localhost/a?b', { method: 'POST', body: new Blob(['a']) });
+      const answer = await fetch('yorn-echo://localhost/a?b', {
+        method: 'POST',
+        body: new Blob(['a'], { type: 'text/x' }),
+      });
       const { headers, ...seen } = await answer.json();
       return {
         tracks: stream.getTracks().length,

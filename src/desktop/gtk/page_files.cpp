@@ -2,6 +2,7 @@
 
 #include "base/assets.hpp"
 #include "base/glib.hpp"
+#include "base/text.hpp"
 #include "base/url.hpp"
 #include "desktop/gtk/window.hpp"
 #include "desktop/page_view.hpp"
@@ -52,7 +53,7 @@ void answer_with_file(WebKitURISchemeRequest* request, gpointer)
 std::optional<std::string> read_body(WebKitURISchemeRequest* request, std::size_t most)
 {
     std::string body;
-    Ref<GInputStream> stream(most ? webkit_uri_scheme_request_get_http_body(request) : nullptr);
+    Ref<GInputStream> stream(webkit_uri_scheme_request_get_http_body(request));
     std::array<char, 16384> piece;
     for (gssize size;
          stream && (size = g_input_stream_read(stream, piece.data(), piece.size(), nullptr, nullptr)) > 0;) {
@@ -78,6 +79,28 @@ SchemeRequest copy_of(WebKitURISchemeRequest* request)
     return copy;
 }
 
+bool may_have_body(WebKitURISchemeRequest* request, const HeaderList& headers)
+{
+    WebKitWebView* view = webkit_uri_scheme_request_get_web_view(request);
+    const void* key = view ? g_object_get_data(G_OBJECT(view), body_key_key) : nullptr;
+    return key && std::ranges::any_of(headers, [key](const auto& header) {
+               return ascii_lower(header.first) == "x-body-key" && header.second == static_cast<const char*>(key);
+           });
+}
+
+// Of each plugin's page. One that asks without end would stop all windows.
+constexpr int most_open_requests = 10'000;
+
+std::shared_ptr<int> open_requests(WebKitWebView* view)
+{
+    using Count = std::shared_ptr<int>;
+    constexpr char key[] = "yorn-open-requests";
+    if (!g_object_get_data(G_OBJECT(view), key))
+        g_object_set_data_full(G_OBJECT(view), key, new Count(new int(0)),
+                               [](gpointer count) { delete static_cast<Count*>(count); });
+    return *static_cast<Count*>(g_object_get_data(G_OBJECT(view), key));
+}
+
 struct Served {
     Scheme scheme;
     Listener& core;
@@ -86,15 +109,23 @@ struct Served {
 void ask_the_core(WebKitURISchemeRequest* request, gpointer data)
 {
     const auto& [scheme, core] = *static_cast<Served*>(data);
+    WebKitWebView* view = webkit_uri_scheme_request_get_web_view(request);
+    const std::shared_ptr<int> open = view ? open_requests(view) : std::make_shared<int>(0);
+    if (scheme.view == View::PluginHost && *open >= most_open_requests)
+        return webkit_web_view_terminate_web_process(view);
     SchemeRequest copy = copy_of(request);
-    std::optional<std::string> body = read_body(request, scheme.most_body);
+    const bool reads_body = scheme.most_body && may_have_body(request, copy.headers);
+    std::optional<std::string> body = reads_body ? read_body(request, scheme.most_body) : "";
     if (!body)
         return finish(request, {413, "text/plain", ""});
     copy.body = std::move(*body);
     g_object_ref(request); // let go on this thread, with the answer
-    auto answer = [request, home = Loop::here().address()](SchemeResponse response) {
-        home.post(
-            [request, response = std::move(response)] { finish(Ref<WebKitURISchemeRequest>(request), response); });
+    ++*open;
+    auto answer = [request, open, home = Loop::here().address()](SchemeResponse response) {
+        home.post([request, open, response = std::move(response)] {
+            --*open;
+            finish(Ref<WebKitURISchemeRequest>(request), response);
+        });
     };
     core.on_scheme(std::move(copy), answer);
 }

@@ -66,6 +66,22 @@ void refuse_downloads(WebKitWebContext* context)
             [](WebKitWebContext*, WebKitDownload* download) { webkit_download_cancel(download); });
 }
 
+// Foreign scripts see nothing of the user's files, even when they break out of the engine. Some systems don't allow
+// programs to shut others in; the web view would end ours when it failed there.
+void shut_in(WebKitWebContext* context)
+{
+    static const bool is_possible = [] {
+        const char* words[] = {"bwrap", "--unshare-all", "--ro-bind", "/",    "/",    "--proc",
+                               "/proc", "--dev",         "/dev",      "true", nullptr};
+        const auto flags = GSpawnFlags(G_SPAWN_SEARCH_PATH | G_SPAWN_STDOUT_TO_DEV_NULL | G_SPAWN_STDERR_TO_DEV_NULL);
+        int status = -1;
+        return g_spawn_sync(nullptr, const_cast<char**>(words), nullptr, flags, nullptr, nullptr, nullptr, nullptr,
+                            &status, nullptr)
+            && g_spawn_check_wait_status(status, nullptr);
+    }();
+    webkit_web_context_set_sandbox_enabled(context, is_possible);
+}
+
 // In a window that is never shown a timer would fire once a second.
 void never_slow_down(WebKitSettings* settings)
 {
@@ -111,6 +127,7 @@ WebKitWebContext* Views::context_for(const WindowOptions& window, Listener& core
         webkit_cookie_manager_set_persistent_storage(webkit_web_context_get_cookie_manager(context),
                                                      (browsing_data + "/cookies.sqlite").c_str(),
                                                      WEBKIT_COOKIE_PERSISTENT_STORAGE_SQLITE);
+        shut_in(context);
         refuse_downloads(context);
         serve_schemes(context, view_of(window.label), core);
     }
@@ -123,6 +140,7 @@ WebKitWebView* Views::for_others(const WindowOptions& window, Listener& core)
     if (window.browsing_data.empty()) {
         Ref<WebKitWebsiteDataManager> nothing_kept(webkit_website_data_manager_new_ephemeral());
         context = Ref<WebKitWebContext>(new_context(nothing_kept, outside_weighing));
+        shut_in(context);
         refuse_downloads(context);
         serve_schemes(context, view_of(window.label), core);
     } else {

@@ -67,6 +67,8 @@ Window::Window(const WindowOptions& options, const MakeView& make_view, const Su
     if (sort == View::PluginHost)
         gtk_window_set_skip_taskbar_hint(window, true);
     g_object_set_data_full(G_OBJECT(view), label_key, g_strdup(label.c_str()), g_free);
+    if (!options.body_key.empty())
+        g_object_set_data_full(G_OBJECT(view), body_key_key, g_strdup(options.body_key.c_str()), g_free);
     gtk_style_context_add_provider(gtk_widget_get_style_context(GTK_WIDGET(window)), GTK_STYLE_PROVIDER(style.get()),
                                    GTK_STYLE_PROVIDER_PRIORITY_APPLICATION);
     set_background(options.background);
@@ -81,6 +83,8 @@ Window::Window(const WindowOptions& options, const MakeView& make_view, const Su
 Window::~Window()
 {
     ending = true;
+    if (sort == View::PluginHost || sort == View::PluginWindow) // a script that never ends would outlive its window
+        webkit_web_view_terminate_web_process(view);
     gtk_widget_destroy(GTK_WIDGET(window));
 }
 

@@ -3,8 +3,8 @@
 
 namespace orvane_yorn::desktop {
 
-// Where a web view keeps its window's label.
-inline constexpr char label_key[] = "yorn-label";
+// Where a web view keeps its window's label, and its key for bodies if it has one.
+inline constexpr char label_key[] = "yorn-label", body_key_key[] = "yorn-body-key";
 
 // What all windows share.
 struct Surroundings {
@@ -58,6 +58,7 @@ private:
 
     // window_guards.cpp
     void guard_navigation();
+    void refuse_dialogs();
     void guard_permissions();
     bool allows(WebKitPolicyDecision* decision, WebKitPolicyDecisionType type);
     bool allows_new_window(WebKitNavigationAction* action);

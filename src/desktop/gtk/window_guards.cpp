@@ -70,6 +70,8 @@ bool Window::allows(WebKitPolicyDecision* decision, WebKitPolicyDecisionType typ
         webkit_navigation_policy_decision_get_navigation_action(WEBKIT_NAVIGATION_POLICY_DECISION(decision));
     if (type == WEBKIT_POLICY_DECISION_TYPE_NEW_WINDOW_ACTION)
         return allows_new_window(action);
+    if (sort == View::PluginHost && has_document) // loaded anew it would be another page without its plugin
+        return false;
     if (const std::string address = address_of(action); may_navigate(label, address) || is_for_frames(address))
         return true;
     report_refused(WindowEvent::Kind::LinkRefused, action);
@@ -94,19 +96,29 @@ void Window::guard_navigation()
                 return label != preview_label && !webkit_hit_test_result_context_is_editable(hit)
                     && !webkit_hit_test_result_context_is_selection(hit);
             });
-    // Of a hidden window's question nobody would ever know, and its page would wait for good.
     if (sort == View::PluginHost)
-        connect(view, "script-dialog", [this](WebKitWebView*, WebKitScriptDialog* dialog) -> gboolean {
-            log::info("[plugins] {} shows a dialog: {}", label,
-                      cut_chars(replace_all(valid_utf8(webkit_script_dialog_get_message(dialog)), "\n", " | "), 1500));
-            return true;
-        });
+        refuse_dialogs();
     // The web view's own error page must not take the place of ours.
     connect(view, "load-failed", [this](WebKitWebView*, WebKitLoadEvent, char* address, GError*) -> gboolean {
         if (is_for_frames(address))
             report(WindowEvent::Kind::LinkRefused, address);
         return sort != View::Outside && sort != View::PluginWindow;
     });
+}
+
+// Of a hidden window's question nobody would ever know, and its page would wait for good.
+void Window::refuse_dialogs()
+{
+    constexpr int most_logged = 20;
+    auto refuse = [this, count = 0](WebKitWebView*, WebKitScriptDialog* dialog) mutable -> gboolean {
+        const char* text = webkit_script_dialog_get_message(dialog);
+        if (count++ < most_logged)
+            log::info("[plugins] {} shows a dialog: {}", label,
+                      cut_chars(replace_all(valid_utf8(text ? text : ""), "\n", " | "), 1500));
+        return true;
+    };
+    connect(view, "script-dialog", refuse);
+    connect(view, "print", [](WebKitWebView*, WebKitPrintOperation*) -> gboolean { return true; });
 }
 
 void Window::guard_permissions()

@@ -28,6 +28,31 @@ std::string scheme_for_log(std::string_view address)
     return url ? url->scheme + ":" : "invalid";
 }
 
+// Some mail programs would take any of the user's files that a link names.
+void drop_attachments(Url& mail)
+{
+    if (!mail.query)
+        return;
+    std::vector<std::string> kept;
+    for (const std::string_view field : split(*mail.query, '&'))
+        if (!ascii_lower(url_decode(field.substr(0, field.find('=')))).starts_with("attach"))
+            kept.emplace_back(field);
+    mail.query = kept.empty() ? std::nullopt : std::optional(join(kept, "&"));
+}
+
+Result<std::string> safe_link(std::string_view address)
+{
+    const std::string scheme = scheme_for_log(address);
+    if (scheme != "http:" && scheme != "https:" && scheme != "mailto:") {
+        log::warn("[open-external] blocked {} link", scheme);
+        return fail("Nicht erlaubt");
+    }
+    Url url = Url::parse(trim(address)).value();
+    if (scheme == "mailto:")
+        drop_attachments(url);
+    return url.text();
+}
+
 std::string without_fragment(std::string_view address)
 {
     return std::string(address.substr(0, address.find('#')));
@@ -67,13 +92,17 @@ bool is_from_the_desktop(const std::vector<std::string>& arguments)
 
 Result<> open_external_safe(App& app, std::string_view address)
 {
-    const std::string scheme = scheme_for_log(address);
-    if (scheme != "http:" && scheme != "https:" && scheme != "mailto:") {
-        log::warn("[open-external] blocked {} link", scheme);
-        return fail("Nicht erlaubt");
-    }
-    app.desktop.open_external(Url::parse(trim(address))->text());
+    const Result<std::string> link = safe_link(address);
+    if (!link)
+        return fail(link.error());
+    app.desktop.open_external(*link);
     return {};
+}
+
+Later<Result<>> open_link(App& app, std::string_view address)
+{
+    const Result<std::string> link = safe_link(address);
+    return link ? app.desktop.open_external(*link) : Later<Result<>>(fail(link.error()));
 }
 
 Reply open_external(const Ctx& ctx, const json& payload)

@@ -87,7 +87,7 @@ void on_window(App& app, const desktop::WindowEvent& event)
         on_popout_event(app, event);
     else if (label == desktop::preview_label)
         on_preview_event(app, event);
-    else if (event.kind == LinkRefused || event.kind == NewWindowRefused)
+    else if (!desktop::is_plugin_window(label) && (event.kind == LinkRefused || event.kind == NewWindowRefused))
         route_external(app, event.detail);
 
     if (event.kind == CloseRequested && label == poke_label)

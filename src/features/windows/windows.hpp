@@ -16,5 +16,7 @@ void raise(App& app, const std::string& label);
 
 // Only http, https and mailto: addresses come from servers and web services.
 Result<> open_external_safe(App& app, std::string_view address);
+// The same, with the desktop's own answer.
+Later<Result<>> open_link(App& app, std::string_view address);
 
 } // namespace orvane_yorn::features::windows
