@@ -20,7 +20,12 @@ template <std::integral T = std::int64_t> std::optional<T> parse_integer(std::st
     return value;
 }
 
-// The same for a floating-point number; "inf" and "nan" count.
+// As servers write numbers: white space before them and anything after the digits don't matter.
+std::int64_t parse_int(std::string_view text, std::int64_t otherwise = 0);
+// The same, but nothing when there are no digits, and too large ones are held to the range.
+std::optional<std::int64_t> parse_optional_int(std::string_view text);
+
+// As `parse_integer`, for a floating-point number; "inf" and "nan" count.
 std::optional<double> parse_decimal(std::string_view text);
 
 // Cut toward zero and held to the range; not-a-number gives 0.

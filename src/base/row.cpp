@@ -17,6 +17,11 @@ std::int64_t num(const Row& row, std::string_view property, std::int64_t otherwi
     return parse_integer(arg(row, property)).value_or(otherwise);
 }
 
+std::int64_t int_of(const Row& row, std::string_view property, std::int64_t otherwise)
+{
+    return parse_int(arg(row, property), otherwise);
+}
+
 std::int64_t row_int(const Row& row, std::string_view property)
 {
     return saturate(parse_decimal(trim(arg(row, property))).value_or(0));

@@ -15,6 +15,8 @@ using Rows = std::vector<Row>;
 const std::string& arg(const Row& row, std::string_view property);
 // Strict: a sign and digits, nothing else.
 std::int64_t num(const Row& row, std::string_view property, std::int64_t otherwise = 0);
+// As `parse_int`.
+std::int64_t int_of(const Row& row, std::string_view property, std::int64_t otherwise = 0);
 // Lenient: trimmed, may have a fraction; 0 when it is no number.
 std::int64_t row_int(const Row& row, std::string_view property);
 

@@ -1,6 +1,7 @@
 #include "features/app.hpp"
 
 #include "base/payload.hpp"
+#include "platform/build.hpp"
 #include "store/page_storage.hpp"
 
 namespace orvane_yorn {
@@ -16,10 +17,13 @@ App::App(Setup given)
     : setup(std::move(given))
     , desktop(*setup.desktop)
     , store(setup.folder)
+    , nicknames(store, platform::service_address(setup.services, "nicknames"))
     , outbox([this](std::vector<PageMessage> messages) { return desktop.deliver(std::move(messages)); })
     , directory{.outbox = outbox, .store = store, .texts = texts}
 {
     directory.hooks.on_row = [this](Tab& tab, const auto& item) { tell_features(&Feature::on_row, tab, item); };
+    directory.hooks.on_connected = [this](Tab& tab) { tell_features(&Feature::on_connected, *this, tab); };
+    directory.hooks.on_lost = [this](Tab& tab) { tell_features(&Feature::on_lost, *this, tab); };
     directory.hooks.on_closed = [this](Tab& tab) { tell_features(&Feature::on_closed, *this, tab); };
     directory.dial = setup.dial(*this);
     directory.voice = setup.voice(*this);

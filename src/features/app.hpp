@@ -1,5 +1,6 @@
 #pragma once
 #include "features/feature.hpp"
+#include "resolve/nicknames.hpp"
 #include "runtime/wait.hpp"
 #include "session/directory.hpp"
 
@@ -45,6 +46,7 @@ public:
     const Setup setup;
     desktop::Desktop& desktop;
     store::Store store;
+    resolve::Nicknames nicknames;
     i18n::Texts texts;
     Outbox outbox;
     Pool pool{"yorn-pool", 16};

@@ -19,6 +19,11 @@ std::unexpected<Error> invalid_value(std::string_view member_name)
     return fail(fmt::format("Ungültiger Wert: {}", member_name));
 }
 
+static Task<Result<Rows>> refused_collect()
+{
+    co_return not_connected();
+}
+
 Result<TabRef> Ctx::connected_tab() const
 {
     if (!tab || !tab->connected())
@@ -31,6 +36,15 @@ Later<Result<Rows>> Ctx::ask(const link::Command& command, Loop::Time patience) 
     if (!connected_tab())
         return Later<Result<Rows>>(not_connected());
     return tab->ask(command, patience);
+}
+
+Task<Result<Rows>> Ctx::collect(link::Command command, const session::Gathering& how) const
+{
+    if (!connected_tab())
+        return refused_collect();
+    if (command.gather.empty())
+        command.gather = {command.name, "notify" + command.name};
+    return session::collect(*tab, command, how);
 }
 
 void Ctx::emit(std::string channel, const json& argument) const

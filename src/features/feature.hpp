@@ -1,7 +1,7 @@
 #pragma once
 #include "base/payload.hpp"
 #include "desktop/desktop.hpp"
-#include "session/tab.hpp"
+#include "session/collect.hpp"
 
 namespace orvane_yorn {
 
@@ -26,6 +26,8 @@ struct Ctx {
     Result<TabRef> connected_tab() const;
     // Asks the server of that tab.
     Later<Result<Rows>> ask(const link::Command& command, Loop::Time patience = link::usual_patience) const;
+    // The same for a list. A command that gathers nothing gathers the notifications of its own name.
+    Task<Result<Rows>> collect(link::Command command, const session::Gathering& how = {}) const;
     void emit(std::string channel, const json& argument) const;
 };
 
@@ -60,6 +62,10 @@ struct Feature {
     // Once, in the order of the features.
     void (*start)(App&) = nullptr;
     void (*on_window)(App&, const desktop::WindowEvent&) = nullptr;
+    // The tab has entered its server: its channels and clients are known, and it can be asked.
+    void (*on_connected)(App&, Tab&) = nullptr;
+    // It has left or lost that server, also because it was closed. Once for each time that it entered one.
+    void (*on_lost)(App&, Tab&) = nullptr;
     void (*on_closed)(App&, Tab&) = nullptr;
     void (*on_language)(App&) = nullptr;
     // The program was started, or started a second time, with these arguments.

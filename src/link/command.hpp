@@ -13,8 +13,12 @@ struct Command {
     // Many commands are answered by notifications. Those of these names count as this command's rows.
     std::vector<std::string> gather;
     std::vector<std::string> flags;
-    // A refusal for which this holds is an answer like any other, with the rows that came before it.
+    // A refusal for which this holds is an answer like any other, with the rows that came before it. Without it every
+    // refusal is an error, also that there was nothing to list.
     bool (*is_harmless)(const Error&) = nullptr;
+    // Rows that give one of these another value answer somebody else. For a command that names its subject ("cid",
+    // "clid", "sgid", …) that holds anyway.
+    Parameters about = {};
 };
 
 // name a=1 return_code=yorn-7|a=2 -flag

@@ -2,6 +2,7 @@
 #include "base/result.hpp"
 #include "codec/codec.hpp"
 #include "protocol/voice_frame.hpp"
+#include "resolve/resolve.hpp"
 #include "runtime/task.hpp"
 
 namespace orvane_yorn::link {
@@ -43,6 +44,8 @@ class Connection {
 public:
     virtual ~Connection() = default;
 
+    // Where it leads, once its address has been looked up.
+    virtual std::optional<resolve::Address> server() const { return {}; }
     // One command line. Never waits.
     virtual void send(std::string line) = 0;
     // From any thread. Dropped unless the server has accepted the client.

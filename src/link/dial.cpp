@@ -50,6 +50,7 @@ public:
         looking_up.spawn(look_up(std::move(params), std::move(lookups)));
     }
 
+    std::optional<resolve::Address> server() const override { return found; }
     void send(std::string line) override { transport.send(std::move(line)); }
     void send_voice(protocol::Uplink frame) override { transport.send_voice(std::move(frame)); }
     void set_voice_encrypted(bool encrypted) override { transport.set_voice_encrypted(encrypted); }
@@ -77,10 +78,12 @@ private:
             co_return;
         }
         log::info("[link] connecting to {}", server->text());
+        found = *server;
         transport.start(*server, std::move(params));
     }
 
     const std::shared_ptr<Home> home;
+    std::optional<resolve::Address> found;
     Transport transport;
     Tasks looking_up;
 };

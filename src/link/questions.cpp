@@ -8,67 +8,141 @@ namespace {
 // A server that sends rows without ever closing its answer must not fill the memory.
 constexpr std::size_t most_held_bytes = 128 << 20;
 
+// What a question may be about. Servers often repeat it in the answer.
+constexpr std::string_view subjects[] = {"cid", "clid", "cldbid", "sgid", "cgid", "clientftfid", "playlist_id"};
+
+Parameters subjects_of(const Command& command)
+{
+    Parameters pairs = command.about;
+    // A command with several rows is answered by rows about each.
+    if (std::ranges::count(command.parameters, "|", &Parameters::value_type::first) == 0)
+        for (const auto& pair : command.parameters)
+            if (std::ranges::count(subjects, pair.first) > 0 && pair.second != "0")
+                pairs.push_back(pair);
+    return pairs;
+}
+
+bool is_gathered(const Command& command, const Questions::Line& line)
+{
+    return std::ranges::count(command.gather, line.front().name) > 0;
+}
+
+std::string return_code_of(const Questions::Line& line)
+{
+    for (const codec::ParsedCommand& item : line)
+        if (const std::string& code = arg(item.row, "return_code"); !code.empty())
+            return code;
+    return "";
+}
+
 } // namespace
 
 Questions::Asked Questions::ask(const Command& command, Loop::Time patience)
 {
     const std::string code = fmt::format("yorn-{}", ++count);
     Asked asked{build_command(command, code)};
-    auto give_up = [this, code, name = command.name] {
-        pending.extract(code).mapped().give(fail("Command timeout: " + name));
+    auto give_up = [this, code] {
+        const auto late = pending.extract(code);
+        take_lines_of(late.mapped(), Claim::Possible);
+        late.mapped().give(fail("Command timeout: " + late.mapped().command.name));
     };
-    pending[code] = {
-        command.gather, command.is_harmless, {}, asked.answer.giver(), Loop::here().after(patience, give_up)};
+    pending[code] = {command,     subjects_of(command),  code,
+                     lines_taken, asked.answer.giver(), Loop::here().after(patience, give_up)};
     return asked;
 }
 
-void Questions::take(const codec::ParsedCommand& item)
+bool Questions::awaits(std::string_view command_name) const
 {
-    if (item.name == "error")
-        return complete(item.row);
-    auto owner = pending.find(arg(item.row, "return_code"));
-    if (owner != pending.end())
-        owner->second.rows[++arrivals] = item.row;
-    else if (!item.row.contains("return_code") && is_wanted(item))
-        unclaimed[++arrivals] = item;
-    else
+    return std::ranges::any_of(pending, [&](const auto& entry) { return entry.second.command.name == command_name; });
+}
+
+void Questions::take(const Line& line)
+{
+    if (line.empty() || pending.empty())
         return;
-    if ((held_bytes += bytes_of(item.row)) > most_held_bytes)
+    if (line.front().name == "error")
+        return complete(line.front().row);
+    Held taken{line, return_code_of(line), ++lines_taken, 0};
+    if (best_claim(taken) == Claim::None)
+        return;
+    for (const codec::ParsedCommand& item : line)
+        taken.bytes += bytes_of(item.row);
+    held_bytes += taken.bytes;
+    held.push_back(std::move(taken));
+    if (held_bytes > most_held_bytes)
         fail_all({"Antwort des Servers ist zu groß"});
 }
 
-bool Questions::is_wanted(const codec::ParsedCommand& item) const
+Questions::Claim Questions::claim(const Pending& question, const Held& line)
 {
-    return std::ranges::any_of(pending, [&](const auto& entry) {
-        return item.is_reply() || std::ranges::count(entry.second.gather, item.name) > 0;
-    });
+    if (!line.code.empty())
+        return line.code == question.code ? Claim::Certain : Claim::None;
+    if (line.number <= question.asked_at
+        || (!line.rows.front().is_reply() && !is_gathered(question.command, line.rows)))
+        return Claim::None;
+    Claim best = Claim::Possible;
+    for (const auto& [property, value] : question.subjects) {
+        auto names_it = [&](const codec::ParsedCommand& item) { return item.row.contains(property); };
+        auto agrees = [&](const codec::ParsedCommand& item) { return arg(item.row, property) == value; };
+        if (std::ranges::any_of(line.rows, agrees))
+            best = Claim::Certain;
+        else if (std::ranges::any_of(line.rows, names_it))
+            return Claim::None;
+    }
+    return best;
+}
+
+Questions::Claim Questions::best_claim(const Held& line) const
+{
+    Claim best = Claim::None;
+    for (const auto& [code, question] : pending)
+        best = std::max(best, claim(question, line));
+    return best;
 }
 
 void Questions::complete(const Row& error_line)
 {
-    auto items = std::exchange(unclaimed, {});
-    auto found = pending.extract(arg(error_line, "return_code"));
-    auto is_bare = [](const auto& entry) { return entry.second.rows.empty(); };
-    if (std::ranges::all_of(pending, is_bare))
-        held_bytes = 0;
+    const auto found = pending.extract(arg(error_line, "return_code"));
     if (!found)
         return;
-    Pending& question = found.mapped();
-    for (auto& [arrival, item] : items)
-        if (item.is_reply() || std::ranges::count(question.gather, item.name) > 0)
-            question.rows[arrival] = std::move(item.row);
+    const Pending& question = found.mapped();
+    // Servers answer in order, so a line that may be anybody's belongs to the question whose "error" line comes next.
+    std::vector<Line> lines = take_lines_of(question, Claim::Certain);
+    // Some servers send the same list in both forms.
+    if (std::ranges::any_of(lines, [&](const Line& line) { return is_gathered(question.command, line); }))
+        std::erase_if(lines, [](const Line& line) { return line.front().is_reply(); });
     Rows rows;
-    for (auto& [arrival, row] : question.rows)
-        rows.emplace_back(std::move(row)).erase("return_code");
-    if (arg(error_line, "id") == "0" || (question.is_harmless && question.is_harmless(server_error(error_line))))
+    for (Line& line : lines)
+        for (codec::ParsedCommand& item : line)
+            rows.emplace_back(std::move(item.row)).erase("return_code");
+
+    const auto is_harmless = question.command.is_harmless;
+    if (arg(error_line, "id") == "0" || (is_harmless && is_harmless(server_error(error_line))))
         question.give(std::move(rows));
     else
         question.give(fail(server_error(error_line)));
 }
 
+// Of the others, those stay to which a pending question has such a claim.
+std::vector<Questions::Line> Questions::take_lines_of(const Pending& question, Claim others_need)
+{
+    std::vector<Line> lines;
+    std::vector<Held> before = std::exchange(held, {});
+    held_bytes = 0;
+    for (Held& line : before) {
+        if (claim(question, line) != Claim::None) {
+            lines.push_back(std::move(line.rows));
+        } else if (best_claim(line) >= others_need) {
+            held_bytes += line.bytes;
+            held.push_back(std::move(line));
+        }
+    }
+    return lines;
+}
+
 void Questions::fail_all(const Error& error)
 {
-    unclaimed.clear();
+    held.clear();
     held_bytes = 0;
     for (auto& [code, question] : std::exchange(pending, {}))
         question.give(fail(error));

@@ -7,42 +7,53 @@ namespace orvane_yorn::link {
 
 inline constexpr Loop::Time usual_patience = 15s;
 
-// The commands of one connection that still wait for their "error" line, and which rows belong to which of them.
+// The commands of one connection that still wait for their "error" line, and which lines belong to which of them.
 class Questions {
 public:
     struct Asked {
         std::string line;
         Later<Result<Rows>> answer;
     };
+    // The rows of one line.
+    using Line = std::vector<codec::ParsedCommand>;
 
     Questions() = default;
     Questions(const Questions&) = delete;
     ~Questions() { fail_all({"Verbindung geschlossen"}); }
 
     Asked ask(const Command& command, Loop::Time patience);
-    // Every row from the server, in order.
-    void take(const codec::ParsedCommand& item);
+    // Every line from the server, in order.
+    void take(const Line& line);
     void fail_all(const Error& error);
+    // Whether a command of that name still waits for its answer.
+    bool awaits(std::string_view command_name) const;
 
 private:
-    // The return code may stand in any one row of a line, and the rows must keep their order.
-    template <typename Value> using ByArrival = std::map<std::uint64_t, Value>;
-
     struct Pending {
-        std::vector<std::string> gather;
-        bool (*is_harmless)(const Error&);
-        ByArrival<Row> rows;
+        Command command;
+        Parameters subjects; // what its rows may not contradict
+        std::string code;
+        std::uint64_t asked_at; // before the line of that number
         Later<Result<Rows>>::Giver give;
         Loop::Timer deadline;
     };
+    struct Held {
+        Line rows;
+        std::string code; // "" when no row has one
+        std::uint64_t number;
+        std::size_t bytes;
+    };
+    enum class Claim { None, Possible, Certain };
 
-    bool is_wanted(const codec::ParsedCommand& item) const;
+    static Claim claim(const Pending& question, const Held& line);
+    Claim best_claim(const Held& line) const;
     void complete(const Row& error_line);
+    std::vector<Line> take_lines_of(const Pending& question, Claim others_need);
 
     std::map<std::string, Pending, std::less<>> pending; // by return code
-    ByArrival<codec::ParsedCommand> unclaimed; // rows since the last "error" line
+    std::vector<Held> held;
     std::size_t held_bytes = 0;
-    std::uint64_t count = 0, arrivals = 0;
+    std::uint64_t count = 0, lines_taken = 0;
 };
 
 } // namespace orvane_yorn::link

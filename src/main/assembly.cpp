@@ -10,17 +10,13 @@
 #include "features/windows/windows.hpp"
 #include "ipc/ipc.hpp"
 #include "link/dial.hpp"
-#include "platform/build.hpp"
-#include "resolve/nicknames.hpp"
 
 namespace orvane_yorn {
 namespace {
 
 link::Dial dial(App& app)
 {
-    auto nicknames =
-        std::make_shared<resolve::Nicknames>(app.store, platform::service_address(app.setup.services, "nicknames"));
-    return link::over_udp({.nickname = [nicknames](std::string name) { return nicknames->find(std::move(name)); }});
+    return link::over_udp({.nickname = [&app](std::string name) { return app.nicknames.find(std::move(name)); }});
 }
 
 } // namespace

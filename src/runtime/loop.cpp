@@ -69,6 +69,12 @@ void Loop::first(Job job)
     g_source_set_ready_time(source, 0);
 }
 
+void Loop::next(Job job)
+{
+    following.push_back(std::move(job));
+    g_source_set_ready_time(source, 0);
+}
+
 Loop::Timer Loop::after(Time delay, Job job)
 {
     std::pair key{now() + delay, ++timer_count};
@@ -97,6 +103,16 @@ void Loop::advance(Time by)
 }
 
 void Loop::run(Job job)
+{
+    run_alone(std::move(job));
+    while (!following.empty()) {
+        Job next = std::move(following.front());
+        following.pop_front();
+        run_alone(std::move(next));
+    }
+}
+
+void Loop::run_alone(Job job)
 {
     const gint64 start = g_get_monotonic_time();
     try {
@@ -127,7 +143,7 @@ bool Loop::turn()
         run(std::move(timers->extract(timers->begin()).mapped()));
 
     hold.lock();
-    const bool more = !own.inbox->jobs.empty() || !urgent.empty();
+    const bool more = !own.inbox->jobs.empty() || !urgent.empty() || !following.empty();
     if (more)
         g_source_set_ready_time(source, 0);
     else if (!timers->empty() && !frozen)

@@ -1,5 +1,6 @@
 #pragma once
 #include <chrono>
+#include <deque>
 #include <functional>
 #include <glib.h>
 #include <map>
@@ -45,6 +46,8 @@ public:
     void post(Job job) const { own.post(std::move(job)); }
     // Right after the running job, before all that is posted.
     void first(Job job);
+    // The same, but after all that is to come first: for those who waited for what the running job has done.
+    void next(Job job);
     [[nodiscard]] Timer after(Time delay, Job job);
     Time now() const;
 
@@ -56,12 +59,14 @@ private:
 
     Time next_due() const { return timers->begin()->first.first; }
     void run(Job job);
+    void run_alone(Job job);
     bool turn();
 
     const Time slow;
     GSource* source;
     Address own;
     std::vector<Job> urgent;
+    std::deque<Job> following;
     std::shared_ptr<Timers> timers = std::make_shared<Timers>();
     long timer_count = 0;
     std::optional<Time> frozen;

@@ -82,7 +82,8 @@ template <typename T> class Later {
     std::shared_ptr<State> state = std::make_shared<State>();
 
 public:
-    // Called on the waiter's thread. The first value given counts.
+    // Called on the waiter's thread. The first value given counts. Whoever waits goes on before anything else happens,
+    // so what an answer says is taken in before the line that the server sent after it.
     struct Giver {
         std::shared_ptr<State> state;
         void operator()(T value) const
@@ -91,7 +92,7 @@ public:
                 return;
             state->value.emplace(std::move(value));
             if (state->waiter)
-                Loop::here().post([s = state] {
+                Loop::here().next([s = state] {
                     if (auto w = std::exchange(s->waiter, {}))
                         w.resume();
                 });

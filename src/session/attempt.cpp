@@ -28,6 +28,7 @@ void become_connected(Tab& tab)
         tab.log(std::move(text), level);
     tab.snapshot(true);
     tab.directory.emit_connection_list();
+    tab.directory.hooks.on_connected(tab);
 }
 
 // A new session on the server knows nothing of mute, away and recording.

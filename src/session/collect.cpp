@@ -8,21 +8,45 @@
 namespace orvane_yorn::session {
 namespace {
 
-Task<Result<Rows>> without_repeats(Later<Result<Rows>> answer)
+Row name_of(const Row& row, const std::vector<std::string>& identity)
+{
+    for (const std::string& property : identity)
+        if (row.contains(property))
+            return {{property, arg(row, property)}};
+    return row;
+}
+
+Task<Result<Rows>> without_repeats(Later<Result<Rows>> answer, std::vector<std::string> identity)
 {
     Result<Rows> rows = co_await answer;
     if (std::set<Row> seen; rows)
-        std::erase_if(*rows, [&](const Row& row) { return !seen.insert(row).second; });
+        std::erase_if(*rows, [&](const Row& row) { return !seen.insert(name_of(row, identity)).second; });
     co_return rows;
+}
+
+// A row without an id is about the one who was asked for.
+Task<Result<Row>> about_client(Later<Result<Rows>> answer, std::string id, std::string unique_id)
+{
+    const Result<Rows> rows = co_await answer;
+    if (!rows)
+        co_return fail(rows.error());
+    auto agrees = [](const Row& row, std::string_view property, const std::string& value) {
+        return value.empty() || !row.contains(property) || arg(row, property) == value;
+    };
+    Row found;
+    for (const Row& row : *rows)
+        if (agrees(row, "clid", id) && agrees(row, "client_unique_identifier", unique_id))
+            found.insert(row.begin(), row.end());
+    if (found.empty())
+        co_return fail("Dieser Client ist nicht mehr auf dem Server");
+    co_return found;
 }
 
 } // namespace
 
-Task<Result<Rows>> collect(Tab& tab, link::Command command, Loop::Time patience)
+Task<Result<Rows>> collect(Tab& tab, const link::Command& command, const Gathering& how)
 {
-    if (!command.is_harmless)
-        command.is_harmless = link::is_empty_or_partial;
-    return without_repeats(tab.ask(command, patience));
+    return without_repeats(tab.ask(command, how.patience), how.identity);
 }
 
 bool is_empty_or_shortened(const Error& refusal)
@@ -30,6 +54,14 @@ bool is_empty_or_shortened(const Error& refusal)
     const std::string text = ascii_lower(refusal.text);
     auto is_said = [&](const char* words) { return text.contains(words); };
     return is_empty_result(text) || std::ranges::any_of(std::array{"sql empty", "more data", "1282", "795"}, is_said);
+}
+
+Task<Result<Row>> client_row(Tab& tab, std::int64_t client_id, Loop::Time patience)
+{
+    const std::string id = std::to_string(client_id);
+    const link::Command question{
+        .name = "clientinfo", .parameters = {{"clid", id}}, .gather = {"notifyclientinfo", "clientinfo"}};
+    return about_client(tab.ask(question, patience), id, arg(tab.clients[client_id], "client_unique_identifier"));
 }
 
 Row merge_rows(const Rows& rows)

@@ -4,12 +4,23 @@
 // Queries whose answer is several rows, or comes as notifications.
 namespace orvane_yorn::session {
 
-// Sends the command at once, as `Tab::ask` does. A server that has nothing or not all to list has answered all the
-// same, unless the command has its own rule for that. A row that comes twice counts once.
-Task<Result<Rows>> collect(Tab& tab, link::Command command, Loop::Time patience);
+struct Gathering {
+    // The properties that name what a row is about, such as "banid": the first of them that a row has. Of two rows
+    // about the same thing the first counts. A row without any of them is a repeat when another is wholly equal.
+    std::vector<std::string> identity = {};
+    Loop::Time patience = link::usual_patience;
+};
+
+// Sends the command at once, as `Tab::ask` does. The command says which refusals are harmless, such as
+// `link::is_empty_or_partial`; without such a rule none is.
+Task<Result<Rows>> collect(Tab& tab, const link::Command& command, const Gathering& how = {});
 
 // Such a rule, for the lists of music bots: their servers have other words for an empty or a shortened one.
 bool is_empty_or_shortened(const Error& refusal);
+
+// What the server knows of exactly this client; an error when it says nothing of them, or when somebody else has got
+// that id by now. The question is sent at once.
+Task<Result<Row>> client_row(Tab& tab, std::int64_t client_id, Loop::Time patience = link::usual_patience);
 
 // Later rows win.
 Row merge_rows(const Rows& rows);

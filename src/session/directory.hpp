@@ -11,6 +11,9 @@ namespace orvane_yorn::session {
 // What tabs need of the floors above.
 struct Hooks {
     std::function<void(Tab&, const codec::ParsedCommand&)> on_row;
+    // The tab has entered its server; later, that it has left or lost it.
+    std::function<void(Tab&)> on_connected;
+    std::function<void(Tab&)> on_lost;
     std::function<void(Tab&)> on_closed;
 
     // These may be empty.

@@ -3,6 +3,7 @@
 #include "base/system.hpp"
 #include "session/directory.hpp"
 #include "session/notifications.hpp"
+#include "session/watch.hpp"
 
 #include <algorithm>
 
@@ -38,14 +39,17 @@ Later<Result<Rows>> Tab::ask(const link::Command& command, Loop::Time patience)
 void Tab::deliver(const std::vector<codec::ParsedCommand>& rows, const std::function<bool(const Row&)>& may_go_on)
 {
     const std::string old_label = label;
-    bool changed = false;
+    bool changed = false, complete = true;
     for (const codec::ParsedCommand& item : rows) {
-        if (closed || (may_go_on && !may_go_on(item.row)))
+        complete = !closed && (!may_go_on || may_go_on(item.row));
+        if (!complete)
             break;
         changed |= apply_core_notify(*this, item);
+        feed_watches(*this, item);
         directory.hooks.on_row(*this, item);
-        questions.take(item);
     }
+    if (complete)
+        questions.take(rows);
     finish_line(*this);
     if (changed)
         snapshot();
@@ -55,8 +59,11 @@ void Tab::deliver(const std::vector<codec::ParsedCommand>& rows, const std::func
 
 void Tab::lost(std::string why)
 {
-    connection = nullptr;
+    const bool was_on_server = std::exchange(connection, nullptr) && reached_connected;
     questions.fail_all({std::move(why)});
+    end_watches(*this);
+    if (was_on_server)
+        directory.hooks.on_lost(*this);
 }
 
 void Tab::emit(std::string channel, const json& argument)

@@ -1,7 +1,6 @@
 #include "features/info/model/client.hpp"
 #include "features/info/model/values.hpp"
 #include "info/fixture.hpp"
-#include "session/collect.hpp"
 
 namespace orvane_yorn::tests {
 namespace {
@@ -26,7 +25,7 @@ TEST(ServerValues, AreReadUpToTheFirstStrangeCharacter)
         {"-9223372036854775808", 7, -0x1p63},
     };
     for (const auto& [text, whole, fraction] : cases) {
-        EXPECT_EQ(model::parse_int(text, 7), whole) << text;
+        EXPECT_EQ(parse_int(text, 7), whole) << text;
         EXPECT_EQ(model::parse_float(text, 7), fraction) << text;
     }
 }
@@ -125,7 +124,7 @@ TEST_F(Info, AQuerysOwnRuleSaysWhichRefusalsKeepItsRows)
     auto list = [&](const char* outcome) {
         outcomes["playlistlist"] = outcome;
         const link::Command command{.name = "playlistlist", .is_harmless = session::is_empty_or_shortened};
-        return rig.loop.wait(session::collect(*tab, command, 5s));
+        return rig.loop.wait(session::collect(*tab, command));
     };
     EXPECT_EQ(list("id=1 msg=More\\sdata").value(), (Rows{{{"id", "5"}}, {{"id", "6"}}}));
     EXPECT_FALSE(list("id=1 msg=partial"));
@@ -178,6 +177,51 @@ TEST_F(Info, ARefreshUndoesNothingThatHappensWhileItWaits)
     pass(2s);
     EXPECT_EQ(rig.finish(client).value()["nickname"], "Jo");
     EXPECT_EQ(rig.finish(channel).value()["name"], "Play");
+}
+
+TEST_F(Info, WhatTheServerSaysRightBehindAnAnswerIsNotUndoneByIt)
+{
+    lines = {{"clientinfo", {"notifyclientinfo clid=2 client_nickname=Kim"}},
+             {"channelinfo", {"notifychannelinfo cid=2 channel_name=Games"}}};
+    auto newest = [&](const char* question, const char* channel, const json& payload, const char* news) {
+        unanswered = {question};
+        const int call = rig.begin(channel, payload);
+        MadeUpConnection& server = rig.server();
+        server.answer(server.asked(question).back(), lines[question]);
+        server.say(news);
+        unanswered.clear();
+        EXPECT_TRUE(rig.finish(call)) << channel;
+    };
+    newest("clientinfo", "connection:refresh-user-info", "u-2", "notifyclientupdated clid=2 client_nickname=Jo");
+    newest("channelinfo", "connection:refresh-channel-info", "ch-2", "notifychanneledited cid=2 channel_name=Play");
+    newest("channeledit", "connection:edit-channel", {{"channelId", "ch-1"}, {"name", "Hall"}},
+           "notifychanneledited cid=1 channel_name=Foyer");
+    EXPECT_EQ(shown_tree(), "Foyer(Jo Me) Play(Chess(Lee))");
+}
+
+TEST_F(Info, AClientsRowIsNeverSomebodyElses)
+{
+    unanswered = {"clientinfo"};
+    auto ask = [&](int id) { return session::client_row(*tab, id); };
+    auto answer = [&](const char* line) {
+        rig.server().answer(rig.server().asked("clientinfo").back(), {line});
+        rig.loop.settle();
+    };
+    auto silent = ask(3);
+    say("notifyclientinfo clid=3 client_unique_identifier=lee= client_database_id=33");
+    pass(14s);
+    auto next = ask(2);
+    pass(1s);
+    EXPECT_FALSE(rig.loop.wait(std::move(silent)));
+    answer("notifyclientinfo client_unique_identifier=kim+= client_database_id=22");
+    EXPECT_EQ(arg(rig.loop.wait(std::move(next)).value(), "client_database_id"), "22");
+
+    for (const char* line : {"notifyclientinfo clid=2 client_unique_identifier=new= client_database_id=44",
+                             "notifyclientinfo clid=3 client_database_id=33", "notifyother clid=2"}) {
+        auto asked = ask(2);
+        answer(line);
+        EXPECT_FALSE(rig.loop.wait(std::move(asked))) << line;
+    }
 }
 
 TEST_F(Info, AChangedDescriptionIsFetchedOnceWhileItsChannelIsShown)

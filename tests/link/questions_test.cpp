@@ -34,8 +34,7 @@ struct Asking : testing::Test {
     void hear(std::initializer_list<std::string> lines)
     {
         for (const std::string& line : lines)
-            for (const codec::ParsedCommand& item : codec::parse(line))
-                questions.take(item);
+            questions.take(codec::parse(line));
     }
 
     tests::TestLoop loop;
@@ -53,16 +52,46 @@ TEST_F(Asking, RowsBelongToTheirReturnCodeOrToTheNextErrorLine)
     EXPECT_EQ(answer(third).value(), (Rows{{{"a", "3"}}, {{"a", "6"}}}));
 }
 
+TEST_F(Asking, AnAnswerIsWholeHoweverItsLinesAreCutAndInterleaved)
+{
+    const std::string code_1 = " return_code=yorn-1", code_2 = " return_code=yorn-2";
+    const std::string end_1 = "error id=0" + code_1, end_2 = "error id=0" + code_2;
+    const std::vector<std::vector<std::string>> cases = {
+        {"notifylist cid=2 n=1" + code_1 + "|n=2|n=3", "notifylist cid=3 n=7" + code_2 + "|n=8", end_1, end_2},
+        {"notifylist cid=2 n=1|n=2" + code_1 + "|n=3", "error id=0 return_code=yorn-9", end_1,
+         "notifylist cid=3 n=7|n=8", end_2},
+        {"notifylist cid=2 n=1|n=2", "error id=0 msg=ok", "notifylist n=3", end_1, "notifylist n=7|n=8", end_2},
+        {"notifylist cid=2 n=1|n=2|n=3", "notifylist cid=3 n=7|n=8", end_1, end_2},
+        {"notifylist cid=3 n=7|n=8", "notifylist cid=2 n=1|n=2|n=3", end_1, end_2},
+        {"cid=2 n=0|n=2|n=3", "notifylist cid=2 n=1|n=2|n=3", "cid=2 n=1|n=2|n=3", end_1, "cid=3 n=7|n=8", end_2},
+    };
+    for (const std::vector<std::string>& lines : cases) {
+        Questions asked;
+        auto about_2 = asked.ask({"list", {{"cid", "2"}}, {"notifylist"}}, 1s).answer;
+        auto about_3 = asked.ask({"list", {{"cid", "3"}}, {"notifylist"}}, 1s).answer;
+        for (const std::string& line : lines)
+            asked.take(codec::parse(line));
+        auto numbers = [&](Later<Result<Rows>>& answer) {
+            std::string text;
+            for (const Row& row : loop.wait(std::move(answer)).value_or(Rows()))
+                text += arg(row, "n");
+            return text;
+        };
+        EXPECT_EQ(numbers(about_2) + " " + numbers(about_3), "123 78") << lines.front();
+    }
+}
+
 TEST_F(Asking, ALateAnswerFindsNobodyAndReachesNoOtherQuestion)
 {
     auto forgotten = ask({"list"});
     loop->advance(14s);
+    hear({"a=1"});
     auto next = ask({"list"});
     EXPECT_FALSE(forgotten.await_ready());
     loop->advance(1s);
     EXPECT_EQ(answer(forgotten).error().text, "Command timeout: list");
-    hear({"a=1", "error id=0 return_code=yorn-1", "error id=0 return_code=yorn-2"});
-    EXPECT_EQ(answer(next).value(), Rows());
+    hear({"error id=0 return_code=yorn-1", "a=2", "error id=0 return_code=yorn-2"});
+    EXPECT_EQ(answer(next).value(), (Rows{{{"a", "2"}}}));
 }
 
 TEST_F(Asking, ARefusalAndALostConnectionAreErrors)
@@ -79,7 +108,7 @@ TEST_F(Asking, AnAnswerWithoutEndDoesNotFillTheMemory)
     auto flooded = ask({"list"});
     const codec::ParsedCommand megabyte{"a=x", {{"a", std::string(1 << 20, 'x')}}};
     for (int count = 0; count < 200; ++count)
-        questions.take(megabyte);
+        questions.take({megabyte});
     ASSERT_TRUE(flooded.await_ready());
     EXPECT_FALSE(answer(flooded));
 }

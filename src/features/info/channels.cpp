@@ -23,8 +23,12 @@ json known_powers(Tab& tab, std::int64_t channel_id)
 
 Task<json> fetch_powers(TabRef tab, std::int64_t channel_id)
 {
-    const Result<Rows> rows = co_await session::collect(
-        *tab, {"channelpermlist", {{"cid", std::to_string(channel_id)}}, {"notifychannelpermlist"}, {"permsid"}}, 10s);
+    const link::Command question{.name = "channelpermlist",
+                                 .parameters = {{"cid", std::to_string(channel_id)}},
+                                 .gather = {"notifychannelpermlist"},
+                                 .flags = {"permsid"},
+                                 .is_harmless = link::is_empty_or_partial};
+    const Result<Rows> rows = co_await session::collect(*tab, question, {.patience = 10s});
     if (rows)
         tab->part<TabInfo>().needed_powers[channel_id] = model::needed_powers_from_rows(*rows);
     co_return known_powers(*tab, channel_id);
@@ -83,11 +87,10 @@ Task<Reply> channel_move(Ctx ctx, model::Move move)
                         {"order", std::to_string(move.order)}}));
 }
 
-// Others may create channels at the same moment, and the server tells of those too.
-std::int64_t created_channel(const Tab& tab, const Rows& answer)
+std::int64_t created_channel(const Rows& answer)
 {
     for (const Row& row : answer)
-        if (num(row, "cid") > 0 && num(row, "invokerid", tab.own_client_id) == tab.own_client_id)
+        if (num(row, "cid") > 0)
             return num(row, "cid");
     return 0;
 }
@@ -154,7 +157,11 @@ Task<Reply> create_channel(Ctx ctx, json payload)
     if (!properties)
         co_return fail(properties.error());
     properties->emplace(properties->begin(), "cpid", std::to_string(*parent));
-    const Result<Rows> answer = co_await ctx.ask({"channelcreate", *properties, {"notifychannelcreated"}});
+    const link::Parameters by_me = {{"invokerid", std::to_string(ctx.tab->own_client_id)}};
+    const Result<Rows> answer = co_await ctx.ask({.name = "channelcreate",
+                                                  .parameters = *properties,
+                                                  .gather = {"notifychannelcreated"},
+                                                  .about = by_me});
     if (!answer)
         co_return fail(answer.error());
 
@@ -162,7 +169,7 @@ Task<Reply> create_channel(Ctx ctx, json payload)
     for (const auto& [key, permission] : model::needed_powers)
         if (const json& value = member(member(payload, "neededPowers"), key); value.is_number() && value > 0)
             powers[key] = value;
-    const std::int64_t id = created_channel(*ctx.tab, *answer);
+    const std::int64_t id = created_channel(*answer);
     if (id == 0 && !powers.empty())
         co_return fail(
             "Channel gespeichert, aber Needed Powers unvollständig:\nDer Server nennt den neuen Channel nicht");

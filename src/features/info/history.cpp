@@ -23,8 +23,11 @@ Task<Result<Rows>> fetch_history(TabRef tab, std::int64_t channel_id)
 {
     const link::Parameters which = {{"cid", std::to_string(channel_id)},
                                     {"message_count", std::to_string(asked_messages)}};
-    Result<Rows> rows =
-        co_await session::collect(*tab, {"conversationhistory", which, {"notifyconversationhistory"}}, 15s);
+    const link::Command question{.name = "conversationhistory",
+                                 .parameters = which,
+                                 .gather = {"notifyconversationhistory"},
+                                 .is_harmless = link::is_empty_or_partial};
+    Result<Rows> rows = co_await session::collect(*tab, question);
     if (rows && rows->size() > most_rows)
         rows->resize(most_rows);
     co_return rows;

@@ -6,7 +6,4 @@ namespace orvane_yorn::features::info {
 
 extern const Feature feature;
 
-// All that the server knows of exactly this client. The question is sent at once.
-Task<Result<Row>> client_row(Tab& tab, std::int64_t client_id);
-
 } // namespace orvane_yorn::features::info

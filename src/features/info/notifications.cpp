@@ -8,7 +8,6 @@
 namespace orvane_yorn::features::info {
 namespace {
 
-using model::int_of;
 
 struct DescriptionFetch {
     bool under_way = false;
@@ -22,7 +21,7 @@ void server_started(Tab& tab, const Row& row)
 
 void client_arrived(Tab& tab, const Row& row)
 {
-    broadcast_coming_and_going(tab, model::parse_int(model::either(row, "ctid", "cid")));
+    broadcast_coming_and_going(tab, parse_int(model::either(row, "ctid", "cid")));
     broadcast_user_if_selected(tab, int_of(row, "clid"));
 }
 
@@ -95,7 +94,6 @@ const std::map<std::string_view, void (*)(Tab&, const Row&)> handlers = {
 
 void on_row(Tab& tab, const codec::ParsedCommand& item)
 {
-    feed_watches(tab, item);
     if (const auto handler = handlers.find(item.name); handler != handlers.end())
         handler->second(tab, item.row);
     else if (item.is_reply() && !item.name.starts_with("notify"))

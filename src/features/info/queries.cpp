@@ -1,53 +1,34 @@
 #include "features/info/queries.hpp"
 
-#include "features/info/info.hpp"
 #include "features/info/model/values.hpp"
 #include "features/info/state.hpp"
-#include "runtime/wait.hpp"
-#include "session/collect.hpp"
 #include "session/server.hpp"
+#include "session/watch.hpp"
 
 namespace orvane_yorn::features::info {
 namespace {
 
 using session::collect;
+using session::ended;
 using session::merge_rows;
+using session::watch;
+using session::Watch;
 
 // A server may have to ask the client before it has the figures. Should it close its answer first, this is how long
 // they are waited for.
 constexpr Loop::Time late_figures = 0ms;
 constexpr Loop::Time late_description = 800ms;
 
-// Gathers rows for as long as it is held.
-struct Watch {
-    std::function<bool(const codec::ParsedCommand&)> wants;
-    Row gathered; // later rows win
-    Later<bool> first_row;
-};
-
-struct Watches {
-    std::vector<std::weak_ptr<Watch>> all;
-};
-
-std::shared_ptr<Watch> watch(Tab& tab, std::function<bool(const codec::ParsedCommand&)> wants)
-{
-    auto made = std::make_shared<Watch>(std::move(wants));
-    tab.part<Watches>().all.push_back(made);
-    return made;
-}
-
 Task<> linger(std::shared_ptr<Watch> watch, Loop::Time time)
 {
-    if (time > 0ms && watch->gathered.empty()) {
-        const Loop::Timer limit = Loop::here().after(time, [give = watch->first_row.giver()] { give(false); });
-        co_await watch->first_row;
-    }
+    if (time > 0ms && watch->rows.empty())
+        co_await ended(watch, time);
 }
 
 // A row that names nobody is about the one who was asked for.
 bool is_about(const Row& row, std::string_view id_property, std::int64_t id)
 {
-    const std::int64_t named = model::int_of(row, id_property);
+    const std::int64_t named = int_of(row, id_property);
     return named == id || (id_property == "clid" ? named == 0 : !row.contains(id_property));
 }
 
@@ -64,8 +45,11 @@ Task<Result<Row>> merged(Task<Result<Rows>> answer, std::string_view id_property
 Task<Result<Row>> ask_about(Tab& tab, const char* name, const char* id_property, std::int64_t id,
                             std::vector<std::string> gather, Loop::Time patience)
 {
-    return merged(collect(tab, {name, {{id_property, std::to_string(id)}}, std::move(gather)}, patience), id_property,
-                  id);
+    const link::Command question{.name = name,
+                                 .parameters = {{id_property, std::to_string(id)}},
+                                 .gather = std::move(gather),
+                                 .is_harmless = link::is_empty_or_partial};
+    return merged(collect(tab, question, {.patience = patience}), id_property, id);
 }
 
 Task<Result<Row>> watched_or_answered(std::shared_ptr<Watch> watch, Task<Result<Row>> answer)
@@ -73,7 +57,7 @@ Task<Result<Row>> watched_or_answered(std::shared_ptr<Watch> watch, Task<Result<
     const Result<Row> row = co_await answer;
     if (row && row->empty())
         co_await linger(watch, late_figures);
-    co_return row && !watch->gathered.empty() ? Result<Row>(watch->gathered) : row;
+    co_return row && !watch->rows.empty() ? Result<Row>(merge_rows(watch->rows)) : row;
 }
 
 Task<Result<Row>> first_row(Task<Result<Rows>> answer)
@@ -85,11 +69,6 @@ Task<Result<Row>> first_row(Task<Result<Rows>> answer)
 }
 
 } // namespace
-
-Task<Result<Row>> client_row(Tab& tab, std::int64_t client_id)
-{
-    return ask_about(tab, "clientinfo", "clid", client_id, {"notifyclientinfo", "clientinfo"}, 5s);
-}
 
 Task<Result<Row>> connection_figures(Tab& tab, std::int64_t client_id, Loop::Time patience)
 {
@@ -104,11 +83,13 @@ Task<Result<Row>> server_figures(TabRef tab)
 {
     const std::string name = "notifyserverconnectioninfo";
     auto late = watch(*tab, [name](const codec::ParsedCommand& item) { return item.name == name; });
-    const Result<Row> row = co_await first_row(collect(*tab, {"serverrequestconnectioninfo", {}, {name}}, 5s));
+    const link::Command question{
+        .name = "serverrequestconnectioninfo", .gather = {name}, .is_harmless = link::is_empty_or_partial};
+    const Result<Row> row = co_await first_row(collect(*tab, question, {.patience = 5s}));
     if (!row || !row->empty())
         co_return row;
     co_await linger(late, late_figures);
-    co_return late->gathered;
+    co_return merge_rows(late->rows);
 }
 
 Task<Result<Row>> fetch_channel_info_row(TabRef tab, std::int64_t channel_id)
@@ -125,7 +106,7 @@ Task<std::string> fetch_channel_description(TabRef tab, std::int64_t channel_id)
         co_return arg(tab->channels[channel_id], description);
     // Many servers send the text as a change of the channel, some after they have closed their answer.
     auto change = watch(*tab, [channel_id](const codec::ParsedCommand& item) {
-        return item.row.contains(description) && model::int_of(item.row, "cid") == channel_id;
+        return item.row.contains(description) && int_of(item.row, "cid") == channel_id;
     });
     const Result<Row> answer = co_await ask_about(
         *tab, "channelgetdescription", "cid", channel_id,
@@ -133,7 +114,7 @@ Task<std::string> fetch_channel_description(TabRef tab, std::int64_t channel_id)
         8s);
     if (answer && !answer->contains(description))
         co_await linger(change, late_description);
-    const Row& fresh = answer && answer->contains(description) ? *answer : change->gathered;
+    const Row fresh = answer && answer->contains(description) ? *answer : merge_rows(change->rows);
     if (!fresh.contains(description))
         co_return arg(tab->channels[channel_id], description);
     if (Row* row = tab->channels.find(channel_id))
@@ -143,26 +124,15 @@ Task<std::string> fetch_channel_description(TabRef tab, std::int64_t channel_id)
 
 Task<> refresh_server_variables(TabRef tab, Loop::Time patience)
 {
-    const Result<Rows> rows =
-        co_await collect(*tab, {"servergetvariables", {}, {"notifyserverupdated", "notifyserveredited"}}, patience);
+    const link::Command question{.name = "servergetvariables",
+                                 .gather = {"notifyserverupdated", "notifyserveredited"},
+                                 .is_harmless = link::is_empty_or_partial};
+    const Result<Rows> rows = co_await collect(*tab, question, {.patience = patience});
     if (!rows)
         co_return;
     const Row variables = merge_rows(*rows);
     patch_server_props(*tab, variables);
     session::note_server_patch(*tab, {{"virtualserver_uptime", arg(variables, "virtualserver_uptime")}});
-}
-
-void feed_watches(Tab& tab, const codec::ParsedCommand& item)
-{
-    constexpr std::size_t most_bytes = 1 << 20;
-    auto& watches = tab.part<Watches>().all;
-    std::erase_if(watches, [](const auto& watch) { return watch.expired(); });
-    for (const auto& weak : watches) {
-        if (const auto watch = weak.lock(); watch->wants(item) && bytes_of(watch->gathered) < most_bytes) {
-            watch->gathered = merge_rows({watch->gathered, item.row});
-            watch->first_row.giver()(true);
-        }
-    }
 }
 
 } // namespace orvane_yorn::features::info

@@ -14,7 +14,4 @@ Task<Result<Row>> fetch_channel_info_row(TabRef tab, std::int64_t channel_id);
 Task<std::string> fetch_channel_description(TabRef tab, std::int64_t channel_id);
 Task<> refresh_server_variables(TabRef tab, Loop::Time patience);
 
-// Every row from the server, for the queries whose answer may come apart from its "error" line.
-void feed_watches(Tab& tab, const codec::ParsedCommand& item);
-
 } // namespace orvane_yorn::features::info

@@ -100,6 +100,15 @@ void on_window(App& app, const desktop::WindowEvent& event)
         app.desktop.act(poke_label, WindowAction::KeepAbove);
 }
 
+// The next tab may get the same id.
+void close_bound_windows(App& app, Tab& tab)
+{
+    const auto bindings = app.part<Registry>().bindings;
+    for (const auto& [label, connection] : bindings)
+        if (connection == tab.id)
+            app.close_window(label);
+}
+
 void refresh_titles(App& app)
 {
     for (const WindowSpec& kind : all_kinds()) {
@@ -169,6 +178,7 @@ const Feature feature = {
         },
     .start = restore_view,
     .on_window = on_window,
+    .on_closed = close_bound_windows,
     .on_language = refresh_titles,
     .on_launch = take_launch_links,
 };

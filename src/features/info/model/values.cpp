@@ -18,14 +18,6 @@ std::size_t after_digits(std::string_view text, std::size_t at)
 
 } // namespace
 
-std::int64_t parse_int(std::string_view text, std::int64_t otherwise)
-{
-    text = trim(text);
-    const std::size_t first = after_sign(text, 0);
-    const auto magnitude = parse_integer(text.substr(first, after_digits(text, first) - first));
-    return !magnitude ? otherwise : text.starts_with('-') ? -*magnitude : *magnitude;
-}
-
 double parse_float(std::string_view text, double otherwise)
 {
     text = trim(text);
@@ -37,11 +29,6 @@ double parse_float(std::string_view text, double otherwise)
             end = after_digits(text, first);
     const double value = parse_decimal(text.substr(0, end)).value_or(NAN);
     return std::isfinite(value) ? value : otherwise;
-}
-
-std::int64_t int_of(const Row& row, std::string_view property, std::int64_t otherwise)
-{
-    return parse_int(arg(row, property), otherwise);
 }
 
 double float_of(const Row& row, std::string_view property, double otherwise)

@@ -9,11 +9,9 @@ namespace orvane_yorn::features::info::model {
 
 inline const std::string unknown = "Unbekannt";
 
-std::int64_t parse_int(std::string_view text, std::int64_t otherwise = 0);
 // Always finite, unless `otherwise` isn't.
 double parse_float(std::string_view text, double otherwise = 0);
 
-std::int64_t int_of(const Row& row, std::string_view property, std::int64_t otherwise = 0);
 double float_of(const Row& row, std::string_view property, double otherwise = 0);
 // "1", "true" or "yes".
 bool flag_of(const Row& row, std::string_view property);
