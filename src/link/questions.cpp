@@ -9,7 +9,8 @@ namespace {
 constexpr std::size_t most_held_bytes = 128 << 20;
 
 // What a question may be about. Servers often repeat it in the answer.
-constexpr std::string_view subjects[] = {"cid", "clid", "cldbid", "sgid", "cgid", "clientftfid", "playlist_id"};
+constexpr std::string_view subjects[] = {"cid",         "clid",        "cldbid", "sgid",    "cgid",
+                                         "clientftfid", "playlist_id", "cluid",  "tcldbid", "msgid"};
 
 Parameters subjects_of(const Command& command)
 {
@@ -46,7 +47,7 @@ Questions::Asked Questions::ask(const Command& command, Loop::Time patience)
         take_lines_of(late.mapped(), Claim::Possible);
         late.mapped().give(fail("Command timeout: " + late.mapped().command.name));
     };
-    pending[code] = {command,     subjects_of(command),  code,
+    pending[code] = {command,     subjects_of(command), code,
                      lines_taken, asked.answer.giver(), Loop::here().after(patience, give_up)};
     return asked;
 }

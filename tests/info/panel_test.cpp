@@ -1,3 +1,4 @@
+#include "base/number.hpp"
 #include "features/info/model/client.hpp"
 #include "features/info/model/values.hpp"
 #include "info/fixture.hpp"
@@ -182,7 +183,8 @@ TEST_F(Info, ARefreshUndoesNothingThatHappensWhileItWaits)
 TEST_F(Info, WhatTheServerSaysRightBehindAnAnswerIsNotUndoneByIt)
 {
     lines = {{"clientinfo", {"notifyclientinfo clid=2 client_nickname=Kim"}},
-             {"channelinfo", {"notifychannelinfo cid=2 channel_name=Games"}}};
+             {"channelinfo", {"notifychannelinfo cid=2 channel_name=Games"}},
+             {"channelgetdescription", {"notifychanneldescription cid=2 channel_description=x"}}};
     auto newest = [&](const char* question, const char* channel, const json& payload, const char* news) {
         unanswered = {question};
         const int call = rig.begin(channel, payload);

@@ -15,7 +15,7 @@ const Feature diary = {
 
 struct Asking : Session {
     Asking()
-        : Session([](Setup& setup) { setup.features.push_back(&diary); })
+        : Session([](struct Setup& setup) { setup.features.push_back(&diary); })
     {
         happened.clear();
     }
@@ -44,7 +44,8 @@ TEST_F(Asking, FeaturesHearOfEachStayOnAServerOnce)
     pass(4s);
     accept();
     rig.get("connection:disconnect");
-    EXPECT_THAT(happened, ElementsAre("connected " + id, "lost " + id, "connected " + id, "lost " + id, "closed " + id));
+    EXPECT_THAT(happened,
+                ElementsAre("connected " + id, "lost " + id, "connected " + id, "lost " + id, "closed " + id));
 }
 
 TEST_F(Asking, AListHasOneRowForEachThingAndGoesOnlyToAServerThatWasEntered)
@@ -56,8 +57,8 @@ TEST_F(Asking, AListHasOneRowForEachThingAndGoesOnlyToAServerThatWasEntered)
     EXPECT_THAT(rig.server().lines, IsEmpty());
 
     connect();
-    const std::vector<std::string> lines = {"notifybanlist banid=1 cid=5 n=a|banid=2 cid=5", "notifybanlist banid=1 n=b",
-                                            "notifybanlist n=c|n=c"};
+    const std::vector<std::string> lines = {"notifybanlist banid=1 cid=5 n=a|banid=2 cid=5",
+                                            "notifybanlist banid=1 n=b", "notifybanlist n=c|n=c"};
     rig.server().on_command = [&](const codec::ParsedCommand& command) { rig.server().answer(command, lines); };
     const Rows by_ban = rig.loop.wait(ctx().collect({"banlist"}, {.identity = {"banid"}})).value();
     ASSERT_EQ(by_ban.size(), 3u);
@@ -74,7 +75,10 @@ TEST_F(Asking, AListHasOneRowForEachThingAndGoesOnlyToAServerThatWasEntered)
 TEST_F(Asking, RowsBehindTheErrorLineAreWaitedForUntilTheLastOne)
 {
     TabRef tab = connect();
-    auto named = [](const char* name) { return [name](const codec::ParsedCommand& item) { return item.name == name; }; };
+    rig.server().on_command = [&](const codec::ParsedCommand& command) { rig.server().answer(command); };
+    auto named = [](const char* name) {
+        return [name](const codec::ParsedCommand& item) { return item.name == name; };
+    };
     auto files = session::watch(*tab, named("notifyfilelist"), named("notifyfilelistfinished"));
     ASSERT_TRUE(rig.loop.wait(tab->ask({"ftgetfilelist"})));
     rig.server().say("notifyfilelist name=a|name=b");

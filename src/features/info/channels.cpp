@@ -158,10 +158,8 @@ Task<Reply> create_channel(Ctx ctx, json payload)
         co_return fail(properties.error());
     properties->emplace(properties->begin(), "cpid", std::to_string(*parent));
     const link::Parameters by_me = {{"invokerid", std::to_string(ctx.tab->own_client_id)}};
-    const Result<Rows> answer = co_await ctx.ask({.name = "channelcreate",
-                                                  .parameters = *properties,
-                                                  .gather = {"notifychannelcreated"},
-                                                  .about = by_me});
+    const Result<Rows> answer = co_await ctx.ask(
+        {.name = "channelcreate", .parameters = *properties, .gather = {"notifychannelcreated"}, .about = by_me});
     if (!answer)
         co_return fail(answer.error());
 

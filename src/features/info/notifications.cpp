@@ -8,7 +8,6 @@
 namespace orvane_yorn::features::info {
 namespace {
 
-
 struct DescriptionFetch {
     bool under_way = false;
 };
