@@ -5,9 +5,25 @@ import { command, count, filled, flag, integer, none, number, positive, text } f
 export const PermissionInfoSchema = z.object({ id: integer, name: text, description: text });
 export type PermissionInfo = z.infer<typeof PermissionInfoSchema>;
 
+/** By which the permissions are browsed. */
+export interface PermissionChapter {
+  id: string;
+  name: string;
+  permissions: PermissionInfo[];
+  children: PermissionChapter[];
+}
+const PermissionChapterSchema: z.ZodType<PermissionChapter> = z.lazy(() =>
+  z.object({
+    id: text,
+    name: text,
+    permissions: PermissionInfoSchema.array(),
+    children: PermissionChapterSchema.array(),
+  }),
+);
+
 export const PermissionCatalogSchema = z.object({
   permissions: PermissionInfoSchema.array(),
-  groups: z.unknown().array(),
+  groups: PermissionChapterSchema.array(),
 });
 export type PermissionCatalog = z.infer<typeof PermissionCatalogSchema>;
 
@@ -61,6 +77,7 @@ export const CopyPermissionValuesSchema = z.object({
 export const PermissionGroupsChangedSchema = z.object({
   target: PermissionGroupTargetSchema,
   reason: z.enum(['create', 'rename', 'delete', 'copy', 'update']),
+  connectionId: text.optional(),
   groupId: positive.optional(),
 });
 export type PermissionGroupsChanged = z.infer<typeof PermissionGroupsChangedSchema>;

@@ -4,6 +4,7 @@
 #include "features/info/model/moves.hpp"
 #include "features/info/queries.hpp"
 #include "features/info/state.hpp"
+#include "features/permissions/permissions.hpp"
 #include "session/collect.hpp"
 #include "session/node_ids.hpp"
 
@@ -29,8 +30,10 @@ Task<json> fetch_powers(TabRef tab, std::int64_t channel_id)
                                  .flags = {"permsid"},
                                  .is_harmless = link::is_empty_or_partial};
     const Result<Rows> rows = co_await session::collect(*tab, question, {.patience = 10s});
-    if (rows)
-        tab->part<TabInfo>().needed_powers[channel_id] = model::needed_powers_from_rows(*rows);
+    if (rows) {
+        const Rows named = co_await permissions::with_permission_names(tab, *rows);
+        tab->part<TabInfo>().needed_powers[channel_id] = model::needed_powers_from_rows(named);
+    }
     co_return known_powers(*tab, channel_id);
 }
 

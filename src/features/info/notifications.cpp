@@ -20,7 +20,7 @@ void server_started(Tab& tab, const Row& row)
 
 void client_arrived(Tab& tab, const Row& row)
 {
-    broadcast_coming_and_going(tab, parse_int(model::either(row, "ctid", "cid")));
+    broadcast_coming_and_going(tab, parse_int(either(row, "ctid", "cid")));
     broadcast_user_if_selected(tab, int_of(row, "clid"));
 }
 

@@ -48,11 +48,6 @@ json quota_of(const Row& row, std::string_view property)
     return quota < 0 ? json("unlimited") : json(quota);
 }
 
-const std::string& either(const Row& row, std::string_view property, std::string_view other)
-{
-    return arg(row, row.contains(property) ? property : other);
-}
-
 const std::string& or_unknown(const std::string& text)
 {
     return text.empty() ? unknown : text;

@@ -1,6 +1,6 @@
 #pragma once
+#include "base/either.hpp"
 #include "base/json.hpp"
-#include "base/row.hpp"
 
 #include <cmath>
 
@@ -17,8 +17,6 @@ double float_of(const Row& row, std::string_view property, double otherwise = 0)
 bool flag_of(const Row& row, std::string_view property);
 // A number, or "unlimited".
 json quota_of(const Row& row, std::string_view property);
-// The first of the two that the row has at all, even when it is empty.
-const std::string& either(const Row& row, std::string_view property, std::string_view other);
 
 const std::string& or_unknown(const std::string& text);
 // The way back: a value from the page as a property's text.

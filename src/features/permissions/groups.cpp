@@ -1,0 +1,342 @@
+#include "features/permissions/groups.hpp"
+
+#include "base/sort.hpp"
+#include "features/permissions/order.hpp"
+#include "features/permissions/state.hpp"
+
+#include <algorithm>
+
+namespace orvane_yorn::features::permissions {
+namespace {
+
+constexpr std::int64_t template_group = 0, usual_group = 1, query_group = 2;
+
+struct Group {
+    std::int64_t id = 0;
+    std::string name;
+    std::int64_t type = usual_group;
+    std::int64_t sort_id = 0;
+    json record;
+};
+
+// Nothing when the row names no group.
+std::optional<Group> group_of(const Family& family, const Row& row)
+{
+    Group group{.id = parse_optional_int(arg(row, family.id)).value_or(0),
+                .name = arg(row, "name"),
+                .type = parse_optional_int(arg(row, "type")).value_or(usual_group),
+                .sort_id = parse_optional_int(arg(row, "sortid")).value_or(0)};
+    if (group.id <= 0 || group.name.empty())
+        return {};
+    group.record = {{"id", group.id},
+                    {"name", group.name},
+                    {"type", group.type},
+                    {"iconId", std::uint32_t(parse_optional_int(arg(row, "iconid")).value_or(0))},
+                    {"sortId", group.sort_id},
+                    {"nameMode", parse_optional_int(arg(row, "namemode")).value_or(0)},
+                    {"savedb", arg(row, "savedb") == "1"}};
+    return group;
+}
+
+// In their order, without those that the user can't manage anyway.
+std::vector<Group> visible_groups(Tab& tab, const Family& family)
+{
+    const bool with_templates = may(tab, "b_serverinstance_modify_templates");
+    const bool with_query = may(tab, "b_serverinstance_modify_querygroup");
+    std::vector<Group> groups;
+    for (const Row& row : tab.*family.groups)
+        if (std::optional<Group> group = group_of(family, row))
+            if ((group->type != template_group || with_templates) && (group->type != query_group || with_query))
+                groups.push_back(std::move(*group));
+    sort_by(groups, [](const Group& group) { return std::tuple(group.sort_id, order_of(group.name), group.id); });
+    return groups;
+}
+
+// The tab's groups become those that the server has now; if it doesn't tell, they stay.
+Task<> fetch_groups(TabRef tab, const Family* family)
+{
+    const link::Command question{.name = family->stem + "list",
+                                 .gather = {"notify" + family->stem + "list"},
+                                 .is_harmless = session::is_empty_or_shortened};
+    const Result<Rows> rows = co_await session::collect(*tab, question);
+    if (!rows || std::ranges::none_of(*rows, [&](const Row& row) { return group_of(*family, row).has_value(); }))
+        co_return;
+    tree::Table& groups = (*tab).*family->groups;
+    groups.clear();
+    auto& sort_ids = tab->part<TabPermissions>().learnt.sort_ids;
+    std::erase_if(sort_ids, [&](const auto& entry) { return entry.first.first == family->id; });
+    for (const Row& row : *rows)
+        if (const std::optional<Group> group = group_of(*family, row)) {
+            groups.put(row);
+            sort_ids[{family->id, group->id}] = group->sort_id;
+        }
+    tab->snapshot();
+}
+
+void tell_changed(Tab& tab, const Family& family, std::string_view reason, std::int64_t group_id = 0)
+{
+    json change = {{"target", family.word}, {"reason", reason}};
+    if (group_id > 0)
+        change["groupId"] = group_id;
+    tab.emit_own("permissions:on-groups-changed", std::move(change));
+}
+
+std::string names_of(const Tab& tab, const Family& family)
+{
+    std::string names;
+    for (const Row& row : tab.*family.groups)
+        names += arg(row, family.id) + " " + arg(row, "name") + "\n";
+    return names;
+}
+
+// The server tells all when somebody has changed groups. It names those that there are, not those that are gone.
+Task<> follow_groups(TabRef tab, const Family* family)
+{
+    auto& refreshing = tab->part<TabPermissions>().refreshing;
+    if (!refreshing.insert(family->id).second)
+        co_return;
+    co_await sleep(200ms); // more lines may follow
+    const std::string before = names_of(*tab, *family);
+    co_await fetch_groups(tab, family);
+    if (names_of(*tab, *family) != before)
+        tell_changed(*tab, *family, "update");
+    refreshing.erase(family->id);
+}
+
+struct Wanted {
+    const Family* family = nullptr;
+    std::int64_t id = 0; // of the group that is meant; for a new one, of the group whose permissions it gets
+    std::string name;
+    std::int64_t type = usual_group;
+};
+
+struct Needs {
+    std::string_view id; // the member that has it
+    bool name = false;
+    bool type = false;
+};
+
+// The first thing that is wrong counts.
+Result<Wanted> read(const json& payload, const Needs& needs)
+{
+    const Result<const Family*> family = family_of(payload);
+    if (!family)
+        return fail(family.error());
+    const Result<std::int64_t> id = needs.id.empty() ? 0 : positive(payload, needs.id);
+    if (!id)
+        return fail(id.error());
+    const Result<std::string> name = needs.name ? group_name(payload) : "";
+    if (!name)
+        return fail(name.error());
+    const Result<std::int64_t> type = needs.type ? group_type(payload) : usual_group;
+    if (!type)
+        return fail(type.error());
+    return Wanted{*family, *id, *name, *type};
+}
+
+link::Command command_for(const Wanted& wanted)
+{
+    const link::Parameters what = {{"name", wanted.name}, {"type", std::to_string(wanted.type)}};
+    if (wanted.id <= 0)
+        return {wanted.family->stem + "add", what};
+    // 0 as the target makes a new one.
+    const std::string& id = wanted.family->id;
+    return {wanted.family->stem + "copy", {{"s" + id, std::to_string(wanted.id)}, {"t" + id, "0"}, what[0], what[1]}};
+}
+
+// The one that the answer names; else the newest of that name and type, since a template may have the same name.
+const Group* find_new(const std::vector<Group>& groups, const Wanted& wanted, const Rows& answer)
+{
+    const std::int64_t named = answer.empty() ? 0 : int_of(answer.front(), wanted.family->id);
+    const Group* found = nullptr;
+    for (const Group& group : groups)
+        if (named > 0 ? group.id == named
+                      : group.name == wanted.name && group.type == wanted.type && (!found || group.id > found->id))
+            found = &group;
+    return found;
+}
+
+Task<Reply> make_group(Ctx ctx, Wanted wanted, std::string_view reason, std::string not_found)
+{
+    if (!ctx.connected_tab())
+        co_return not_connected();
+    const Result<Rows> answer = co_await ctx.ask(command_for(wanted));
+    if (!answer)
+        co_return fail(answer.error());
+    co_await learn_permissions(ctx.tab);
+    co_await fetch_groups(ctx.tab, wanted.family);
+    const std::vector<Group> groups = visible_groups(*ctx.tab, *wanted.family);
+    const Group* made = find_new(groups, wanted, *answer);
+    if (!made)
+        co_return fail(not_found);
+    tell_changed(*ctx.tab, *wanted.family, reason, made->id);
+    co_return made->record;
+}
+
+Task<Reply> change_group(Ctx ctx, Wanted group, std::string verb, link::Parameters more, std::string_view reason)
+{
+    if (!ctx.connected_tab())
+        co_return not_connected();
+    more.emplace(more.begin(), group.family->id, std::to_string(group.id));
+    if (const Result<Rows> answer = co_await ctx.ask({group.family->stem + verb, more}); !answer)
+        co_return fail(answer.error());
+    co_await fetch_groups(ctx.tab, group.family);
+    tell_changed(*ctx.tab, *group.family, reason, group.id);
+    co_return nullptr;
+}
+
+json member_of_group(const Row& row)
+{
+    json record = {{"clientDatabaseId", int_of(row, "cldbid")}};
+    if (const std::string& unique_id = arg(row, "cluid"); !unique_id.empty())
+        record["uniqueId"] = unique_id;
+    for (const char* name : {"client_nickname", "name"})
+        if (!arg(row, name).empty() && !record.contains("nickname"))
+            record["nickname"] = arg(row, name);
+    return record;
+}
+
+Task<Reply> change_member(Ctx ctx, json payload, std::string command)
+{
+    const Result<std::int64_t> group = positive(payload, "groupId"), client = positive(payload, "clientDatabaseId");
+    if (!group || !client)
+        co_return fail((group ? client : group).error());
+    if (!ctx.connected_tab())
+        co_return not_connected();
+    const link::Parameters who = {{"sgid", std::to_string(*group)}, {"cldbid", std::to_string(*client)}};
+    if (const Result<Rows> answer = co_await ctx.ask({command, who}); !answer)
+        co_return fail(answer.error());
+    co_return nullptr;
+}
+
+} // namespace
+
+Task<Reply> list_groups(Ctx ctx, json payload)
+{
+    const Result<const Family*> family = family_of(payload);
+    if (!family)
+        co_return fail(family.error());
+    if (!ctx.tab)
+        co_return not_connected();
+    // Which of them the user may manage depends on permissions that come by number.
+    co_await learn_permissions(ctx.tab);
+    if (boolean(payload, "live") || ((*ctx.tab).*(*family)->groups).empty())
+        co_await fetch_groups(ctx.tab, *family);
+    json records = json::array();
+    for (const Group& group : visible_groups(*ctx.tab, **family))
+        records.push_back(group.record);
+    co_return records;
+}
+
+Task<Reply> create_group(Ctx ctx, json payload)
+{
+    Result<Wanted> group = read(payload, {.name = true, .type = true});
+    if (!group)
+        co_return fail(group.error());
+    group->id = integer(payload, "templateGroupId").value_or(0);
+    co_return co_await make_group(ctx, *group, "create", "Gruppe wurde erstellt, konnte aber nicht geladen werden");
+}
+
+Task<Reply> copy_group(Ctx ctx, json payload)
+{
+    const Result<Wanted> group = read(payload, {.id = "sourceGroupId", .name = true, .type = true});
+    if (!group)
+        co_return fail(group.error());
+    co_return co_await make_group(ctx, *group, "copy", "Gruppe wurde kopiert, konnte aber nicht geladen werden");
+}
+
+Task<Reply> rename_group(Ctx ctx, json payload)
+{
+    const Result<Wanted> group = read(payload, {.id = "groupId", .name = true});
+    if (!group)
+        co_return fail(group.error());
+    co_return co_await change_group(ctx, *group, "rename", {{"name", group->name}}, "rename");
+}
+
+Task<Reply> delete_group(Ctx ctx, json payload)
+{
+    const Result<Wanted> group = read(payload, {.id = "groupId"});
+    if (!group)
+        co_return fail(group.error());
+    // Also when it has members.
+    co_return co_await change_group(ctx, *group, "del", {{"force", "1"}}, "delete");
+}
+
+Task<Reply> list_members(Ctx ctx, json payload)
+{
+    const Result<std::int64_t> id = positive(payload, "groupId");
+    if (!id)
+        co_return fail(id.error());
+    link::Command question{.name = "servergroupclientlist",
+                           .parameters = {{"sgid", std::to_string(*id)}},
+                           .flags = {"names"},
+                           .is_harmless = session::is_empty_or_shortened};
+    Result<Rows> rows = co_await ctx.collect(question, {.identity = {"cldbid"}});
+    if (!rows && ctx.connected_tab()) {
+        question.flags.clear();
+        rows = co_await ctx.collect(question, {.identity = {"cldbid"}});
+    }
+    if (!rows)
+        co_return fail(rows.error());
+    json members = json::array();
+    for (const Row& row : *rows)
+        if (int_of(row, "cldbid") > 0)
+            members.push_back(member_of_group(row));
+    co_return members;
+}
+
+Task<Reply> add_member(Ctx ctx, json payload)
+{
+    return change_member(ctx, std::move(payload), "servergroupaddclient");
+}
+
+Task<Reply> remove_member(Ctx ctx, json payload)
+{
+    return change_member(ctx, std::move(payload), "servergroupdelclient");
+}
+
+void note_group(Tab& tab, const Family& family, const Row& row)
+{
+    // What the row lacks, the tab knows.
+    const std::optional<Group> group = group_of(family, (tab.*family.groups)[int_of(row, family.id)]);
+    if (!group)
+        return;
+    auto& sort_ids = tab.part<TabPermissions>().learnt.sort_ids;
+    const auto [known, is_new] = sort_ids.try_emplace({family.id, group->id}, group->sort_id);
+    const bool has_moved = std::exchange(known->second, group->sort_id) != group->sort_id;
+    if (!tab.connected())
+        return;
+    if (has_moved)
+        tell_changed(tab, family, "update", group->id);
+    if (!tab.awaits(family.stem + "list"))
+        tab.tasks.spawn(follow_groups(tab.shared_from_this(), &family));
+}
+
+void show_group_value(Tab& tab, const Subject& subject, std::string_view permission, double value)
+{
+    static const std::map<std::string_view, std::string_view> shown = {
+        {"i_icon_id", "iconid"}, {"i_group_sort_id", "sortid"}, {"i_group_show_name_in_tree", "namemode"}};
+    const auto property = shown.find(permission);
+    if (!subject.family || property == shown.end())
+        return;
+    Row* row = (tab.*subject.family->groups).find(subject.group_id());
+    if (!row)
+        return;
+    const std::string name(property->second);
+    std::int64_t next = saturate(value), now = int_of(*row, name);
+    if (name == "iconid") {
+        next = low_32_bits(value);
+        now = std::uint32_t(now);
+    } else if (name == "namemode") {
+        next = std::clamp<std::int64_t>(next, 0, 2);
+    }
+    if (next == now)
+        return;
+    (*row)[name] = std::to_string(next);
+    // The server's echo is then no reordering by somebody else.
+    if (name == "sortid")
+        tab.part<TabPermissions>().learnt.sort_ids[{subject.family->id, subject.group_id()}] = next;
+    tab.snapshot();
+}
+
+} // namespace orvane_yorn::features::permissions

@@ -1,0 +1,22 @@
+#pragma once
+#include "features/permissions/readers.hpp"
+
+namespace orvane_yorn::features::permissions {
+
+// The page's commands.
+Task<Reply> list_groups(Ctx ctx, json payload);
+Task<Reply> create_group(Ctx ctx, json payload);
+Task<Reply> copy_group(Ctx ctx, json payload);
+Task<Reply> rename_group(Ctx ctx, json payload);
+Task<Reply> delete_group(Ctx ctx, json payload);
+Task<Reply> list_members(Ctx ctx, json payload);
+Task<Reply> add_member(Ctx ctx, json payload);
+Task<Reply> remove_member(Ctx ctx, json payload);
+
+// A row about a group, after the tab has taken it in.
+void note_group(Tab& tab, const Family& family, const Row& row);
+
+// The tree shows some of a group's permissions. The server tells of a change only later, if at all.
+void show_group_value(Tab& tab, const Subject& subject, std::string_view permission, double value);
+
+} // namespace orvane_yorn::features::permissions

@@ -1,0 +1,154 @@
+#include "features/permissions/permissions.hpp"
+
+#include "base/either.hpp"
+#include "features/app.hpp"
+#include "features/permissions/catalog.hpp"
+#include "features/permissions/groups.hpp"
+#include "features/permissions/state.hpp"
+#include "features/permissions/values.hpp"
+
+namespace orvane_yorn::features::permissions {
+namespace {
+
+Task<Reply> get_catalog(Ctx ctx, json)
+{
+    if (!ctx.tab)
+        co_return not_connected();
+    const Learnt& learnt = ctx.tab->part<TabPermissions>().learnt;
+    if (!learnt.catalog.is_null())
+        co_return learnt.catalog;
+    // Another server's has nearly the same permissions. The page hears when the right one is there.
+    if (json stored = stored_catalog(ctx.app->store); !stored.is_null()) {
+        ctx.tab->tasks.spawn(learn_permissions(ctx.tab));
+        co_return stored;
+    }
+    if (!ctx.connected_tab())
+        co_return not_connected();
+    co_await learn_permissions(ctx.tab);
+    if (learnt.catalog.is_null())
+        co_return fail(learnt.refusal);
+    co_return learnt.catalog;
+}
+
+Task<Reply> get_own(Ctx ctx, json)
+{
+    if (!ctx.tab)
+        co_return json{{"known", false}, {"values", json::object()}};
+    co_await learn_permissions(ctx.tab);
+    // Values whose permissions nobody can name would look like a refusal of everything.
+    const auto values = ctx.tab->part<TabPermissions>().learnt.own_values();
+    co_return json{{"known", !values.empty()}, {"values", values}};
+}
+
+Task<Reply> resolve_client_database_id(Ctx ctx, json payload)
+{
+    if (!ctx.tab)
+        co_return not_connected();
+    const Result<std::int64_t> id = co_await client_database_id(
+        ctx.tab, std::max<std::int64_t>(integer(payload, "clientId").value_or(0), 0), text(payload, "uniqueId"));
+    if (!id)
+        co_return fail(id.error());
+    co_return json{{"clientDatabaseId", *id}};
+}
+
+void take_own_value(Tab& tab, const Row& row)
+{
+    const std::int64_t id = parse_optional_int(arg(row, "permid")).value_or(0);
+    if (id <= 0)
+        return;
+    Learnt& learnt = tab.part<TabPermissions>().learnt;
+    const std::int64_t value = parse_optional_int(either(row, "permvalue", "value")).value_or(0);
+    learnt.own[id] = value;
+    if (const std::string& name = arg(row, "permsid"); !name.empty())
+        learnt.own_by_name[name] = value;
+    tell_own_changed(tab);
+}
+
+void take_name(Tab& tab, const Row& row)
+{
+    const std::int64_t id = parse_optional_int(either(row, "permid", "id")).value_or(0);
+    const std::string& name = either(row, "permname", "name");
+    if (id > 0 && !name.empty())
+        tab.part<TabPermissions>().learnt.names.learn(id, name);
+}
+
+const std::map<std::string_view, void (*)(Tab&, const Row&)> handlers = {
+    {"initserver", [](Tab& tab, const Row&) { tab.part<TabPermissions>().learnt = {}; }},
+    {"notifyservergrouplist", [](Tab& tab, const Row& row) { note_group(tab, server_family, row); }},
+    {"servergrouplist", [](Tab& tab, const Row& row) { note_group(tab, server_family, row); }},
+    {"notifychannelgrouplist", [](Tab& tab, const Row& row) { note_group(tab, channel_family, row); }},
+    {"channelgrouplist", [](Tab& tab, const Row& row) { note_group(tab, channel_family, row); }},
+    {"notifypermissionlist", take_name},
+    {"permissionlist", take_name},
+    {"notifyclientneededpermissions", take_own_value},
+};
+
+void on_row(Tab& tab, const codec::ParsedCommand& item)
+{
+    if (const auto handler = handlers.find(item.name); handler != handlers.end())
+        handler->second(tab, item.row);
+}
+
+void start(App& app)
+{
+    app.directory.hooks.permission_name = [](Tab& tab, std::int64_t id) {
+        return tab.part<TabPermissions>().learnt.names.of(id);
+    };
+}
+
+// The first row decides, and in it the first of these properties that it has.
+std::int64_t database_id_in(const Row& row)
+{
+    return parse_optional_int(either(row, "client_database_id", "cldbid")).value_or(0);
+}
+
+} // namespace
+
+Task<Result<std::int64_t>> client_database_id(TabRef tab, std::int64_t client_id, std::string unique_id)
+{
+    // The id of somebody who has left may be a newcomer's.
+    auto is_meant = [&] {
+        const std::string& present = arg(tab->clients[client_id], "client_unique_identifier");
+        return client_id > 0 && (unique_id.empty() || present.empty() || present == unique_id);
+    };
+    if (is_meant())
+        if (const Result<Row> row = co_await session::client_row(*tab, client_id); row && database_id_in(*row) > 0)
+            co_return database_id_in(*row);
+    if (!unique_id.empty()) {
+        const Result<Rows> rows = co_await session::collect(*tab,
+                                                            {.name = "clientgetdbidfromuid",
+                                                             .parameters = {{"cluid", unique_id}},
+                                                             .gather = {"notifyclientdbidfromuid"}});
+        if (rows && !rows->empty() && int_of(rows->front(), "cldbid") > 0)
+            co_return int_of(rows->front(), "cldbid");
+    }
+    if (const std::int64_t id = is_meant() ? int_of(tab->clients[client_id], "client_database_id") : 0; id > 0)
+        co_return id;
+    co_return fail("Client-Datenbank-ID konnte nicht ermittelt werden");
+}
+
+const Feature feature = {
+    .name = "permissions",
+    .commands =
+        {
+            {"permissions:list-groups", list_groups},
+            {"permissions:create-group", create_group},
+            {"permissions:copy-group", copy_group},
+            {"permissions:rename-group", rename_group},
+            {"permissions:delete-group", delete_group},
+            {"permissions:list-group-clients", list_members},
+            {"permissions:add-group-client", add_member},
+            {"permissions:remove-group-client", remove_member},
+            {"permissions:list-values", list_values},
+            {"permissions:set-value", set_value},
+            {"permissions:remove-value", remove_value},
+            {"permissions:copy-values", copy_values},
+            {"permissions:get-catalog", get_catalog},
+            {"permissions:get-own", get_own},
+            {"permissions:resolve-client-database-id", resolve_client_database_id},
+        },
+    .on_row = on_row,
+    .start = start,
+};
+
+} // namespace orvane_yorn::features::permissions

@@ -1,0 +1,16 @@
+#pragma once
+#include "features/feature.hpp"
+
+// Groups and their members, permission values, the server's list of permissions, and the user's own ones.
+namespace orvane_yorn::features::permissions {
+
+extern const Feature feature;
+
+// The client's number in the server's database. An id of 0 or an empty unique id is not known; where both are given,
+// they have to mean the same person.
+Task<Result<std::int64_t>> client_database_id(TabRef tab, std::int64_t client_id, std::string unique_id);
+
+// Some servers name the permissions of a list by number only. Their rows get the name too, as "permsid".
+Task<Rows> with_permission_names(TabRef tab, Rows rows);
+
+} // namespace orvane_yorn::features::permissions

@@ -1,0 +1,43 @@
+#pragma once
+#include "features/permissions/names.hpp"
+#include "features/permissions/permissions.hpp"
+#include "runtime/wait.hpp"
+
+namespace orvane_yorn::features::permissions {
+
+// What a tab has learnt since it last entered its server.
+struct Learnt {
+    json catalog; // the server's own; null until it is known
+    Names names;
+    // The user's own values, by the permission's number; where the server tells only a name, by that.
+    std::map<std::int64_t, std::int64_t> own;
+    std::map<std::string, std::int64_t> own_by_name;
+    // The groups' places in their order, by the property with their id, and that id.
+    std::map<std::pair<std::string_view, std::int64_t>, std::int64_t> sort_ids;
+
+    // A server that doesn't tell its permissions isn't asked again before this time.
+    Loop::Time silent_until = Loop::Time::min();
+    Error refusal;
+
+    std::map<std::string, std::int64_t> own_values() const;
+};
+
+struct TabPermissions {
+    Learnt learnt;
+    Gate asking;
+    bool has_news = false; // of the user's own permissions, which the page is about to hear
+    std::set<std::string_view> refreshing; // groups, by the property with their id
+};
+
+// 1 and more, or "without limit".
+bool is_granted(std::int64_t value);
+bool may(Tab& tab, const std::string& permission);
+
+// Asks the server for its permissions unless they are known. Whoever asks meanwhile waits for the same answer; there
+// may be none.
+Task<> learn_permissions(TabRef tab);
+
+// Tells the page once for all rows of a line.
+void tell_own_changed(Tab& tab);
+
+} // namespace orvane_yorn::features::permissions

@@ -1,0 +1,175 @@
+#include "features/permissions/values.hpp"
+
+#include "base/either.hpp"
+#include "base/sort.hpp"
+#include "base/text.hpp"
+#include "features/permissions/groups.hpp"
+#include "features/permissions/order.hpp"
+#include "features/permissions/state.hpp"
+
+#include <algorithm>
+
+namespace orvane_yorn::features::permissions {
+namespace {
+
+std::string name_of(const Row& row)
+{
+    return either(row, "permsid", "permname", "name");
+}
+
+// Each permission once: its value and its grant come as rows of their own.
+json assigned(const Rows& rows, const Names& names)
+{
+    std::map<std::string, json> records;
+    for (const Row& row : rows) {
+        const std::string name = name_of(row);
+        if (name.empty())
+            continue;
+        const bool is_grant = Names::is_grant(name);
+        const std::string permission = is_grant ? names.granted_by(name) : name;
+        json& record = records[permission];
+        if (record.is_null())
+            record = {{"name", permission}, {"value", 0}, {"negated", false}, {"skip", false}};
+        const std::int64_t value = parse_optional_int(either(row, "permvalue", "value")).value_or(0);
+        if (is_grant) {
+            record["granted"] = value;
+            continue;
+        }
+        record["value"] = value;
+        record["negated"] = arg(row, "permnegated") == "1" || arg(row, "negated") == "1";
+        record["skip"] = arg(row, "permskip") == "1" || arg(row, "skip") == "1";
+    }
+    std::vector<json> sorted;
+    for (auto& [name, record] : records)
+        sorted.push_back(std::move(record));
+    sort_by(sorted, [](const json& record) { return order_of(text(record, "name")); });
+    return sorted;
+}
+
+bool is_unknown_group(const Error& refusal)
+{
+    const std::string text = ascii_lower(refusal.text);
+    return std::ranges::any_of(std::array{"invalid group id", "group_invalid_id", "invalid_group_id", "4864", "0x1300"},
+                               [&](const char* words) { return text.contains(words); });
+}
+
+struct Edit {
+    Subject subject;
+    std::string name;
+    bool is_grant;
+};
+
+Result<Edit> edit_of(const json& payload)
+{
+    const Result<Subject> subject = subject_of(member(payload, "subject"));
+    if (!subject)
+        return fail(subject.error());
+    const std::string name = text(payload, "name"), mode = text(payload, "mode");
+    if (name.empty())
+        return fail("Berechtigungsname fehlt");
+    if (mode != "value" && mode != "grant")
+        return fail("Ungültiger Berechtigungsmodus");
+    return Edit{*subject, name, mode == "grant"};
+}
+
+// stemVERB cid=7 permsid=i_channel_join_power …
+Task<Reply> change(Ctx ctx, Edit edit, std::string verb, link::Parameters more, double shown)
+{
+    if (!ctx.connected_tab())
+        co_return not_connected();
+    // How the grant is called depends on the server.
+    if (edit.is_grant)
+        co_await learn_permissions(ctx.tab);
+    const Names& names = ctx.tab->part<TabPermissions>().learnt.names;
+    link::Parameters pairs = edit.subject.ids;
+    pairs.emplace_back("permsid", edit.is_grant ? names.grant_of(edit.name) : edit.name);
+    std::ranges::move(more, std::back_inserter(pairs));
+    if (const Result<Rows> answer = co_await ctx.ask({edit.subject.stem + verb, pairs}); !answer)
+        co_return fail(answer.error());
+    if (!edit.is_grant)
+        show_group_value(*ctx.tab, edit.subject, edit.name, shown);
+    co_return nullptr;
+}
+
+} // namespace
+
+Task<Reply> list_values(Ctx ctx, json payload)
+{
+    const Result<Subject> subject = subject_of(payload);
+    if (!subject)
+        co_return fail(subject.error());
+    const Result<Rows> rows = co_await ctx.collect({.name = subject->stem + "permlist",
+                                                    .parameters = subject->ids,
+                                                    .flags = {"permsid"},
+                                                    .is_harmless = session::is_empty_or_shortened});
+    if (!rows && subject->family && is_unknown_group(rows.error()))
+        co_return fail(fmt::format("{} #{} wurde vom Server nicht gefunden. Liste neu laden oder eine andere Gruppe "
+                                   "wählen. ({})",
+                                   subject->family == &server_family ? "Server-Gruppe" : "Channel-Gruppe",
+                                   subject->group_id(), rows.error().text));
+    if (!rows)
+        co_return fail(rows.error());
+    const Rows named = co_await with_permission_names(ctx.tab, *rows);
+    co_return assigned(named, ctx.tab->part<TabPermissions>().learnt.names);
+}
+
+Task<Reply> set_value(Ctx ctx, json payload)
+{
+    const Result<Edit> edit = edit_of(payload);
+    if (!edit)
+        co_return fail(edit.error());
+    const std::optional<double> value = number(payload, "value");
+    if (!value)
+        co_return fail("Ungültiger Berechtigungswert");
+    auto flag = [&](std::string_view name) { return !edit->is_grant && boolean(payload, name) ? "1" : "0"; };
+    co_return co_await change(ctx, *edit, "addperm",
+                              {{"permvalue", std::to_string(std::int32_t(low_32_bits(*value)))},
+                               {"permnegated", flag("negated")},
+                               {"permskip", flag("skip")}},
+                              *value);
+}
+
+Task<Reply> remove_value(Ctx ctx, json payload)
+{
+    const Result<Edit> edit = edit_of(payload);
+    if (!edit)
+        co_return fail(edit.error());
+    co_return co_await change(ctx, *edit, "delperm", {}, 0);
+}
+
+// Copying onto a group that there is gives it the other one's permissions.
+Task<Reply> copy_values(Ctx ctx, json payload)
+{
+    const Result<const Family*> family = family_of(payload);
+    if (!family)
+        co_return fail(family.error());
+    const Result<std::int64_t> source = positive(payload, "sourceGroupId");
+    const Result<std::int64_t> target = positive(payload, "targetGroupId");
+    if (!source || !target)
+        co_return fail((source ? target : source).error());
+    if (*source == *target)
+        co_return fail("Quelle und Zielgruppe müssen unterschiedlich sein");
+    if (!ctx.connected_tab())
+        co_return not_connected();
+    const std::string& id = (*family)->id;
+    const Result<Rows> answer = co_await ctx.ask(
+        {(*family)->stem + "copy", {{"s" + id, std::to_string(*source)}, {"t" + id, std::to_string(*target)}}});
+    if (!answer)
+        co_return fail(answer.error());
+    co_return nullptr;
+}
+
+Task<Rows> with_permission_names(TabRef tab, Rows rows)
+{
+    auto lacks_name = [](const Row& row) { return name_of(row).empty() && row.contains("permid"); };
+    if (std::ranges::none_of(rows, lacks_name))
+        co_return rows;
+    co_await learn_permissions(tab);
+    const Names& names = tab->part<TabPermissions>().learnt.names;
+    for (Row& row : rows)
+        if (lacks_name(row))
+            row["permsid"] = names.of(int_of(row, "permid"));
+    co_return rows;
+}
+
+} // namespace orvane_yorn::features::permissions
