@@ -17,7 +17,7 @@ interface Props<Id extends string> {
   label: string;
   tabs: readonly Tab<Id>[];
   value: Id | null;
-  onChange(id: Id): void;
+  onChange(id: NoInfer<Id>): void;
   orientation?: 'horizontal' | 'vertical';
   className?: string;
 }

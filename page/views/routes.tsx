@@ -22,7 +22,7 @@ const ROUTES: Route[] = [
   { word: 'permission-group-create', remounts: true },
   { word: 'permission-group-rename', remounts: true },
   { word: 'server-group-assignment', remounts: true },
-  { word: 'channel-edit' },
+  { word: 'channel-edit', View: lazy(() => import('./channel-edit/ChannelEditWindow')) },
   { word: 'channel-description' },
   { word: 'settings', View: lazy(() => import('./settings/SettingsWindow')) },
   { word: 'profiles', exact: true, View: lazy(() => import('./profiles/ProfilesWindow')) },

@@ -1,0 +1,174 @@
+import './channel-edit.css';
+import { useEffect, useMemo, useState } from 'react';
+import { closeWindow, orvaneSend } from '../../bridge';
+import { useI18n } from '../../i18n';
+import { Button, Notice, Spacer, Tabs, useDraft, WindowLayout } from '../../ui';
+import { type ConnectionCall, useServerInfo, useTree } from '../../window/connection';
+import { useOpening } from '../../window/route';
+import { useAction } from '../../window/use-action';
+import { useConnectionLoader } from '../../window/use-loader';
+import { useDocumentTitle, useEscapeClosesWindow } from '../../window/use-window';
+import * as form from './form';
+import { AdvancedTab, AudioTab, PermissionsTab, StandardTab } from './tabs';
+
+const SIZE = { width: 820, height: 560 };
+const TABS = ['standard', 'audio', 'permissions', 'advanced'] as const;
+type TabName = (typeof TABS)[number];
+
+/** Pointed at another channel, the window starts over; opened again on the same one, it keeps what was typed. */
+export default function ChannelEditWindow() {
+  const { hash } = useOpening();
+  useEffect(() => {
+    orvaneSend('app:resize-current-window', SIZE);
+    document.documentElement.classList.add('channel-edit-page');
+    return () => document.documentElement.classList.remove('channel-edit-page');
+  }, []);
+  return <ChannelEditor key={hash} />;
+}
+
+function ChannelEditor() {
+  const { t } = useI18n();
+  const { query } = useOpening();
+  const isNew = query.get('mode') === 'create';
+  const channelId = query.get('channelId') ?? '';
+  const parentChannelId = query.get('parentChannelId') ?? '';
+  const givenName = query.get('name') ?? '';
+
+  const [tab, setTab] = useState<TabName>('standard');
+  const [password, setPassword] = useState('');
+  const [passwordSet, setPasswordSet] = useState(false);
+  const [known, setKnown] = useState<form.Sibling[]>([]);
+  const draft = useDraft<form.ChannelForm>({ ...form.NEW_CHANNEL, name: givenName });
+  const powers = useDraft<form.Powers>(form.NO_POWERS);
+  const { busy, error, run } = useAction('', { holdsWindow: true });
+
+  async function load(call: ConnectionCall, refresh: boolean) {
+    const {
+      neededPowers,
+      siblings,
+      passwordSet,
+      channelId: _,
+      ...fields
+    } = await call('connection:get-channel-edit-details', { channelId, refresh });
+    draft.receive(fields);
+    powers.receive(neededPowers);
+    setKnown(siblings);
+    setPasswordSet(passwordSet);
+  }
+  // What the program knows already comes at once, what the server says a little later.
+  const loaded = useConnectionLoader(async (call) => {
+    if (isNew) return;
+    if (!channelId) throw new Error(t('channelEdit.nameRequired'));
+    await load(call, false);
+    await load(call, true);
+  }, []);
+  const { call } = loaded.connection;
+  const server = useServerInfo();
+  const { data: properties } = useConnectionLoader((call) => call('connection:get-editable-server-properties'));
+
+  const tree = useTree();
+  const siblings = useMemo(
+    () => form.siblingsIn(tree, { channelId: isNew ? undefined : channelId, parentId: parentChannelId }) ?? known,
+    [tree, known, isNew, channelId, parentChannelId],
+  );
+  const last = siblings.at(-1)?.channelId ?? '';
+  const { orderAfterChannelId: chosen } = draft.value;
+  const isThere = chosen === '' || siblings.some((sibling) => sibling.channelId === chosen);
+  const orderAfterChannelId = isThere && (!isNew || draft.isTouched('orderAfterChannelId')) ? chosen : last;
+  const shown = { ...draft, value: { ...draft.value, orderAfterChannelId } };
+
+  const name = draft.value.name.trim();
+  useDocumentTitle(
+    isNew
+      ? t('channelEdit.createTitle')
+      : t('channelEdit.editTitle', { name: name || givenName || t('channelEdit.newChannel') }),
+  );
+  useEscapeClosesWindow();
+
+  // Without the channel's own values there is no telling what the user has changed.
+  const ready = !busy && !loaded.loading && Boolean(loaded.connection.id) && (isNew || draft.baseline !== undefined);
+  const changed = draft.changed || powers.changed || password.trim() !== '';
+
+  async function create() {
+    await call('connection:create-channel', {
+      ...shown.value,
+      name,
+      neededPowers: powers.value,
+      parentChannelId,
+      ...form.passwordIn(password, true),
+    });
+  }
+
+  async function change() {
+    const sent = { form: draft.changes, powers: powers.changes };
+    const changes = 'orderAfterChannelId' in sent.form ? { ...sent.form, orderAfterChannelId } : sent.form;
+    const record = form.changesOf(changes, sent.powers, draft.baseline!.name, password);
+    if (!record) return;
+    await call('connection:edit-channel', { channelId, ...record });
+    draft.saved(sent.form);
+    powers.saved(sent.powers);
+    setPassword('');
+  }
+
+  const save = () =>
+    run(async () => {
+      if (!name) throw new Error(t('channelEdit.nameRequired'));
+      await (isNew ? create() : change());
+    });
+
+  async function apply() {
+    if (await save()) await loaded.reload();
+  }
+
+  async function saveAndClose() {
+    if (ready && (await save())) await closeWindow();
+  }
+
+  const hint = loaded.loading && !loaded.error ? t('common.loading') : changed && t('common.unsavedChanges');
+  const props = { draft: shown, powers, disabled: busy || loaded.loading };
+  return (
+    <WindowLayout
+      onSubmit={saveAndClose}
+      header={
+        <Tabs
+          label={t('channelEdit.tabs')}
+          value={tab}
+          onChange={setTab}
+          tabs={TABS.map((id) => ({ id, label: t(`channelEdit.tab.${id}`) }))}
+        />
+      }
+      footer={
+        <>
+          <span className="yorn-hint">{hint}</span>
+          <Spacer />
+          <Button disabled={busy} onClick={closeWindow}>
+            {t('common.cancel')}
+          </Button>
+          {!isNew && (
+            <Button disabled={!ready || !changed || !name} onClick={apply}>
+              {t('common.apply')}
+            </Button>
+          )}
+          <Button type="submit" variant="primary" disabled={!ready || !name}>
+            {t('common.ok')}
+          </Button>
+        </>
+      }
+    >
+      {(error || loaded.error) && <Notice kind="error">{error || loaded.error}</Notice>}
+      {tab === 'standard' && (
+        <StandardTab
+          {...props}
+          {...{ call, server, siblings, password, passwordSet }}
+          channelId={channelId}
+          onPassword={setPassword}
+        />
+      )}
+      {tab === 'audio' && <AudioTab {...props} />}
+      {tab === 'permissions' && <PermissionsTab {...props} />}
+      {tab === 'advanced' && (
+        <AdvancedTab {...props} encryptionMode={properties?.virtualserver_codec_encryption_mode ?? 0} />
+      )}
+    </WindowLayout>
+  );
+}

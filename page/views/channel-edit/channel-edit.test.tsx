@@ -1,0 +1,89 @@
+import { act, fireEvent, screen, waitFor } from '@testing-library/react';
+import { beforeEach, expect, onTestFinished, test } from 'vitest';
+import { backEnd } from '../../testing/backEnd';
+import { answerAsServer, channel, lateAnswer, serverTree, settled } from '../../testing/server';
+import { fillIn, press, showInEnglish } from '../../testing/views';
+import ChannelEditWindow from './ChannelEditWindow';
+import { bandwidthOf, NO_POWERS } from './form';
+
+const details = {
+  channelId: 'ch-2',
+  name: 'Hall',
+  passwordSet: true,
+  topic: 'old',
+  description: '',
+  phoneticName: '',
+  iconId: 0,
+  channelType: 'permanent',
+  isDefault: true,
+  orderAfterChannelId: 'ch-9',
+  siblings: [{ channelId: 'ch-1', name: 'Lobby' }],
+  neededTalkPower: 0,
+  codec: 4,
+  codecQuality: 6,
+  encrypted: false,
+  deleteDelay: 60,
+  maxClients: 'unlimited',
+  maxFamilyClients: 'inherited',
+  neededPowers: { ...NO_POWERS, join: 10 },
+};
+
+beforeEach(() => {
+  answerAsServer();
+  backEnd.answer('connection:get-tree', () => serverTree(channel(1, 'Lobby'), channel(2, 'Hall')));
+  backEnd.answer('connection:get-channel-edit-details', details);
+});
+
+async function open(query: string) {
+  location.hash = `channel-edit?${query}&connectionId=a`;
+  onTestFinished(() => void (location.hash = ''));
+  showInEnglish(<ChannelEditWindow />);
+  await act(settled);
+}
+const isOff = (name: string) => screen.getByRole<HTMLButtonElement>('button', { name }).disabled;
+
+test('only what was changed is sent, also after later answers', async () => {
+  const fresh = lateAnswer();
+  backEnd.answer('connection:get-channel-edit-details', ({ refresh }) => (refresh ? fresh.ask() : details));
+  await open('mode=edit&channelId=ch-2&name=Hall');
+  await act(async () => fresh.give({ ...details, topic: 'older' }));
+  await fillIn('Topic', 'new');
+  fireEvent.click(screen.getByLabelText('Default channel'));
+  await press('Permissions', 'tab');
+  await fillIn('Join:', '20');
+  await press('Apply');
+  await waitFor(() => expect(isOff('Apply')).toBe(true));
+  expect(backEnd.sent('connection:edit-channel')).toEqual([
+    { channelId: 'ch-2', topic: 'new', neededPowers: { join: 20 }, connectionId: 'a' },
+  ]);
+  await press('OK');
+  await waitFor(() => expect(backEnd.windowOperations).toEqual(['close']));
+  expect(backEnd.sent('connection:edit-channel')).toHaveLength(1);
+});
+
+test('after a failed load nothing can be saved', async () => {
+  backEnd.answer('connection:get-channel-edit-details', () => Promise.reject(new Error('refused')));
+  await open('mode=edit&channelId=ch-2&name=Hall');
+  await screen.findByText('refused');
+  await fillIn('Topic', 'new');
+  expect([isOff('Apply'), isOff('OK')]).toEqual([true, true]);
+});
+
+test('a new channel goes last, with the chosen preset; "-" is a password like any other', async () => {
+  await open('mode=create&name=');
+  await fillIn('Name', ' Music ');
+  await fillIn('Password', '-');
+  await press('Audio', 'tab');
+  await press('Music', 'radio');
+  fireEvent.change(screen.getByLabelText('Quality'), { target: { value: 10 } });
+  expect(screen.getByLabelText<HTMLInputElement>('Custom').checked).toBe(true);
+  expect(screen.queryByText(/13\.90 KiB/)).not.toBeNull();
+  await press('OK');
+  await waitFor(() => expect(backEnd.windowOperations).toEqual(['close']));
+  expect(backEnd.sent('connection:create-channel')).toMatchObject([
+    { name: 'Music', password: '-', codec: 5, codecQuality: 10, orderAfterChannelId: 'ch-2', neededPowers: NO_POWERS },
+  ]);
+});
+
+test('speech at the usual quality needs 5.71 KiB/s', () =>
+  expect(bandwidthOf({ codec: 4, codecQuality: 6 }).toFixed(2)).toBe('5.71'));

@@ -1,0 +1,71 @@
+// What the channel editor shows and sends.
+import type { ChannelEditDetails, Payload, TreeNode } from '../../contract';
+import { findNode, parentOf, SERVER_NODE } from '../../services/tree/nodes';
+
+export type Powers = ChannelEditDetails['neededPowers'];
+export type ChannelForm = Omit<ChannelEditDetails, 'channelId' | 'siblings' | 'passwordSet' | 'neededPowers'>;
+export type Sibling = ChannelEditDetails['siblings'][number];
+
+export const NEW_CHANNEL: ChannelForm = {
+  name: '',
+  topic: '',
+  description: '',
+  phoneticName: '',
+  iconId: 0,
+  channelType: 'permanent',
+  isDefault: false,
+  orderAfterChannelId: '',
+  neededTalkPower: 0,
+  codec: 4,
+  codecQuality: 6,
+  encrypted: false,
+  deleteDelay: 60,
+  maxClients: 'unlimited',
+  maxFamilyClients: 'inherited',
+};
+
+export const NORMAL_POWERS = ['join', 'view', 'subscribe', 'descriptionView', 'modify', 'delete'] as const;
+export const FILE_POWERS = ['browse', 'upload', 'download', 'rename', 'directoryCreate'] as const;
+export const NO_POWERS = Object.fromEntries([...NORMAL_POWERS, ...FILE_POWERS].map((name) => [name, 0])) as Powers;
+
+/** "4" speaks, "5" plays music. */
+export const PRESETS = {
+  mobile: { codec: 4, codecQuality: 3 },
+  desktop: { codec: 4, codecQuality: 6 },
+  music: { codec: 5, codecQuality: 7 },
+};
+export type Preset = keyof typeof PRESETS | 'custom';
+
+export function presetOf({ codec, codecQuality }: Pick<ChannelForm, 'codec' | 'codecQuality'>): Preset {
+  const names = Object.keys(PRESETS) as (keyof typeof PRESETS)[];
+  return names.find((name) => PRESETS[name].codec === codec && PRESETS[name].codecQuality === codecQuality) ?? 'custom';
+}
+
+/** In KiB/s. */
+export const bandwidthOf = ({ codec, codecQuality }: Pick<ChannelForm, 'codec' | 'codecQuality'>) =>
+  codec === 5 ? 2.4 + 1.15 * codecQuality : 0.91 + 0.8 * codecQuality;
+
+/** The other channels below the same parent; a spacer by the name that it really has. Nothing while no tree is there. */
+export function siblingsIn(tree: TreeNode[], { channelId, parentId }: { channelId?: string; parentId?: string }) {
+  const parent = channelId ? parentOf(tree, channelId) : findNode(tree, parentId || SERVER_NODE);
+  return parent?.children
+    ?.filter(({ id, type }) => (type === 'channel' || type === 'spacer') && id !== channelId)
+    .map(({ id, name, meta }): Sibling => ({ channelId: id, name: meta?.rawName || name }));
+}
+
+/** A blank field leaves the password as it is; "-" takes it away from an existing channel. */
+export function passwordIn(typed: string, isNew: boolean): { password?: string } {
+  if (!typed.trim()) return {};
+  return { password: typed === '-' && !isNew ? '' : typed };
+}
+
+export type ChannelRecord = Omit<Payload<'connection:edit-channel'>, 'channelId'>;
+
+/** Of an existing channel only what was changed; nothing when that is nothing. */
+export function changesOf(changes: Partial<ChannelForm>, powers: Partial<Powers>, shownName: string, typed: string) {
+  const { name, ...others } = changes;
+  const record: ChannelRecord = { ...others, ...passwordIn(typed, false) };
+  if (name !== undefined && name.trim() !== shownName.trim()) record.name = name.trim();
+  if (Object.keys(powers).length > 0) record.neededPowers = powers;
+  return Object.keys(record).length > 0 ? record : undefined;
+}

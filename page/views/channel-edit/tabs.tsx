@@ -1,0 +1,362 @@
+// The channel editor's tabs. Each shows and changes its part of the draft.
+import { useId, useRef, useState } from 'react';
+import type { ServerInfo } from '../../contract';
+import { useI18n } from '../../i18n';
+import {
+  Card,
+  Checkbox,
+  type Draft,
+  IconButton,
+  LineIcon,
+  NumberField,
+  Radio,
+  Row,
+  Select,
+  Slider,
+  TextArea,
+  TextField,
+} from '../../ui';
+import { useAction } from '../../window/use-action';
+import type { ConnectionCall } from '../../window/connection';
+import { useConnectionEvent } from '../../window/connection';
+import { IconPicker } from '../shared/IconPicker';
+import * as form from './form';
+
+export interface TabProps {
+  draft: Draft<form.ChannelForm>;
+  powers: Draft<form.Powers>;
+  disabled: boolean;
+}
+
+/** The text of the description can also be written in a window of its own, which answers by event. */
+function DescriptionField({
+  draft,
+  disabled,
+  channelId,
+  call,
+}: TabProps & { channelId?: string; call: ConnectionCall }) {
+  const { t } = useI18n();
+  const { run } = useAction();
+  const id = useId();
+  const source = useRef('');
+  const openings = useRef(0);
+  useConnectionEvent('app:on-channel-description-applied', (applied) => {
+    if (!source.current || applied.source !== source.current) return;
+    source.current = '';
+    draft.set({ description: applied.description });
+  });
+
+  const openEditor = () =>
+    run(() => {
+      source.current = `channel-edit:${Date.now()}:${id}${++openings.current}`;
+      return call('app:open-channel-description-window', {
+        mode: 'form',
+        channelId,
+        name: draft.value.name,
+        initialDescription: draft.value.description,
+        source: source.current,
+        showPreview: false,
+      });
+    });
+
+  return (
+    <Row className="channel-description-row">
+      <TextArea
+        label={t('channelEdit.field.description')}
+        rows={3}
+        disabled={disabled}
+        value={draft.value.description}
+        onChange={(description) => draft.set({ description })}
+      />
+      <IconButton label={t('infoPanel.editDescription')} disabled={disabled} onClick={openEditor}>
+        <LineIcon name="edit" />
+      </IconButton>
+    </Row>
+  );
+}
+
+interface StandardProps extends TabProps {
+  channelId?: string;
+  call: ConnectionCall;
+  server?: ServerInfo;
+  siblings: form.Sibling[];
+  password: string;
+  passwordSet: boolean;
+  onPassword(typed: string): void;
+}
+
+export function StandardTab({ siblings, server, password, passwordSet, onPassword, ...props }: StandardProps) {
+  const { t } = useI18n();
+  const { draft, disabled } = props;
+  const { value, set } = draft;
+  const typeName = useId();
+  return (
+    <>
+      <Row>
+        <TextField
+          autoFocus
+          name="name"
+          label={t('channelEdit.field.name')}
+          maxLength={40}
+          disabled={disabled}
+          value={value.name}
+          onChange={(name) => set({ name })}
+        />
+        <IconPicker
+          source="channel-edit"
+          iconId={value.iconId}
+          serverUniqueId={server?.uniqueId ?? undefined}
+          disabled={disabled}
+          onChange={(iconId) => set({ iconId })}
+        />
+      </Row>
+      <Row>
+        <TextField
+          type="password"
+          name="password"
+          label={t('channelEdit.field.password')}
+          placeholder={passwordSet ? t('channelEdit.field.passwordPlaceholderSet') : undefined}
+          title={passwordSet ? t('channelEdit.field.passwordPlaceholderSet') : undefined}
+          disabled={disabled}
+          value={password}
+          onChange={onPassword}
+        />
+        <TextField
+          name="topic"
+          label={t('channelEdit.field.topic')}
+          maxLength={255}
+          disabled={disabled}
+          value={value.topic}
+          onChange={(topic) => set({ topic })}
+        />
+      </Row>
+      <DescriptionField {...props} />
+      <div className="channel-edit-columns">
+        <Card title={t('channelEdit.section.channelType')}>
+          {(['temporary', 'semi-permanent', 'permanent'] as const).map((channelType) => (
+            <Radio
+              key={channelType}
+              name={typeName}
+              label={t(`channelEdit.type.${channelType}`)}
+              disabled={disabled}
+              checked={value.channelType === channelType}
+              onChange={() => set({ channelType })}
+            />
+          ))}
+          <Checkbox
+            label={t('channelEdit.defaultChannel')}
+            title={t('channelEdit.defaultFlagHint')}
+            disabled={disabled}
+            checked={value.isDefault}
+            // A server always has a default channel: only making another one the default ends it.
+            onChange={(isDefault) => (isDefault || !draft.baseline?.isDefault) && set({ isDefault })}
+          />
+        </Card>
+        <Card title={t('channelEdit.section.moderation')}>
+          <Select
+            label={t('channelEdit.section.orderAfter')}
+            disabled={disabled}
+            value={value.orderAfterChannelId}
+            options={[
+              { value: '', label: t('channelEdit.orderTop') },
+              ...siblings.map(({ channelId, name }) => ({ value: channelId, label: name })),
+            ]}
+            onChange={(orderAfterChannelId) => set({ orderAfterChannelId })}
+          />
+          <NumberField
+            label={t('channelEdit.field.neededTalkPower')}
+            disabled={disabled}
+            value={value.neededTalkPower}
+            onChange={(neededTalkPower) => set({ neededTalkPower })}
+          />
+        </Card>
+      </div>
+    </>
+  );
+}
+
+export function AudioTab({ draft: { value, set }, disabled }: TabProps) {
+  const { t } = useI18n();
+  const presetName = useId();
+  const shown = form.presetOf(value);
+  return (
+    <>
+      <Card title={t('channelEdit.section.preset')}>
+        {(['mobile', 'desktop', 'music', 'custom'] as const).map((preset) => (
+          <Radio
+            key={preset}
+            name={presetName}
+            label={t(`channelEdit.preset.${preset}`)}
+            disabled={disabled}
+            checked={shown === preset}
+            onChange={() => preset !== 'custom' && set(form.PRESETS[preset])}
+          />
+        ))}
+      </Card>
+      <Card title={t('channelEdit.section.customSettings')}>
+        <Select
+          label={t('channelEdit.field.codec')}
+          disabled={disabled}
+          value={String(value.codec)}
+          options={[
+            { value: '4', label: t('channelEdit.codec.opusVoice') },
+            { value: '5', label: t('channelEdit.codec.opusMusic') },
+          ]}
+          onChange={(codec) => set({ codec: Number(codec) || 4 })}
+        />
+        <Slider
+          label={t('channelEdit.field.codecQuality')}
+          min={1}
+          max={10}
+          disabled={disabled}
+          value={value.codecQuality}
+          onChange={(codecQuality) => set({ codecQuality })}
+        />
+        <span className="yorn-hint">
+          {t('channelEdit.bandwidthRequired')} {form.bandwidthOf(value).toFixed(2)} KiB/s
+        </span>
+      </Card>
+    </>
+  );
+}
+
+export function PermissionsTab({ powers, disabled }: TabProps) {
+  const { t } = useI18n();
+  const sections = [
+    [t('channelEdit.section.normalPowers'), form.NORMAL_POWERS],
+    [t('channelEdit.section.filetransferPowers'), form.FILE_POWERS],
+  ] as const;
+  const labels: Partial<Record<string, string>> = {
+    descriptionView: t('channelEdit.powerDescriptionView'),
+    directoryCreate: t('channelEdit.powerDirectoryCreate'),
+  };
+  return (
+    <div className="channel-edit-columns">
+      {sections.map(([title, names]) => (
+        <Card key={title} title={title} className="channel-powers">
+          {names.map((name) => (
+            <NumberField
+              key={name}
+              label={`${labels[name] ?? t(`channelEdit.power.${name}`)}:`}
+              disabled={disabled}
+              value={powers.value[name]}
+              onChange={(power) => powers.set({ [name]: power })}
+            />
+          ))}
+        </Card>
+      ))}
+    </div>
+  );
+}
+
+interface LimitProps<Word extends string> {
+  title: string;
+  /** What it may be in place of a number. */
+  words: readonly Word[];
+  value: Word | number;
+  disabled: boolean;
+  onChange(value: Word | number): void;
+}
+
+/** Remembers the number while a word is chosen. */
+function Limit<Word extends string>({ title, words, value, disabled, onChange }: LimitProps<Word>) {
+  const { t } = useI18n();
+  const name = useId();
+  const [remembered, remember] = useState(0);
+  const number = typeof value === 'number' ? value : remembered;
+  return (
+    <Card title={title}>
+      {words.map((word) => (
+        <Radio
+          key={word}
+          name={name}
+          label={t(`channelEdit.${word}`)}
+          disabled={disabled}
+          checked={value === word}
+          onChange={() => {
+            remember(number);
+            onChange(word);
+          }}
+        />
+      ))}
+      <Row className="channel-limit">
+        <Radio
+          name={name}
+          label={t('channelEdit.limited')}
+          disabled={disabled}
+          checked={typeof value === 'number'}
+          onChange={() => onChange(number)}
+        />
+        <NumberField
+          label=""
+          aria-label={title}
+          disabled={disabled || typeof value !== 'number'}
+          value={number}
+          onChange={onChange}
+        />
+      </Row>
+    </Card>
+  );
+}
+
+const FORCED = [undefined, 'channelEdit.encryptionForcedOff', 'channelEdit.encryptionForcedOn'];
+
+/** `encryptionMode` is the server's: 1 forces it off, 2 on, for all channels. */
+export function AdvancedTab({
+  draft: { value, set },
+  disabled,
+  encryptionMode,
+}: TabProps & { encryptionMode: number }) {
+  const { t } = useI18n();
+  const forced = FORCED[encryptionMode];
+  return (
+    <>
+      <Card title={t('channelEdit.section.otherSettings')}>
+        <TextField
+          label={t('channelEdit.field.phoneticName')}
+          disabled={disabled}
+          value={value.phoneticName}
+          onChange={(phoneticName) => set({ phoneticName })}
+        />
+        <Row>
+          <NumberField
+            label={t('channelEdit.field.deleteDelay')}
+            unit={t('common.seconds')}
+            disabled={disabled}
+            value={value.deleteDelay}
+            onChange={(deleteDelay) => set({ deleteDelay })}
+          />
+          <IconButton
+            label={t('channelEdit.resetTitle')}
+            disabled={disabled}
+            onClick={() => set({ deleteDelay: form.NEW_CHANNEL.deleteDelay })}
+          >
+            <LineIcon name="refresh" />
+          </IconButton>
+        </Row>
+        <Checkbox
+          label={`${t('channelEdit.voiceEncrypted')}${forced ? ` ${t(forced)}` : ''}`}
+          disabled={disabled || Boolean(forced)}
+          checked={forced ? encryptionMode === 2 : value.encrypted}
+          onChange={(encrypted) => set({ encrypted })}
+        />
+      </Card>
+      <div className="channel-edit-columns">
+        <Limit
+          title={t('channelEdit.section.maxUsers')}
+          words={['unlimited']}
+          disabled={disabled}
+          value={value.maxClients}
+          onChange={(maxClients) => set({ maxClients })}
+        />
+        <Limit
+          title={t('channelEdit.section.maxUsersInTree')}
+          words={['inherited', 'unlimited']}
+          disabled={disabled}
+          value={value.maxFamilyClients}
+          onChange={(maxFamilyClients) => set({ maxFamilyClients })}
+        />
+      </div>
+    </>
+  );
+}

@@ -1,0 +1,67 @@
+import './shared.css';
+import { useEffect, useRef } from 'react';
+import { orvaneInvoke, orvaneOn } from '../../bridge';
+import { useI18n } from '../../i18n';
+import { entry, only, showMenu } from '../../menus/show';
+import { useAction } from '../../window/use-action';
+import { ServerIcon } from './ServerIcon';
+
+interface Props {
+  /** 0 for none. */
+  iconId: number;
+  serverUniqueId?: string;
+  /** Tells the answer of the icon window apart from those that others have asked for. */
+  source: string;
+  disabled?: boolean;
+  onChange(iconId: number): void;
+}
+
+/** Icon ids are 32 bits without a sign, however the server writes them. */
+const unsigned = (id: unknown) => Number(id) >>> 0;
+
+/** Shows an icon of the server and lets the user choose another one, in the icon window. */
+export function IconPicker({ iconId, serverUniqueId, source, disabled, onChange }: Props) {
+  const { t } = useI18n();
+  const { run } = useAction();
+  const take = useRef(onChange);
+  take.current = onChange;
+  useEffect(
+    () =>
+      orvaneOn('icons:on-picked', (picked) => {
+        if (picked.source === source && unsigned(picked.iconId)) take.current(unsigned(picked.iconId));
+      }),
+    [source],
+  );
+
+  async function choose(button: HTMLElement) {
+    const { left, bottom } = button.getBoundingClientRect();
+    const items = [
+      entry('choose', iconId ? t('iconPicker.edit') : t('iconPicker.add')),
+      ...only(iconId, entry('remove', t('iconPicker.remove'))),
+    ];
+    const chosen = await showMenu(items, left, bottom + 4);
+    if (chosen === 'remove') onChange(0);
+    if (chosen === 'choose')
+      await run(() =>
+        orvaneInvoke('app:open-icon-viewer-window', {
+          select: true,
+          source,
+          ...(iconId && { iconId: unsigned(iconId) }),
+        }),
+      );
+  }
+
+  return (
+    <button
+      type="button"
+      className="yorn-btn icon-picker"
+      title={t('iconPicker.icon')}
+      aria-label={t('iconPicker.icon')}
+      aria-haspopup="menu"
+      disabled={disabled}
+      onClick={(event) => choose(event.currentTarget)}
+    >
+      <ServerIcon iconId={unsigned(iconId)} serverUniqueId={serverUniqueId} /> ▾
+    </button>
+  );
+}
