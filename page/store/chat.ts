@@ -7,9 +7,11 @@ import { isPrivateChatId, SERVER_CHAT } from '../services/chat/chat-ids';
 import { HIGHLIGHT_NAME_KEY, highlightWords, isHighlighted } from '../services/chat/highlight';
 import { isMessageIgnored } from '../services/contacts/rules';
 import { findNode, nicknameOf, ownNode } from '../services/tree/nodes';
-import { hasRoute, relayToMainWindow } from '../window/windows';
+import { tell } from '../window/tell';
+import { hasRoute } from '../window/windows';
 import { get, isConnected, sameConnection, set } from './access';
 import { pushError, showToast } from './event-log';
+import { CHAT_BEGUN } from './told';
 
 export interface ChatTabs {
   chatTabs: string[];
@@ -48,7 +50,7 @@ export const chatSlice = {
   /** With the keyboard in the text field: anywhere else, the letters of a message would act as hotkeys. */
   async beginChat(id: string, label?: string): Promise<void> {
     if (hasRoute()) {
-      relayToMainWindow({ kind: 'chat', id, label, connectionId: get().activeConnectionId });
+      tell(CHAT_BEGUN, { id, label, connectionId: get().activeConnectionId });
       return orvaneSend('app:focus-main-window');
     }
     const shown = get().activateChat(id, label);

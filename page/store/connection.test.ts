@@ -1,4 +1,4 @@
-import { beforeEach, describe, expect, onTestFinished, test } from 'vitest';
+import { beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest';
 import { mainStore, promptForConnection } from '.';
 import { TREE_CACHE_KEY } from '../lib/settings';
 import { registerNicknamePrompt } from '../services/profiles/nickname';
@@ -161,19 +161,21 @@ describe('when connected', () => {
 
   test('another window passes selection and failures to the main window', async () => {
     onTestFinished(() => void (location.hash = ''));
-    const relayed: string[] = [];
-    const overhear = () => relayed.push(localStorage.getItem('orvane.relay') ?? '');
-    window.addEventListener('orvane-setting-changed', overhear);
+    const otherWindow = new BroadcastChannel('orvane.windows');
+    onTestFinished(() => otherWindow.close());
+    const told: unknown[] = [];
+    otherWindow.onmessage = ({ data }) => told.push(data);
     location.hash = '#dialog/about';
     mainStore().pushError(new Error('refused'));
     await mainStore().selectNode('ch-1', 'channel');
-    window.removeEventListener('orvane-setting-changed', overhear);
+    await vi.waitFor(() => expect(told).toHaveLength(2));
     expect(mainStore()).toHaveProperty('uiToast', 'refused');
 
     location.hash = '';
     await startStore();
-    for (const newValue of relayed)
-      window.dispatchEvent(new StorageEvent('storage', { key: 'orvane.relay', newValue }));
-    expect(mainStore()).toMatchObject({ eventLog: [{ text: 'refused' }], channelInfo: { name: 'Lobby' } });
+    for (const message of told) otherWindow.postMessage(message);
+    await vi.waitFor(() =>
+      expect(mainStore()).toMatchObject({ eventLog: [{ text: 'refused' }], channelInfo: { name: 'Lobby' } }),
+    );
   });
 });

@@ -40,6 +40,7 @@ export const connectionSlice = {
 
   connect,
   reloadActiveConnectionUi,
+  loadServerInfo,
   clearDisconnectNotice: (): void => set({ disconnectNotice: null }),
 
   async disconnect(connectionId?: string): Promise<void> {

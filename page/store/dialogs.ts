@@ -1,11 +1,13 @@
 // The dialogs inside the main window. Those with a window of their own are in window/dialogs.ts.
 import { orvaneSend } from '../bridge';
-import { hasRoute, relayToMainWindow } from '../window/windows';
+import { tell } from '../window/tell';
+import { hasRoute } from '../window/windows';
 import { get, set } from './access';
+import { DIALOG_ASKED } from './told';
 
 function setMainWindowDialog(flag: 'whisperListsDialogOpen' | 'echoTestOpen', open: boolean): void {
   if (!open || !hasRoute()) return set({ [flag]: open });
-  relayToMainWindow({ kind: 'dialog', flag });
+  tell(DIALOG_ASKED, flag);
   orvaneSend('app:focus-main-window');
 }
 

@@ -5,8 +5,10 @@ import { randomText } from '../lib/numbers';
 import { viewPreferences } from '../services/appearance/view-preferences';
 import { SERVER_CHAT } from '../services/chat/chat-ids';
 import { classifyEventLogText, shouldLogEvent, showOsNotification } from '../services/events/notifications';
-import { hasRoute, relayToMainWindow } from '../window/windows';
+import { tell } from '../window/tell';
+import { hasRoute } from '../window/windows';
 import { get, set } from './access';
+import { LOGGED } from './told';
 
 type Level = EventLogEntry['level'];
 
@@ -32,7 +34,7 @@ export function pushLocalEvent(text: string, level: Level = 'info'): void {
   // The log is hidden along with the info panel.
   if (hasRoute() || (level !== 'info' && !viewPreferences.read().showInfoPanel)) showToast(text);
   if (hasRoute()) {
-    relayToMainWindow({ kind: 'event', text, level });
+    tell(LOGGED, { text, level });
   } else if (activeChatChannelId === SERVER_CHAT) {
     const connectionId = activeConnectionId ?? undefined;
     const line = { id: `slog-local-${id}`, channelId: SERVER_CHAT, timestamp, author: 'System', text, level };

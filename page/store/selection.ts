@@ -11,12 +11,13 @@ import {
   parentOf,
   SERVER_NODE,
 } from '../services/tree/nodes';
-import { hasRoute, relayToMainWindow } from '../window/windows';
+import { tell } from '../window/tell';
+import { hasRoute } from '../window/windows';
 import { get, sameConnection, set } from './access';
 import { knownBots } from './bot';
 import { showChat } from './chat';
-import { loadServerInfo } from './connection';
 import { botPlaceholder, channelPlaceholder, userPlaceholder } from './placeholders';
+import { NODE_CHOSEN } from './told';
 
 const SWITCH_CHANNEL_KEY = 'orvane.settings.chat.switchChannel';
 const SWITCH_CLIENT_KEY = 'orvane.settings.chat.switchClient';
@@ -74,7 +75,7 @@ export async function selectNode(id: string, type: TreeNodeType): Promise<void> 
   if (botInfo && parentOf(tree, botInfo.id)?.id === id)
     return set({ selectedNodeId: botInfo.id, sidePanelView: 'info' });
   set({ sidePanelView: 'info', selectedNodeId: id, selectedNodeIds: type === 'user' || type === 'bot' ? [id] : [] });
-  if (hasRoute()) return relayToMainWindow({ kind: 'select', id, type, connectionId: activeConnectionId });
+  if (hasRoute()) return tell(NODE_CHOSEN, { id, type, connectionId: activeConnectionId });
 
   const mine = ++newestSelection;
   const stillHere = sameConnection();
@@ -85,7 +86,7 @@ export async function selectNode(id: string, type: TreeNodeType): Promise<void> 
 
 async function loadServer(): Promise<void> {
   showInfo({});
-  await Promise.all([loadServerInfo(), readFlag(SWITCH_CHANNEL_KEY, true) && showChat(SERVER_NODE)]);
+  await Promise.all([get().loadServerInfo(), readFlag(SWITCH_CHANNEL_KEY, true) && showChat(SERVER_NODE)]);
 }
 
 async function loadChannel(id: string, isCurrent: IsCurrent): Promise<void> {

@@ -4,7 +4,8 @@ import type { EventArgument } from '../contract';
 import type { EventChannel } from '../contract/channels';
 import { onLanguageChanged } from '../i18n';
 import { CLIENT_AUDIO_PREFIX } from '../services/audio/client-audio';
-import { isMainWindow, onRelayed, type Relayed } from '../window/windows';
+import { onTold } from '../window/tell';
+import { isMainWindow } from '../window/windows';
 import { get, isOfActiveConnection, news, sameConnection, set, subscribe } from './access';
 import { applyConnectUrl, BOOKMARKS_CHANGED_KEY, connectStartupBookmarks } from './bookmarks';
 import { recomputeClientAudio } from './client-audio';
@@ -24,6 +25,7 @@ import { takeMessage, takePoke, takePrivateChatStatus } from './incoming';
 import { useMediaPanel } from './media-panel';
 import { loadRecordingState } from './recording';
 import { takeChannelInfo, takeUserInfo } from './selection';
+import { CHAT_BEGUN, DIALOG_ASKED, LOGGED, NODE_CHOSEN, RECORDING_TOGGLED } from './told';
 import { takeTalking, takeTree } from './tree';
 import { takeWhisperError } from './voice';
 
@@ -131,7 +133,11 @@ function listenInMainWindow(): void {
   orvaneOn('voice:on-whisper-error', takeWhisperError);
   // The back end also keeps the link, for a page that was not yet listening.
   orvaneOn('app:on-connect-url', (link) => link?.address && takePendingLink().then(() => applyConnectUrl(link)));
-  onRelayed(takeRelayed);
+  onTold(LOGGED, ({ text, level }) => pushLocalEvent(text, level));
+  onTold(RECORDING_TOGGLED, () => void get().toggleRecording());
+  onTold(DIALOG_ASKED, (flag) => set({ [flag]: true }));
+  onTold(NODE_CHOSEN, (node) => isOfActiveConnection(node) && void get().selectNode(node.id, node.type));
+  onTold(CHAT_BEGUN, (chat) => isOfActiveConnection(chat) && void get().beginChat(chat.id, chat.label));
 
   // A new window makes all others paint anew. That is felt least now, while they are few and no server is busy in them.
   const prewarmSoon = () => setTimeout(() => orvaneSend('app:prewarm-poke-window'), PREWARM_MS);
@@ -141,13 +147,4 @@ function listenInMainWindow(): void {
     stop();
     prewarmSoon();
   });
-}
-
-function takeRelayed(message: Relayed): void {
-  if (message.kind === 'event') pushLocalEvent(message.text, message.level);
-  else if (message.kind === 'recording') void get().toggleRecording();
-  else if (message.kind === 'dialog') set({ [message.flag]: true });
-  else if (!isOfActiveConnection(message)) return;
-  else if (message.kind === 'select') void get().selectNode(message.id, message.type);
-  else void get().beginChat(message.id, message.label);
 }

@@ -3,7 +3,9 @@ import { orvaneInvoke, orvaneOn } from '../bridge';
 import { followBindings, globalHotkeyList, type HotkeyAction } from '../services/keymap/hotkeys';
 import { hasFlag, ownNode } from '../services/tree/nodes';
 import { mainStore } from '../store';
-import { hasRoute, relayToMainWindow } from '../window/windows';
+import { RECORDING_TOGGLED } from '../store/told';
+import { tell } from '../window/tell';
+import { hasRoute } from '../window/windows';
 
 async function toggleChannelCommander(): Promise<void> {
   const { connectionState, tree } = mainStore();
@@ -19,7 +21,7 @@ const ACTIONS: Partial<Record<HotkeyAction, () => Promise<void>>> = {
   muteOff: () => mainStore().setMuted(false, { playSound: true }),
   toggleDeafen: () => mainStore().toggleDeafened(),
   toggleAway: () => mainStore().toggleAway(),
-  toggleRecording: async () => (hasRoute() ? relayToMainWindow({ kind: 'recording' }) : mainStore().toggleRecording()),
+  toggleRecording: async () => (hasRoute() ? tell(RECORDING_TOGGLED, null) : mainStore().toggleRecording()),
   toggleChannelCommander,
 };
 

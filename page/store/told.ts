@@ -1,0 +1,9 @@
+// What other windows ask of the main one.
+import type { EventLogEntry, TreeNodeType } from '../contract';
+import { topic } from '../window/tell';
+
+export const LOGGED = topic<{ text: string; level: EventLogEntry['level'] }>('logged');
+export const NODE_CHOSEN = topic<{ id: string; type: TreeNodeType; connectionId: string | null }>('node-chosen');
+export const CHAT_BEGUN = topic<{ id: string; label?: string; connectionId: string | null }>('chat-begun');
+export const RECORDING_TOGGLED = topic('recording-toggled');
+export const DIALOG_ASKED = topic<'whisperListsDialogOpen' | 'echoTestOpen'>('dialog-asked');
