@@ -4,7 +4,7 @@ import './styles/base.css';
 import './assets/sprite.css';
 import { StrictMode } from 'react';
 import { createRoot } from 'react-dom/client';
-import { I18nProvider } from './i18n';
+import { I18nProvider, textsLoaded } from './i18n';
 import { startAppearance } from './services/appearance/themes';
 import { followEventLog } from './store';
 import { ConfirmHost } from './ui/confirm';
@@ -30,6 +30,7 @@ const view = (
   </ErrorBoundary>
 );
 
+await textsLoaded;
 createRoot(document.getElementById('root')!).render(
   <StrictMode>
     <I18nProvider>

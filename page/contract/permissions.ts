@@ -1,6 +1,6 @@
 // Permissions, groups and their members.
 import { z } from 'zod';
-import { command, count, filled, flag, integer, none, number, positive, text } from './shapes';
+import { command, count, filled, flag, integer, none, number, ofConnection, positive, text } from './shapes';
 
 export const PermissionInfoSchema = z.object({ id: integer, name: text, description: text });
 export type PermissionInfo = z.infer<typeof PermissionInfoSchema>;
@@ -75,6 +75,7 @@ export const CopyPermissionValuesSchema = z.object({
 });
 
 export const PermissionGroupsChangedSchema = z.object({
+  ...ofConnection,
   target: PermissionGroupTargetSchema,
   reason: z.enum(['create', 'rename', 'delete', 'copy', 'update']),
   connectionId: text.optional(),
@@ -162,7 +163,7 @@ export const permissionsCommands = {
   'permissions:create-group': command(CreatePermissionGroupSchema),
   'permissions:rename-group': command(RenamePermissionGroupSchema),
   'permissions:delete-group': command(DeletePermissionGroupSchema),
-  'permissions:copy-group': command(CopyPermissionGroupSchema),
+  'permissions:copy-group': command(CopyPermissionGroupSchema, z.object({ id: positive })),
   'permissions:copy-values': command(CopyPermissionValuesSchema),
   'permissions:list-values': command(PermissionSubjectSchema, AssignedPermissionSchema.array()),
   'permissions:set-value': command(SetPermissionValueSchema),

@@ -90,8 +90,34 @@ export const WhisperHoldSchema = z.object({
 });
 export type WhisperHold = z.input<typeof WhisperHoldSchema>;
 
-export const SpatialStateSchema = z.object({ enabled: flag, pluginLocked: flag }).passthrough();
+/** While a plugin places the voices, it says neither name nor place. */
+export const SpatialClientSchema = z.object({
+  clientId: count,
+  nickname: text.optional(),
+  /** To the right and to the back, in metres from the listener, up to 10. */
+  uiX: number.optional(),
+  uiZ: number.optional(),
+});
+export type SpatialClient = z.infer<typeof SpatialClientSchema>;
+
+export const SpatialStateSchema = z.object({
+  enabled: flag,
+  pluginLocked: flag,
+  clients: SpatialClientSchema.array(),
+});
 export type SpatialState = z.infer<typeof SpatialStateSchema>;
+
+export const SetSpatialStateRequestSchema = z.object({
+  enabled: flag.optional(),
+  reset: flag.optional(),
+  /** Places those who are new, and leaves the others where they are. */
+  seed: flag.optional(),
+  /** Removes those who are not among the clients. */
+  prune: flag.optional(),
+  clients: SpatialClientSchema.array().optional(),
+  centerAll: flag.optional(),
+  arrangeAroundMe: z.object({ radius: number.optional(), angleStep: number.optional() }).optional(),
+});
 
 export const voiceCommands = {
   'voice:get-devices': command(none, AudioDevicesSchema),
@@ -133,7 +159,7 @@ export const voiceCommands = {
     z.union([z.object({ packId: text, file: text, volume: number }), z.object({ path: text, volume: number })]),
   ),
   'voice:get-spatial-state': command(none, SpatialStateSchema),
-  'voice:set-spatial-state': command(z.record(z.unknown()), SpatialStateSchema),
+  'voice:set-spatial-state': command(SetSpatialStateRequestSchema, SpatialStateSchema),
   'voice:recover-capture-after-media': command(none),
   'voice:start-whisper': command(WhisperTargetSchema.nullable()),
   'voice:stop-whisper': command(none),

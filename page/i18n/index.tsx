@@ -1,14 +1,19 @@
 import { createContext, type ReactNode, useContext, useEffect, useMemo, useSyncExternalStore } from 'react';
 import { IPC_CHANNELS, orvaneInvoke, orvaneOn, orvaneSend } from '../bridge';
 import { intlLocaleOf, isLanguage, type Language, languageOfLocale, languageOfStored } from './languages';
-import { translate, type Values } from './translate';
+import { loadLanguage, translate, type Values } from './translate';
 
 export type Translate = (key: string, values?: Values) => string;
 
 const STORAGE_KEY = 'orvane.settings.application.language';
 const listeners = new Set<(language: Language) => void>();
 let current = languageOfStored(stored());
+/** Rises with every change of the language or its texts. */
+let revision = 0;
 markDocument();
+
+/** To be awaited before the first view is drawn. */
+export const textsLoaded = loadLanguage(current);
 
 function stored(): string | null {
   try {
@@ -24,10 +29,16 @@ function markDocument(): void {
   root.dir = current === 'fa' ? 'rtl' : 'ltr';
 }
 
+function announce(): void {
+  revision++;
+  for (const listener of [...listeners]) listener(current);
+}
+
 function apply(language: Language): void {
   current = language;
   markDocument();
-  for (const listener of [...listeners]) listener(language);
+  announce();
+  void loadLanguage(language).then((fetched) => fetched && current === language && announce());
 }
 
 function storeAndApply(language: Language): void {
@@ -86,17 +97,17 @@ interface I18n {
 const Context = createContext<I18n | null>(null);
 
 export function I18nProvider({ children }: { children: ReactNode }) {
-  const language = useSyncExternalStore(onLanguageChanged, locale);
+  const texts = useSyncExternalStore(onLanguageChanged, () => revision);
   useEffect(followOthers, []);
   const value = useMemo<I18n>(
     () => ({
-      locale: language,
-      intlLocale: intlLocaleOf(language),
-      rtl: language === 'fa',
-      t: (key, values) => translate(language, key, values),
+      locale: current,
+      intlLocale: intlLocaleOf(current),
+      rtl: current === 'fa',
+      t: (key, values) => translate(current, key, values),
       setLocale,
     }),
-    [language],
+    [texts],
   );
   return <Context.Provider value={value}>{children}</Context.Provider>;
 }

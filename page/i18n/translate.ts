@@ -1,9 +1,19 @@
 import type { Language } from './languages';
 
 export type Values = Record<string, string | number | null | undefined>;
+type Catalog = Record<string, string>;
 
 // catalogs/LANGUAGE/AREA.json, where the area is the first word of its keys. The back end embeds the same files.
-const files = import.meta.glob<Record<string, string>>('./catalogs/*/*.json', { eager: true, import: 'default' });
+// Every window has to read what it loads: so only its own language, and these two, which fill the gaps.
+const files = import.meta.glob<Catalog>('./catalogs/{en,de}/*.json', { eager: true, import: 'default' });
+const others = import.meta.glob<Catalog>(['./catalogs/*/*.json', '!./catalogs/{en,de}/*.json'], { import: 'default' });
+
+/** Until it is done, `translate` answers in English. Answers whether there was anything to fetch. */
+export async function loadLanguage(language: Language): Promise<boolean> {
+  const missing = Object.keys(others).filter((path) => path.startsWith(`./catalogs/${language}/`) && !files[path]);
+  await Promise.all(missing.map(async (path) => (files[path] = await others[path]())));
+  return missing.length > 0;
+}
 
 function lookUp(language: Language, key: string): string | undefined {
   return files[`./catalogs/${language}/${key.split('.', 1)[0]}.json`]?.[key];

@@ -4,14 +4,21 @@ import { captureKeyBinding, captureMouseBinding } from './keys';
 interface Capture {
   active: boolean;
   takesMouse?: boolean;
+  /** Whether Backspace and Delete take the binding away; else they are keys like any other. */
+  deleteClears?: boolean;
   /** With the new binding, "" when the user cleared it, or null when they gave up. */
   onEnd(binding: string | null): void;
 }
 
 const MODIFIER_KEYS = ['Control', 'Alt', 'Shift', 'Meta'];
 
+let captures = 0;
+
+/** The window's hotkeys listened first, and must let such a key pass. */
+export const isCapturingKey = () => captures > 0;
+
 /** While active, the next key or mouse button becomes a binding, and nothing else in the window hears of it. */
-export function useKeyCapture({ active, takesMouse = true, onEnd }: Capture): void {
+export function useKeyCapture({ active, takesMouse = true, deleteClears = true, onEnd }: Capture): void {
   const end = useRef(onEnd);
   end.current = onEnd;
 
@@ -28,7 +35,7 @@ export function useKeyCapture({ active, takesMouse = true, onEnd }: Capture): vo
       if (event.repeat) return;
       const binding = captureKeyBinding(event);
       if (event.key === 'Escape') end.current(null);
-      else if (event.key === 'Backspace' || event.key === 'Delete') end.current('');
+      else if (deleteClears && (event.key === 'Backspace' || event.key === 'Delete')) end.current('');
       else if (MODIFIER_KEYS.includes(event.key)) modifiers = binding;
       else if (binding) end.current(binding);
     };
@@ -47,6 +54,10 @@ export function useKeyCapture({ active, takesMouse = true, onEnd }: Capture): vo
     window.addEventListener('keydown', onKeyDown, first);
     window.addEventListener('keyup', onKeyUp, first);
     window.addEventListener('mousedown', onMouseDown, first);
-    return () => listening.abort();
-  }, [active, takesMouse]);
+    captures++;
+    return () => {
+      captures--;
+      listening.abort();
+    };
+  }, [active, takesMouse, deleteClears]);
 }

@@ -1,5 +1,6 @@
 // Keys and mouse buttons of a window: push-to-talk, whisper holds and the other hotkeys.
 import { isMouseBinding, lastPartOf, matchesKey, matchesLastPart, matchesMouse, mouseButtonName } from '../lib/keys';
+import { isCapturingKey } from '../lib/use-key-capture';
 import { isPttBackgroundCapable, sendPttHeld, sendWhisper, syncNativePtt } from '../services/audio/transmit';
 import { bindingOf, followBindings, onKeyboardLost, PRESS_ACTIONS, trackPressedKeys } from '../services/keymap/hotkeys';
 import { mainStore, useMainStore } from '../store';
@@ -78,8 +79,9 @@ function onPress(event: Event, matches: (binding: string) => boolean, fresh = tr
 }
 
 function listen<Type extends keyof WindowEventMap>(type: Type, listener: (event: WindowEventMap[Type]) => unknown) {
-  window.addEventListener(type, listener, true);
-  return () => window.removeEventListener(type, listener, true);
+  const unlessCaptured = (event: WindowEventMap[Type]) => isCapturingKey() || listener(event);
+  window.addEventListener(type, unlessCaptured, true);
+  return () => window.removeEventListener(type, unlessCaptured, true);
 }
 
 function onKeyUp(event: KeyboardEvent): void {

@@ -2,6 +2,7 @@
 import { orvaneInvoke } from '../../bridge';
 import type { MenuItem } from '../../contract/context-menu';
 import { t } from '../../i18n';
+import { ADDRESSES } from '../../lib/build';
 import { askForOwnNickname } from '../../menus/client-actions';
 import { isAllowed, ownPermissions } from '../../menus/permissions';
 import { only, separator } from '../../menus/show';
@@ -13,8 +14,6 @@ import * as sounds from '../../store/sounds';
 import { activeAudioProfile, applyAudioProfile, audioProfiles } from '../../voice-control/audio-profiles';
 import { type DialogName, openDialog } from '../../window/dialogs';
 import * as commands from './commands';
-
-const WEBSITE = 'https://www.orvane.example/';
 
 export interface Entry extends MenuItem {
   run?(): unknown;
@@ -214,7 +213,7 @@ async function helpMenu(): Promise<Entry[]> {
       about?.isPortable && about.installAvailable,
       item(t('menu.help.install'), '', () => orvaneInvoke('app:install-from-portable')),
     ),
-    item(t('menu.help.website'), 'urlcatcher', () => orvaneInvoke('app:open-external', WEBSITE)),
+    item(t('menu.help.website'), 'urlcatcher', () => orvaneInvoke('app:open-external', ADDRESSES.website)),
     separator,
     item(t('menu.help.checkUpdates'), 'check_update', () => orvaneInvoke('updater:check')),
     item(t('menu.help.changelog'), 'changelog', () => openDialog('changelog')),
