@@ -38,9 +38,9 @@ export function reloadOnce(): void {
   });
 }
 
-function withSessionStore(use: (store: Storage) => void): void {
+function withSessionStore(work: (store: Storage) => void): void {
   try {
-    use(sessionStorage);
+    work(sessionStorage);
   } catch {
     // Without the mark a window could reload for ever.
   }
