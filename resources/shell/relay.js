@@ -4,7 +4,14 @@
 if (location.pathname === '/index.html') {
   const SLOW_MS = 4;
   const LONGEST_PAUSE_MS = 50;
-  const PROMISE_TURNS = 20;
+
+  // A message comes after all promise jobs, however many each of them brings.
+  const hop = new MessageChannel();
+  const promisesDone = () =>
+    new Promise((done) => {
+      hop.port1.onmessage = done;
+      hop.port2.postMessage(null);
+    });
 
   const frameDrawn = () =>
     new Promise((done) => {
@@ -19,7 +26,7 @@ if (location.pathname === '/index.html') {
     for (let done = false; !done;) {
       done = dispatchEvent(new CustomEvent(name, { detail, cancelable: true }));
       // The page renders in promise jobs that follow.
-      for (let turn = 0; turn < PROMISE_TURNS; turn++) await null;
+      await promisesDone();
     }
     if (performance.now() - began > SLOW_MS && !document.hidden) await frameDrawn();
   }

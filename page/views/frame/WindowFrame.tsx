@@ -1,19 +1,40 @@
-import { createContext, type ReactNode, useContext, useEffect, useState } from 'react';
+import {
+  createContext,
+  type ReactNode,
+  useCallback,
+  useContext,
+  useEffect,
+  useState,
+  useSyncExternalStore,
+} from 'react';
 import { createPortal } from 'react-dom';
 import { useI18n } from '../../i18n';
 import { useOpening } from '../../window/route';
 import { dragRegion, WindowButtons } from './WindowControls';
 
+const PROGRAM = 'Orvane Yorn';
 const ActionsSlot = createContext<HTMLElement | null>(null);
 
+/** What the view has put there itself; "" until then. */
+function useOwnTitle(): string {
+  const follow = useCallback((changed: () => void) => {
+    const observer = new MutationObserver(changed);
+    observer.observe(document.head, { childList: true, subtree: true, characterData: true });
+    return () => observer.disconnect();
+  }, []);
+  const title = useSyncExternalStore(follow, () => document.title);
+  return title === PROGRAM ? '' : title;
+}
+
 function useWindowTitle(): string {
+  const own = useOwnTitle();
   const [title, setTitle] = useState('');
   const opening = useOpening();
   const { locale } = useI18n();
   useEffect(() => {
     window.yornShell?.title().then(setTitle, () => {});
   }, [opening, locale]);
-  return title || document.title || 'Orvane Yorn';
+  return own || title || PROGRAM;
 }
 
 /** Around every window but the main one, whose menu bar is its title bar. */

@@ -61,7 +61,12 @@ export function IconPicker({ iconId, serverUniqueId, source, disabled, onChange 
       disabled={disabled}
       onClick={(event) => choose(event.currentTarget)}
     >
-      <ServerIcon iconId={unsigned(iconId)} serverUniqueId={serverUniqueId} /> ▾
+      {iconId ? (
+        <ServerIcon iconId={unsigned(iconId)} serverUniqueId={serverUniqueId} />
+      ) : (
+        <span className="icon-none" />
+      )}{' '}
+      ▾
     </button>
   );
 }
