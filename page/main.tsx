@@ -16,6 +16,7 @@ import { RouteSwitch } from './views/routes';
 import { ErrorBoundary } from './views/window/ErrorBoundary';
 import { TextPromptHost } from './views/window/TextPromptHost';
 import { Toast } from './views/window/Toast';
+import { closeWithPinnedConnection } from './window/connection';
 import { routeOf } from './window/route';
 import { watchStorage } from './window/storage-trouble';
 
@@ -23,7 +24,8 @@ watchStorage();
 startAppearance();
 
 const route = routeOf();
-if (!route) followEventLog();
+if (route) closeWithPinnedConnection();
+else followEventLog();
 const view = (
   <ErrorBoundary>
     <RouteSwitch route={route} />

@@ -1,8 +1,9 @@
 // The dialogs inside the main window. Those with a window of their own are in window/dialogs.ts.
 import { orvaneSend } from '../bridge';
+import type { ChannelDescriptionPreviewEvent } from '../contract';
 import { tell } from '../window/tell';
 import { hasRoute } from '../window/windows';
-import { get, set } from './access';
+import { get, isOfActiveConnection, set } from './access';
 import { DIALOG_ASKED } from './told';
 
 function setMainWindowDialog(flag: 'whisperListsDialogOpen' | 'echoTestOpen', open: boolean): void {
@@ -38,4 +39,10 @@ export const dialogsSlice = {
 export function takePrivilegeKeyRequest(asking: { connectionId: string; serverName: string }): void {
   get().dismissPrivilegeKeyPrompt(asking.connectionId);
   set({ privilegeKeyPrompts: [...get().privilegeKeyPrompts, asking] });
+}
+
+/** What somebody types in the description editor shows in the channel's own info panel. */
+export function takeDescriptionPreview({ channelId, description, connectionId }: ChannelDescriptionPreviewEvent): void {
+  get().setChannelDescriptionPreview(channelId, description, connectionId);
+  if (isOfActiveConnection({ connectionId })) void get().selectNode(channelId, 'channel');
 }

@@ -18,7 +18,7 @@ import {
   takeSnapshot,
   takeState,
 } from './connection';
-import { takePrivilegeKeyRequest } from './dialogs';
+import { takeDescriptionPreview, takePrivilegeKeyRequest } from './dialogs';
 import { pushLocalEvent, takeEventLogEntry } from './event-log';
 import { loadForumIdentity, takeForumIdentity } from './forum';
 import { takeMessage, takePoke, takePrivateChatStatus } from './incoming';
@@ -131,6 +131,8 @@ function listenInMainWindow(): void {
   orvaneOn('connection:on-privilege-key-requested', takePrivilegeKeyRequest);
   orvaneOn('connection:on-disconnect-notice', takeDisconnectNotice);
   orvaneOn('voice:on-whisper-error', takeWhisperError);
+  orvaneOn('app:on-channel-description-preview', takeDescriptionPreview);
+  orvaneOn('app:on-channel-description-preview-cleared', () => get().setChannelDescriptionPreview(null, null));
   // The back end also keeps the link, for a page that was not yet listening.
   orvaneOn('app:on-connect-url', (link) => link?.address && takePendingLink().then(() => applyConnectUrl(link)));
   onTold(LOGGED, ({ text, level }) => pushLocalEvent(text, level));

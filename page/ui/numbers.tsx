@@ -14,14 +14,18 @@ interface NumberProps extends Omit<InputHTMLAttributes<HTMLInputElement>, 'value
   value: number;
   min?: number;
   max?: number;
+  /** Also parts of a whole. */
+  fractions?: boolean;
+  /** What an emptied field means. */
+  whenEmpty?: number;
   /** Behind the field. */
   unit?: ReactNode;
   onChange(value: number): void;
 }
 
 /**
- * Whole numbers. While it is typed in, it shows what is typed and hands on what is a valid number; on leaving, the rest
- * is put right. An emptied field keeps the value that it had.
+ * While it is typed in, it shows what is typed and hands on what is a valid number; on leaving, the rest is put right.
+ * An emptied field keeps the value that it had, unless `whenEmpty` says more.
  */
 export function NumberField({
   label,
@@ -31,12 +35,19 @@ export function NumberField({
   value,
   min = 0,
   max = Number.MAX_SAFE_INTEGER,
+  fractions,
+  whenEmpty,
   unit,
   onChange,
   ...rest
 }: NumberProps) {
   const [typed, setTyped] = useState<string | null>(null);
-  const numberIn = (text: string) => (text.trim() && Number.isFinite(Number(text)) ? Math.floor(Number(text)) : null);
+
+  function numberIn(text: string): number | null {
+    if (!text.trim()) return whenEmpty ?? null;
+    const number = fractions ? Number(text) : Math.floor(Number(text));
+    return Number.isFinite(number) ? number : null;
+  }
 
   function take(text: string): void {
     setTyped(text);
@@ -61,6 +72,7 @@ export function NumberField({
             onChange={(event) => take(event.target.value)}
             onBlur={settle}
             onKeyDown={(event: KeyboardEvent) => event.key === 'Enter' && settle()}
+            step={fractions ? 'any' : 1}
             {...{ min, max }}
             {...wiring}
             {...rest}

@@ -16,14 +16,14 @@ const MainWindow = lazy(() => import('./main/MainWindow'));
 // Each window loads the code of its own view only.
 const ROUTES: Route[] = [
   { word: 'dialog/', View: lazy(() => import('./DialogHost')) },
-  { word: 'server-edit', remounts: true },
+  { word: 'server-edit', remounts: true, View: lazy(() => import('./server-edit/ServerEditWindow')) },
   { word: 'icon-viewer', remounts: true },
   { word: 'permission-editor', remounts: true },
   { word: 'permission-group-create', remounts: true },
   { word: 'permission-group-rename', remounts: true },
   { word: 'server-group-assignment', remounts: true },
   { word: 'channel-edit', View: lazy(() => import('./channel-edit/ChannelEditWindow')) },
-  { word: 'channel-description' },
+  { word: 'channel-description', View: lazy(() => import('./channel-description/DescriptionWindow')) },
   { word: 'settings', View: lazy(() => import('./settings/SettingsWindow')) },
   { word: 'profiles', exact: true, View: lazy(() => import('./profiles/ProfilesWindow')) },
   { word: 'profile-create', View: lazy(() => import('./profiles/ProfileCreateWindow')) },

@@ -8,10 +8,10 @@ export function useDocumentTitle(title: string): void {
 }
 
 /** A modal dialog above the view takes the key first. */
-export function useEscapeClosesWindow(): void {
+export function useEscapeClosesWindow(close: () => unknown = closeWindow): void {
   useEffect(() => {
-    const onKey = (event: KeyboardEvent) => event.key === 'Escape' && !event.defaultPrevented && closeWindow();
+    const onKey = (event: KeyboardEvent) => event.key === 'Escape' && !event.defaultPrevented && close();
     window.addEventListener('keydown', onKey);
     return () => window.removeEventListener('keydown', onKey);
-  }, []);
+  }, [close]);
 }

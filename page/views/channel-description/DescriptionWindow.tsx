@@ -1,0 +1,148 @@
+import './channel-description.css';
+import { useLayoutEffect, useRef, useState } from 'react';
+import { closeWindow, orvaneInvoke } from '../../bridge';
+import type { ChannelDescriptionWindowState } from '../../contract';
+import { useI18n } from '../../i18n';
+import { Button, EmptyState, IconButton, Notice, Spacer, WindowLayout } from '../../ui';
+import { useOpening } from '../../window/route';
+import { useAction } from '../../window/use-action';
+import { useLoader } from '../../window/use-loader';
+import { useDocumentTitle, useEscapeClosesWindow } from '../../window/use-window';
+import { insert, type Selected, wrap } from './wrap';
+
+const FIRST_COLOUR = '#3399ff';
+const TAGS = [
+  ['b', 'bold'],
+  ['i', 'italic'],
+  ['u', 'underline'],
+] as const;
+
+const clearPreview = () => orvaneInvoke('app:clear-channel-description-preview').catch(() => {});
+
+async function cancel() {
+  await clearPreview();
+  await closeWindow();
+}
+
+/** Into the form that asked for it, which also closes this window; or to the server. */
+async function apply({ mode, source, channelId, connectionId }: ChannelDescriptionWindowState, description: string) {
+  if (mode === 'form') return orvaneInvoke('app:apply-channel-description', { description, source, channelId });
+  if (!channelId) throw new Error('channelId required');
+  await orvaneInvoke('connection:edit-channel', { channelId, description, connectionId: connectionId ?? undefined });
+  await clearPreview();
+}
+
+function Editor({ state }: { state: ChannelDescriptionWindowState }) {
+  const { t } = useI18n();
+  const [text, setText] = useState(state.initialDescription);
+  const { busy, error, run } = useAction('', { holdsWindow: true });
+  const field = useRef<HTMLTextAreaElement>(null);
+  const toSelect = useRef<Selected>();
+  const { channelId, connectionId } = state;
+  const hasPreview = state.showPreview && state.mode === 'server' && channelId !== undefined;
+
+  useLayoutEffect(() => field.current!.focus(), []);
+  useLayoutEffect(() => {
+    if (!toSelect.current) return;
+    field.current!.focus();
+    field.current!.setSelectionRange(toSelect.current.start, toSelect.current.end);
+    toSelect.current = undefined;
+  }, [text]);
+
+  function change(how: (selected: Selected) => Selected) {
+    const { selectionStart: start, selectionEnd: end } = field.current!;
+    toSelect.current = how({ text, start, end });
+    setText(toSelect.current.text);
+  }
+
+  async function submit() {
+    if ((await run(() => apply(state, text))) && state.mode === 'server') await closeWindow();
+  }
+
+  const preview = () =>
+    orvaneInvoke('app:preview-channel-description', {
+      channelId: channelId!,
+      description: text,
+      ...(connectionId && { connectionId }),
+    }).catch(() => {});
+
+  return (
+    <WindowLayout
+      className="description-editor"
+      header={
+        <div className="yorn-row" role="toolbar" aria-label={t('channelDescription.formatting')}>
+          {TAGS.map(([tag, name]) => (
+            <IconButton
+              key={tag}
+              label={t(`channelDescription.${name}`)}
+              disabled={busy}
+              onClick={() => change((selected) => wrap(selected, `[${tag}]`, `[/${tag}]`))}
+            >
+              <span className={`is-${name}`}>{tag.toUpperCase()}</span>
+            </IconButton>
+          ))}
+          <input
+            type="color"
+            title={t('channelDescription.color')}
+            aria-label={t('channelDescription.color')}
+            defaultValue={FIRST_COLOUR}
+            disabled={busy}
+            onChange={({ target }) => change((selected) => wrap(selected, `[color=${target.value}]`, '[/color]'))}
+          />
+          <IconButton
+            label={t('channelDescription.rule')}
+            disabled={busy}
+            onClick={() => change((selected) => insert(selected, '[hr]'))}
+          >
+            —
+          </IconButton>
+        </div>
+      }
+      footer={
+        <>
+          {hasPreview && (
+            <Button disabled={busy} onClick={preview}>
+              {t('channelDescription.preview')}
+            </Button>
+          )}
+          <Spacer />
+          <Button disabled={busy} onClick={cancel}>
+            {t('common.cancel')}
+          </Button>
+          <Button variant="primary" disabled={busy} onClick={submit}>
+            {busy ? t('channelDescription.applying') : t('common.apply')}
+          </Button>
+        </>
+      }
+    >
+      <textarea
+        ref={field}
+        className="yorn-input"
+        aria-label={t('channelDescription.title')}
+        disabled={busy}
+        value={text}
+        onChange={(event) => setText(event.target.value)}
+      />
+      {error && <Notice kind="error">{error}</Notice>}
+      {hasPreview && <span className="yorn-hint">{t('channelDescription.previewHint')}</span>}
+    </WindowLayout>
+  );
+}
+
+export default function DescriptionWindow() {
+  const { t } = useI18n();
+  useDocumentTitle(t('channelDescription.title'));
+  useEscapeClosesWindow(cancel);
+  const opening = useOpening();
+  const { data, error, loading } = useLoader(
+    async () => ({ state: await orvaneInvoke('app:get-channel-description-window-state'), opening }),
+    [opening],
+  );
+  if (data?.state) return <Editor key={data.opening.hash} state={data.state} />;
+  if (loading) return null;
+  return (
+    <EmptyState title={error || 'missing-state'}>
+      <Button onClick={closeWindow}>{t('common.close')}</Button>
+    </EmptyState>
+  );
+}

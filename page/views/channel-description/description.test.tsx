@@ -1,0 +1,56 @@
+import { act, fireEvent, screen, waitFor } from '@testing-library/react';
+import { expect, test } from 'vitest';
+import { mainStore } from '../../store';
+import { backEnd } from '../../testing/backEnd';
+import { settled, startConnected } from '../../testing/server';
+import { press, showInEnglish } from '../../testing/views';
+import DescriptionWindow from './DescriptionWindow';
+import { wrap } from './wrap';
+
+test.each([
+  ['say hi', 4, 6, 'say [b]hi[/b]', 4, 13],
+  ['say hi', 6, 6, 'say hi[b][/b]', 9, 9],
+])('bold in "%s" from %i to %i', (text, start, end, ...expected) =>
+  expect(Object.values(wrap({ text, start, end }, '[b]', '[/b]'))).toEqual(expected),
+);
+
+const state = { mode: 'server', channelId: 'ch-1', initialDescription: 'old', showPreview: true, connectionId: 'a' };
+
+test('a live description is previewed, saved and closed; a refusal stays on the screen', async () => {
+  backEnd.answer('app:get-channel-description-window-state', state);
+  showInEnglish(<DescriptionWindow />);
+  fireEvent.change(await screen.findByRole('textbox'), { target: { value: 'new' } });
+  await press('Preview');
+  backEnd.answer('connection:edit-channel', () => Promise.reject(new Error('refused')));
+  await press('Apply');
+  await screen.findByText('refused');
+  backEnd.answer('connection:edit-channel', null);
+  await press('Apply');
+  await waitFor(() => expect(backEnd.windowOperations).toEqual(['close']));
+  const sent = { channelId: 'ch-1', description: 'new', connectionId: 'a' };
+  expect(backEnd.sent('app:preview-channel-description')).toEqual([sent]);
+  expect(backEnd.sent('connection:edit-channel')).toEqual([sent, sent]);
+  expect(backEnd.sent('app:clear-channel-description-preview')).toHaveLength(1);
+});
+
+test('a form gets its text back, and its editor has no preview', async () => {
+  backEnd.answer('app:get-channel-description-window-state', { ...state, mode: 'form', source: 's' });
+  showInEnglish(<DescriptionWindow />);
+  await press('Apply');
+  await act(settled);
+  expect(screen.queryByText('Preview')).toBeNull();
+  expect(backEnd.sent('app:apply-channel-description')).toEqual([
+    { description: 'old', source: 's', channelId: 'ch-1' },
+  ]);
+});
+
+test('the main window shows a preview, and moves only for its own server', async () => {
+  await startConnected();
+  for (const connectionId of ['b', 'a']) {
+    backEnd.emit('app:on-channel-description-preview', { channelId: 'ch-2', description: 'new', connectionId });
+    expect(mainStore().channelDescriptionPreview).toEqual({ channelId: 'ch-2', text: 'new', connectionId });
+    expect(mainStore().selectedNodeId).toBe(connectionId === 'a' ? 'ch-2' : 'server-root');
+  }
+  backEnd.emit('app:on-channel-description-preview-cleared');
+  expect(mainStore().channelDescriptionPreview).toBeNull();
+});

@@ -1,0 +1,155 @@
+import { useEffect, useRef, useState } from 'react';
+import { closeWindow } from '../../bridge';
+import type { ClientConnectionInfo } from '../../contract';
+import { useI18n } from '../../i18n';
+import { EmptyState, Spinner, Tabs } from '../../ui';
+import { useWindowConnection } from '../../window/connection';
+import { useDialogParams } from '../../window/dialogs';
+import { useDocumentTitle, useEscapeClosesWindow } from '../../window/use-window';
+import { writtenBytes, writtenClock, writtenCount, writtenPercent, writtenRate } from './figures';
+import { Frame, lossTone, pingTone, Tiles, Traffic, type TrafficRow, Trend } from './parts';
+import { useFigures } from './use-figures';
+
+const GROUPS = ['total', 'speech', 'keepalive', 'control'] as const;
+type TabName = (typeof GROUPS)[number] | 'quota';
+
+function Quota({ label, used, quota }: { label: string; used: number; quota: number | 'unlimited' }) {
+  const { t } = useI18n();
+  const unlimited = quota === 'unlimited';
+  const part = unlimited ? 1 : quota > 0 ? Math.min(1, used / quota) : 0;
+  const usedText = writtenBytes(used);
+  return (
+    <div className="connection-quota">
+      <strong>{label}</strong>
+      <span>{unlimited ? usedText : t('connInfo.usedOf', { used: usedText, total: writtenBytes(quota) })}</span>
+      <div className={`connection-bar ${unlimited ? 'is-unlimited' : part > 0.9 ? 'is-full' : ''}`}>
+        <span style={{ width: `${Math.max(part * 100, used > 0 ? 1.5 : 0)}%` }} />
+      </div>
+      <span className="yorn-hint">
+        {t('connInfo.used')} {usedText}
+      </span>
+      <span className="yorn-hint">
+        {t('connInfo.remaining')} {unlimited ? t('connInfo.unlimited') : writtenBytes(Math.max(0, quota - used))}
+      </span>
+    </div>
+  );
+}
+
+function useRows(data: ClientConnectionInfo, group: (typeof GROUPS)[number]): TrafficRow[] {
+  const { t } = useI18n();
+  const stats = data[group];
+  return [
+    [
+      t('connInfo.packetLoss'),
+      writtenPercent(stats.packetLossIncomingPercent),
+      writtenPercent(stats.packetLossOutgoingPercent),
+    ],
+    [t('connInfo.packets'), writtenCount(stats.packetsReceived), writtenCount(stats.packetsSent)],
+    [t('connInfo.bytes'), writtenBytes(stats.bytesReceived), writtenBytes(stats.bytesSent)],
+    [
+      t('connInfo.lastSecond'),
+      writtenRate(stats.bandwidthReceivedLastSecond),
+      writtenRate(stats.bandwidthSentLastSecond),
+    ],
+    [
+      t('connInfo.lastMinute'),
+      writtenRate(stats.bandwidthReceivedLastMinute),
+      writtenRate(stats.bandwidthSentLastMinute),
+    ],
+    ...(group === 'total'
+      ? [
+          [
+            t('connInfo.filetransferBandwidth'),
+            writtenRate(data.filetransferBandwidthReceived),
+            writtenRate(data.filetransferBandwidthSent),
+          ] satisfies TrafficRow,
+        ]
+      : []),
+  ];
+}
+
+function Details({ data }: { data: ClientConnectionInfo }) {
+  const { t } = useI18n();
+  const [tab, setTab] = useState<TabName>('total');
+  const rows = useRows(data, tab === 'quota' ? 'total' : tab);
+  return (
+    <>
+      <Tabs
+        label={t('connInfo.traffic')}
+        value={tab}
+        onChange={setTab}
+        tabs={[...GROUPS, 'quota' as const].map((id) => ({ id, label: t(`connInfo.tab.${id}`) }))}
+      />
+      {tab === 'quota' ? (
+        <>
+          <Quota label={t('connInfo.download')} used={data.monthBytesDownloaded} quota={data.downloadQuota} />
+          <Quota label={t('connInfo.upload')} used={data.monthBytesUploaded} quota={data.uploadQuota} />
+        </>
+      ) : (
+        <Traffic rows={rows} />
+      )}
+    </>
+  );
+}
+
+/** The client has its number on one server only, so the window goes when that connection does. */
+function useClosesWithVisit(opened: object): void {
+  const { connected, visit, unknown } = useWindowConnection();
+  const shown = useRef<{ opened: object; visit: string }>();
+  useEffect(() => {
+    if (unknown) return;
+    if (shown.current?.opened !== opened) shown.current = { opened, visit };
+    if (!connected || shown.current.visit !== visit) void closeWindow();
+  }, [opened, connected, visit, unknown]);
+}
+
+export default function ClientConnectionWindow() {
+  const { t } = useI18n();
+  const target = useDialogParams('client-connection-info');
+  const { clientId = 0, nickname = '' } = target;
+  useDocumentTitle(t('connInfo.client.titleWithNick', { nickname }));
+  useEscapeClosesWindow();
+  useClosesWithVisit(target);
+  const { call } = useWindowConnection();
+  const { data, error, samples } = useFigures(
+    `connection of ${clientId}`,
+    () => call('connection:get-client-connection-info', { clientId }),
+    ({ pingMs, total }) => ({ ping: pingMs, loss: total.packetLossTotalPercent }),
+  );
+  if (!data) {
+    const text = error || (data === null ? t('connInfo.noData') : t('common.loading'));
+    return <EmptyState icon={!error && data !== null && <Spinner />}>{text}</EmptyState>;
+  }
+
+  const now = { ping: data.pingMs, loss: data.total.packetLossTotalPercent };
+  return (
+    <Frame
+      icon="user"
+      name={data.nickname || nickname}
+      address={data.address}
+      hidden={t('connInfo.hidden')}
+      latest={now}
+      error={error}
+    >
+      <Tiles
+        tiles={[
+          {
+            label: t('connInfo.ping'),
+            value: `${Math.round(now.ping)} ms`,
+            note: `± ${data.pingDeviationMs.toFixed(1)} ms`,
+            tone: pingTone(now),
+          },
+          {
+            label: t('connInfo.packetLoss'),
+            value: Number.isFinite(now.loss) ? `${now.loss.toFixed(2)} %` : '—',
+            tone: lossTone(now.loss),
+          },
+          { label: t('connInfo.duration'), value: writtenClock(data.connectedTimeMs) },
+          { label: t('connInfo.idle'), value: writtenClock(data.idleTimeMs) },
+        ]}
+      />
+      <Trend samples={samples} />
+      <Details key={clientId} data={data} />
+    </Frame>
+  );
+}

@@ -1,0 +1,68 @@
+import { useI18n } from '../../i18n';
+import { EmptyState, Spinner } from '../../ui';
+import { useWindowConnection } from '../../window/connection';
+import { useDocumentTitle, useEscapeClosesWindow } from '../../window/use-window';
+import { writtenBytes, writtenCount, writtenRate } from './figures';
+import { Frame, lossTone, pingTone, Tiles, Traffic, Trend } from './parts';
+import { useFigures } from './use-figures';
+
+export default function ServerConnectionWindow() {
+  const { t } = useI18n();
+  useDocumentTitle(t('connInfo.server.title'));
+  useEscapeClosesWindow();
+  const { call, connected, unknown } = useWindowConnection();
+  const { data, error, samples } = useFigures(
+    'server connection',
+    () => call('connection:get-server-connection-info'),
+    ({ pingMs, packetLossPercent }) => ({ ping: pingMs, loss: packetLossPercent }),
+  );
+  if (!connected && !unknown) return <EmptyState>{t('status.disconnected')}</EmptyState>;
+  if (!data) return <EmptyState icon={!error && <Spinner />}>{error || t('common.loading')}</EmptyState>;
+
+  const now = { ping: data.pingMs, loss: data.packetLossPercent };
+  return (
+    <Frame
+      icon="server"
+      name={data.name}
+      address={data.address}
+      pills={[data.version, data.platform]}
+      latest={now}
+      error={error}
+    >
+      <Tiles
+        tiles={[
+          { label: t('connInfo.averagePing'), value: `${Math.round(now.ping)} ms`, tone: pingTone(now) },
+          { label: t('connInfo.averageLoss'), value: `${now.loss.toFixed(2)} %`, tone: lossTone(now.loss) },
+          { label: t('connInfo.uptime'), value: data.uptime || '—' },
+        ]}
+      />
+      <Trend samples={samples} />
+      <Traffic
+        rows={[
+          [t('connInfo.packets'), writtenCount(data.packetsReceived), writtenCount(data.packetsSent)],
+          [t('connInfo.bytes'), writtenBytes(data.bytesReceived), writtenBytes(data.bytesSent)],
+          [
+            t('connInfo.lastSecond'),
+            writtenRate(data.bandwidthReceivedLastSecond),
+            writtenRate(data.bandwidthSentLastSecond),
+          ],
+          [
+            t('connInfo.lastMinute'),
+            writtenRate(data.bandwidthReceivedLastMinute),
+            writtenRate(data.bandwidthSentLastMinute),
+          ],
+          [
+            t('connInfo.filetransferBandwidth'),
+            writtenRate(data.filetransferBandwidthReceived),
+            writtenRate(data.filetransferBandwidthSent),
+          ],
+          [
+            t('connInfo.filetransferBytes'),
+            writtenBytes(data.filetransferBytesReceived),
+            writtenBytes(data.filetransferBytesSent),
+          ],
+        ]}
+      />
+    </Frame>
+  );
+}

@@ -1,0 +1,155 @@
+// What both windows of connection figures are made of.
+import './connection-info.css';
+import type { ReactNode } from 'react';
+import { useI18n } from '../../i18n';
+import {
+  Badge,
+  Button,
+  Card,
+  classes,
+  CopyButton,
+  LineIcon,
+  type LineIconName,
+  Notice,
+  Spacer,
+  WindowLayout,
+} from '../../ui';
+import { closeWindow } from '../../bridge';
+import * as figures from './figures';
+
+interface FrameProps {
+  icon: LineIconName;
+  name: string;
+  address?: string;
+  /** Stands in place of an address that is not told. */
+  hidden?: string;
+  pills?: string[];
+  latest?: figures.Sample;
+  /** Of the last question. */
+  error: string;
+  children: ReactNode;
+}
+
+const BADGES = { good: 'success', fair: undefined, poor: 'error' } as const;
+
+export function Frame({ icon, name, address, hidden, pills = [], latest, error, children }: FrameProps) {
+  const { t } = useI18n();
+  const quality = latest && figures.qualityOf(latest);
+  return (
+    <WindowLayout
+      className="connection-info"
+      header={
+        <div className="connection-head">
+          <LineIcon name={icon} size={26} />
+          <div>
+            <h2 className="yorn-ellipsis">{name}</h2>
+            <div className="connection-address">
+              {address ? <span className="yorn-ellipsis">{address}</span> : <span className="yorn-hint">{hidden}</span>}
+              {address && <CopyButton text={address} label={t('connInfo.copyAddress')} />}
+              {pills.filter(Boolean).map((pill) => (
+                <Badge key={pill}>{pill}</Badge>
+              ))}
+            </div>
+          </div>
+          <Spacer />
+          {quality && <Badge kind={BADGES[quality]}>{t(`connInfo.quality.${quality}`)}</Badge>}
+        </div>
+      }
+      footer={<Button onClick={closeWindow}>{t('common.close')}</Button>}
+    >
+      {children}
+      {error && latest && <Notice kind="error">{error}</Notice>}
+    </WindowLayout>
+  );
+}
+
+export interface TileProps {
+  label: string;
+  value: string;
+  note?: string;
+  tone?: 'danger' | 'warn' | 'accent';
+}
+
+export function Tiles({ tiles }: { tiles: TileProps[] }) {
+  return (
+    <div className="connection-tiles">
+      {tiles.map(({ label, value, note, tone }) => (
+        <div key={label} className={classes('yorn-panel', tone && `is-${tone}`)}>
+          <span className="yorn-hint">{label}</span>
+          <strong>{value}</strong>
+          {note && <span className="yorn-hint">{note}</span>}
+        </div>
+      ))}
+    </div>
+  );
+}
+
+const TONES = { good: 'accent', fair: 'warn', poor: 'danger' } as const;
+export const pingTone = (sample: figures.Sample) => TONES[figures.qualityOf(sample)];
+export const lossTone = (loss: number) => (loss >= 5 ? 'danger' : loss >= 1 ? 'warn' : undefined);
+
+export function Trend({ samples }: { samples: figures.Sample[] }) {
+  const { t } = useI18n();
+  const { width, height } = figures.CHART;
+  const scale = figures.pingScale(samples);
+  const pings = figures.linePoints(
+    samples.map(({ ping }) => ping),
+    scale,
+  );
+  const losses = samples.map(({ loss }) => loss);
+  const latest = samples.at(-1);
+  return (
+    <Card title={t('connInfo.trend')}>
+      <div className="connection-chart">
+        <svg viewBox={`0 0 ${width} ${height}`} preserveAspectRatio="none" role="img" aria-label={t('connInfo.trend')}>
+          {[0.25, 0.5, 0.75].map((part) => (
+            <line key={part} x1={0} x2={width} y1={height * part} y2={height * part} />
+          ))}
+          <polygon points={`0,${height} ${pings} ${width},${height}`} />
+          <polyline className="is-ping" points={pings} />
+          {losses.some((loss) => loss > 0) && (
+            <polyline className="is-loss" points={figures.linePoints(losses, figures.lossScale(samples))} />
+          )}
+        </svg>
+        <span className="yorn-hint connection-scale">{scale} ms</span>
+        {samples.length < 2 && <span className="yorn-hint connection-waits">{t('common.loading')}</span>}
+      </div>
+      {latest && (
+        <div className="connection-legend">
+          <span className="is-ping">
+            {t('connInfo.ping')} {Math.round(latest.ping)} ms
+          </span>
+          <span className="is-loss">
+            {t('connInfo.packetLoss')} {figures.writtenPercent(latest.loss)}
+          </span>
+        </div>
+      )}
+    </Card>
+  );
+}
+
+export type TrafficRow = [label: string, incoming: string, outgoing: string];
+
+export function Traffic({ rows }: { rows: TrafficRow[] }) {
+  const { t } = useI18n();
+  return (
+    <table className="connection-traffic">
+      <thead>
+        <tr>
+          <td />
+          <th scope="col">{t('connInfo.incoming')}</th>
+          <th scope="col">{t('connInfo.outgoing')}</th>
+        </tr>
+      </thead>
+      <tbody>
+        {rows.map(([label, incoming, outgoing]) => (
+          <tr key={label}>
+            <th scope="row">{label}</th>
+            <td>{incoming}</td>
+            <td>{outgoing}</td>
+          </tr>
+        ))}
+      </tbody>
+    </table>
+  );
+}

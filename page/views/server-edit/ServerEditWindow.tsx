@@ -1,0 +1,198 @@
+import './server-edit.css';
+import { useEffect, useState } from 'react';
+import { closeWindow, orvaneSend } from '../../bridge';
+import type { EditableServerProperties } from '../../contract';
+import { useI18n } from '../../i18n';
+import * as ui from '../../ui';
+import { useAction } from '../../window/use-action';
+import { useConnectionLoader } from '../../window/use-loader';
+import { useDocumentTitle, useEscapeClosesWindow } from '../../window/use-window';
+import { GroupSelect } from '../shared/GroupSelect';
+import { IconPicker } from '../shared/IconPicker';
+import { type Field, type Section, TABS, type TabName } from './fields';
+
+const SIZE = { width: 820, height: 560 };
+
+type Properties = EditableServerProperties;
+
+interface FieldProps {
+  field: Field;
+  value: Properties;
+  disabled: boolean;
+  onChange(change: Partial<Properties>): void;
+}
+
+function Property({ field, value, disabled, onChange }: FieldProps) {
+  const { t } = useI18n();
+  const label = t(`serverEdit.${field.label}`);
+  if ('text' in field) {
+    const TextControl = field.lines ? ui.TextArea : ui.TextField;
+    return (
+      <TextControl
+        {...{ label, disabled }}
+        {...(field.lines && { rows: field.lines })}
+        value={value[field.text] ?? ''}
+        onChange={(text: string) => onChange({ [field.text]: text })}
+      />
+    );
+  }
+  if ('number' in field) {
+    const { number, label: _, unit, ...rules } = field;
+    return (
+      <ui.NumberField
+        {...{ label, disabled }}
+        {...rules}
+        unit={unit && t(unit)}
+        value={value[number]}
+        onChange={(next) => onChange({ [number]: next })}
+      />
+    );
+  }
+  if ('choice' in field)
+    return (
+      <ui.Select
+        {...{ label, disabled }}
+        options={field.options.map((option, index) => ({ value: String(index), label: t(`serverEdit.${option}`) }))}
+        value={String(value[field.choice])}
+        onChange={(index) => onChange({ [field.choice]: Number(index) })}
+      />
+    );
+  if ('group' in field)
+    return (
+      <GroupSelect
+        {...{ label, disabled }}
+        kind={field.kind}
+        value={value[field.group]}
+        onChange={(group) => onChange({ [field.group]: group })}
+      />
+    );
+  return (
+    <ui.Checkbox
+      {...{ label, disabled }}
+      checked={value[field.flag]}
+      onChange={(checked) => onChange({ [field.flag]: checked })}
+    />
+  );
+}
+
+export default function ServerEditWindow() {
+  const { t } = useI18n();
+  useDocumentTitle(t('serverEdit.windowTitle'));
+  useEscapeClosesWindow();
+  const loaded = useConnectionLoader(async (call) => {
+    const properties = await call('connection:get-editable-server-properties');
+    if (!properties) throw new Error(t('serverEdit.propertiesUnavailable'));
+    return properties;
+  });
+  const ready = loaded.data !== undefined || loaded.error !== '';
+  useEffect(() => {
+    if (ready) orvaneSend('app:resize-current-window', SIZE);
+  }, [ready]);
+  useEffect(() => {
+    document.documentElement.classList.add('server-edit-page');
+    return () => document.documentElement.classList.remove('server-edit-page');
+  }, []);
+
+  if (loaded.data) return <Editor properties={loaded.data} call={loaded.connection.call} />;
+  return (
+    <ui.EmptyState title={loaded.error || t('common.loading')}>
+      <ui.Button onClick={closeWindow}>{t('common.cancel')}</ui.Button>
+    </ui.EmptyState>
+  );
+}
+
+type Call = ReturnType<typeof useConnectionLoader>['connection']['call'];
+
+function Editor({ properties, call }: { properties: Properties; call: Call }) {
+  const { t } = useI18n();
+  const [tab, setTab] = useState<TabName>('general');
+  const [password, setPassword] = useState('');
+  const draft = ui.useDraft(properties);
+  const { busy, error, run } = useAction('', { holdsWindow: true });
+  const { receive, value, set } = draft;
+  useEffect(() => receive(properties), [receive, properties]);
+  const changed = draft.changed || password !== '';
+
+  const save = () =>
+    run(async () => {
+      if (!changed) return;
+      const sent = draft.changes;
+      await call('connection:edit-server', { ...sent, ...(password && { virtualserver_password: password }) });
+      draft.saved(sent);
+      setPassword((typed) => (typed === password ? '' : typed));
+    });
+
+  async function saveAndClose() {
+    if (await save()) await closeWindow();
+  }
+
+  return (
+    <ui.WindowLayout
+      onSubmit={saveAndClose}
+      header={
+        <ui.Tabs
+          label={t('serverEdit.windowTitle')}
+          value={tab}
+          onChange={setTab}
+          tabs={(Object.keys(TABS) as TabName[]).map((id) => ({ id, label: t(`serverEdit.tab.${id}`) }))}
+        />
+      }
+      footer={
+        <>
+          <span className="yorn-hint">{changed && t('common.unsavedChanges')}</span>
+          <ui.Spacer />
+          <ui.Button disabled={busy} onClick={closeWindow}>
+            {t('common.cancel')}
+          </ui.Button>
+          <ui.Button disabled={busy || !changed} onClick={save}>
+            {t('common.apply')}
+          </ui.Button>
+          <ui.Button type="submit" variant="primary" disabled={busy}>
+            {t('common.ok')}
+          </ui.Button>
+        </>
+      }
+    >
+      {error && <ui.Notice kind="error">{error}</ui.Notice>}
+      {tab === 'general' && (
+        <ui.Card>
+          <ui.Row>
+            <ui.TextField
+              autoFocus
+              name="name"
+              label={t('serverEdit.field.serverName')}
+              maxLength={64}
+              disabled={busy}
+              value={value.virtualserver_name}
+              onChange={(virtualserver_name) => set({ virtualserver_name })}
+            />
+            <IconPicker
+              source="server-edit"
+              iconId={value.virtualserver_icon_id}
+              serverUniqueId={properties.virtualserver_unique_identifier}
+              disabled={busy}
+              onChange={(virtualserver_icon_id) => set({ virtualserver_icon_id })}
+            />
+          </ui.Row>
+          <ui.TextField
+            type="password"
+            label={t('serverEdit.field.password')}
+            placeholder={t('serverEdit.field.passwordPlaceholder')}
+            disabled={busy}
+            value={password}
+            onChange={setPassword}
+          />
+        </ui.Card>
+      )}
+      <div key={tab} className="server-edit-sections">
+        {TABS[tab].map(({ title, fields }: Section, index) => (
+          <ui.Card key={index} title={title && t(`serverEdit.section.${title}`)}>
+            {fields.map((field) => (
+              <Property key={field.label} {...{ field, value }} disabled={busy} onChange={set} />
+            ))}
+          </ui.Card>
+        ))}
+      </div>
+    </ui.WindowLayout>
+  );
+}

@@ -1,0 +1,58 @@
+import { act, screen, waitFor } from '@testing-library/react';
+import userEvent from '@testing-library/user-event';
+import { beforeEach, expect, test } from 'vitest';
+import { backEnd } from '../../testing/backEnd';
+import { answerAsServer, lateAnswer, settled } from '../../testing/server';
+import { fillIn, press, showInEnglish } from '../../testing/views';
+import ServerEditWindow from './ServerEditWindow';
+
+beforeEach(() => {
+  answerAsServer();
+  backEnd.answer('connection:get-editable-server-properties', {
+    virtualserver_name: 'Home',
+    virtualserver_maxclients: 32,
+    virtualserver_codec_encryption_mode: 0,
+    virtualserver_default_server_group: 7,
+  });
+  backEnd.answer('permissions:list-groups', [{ id: 8, name: 'Guest' }]);
+});
+
+test('only changes are sent, and what is typed while they are saved is kept', async () => {
+  const answer = lateAnswer();
+  backEnd.answer('connection:edit-server', answer.ask);
+  showInEnglish(<ServerEditWindow />);
+  await fillIn('Password', 'secret');
+  await userEvent.clear(screen.getByLabelText('Maximum clients'));
+  await userEvent.tab();
+  await press('Security', 'tab');
+  await userEvent.selectOptions(screen.getByLabelText('Voice encryption of channels'), 'Globally on');
+  await press('Apply');
+  await act(async () => answer.give(null));
+  await press('General', 'tab');
+  expect(screen.getByLabelText<HTMLInputElement>('Password').value).toBe('');
+  expect(screen.queryByText('Unsaved changes')).toBeNull();
+  expect(backEnd.sent('connection:edit-server')).toEqual([
+    {
+      virtualserver_maxclients: 1,
+      virtualserver_codec_encryption_mode: 2,
+      virtualserver_password: 'secret',
+      connectionId: 'a',
+    },
+  ]);
+  await press('Miscellaneous', 'tab');
+  await screen.findByText('Unknown (#7)');
+});
+
+test('a refusal keeps the window open, and nothing is sent for no change', async () => {
+  backEnd.answer('connection:edit-server', () => Promise.reject(new Error('refused')));
+  showInEnglish(<ServerEditWindow />);
+  await fillIn('Server name', 'Hall');
+  await press('OK');
+  await screen.findByText('refused');
+  await fillIn('Server name', 'Home');
+  await act(settled);
+  expect(backEnd.windowOperations).toEqual([]);
+  await press('OK');
+  await waitFor(() => expect(backEnd.windowOperations).toEqual(['close']));
+  expect(backEnd.sent('connection:edit-server')).toHaveLength(1);
+});

@@ -1,0 +1,25 @@
+import type { TreeNode } from '../../contract';
+import { channelNodes, pathTo } from '../../services/tree/nodes';
+import { Select } from '../../ui';
+
+interface Props {
+  label: string;
+  /** From `useTree()`. */
+  tree: TreeNode[];
+  /** A channel's node id, such as "ch-7". */
+  value: string;
+  /** Stands first, with the value "". */
+  none?: string;
+  disabled?: boolean;
+  onChange(channelId: string): void;
+}
+
+/** The channels of a server, in their order and set in by their depth. */
+export function ChannelSelect({ label, tree, value, none, disabled, onChange }: Props) {
+  const options = channelNodes(tree).map(({ id, name, meta }) => ({
+    value: id,
+    label: `${'\u2003'.repeat(Math.max(0, pathTo(tree, id).length - 2))}${meta?.rawName || name}`,
+  }));
+  if (none !== undefined) options.unshift({ value: '', label: none });
+  return <Select {...{ label, disabled, options, value, onChange }} />;
+}
