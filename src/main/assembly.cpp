@@ -5,6 +5,7 @@
 #include "features/core/core.hpp"
 #include "features/info/info.hpp"
 #include "features/permissions/permissions.hpp"
+#include "features/plugins/plugins.hpp"
 #include "features/profiles/profiles.hpp"
 #include "features/services/services.hpp"
 #include "features/shell/shell.hpp"
@@ -30,7 +31,7 @@ Setup assemble(fs::path folder, desktop::Desktop& desktop)
         .desktop = &desktop,
         // They start, and get a server's rows, in this order.
         .features = {&core::feature, &profiles::feature, &audio::feature, &connections::feature, &info::feature,
-                     &permissions::feature, &windows::feature, &shell::feature, &services::feature},
+                     &permissions::feature, &windows::feature, &shell::feature, &services::feature, &plugins::feature},
         .route = ipc::route,
         .dial = dial,
 

@@ -67,6 +67,7 @@ TEST_F(Router, ACallStaysWithItsTabAndItsEventsComeBeforeItsAnswer)
 {
     rig.add_tab("a");
     MadeUpConnection& server = rig.server();
+    rig.loop.until([&] { return !rig.events("plugins:on-changed").empty(); }); // it comes by itself
     int call = rig.begin("test:list");
     rig.add_tab("b");
     EXPECT_EQ(server.lines.at(0), R"(ftgetfilelist path=\/a\sb return_code=yorn-1)");

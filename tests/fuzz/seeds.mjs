@@ -17,6 +17,11 @@ const seeds = {
   command: [handshake.newer.answer, ...compressed.pairs.map((pair) => base64(pair.plain).subarray(0, 2000))],
   decompress: [...compressed.pairs, ...compressed.mustBeRefused].map((one) => base64(one.compressed)),
   licence: [handshake.newer, ...handshake.licencesToRefuse].map((one) => base64(one.l)),
+  request: [
+    Buffer.from('POST /a?b=%20 HTTP/1.1\r\nHost: localhost:80\r\nContent-Length: 3\r\n\r\nabcd'),
+    Buffer.from('GET / HTTP/1.1\r\nTransfer-Encoding: chunked\r\n\r\n'),
+  ],
+  path: ['a/../b', '..\\..\\c', '/etc/passwd', '..\0', './plugins/x//'].map((text) => Buffer.from(text)),
 };
 
 for (const [name, inputs] of Object.entries(seeds)) {

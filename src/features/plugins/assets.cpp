@@ -1,0 +1,204 @@
+#include "features/plugins/assets.hpp"
+
+#include "base/assets.hpp"
+#include "base/number.hpp"
+#include "base/text.hpp"
+#include "base/url.hpp"
+#include "features/plugins/bridge.hpp"
+#include "features/plugins/paths.hpp"
+
+namespace orvane_yorn::features::plugins {
+namespace {
+
+using desktop::SchemeRequest;
+using desktop::SchemeResponse;
+
+constexpr std::string_view modules[] = {"electron.js", "fs.js",     "fs-promises.js", "path.js", "http.js",
+                                        "crypto.js",   "module.js", "url.js",         "os.js",   "events.js",
+                                        "util.js",     "buffer.js", "process.js"};
+constexpr char html[] = "text/html; charset=utf-8", as_json[] = "application/json; charset=utf-8";
+
+SchemeResponse respond(int status, std::string type, std::string body)
+{
+    return {status,
+            std::move(type),
+            std::move(body),
+            {{"cache-control", "no-store"}, {"X-Content-Type-Options", "nosniff"}}};
+}
+
+SchemeResponse not_found()
+{
+    return respond(404, "text/plain; charset=utf-8", "Not found");
+}
+
+std::string media_type(std::string_view path)
+{
+    static const std::map<std::string_view, std::string_view> types = {
+        {"js", "text/javascript; charset=utf-8"},
+        {"mjs", "text/javascript; charset=utf-8"},
+        {"cjs", "text/javascript; charset=utf-8"},
+        {"json", as_json},
+        {"map", as_json},
+        {"html", html},
+        {"htm", html},
+        {"css", "text/css; charset=utf-8"},
+        {"txt", "text/plain; charset=utf-8"},
+        {"wasm", "application/wasm"},
+        {"png", "image/png"},
+        {"jpg", "image/jpeg"},
+        {"jpeg", "image/jpeg"},
+        {"gif", "image/gif"},
+        {"webp", "image/webp"},
+        {"svg", "image/svg+xml"},
+        {"ico", "image/x-icon"},
+        {"wav", "audio/wav"},
+        {"mp3", "audio/mpeg"},
+        {"ogg", "audio/ogg"},
+        {"ttf", "font/ttf"},
+        {"woff", "font/woff"},
+        {"woff2", "font/woff2"},
+    };
+    const std::size_t dot = path.rfind('.');
+    const auto found = types.find(dot == path.npos ? "" : ascii_lower(path.substr(dot + 1)));
+    return std::string(found == types.end() ? "application/octet-stream" : found->second);
+}
+
+// Every "%" must begin an escape, and the result must be UTF-8.
+std::optional<std::string> strictly_decoded(std::string_view text)
+{
+    for (std::size_t at = text.find('%'); at != text.npos; at = text.find('%', at + 1))
+        if (at + 2 >= text.size() || !g_ascii_isxdigit(text[at + 1]) || !g_ascii_isxdigit(text[at + 2]))
+            return {};
+    std::string decoded = url_decode(text);
+    return valid_utf8(decoded) == decoded ? std::optional(std::move(decoded)) : std::nullopt;
+}
+
+SchemeResponse program_file(const std::string& name)
+{
+    std::optional<std::string> file = asset("/resources/plugin-host/" + name);
+    return file ? respond(200, media_type(name), std::move(*file)) : not_found();
+}
+
+SchemeResponse page(const Host& host)
+{
+    SchemeResponse response = program_file("index.html");
+    std::string title = host.manifest.name;
+    for (const auto& [character, escape] : {std::pair{"&", "&amp;"}, {"<", "&lt;"}, {">", "&gt;"}, {"\"", "&quot;"}})
+        title = replace_all(title, character, escape);
+    response.body = replace_all(response.body, "{{TITLE}}", title);
+    return response;
+}
+
+Task<SchemeResponse> plugin_file(App* app, HostRef host, std::string_view escaped)
+{
+    const std::optional<std::string> name = strictly_decoded(escaped);
+    const std::optional<fs::path> path = name ? inside(host->folder, *name) : std::nullopt;
+    if (!path)
+        co_return not_found();
+    const Gate::Pass turn = co_await host->file_work.enter();
+    std::optional<std::string> file = co_await on(app->pool, [path = *path]() -> std::optional<std::string> {
+        std::error_code ignored;
+        return fs::is_regular_file(path, ignored) ? store::read_file(path, 256 << 20).value_or(std::nullopt)
+                                                  : std::nullopt;
+    });
+    co_return file ? respond(200, media_type(*name), std::move(*file)) : not_found();
+}
+
+// The key is there for the first who asks, which is the program's own script: it runs before any of the plugin's.
+SchemeResponse key(Host& host)
+{
+    return std::exchange(host.key_taken, true) ? not_found() : respond(200, "text/plain; charset=utf-8", host.body_key);
+}
+
+// The body of a request to one of the plugin's servers, too long for a call.
+SchemeResponse server_body(Host& host, std::string_view number)
+{
+    auto body = host.bodies.extract(parse_integer<std::uint64_t>(number).value_or(0));
+    return body ? respond(200, "application/octet-stream", std::move(body.mapped())) : not_found();
+}
+
+// A piece of a longer text, which its last piece completes.
+SchemeResponse keep_piece(Host& host, std::string_view name, std::string piece)
+{
+    constexpr std::size_t most = 128 << 20;
+    std::size_t held = piece.size();
+    for (const auto& [other, text] : host.pieces)
+        held += text.size();
+    if (held > most)
+        return respond(413, "text/plain; charset=utf-8", "Payload Too Large");
+    host.pieces[std::string(name)] += piece;
+    return respond(200, as_json, "{}");
+}
+
+json read_request(const std::string& body)
+{
+    json request = parse_json(valid_utf8(body)).value_or(json());
+    return request.is_object() ? request : json::object();
+}
+
+std::string write_reply(const Outcome& outcome)
+{
+    if (outcome)
+        return to_text({{"ok", true}, {"value", *outcome}});
+    const auto& [error, code] = outcome.error();
+    return to_text({{"ok", false}, {"error", error}, {"code", code ? json(code) : json()}});
+}
+
+// {"op", "args"} → {"ok", "value"} or {"ok", "error", "code"}. Long texts are read and written on the pool.
+Task<SchemeResponse> call(App* app, HostRef host, std::string body)
+{
+    constexpr std::size_t most_on_core = 64 << 10;
+    json request;
+    if (body.size() > most_on_core)
+        request = co_await on(app->pool, [body = std::move(body)] { return read_request(body); });
+    else
+        request = read_request(body);
+    Outcome outcome = co_await operate({app, host}, text(request, "op"), std::move(request["args"]));
+    const bool is_long =
+        outcome && outcome->is_string() && outcome->get_ref<const std::string&>().size() > most_on_core;
+    std::string reply;
+    if (is_long)
+        reply = co_await on(app->pool, [outcome = std::move(outcome)] { return write_reply(outcome); });
+    else
+        reply = write_reply(outcome);
+    co_return respond(200, as_json, std::move(reply));
+}
+
+} // namespace
+
+Task<SchemeResponse> serve(App* app, SchemeRequest request)
+{
+    // "/host/TOKEN/ROUTE", as it was sent
+    const std::string path = Url::parse(request.address).value_or(Url{}).path;
+    const std::vector<std::string_view> parts = split(path, '/');
+    const HostRef host = parts.size() > 3 && parts[1] == "host" ? app->part<Hosts>().by_token(parts[2]) : nullptr;
+    if (!host)
+        co_return not_found();
+    const std::string_view route = std::string_view(path).substr(parts[3].data() - path.data());
+    if (const Loop::Time pause = host->pace.take(); pause > 0ms)
+        co_await sleep(pause);
+
+    if (route == "index.html")
+        co_return page(*host);
+    if (route == "runtime.js" || route == "host.js")
+        co_return program_file(std::string(route));
+    if (route.starts_with("shim/"))
+        co_return std::ranges::count(modules, route.substr(5)) > 0 ? program_file(std::string(route)) : not_found();
+    if (route.starts_with("plugin/"))
+        co_return co_await plugin_file(app, host, route.substr(7));
+    if (request.window != host->label) // else one plugin could act as another
+        co_return not_found();
+    if (route == "key")
+        co_return key(*host);
+    if (route.starts_with("body/"))
+        co_return server_body(*host, route.substr(5));
+    if (route.starts_with("piece/"))
+        co_return keep_piece(*host, route.substr(6), std::move(request.body));
+    if (route == "rpc")
+        co_return co_await call(app, host, std::move(request.body));
+    if (auto begun = host->pieces.extract(std::string(route.substr(0, 4) == "rpc/" ? route.substr(4) : "")))
+        co_return co_await call(app, host, std::move(begun.mapped()) + request.body);
+    co_return not_found();
+}
+
+} // namespace orvane_yorn::features::plugins

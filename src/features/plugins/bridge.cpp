@@ -1,0 +1,139 @@
+#include "features/plugins/bridge.hpp"
+
+#include "base/text.hpp"
+#include "features/plugins/server.hpp"
+#include "platform/build.hpp"
+
+namespace orvane_yorn::features::plugins {
+namespace {
+
+const std::map<std::string_view, std::string_view> permissions = {
+    {"connection.list", "connection.read"},       {"connection.state", "connection.read"},
+    {"connection.serverUid", "connection.read"},  {"connection.findClient", "connection.read"},
+    {"connection.move", "connection.move"},       {"connection.nickname", "connection.nickname"},
+    {"voice.setClientVolume", "voice.volume"},    {"voice.setClientMuted", "voice.volume"},
+    {"voice.setSpatialEnabled", "voice.spatial"}, {"voice.setListenerPose", "voice.spatial"},
+    {"voice.setClientPose", "voice.spatial"},     {"voice.clearClientPose", "voice.spatial"},
+    {"voice.resetSpatial", "voice.spatial"},      {"voice.setWhisperTargets", "voice.whisper"},
+    {"voice.clearWhisper", "voice.whisper"},      {"voice.playSound", "voice.sound"},
+    {"voice.stopSound", "voice.sound"},           {"voice.playTransmitSound", "voice.sound"},
+    {"voice.stopTransmitSound", "voice.sound"},
+};
+
+// A text with line breaks could pose as lines of the program's own.
+Outcome write_log(const Caller& caller, const json& arguments)
+{
+    constexpr std::size_t most = 16'000;
+    const std::string line = replace_all(cut_chars(text(arguments, "text"), most), "\n", "\n    ");
+    const std::string level = text(arguments, "level");
+    if (level == "error")
+        log::error("[plugin:{}] {}", caller.host->id, line);
+    else if (level == "warn")
+        log::warn("[plugin:{}] {}", caller.host->id, line);
+    else
+        log::info("[plugin:{}] {}", caller.host->id, line);
+    return nullptr;
+}
+
+Outcome describe_host(const Caller& caller, const json&)
+{
+    const auto& [id, name, version, description, declared, entry, ui] = caller.host->manifest;
+    const std::string slashed = replace_all(entry, "\\", "/");
+    const std::size_t start = std::min(slashed.find_first_not_of('/'), slashed.size());
+    return json{{"appVersion", platform::app_version().text},
+                {"arch", "x64"},
+                {"entryUrl", "./plugin/" + slashed.substr(start)},
+                {"id", id},
+                {"name", name},
+                {"permissions", declared},
+                {"platform", "linux"},
+                {"pluginPath", valid_utf8(caller.host->folder.string())},
+                {"version", version}};
+}
+
+Outcome page_is_ready(const Caller& caller, const json&)
+{
+    caller.host->on_ready(true); // the first one counts
+    return nullptr;
+}
+
+Outcome page_replies(const Caller& caller, const json& arguments)
+{
+    const json& number = member(arguments, "id");
+    const std::string problem = trimmed(text(arguments, "error"));
+    Reply reply = fail(problem.empty() ? "Plugin-Fehler" : problem);
+    if (member(arguments, "ok") == json(true))
+        reply = Reply(std::in_place, member(arguments, "value"));
+    take_reply(*caller.host, number.is_number_unsigned() ? number.get<std::uint64_t>() : 0, std::move(reply));
+    return nullptr;
+}
+
+template <bool wanted> Outcome subscribe(const Caller& caller, const json& arguments)
+{
+    const std::string kind = text(arguments, "kind");
+    if (kind != "talk" && kind != "mute" && kind != "connection")
+        return refuse("Unbekanntes Plugin-Ereignis: " + kind);
+    if (!caller.host->permissions.contains("events." + kind))
+        return missing_permission(*caller.host, "events." + kind);
+    if (wanted)
+        caller.host->subscriptions.insert(kind);
+    else
+        caller.host->subscriptions.erase(kind);
+    return nullptr;
+}
+
+const Operations own_operations = {
+    {"log", write_log},           {"host.info", describe_host},          {"host.ready", page_is_ready},
+    {"host.reply", page_replies}, {"events.subscribe", subscribe<true>}, {"events.unsubscribe", subscribe<false>},
+};
+
+const Operation* find(std::string_view name)
+{
+    static const auto all = [] {
+        std::map<std::string_view, Operation> all;
+        for (const Operations* some : {&own_operations, &file_operations, &desktop_operations, &server_operations,
+                                       &connection_operations, &voice_operations})
+            all.insert(some->begin(), some->end());
+        return all;
+    }();
+    const auto found = all.find(name);
+    return found == all.end() ? nullptr : &found->second;
+}
+
+} // namespace
+
+std::unexpected<Refusal> unknown_operation(std::string_view name)
+{
+    return refuse(fmt::format("Unbekannte Plugin-Funktion: {}", name));
+}
+
+std::unexpected<Refusal> missing_permission(const Host& host, std::string_view name)
+{
+    return refuse(fmt::format("Plugin {} missing permission: {}", host.id, name));
+}
+
+Task<Outcome> operate(Caller caller, std::string name, json arguments)
+{
+    const Operation* operation = find(name);
+    if (!operation)
+        co_return unknown_operation(name);
+    if (const auto needed = permissions.find(name);
+        needed != permissions.end() && !caller.host->permissions.contains(std::string(needed->second)))
+        co_return missing_permission(*caller.host, needed->second);
+    if (caller.host->torn_down) // whatever it began now would outlast it
+        co_return nullptr;
+    if (operation->immediate)
+        co_return operation->immediate(caller, arguments);
+    co_return co_await operation->waiting(caller, std::move(arguments));
+}
+
+std::optional<std::string> read_base64(std::string_view text)
+{
+    std::optional<std::string> bytes = from_base64(text);
+    if (bytes && !text.empty()
+        && to_base64(std::string_view(*bytes).substr((bytes->size() - 1) / 3 * 3)) != text.substr(text.size() - 4))
+        return {};
+    return bytes;
+}
+
+} // namespace orvane_yorn::features::plugins

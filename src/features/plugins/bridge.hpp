@@ -1,0 +1,56 @@
+#pragma once
+#include "features/plugins/host.hpp"
+
+// What a plugin's page can ask of the program: named operations, most of them behind a permission of its manifest.
+namespace orvane_yorn::features::plugins {
+
+struct Refusal {
+    std::string text;
+    const char* code = nullptr; // as Node's, such as "ENOENT"
+};
+using Outcome = std::expected<json, Refusal>;
+
+inline std::unexpected<Refusal> refuse(std::string text, const char* code = nullptr)
+{
+    return std::unexpected(Refusal{std::move(text), code});
+}
+inline std::unexpected<Refusal> refuse(const Error& error)
+{
+    return refuse(error.text);
+}
+std::unexpected<Refusal> unknown_operation(std::string_view name);
+std::unexpected<Refusal> missing_permission(const Host& host, std::string_view name);
+
+struct Caller {
+    App* app;
+    HostRef host;
+};
+
+// As a command's handler: a coroutine when it has to wait, and a plain function when it hasn't.
+struct Operation {
+    Operation(Task<Outcome> (*waiting)(Caller, json))
+        : waiting(waiting)
+    {
+    }
+    Operation(Outcome (*immediate)(const Caller&, const json&))
+        : immediate(immediate)
+    {
+    }
+
+    Task<Outcome> (*waiting)(Caller, json) = nullptr;
+    Outcome (*immediate)(const Caller&, const json&) = nullptr;
+};
+using Operations = std::vector<std::pair<std::string_view, Operation>>;
+
+Task<Outcome> operate(Caller caller, std::string name, json arguments);
+
+// Base64 as plugins must send it: padded, and without bits that belong to no byte.
+std::optional<std::string> read_base64(std::string_view text);
+
+// The operations' own homes.
+extern const Operations file_operations;
+extern const Operations desktop_operations; // storage, dialogs, windows, links and shortcuts
+extern const Operations connection_operations;
+extern const Operations voice_operations;
+
+} // namespace orvane_yorn::features::plugins

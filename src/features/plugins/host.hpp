@@ -1,0 +1,94 @@
+#pragma once
+#include "features/app.hpp"
+#include "features/plugins/manifest.hpp"
+#include "features/plugins/shortcuts.hpp"
+#include "features/plugins/spatial.hpp"
+#include "voice/mixer.hpp"
+
+// Each enabled plugin runs in a host: a hidden web view of its own, whose page loads the plugin's scripts and reaches
+// the program through the bridge alone.
+namespace orvane_yorn::features::plugins {
+
+class Server;
+
+// Lets a plugin ask as often as any sensible one would. A flood of calls would starve the others.
+class Pace {
+public:
+    // How long this call has to wait.
+    Loop::Time take();
+
+private:
+    static constexpr double most_per_ms = 0.5, most_at_once = 2000;
+    double left = most_at_once;
+    Loop::Time mark = Loop::here().now();
+};
+
+// One running plugin.
+struct Host {
+    std::string id;
+    fs::path folder;
+    Manifest manifest;
+    std::set<std::string> permissions; // as declared, trimmed
+    std::string token; // the key in its page's addresses
+    std::string body_key; // with it the page's own script may send bodies
+    std::string label; // of its hidden window
+
+    bool key_taken = false;
+    bool opens_ui = false;
+    bool torn_down = false;
+    Later<bool>::Giver on_ready;
+    std::map<std::uint64_t, Later<Reply>::Giver> calls; // the page's answers that are awaited
+    std::map<std::uint64_t, std::string> bodies; // of requests to its servers, for its page to fetch
+    std::map<std::string, std::string> pieces; // of long calls that are still coming
+    Pace pace;
+    Gate file_work, dialogs; // one after another, so that a plugin takes neither the whole pool nor the whole screen
+
+    // What it has, and what it has changed for the user.
+    std::set<std::string> subscriptions;
+    std::vector<fs::path> granted; // what the user picked in its file dialogs
+    std::map<std::uint16_t, std::unique_ptr<Server>> servers;
+    std::map<std::uint64_t, std::string> windows; // their labels
+    Shortcuts shortcuts;
+    std::set<voice::StreamKey> volumes, mutes;
+    json whisper_target;
+
+    Host();
+    ~Host();
+};
+using HostRef = std::shared_ptr<Host>;
+
+// All hosts, and what they share. A part of the program.
+struct Hosts {
+    std::vector<HostRef> running;
+    std::uint64_t counter = 1; // numbers their windows and calls
+    Gate operations; // starting, stopping, installing
+    spatial::Scene scene;
+    std::string transmitting; // whose sound went into the user's voice last
+    // Whether a key combination is down now. This desktop tells no program about keys pressed elsewhere.
+    std::function<bool(const voice::hotkeys::Binding&)> is_down;
+    Loop::Timer next_tick;
+
+    HostRef by_id(std::string_view id) const;
+    HostRef by_token(std::string_view token) const;
+    // With the plugin's own number for that window.
+    std::pair<HostRef, std::uint64_t> by_window(std::string_view label) const;
+};
+
+// Callers of these two hold `operations`.
+Task<Result<>> start_host(App* app, Installed plugin);
+Task<> stop_host(App* app, std::string id);
+
+// Ends it at once and gives back all that it has and has changed.
+void tear_down(App& app, const HostRef& host, bool crashed = false);
+void tear_down_all(App& app);
+
+// Has the host's page run a method; its answer, or an error when that takes longer.
+Task<Reply> call_host(App* app, HostRef host, std::string method, json arguments, Loop::Time limit);
+void send_event(App& app, const Host& host, std::string_view kind, const json& payload);
+// To those that have subscribed to that kind.
+void broadcast(App& app, const std::string& kind, const json& payload);
+
+// From the page. An unknown number changes nothing.
+void take_reply(Host& host, std::uint64_t number, Reply reply);
+
+} // namespace orvane_yorn::features::plugins

@@ -1,0 +1,249 @@
+#include "features/plugins/install.hpp"
+
+#include "base/system.hpp"
+#include "base/text.hpp"
+#include "base/url.hpp"
+#include "features/plugins/host.hpp"
+#include "features/plugins/plugins.hpp"
+#include "platform/archive.hpp"
+#include "platform/http.hpp"
+
+namespace orvane_yorn::features::plugins {
+namespace {
+
+// A package that is being installed, in a folder beside the others. The scan passes over names with a dot.
+struct Staged {
+    explicit Staged(const fs::path& plugins)
+        : folder(scratch(plugins, ".install-"))
+    {
+    }
+    Staged(const Staged&) = delete;
+    ~Staged()
+    {
+        std::error_code ignored;
+        fs::remove_all(folder, ignored);
+    }
+
+    static fs::path scratch(const fs::path& plugins, std::string_view prefix)
+    {
+        return plugins / fmt::format("{}{}-{}", prefix, now_ms(), random_uuid().substr(0, 8));
+    }
+
+    const fs::path folder;
+    fs::path root; // where the manifest is
+    Manifest manifest;
+};
+using StagedRef = std::shared_ptr<Staged>;
+
+std::unexpected<Error> not_unpacked(const std::string& why)
+{
+    return fail(fmt::format("ZIP konnte nicht entpackt werden ({})", why));
+}
+
+// The folder itself, or the first one in it that has a manifest.
+fs::path manifest_root(const fs::path& folder)
+{
+    std::error_code problem, ignored;
+    if (fs::is_regular_file(folder / "manifest.json", ignored))
+        return folder;
+    std::set<fs::path> roots;
+    for (fs::directory_iterator entry(folder, problem), end; !problem && entry != end; entry.increment(problem))
+        if (fs::is_regular_file(entry->path() / "manifest.json", ignored))
+            roots.insert(entry->path());
+    return roots.empty() ? folder : *roots.begin();
+}
+
+Result<> unpack(const fs::path& archive, const fs::path& folder)
+{
+    if (access(archive.c_str(), R_OK) != 0)
+        return fail(fmt::format("ZIP nicht lesbar: {}", g_strerror(errno)));
+    const Result<> unpacked = platform::unpack(archive, folder, platform::ArchiveKind::Zip, platform::BadNames::Refuse);
+    if (unpacked)
+        return {};
+    const auto& [text, id] = unpacked.error();
+    return not_unpacked(id == platform::too_many_entries ? "mehr als 20000 Einträge"
+                            : id == platform::too_large  ? "zu groß"
+                            : id == platform::bad_name   ? "unsicherer Pfad: " + text
+                                                         : text);
+}
+
+// Looks for the manifest before anything is copied: the user may have picked their whole home folder.
+Result<> copy(const fs::path& source, const fs::path& plugins, const fs::path& target)
+{
+    const fs::path root = manifest_root(source);
+    if (const Result<Manifest> manifest = read_manifest(root); !manifest)
+        return fail(manifest.error());
+    if (platform::is_inside(root, plugins))
+        return fail("Der Ordner enthält den Plugin-Ordner");
+    return platform::copy_folder(root, target, {.entries = SIZE_MAX, .bytes = UINT64_MAX});
+}
+
+Result<StagedRef> stage(const fs::path& plugins, const fs::path& source)
+{
+    std::error_code problem;
+    if (source.empty() || !fs::exists(source, problem))
+        return fail("Plugin-Pfad nicht gefunden");
+    const bool is_folder = fs::is_directory(source, problem);
+    if (!is_folder && platform::extension(source) != ".zip")
+        return fail("Nur Ordner oder .zip werden unterstützt");
+    auto staged = std::make_shared<Staged>(plugins);
+    fs::create_directories(staged->folder, problem);
+    if (problem)
+        return fail(problem.message());
+    const Result<> filled = is_folder ? copy(source, plugins, staged->folder) : unpack(source, staged->folder);
+    if (!filled)
+        return fail(filled.error());
+    staged->root = manifest_root(staged->folder);
+    Result<Manifest> manifest = read_manifest(staged->root);
+    if (!manifest)
+        return fail(manifest.error());
+    staged->manifest = std::move(*manifest);
+    return staged;
+}
+
+// What the user has made with the plugin, in place of what the package brings.
+Result<> keep_user_files(const fs::path& old, const fs::path& package)
+{
+    std::error_code problem, ignored;
+    for (const char* name : {"storage.json", "sounds"}) {
+        const bool is_folder = fs::is_directory(old / name, ignored);
+        if (!is_folder && !fs::is_regular_file(old / name, ignored))
+            continue;
+        fs::remove_all(package / name, problem);
+        if (is_folder && !problem) {
+            const Result<> copied =
+                platform::copy_folder(old / name, package / name, {.entries = SIZE_MAX, .bytes = UINT64_MAX});
+            if (!copied)
+                return copied;
+        } else if (!problem) {
+            fs::copy_file(old / name, package / name, problem);
+        }
+        if (problem)
+            return fail(problem.message());
+    }
+    return {};
+}
+
+// The new folder is whole before it takes the old one's place. Answers whether the plugin is enabled.
+Result<bool> commit(const fs::path& plugins, const Staged& staged)
+{
+    const fs::path target = plugins / staged.manifest.id, aside = Staged::scratch(plugins, ".old-");
+    std::error_code problem, ignored;
+    const bool replaces = fs::exists(target, ignored);
+    // Another plugin with the same id must not start unasked.
+    const Result<Manifest> old = replaces ? read_manifest(target) : fail("");
+    const bool enabled = old && old->name == staged.manifest.name && read_enabled(target);
+    if (const Result<> kept = replaces ? keep_user_files(target, staged.root) : Result<>(); !kept)
+        return fail(kept.error());
+    if (const Result<> written = write_enabled(staged.root, enabled); !written)
+        return fail(written.error());
+    ensure_package_json(staged.root, staged.manifest.id);
+
+    if (replaces)
+        fs::rename(target, aside, problem);
+    if (problem)
+        return fail("Alter Plugin-Ordner nicht löschbar: " + problem.message());
+    fs::rename(staged.root, target, problem);
+    if (problem) {
+        if (replaces)
+            fs::rename(aside, target, ignored);
+        return fail(problem.message());
+    }
+    fs::remove_all(aside, ignored);
+    return enabled;
+}
+
+Task<> start_again(App* app, std::string id, std::string when)
+{
+    const Result<Installed> plugin = co_await find(app, id);
+    if (!plugin) {
+        log::warn("[plugins] {}", plugin.error().text);
+        co_return;
+    }
+    if (const Result<> started = co_await start_host(app, *plugin); !started)
+        log::warn("[plugins] failed to start {} {}: {}", id, when, started.error().text);
+}
+
+void report_progress(App& app, const std::string& catalog_id, std::string message, double progress)
+{
+    app.emit("soundpack:on-download-progress",
+             {{"catalogId", catalog_id}, {"message", std::move(message)}, {"progress", progress}});
+}
+
+// One event for each fiftieth.
+platform::Progress progress_for(App* app, std::string catalog_id)
+{
+    return [app, catalog_id, last = 0.](std::uint64_t received, std::uint64_t announced) mutable {
+        const double done = announced ? std::min(1., double(received) / double(announced)) : 0;
+        if (done - last < 0.02)
+            return;
+        last = done;
+        report_progress(*app, catalog_id, "Plugin wird heruntergeladen…", done);
+    };
+}
+
+} // namespace
+
+Task<Result<>> install(App* app, std::string path)
+{
+    const Gate::Pass turn = co_await app->part<Hosts>().operations.enter();
+    const fs::path plugins = plugins_folder(*app);
+    Result<StagedRef> staged = co_await on(app->pool, [plugins, path] {
+        return path.contains('\0') ? Result<StagedRef>(fail("Plugin-Pfad nicht gefunden")) : stage(plugins, path);
+    });
+    if (!staged)
+        co_return fail(staged.error());
+    const std::string id = (*staged)->manifest.id;
+    const bool was_running = app->part<Hosts>().by_id(id) != nullptr;
+    co_await stop_host(app, id);
+    const Result<bool> enabled = co_await on(app->pool, [plugins, package = std::move(*staged)]() mutable {
+        const Result<bool> committed = commit(plugins, *package);
+        package.reset(); // removes what is left of it
+        return committed;
+    });
+    if (enabled ? *enabled : was_running)
+        co_await start_again(app, id, enabled ? "after install" : "after a failed install");
+    if (!enabled)
+        co_return fail(enabled.error());
+    co_return {};
+}
+
+Task<Result<>> install_from(App* app, std::string catalog_id, std::string address)
+{
+    catalog_id = trimmed(catalog_id);
+    if (catalog_id.empty())
+        co_return fail("catalogId fehlt");
+    const std::optional<Url> url = Url::parse(address);
+    if (!url || (url->scheme != "http" && url->scheme != "https"))
+        co_return fail("Ungültige Download-URL");
+    report_progress(*app, catalog_id, "Plugin-Download wird gestartet…", 0);
+    const Result<platform::Temporary> file = platform::Temporary::file("oyn-plugin", ".zip");
+    if (!file)
+        co_return fail(file.error());
+    const Result<platform::Download> fetched = co_await platform::download(
+        &app->pool, file->path,
+        {.url = address, .whole_limit = 300s, .most_bytes = 1 << 30, .progress = progress_for(app, catalog_id)});
+    if (!fetched)
+        co_return fail((fetched.error().id == platform::http_not_stored ? "" : "Download fehlgeschlagen: ")
+                       + fetched.error().text);
+    if (!fetched->response.succeeded())
+        co_return fail(fmt::format("Download fehlgeschlagen (HTTP {})", fetched->response.status));
+    report_progress(*app, catalog_id, "Plugin wird installiert…", 1);
+    co_return co_await install(app, file->path);
+}
+
+Task<Result<>> uninstall(App* app, std::string id)
+{
+    const Gate::Pass turn = co_await app->part<Hosts>().operations.enter();
+    const Result<Installed> plugin = co_await find(app, id);
+    if (!plugin)
+        co_return fail(plugin.error());
+    co_await stop_host(app, id);
+    co_return co_await on(app->pool, [folder = plugin->folder]() -> Result<> {
+        std::error_code problem;
+        fs::remove_all(folder, problem);
+        return problem ? fail("Plugin-Ordner nicht löschbar: " + problem.message()) : Result<>();
+    });
+}
+
+} // namespace orvane_yorn::features::plugins

@@ -1,0 +1,12 @@
+#pragma once
+#include "features/feature.hpp"
+
+namespace orvane_yorn::features::plugins {
+
+// From a folder or a ZIP archive. What the plugin has stored, and whether it is enabled, outlasts a new version.
+Task<Result<>> install(App* app, std::string path);
+// `catalog_id` names the download in the progress events.
+Task<Result<>> install_from(App* app, std::string catalog_id, std::string address);
+Task<Result<>> uninstall(App* app, std::string id);
+
+} // namespace orvane_yorn::features::plugins

@@ -1,0 +1,230 @@
+#include "features/plugins/plugins.hpp"
+
+#include "desktop/page_view.hpp"
+#include "features/audio/audio.hpp"
+#include "features/plugins/assets.hpp"
+#include "features/plugins/files.hpp"
+#include "features/plugins/install.hpp"
+#include "features/plugins/watch.hpp"
+#include "features/windows/windows.hpp"
+
+namespace orvane_yorn::features::plugins {
+namespace {
+
+Task<std::vector<Installed>> installed(App* app)
+{
+    return on(app->pool, [folder = plugins_folder(*app)] { return scan(folder); });
+}
+
+Task<json> list(App* app)
+{
+    json list = json::array();
+    for (const Installed& plugin : co_await installed(app)) {
+        const HostRef host = app->part<Hosts>().by_id(plugin.manifest.id);
+        list.push_back(described(plugin, host != nullptr, host && host->opens_ui));
+    }
+    co_return list;
+}
+
+Task<json> emit_changed(App* app)
+{
+    json plugins = co_await list(app);
+    app->emit("plugins:on-changed", plugins);
+    co_return plugins;
+}
+
+// The enabled ones, one after the other.
+Task<> start_all(App* app)
+{
+    const Gate::Pass turn = co_await app->part<Hosts>().operations.enter();
+    for (const Installed& plugin : co_await installed(app)) {
+        if (!plugin.enabled || !app->window("main"))
+            continue;
+        if (const Result<> started = co_await start_host(app, plugin); !started)
+            log::error("[plugins] failed to start {}: {}", plugin.manifest.id, started.error().text);
+    }
+    co_await emit_changed(app);
+}
+
+Task<Reply> list_plugins(Ctx ctx, json)
+{
+    co_return co_await list(ctx.app);
+}
+
+Result<std::string> checked_id(const json& payload)
+{
+    const std::string id = id_text(payload, "id");
+    if (!is_valid_id(id))
+        return invalid_id(id);
+    return id;
+}
+
+// The reply to a change: the new list, or why there is none.
+Task<Reply> changed(App* app, Result<> outcome)
+{
+    if (!outcome)
+        co_return fail(outcome.error());
+    co_return co_await emit_changed(app);
+}
+
+template <bool wanted> Task<Reply> set_enabled(Ctx ctx, json payload)
+{
+    App* const app = ctx.app;
+    const Result<std::string> id = checked_id(payload);
+    if (!id)
+        co_return fail(id.error());
+    const Gate::Pass turn = co_await app->part<Hosts>().operations.enter();
+    const Result<Installed> plugin = co_await find(app, *id);
+    if (!plugin)
+        co_return fail(plugin.error());
+    const Result<> written =
+        co_await on(app->pool, [folder = plugin->folder] { return write_enabled(folder, wanted); });
+    if (!written)
+        co_return fail(written.error());
+    Result<> started;
+    if (wanted)
+        started = co_await start_host(app, *plugin);
+    else
+        co_await stop_host(app, *id);
+    json plugins = co_await emit_changed(app);
+    if (!started)
+        co_return fail(started.error());
+    co_return plugins;
+}
+
+Task<Reply> uninstall_plugin(Ctx ctx, json payload)
+{
+    const Result<std::string> id = checked_id(payload);
+    if (!id)
+        co_return fail(id.error());
+    co_return co_await changed(ctx.app, co_await uninstall(ctx.app, *id));
+}
+
+Task<Reply> install_plugin(Ctx ctx, json payload)
+{
+    co_return co_await changed(ctx.app, co_await install(ctx.app, id_text(payload, "path")));
+}
+
+Task<Reply> install_from_url(Ctx ctx, json payload)
+{
+    co_return co_await changed(
+        ctx.app, co_await install_from(ctx.app, text(payload, "catalogId"), text(payload, "downloadUrl")));
+}
+
+// It may have been disabled, or removed, while this waited for its turn.
+Task<Result<HostRef>> running_host(App* app, std::string id)
+{
+    if (HostRef host = app->part<Hosts>().by_id(id))
+        co_return host;
+    {
+        const Gate::Pass turn = co_await app->part<Hosts>().operations.enter();
+        const Result<Installed> plugin = co_await find(app, id);
+        if (!plugin)
+            co_return fail(plugin.error());
+        if (!plugin->enabled)
+            co_return fail("Plugin disabled: " + id);
+        if (const Result<> started = co_await start_host(app, *plugin); !started)
+            co_return fail(started.error());
+        co_await emit_changed(app);
+    }
+    if (HostRef host = app->part<Hosts>().by_id(id))
+        co_return host;
+    co_return fail("Plugin not running: " + id);
+}
+
+Task<Reply> open_ui(Ctx ctx, json payload)
+{
+    const Result<std::string> id = checked_id(payload);
+    if (!id)
+        co_return fail(id.error());
+    const Result<Installed> plugin = co_await find(ctx.app, *id);
+    if (!plugin)
+        co_return fail(plugin.error());
+    if (!plugin->enabled)
+        co_return fail("Plugin disabled: " + *id);
+    const Result<HostRef> host = co_await running_host(ctx.app, *id);
+    if (!host)
+        co_return fail(host.error());
+    if ((*host)->opens_ui) {
+        const Reply opened = co_await call_host(ctx.app, *host, "openUi", json::object(), 30s);
+        if (!opened)
+            co_return fail(opened.error());
+        co_return ok();
+    }
+    const std::string url = plugin->manifest.main_window_url();
+    if (url.empty())
+        co_return fail("Plugin has no openable UI: " + *id);
+    if (is_safe_link(url))
+        std::ignore = windows::open_external_safe(*ctx.app, url);
+    else
+        log::warn("[plugins] blocked mainWindowUrl of {}", *id);
+    co_return json{{"ok", true}, {"mainWindowUrl", url}};
+}
+
+void start(App& app)
+{
+    audio::set_spatial_keeper(app, [&app](const json*) -> std::optional<json> {
+        const spatial::Scene& scene = app.part<Hosts>().scene;
+        const TabRef tab = voice_tab(app);
+        return scene.is_held() ? std::optional(scene.snapshot(tab ? tab->id : "")) : std::nullopt;
+    });
+    app.tasks.spawn(start_all(&app));
+}
+
+void on_plugin_window(App& app, const desktop::WindowEvent& event)
+{
+    using enum desktop::WindowEvent::Kind;
+    static const std::map<desktop::WindowEvent::Kind, const char*> names = {
+        {LoadFinished, "did-finish-load"}, {Destroyed, "closed"}, {Focused, "focus"}, {Blurred, "blur"}};
+    const auto [host, number] = app.part<Hosts>().by_window(event.label);
+    if (event.kind == LinkRefused || event.kind == NewWindowRefused)
+        std::ignore = is_safe_link(event.detail) ? windows::open_external_safe(app, event.detail) : Result<>();
+    const auto name = names.find(event.kind);
+    if (!host || name == names.end())
+        return;
+    if (event.kind == Destroyed)
+        host->windows.erase(number);
+    send_event(app, *host, "__window", {{"event", name->second}, {"winId", number}});
+}
+
+void on_window(App& app, const desktop::WindowEvent& event)
+{
+    if (event.label == "main" && event.kind == desktop::WindowEvent::Kind::Destroyed)
+        tear_down_all(app);
+    else if (desktop::view_of(event.label) == desktop::View::PluginWindow)
+        on_plugin_window(app, event);
+}
+
+} // namespace
+
+fs::path plugins_folder(App& app)
+{
+    return app.store.folder() / "plugins";
+}
+
+Task<Result<Installed>> find(App* app, std::string id)
+{
+    for (Installed& plugin : co_await installed(app))
+        if (plugin.manifest.id == id)
+            co_return std::move(plugin);
+    co_return fail("Plugin not found: " + id);
+}
+
+const Feature feature = {
+    .name = "plugins",
+    .commands =
+        {
+            {"plugins:list", list_plugins},
+            {"plugins:enable", set_enabled<true>},
+            {"plugins:disable", set_enabled<false>},
+            {"plugins:uninstall", uninstall_plugin},
+            {"plugins:open-ui", open_ui},
+            {"plugins:install", install_plugin},
+            {"plugins:install-from-url", install_from_url},
+        },
+    .start = start,
+    .on_window = on_window,
+    .schemes = {{desktop::plugin_scheme, serve, desktop::View::PluginHost, longest_piece}},
+};
+
+} // namespace orvane_yorn::features::plugins

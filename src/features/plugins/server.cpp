@@ -1,0 +1,163 @@
+#include "features/plugins/server.hpp"
+
+#include "base/number.hpp"
+#include "base/text.hpp"
+#include "features/plugins/http_request.hpp"
+
+namespace orvane_yorn::features::plugins {
+namespace {
+
+using Stream = Ref<GSocketConnection>;
+
+// 408 when nothing comes in time, 400 when the other side has gone.
+Task<std::expected<std::string, int>> read_some(Stream stream, Loop::Time limit)
+{
+    GInputStream* input = g_io_stream_get_input_stream(G_IO_STREAM(stream.get()));
+    std::optional<Ref<GAsyncResult>> read =
+        co_await within(limit, gio([input](GCancellable* stop, GAsyncReadyCallback done, gpointer data) {
+                            g_input_stream_read_bytes_async(input, 65'536, G_PRIORITY_DEFAULT, stop, done, data);
+                        }));
+    if (!read)
+        co_return std::unexpected(408);
+    g_autoptr(GBytes) bytes = g_input_stream_read_bytes_finish(input, *read, nullptr);
+    gsize size = 0;
+    const auto* data = bytes ? static_cast<const char*>(g_bytes_get_data(bytes, &size)) : nullptr;
+    if (size == 0)
+        co_return std::unexpected(400);
+    co_return std::string(data, size);
+}
+
+Task<RequestReader> read_request(Stream stream)
+{
+    using enum RequestReader::State;
+    RequestReader reader;
+    while (reader.state == Head || reader.state == Body) {
+        const auto bytes = co_await read_some(stream, reader.state == Head ? 15s : 30s);
+        if (bytes) {
+            reader.take(*bytes);
+        } else {
+            reader.state = Refused;
+            reader.refusal = bytes.error();
+        }
+    }
+    co_return reader;
+}
+
+std::string field_text(const json& value)
+{
+    if (value.is_string())
+        return value.get<std::string>();
+    if (!value.is_array())
+        return to_text(value);
+    std::vector<std::string> texts;
+    for (const json& element : value)
+        texts.push_back(element.is_string() ? element.get<std::string>() : to_text(element));
+    return join(texts, ", ");
+}
+
+std::string response_to(const json& reply)
+{
+    const json& status = member(reply, "status");
+    const bool is_status = status.is_number_integer() && status >= 100 && status <= 999;
+    HttpFields fields;
+    if (const json& headers = member(reply, "headers"); headers.is_object())
+        for (const auto& [name, value] : headers.items())
+            fields[ascii_lower(name)] = field_text(value);
+    return response_bytes(is_status ? status.get<int>() : 200, fields, read_base64(text(reply, "body")).value_or(""));
+}
+
+Task<std::string> answer(App* app, HostRef host, std::uint16_t port, RequestReader request)
+{
+    if (request.state == RequestReader::State::Refused)
+        co_return response_bytes(request.refusal, {}, "");
+    if (!is_for_this_machine(request.head))
+        co_return response_bytes(403, {}, "Forbidden");
+    // A long body would hold up all that is on its way to the page, so the page fetches it.
+    constexpr std::size_t most_in_call = 64 << 10;
+    const std::uint64_t number = app->part<Hosts>().counter++;
+    const bool is_long = request.body.size() > most_in_call;
+    json arguments = {{"body", is_long ? "" : to_base64(request.body)},
+                      {"bodyNumber", is_long ? json(number) : json()},
+                      {"headers", request.head.fields},
+                      {"method", request.head.method},
+                      {"port", port},
+                      {"url", request.head.target}};
+    if (is_long)
+        host->bodies[number] = std::move(request.body);
+    const Reply reply = co_await call_host(app, host, "http", std::move(arguments), 60s);
+    host->bodies.erase(number);
+    co_return reply ? response_to(*reply) : response_bytes(502, {}, reply.error().text);
+}
+
+Task<> serve(App* app, HostRef host, std::uint16_t port, Stream stream)
+{
+    RequestReader request = co_await read_request(stream);
+    const std::string response = co_await answer(app, host, port, std::move(request));
+    GOutputStream* output = g_io_stream_get_output_stream(G_IO_STREAM(stream.get()));
+    co_await within(60s, gio([output, &response](GCancellable* stop, GAsyncReadyCallback done, gpointer data) {
+                        g_output_stream_write_all_async(output, response.data(), response.size(), G_PRIORITY_DEFAULT,
+                                                        stop, done, data);
+                    }));
+    g_socket_shutdown(g_socket_connection_get_socket(stream), false, true, nullptr);
+}
+
+Outcome open_port(const Caller& caller, const json& arguments)
+{
+    const json& wanted = member(arguments, "port");
+    const std::uint64_t number = wanted.is_number_unsigned() ? wanted.get<std::uint64_t>() : 0;
+    const auto port = std::uint16_t(std::min<std::uint64_t>(number, UINT16_MAX));
+    Ref<GInetAddress> loopback(g_inet_address_new_loopback(G_SOCKET_FAMILY_IPV4));
+    Ref<GSocketAddress> address(g_inet_socket_address_new(loopback, port));
+    GSocketAddress* bound = nullptr;
+    Ref<GSocketListener> listener(g_socket_listener_new());
+    Failure problem;
+    if (!g_socket_listener_add_address(listener, address, G_SOCKET_TYPE_STREAM, G_SOCKET_PROTOCOL_TCP, nullptr, &bound,
+                                       problem.slot())) {
+        const char* code = problem.is(G_IO_ERROR, G_IO_ERROR_ADDRESS_IN_USE) ? "EADDRINUSE" : "EACCES";
+        return refuse(fmt::format("listen {}: address already in use 127.0.0.1:{} ({})", code, port, problem.text()),
+                      code);
+    }
+    const std::uint16_t open = g_inet_socket_address_get_port(G_INET_SOCKET_ADDRESS(bound));
+    g_object_unref(bound);
+    caller.host->servers[open] = std::make_unique<Server>(*caller.app, caller.host, std::move(listener), open);
+    return json{{"port", open}};
+}
+
+Outcome close_port(const Caller& caller, const json& arguments)
+{
+    caller.host->servers.erase(std::uint16_t(integer(arguments, "port").value_or(0)));
+    return nullptr;
+}
+
+} // namespace
+
+Server::Server(App& app, const HostRef& host, Ref<GSocketListener> given, std::uint16_t port)
+    : listener(std::move(given))
+{
+    accepting.spawn(accept(&app, host, listener, port));
+}
+
+Server::~Server()
+{
+    accepting.end_now();
+    g_socket_listener_close(listener);
+}
+
+Task<> Server::accept(App* app, std::weak_ptr<Host> host, Ref<GSocketListener> listener, std::uint16_t port)
+{
+    for (;;) {
+        Ref<GAsyncResult> accepted =
+            co_await gio([&listener](GCancellable* stop, GAsyncReadyCallback done, gpointer data) {
+                g_socket_listener_accept_async(listener, stop, done, data);
+            });
+        Stream stream(g_socket_listener_accept_finish(listener, accepted, nullptr, nullptr));
+        if (!stream)
+            co_await sleep(100ms); // out of file descriptors, perhaps for a while
+        else if (HostRef alive = host.lock())
+            app->tasks.spawn(serve(app, alive, port, std::move(stream)));
+    }
+}
+
+const Operations server_operations = {{"http.listen", open_port}, {"http.close", close_port}};
+
+} // namespace orvane_yorn::features::plugins

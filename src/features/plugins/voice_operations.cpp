@@ -1,0 +1,237 @@
+#include "base/text.hpp"
+#include "features/audio/audio.hpp"
+#include "features/plugins/connections.hpp"
+#include "features/plugins/files.hpp"
+#include "features/plugins/watch.hpp"
+#include "voice/engine.hpp"
+#include "voice/wav.hpp"
+
+#include <cmath>
+
+namespace orvane_yorn::features::plugins {
+namespace {
+
+using voice::StreamKey;
+
+voice::Engine& engine(const Caller& caller)
+{
+    return audio::engine(*caller.app);
+}
+
+spatial::Scene& scene(const Caller& caller)
+{
+    return caller.app->part<Hosts>().scene;
+}
+
+std::expected<StreamKey, Refusal> client_on(const json& arguments, const std::expected<TabRef, Refusal>& tab)
+{
+    const std::int64_t id = client_id(arguments, "clientId").value_or(0);
+    if (id < 1 || id > UINT16_MAX)
+        return refuse("Ungültige Client-ID");
+    if (!tab)
+        return std::unexpected(tab.error());
+    return StreamKey{std::uint16_t(id), *tab ? (*tab)->id : ""};
+}
+
+// On the named tab, else on the active one.
+std::expected<StreamKey, Refusal> heard_client(const Caller& caller, const json& arguments)
+{
+    return client_on(arguments, named_tab(*caller.app, arguments));
+}
+
+// On the named tab, else on the one that carries the user's voice; its connection is "" without one.
+std::expected<StreamKey, Refusal> placed_client(const Caller& caller, const json& arguments)
+{
+    return client_on(arguments, names_tab(arguments) ? named_tab(*caller.app, arguments) : voice_tab(*caller.app));
+}
+
+Outcome set_volume(const Caller& caller, const json& arguments)
+{
+    constexpr double loudest = 100;
+    const json& given = member(arguments, "volume");
+    const double volume = given.is_number() ? given.get<double>() : NAN;
+    const auto client = heard_client(caller, arguments);
+    if (!client && client.error().text == "Ungültige Client-ID")
+        return std::unexpected(client.error());
+    if (!std::isfinite(volume))
+        return refuse("Ungültige Lautstärke");
+    if (!client)
+        return std::unexpected(client.error());
+    const double factor = std::clamp(volume, 0., loudest);
+    engine(caller).set_client_audio(*client, factor * 100, {}, {});
+    if (std::abs(factor - 1) < 0.000001)
+        caller.host->volumes.erase(*client);
+    else
+        caller.host->volumes.insert(*client);
+    return nullptr;
+}
+
+Outcome set_muted(const Caller& caller, const json& arguments)
+{
+    const auto client = heard_client(caller, arguments);
+    if (!client)
+        return std::unexpected(client.error());
+    const bool muted = boolean(arguments, "muted");
+    engine(caller).set_client_audio(*client, {}, muted, {});
+    if (muted)
+        caller.host->mutes.insert(*client);
+    else
+        caller.host->mutes.erase(*client);
+    return nullptr;
+}
+
+Outcome show_scene(const Caller& caller)
+{
+    apply_scene(*caller.app);
+    publish_scene(*caller.app);
+    return nullptr;
+}
+
+Outcome enable_scene(const Caller& caller, const json& arguments)
+{
+    if (boolean(arguments, "enabled"))
+        scene(caller).hold(caller.host->id);
+    else
+        scene(caller).let_go(caller.host->id);
+    return show_scene(caller);
+}
+
+Outcome place_listener(const Caller& caller, const json& arguments)
+{
+    scene(caller).set_listener(caller.host->id, spatial::Listener::from_json(member(arguments, "pose")));
+    return show_scene(caller);
+}
+
+Outcome place_client(const Caller& caller, const json& arguments)
+{
+    const auto client = placed_client(caller, arguments);
+    if (!client)
+        return std::unexpected(client.error());
+    if (client->connection_id.empty())
+        return refuse("Nicht mit einem Server verbunden");
+    scene(caller).set_pose(caller.host->id, *client, spatial::Pose::from_json(member(arguments, "pose")));
+    return show_scene(caller);
+}
+
+Outcome clear_client(const Caller& caller, const json& arguments)
+{
+    const auto client = placed_client(caller, arguments);
+    if (!client)
+        return std::unexpected(client.error());
+    scene(caller).clear_pose(*client);
+    apply_scene(*caller.app);
+    return nullptr;
+}
+
+Outcome reset_scene(const Caller& caller, const json&)
+{
+    scene(caller).reset(caller.host->id);
+    return show_scene(caller);
+}
+
+Outcome clear_whisper(const Caller& caller, const json&)
+{
+    engine(caller).end_whisper_hold();
+    return nullptr;
+}
+
+Outcome aim_whisper(const Caller& caller, const json& arguments)
+{
+    json ids = json::array();
+    for (const std::uint64_t id : id_list(arguments, "clientIds", 1, INT64_MAX))
+        if (std::ranges::count(ids, json(id)) == 0)
+            ids.push_back(id);
+    if (ids.empty())
+        return clear_whisper(caller, arguments);
+    caller.host->whisper_target = {{"channelIds", json::array()}, {"clientIds", ids}};
+    engine(caller).start_whisper(caller.host->whisper_target);
+    return nullptr;
+}
+
+Task<Result<voice::dsp::Samples>> load(App* app, fs::path path)
+{
+    return on(app->pool, [path = std::move(path)] { return voice::dsp::load_wav(path); });
+}
+
+// The name as it is, else with ".wav".
+Task<Outcome> play_sound(Caller caller, json arguments)
+{
+    const std::string given = text(arguments, "file");
+    std::vector<fs::path> candidates;
+    for (const char* ending : {"", ".wav"})
+        if (auto path = absolute(*caller.host, trimmed(given) + ending);
+            path && !trim(given).empty() && may_read(*caller.host, *path))
+            candidates.push_back(*path);
+    const fs::path found = co_await on(caller.app->pool, [candidates] {
+        std::error_code ignored;
+        for (const fs::path& path : candidates)
+            if (fs::is_regular_file(path, ignored))
+                return path;
+        return fs::path();
+    });
+    if (found.empty())
+        co_return refuse("Sound not found: " + given);
+    Result<voice::dsp::Samples> samples = co_await load(caller.app, found);
+    if (!samples)
+        co_return refuse(samples.error());
+    if (!caller.host->torn_down)
+        engine(caller).play_local_sound(std::move(*samples), 100);
+    co_return nullptr;
+}
+
+Outcome ignore(const Caller&, const json&)
+{
+    return nullptr;
+}
+
+Task<Outcome> transmit_sound(Caller caller, json arguments)
+{
+    const auto path = absolute(*caller.host, text(arguments, "filePath"));
+    if (!path)
+        co_return std::unexpected(path.error());
+    if (!may_read(*caller.host, *path))
+        co_return no_access(*path);
+    const bool is_file = co_await on(caller.app->pool, [path = *path] {
+        std::error_code ignored;
+        return fs::is_regular_file(path, ignored);
+    });
+    if (!is_file)
+        co_return refuse("Datei fehlt: " + valid_utf8(path->string()));
+    Result<voice::dsp::Samples> samples = co_await load(caller.app, *path);
+    if (!samples)
+        co_return refuse(samples.error());
+    const json& volume = member(arguments, "volume");
+    if (!caller.host->torn_down) {
+        engine(caller).play_transmit_sound(std::move(*samples),
+                                           std::clamp(volume.is_number() ? volume.get<double>() : 1., 0., 1.),
+                                           boolean(arguments, "hearLocal", true), boolean(arguments, "muteMic"));
+        caller.app->part<Hosts>().transmitting = caller.host->id;
+    }
+    co_return ok();
+}
+
+Outcome stop_transmit_sound(const Caller& caller, const json&)
+{
+    engine(caller).stop_transmit_sound();
+    return ok();
+}
+
+} // namespace
+
+const Operations voice_operations = {
+    {"voice.setClientVolume", set_volume},
+    {"voice.setClientMuted", set_muted},
+    {"voice.setSpatialEnabled", enable_scene},
+    {"voice.setListenerPose", place_listener},
+    {"voice.setClientPose", place_client},
+    {"voice.clearClientPose", clear_client},
+    {"voice.resetSpatial", reset_scene},
+    {"voice.setWhisperTargets", aim_whisper},
+    {"voice.clearWhisper", clear_whisper},
+    {"voice.playSound", play_sound},
+    {"voice.stopSound", ignore},
+    {"voice.playTransmitSound", transmit_sound},
+    {"voice.stopTransmitSound", stop_transmit_sound},
+};
+
+} // namespace orvane_yorn::features::plugins

@@ -1,0 +1,377 @@
+#include "audio/studio.hpp"
+#include "base/text.hpp"
+#include "features/plugins/host.hpp"
+#include "platform/process.hpp"
+#include "voice/wav.hpp"
+
+namespace orvane_yorn::tests {
+namespace {
+
+using namespace features;
+using testing::ElementsAre, testing::HasSubstr, testing::IsEmpty;
+
+// The program with one enabled plugin, whose page is the test.
+struct Plugins : testing::Test, Studio {
+    static constexpr char all_permissions[] =
+        R"(["connection.read", "connection.move", "voice.volume", "voice.spatial", " voice.sound ", "voice.whisper", "events.talk"])";
+
+    Plugins()
+        : Studio(nullptr, files_of("own"))
+    {
+        rig.desktop.on_script = [this](const std::string& window, const std::string& script) { play(window, script); };
+        // The page may have been opened before anybody played it.
+        start_page();
+        rig.loop.until([&] { return !rig.events("plugins:on-changed").empty(); });
+    }
+
+    static std::map<std::string, std::string> files_of(const std::string& id)
+    {
+        const std::string folder = "plugins/" + id;
+        return {{folder + "/manifest.json", manifest(id, all_permissions)},
+                {folder + "/state.json", R"({"enabled": true})"},
+                {folder + "/main.js", "export function activate() {}"}};
+    }
+
+    static std::string manifest(const std::string& id, const std::string& permissions)
+    {
+        return to_text({{"id", id},
+                        {"name", "The <own>"},
+                        {"version", "1"},
+                        {"entry", "main.js"},
+                        {"permissions", json::parse(permissions)}});
+    }
+
+    plugins::HostRef host() { return rig.app->part<plugins::Hosts>().by_id("own"); }
+
+    void start_page()
+    {
+        rig.loop.until([&] { return host() != nullptr; });
+        ask("host.ready");
+    }
+
+    // Answers every call of the program; "openUi" fails.
+    void play(const std::string& window, const std::string& script)
+    {
+        if (!window.starts_with("plugin-host-"))
+            return;
+        const std::string start = "window.__oynHost&&window.__oynHost.";
+        ASSERT_TRUE(script.starts_with(start));
+        const std::size_t open = script.find('(', start.size());
+        const json arguments = json::parse("[" + script.substr(open + 1, script.size() - open - 3) + "]");
+        if (script.substr(start.size(), open - start.size()) == "event") {
+            told.push_back(arguments);
+        } else if (!is_silent) {
+            called.push_back(arguments[1]);
+            json reply = {{"id", arguments[0]}, {"ok", true}, {"value", {{"hasOpenUi", true}}}};
+            if (arguments[1] == "openUi")
+                reply = {{"id", arguments[0]}, {"error", " no "}};
+            request("rpc", to_text({{"op", "host.reply"}, {"args", reply}}), window);
+        }
+    }
+
+    // What the page gets. The request isn't waited for: a task may have sent the script that it answers.
+    std::shared_ptr<std::optional<desktop::SchemeResponse>> request(const std::string& route, std::string body = "",
+                                                                    std::string window = "")
+    {
+        auto response = std::make_shared<std::optional<desktop::SchemeResponse>>();
+        const std::string token = host() ? host()->token : last_token;
+        last_token = token;
+        rig.desktop.fetch({.window = window.empty() ? host()->label : window,
+                           .method = "POST",
+                           .address = "oynplugin://localhost/host/" + token + "/" + route,
+                           .body = std::move(body)},
+                          [response](desktop::SchemeResponse got) { *response = std::move(got); });
+        return response;
+    }
+
+    desktop::SchemeResponse fetch(const std::string& route, std::string body = "", std::string window = "")
+    {
+        auto response = request(route, std::move(body), std::move(window));
+        rig.loop.until([&] { return response->has_value(); });
+        return **response;
+    }
+
+    json reply(const std::string& op, const json& arguments = json::object())
+    {
+        return json::parse(fetch("rpc", to_text({{"op", op}, {"args", arguments}})).body);
+    }
+
+    json ask(const std::string& op, const json& arguments = json::object())
+    {
+        const json answer = reply(op, arguments);
+        EXPECT_TRUE(answer["ok"]) << op << answer;
+        return answer["value"];
+    }
+
+    // "CODE: text"
+    std::string refusal(const std::string& op, const json& arguments = json::object())
+    {
+        const json answer = reply(op, arguments);
+        const std::string code = text(answer, "code");
+        return (code.empty() ? "" : code + ": ") + text(answer, "error");
+    }
+
+    fs::path folder() { return rig.folder.path / "plugins/own"; }
+
+    bool is_silent = false;
+    std::vector<json> told, called;
+    std::string last_token;
+};
+
+TEST_F(Plugins, ThePageIsServedToItsHostAlone)
+{
+    const desktop::SchemeResponse page = fetch("index.html?x=1");
+    EXPECT_THAT(page.body, HasSubstr("<title>The &lt;own&gt; (Plugin-Host)</title>"));
+    EXPECT_EQ(fetch("plugin/m%61in.js").media_type, "text/javascript; charset=utf-8");
+    EXPECT_EQ(fetch("shim/fs.js").status, 200);
+    for (const char* route :
+         {"Index.html", "", "shim/FS.js", "plugin/", "plugin/%2E%2E/own/main.js/..", "plugin/..%2f..%2fsettings.json",
+          "plugin/%E4.js", "plugin/%G1.js", "plugin/a%00", "rpc/7"})
+        EXPECT_EQ(fetch(route).status, 404) << route;
+    EXPECT_EQ(fetch("key").body, host()->body_key);
+    EXPECT_EQ(fetch("key").status, 404); // the plugin's own scripts come too late
+    EXPECT_EQ(fetch("rpc", R"({"op": "host.info"})", "plugin-host-99").status, 404);
+    EXPECT_EQ(ask("host.info")["entryUrl"], "./plugin/main.js");
+}
+
+TEST_F(Plugins, OperationsNeedTheirPermissions)
+{
+    EXPECT_EQ(refusal("connection.nickname"), "Plugin own missing permission: connection.nickname");
+    EXPECT_EQ(refusal("events.subscribe", {{"kind", "mute"}}), "Plugin own missing permission: events.mute");
+    EXPECT_EQ(refusal("events.subscribe", {{"kind", "Talk"}}), "Unbekanntes Plugin-Ereignis: Talk");
+    for (const char* op : {"", "Log", "fs.link", "connection.ban"})
+        EXPECT_EQ(refusal(op), fmt::format("Unbekannte Plugin-Funktion: {}", op));
+    EXPECT_EQ(json::parse(fetch("rpc", "no json").body)["error"], "Unbekannte Plugin-Funktion: ");
+    EXPECT_EQ(ask("log", {{"text", "a\nb"}}), nullptr);
+}
+
+TEST_F(Plugins, FilesStayInThePluginsFolder)
+{
+    put_file(rig.folder.path / "secret", "x");
+    const json data = {{"path", "a/b.txt"}, {"data", "QUI="}};
+    EXPECT_EQ(refusal("fs.writeFile", data).substr(0, 8), "ENOENT: ");
+    ask("fs.mkdir", {{"path", "a/c"}, {"recursive", true}});
+    ask("fs.writeFile", data);
+    ask("fs.appendFile", data);
+    EXPECT_EQ(ask("fs.readFile", {{"path", "a/../a/b.txt"}}), "QUJBQg==");
+    EXPECT_EQ(ask("fs.readdir", {{"path", "a"}})[0],
+              json({{"isDirectory", false}, {"isFile", true}, {"name", "b.txt"}}));
+    EXPECT_EQ(ask("fs.stat", {{"path", "a/b.txt"}})["size"], 4);
+    ask("fs.copyFile", {{"from", "a/b.txt"}, {"to", "./a/b.txt"}}); // onto itself
+    EXPECT_EQ(contents(folder() / "a/b.txt"), "ABAB");
+
+    for (const std::string path : {"../../secret", "/etc/passwd", "file:///etc/passwd"}) {
+        EXPECT_THAT(refusal("fs.readFile", {{"path", path}}), HasSubstr("EACCES: Zugriff außerhalb")) << path;
+        EXPECT_THAT(refusal("fs.writeFile", {{"path", path}}), HasSubstr("EACCES")) << path;
+        EXPECT_EQ(ask("fs.exists", {{"path", path}}), false);
+    }
+    const json whole = {{"path", "."}, {"recursive", true}, {"force", true}};
+    EXPECT_THAT(refusal("fs.rm", whole), HasSubstr("EACCES"));
+    for (const char* own : {"state.json", "x/../manifest.json"}) {
+        EXPECT_THAT(refusal("fs.writeFile", {{"path", own}}), HasSubstr("EACCES"));
+        EXPECT_THAT(refusal("fs.rename", {{"from", "a"}, {"to", own}}), HasSubstr("EACCES"));
+        EXPECT_THAT(refusal("fs.unlink", {{"path", own}}), HasSubstr("EACCES"));
+    }
+    const std::string cut("..\0", 3);
+    EXPECT_THAT(refusal("fs.rm", {{"path", cut}, {"recursive", true}}), HasSubstr("EIO"));
+    EXPECT_EQ(ask("fs.exists", {{"path", cut}}), false);
+    EXPECT_EQ(refusal("fs.exists"), "ENOENT: ENOENT: no such file or directory, ''");
+    EXPECT_EQ(refusal("fs.writeFile", {{"path", "x"}, {"data", "QR=="}}), "data is not valid Base64");
+
+    // What the user picks may be read, and no more.
+    rig.desktop.take({{"desktop", "choose"}, {"paths", {(rig.folder.path / "secret").string()}}});
+    EXPECT_EQ(ask("dialog.open", {{"properties", {"multiSelections", "openDirectory"}}})["canceled"], false);
+    EXPECT_EQ(ask("fs.readFile", {{"path", (rig.folder.path / "secret").string()}}), "eA==");
+    EXPECT_THAT(refusal("fs.unlink", {{"path", (rig.folder.path / "secret").string()}}), HasSubstr("EACCES"));
+}
+
+TEST_F(Plugins, StorageLosesNothing)
+{
+    EXPECT_EQ(ask("storage.get", {{"key", "a"}}), json({{"found", false}}));
+    const auto first = request("rpc", R"({"op": "storage.set", "args": {"key": "a"}})");
+    ask("storage.set", {{"key", "b"}, {"value", {1}}});
+    EXPECT_EQ(ask("storage.get", {{"key", "a"}}), json({{"found", true}, {"value", nullptr}}));
+    put_file(folder() / "storage.json", "{broken");
+    ask("storage.set", {{"key", "c"}, {"value", 1}});
+    int copies = 0;
+    for (const auto& entry : fs::directory_iterator(folder()))
+        copies += entry.path().filename().string().starts_with("storage.json.corrupt-");
+    EXPECT_EQ(copies, 1);
+}
+
+TEST_F(Plugins, ALongCallComesInPieces)
+{
+    const std::string call = to_text({{"op", "host.hash"}, {"args", {{"alg", "SHA-256"}, {"data", ""}}}});
+    EXPECT_EQ(fetch("piece/1", call.substr(0, 10)).status, 200);
+    EXPECT_EQ(json::parse(fetch("rpc/1", call.substr(10)).body)["value"],
+              "47DEQpj8HBSa+/TImW+5JCeuQeRkm5NMpJWZG3hSuFU=");
+    EXPECT_EQ(fetch("rpc/1", "").status, 404);
+}
+
+TEST_F(Plugins, WindowsShowPagesOfThisMachine)
+{
+    for (const char* url :
+         {"https://127.0.0.1/", "http://127.0.0.2/", "http://site.example\\@127.0.0.1/", "file:///x", ""})
+        EXPECT_THAT(refusal("window.open", {{"winId", 1}, {"url", url}}), HasSubstr("nur lokale Seiten")) << url;
+    const int port = ask("http.listen")["port"];
+    const std::string url = fmt::format("http://LOCALHOST:{}/", port);
+    ask("window.open", {{"winId", 1}, {"url", url}, {"options", {{"width", -5}, {"height", 1e9}, {"show", false}}}});
+    const json opened = rig.desktop_lines("open").back();
+    EXPECT_EQ(opened["url"], ascii_lower(url));
+    EXPECT_EQ(opened["width"], 800);
+    EXPECT_EQ(opened["height"], 16'384);
+    const std::string label = opened["window"];
+
+    rig.desktop.take({{"desktop", "load"}, {"window", label}});
+    rig.desktop.take({{"desktop", "link"}, {"window", label}, {"url", "https://site.example/"}});
+    rig.desktop.take({{"desktop", "link"}, {"window", label}, {"url", "ssh://site.example/"}});
+    ask("window.action", {{"winId", 1}, {"action", "eval"}, {"code", "1"}});
+    EXPECT_EQ(rig.desktop_lines("open-external").size(), 1u);
+    // Another program's page is none of its business.
+    ask("window.open", {{"winId", 1}, {"url", "http://127.0.0.1:1/"}});
+    EXPECT_THAT(refusal("window.action", {{"winId", 1}, {"action", "eval"}, {"code", "1"}}),
+                HasSubstr("eigener Server"));
+    EXPECT_EQ(refusal("window.action", {{"winId", 1}, {"action", "Show"}}), "Unbekannte Fensteraktion: Show");
+    rig.desktop.take({{"desktop", "close"}, {"window", label}});
+    rig.loop.settle();
+    EXPECT_EQ(ask("window.action", {{"winId", 1}, {"action", "Show"}}), nullptr);
+    std::vector<std::string> events;
+    for (const json& event : told)
+        events.push_back(event[1]["event"]);
+    EXPECT_THAT(events, testing::IsSupersetOf({"did-finish-load", "closed"}));
+}
+
+TEST_F(Plugins, AServerPassesRequestsToThePage)
+{
+    const int port = ask("http.listen")["port"];
+    EXPECT_THAT(refusal("http.listen", {{"port", port}}), HasSubstr("EADDRINUSE: listen EADDRINUSE: "));
+    auto get = [&](const char* host) {
+        return rig.loop
+            .wait(platform::run_program(
+                {"curl", "-s", "-i", "-H", fmt::format("Host: {}", host), fmt::format("http://127.0.0.1:{}/x", port)},
+                platform::Streams::Captured))
+            ->output;
+    };
+    EXPECT_THAT(get("localhost"), testing::StartsWith("HTTP/1.1 200 OK\r\ncontent-length: 0\r\n"));
+    EXPECT_EQ(called.back(), "http");
+    EXPECT_THAT(get("site.example"), HasSubstr("403 Forbidden"));
+    ask("http.close", {{"port", port}});
+    EXPECT_EQ(ask("http.listen", {{"port", port}})["port"], port);
+}
+
+TEST_F(Plugins, ConnectionsAreFoundByNameAndId)
+{
+    EXPECT_EQ(ask("connection.state")["connectionId"], nullptr);
+    EXPECT_EQ(refusal("connection.move", {{"channelId", 1}}), "Nicht mit einem Server verbunden");
+    const TabRef first = rig.add_tab("b"), second = rig.add_tab("c");
+    first->label = " Home ";
+    second->label = "B";
+    second->clients.put({{"clid", "3"}, {"client_nickname", "Annabell"}});
+    second->clients.put({{"clid", "4"}, {"client_nickname", "ann "}});
+    second->clients.put({{"clid", "5"}, {"client_nickname", "Ann"}, {"client_type", "1"}});
+    auto id_of = [&](const char* name) { return ask("connection.state", {{"connectionId", name}})["connectionId"]; };
+    EXPECT_EQ(id_of("b"), "b");
+    EXPECT_EQ(id_of(" hOme"), "b");
+    EXPECT_EQ(ask("connection.findClient", {{"name", "ANN"}})["clientId"], 4);
+    EXPECT_EQ(ask("connection.findClient", {{"name", "bell"}})["clientId"], 3);
+    first->label = "b ";
+    EXPECT_EQ(refusal("connection.state", {{"connectionId", "B"}}),
+              "Mehrere Verbindungen für „B“ — connectionId angeben");
+    EXPECT_EQ(refusal("connection.move", {{"channelId", "ch-0"}}), "Ungültige Channel-ID");
+}
+
+TEST_F(Plugins, TalkIsToldToWhoAskedForIt)
+{
+    const TabRef tab = rig.add_tab("a");
+    tab->clients.put({{"clid", "3"}, {"client_nickname", "Ann"}});
+    ask("events.subscribe", {{"kind", "talk"}});
+    wait(200ms);
+    told.clear();
+    tab->talkers = {3};
+    wait(200ms);
+    wait(200ms);
+    EXPECT_THAT(told, ElementsAre(json{"talk", {{"clientId", 3}, {"name", "Ann"}, {"talking", true}}}));
+}
+
+TEST_F(Plugins, ThePageSeesTheSceneOfAPlugin)
+{
+    rig.add_tab("a")->clients.put({{"clid", "3"}});
+    EXPECT_EQ(refusal("voice.setClientPose", {{"clientId", 65536}}), "Ungültige Client-ID");
+    ask("voice.setClientPose", {{"clientId", "u-3"}, {"pose", {{"x", 1e300}, {"voiceRange", "x"}}}});
+    const json state = rig.get("voice:get-spatial-state");
+    EXPECT_EQ(state["source"], "plugin");
+    EXPECT_EQ(state["clients"][0]["clientId"], 3);
+    EXPECT_EQ(rig.events("voice:on-spatial-changed").back(), state);
+    rig.get("plugins:disable", "own");
+    EXPECT_EQ(rig.events("voice:on-spatial-changed").back()["pluginLocked"], false);
+}
+
+TEST_F(Plugins, WhateverItChangedIsTheUsersAgain)
+{
+    connect("a");
+    put_file(folder() / "long.wav", voice::dsp::encode_wav(std::vector<std::int16_t>(480'000, 9000)));
+    ask("voice.setClientVolume", {{"clientId", 3}, {"volume", 0}});
+    ask("voice.setClientMuted", {{"clientId", 4}, {"muted", true}});
+    ask("voice.setWhisperTargets", {{"clientIds", {3, "4", 3, 0}}});
+    ask("voice.playTransmitSound", {{"filePath", "long.wav"}, {"muteMic", true}, {"hearLocal", false}});
+    const int port = ask("http.listen")["port"];
+    ask("window.open", {{"winId", 1}, {"url", fmt::format("http://localhost:{}/", port)}});
+    EXPECT_EQ(state()["whisperTarget"], json({{"channelIds", json::array()}, {"clientIds", {3}}}));
+
+    auto loudness_of = [&](std::uint16_t client) {
+        hear("a", client, tone(6 * frame_size));
+        return loudness(sound.listen(8 * frame_size));
+    };
+    EXPECT_LT(loudness_of(3) + loudness_of(4), 0.001);
+    rig.get("plugins:disable", {{"id", "own"}});
+    EXPECT_GT(loudness_of(3), 0.01);
+    EXPECT_GT(loudness_of(4), 0.01);
+    EXPECT_EQ(state()["whisperTarget"], nullptr);
+    EXPECT_FALSE(rig.app->window("plugin-ui-4"));
+    EXPECT_EQ(rig.desktop_lines("close").size(), 2u);
+    const auto again = rig.loop.wait(platform::run_program({"curl", "-s", fmt::format("http://127.0.0.1:{}/", port)}));
+    EXPECT_EQ(again->status, 7); // nobody listens
+}
+
+TEST_F(Plugins, CanBeStoppedWhateverItDoes)
+{
+    is_silent = true;
+    const int call = rig.begin("plugins:disable", "own");
+    rig.loop.until([&] {
+        rig.loop->advance(1s);
+        return rig.is_answered(call);
+    });
+    EXPECT_EQ(rig.finish(call).value()[0]["running"], false);
+    EXPECT_EQ(host(), nullptr);
+    EXPECT_EQ(rig.error_of("plugins:open-ui", "own"), "Plugin disabled: own");
+    EXPECT_EQ(contents(folder() / "state.json"), "{\n  \"enabled\": false\n}");
+}
+
+TEST_F(Plugins, APackageReplacesThePluginButNotItsData)
+{
+    const fs::path package = rig.folder.path / "package/inner";
+    put_file(folder() / "storage.json", "mine");
+    put_file(package / "manifest.json", manifest("own", "[]"));
+    put_file(package / "main.js", "new");
+    put_file(package / "storage.json", "theirs");
+    put_file(package / "state.json", R"({"enabled": true})");
+    fs::create_symlink("/etc/passwd", package / "link");
+    // Its host starts again, and this page with it.
+    const int call = rig.begin("plugins:install", (rig.folder.path / "package").string());
+    const std::string before = host()->token;
+    rig.loop.until([&] { return host() && host()->token != before; });
+    ask("host.ready");
+    EXPECT_EQ(rig.finish(call).value()[0]["enabled"], true);
+    EXPECT_EQ(contents(folder() / "main.js") + contents(folder() / "storage.json"), "newmine");
+    EXPECT_FALSE(fs::exists(fs::symlink_status(folder() / "link")));
+
+    // Another plugin with that id must not start by itself.
+    put_file(package / "manifest.json", replace_all(manifest("own", "[]"), "The", "Not the"));
+    EXPECT_EQ(rig.get("plugins:install", package.string())[0]["enabled"], false);
+    EXPECT_EQ(rig.error_of("plugins:install", rig.folder.path.string()).substr(0, 28), "manifest.json nicht lesbar: ");
+    EXPECT_THAT(rig.get("plugins:uninstall", {{"id", "own"}}), IsEmpty());
+    EXPECT_EQ(std::distance(fs::directory_iterator(rig.folder.path / "plugins"), {}), 0);
+}
+
+} // namespace
+} // namespace orvane_yorn::tests
