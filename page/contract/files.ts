@@ -1,6 +1,6 @@
 // Channel files, icons and avatars.
 import { z } from 'zod';
-import { command, count, filled, integer, none, number, ofConnection, positive, text } from './shapes';
+import { bytes, command, count, filled, integer, none, number, ofConnection, positive, text } from './shapes';
 
 export const ChannelFileEntrySchema = z.object({
   name: text,
@@ -25,12 +25,13 @@ export const DownloadChannelFileRequestSchema = z.object({
   destinationPath: filled,
 });
 
-export const UploadChannelFileRequestSchema = z.object({
-  channelId: filled,
-  path: text.default('/'),
-  password: text.optional(),
-  sourcePath: filled,
-});
+const uploadTo = z.object({ channelId: filled, path: text.default('/'), password: text.optional() });
+
+/** A local file, or the contents of one that was dropped on a window. */
+export const UploadChannelFileRequestSchema = z.union([
+  uploadTo.extend({ sourcePath: filled }),
+  uploadTo.extend({ name: filled, data: bytes }),
+]);
 
 export const DeleteChannelFileRequestSchema = z.object({
   channelId: filled,

@@ -10,6 +10,7 @@ export const OpenIconViewerWindowSchema = z.object({
   select: flag.optional(),
   iconId: count.optional(),
   source: filled.optional(),
+  connectionId: filled.optional(),
 });
 
 export const OpenPermissionEditorWindowSchema = z.object({

@@ -17,7 +17,7 @@ const MainWindow = lazy(() => import('./main/MainWindow'));
 const ROUTES: Route[] = [
   { word: 'dialog/', View: lazy(() => import('./DialogHost')) },
   { word: 'server-edit', remounts: true, View: lazy(() => import('./server-edit/ServerEditWindow')) },
-  { word: 'icon-viewer', remounts: true },
+  { word: 'icon-viewer', remounts: true, View: lazy(() => import('./icon-viewer/IconViewer')) },
   { word: 'permission-editor', remounts: true },
   { word: 'permission-group-create', remounts: true },
   { word: 'permission-group-rename', remounts: true },
@@ -29,7 +29,7 @@ const ROUTES: Route[] = [
   { word: 'profile-create', View: lazy(() => import('./profiles/ProfileCreateWindow')) },
   { word: 'server-list', exact: true },
   { word: 'channel-tree', View: lazy(() => import('./tree/ChannelTreeWindow')) },
-  { word: 'channel-files' },
+  { word: 'channel-files', View: lazy(() => import('./channel-files/ChannelFilesWindow')) },
   { word: 'poke-received', View: lazy(() => import('./small-dialogs/PokeWindow')) },
   { word: 'updater', exact: true },
   { word: 'connect', exact: true, View: lazy(() => import('./connect/ConnectWindow')) },

@@ -3,6 +3,7 @@
 #include "features/audio/audio.hpp"
 #include "features/connections/connections.hpp"
 #include "features/core/core.hpp"
+#include "features/files/files.hpp"
 #include "features/info/info.hpp"
 #include "features/permissions/permissions.hpp"
 #include "features/plugins/plugins.hpp"
@@ -31,7 +32,8 @@ Setup assemble(fs::path folder, desktop::Desktop& desktop)
         .desktop = &desktop,
         // They start, and get a server's rows, in this order.
         .features = {&core::feature, &profiles::feature, &audio::feature, &connections::feature, &info::feature,
-                     &permissions::feature, &windows::feature, &shell::feature, &services::feature, &plugins::feature},
+                     &permissions::feature, &files::feature, &windows::feature, &shell::feature, &services::feature,
+                     &plugins::feature},
         .route = ipc::route,
         .dial = dial,
 

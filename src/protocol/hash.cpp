@@ -29,4 +29,17 @@ std::string sha512(std::string_view bytes)
     return digest("SHA-512", bytes);
 }
 
+std::string md5(std::string_view bytes)
+{
+    return digest("MD5", bytes);
+}
+
+std::uint32_t crc32(std::string_view bytes)
+{
+    std::uint32_t sum = 0;
+    for (unsigned char byte : digest("CRC32", bytes))
+        sum = sum << 8 | byte;
+    return sum;
+}
+
 } // namespace orvane_yorn::protocol

@@ -51,6 +51,8 @@ Task<Result<Rows>> collect(Tab& tab, const link::Command& command, const Gatheri
 
 bool is_empty_or_shortened(const Error& refusal)
 {
+    if (refusal.id == 1281 || refusal.id == 1282 || refusal.id == 795)
+        return true;
     const std::string text = ascii_lower(refusal.text);
     auto is_said = [&](const char* words) { return text.contains(words); };
     return is_empty_result(text) || std::ranges::any_of(std::array{"sql empty", "more data", "1282", "795"}, is_said);

@@ -38,6 +38,8 @@ public:
 
     ~Direct() override { *listener = {}; }
 
+    std::optional<resolve::Address> server() const override { return resolve::Address{"127.0.0.1", 9987}; }
+
     void send(std::string line) override { world.take(id, line); }
 
     void send_voice(protocol::Uplink frame) override

@@ -1,4 +1,5 @@
 #pragma once
+#include "standin/file_port.hpp"
 #include "standin/server.hpp"
 #include "standin/world.hpp"
 
@@ -14,6 +15,7 @@ public:
     void switch_off();
 
     World world;
+    FilePort file_port{world};
     Server server;
     // Sees every line that a client sends.
     std::function<void(const std::string& line)> on_line;

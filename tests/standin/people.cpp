@@ -92,8 +92,12 @@ void settle_community(World& world)
                          {{"client_country", residents[at].country}, {"client_servergroups", residents[at].groups}});
     world.add_person("Odile", away, {{"client_away", "1"}, {"client_away_message", "Walking the dog"}});
     world.update(world.client_named("Priya"), {{"client_is_channel_commander", "1"}, {"client_channel_group_id", "5"}});
+    settle_belongings(world);
     write(world, world.client_named("Mara"), 3, "The server moves to a bigger machine on Sunday.");
     write(world, world.client_named("Jonas"), 2, "Good game yesterday!");
+    write(world, world.client_named("Mara"), 2,
+          "The harbour this morning [url=ts3file://127.0.0.1?channel=1&path=%2Fchat-images&filename=harbour.png]"
+          "harbour.png[/url]");
 }
 
 Task<> live(World* world, Mouths* mouths)

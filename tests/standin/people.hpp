@@ -7,6 +7,8 @@ namespace orvane_yorn::standin {
 
 // A small community with its channels; they talk, chat and move.
 void settle_community(World& world);
+// Its files, icons and avatars.
+void settle_belongings(World& world);
 Task<> live(World* world, Mouths* mouths);
 
 // So many channels in all, in families of ten, and so many people spread over them.

@@ -147,6 +147,8 @@ void World::take(int client_id, std::string_view line)
         closing["failed_permid"] = to_string(permission_for(name));
     if (clients.contains(client_id))
         tell(sender, "error", {closing});
+    for (const auto& act : std::exchange(afterwards, {}))
+        act();
 }
 
 Result<> World::check_hello(const Client& client, const Row& hello) const

@@ -2,6 +2,7 @@
 #include "base/result.hpp"
 #include "base/row.hpp"
 #include "protocol/voice_frame.hpp"
+#include "standin/files.hpp"
 
 #include <functional>
 #include <set>
@@ -109,6 +110,9 @@ public:
     Rows server_groups, channel_groups;
     std::map<int, Rows> conversations; // by channel; 0 is the server's
     std::set<std::string> banned; // unique ids
+    Files files;
+    // What a command's handler leaves to be done once its "error" line has gone out.
+    std::vector<std::function<void()>> afterwards;
     std::int64_t clock_ahead_ms = 0;
 
 private:

@@ -59,10 +59,13 @@ const icons = readFileSync('tools/assets/icons.txt', 'utf8')
   .filter((line) => /^\w/.test(line))
   .map((line) => line.split(' '));
 
+const rows = Math.ceil(icons.length / COLUMNS);
+const [width, height] = [16 * COLUMNS, 16 * rows];
+
 ['sprite', 'icons-light'].forEach((file, scheme) =>
   writeFileSync(
     `resources/icons/${file}.svg`,
-    '<svg xmlns="http://www.w3.org/2000/svg" width="240" height="240" viewBox="0 0 240 240">\n' +
+    `<svg xmlns="http://www.w3.org/2000/svg" width="${width}" height="${height}" viewBox="0 0 ${width} ${height}">\n` +
       icons.map((words, index) => icon(words, index, scheme)).join('') +
       '</svg>\n',
   ),
@@ -74,7 +77,7 @@ writeFileSync(
   'page/assets/sprite.css',
   `/* Written by tools/assets/make. */
 .sprite-icon { display: inline-block; flex: none; vertical-align: middle; }
-.icon-em { width: 1em; height: 1em; background: url('../../resources/icons/sprite.svg') 1em 1em / 15em 15em no-repeat; }
+.icon-em { width: 1em; height: 1em; background: url('../../resources/icons/sprite.svg') 1em 1em / ${COLUMNS}em ${rows}em no-repeat; }
 :root[data-theme='light'] .icon-em { background-image: url('../../resources/icons/icons-light.svg'); }
 ${icons.map(position).join('')}`,
 );

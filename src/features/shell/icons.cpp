@@ -4,79 +4,22 @@
 #include "base/glib.hpp"
 #include "base/text.hpp"
 #include "base/url.hpp"
+#include "platform/pictures.hpp"
 
 #include <fmt/format.h>
 #include <librsvg/rsvg.h>
-#include <numbers>
 
 namespace orvane_yorn::features::shell {
 namespace {
 
 using desktop::Rgba;
 
-// A few bytes of PNG can claim to be gigabytes of pixels.
-constexpr int largest_side = 4096;
+constexpr std::int64_t largest_side = 4096;
 
-// Premultiplied, so that what is transparent lends no colour.
-using Pixel = std::array<float, 4>;
-
-double lanczos(double distance)
+void append_straight(Rgba& image, const platform::Pixel& pixel)
 {
-    const double angle = distance * std::numbers::pi;
-    return distance == 0          ? 1
-        : std::abs(distance) >= 3 ? 0
-                                  : 3 * std::sin(angle) * std::sin(angle / 3) / (angle * angle);
-}
-
-// Brings each row to `side` pixels and turns the picture over, so that a second call does the columns.
-template <typename At> std::vector<Pixel> resample_rows(int width, int height, int side, At at)
-{
-    const double step = double(width) / side, reach = std::max(step, 1.0);
-    std::vector<Pixel> turned(std::size_t(side) * height);
-    for (int target = 0; target < side; ++target) {
-        const double middle = (target + 0.5) * step;
-        const int first = std::max(0, int(middle - 3 * reach)), end = std::min(width, int(middle + 3 * reach) + 1);
-        std::vector<double> weights;
-        for (int x = first; x < end; ++x)
-            weights.push_back(lanczos((x + 0.5 - middle) / reach));
-        const double total = std::reduce(weights.begin(), weights.end());
-        for (int y = 0; y < height; ++y)
-            for (int x = first; x < end; ++x) {
-                const Pixel pixel = at(x, y);
-                for (int channel = 0; channel < 4; ++channel)
-                    turned[target * height + y][channel] += float(pixel[channel] * weights[x - first] / total);
-            }
-    }
-    return turned;
-}
-
-void append_straight(Rgba& image, const Pixel& pixel)
-{
-    for (int channel = 0; channel < 4; ++channel) {
-        const float value = channel == 3 ? pixel[3] : pixel[3] < 0.5F ? 0 : pixel[channel] * 255 / pixel[3];
-        image.rgba.push_back(std::uint8_t(std::clamp(value + 0.5F, 0.0F, 255.0F)));
-    }
-}
-
-Rgba shrunk(GdkPixbuf* source, int side)
-{
-    const int width = gdk_pixbuf_get_width(source), height = gdk_pixbuf_get_height(source);
-    auto at = [pixels = gdk_pixbuf_read_pixels(source), stride = gdk_pixbuf_get_rowstride(source)](int x, int y) {
-        const guint8* pixel = pixels + y * stride + x * 4;
-        const float alpha = pixel[3];
-        return Pixel{pixel[0] * alpha / 255, pixel[1] * alpha / 255, pixel[2] * alpha / 255, alpha};
-    };
-    if (width <= side && height <= side) {
-        Rgba image{width, height};
-        for (int index = 0; index < width * height; ++index)
-            append_straight(image, at(index % width, index / width));
-        return image;
-    }
-    const std::vector<Pixel> turned = resample_rows(width, height, side, at);
-    Rgba image{side, side};
-    for (const Pixel& pixel : resample_rows(height, side, side, [&](int x, int y) { return turned[y * height + x]; }))
-        append_straight(image, pixel);
-    return image;
+    const auto bytes = platform::straight(pixel);
+    image.rgba.insert(image.rgba.end(), bytes.begin(), bytes.end());
 }
 
 // Stretched to fill the square. Without a base address the renderer loads nothing that the document refers to.
@@ -113,20 +56,18 @@ Icon render_svg(std::string_view text)
 
 Icon decode_raster(std::string_view bytes, int side)
 {
-    const char* format = bytes.starts_with("\x89PNG") ? "png" : bytes.starts_with("\xff\xd8") ? "jpeg" : nullptr;
-    Ref<GdkPixbufLoader> loader(format ? gdk_pixbuf_loader_new_with_type(format, nullptr) : nullptr);
-    if (!loader)
+    const Ref<GdkPixbuf> picture = platform::decode_picture(bytes, largest_side * largest_side);
+    if (!picture)
         return {};
-    auto check_size = +[](GdkPixbufLoader* asking, int width, int height) {
-        if (std::max(width, height) > largest_side)
-            gdk_pixbuf_loader_set_size(asking, 0, 0); // ends the loading
-    };
-    g_signal_connect(loader, "size-prepared", GCallback(check_size), nullptr);
-    const bool written =
-        gdk_pixbuf_loader_write(loader, reinterpret_cast<const guchar*>(bytes.data()), bytes.size(), nullptr);
-    if (!gdk_pixbuf_loader_close(loader, nullptr) || !written || !gdk_pixbuf_loader_get_pixbuf(loader))
+    Rgba image{gdk_pixbuf_get_width(picture), gdk_pixbuf_get_height(picture)};
+    if (std::max(image.width, image.height) > largest_side)
         return {};
-    return shrunk(Ref<GdkPixbuf>(gdk_pixbuf_add_alpha(gdk_pixbuf_loader_get_pixbuf(loader), false, 0, 0, 0)), side);
+    if (std::max(image.width, image.height) > side)
+        image = {side, side};
+    for (const platform::Pixel& pixel :
+         platform::resample(picture, image.width, image.height, platform::Filter::Lanczos))
+        append_straight(image, pixel);
+    return image;
 }
 
 // Each icon of the sheet is an svg element of its own, drawn on a grid of 16.

@@ -95,11 +95,13 @@ Reply open_icon_viewer(const Ctx& ctx, const json& payload)
     const bool select = boolean(payload, "select");
     FormFields query = query_of(payload, {"iconId", "source"});
     query.emplace(query.begin(), "select", select ? "1" : "");
+    const std::string connection = named_connection(*ctx.app, ctx.window, payload);
+    query.emplace_back("connectionId", connection);
     open(*ctx.app,
          {.label = "icon-viewer",
           .route = route_with("icon-viewer", query),
           .title = select ? ctx.app->t("iconViewer.selectTitle") : ctx.app->t("iconViewer.title"),
-          .binding = named_connection(*ctx.app, ctx.window, payload),
+          .binding = connection,
           .retitle = true});
     return ok();
 }

@@ -1,0 +1,17 @@
+import { useMemo } from 'react';
+import { EmptyState } from '../../ui';
+import { useI18n } from '../../i18n';
+import { useOpening } from '../../window/route';
+import { FileBrowser } from './FileBrowser';
+
+/** The files that a server keeps for a channel. For a music bot it offers songs to add to its playlist. */
+export default function ChannelFilesWindow() {
+  const { t } = useI18n();
+  const { query } = useOpening();
+  const [channelId, channelName, botId] = ['channelId', 'channelName', 'pickAudioForBotId'].map(
+    (name) => query.get(name) ?? '',
+  );
+  const channel = useMemo(() => ({ id: channelId, name: channelName || 'Channel' }), [channelId, channelName]);
+  if (!channelId) return <EmptyState>{t('channelFiles.noChannel')}</EmptyState>;
+  return <FileBrowser key={`${channelId}/${botId}`} channel={channel} botId={botId} />;
+}

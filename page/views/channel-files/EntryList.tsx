@@ -1,0 +1,171 @@
+import { type KeyboardEvent, type MouseEvent, useEffect, useId, useRef, useState } from 'react';
+import { useI18n } from '../../i18n';
+import { classes, formatBytes, indexAfterKey, SIZE_RULES } from '../../ui';
+import { SpriteIcon } from '../../ui/SpriteIcon';
+import { type Entry, extensionOf, type Selection, selectAt, timeText } from './entries';
+
+export type View = 'grid' | 'list';
+
+interface Props {
+  label: string;
+  view: View;
+  entries: Entry[];
+  selection: Selection;
+  /** The name of the entry that is being renamed. */
+  renaming?: string;
+  disabled: boolean;
+  onSelect(selection: Selection): void;
+  onOpen(entry: Entry): void;
+  onContextMenu(entry: Entry, event: MouseEvent): void;
+  /** False keeps the field. */
+  onRename(entry: Entry, newName: string): Promise<boolean>;
+  onRenameEnd(): void;
+}
+
+const ICONS = { folder: 'client-folder', music: 'client-music', archive: 'client-archive', file: 'client-file' };
+
+/** How many tiles stand in a row. */
+function columnsOf(list: HTMLElement): number {
+  const tiles = [...list.querySelectorAll<HTMLElement>('[role="option"]')];
+  const second = tiles.findIndex((tile) => tile.offsetTop !== tiles[0].offsetTop);
+  return second === -1 ? tiles.length : second;
+}
+
+export function EntryList({ view, entries, selection, renaming, disabled, ...props }: Props) {
+  const { t } = useI18n();
+  const id = useId();
+  const list = useRef<HTMLDivElement>(null);
+  const current = entries.findIndex((entry) => entry.name === selection.anchor);
+
+  useEffect(() => {
+    document.getElementById(`${id}-${current}`)?.scrollIntoView?.({ block: 'nearest' });
+  }, [id, current]);
+
+  // The field took the focus with it.
+  const renamed = useRef(renaming);
+  useEffect(() => {
+    if (renamed.current && !renaming && document.activeElement === document.body) list.current?.focus();
+    renamed.current = renaming;
+  }, [renaming]);
+
+  function onKeyDown(event: KeyboardEvent<HTMLElement>) {
+    if (event.target !== event.currentTarget || disabled || event.ctrlKey || event.metaKey) return;
+    let next = indexAfterKey(event, current, entries.length);
+    if (view === 'grid') {
+      const columns = columnsOf(event.currentTarget);
+      const rows: Record<string, number> = { ArrowUp: -columns, ArrowDown: columns };
+      next = rows[event.key] ? current + rows[event.key] : indexAfterKey(event, current, entries.length, 'horizontal');
+      if (current === -1 && next !== undefined) next = 0;
+    }
+    if (next === undefined) return;
+    event.preventDefault();
+    if (entries[next]) props.onSelect(selectAt(selection, entries, entries[next].name, {}));
+  }
+
+  function typeText({ kind, name }: Entry): string {
+    if (kind === 'folder') return t('channelFiles.folder');
+    const extension = extensionOf(name);
+    return t('channelFiles.file') + (extension && ` (.${extension})`);
+  }
+
+  return (
+    <div
+      ref={list}
+      className={classes('file-entries', `is-${view}`)}
+      role="listbox"
+      aria-multiselectable
+      aria-label={props.label}
+      aria-disabled={disabled}
+      aria-activedescendant={current >= 0 ? `${id}-${current}` : undefined}
+      tabIndex={0}
+      onKeyDown={onKeyDown}
+    >
+      {view === 'list' && (
+        <div className="file-head" aria-hidden>
+          <span>{t('channelFiles.column.name')}</span>
+          <span>{t('channelFiles.column.size')}</span>
+          <span>{t('channelFiles.column.type')}</span>
+          <span>{t('channelFiles.column.modified')}</span>
+        </div>
+      )}
+      {entries.map((entry, index) => (
+        <div
+          key={entry.name}
+          id={`${id}-${index}`}
+          className={classes('file-entry', selection.names.has(entry.name) && 'selected')}
+          role="option"
+          aria-selected={selection.names.has(entry.name)}
+          title={view === 'grid' ? entry.shownName : undefined}
+          onClick={(event) => {
+            if (disabled || renaming === entry.name) return;
+            const how = { toggle: event.ctrlKey || event.metaKey, range: event.shiftKey };
+            props.onSelect(selectAt(selection, entries, entry.name, how));
+          }}
+          onDoubleClick={() => disabled || renaming === entry.name || props.onOpen(entry)}
+          onContextMenu={(event) => props.onContextMenu(entry, event)}
+        >
+          <SpriteIcon id={ICONS[entry.kind]} size={view === 'grid' ? 28 : 16} />
+          {renaming === entry.name ? (
+            <RenameField entry={entry} onRename={props.onRename} onEnd={props.onRenameEnd} />
+          ) : (
+            <span className="file-name">{entry.shownName}</span>
+          )}
+          {view === 'list' && (
+            <>
+              <span>{entry.kind === 'folder' ? '' : formatBytes(entry.size, SIZE_RULES.file)}</span>
+              <span>{typeText(entry)}</span>
+              <span>{timeText(entry.datetime)}</span>
+            </>
+          )}
+        </div>
+      ))}
+    </div>
+  );
+}
+
+function RenameField({
+  entry,
+  onRename,
+  onEnd,
+}: {
+  entry: Entry;
+  onRename: Props['onRename'];
+  onEnd: Props['onRenameEnd'];
+}) {
+  const { t } = useI18n();
+  const [name, setName] = useState(entry.shownName);
+  const field = useRef<HTMLInputElement>(null);
+  // Leaving the field commits too, and it is left on Enter and on Escape as well.
+  const settled = useRef(false);
+
+  useEffect(() => {
+    const stem = entry.kind === 'folder' ? 0 : entry.shownName.lastIndexOf('.');
+    field.current?.focus();
+    field.current?.setSelectionRange(0, stem > 0 ? stem : entry.shownName.length);
+  }, [entry]);
+
+  async function commit() {
+    if (settled.current) return;
+    settled.current = true;
+    if (!(await onRename(entry, name))) settled.current = false;
+  }
+
+  return (
+    <input
+      ref={field}
+      className="yorn-input"
+      aria-label={t('channelFiles.renameTitle')}
+      spellCheck={false}
+      value={name}
+      onChange={(event) => setName(event.target.value.replace(/[/\\]/g, ''))}
+      onBlur={commit}
+      onKeyDown={(event) => {
+        if (event.key === 'Enter') void commit();
+        if (event.key !== 'Escape') return;
+        event.preventDefault();
+        settled.current = true;
+        onEnd();
+      }}
+    />
+  );
+}

@@ -1,0 +1,46 @@
+import { useState } from 'react';
+import { useI18n } from '../../i18n';
+import { Button } from '../../ui';
+import { validName } from './entries';
+
+interface Props {
+  busy: boolean;
+  onCreate(name: string): unknown;
+  onCancel(): void;
+}
+
+export function NewFolderField({ busy, onCreate, onCancel }: Props) {
+  const { t } = useI18n();
+  const [name, setName] = useState(t('channelFiles.newFolder'));
+  return (
+    <form
+      className="file-tools"
+      onSubmit={(event) => {
+        event.preventDefault();
+        void onCreate(name);
+      }}
+    >
+      <input
+        className="yorn-input"
+        aria-label={t('channelFiles.newFolder')}
+        spellCheck={false}
+        autoFocus
+        disabled={busy}
+        value={name}
+        onFocus={(event) => event.target.select()}
+        onChange={(event) => setName(event.target.value.replace(/[/\\]/g, ''))}
+        onKeyDown={(event) => {
+          if (event.key !== 'Escape') return;
+          event.preventDefault();
+          onCancel();
+        }}
+      />
+      <Button type="submit" variant="primary" disabled={busy || !validName(name)}>
+        {t('common.create')}
+      </Button>
+      <Button disabled={busy} onClick={onCancel}>
+        {t('common.cancel')}
+      </Button>
+    </form>
+  );
+}

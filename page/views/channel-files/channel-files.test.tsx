@@ -1,0 +1,192 @@
+import { act, fireEvent, screen, waitFor, within } from '@testing-library/react';
+import { beforeEach, expect, test } from 'vitest';
+import type { ChannelFileEntry } from '../../contract';
+import { ConfirmHost } from '../../ui/confirm';
+import { backEnd } from '../../testing/backEnd';
+import { answerAsServer } from '../../testing/server';
+import { fillIn, press, showInEnglish } from '../../testing/views';
+import ChannelFilesWindow from './ChannelFilesWindow';
+import {
+  cleanEntries,
+  localPath,
+  parentFolder,
+  safeLocalName,
+  selectAt,
+  shownEntries,
+  timeText,
+  typedFolder,
+  validName,
+} from './entries';
+
+const file = (name: string, more: Partial<ChannelFileEntry> = {}): ChannelFileEntry => ({
+  name,
+  type: 'file',
+  size: 1,
+  path: '/',
+  ...more,
+});
+const namesOf = (entries: { name: string }[]) => entries.map(({ name }) => name);
+
+let stored: Record<string, ChannelFileEntry[]>;
+
+async function open(query = '') {
+  location.hash = `channel-files?channelId=ch-1&channelName=Lobby&connectionId=a${query}`;
+  showInEnglish(
+    <>
+      <ChannelFilesWindow />
+      <ConfirmHost />
+    </>,
+  );
+  await screen.findAllByRole('option', { name: /song/ });
+}
+
+const entry = (name: RegExp | string) => screen.getByRole('option', { name });
+const selected = () =>
+  [...screen.getByRole('listbox').querySelectorAll('[aria-selected=true]')].map((it) => it.textContent);
+
+beforeEach(() => {
+  stored = {
+    '/': [file('song.mp3'), file('notes.txt'), file('docs', { type: 'directory' })],
+    '/docs': [file('song2.ogg', { path: '/docs' })],
+  };
+  answerAsServer();
+  backEnd.answer('connection:list-channel-files', ({ path }) => stored[path]);
+  backEnd.answer('app:get-path', '/home/me/Downloads');
+});
+
+test('entries, paths and names come out as people read them', () => {
+  const entries = cleanEntries([
+    file('b\u200B'),
+    file('b'),
+    file('\uFEFF'),
+    file('Ä.ZIP'),
+    file('z', { type: 'directory' }),
+  ]);
+  expect(entries.map(({ name, shownName, kind }) => [name, shownName, kind])).toEqual([
+    ['b\u200B', 'b', 'file'],
+    ['Ä.ZIP', 'Ä.ZIP', 'archive'],
+    ['z', 'z', 'folder'],
+  ]);
+  expect(namesOf(shownEntries(entries, '', false, 'de'))).toEqual(['z', 'Ä.ZIP', 'b\u200B']);
+  expect(['docs//old/', '  ', '/'].map(typedFolder)).toEqual(['/docs/old', '/', '/']);
+  expect(['/a/b', '/a', '/'].map(parentFolder)).toEqual(['/a', '/', '/']);
+  expect([' /a\\b ', '..', ' / '].map(validName)).toEqual(['ab', '', '']);
+  expect(['../../.bashrc', 'a\\b', '..'].map(safeLocalName)).toEqual(['.bashrc', 'b', 'download']);
+  expect([localPath('/home/me', 'a'), localPath('', 'a')]).toEqual(['/home/me/a', 'a']);
+  expect(timeText(new Date(2026, 0, 2, 3, 4).getTime() / 1000)).toBe('02.01.2026 03:04');
+
+  const five = cleanEntries(['1', '2', '3', '4', '5'].map((name) => file(name)));
+  let selection = selectAt({ names: new Set() }, five, '3', {});
+  selection = selectAt(selection, five, '1', { range: true });
+  expect([...selection.names]).toEqual(['1', '2', '3']);
+  selection = selectAt(selection, five, '2', { toggle: true });
+  expect([...selection.names]).toEqual(['1', '3']);
+});
+
+test('a folder is entered, its file is downloaded, and the save dialog begins where the last one ended', async () => {
+  backEnd.answer('app:show-save-dialog', ({ defaultPath }) => defaultPath.replace('Downloads', 'Music'));
+  await open();
+  fireEvent.doubleClick(entry('docs'));
+  fireEvent.doubleClick(await screen.findByRole('option', { name: 'song2.ogg' }));
+  await screen.findByText('“song2.ogg” downloaded');
+  fireEvent.doubleClick(entry('song2.ogg'));
+  await waitFor(() => expect(backEnd.sent('connection:download-channel-file')).toHaveLength(2));
+  const place = { connectionId: 'a', channelId: 'ch-1', path: '/docs', name: 'song2.ogg' };
+  expect(backEnd.sent('connection:download-channel-file')[0]).toEqual({
+    ...place,
+    destinationPath: '/home/me/Music/song2.ogg',
+  });
+  expect(backEnd.sent('app:show-save-dialog')[1]).toMatchObject({ defaultPath: '/home/me/Music/song2.ogg' });
+});
+
+test('renaming keeps the field for a bad name, commits once, and Escape leaves the name', async () => {
+  await open();
+  fireEvent.click(entry('song.mp3'));
+  fireEvent.keyDown(document.body, { key: 'F2' });
+  const field = () => screen.getByRole<HTMLInputElement>('textbox', { name: 'Rename' });
+  expect(field().value.slice(0, field().selectionEnd!)).toBe('song');
+  fireEvent.change(field(), { target: { value: '..' } });
+  fireEvent.keyDown(field(), { key: 'Enter' });
+  await screen.findByText('That is not a valid name');
+  fireEvent.change(field(), { target: { value: 'new.mp3' } });
+  fireEvent.keyDown(field(), { key: 'Enter' });
+  fireEvent.blur(field());
+  await waitFor(() => expect(screen.queryByRole('textbox', { name: 'Rename' })).toBeNull());
+  expect(backEnd.sent('connection:rename-channel-file')).toEqual([
+    { connectionId: 'a', channelId: 'ch-1', path: '/', name: 'song.mp3', newName: 'new.mp3' },
+  ]);
+
+  fireEvent.click(entry('notes.txt'));
+  fireEvent.keyDown(document.body, { key: 'F2' });
+  fireEvent.change(field(), { target: { value: 'other' } });
+  fireEvent.keyDown(field(), { key: 'Escape' });
+  await waitFor(() => expect(screen.queryByRole('textbox', { name: 'Rename' })).toBeNull());
+  expect(backEnd.sent('connection:rename-channel-file')).toHaveLength(1);
+});
+
+test('one failure among several is told, and the others are deleted', async () => {
+  backEnd.answer('connection:delete-channel-file', ({ name }) => {
+    if (name === 'notes.txt') throw new Error('in use');
+    stored['/'] = stored['/'].filter((it) => it.name !== name);
+    return null;
+  });
+  await open();
+  screen.getByRole('listbox').focus();
+  fireEvent.keyDown(document.activeElement!, { key: 'a', ctrlKey: true });
+  expect(selected()).toHaveLength(3);
+  fireEvent.keyDown(document.activeElement!, { key: 'Delete' });
+  fireEvent.click(within(await screen.findByRole('alertdialog')).getByRole('button', { name: 'Delete' }));
+  await screen.findByText('“notes.txt” was not deleted: in use');
+  await waitFor(() => expect(selected()).toEqual(['notes.txt']));
+});
+
+test('dropped files go up under their own names, empty ones stay here', async () => {
+  await open();
+  const dropped = [new File(['Hi'], 'hi.txt'), new File([], 'empty')].map((it) =>
+    Object.assign(it, { arrayBuffer: async () => new TextEncoder().encode('Hi').buffer }),
+  );
+  fireEvent.drop(screen.getByRole('listbox'), { dataTransfer: { files: dropped, types: ['Files'] } });
+  await screen.findByText('“hi.txt” uploaded');
+  expect(backEnd.sent('connection:upload-channel-file')).toEqual([
+    { connectionId: 'a', channelId: 'ch-1', path: '/', name: 'hi.txt', data: { __bytes: [72, 105] } },
+  ]);
+});
+
+test('for a music bot only folders and songs show, and Enter adds the chosen ones', async () => {
+  await open('&pickAudioForBotId=b-5');
+  expect(screen.queryByRole('option', { name: 'notes.txt' })).toBeNull();
+  expect(screen.queryByRole('button', { name: 'Delete' })).toBeNull();
+  fireEvent.click(entry('song.mp3'));
+  fireEvent.keyDown(document.body, { key: 'Enter' });
+  await screen.findByText('“song.mp3” added to the playlist');
+  expect(backEnd.sent('bot:add-file-song')).toMatchObject([
+    { botId: 'b-5', channelId: 'ch-1', path: '/', name: 'song.mp3' },
+  ]);
+});
+
+test("a transfer of this server shows its progress, another server's doesn't", async () => {
+  await open();
+  const event = { id: 1, direction: 'upload', path: '/', name: 'big', bytesTransferred: 1024, totalBytes: 2048 };
+  const tell = (more: object) =>
+    act(() =>
+      backEnd.emit('connection:on-file-transfer-progress', { ...event, percent: 50, status: 'running', ...more }),
+    );
+  tell({ connectionId: 'b' });
+  expect(screen.queryByRole('progressbar')).toBeNull();
+  tell({ connectionId: 'a' });
+  expect(screen.getByText('50% · 1.00 KiB / 2.00 KiB')).toBeTruthy();
+  tell({ connectionId: 'a', status: 'error', error: 'disk full' });
+  expect(screen.getByText('disk full')).toBeTruthy();
+});
+
+test('the channel is changed by opening the window on another one', async () => {
+  await open();
+  await waitFor(() => expect(screen.getByLabelText('Channel').children).toHaveLength(2));
+  await fillIn('Channel', 'ch-2');
+  await waitFor(() =>
+    expect(backEnd.sent('app:open-channel-files-window')).toEqual([
+      { channelId: 'ch-2', channelName: 'Vault', connectionId: 'a' },
+    ]),
+  );
+  await press('Refresh');
+});

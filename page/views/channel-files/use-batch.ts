@@ -1,0 +1,40 @@
+import { useState } from 'react';
+import { errorText } from '../../bridge/errors';
+import { useAction } from '../../window/use-action';
+
+export interface Batch {
+  index: number;
+  count: number;
+}
+
+/** What is done to several files, one after the other. One that fails is told of, and the next one follows. */
+export function useBatch() {
+  const { busy, error, setError, run } = useAction();
+  const [batch, setBatch] = useState<Batch>();
+  const [status, setStatus] = useState('');
+
+  /** `act` answers false for what the user didn't want after all. Gives those that went well. */
+  async function each<Item>(
+    items: Item[],
+    act: (item: Item) => Promise<unknown>,
+    failure: (item: Item, error: string) => string,
+  ): Promise<Item[]> {
+    const done: Item[] = [];
+    for (const [at, item] of items.entries()) {
+      if (items.length > 1) setBatch({ index: at + 1, count: items.length });
+      try {
+        if ((await act(item)) !== false) done.push(item);
+      } catch (problem) {
+        setError(failure(item, errorText(problem)));
+      }
+    }
+    setBatch(undefined);
+    return done;
+  }
+
+  const begin = (work: () => Promise<unknown>) => {
+    if (!busy) setStatus('');
+    return run(work);
+  };
+  return { busy, error, setError, status, setStatus, batch, begin, each };
+}

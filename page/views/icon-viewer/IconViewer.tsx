@@ -1,0 +1,161 @@
+import './icon-viewer.css';
+import { useEffect, useState } from 'react';
+import { orvaneInvoke } from '../../bridge';
+import { useI18n } from '../../i18n';
+import { Button, classes, EmptyState, indexAfterKey, Notice, Spacer, WindowLayout } from '../../ui';
+import { useConnectionEvent } from '../../window/connection';
+import { useOpening } from '../../window/route';
+import { useAction } from '../../window/use-action';
+import { useConnectionLoader } from '../../window/use-loader';
+import { useDocumentTitle } from '../../window/use-window';
+import { ServerIcon } from '../shared/ServerIcon';
+
+const BUILT_IN = [100, 200, 300, 500, 600];
+const LAST_BUILT_IN = 1000;
+const IMAGES = ['png', 'jpg', 'jpeg', 'gif', 'webp'];
+
+/** The server's icons. Opened by another window's button, it picks one for that. */
+export default function IconViewer() {
+  const { t } = useI18n();
+  const { query } = useOpening();
+  const picking = query.get('select') === '1';
+  const source = query.get('source') ?? undefined;
+  useDocumentTitle(picking ? t('iconViewer.selectTitle') : t('iconViewer.title'));
+
+  const { data, error, loading, reload, connection } = useConnectionLoader((call) => call('icons:list'), [], {
+    emptiesOnFailure: true,
+  });
+  useConnectionEvent('icons:on-changed', () => void reload());
+  const action = useAction();
+  const [selected, setSelected] = useState(Number(query.get('iconId')) >>> 0);
+  const [picked, setPicked] = useState(false);
+  const icons = data?.icons ?? [];
+  const busy = loading || action.busy || picked;
+
+  useEffect(() => {
+    if (data) setSelected((id) => (id <= LAST_BUILT_IN || data.icons.some((icon) => icon.id === id) ? id : 0));
+  }, [data]);
+
+  const upload = () =>
+    action.run(async () => {
+      const path = await orvaneInvoke('app:show-open-dialog', {
+        title: t('iconViewer.uploadTitle'),
+        filters: [{ name: t('iconViewer.images'), extensions: IMAGES }],
+      });
+      if (typeof path !== 'string') return;
+      const { iconId } = await connection.call('icons:upload', { path });
+      await reload();
+      setSelected(iconId);
+    });
+
+  const remove = () =>
+    action.run(async () => {
+      await connection.call('icons:delete', { iconId: selected });
+      setSelected(0);
+      await reload();
+    });
+
+  const pick = (iconId: number) =>
+    busy ||
+    action.run(async () => {
+      await orvaneInvoke('icons:pick', { iconId, source });
+      setPicked(true);
+    });
+
+  const grid = (label: string, ids: number[], titleKey: string, selectable: boolean) => (
+    <IconGrid
+      {...{ label, ids, selected, selectable }}
+      serverUniqueId={data?.serverUniqueId}
+      titleOf={(id) => t(titleKey, { id })}
+      onSelect={setSelected}
+      onPick={picking ? pick : undefined}
+    />
+  );
+
+  return (
+    <WindowLayout
+      className="icon-viewer"
+      footer={
+        <>
+          <Button disabled={busy || !connection.connected} onClick={upload}>
+            {t('iconViewer.upload')}
+          </Button>
+          <Button disabled={busy || !connection.connected} onClick={reload}>
+            {t('iconViewer.reload')}
+          </Button>
+          <Spacer />
+          {picking ? (
+            <Button variant="primary" disabled={busy || selected === 0} onClick={() => pick(selected)}>
+              {t('iconViewer.select')}
+            </Button>
+          ) : (
+            <Button variant="danger" disabled={busy || selected <= LAST_BUILT_IN} onClick={remove}>
+              {t('iconViewer.delete')}
+            </Button>
+          )}
+        </>
+      }
+    >
+      <h2>{t('iconViewer.remote')}</h2>
+      {icons.length > 0 ? (
+        grid(
+          t('iconViewer.remote'),
+          icons.map(({ id }) => id),
+          'iconViewer.icon',
+          true,
+        )
+      ) : (
+        <EmptyState>{loading ? t('common.loading') : t('iconViewer.empty')}</EmptyState>
+      )}
+      <h2>{t('iconViewer.local')}</h2>
+      {grid(t('iconViewer.local'), BUILT_IN, 'iconViewer.localIcon', picking)}
+      {(action.error || error) && <Notice kind="error">{action.error || error}</Notice>}
+    </WindowLayout>
+  );
+}
+
+interface GridProps {
+  label: string;
+  ids: number[];
+  selected: number;
+  selectable: boolean;
+  serverUniqueId?: string;
+  titleOf(id: number): string;
+  onSelect(id: number): void;
+  /** Double click or Enter. */
+  onPick?(id: number): void;
+}
+
+function IconGrid({ label, ids, selected, selectable, serverUniqueId, titleOf, onSelect, onPick }: GridProps) {
+  return (
+    <div
+      className="icon-grid"
+      role="listbox"
+      aria-label={label}
+      aria-disabled={!selectable}
+      tabIndex={selectable ? 0 : undefined}
+      onKeyDown={(event) => {
+        const at = ids.indexOf(selected);
+        const next = indexAfterKey(event, at, ids.length, 'horizontal');
+        if (next !== undefined) onSelect(ids[next]);
+        else if (event.key === 'Enter' && at >= 0) onPick?.(selected);
+        else return;
+        event.preventDefault();
+      }}
+    >
+      {ids.map((id) => (
+        <div
+          key={id}
+          className={classes('icon-cell', id === selected && 'selected')}
+          role="option"
+          aria-selected={id === selected}
+          title={titleOf(id)}
+          onClick={() => selectable && onSelect(id)}
+          onDoubleClick={() => selectable && onPick?.(id)}
+        >
+          <ServerIcon iconId={id} serverUniqueId={serverUniqueId} title={titleOf(id)} size={32} />
+        </div>
+      ))}
+    </div>
+  );
+}

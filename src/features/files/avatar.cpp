@@ -1,0 +1,87 @@
+#include "features/files/avatar.hpp"
+
+#include "platform/pictures.hpp"
+
+#include <algorithm>
+#include <cmath>
+#include <fmt/format.h>
+
+namespace orvane_yorn::features::files::avatar {
+namespace {
+
+constexpr std::uint64_t usual_limit = 200000, highest_limit = 1 << 20;
+constexpr int longest_edge = 320, shortest_edge = 48;
+constexpr std::int64_t most_pixels = (512 << 20) / 4;
+
+std::string as_jpeg(GdkPixbuf* picture, int quality)
+{
+    char* buffer = nullptr;
+    gsize size = 0;
+    if (!gdk_pixbuf_save_to_buffer(picture, &buffer, &size, "jpeg", nullptr, "quality", std::to_string(quality).c_str(),
+                                   nullptr))
+        return {};
+    std::string bytes(buffer, size);
+    g_free(buffer);
+    return bytes;
+}
+
+Ref<GdkPixbuf> scaled(GdkPixbuf* picture, int width, int height)
+{
+    Ref<GdkPixbuf> small(gdk_pixbuf_new(GDK_COLORSPACE_RGB, false, 8, width, height));
+    guint8* rows = gdk_pixbuf_get_pixels(small);
+    const int stride = gdk_pixbuf_get_rowstride(small);
+    int index = 0;
+    for (const platform::Pixel& pixel : platform::resample(picture, width, height, platform::Filter::CatmullRom)) {
+        const auto colours = platform::straight(pixel);
+        std::copy_n(colours.data(), 3, rows + std::size_t(index / width) * stride + std::size_t(index % width) * 3);
+        ++index;
+    }
+    return small;
+}
+
+} // namespace
+
+Result<std::uint64_t> effective_max(std::optional<std::int64_t> permitted)
+{
+    if (!permitted)
+        return usual_limit;
+    if (*permitted == -1)
+        return highest_limit;
+    if (*permitted <= 0)
+        return fail("Avatar-Upload nicht erlaubt: i_client_max_avatar_filesize ist 0. Wert in der Rechteverwaltung in "
+                    "Bytes setzen (z.B. 1048576 für 1 MiB, oder -1 unbegrenzt).");
+    return std::min<std::uint64_t>(*permitted, highest_limit);
+}
+
+std::string prepare_upload(const std::string& bytes, std::uint64_t limit)
+{
+    const Ref<GdkPixbuf> picture = platform::decode_picture(bytes, most_pixels);
+    if (!picture)
+        return bytes;
+    const double width = gdk_pixbuf_get_width(picture), height = gdk_pixbuf_get_height(picture);
+    const double longest = std::max(width, height);
+    std::string smallest;
+    for (int edge = int(std::min<double>(longest, longest_edge)); edge >= shortest_edge; edge = edge * 3 / 4) {
+        auto side = [&](double full) { return std::max(int(std::round(full * edge / longest)), 1); };
+        const Ref<GdkPixbuf> small = scaled(picture, side(width), side(height));
+        for (int quality : {90, 80, 70, 60, 50, 40}) {
+            std::string encoded = as_jpeg(small, quality);
+            if (!encoded.empty() && encoded.size() <= limit)
+                return encoded;
+            if (!encoded.empty() && (smallest.empty() || encoded.size() < smallest.size()))
+                smallest = std::move(encoded);
+        }
+    }
+    return smallest.empty() || bytes.size() <= limit ? bytes : smallest;
+}
+
+std::string format_byte_size(std::uint64_t bytes)
+{
+    if (bytes < 1024)
+        return fmt::format("{} B", bytes);
+    if (bytes < 1 << 20)
+        return fmt::format("{:.1f} KiB", double(bytes) / 1024);
+    return fmt::format("{:.2f} MiB", double(bytes) / (1 << 20));
+}
+
+} // namespace orvane_yorn::features::files::avatar

@@ -1,0 +1,142 @@
+#include "base/number.hpp"
+#include "base/text.hpp"
+#include "features/files/avatar.hpp"
+#include "features/files/coalesced.hpp"
+#include "features/files/commands.hpp"
+#include "features/files/icons.hpp"
+#include "features/files/image_type.hpp"
+#include "features/files/local_file.hpp"
+#include "features/files/remote.hpp"
+#include "protocol/hash.hpp"
+
+namespace orvane_yorn::features::files {
+namespace {
+
+constexpr std::size_t largest_picture = 64 << 20;
+
+std::string md5_hex(std::string_view bytes)
+{
+    return to_hex(protocol::md5(bytes));
+}
+
+std::string avatar_url(std::string_view bytes)
+{
+    return data_url(bytes.starts_with("\xff\xd8") ? "image/jpeg" : "image/png", bytes);
+}
+
+// One file for each picture that a client ever had.
+fs::path avatar_cache_path(const App& app, const std::string& unique_id, const std::string& hash)
+{
+    return app.store.folder() / "avatars" / fmt::format("{}-{}.bin", icons::sanitize(unique_id), icons::sanitize(hash));
+}
+
+Task<> keep_avatar(App* app, fs::path path, std::string bytes)
+{
+    auto write = [path, bytes = std::move(bytes)] { return store::write_atomic(path, bytes); };
+    if (const Result<> written = co_await on(app->pool, std::move(write)); !written)
+        log::warn("[avatars] {}", written.error().text);
+}
+
+Task<std::optional<std::int64_t>> avatar_size_permission(TabRef tab)
+{
+    if (!tab->part<TabFiles>().avatar_permission) {
+        const Result<Rows> rows =
+            co_await tab->ask({"permidgetbyname", {{"permsid", std::string(avatar::size_permission)}}});
+        for (const Row& row : rows.value_or(Rows()))
+            if (const auto id = parse_integer(trim(arg(row, "permid"))); id && !tab->part<TabFiles>().avatar_permission)
+                tab->part<TabFiles>().avatar_permission = id;
+    }
+    const TabFiles& files = tab->part<TabFiles>();
+    const auto found = files.needed_perms.find(files.avatar_permission.value_or(0));
+    co_return found == files.needed_perms.end() ? std::nullopt : std::optional(found->second);
+}
+
+json empty_answer()
+{
+    return {{"status", "empty"}};
+}
+
+json loaded_answer(std::string_view bytes)
+{
+    return {{"status", "loaded"}, {"url", avatar_url(bytes)}};
+}
+
+Task<Reply> fetch_avatar(App* app, TabRef tab, std::string file_id, std::string hash, fs::path kept)
+{
+    const Result<std::string> bytes = co_await download_bytes(app, tab, paths::resolve_args("/avatar_" + file_id));
+    if (!bytes)
+        co_return fail(bytes.error());
+    if (bytes->empty())
+        co_return empty_answer();
+    // Else a picture that was changed meanwhile would be shown for the old one for ever.
+    if (hash.size() != 32 || ascii_lower(hash) == md5_hex(*bytes))
+        co_await keep_avatar(app, kept, *bytes);
+    co_return loaded_answer(*bytes);
+}
+
+} // namespace
+
+Task<Reply> upload_avatar(Ctx ctx, json payload)
+{
+    const Result<TabRef> tab = ctx.connected_tab();
+    if (!tab)
+        co_return fail(tab.error());
+    const Result<std::string> bytes =
+        co_await given_file(ctx.app, std::move(payload), "filePath", largest_picture, "Bild ist zu groß");
+    if (!bytes)
+        co_return fail(bytes.error());
+    const Result<std::uint64_t> limit = avatar::effective_max(co_await avatar_size_permission(*tab));
+    if (!limit)
+        co_return fail(limit.error());
+    auto prepare = [bytes = *bytes, limit = *limit] { return avatar::prepare_upload(bytes, limit); };
+    const std::string prepared = co_await on(ctx.app->pool, std::move(prepare));
+    if (prepared.size() > *limit)
+        co_return fail(fmt::format("Avatar zu groß: nach Skalierung {}, erlaubt {} (i_client_max_avatar_filesize). "
+                                   "Bitte Rechtewert erhöhen oder -1 setzen.",
+                                   avatar::format_byte_size(prepared.size()), avatar::format_byte_size(*limit)));
+
+    const FtPath own_avatar = paths::resolve_for_channel(0, "/avatar");
+    if (const Result<> sent = co_await upload_bytes(ctx.app, *tab, own_avatar, prepared); !sent)
+        co_return fail(sent.error());
+    const std::string hash = md5_hex(prepared);
+    if (const Result<Rows> told = co_await ctx.ask({"clientupdate", {{"client_flag_avatar", hash}}}); !told)
+        co_return fail(told.error());
+    ctx.tab->log("Avatar hochgeladen");
+    const Row& own = ctx.tab->clients[ctx.tab->own_client_id];
+    if (const std::string unique_id = arg(own, "client_unique_identifier"); !unique_id.empty())
+        co_await keep_avatar(ctx.app, avatar_cache_path(*ctx.app, unique_id, hash), prepared);
+    co_return json{{"avatarHash", hash}, {"avatarUrl", avatar_url(prepared)}};
+}
+
+Task<Reply> delete_avatar(Ctx ctx, json)
+{
+    const Result<TabRef> tab = ctx.connected_tab();
+    if (!tab)
+        co_return fail(tab.error());
+    if (const Result<> gone = co_await ft_delete(*tab, paths::resolve_for_channel(0, "/avatar_"), 0, ""); !gone)
+        co_return fail(gone.error());
+    if (const Result<Rows> told = co_await ctx.ask({"clientupdate", {{"client_flag_avatar", ""}}}); !told)
+        co_return fail(told.error());
+    ctx.tab->log("Avatar entfernt");
+    co_return nullptr;
+}
+
+Task<Reply> resolve_avatar(Ctx ctx, json payload)
+{
+    const std::string unique_id = text(payload, "uniqueId"), hash = text(payload, "avatarHash");
+    if (trim(unique_id).empty() || trim(hash).empty())
+        co_return empty_answer();
+    const fs::path kept = avatar_cache_path(*ctx.app, unique_id, hash);
+    const auto stored = co_await on(ctx.app->pool, [kept] { return store::read_file(kept); });
+    if (stored && *stored && !(*stored)->empty())
+        co_return loaded_answer(**stored);
+    const Result<TabRef> tab = ctx.connected_tab();
+    const std::optional<std::string> file_id = paths::avatar_file_id(unique_id);
+    if (!tab || !file_id)
+        co_return empty_answer();
+    const std::string key = fmt::format("avatar|{}|{}|{}", (*tab)->id, unique_id, hash);
+    const Reply answer = co_await coalesced(ctx.app, key, fetch_avatar(ctx.app, *tab, *file_id, hash, kept));
+    co_return answer ? *answer : json{{"errorMessage", answer.error().text}, {"status", "error"}};
+}
+
+} // namespace orvane_yorn::features::files

@@ -1,0 +1,189 @@
+#include "features/files/channel_files.hpp"
+
+#include "base/text.hpp"
+#include "features/files/coalesced.hpp"
+#include "features/files/commands.hpp"
+#include "features/files/remote.hpp"
+#include "session/event_log.hpp"
+#include "session/watch.hpp"
+
+namespace orvane_yorn::features::files {
+namespace {
+
+// Only the first row of a listing says of which folder it is.
+class FolderRows {
+public:
+    explicit FolderRows(const Place& folder)
+        : folder(folder)
+    {
+    }
+
+    bool is_row(const codec::ParsedCommand& item)
+    {
+        if (item.name != "notifyfilelist")
+            return false;
+        read_heading(item.row);
+        return path && is_heading();
+    }
+
+    bool is_end(const codec::ParsedCommand& item)
+    {
+        if (item.name != "notifyfilelistfinished")
+            return false;
+        read_heading(item.row);
+        const bool ends = is_heading();
+        path.reset();
+        cid.reset();
+        return ends;
+    }
+
+private:
+    void read_heading(const Row& row)
+    {
+        if (const std::string& said = arg(row, "path"); !said.empty())
+            path = paths::normalize_dir(said);
+        if (row.contains("cid"))
+            cid = row_int(row, "cid");
+    }
+
+    bool is_heading() const
+    {
+        return path.value_or(folder.dir) == folder.dir && cid.value_or(folder.channel) == folder.channel;
+    }
+
+    const Place folder;
+    std::optional<std::string> path;
+    std::optional<std::int64_t> cid;
+};
+
+// Rows don't say which of two equal questions they answer.
+struct Listings {
+    std::map<std::pair<std::int64_t, std::string>, Gate> gates;
+};
+
+bool means_empty_folder(const Error& refusal)
+{
+    return refusal.id == 1281 || is_empty_result(refusal.text);
+}
+
+Task<Reply> fetch_entries(TabRef tab, Place folder)
+{
+    const Result<Rows> rows = co_await collect_file_list(tab, folder, means_empty_folder, 12s);
+    if (!rows)
+        co_return fail(rows.error());
+    json entries = json::array();
+    std::set<std::string> seen;
+    for (const Row& row : *rows)
+        if (std::optional<json> entry = paths::file_entry(row, folder.dir);
+            entry && seen.insert((*entry)["name"]).second)
+            entries.push_back(std::move(*entry));
+    co_return entries;
+}
+
+} // namespace
+
+Result<Place> requested_place(const Ctx& ctx, const json& payload)
+{
+    if (!ctx.connected_tab())
+        return not_connected();
+    const std::optional<std::int64_t> channel = channel_id(payload, "channelId");
+    if (!channel || *channel < 0)
+        return fail("Ungültiger Channel");
+    return Place{*channel, paths::normalize_dir(text(payload, "path")), text(payload, "password")};
+}
+
+std::string clean_name(std::string_view name)
+{
+    std::string clean = trimmed(name);
+    std::erase_if(clean, [](char c) { return c == '/' || c == '\\'; });
+    return clean;
+}
+
+Task<Result<Rows>> collect_file_list(TabRef tab, Place folder, bool (*is_empty)(const Error&), Loop::Time patience)
+{
+    const Gate::Pass pass = co_await tab->part<Listings>().gates[{folder.channel, folder.dir}].enter();
+    const auto rows = std::make_shared<FolderRows>(folder);
+    const auto listing = session::watch(
+        *tab, [rows](const auto& item) { return rows->is_row(item); },
+        [rows](const auto& item) { return rows->is_end(item); });
+    const Result<Rows> answer = co_await tab->ask({"ftgetfilelist",
+                                                   {{"cid", std::to_string(folder.channel)},
+                                                    {"path", folder.dir},
+                                                    {"cpw", link::password_for("ftgetfilelist", folder.password)}}});
+    if (!answer && !is_empty(answer.error()))
+        co_return fail(answer.error());
+    if (answer)
+        co_await session::ended(listing, patience);
+    if (!tab->connected())
+        co_return fail("Verbindung geschlossen");
+    co_return listing->rows;
+}
+
+Task<Reply> create_folder(Ctx ctx, Place parent, std::string name)
+{
+    const Result<Rows> made = co_await ctx.ask({"ftcreatedir",
+                                                {{"cid", std::to_string(parent.channel)},
+                                                 {"cpw", link::password_for("ftcreatedir", parent.password)},
+                                                 {"dirname", paths::remote_path(parent.dir, name)}}});
+    if (!made)
+        co_return fail(made.error());
+    ctx.tab->log(fmt::format("Ordner „{}“ erstellt", session::without_client_links(name)));
+    co_return nullptr;
+}
+
+Task<Reply> list_channel_files(Ctx ctx, json payload)
+{
+    const Result<Place> place = requested_place(ctx, payload);
+    if (!place)
+        co_return fail(place.error());
+    const std::string key = fmt::format("files|{}|{}|{}|{}", ctx.tab->id, place->channel, place->dir, place->password);
+    co_return co_await coalesced(ctx.app, key, fetch_entries(ctx.tab, *place));
+}
+
+Task<Reply> create_channel_folder(Ctx ctx, json payload)
+{
+    const Result<Place> place = requested_place(ctx, payload);
+    if (!place)
+        co_return fail(place.error());
+    const std::string name = clean_name(text(payload, "name"));
+    if (name.empty() || name == "." || name == "..")
+        co_return fail("Ungültiger Ordnername");
+    co_return co_await create_folder(ctx, *place, name);
+}
+
+Task<Reply> delete_channel_file(Ctx ctx, json payload)
+{
+    const Result<Place> place = requested_place(ctx, payload);
+    if (!place)
+        co_return fail(place.error());
+    const std::string name = text(payload, "name");
+    if (name.empty())
+        co_return fail("Ungültiger Name");
+    const FtPath file = paths::resolve_for_channel(place->channel, place->dir, name);
+    if (const Result<> gone = co_await ft_delete(ctx.tab, file, place->channel, place->password); !gone)
+        co_return fail(gone.error());
+    ctx.tab->log(fmt::format("Datei „{}“ gelöscht", session::without_client_links(name)));
+    co_return nullptr;
+}
+
+Task<Reply> rename_channel_file(Ctx ctx, json payload)
+{
+    const Result<Place> place = requested_place(ctx, payload);
+    if (!place)
+        co_return fail(place.error());
+    const std::string name = text(payload, "name"), new_name = clean_name(text(payload, "newName"));
+    if (new_name.empty() || new_name == "." || new_name == "..")
+        co_return fail("Ungültiger Name");
+    const Result<Rows> renamed = co_await ctx.ask({"ftrenamefile",
+                                                   {{"cid", std::to_string(place->channel)},
+                                                    {"cpw", link::password_for("ftrenamefile", place->password)},
+                                                    {"oldname", paths::remote_path(place->dir, name)},
+                                                    {"newname", paths::remote_path(place->dir, new_name)}}});
+    if (!renamed)
+        co_return fail(renamed.error());
+    ctx.tab->log(fmt::format("„{}“ umbenannt in „{}“", session::without_client_links(name),
+                             session::without_client_links(new_name)));
+    co_return nullptr;
+}
+
+} // namespace orvane_yorn::features::files

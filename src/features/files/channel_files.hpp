@@ -1,0 +1,38 @@
+#pragma once
+#include "features/feature.hpp"
+#include "features/files/paths.hpp"
+#include "store/part_file.hpp"
+
+// Where in a server's file store a command works, and the parts of the channel-file commands that others use too.
+namespace orvane_yorn::features::files {
+
+struct Place {
+    std::int64_t channel = 0;
+    std::string dir; // as `paths::normalize_dir` gives it
+    std::string password; // the channel's, as typed
+};
+
+// From the payload's "channelId", "path" and "password", on a connected tab.
+Result<Place> requested_place(const Ctx& ctx, const json& payload);
+
+// Without blanks around it and slashes in it.
+std::string clean_name(std::string_view name);
+
+// The rows of that folder's listing. They may come long after the server has taken the command, for which `patience` is
+// meant; a refusal for which `is_empty` holds says that there are none.
+Task<Result<Rows>> collect_file_list(TabRef tab, Place folder, bool (*is_empty)(const Error&), Loop::Time patience);
+
+Task<Reply> create_folder(Ctx ctx, Place parent, std::string name);
+
+// A local file, or bytes.
+struct Source {
+    std::shared_ptr<store::SourceFile> file;
+    std::string bytes;
+
+    std::uint64_t size() const { return file ? file->size() : bytes.size(); }
+};
+
+// With all that the user sees and hears of it.
+Task<Reply> upload_file(Ctx ctx, Place place, std::string name, Source source);
+
+} // namespace orvane_yorn::features::files

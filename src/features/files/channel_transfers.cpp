@@ -1,0 +1,125 @@
+#include "base/text.hpp"
+#include "features/app.hpp"
+#include "features/files/channel_files.hpp"
+#include "features/files/commands.hpp"
+#include "features/files/local_file.hpp"
+#include "features/files/remote.hpp"
+#include "session/event_log.hpp"
+
+// The transfers that the user starts and watches.
+namespace orvane_yorn::features::files {
+namespace {
+
+using transfer::Progress;
+
+void tell(App* app, const Progress& progress, std::string_view status, const std::string& error = {})
+{
+    app->emit("connection:on-file-transfer-progress", progress.payload(status, error));
+}
+
+transfer::OnProgress telling(App* app, const std::shared_ptr<Progress>& progress)
+{
+    return [app, progress](std::uint64_t moved) {
+        progress->bytes_transferred = moved;
+        tell(app, *progress, "running");
+    };
+}
+
+std::shared_ptr<Progress> begin_progress(const Ctx& ctx, std::string_view direction, const Place& place,
+                                         const std::string& name, std::uint64_t size)
+{
+    auto progress = std::make_shared<Progress>(Progress{.name = name,
+                                                        .path = paths::remote_path(place.dir, name),
+                                                        .connection_id = ctx.tab->id,
+                                                        .direction = direction,
+                                                        .id = next_transfer_id(*ctx.app),
+                                                        .total_bytes = size});
+    tell(ctx.app, *progress, "running");
+    return progress;
+}
+
+// The one last event, and what else the user notices of the end.
+Reply end_progress(const Ctx& ctx, Progress& progress, const Result<>& outcome, std::string_view done)
+{
+    if (!outcome) {
+        tell(ctx.app, progress, "error", outcome.error().text);
+        return fail(outcome.error());
+    }
+    progress.bytes_transferred = progress.total_bytes;
+    tell(ctx.app, progress, "finished");
+    ctx.tab->emit_own("connection:on-sound-event", {{"key", fmt::format("file.{}.finished", progress.direction)}});
+    ctx.tab->log(fmt::format("Datei „{}“ {}", session::without_client_links(progress.name), done));
+    return nullptr;
+}
+
+Task<Result<Source>> open_source(App* app, std::string path)
+{
+    auto open = [path] { return store::SourceFile::open(path); };
+    Result<store::SourceFile> file = co_await on(app->pool, open);
+    if (!file)
+        co_return fail(file.error());
+    co_return Source{std::make_shared<store::SourceFile>(std::move(*file)), ""};
+}
+
+} // namespace
+
+Task<Reply> upload_file(Ctx ctx, Place place, std::string name, Source source)
+{
+    const std::uint64_t size = source.size();
+    if (size == 0)
+        co_return fail("Datei ist leer");
+    const FtPath file = paths::resolve_for_channel(place.channel, place.dir, name);
+    const Result<FtInfo> info =
+        co_await ft_init(ctx.app, ctx.tab, "ftinitupload", upload_attempts(file, place.channel, place.password, size));
+    if (!info)
+        co_return fail(info.error());
+    const auto progress = begin_progress(ctx, "upload", place, name, size);
+    const auto on_progress = telling(ctx.app, progress);
+    Result<> sent = source.file
+        ? co_await transfer::upload(ctx.app, info->endpoint, source.file, on_progress)
+        : co_await transfer::upload(ctx.app, info->endpoint, std::move(source.bytes), on_progress);
+    if (sent)
+        sent = co_await upload_taken(*info);
+    co_return end_progress(ctx, *progress, sent, "hochgeladen");
+}
+
+Task<Reply> upload_channel_file(Ctx ctx, json payload)
+{
+    const Result<Place> place = requested_place(ctx, payload);
+    if (!place)
+        co_return fail(place.error());
+    const std::string path = text(payload, "sourcePath");
+    if (carries_bytes(payload, "data")) {
+        const std::string name = paths::local_basename(opt_text(payload, "name").value_or(path));
+        if (name.empty())
+            co_return fail("Ungültiger Dateiname");
+        co_return co_await upload_file(ctx, *place, name, {.file = {}, .bytes = payload_bytes(payload, "data")});
+    }
+    if (path.empty())
+        co_return fail("Keine Datei angegeben");
+    Result<Source> source = co_await open_source(ctx.app, path);
+    if (!source)
+        co_return fail(source.error());
+    co_return co_await upload_file(ctx, *place, paths::local_basename(path), std::move(*source));
+}
+
+Task<Reply> download_channel_file(Ctx ctx, json payload)
+{
+    const Result<Place> place = requested_place(ctx, payload);
+    if (!place)
+        co_return fail(place.error());
+    const std::string name = text(payload, "name"), destination = text(payload, "destinationPath");
+    if (name.empty() || destination.empty())
+        co_return fail("Ungültige Anfrage");
+    const FtPath file = paths::resolve_args(place->dir, name);
+    const Result<FtInfo> info =
+        co_await ft_init(ctx.app, ctx.tab, "ftinitdownload", download_attempts(place->channel, file, place->password));
+    if (!info)
+        co_return fail(info.error());
+    const auto progress = begin_progress(ctx, "download", *place, name, info->size);
+    const Result<> received =
+        co_await transfer::download(ctx.app, info->endpoint, info->size, destination, telling(ctx.app, progress));
+    co_return end_progress(ctx, *progress, received, "heruntergeladen");
+}
+
+} // namespace orvane_yorn::features::files

@@ -1,0 +1,42 @@
+#include "features/files/files.hpp"
+
+#include "features/files/commands.hpp"
+#include "features/files/icons.hpp"
+#include "features/files/state.hpp"
+
+namespace orvane_yorn::features::files {
+namespace {
+
+void on_row(Tab& tab, const codec::ParsedCommand& item)
+{
+    const bool is_new_port = take_file_row(tab, item);
+    icons::on_row(tab, item, is_new_port);
+}
+
+} // namespace
+
+const Feature feature = {
+    .name = "files",
+    .commands =
+        {
+            {"connection:list-channel-files", list_channel_files},
+            {"connection:download-channel-file", download_channel_file},
+            {"connection:upload-channel-file", upload_channel_file},
+            {"connection:create-channel-folder", create_channel_folder},
+            {"connection:delete-channel-file", delete_channel_file},
+            {"connection:rename-channel-file", rename_channel_file},
+            {"connection:upload-avatar", upload_avatar},
+            {"connection:delete-avatar", delete_avatar},
+            {"connection:resolve-avatar", resolve_avatar},
+            {"icons:list", list_icons},
+            {"icons:pick", pick_icon},
+            {"icons:resolve", resolve_icon},
+            {"icons:upload", upload_icon},
+            {"icons:delete", delete_icon},
+            {"chat:upload-image", upload_chat_image},
+            {"chat:fetch-image", fetch_chat_image},
+        },
+    .on_row = on_row,
+};
+
+} // namespace orvane_yorn::features::files

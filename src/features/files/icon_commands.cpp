@@ -1,0 +1,126 @@
+#include "base/text.hpp"
+#include "features/files/channel_files.hpp"
+#include "features/files/coalesced.hpp"
+#include "features/files/commands.hpp"
+#include "features/files/errors.hpp"
+#include "features/files/icons.hpp"
+#include "features/files/local_file.hpp"
+#include "features/files/remote.hpp"
+#include "protocol/hash.hpp"
+
+namespace orvane_yorn::features::files {
+namespace {
+
+constexpr std::size_t largest_icon = 262144;
+constexpr char icon_viewer[] = "icon-viewer";
+
+// A server without icons, or one that doesn't show them to everybody.
+bool icon_list_empty_ok(const Error& refusal)
+{
+    const std::string lowered = ascii_lower(refusal.text);
+    auto is_said = [&](const char* words) { return lowered.contains(words); };
+    return refusal.id == 1281 || refusal.id == 2568
+        || std::ranges::any_of(std::array{"empty", "insufficient", "permission", "database", "1281", "2568"}, is_said);
+}
+
+json icon_entries(const Rows& rows)
+{
+    json entries = json::array();
+    std::set<std::uint32_t> seen;
+    for (const Row& row : rows) {
+        const std::optional<std::int64_t> number = paths::icon_id_from_name(arg(row, "name"));
+        const std::uint32_t id = icons::icon_id(number.value_or(0));
+        if (id > icons::last_local_icon && seen.insert(id).second)
+            entries.push_back({{"id", id}, {"size", std::max<std::int64_t>(row_int(row, "size"), 0)}});
+    }
+    return entries;
+}
+
+Task<Reply> fetch_icon_list(TabRef tab)
+{
+    const Result<Rows> rows =
+        co_await collect_file_list(tab, {.channel = 0, .dir = "/icons", .password = ""}, icon_list_empty_ok, 8s);
+    if (!rows)
+        co_return fail(rows.error());
+    co_return json{{"icons", icon_entries(*rows)}, {"serverUniqueId", tab->server_uid}};
+}
+
+void tell_change(const Ctx& ctx, std::string_view action, std::uint32_t id, std::string_view done)
+{
+    ctx.emit("icons:on-changed", {{"action", action}, {"iconId", id}});
+    ctx.tab->log(fmt::format("Icon {} {}", id, done));
+}
+
+} // namespace
+
+Task<Reply> list_icons(Ctx ctx, json)
+{
+    const Result<TabRef> tab = ctx.connected_tab();
+    if (!tab)
+        co_return fail(tab.error());
+    co_return co_await coalesced(ctx.app, "icon-list|" + (*tab)->server_uid, fetch_icon_list(*tab));
+}
+
+Reply pick_icon(const Ctx& ctx, const json& payload)
+{
+    const std::optional<std::int64_t> id = integer(payload, "iconId");
+    if (!id || *id < 0)
+        return fail("Ungültige Icon-ID");
+    json picked = {{"iconId", icons::icon_id(*id)}};
+    if (const auto source = opt_text(payload, "source"))
+        picked["source"] = *source;
+    ctx.emit("icons:on-picked", picked);
+    if (ctx.app->window(icon_viewer))
+        ctx.app->close_window(icon_viewer);
+    return ok();
+}
+
+Task<Reply> resolve_icon(Ctx ctx, json payload)
+{
+    co_return co_await icons::resolve(ctx, text(payload, "serverUniqueId"),
+                                      icons::icon_id(integer(payload, "iconId").value_or(0)));
+}
+
+Task<Reply> upload_icon(Ctx ctx, json payload)
+{
+    const Result<TabRef> tab = ctx.connected_tab();
+    if (!tab)
+        co_return fail(tab.error());
+    const Result<std::string> bytes =
+        co_await given_file(ctx.app, std::move(payload), "path", largest_icon, "Icon zu groß (max. 256 KiB)");
+    if (!bytes)
+        co_return fail(bytes.error());
+    // Every client works out the same number for the same picture.
+    const std::uint32_t id = protocol::crc32(*bytes);
+    if (id <= icons::last_local_icon)
+        co_return fail("Ungültige Icon-ID aus Datei — bitte anderes Bild wählen");
+    const FtPath file = paths::resolve_args(icons::remote_paths(id).front());
+    if (const Result<> sent = co_await upload_bytes(ctx.app, *tab, file, *bytes); !sent)
+        co_return fail(sent.error());
+    co_await icons::keep(ctx.app, (*tab)->server_uid, id, *bytes);
+    tell_change(ctx, "uploaded", id, "hochgeladen");
+    co_return json{{"iconId", id}};
+}
+
+Task<Reply> delete_icon(Ctx ctx, json payload)
+{
+    const Result<TabRef> tab = ctx.connected_tab();
+    if (!tab)
+        co_return fail(tab.error());
+    const std::uint32_t id = icons::icon_id(integer(payload, "iconId").value_or(0));
+    if (id <= icons::last_local_icon)
+        co_return fail("Lokale Icons können nicht gelöscht werden");
+    Result<> deleted;
+    for (const std::string& path : icons::remote_paths(id)) {
+        deleted = co_await ft_delete(*tab, paths::resolve_args(path), 0, "");
+        if (deleted || !is_file_not_found(deleted.error()))
+            break;
+    }
+    if (!deleted)
+        co_return fail(deleted.error());
+    co_await icons::forget(ctx.app, (*tab)->server_uid, id);
+    tell_change(ctx, "deleted", id, "gelöscht");
+    co_return nullptr;
+}
+
+} // namespace orvane_yorn::features::files

@@ -1,0 +1,58 @@
+#include "features/files/local_file.hpp"
+
+#include "features/app.hpp"
+#include "store/part_file.hpp"
+
+namespace orvane_yorn::features::files {
+namespace {
+
+Result<std::string> read_whole(const std::string& path, std::size_t most, const std::string& too_large)
+{
+    Result<store::SourceFile> file = store::SourceFile::open(path);
+    if (!file)
+        return fail(file.error());
+    if (file->size() > most)
+        return fail(too_large);
+    std::string bytes(file->size(), 0);
+    std::size_t filled = 0;
+    while (filled < bytes.size()) {
+        const Result<std::size_t> count = file->read(bytes.data() + filled, bytes.size() - filled);
+        if (!count)
+            return fail(count.error());
+        if (*count == 0)
+            break;
+        filled += *count;
+    }
+    bytes.resize(filled);
+    return bytes;
+}
+
+} // namespace
+
+bool carries_bytes(const json& payload, std::string_view name)
+{
+    const json &data = member(payload, name), &packed = member(data, "__bytes");
+    return data.is_array() || packed.is_array() || packed.is_binary();
+}
+
+Task<Result<std::string>> given_file(App* app, json payload, std::string path_name, std::size_t most,
+                                     std::string too_large)
+{
+    Result<std::string> bytes;
+    const std::string path = text(payload, path_name);
+    if (carries_bytes(payload, "data")) {
+        bytes = payload_bytes(payload, "data");
+    } else if (path.empty()) {
+        co_return fail("Keine Datei angegeben");
+    } else {
+        auto read = [=] { return read_whole(path, most, too_large); };
+        bytes = co_await on(app->pool, read);
+    }
+    if (bytes && bytes->empty())
+        co_return fail("Datei ist leer");
+    if (bytes && bytes->size() > most)
+        co_return fail(too_large);
+    co_return bytes;
+}
+
+} // namespace orvane_yorn::features::files

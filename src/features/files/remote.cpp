@@ -1,0 +1,166 @@
+#include "features/files/remote.hpp"
+
+#include "base/number.hpp"
+#include "base/text.hpp"
+#include "features/app.hpp"
+#include "features/files/errors.hpp"
+#include "platform/public_address.hpp"
+
+#include <algorithm>
+
+namespace orvane_yorn::features::files {
+namespace {
+
+constexpr std::uint16_t usual_port = 30303;
+constexpr Loop::Time patience_for_start = 5s;
+constexpr Loop::Time patience_for_verdict = 200ms;
+
+std::vector<std::string> dir_forms(const FtPath& file)
+{
+    if (file.dir.empty() || paths::is_special(file.name))
+        return {""};
+    const std::string dir = paths::normalize_dir(file.dir), with_slash = paths::with_trailing_slash(file.dir);
+    return dir == with_slash ? std::vector{dir} : std::vector{dir, with_slash};
+}
+
+// The only place that knows how a command names a file: path=/docs name=a.txt cid=7 cpw=…
+Attempts attempts_for(std::string_view command, const FtPath& file, std::int64_t channel_id,
+                      const std::string& password, const link::Parameters& more = {})
+{
+    Attempts attempts;
+    for (std::string& dir : dir_forms(file)) {
+        link::Parameters& parameters = attempts.emplace_back();
+        parameters = {{"path", std::move(dir)},
+                      {"name", file.name},
+                      {"cid", std::to_string(channel_id)},
+                      {"cpw", link::password_for(command, password)}};
+        parameters.insert(parameters.end(), more.begin(), more.end());
+    }
+    return attempts;
+}
+
+// A server could otherwise have us say anything to any port that it names.
+bool is_key(std::string_view text)
+{
+    return !text.empty() && std::ranges::all_of(text, [](char c) { return g_ascii_isgraph(c); });
+}
+
+Result<FtInfo> info_from_row(const App& app, Tab& tab, const Row& row, const std::string& command)
+{
+    const TabFiles& files = tab.part<TabFiles>();
+    const auto size = parse_integer<std::uint64_t>(trim(arg(row, "size")));
+    if (!is_key(arg(row, "ftkey")) || (command == "ftinitdownload" && !size))
+        return fail("file transfer: unbrauchbare Antwort auf " + command);
+    Result<std::string> host = transfer_host(app, tab);
+    if (!host)
+        return fail(host.error());
+    const std::uint16_t port = port_in(row).value_or(files.ft_port.value_or(usual_port));
+    return FtInfo{{std::move(*host), arg(row, "ftkey"), port}, size.value_or(0), {}};
+}
+
+Task<Result<Row>> start_row(TabRef tab, link::Command command, std::shared_ptr<PendingStart> start)
+{
+    command.parameters.emplace_back("clientftfid", std::to_string(start->id));
+    const Result<Rows> answer = co_await tab->ask(command);
+    if (!answer)
+        co_return fail(answer.error());
+    for (const Row& row : *answer)
+        if (row.contains("ftkey"))
+            co_return row;
+    std::optional<Result<Row>> told = co_await within(patience_for_start, std::move(start->started));
+    co_return told ? std::move(*told) : fail("file transfer: keine Antwort auf " + command.name);
+}
+
+} // namespace
+
+Attempts upload_attempts(const FtPath& file, std::int64_t channel_id, const std::string& password, std::uint64_t size)
+{
+    return attempts_for("ftinitupload", file, channel_id, password,
+                        {{"size", std::to_string(size)}, {"overwrite", "1"}, {"resume", "0"}, {"proto", "1"}});
+}
+
+Attempts download_attempts(std::int64_t channel_id, const FtPath& file, const std::string& password)
+{
+    return attempts_for("ftinitdownload", file, channel_id, password, {{"seekpos", "0"}, {"proto", "1"}});
+}
+
+Attempts delete_attempts(const FtPath& file, std::int64_t channel_id, const std::string& password)
+{
+    return attempts_for("ftdeletefile", file, channel_id, password);
+}
+
+Task<Result<FtInfo>> ft_init(App* app, TabRef tab, std::string command, Attempts attempts)
+{
+    Error problem{"Datei-Transfer fehlgeschlagen"};
+    for (link::Parameters& parameters : attempts) {
+        const auto start = std::make_shared<PendingStart>(*app, tab);
+        const Result<Row> row = co_await start_row(tab, {command, std::move(parameters)}, start);
+        if (row) {
+            Result<FtInfo> info = info_from_row(*app, *tab, *row, command);
+            if (info)
+                info->start = start;
+            co_return info;
+        }
+        problem = row.error();
+        if (!is_file_not_found(problem))
+            break;
+    }
+    co_return fail(problem);
+}
+
+// A server on the net has no business in the user's own network.
+Result<std::string> transfer_host(const App& app, Tab& tab)
+{
+    const auto server = tab.connection ? tab.connection->server() : std::nullopt;
+    if (!server)
+        return fail("Kein File-Transfer-Host verfügbar");
+    auto is_public = [&](const std::string& ip) { return platform::is_public(app.setup.services, ip); };
+    const std::string& named = tab.part<TabFiles>().ft_ip;
+    const bool may_be_named = !named.empty() && (is_public(named) || !is_public(server->ip));
+    return may_be_named ? named : server->ip;
+}
+
+Task<Result<>> upload_taken(FtInfo info)
+{
+    const std::optional<Result<>> told = co_await within(patience_for_verdict, std::move(info.start->ended));
+    co_return told.value_or(Result<>());
+}
+
+Task<Result<>> upload_bytes(App* app, TabRef tab, FtPath file, std::string bytes)
+{
+    const Result<FtInfo> info = co_await ft_init(app, tab, "ftinitupload", upload_attempts(file, 0, "", bytes.size()));
+    if (!info)
+        co_return fail(info.error());
+    if (Result<> sent = co_await transfer::upload(app, info->endpoint, std::move(bytes)); !sent)
+        co_return sent;
+    co_return co_await upload_taken(*info);
+}
+
+Task<Result<std::string>> download_bytes(App* app, TabRef tab, Attempts attempts, std::uint64_t most)
+{
+    const Result<FtInfo> info = co_await ft_init(app, std::move(tab), "ftinitdownload", std::move(attempts));
+    if (!info)
+        co_return fail(info.error());
+    if (info->size > most)
+        co_return fail(fmt::format("Datei ist zu groß ({} Bytes)", info->size));
+    co_return co_await transfer::download(app, info->endpoint, info->size);
+}
+
+Task<Result<std::string>> download_bytes(App* app, TabRef tab, FtPath file)
+{
+    return download_bytes(app, std::move(tab), download_attempts(0, file, ""));
+}
+
+Task<Result<>> ft_delete(TabRef tab, FtPath file, std::int64_t channel_id, std::string password)
+{
+    Result<> outcome;
+    for (link::Parameters& parameters : delete_attempts(file, channel_id, password)) {
+        const Result<Rows> answer = co_await tab->ask({"ftdeletefile", std::move(parameters)});
+        outcome = answer ? Result<>() : fail(answer.error());
+        if (answer || !is_file_not_found(answer.error()))
+            break;
+    }
+    co_return outcome;
+}
+
+} // namespace orvane_yorn::features::files

@@ -1,0 +1,42 @@
+#pragma once
+#include "features/files/paths.hpp"
+#include "features/files/state.hpp"
+#include "features/files/transfer.hpp"
+
+// What the other parts of this feature ask a server's file store for.
+namespace orvane_yorn::features::files {
+
+using paths::FtPath;
+
+// Ways of naming the same file, to be tried in this order: servers differ in how they know a folder.
+using Attempts = std::vector<link::Parameters>;
+
+Attempts upload_attempts(const FtPath& file, std::int64_t channel_id, const std::string& password, std::uint64_t size);
+Attempts download_attempts(std::int64_t channel_id, const FtPath& file, const std::string& password);
+Attempts delete_attempts(const FtPath& file, std::int64_t channel_id, const std::string& password);
+
+// A transfer that the server has agreed to.
+struct FtInfo {
+    transfer::Endpoint endpoint;
+    std::uint64_t size = 0; // as the server has it; of a download
+    std::shared_ptr<PendingStart> start;
+};
+
+// `command` is "ftinitupload" or "ftinitdownload".
+Task<Result<FtInfo>> ft_init(App* app, TabRef tab, std::string command, Attempts attempts);
+// After the data has gone: servers report a broken upload only then, and only by notification.
+Task<Result<>> upload_taken(FtInfo info);
+
+// Where the tab's server has its files.
+Result<std::string> transfer_host(const App& app, Tab& tab);
+
+// Whole small files of channel 0, in memory.
+Task<Result<>> upload_bytes(App* app, TabRef tab, FtPath file, std::string bytes);
+inline constexpr std::uint64_t most_bytes_in_memory = 16 << 20;
+Task<Result<std::string>> download_bytes(App* app, TabRef tab, Attempts attempts,
+                                         std::uint64_t most = most_bytes_in_memory);
+Task<Result<std::string>> download_bytes(App* app, TabRef tab, FtPath file);
+
+Task<Result<>> ft_delete(TabRef tab, FtPath file, std::int64_t channel_id, std::string password);
+
+} // namespace orvane_yorn::features::files

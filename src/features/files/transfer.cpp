@@ -1,0 +1,254 @@
+#include "features/files/transfer.hpp"
+
+#include "features/app.hpp"
+
+#include <netinet/in.h>
+#include <netinet/tcp.h>
+
+namespace orvane_yorn::features::files::transfer {
+namespace {
+
+constexpr std::size_t piece_size = 65536;
+constexpr guint patience_seconds = 30; // for connecting, and for each read or write
+constexpr std::chrono::seconds patience_at_end = 3s;
+constexpr std::chrono::milliseconds progress_pause = 100ms;
+
+// Transfers wait for slow peers, so they leave the program's pool to others.
+struct Threads {
+    Pool pool{"yorn-transfer", 64};
+};
+
+std::unexpected<Error> socket_failure(const Failure& failure)
+{
+    if (failure.is(G_IO_ERROR, G_IO_ERROR_TIMED_OUT))
+        return fail("file transfer timeout");
+    return fail("file transfer: " + failure.text());
+}
+
+// Tells the core of a transfer that runs elsewhere, unless the one who listens there has gone.
+class Reporter {
+public:
+    Reporter(const std::shared_ptr<OnProgress>& listener, std::uint64_t total)
+        : listener(listener)
+        , total(total)
+    {
+    }
+
+    void operator()(std::uint64_t moved)
+    {
+        const auto now = std::chrono::steady_clock::now();
+        if (last && now - *last < progress_pause && moved < total)
+            return;
+        last = now;
+        home.post([listener = listener, moved] {
+            if (auto tell = listener.lock(); tell && *tell)
+                (*tell)(moved);
+        });
+    }
+
+private:
+    const Loop::Address home = Loop::here().address();
+    const std::weak_ptr<OnProgress> listener;
+    const std::uint64_t total;
+    std::optional<std::chrono::steady_clock::time_point> last;
+};
+
+// Lives on a thread that may wait.
+class DataConnection {
+public:
+    static Result<DataConnection> open(const Endpoint& endpoint, GCancellable* stop)
+    {
+        const Ref<GSocketClient> client(g_socket_client_new());
+        g_socket_client_set_timeout(client, patience_seconds);
+        g_socket_client_set_enable_proxy(client, false);
+        const Ref<GSocketConnectable> server(g_network_address_new(endpoint.host.c_str(), endpoint.port));
+        Failure failure;
+        DataConnection made;
+        made.stop = stop;
+        made.connection = Ref<GSocketConnection>(g_socket_client_connect(client, server, stop, failure.slot()));
+        if (!made.connection)
+            return socket_failure(failure);
+        made.socket = g_socket_connection_get_socket(made.connection);
+        g_socket_set_option(made.socket, IPPROTO_TCP, TCP_NODELAY, 1, nullptr);
+        if (Result<> sent = made.write(endpoint.ftkey); !sent)
+            return fail(sent.error());
+        return made;
+    }
+
+    Result<> write(std::string_view bytes)
+    {
+        while (!bytes.empty()) {
+            Failure failure;
+            const gssize count = g_socket_send(socket, bytes.data(), bytes.size(), stop, failure.slot());
+            if (count < 0)
+                return socket_failure(failure);
+            bytes.remove_prefix(count);
+        }
+        return {};
+    }
+
+    // 0 when the server has closed.
+    Result<std::size_t> read(char* into, std::size_t most)
+    {
+        Failure failure;
+        const gssize count = g_socket_receive(socket, into, most, stop, failure.slot());
+        if (count < 0)
+            return socket_failure(failure);
+        return std::size_t(count);
+    }
+
+    // The server closes when it has taken all. It needn't.
+    void finish()
+    {
+        g_socket_shutdown(socket, false, true, nullptr);
+        const auto limit = std::chrono::steady_clock::now() + patience_at_end;
+        for (char rest[256];;) {
+            const auto left = std::chrono::ceil<std::chrono::microseconds>(limit - std::chrono::steady_clock::now());
+            if (left <= 0s || !g_socket_condition_timed_wait(socket, G_IO_IN, left.count(), stop, nullptr)
+                || read(rest, sizeof rest).value_or(0) == 0)
+                return;
+        }
+    }
+
+private:
+    Ref<GSocketConnection> connection;
+    GSocket* socket = nullptr;
+    GCancellable* stop = nullptr;
+};
+
+std::unexpected<Error> incomplete(std::uint64_t moved, std::uint64_t size)
+{
+    return fail(fmt::format("file transfer incomplete ({}/{} bytes)", moved, size));
+}
+
+// `read(char*, most)` gives the next bytes, 0 at the end.
+template <typename Read>
+Result<> send_all(const Endpoint& endpoint, std::uint64_t size, Read read, Reporter report, GCancellable* stop)
+{
+    Result<DataConnection> server = DataConnection::open(endpoint, stop);
+    if (!server)
+        return fail(server.error());
+    std::vector<char> piece(piece_size);
+    for (std::uint64_t sent = 0; sent < size; report(sent)) {
+        const Result<std::size_t> count = read(piece.data(), std::min<std::uint64_t>(size - sent, piece.size()));
+        if (!count)
+            return fail(count.error());
+        if (*count == 0)
+            return incomplete(sent, size);
+        if (Result<> written = server->write({piece.data(), *count}); !written)
+            return written;
+        sent += *count;
+    }
+    server->finish();
+    return {};
+}
+
+// `write(string_view)` takes the bytes as they come.
+template <typename Write>
+Result<> receive_all(const Endpoint& endpoint, std::uint64_t size, Write write, Reporter report, GCancellable* stop)
+{
+    Result<DataConnection> server = DataConnection::open(endpoint, stop);
+    if (!server)
+        return fail(server.error());
+    std::vector<char> piece(piece_size);
+    for (std::uint64_t received = 0; received < size; report(received)) {
+        const Result<std::size_t> count =
+            server->read(piece.data(), std::min<std::uint64_t>(size - received, piece.size()));
+        if (!count)
+            return fail(count.error());
+        if (*count == 0)
+            return incomplete(received, size);
+        if (Result<> written = write(std::string_view(piece.data(), *count)); !written)
+            return written;
+        received += *count;
+    }
+    return {};
+}
+
+// Ending the task stops the work as well.
+template <typename Work, typename T = std::invoke_result_t<Work&, GCancellable*>> Task<T> apart(App* app, Work work)
+{
+    struct Stop {
+        Ref<GCancellable> signal{g_cancellable_new()};
+        ~Stop() { g_cancellable_cancel(signal); }
+    } stop;
+    auto job = [work = std::move(work), signal = stop.signal]() mutable { return work(signal); };
+    co_return co_await on(app->part<Threads>().pool, std::move(job));
+}
+
+} // namespace
+
+Task<Result<>> upload(App* app, Endpoint endpoint, std::shared_ptr<store::SourceFile> source, OnProgress on_progress)
+{
+    const auto listener = std::make_shared<OnProgress>(std::move(on_progress));
+    auto work = [endpoint, source, report = Reporter(listener, source->size())](GCancellable* stop) {
+        auto read = [&](char* into, std::size_t most) { return source->read(into, most); };
+        return send_all(endpoint, source->size(), read, report, stop);
+    };
+    co_return co_await apart(app, std::move(work));
+}
+
+Task<Result<>> upload(App* app, Endpoint endpoint, std::string bytes, OnProgress on_progress)
+{
+    const auto listener = std::make_shared<OnProgress>(std::move(on_progress));
+    auto work = [endpoint, report = Reporter(listener, bytes.size()), bytes = std::move(bytes)](GCancellable* stop) {
+        std::string_view left = bytes;
+        auto read = [&](char* into, std::size_t most) -> Result<std::size_t> {
+            const std::size_t count = left.copy(into, most);
+            left.remove_prefix(count);
+            return count;
+        };
+        return send_all(endpoint, bytes.size(), read, report, stop);
+    };
+    co_return co_await apart(app, std::move(work));
+}
+
+Task<Result<>> download(App* app, Endpoint endpoint, std::uint64_t size, fs::path destination, OnProgress on_progress)
+{
+    const auto listener = std::make_shared<OnProgress>(std::move(on_progress));
+    auto work = [=, report = Reporter(listener, size)](GCancellable* stop) -> Result<> {
+        Result<store::PartFile> file = store::PartFile::create(destination);
+        if (!file)
+            return fail(file.error());
+        auto write = [&](std::string_view bytes) { return file->write(bytes); };
+        if (Result<> received = receive_all(endpoint, size, write, report, stop); !received)
+            return received;
+        return file->put_into_place();
+    };
+    co_return co_await apart(app, std::move(work));
+}
+
+Task<Result<std::string>> download(App* app, Endpoint endpoint, std::uint64_t size)
+{
+    auto work = [=, report = Reporter({}, size)](GCancellable* stop) -> Result<std::string> {
+        std::string bytes;
+        auto write = [&](std::string_view more) -> Result<> {
+            bytes += more;
+            return {};
+        };
+        if (Result<> received = receive_all(endpoint, size, write, report, stop); !received)
+            return fail(received.error());
+        return bytes;
+    };
+    co_return co_await apart(app, std::move(work));
+}
+
+json Progress::payload(std::string_view status, const std::string& error) const
+{
+    const double share =
+        total_bytes == 0 ? double(status == "finished") : double(bytes_transferred) / double(total_bytes);
+    json event = {{"bytesTransferred", bytes_transferred},
+                  {"connectionId", connection_id},
+                  {"direction", direction},
+                  {"id", id},
+                  {"name", name},
+                  {"path", path},
+                  {"percent", int(std::round(std::min(share, 1.0) * 100))},
+                  {"status", status},
+                  {"totalBytes", total_bytes}};
+    if (!error.empty())
+        event["error"] = error;
+    return event;
+}
+
+} // namespace orvane_yorn::features::files::transfer

@@ -1,0 +1,43 @@
+#pragma once
+#include "base/json.hpp"
+#include "runtime/task.hpp"
+#include "store/part_file.hpp"
+
+// The data connection of a file transfer: a TCP socket that takes the transfer's key first, and then carries nothing
+// but the file.
+namespace orvane_yorn {
+class App;
+}
+
+namespace orvane_yorn::features::files::transfer {
+
+struct Endpoint {
+    std::string host; // a name or an IP address
+    std::string ftkey;
+    std::uint16_t port = 0;
+};
+
+// Called on the core with the bytes moved so far: after the first piece, after the last one, and ten times a second
+// at most in between.
+using OnProgress = std::function<void(std::uint64_t moved)>;
+
+// Each works on a thread of its own, and breaks off when its task ends. `size` bytes are moved, no more and no fewer.
+Task<Result<>> upload(App* app, Endpoint endpoint, std::shared_ptr<store::SourceFile> source, OnProgress on_progress);
+Task<Result<>> upload(App* app, Endpoint endpoint, std::string bytes, OnProgress on_progress = {});
+Task<Result<>> download(App* app, Endpoint endpoint, std::uint64_t size, fs::path destination, OnProgress on_progress);
+Task<Result<std::string>> download(App* app, Endpoint endpoint, std::uint64_t size);
+
+// One transfer as the user sees it: the payload of "connection:on-file-transfer-progress".
+struct Progress {
+    json payload(std::string_view status, const std::string& error = {}) const;
+
+    std::string name;
+    std::string path;
+    std::string connection_id;
+    std::string_view direction; // "upload" or "download"
+    std::uint64_t id = 0;
+    std::uint64_t total_bytes = 0;
+    std::uint64_t bytes_transferred = 0;
+};
+
+} // namespace orvane_yorn::features::files::transfer

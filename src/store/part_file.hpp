@@ -1,0 +1,44 @@
+#pragma once
+#include "store/files.hpp"
+
+namespace orvane_yorn::store {
+
+// A large file that grows beside its destination, as "NAME.TAG.part", and takes its place only when it is whole. Until
+// then an earlier file stays as it was. Blocks.
+class PartFile {
+public:
+    static Result<PartFile> create(const fs::path& destination);
+    PartFile(PartFile&& other) noexcept;
+    // Removes what wasn't put into place.
+    ~PartFile();
+
+    Result<> write(std::string_view bytes);
+    // Forces it to the disk first.
+    Result<> put_into_place();
+
+private:
+    PartFile(fs::path destination, fs::path beside, int descriptor);
+
+    fs::path destination, beside;
+    int descriptor;
+};
+
+// A regular file of the user's, opened to be read from its beginning. Anything else is refused.
+class SourceFile {
+public:
+    static Result<SourceFile> open(const fs::path& path);
+    SourceFile(SourceFile&& other) noexcept;
+    ~SourceFile();
+
+    std::uint64_t size() const { return bytes; }
+    // So many bytes at most; 0 at the end.
+    Result<std::size_t> read(char* into, std::size_t most);
+
+private:
+    SourceFile(int descriptor, std::uint64_t bytes);
+
+    int descriptor;
+    std::uint64_t bytes;
+};
+
+} // namespace orvane_yorn::store

@@ -1,0 +1,162 @@
+#include "features/files/avatar.hpp"
+#include "features/files/icons.hpp"
+#include "files/fixture.hpp"
+#include "platform/pictures.hpp"
+#include "protocol/hash.hpp"
+
+namespace orvane_yorn::tests {
+namespace {
+
+namespace icons = features::files::icons;
+
+const std::string gif = "GIF89a and so on";
+
+// A picture that doesn't compress well.
+std::string noisy_png(int width, int height)
+{
+    const Ref<GdkPixbuf> picture(gdk_pixbuf_new(GDK_COLORSPACE_RGB, false, 8, width, height));
+    std::uint32_t dice = 1;
+    for (gsize at = 0; at < gdk_pixbuf_get_byte_length(picture); ++at)
+        gdk_pixbuf_get_pixels(picture)[at] = std::uint8_t((dice = dice * 1664525 + 1013904223) >> 24);
+    char* buffer = nullptr;
+    gsize size = 0;
+    gdk_pixbuf_save_to_buffer(picture, &buffer, &size, "png", nullptr, nullptr);
+    const std::string bytes(buffer, size);
+    g_free(buffer);
+    return bytes;
+}
+
+struct Icons : FilesOfAServer {
+    json resolve(std::uint32_t id, const std::string& server)
+    {
+        const int call = rig.begin("icons:resolve", {{"iconId", id}, {"serverUniqueId", server}});
+        rig.loop.until([&] {
+            rig.loop->advance(5ms);
+            return rig.is_answered(call);
+        });
+        return *rig.finish(call);
+    }
+    json resolve(std::uint32_t id) { return resolve(id, tab->server_uid); }
+
+    int downloads() { return int(std::ranges::count(asked, "ftinitdownload")); }
+
+    void SetUp() override
+    {
+        FilesOfAServer::SetUp();
+        world->script = [this](standin::Client&, std::string_view name, const Row&) {
+            asked.emplace_back(name);
+            return false;
+        };
+    }
+
+    std::vector<std::string> asked;
+};
+
+TEST_F(Icons, AnIconIsFetchedOnceAndKept)
+{
+    const std::uint32_t id = files().put_icon(gif);
+    const json loaded = {{"status", "loaded"}, {"url", "data:image/gif;base64," + to_base64(gif)}};
+    EXPECT_EQ(resolve(id), loaded);
+    EXPECT_EQ(resolve(id), loaded);
+    EXPECT_EQ(downloads(), 1);
+    rig.get("connection:disconnect");
+    EXPECT_EQ(resolve(id), loaded);
+    EXPECT_EQ(resolve(id, "elsewhere"), (json{{"status", "empty"}}));
+    EXPECT_EQ(resolve(500), (json{{"status", "loaded"}, {"spriteId", "client-group_500"}}));
+    EXPECT_EQ(resolve(400), (json{{"status", "empty"}}));
+}
+
+TEST_F(Icons, OtherServersWriteTheNumberWithASign)
+{
+    files().put(0, "/icons/icon_-1294967296", gif);
+    EXPECT_EQ(resolve(3'000'000'000)["status"], "loaded");
+}
+
+TEST_F(Icons, AMissingIconIsAskedForAgainOnlyWhenTheServerNamesIt)
+{
+    EXPECT_EQ(resolve(5000)["errorMessage"], "Icon 5000 (/icon_5000): file not found");
+    files().put(0, "/icons/icon_5000", gif);
+    EXPECT_EQ(resolve(5000)["status"], "error");
+    EXPECT_EQ(downloads(), 1);
+    world->edit_channel(1, {{"channel_icon_id", "5000"}});
+    rig.loop.settle();
+    EXPECT_EQ(resolve(5000)["status"], "loaded");
+}
+
+TEST_F(Icons, TheUsersIconsGoUpAreListedAndGoAgain)
+{
+    TempFolder local;
+    put_file(local.path / "big.png", std::string(262'145, 'x'));
+    EXPECT_EQ(rig.error_of("icons:upload", {{"path", (local.path / "big.png").string()}}),
+              "Icon zu groß (max. 256 KiB)");
+    put_file(local.path / "a.gif", gif);
+    const json id = rig.get("icons:upload", {{"path", (local.path / "a.gif").string()}})["iconId"];
+    EXPECT_EQ(id, protocol::crc32(gif));
+    EXPECT_EQ(rig.get("icons:list"),
+              (json{{"icons", {{{"id", id}, {"size", gif.size()}}}}, {"serverUniqueId", tab->server_uid}}));
+    EXPECT_EQ(resolve(id)["status"], "loaded");
+    EXPECT_EQ(downloads(), 0);
+    rig.get("icons:delete", {{"iconId", id}});
+    EXPECT_EQ(rig.get("icons:list")["icons"], json::array());
+    EXPECT_EQ(resolve(id)["status"], "error");
+    EXPECT_THAT(seen("icons:on-changed", "action"), ElementsAre("uploaded", "deleted"));
+}
+
+TEST_F(Icons, APickedIconIsToldToAllAndClosesTheViewer)
+{
+    rig.get("app:open-icon-viewer-window", {{"select", true}});
+    EXPECT_EQ(rig.error_of("icons:pick", {{"iconId", -1}}), "Ungültige Icon-ID");
+    rig.get("icons:pick", {{"iconId", 5'000'000'000}, {"source", "channel-7"}});
+    EXPECT_EQ(last("icons:on-picked"), (json{{"iconId", 705'032'704}, {"source", "channel-7"}}));
+    EXPECT_EQ(rig.app->window("icon-viewer"), nullptr);
+}
+
+TEST_F(Icons, AnAvatarIsMadeToFitAndOthersSeeIt)
+{
+    TempFolder local;
+    const fs::path photo = local.path / "photo.png";
+    put_file(photo, noisy_png(900, 450));
+    const json sent = rig.get("connection:upload-avatar", {{"filePath", photo.string()}});
+    const std::string hash = sent["avatarHash"],
+                      uid = arg(tab->clients[tab->own_client_id], "client_unique_identifier");
+    const std::string& stored = files().stored.at({0, "/avatar_" + standin::avatar_name(uid)}).bytes;
+    EXPECT_LE(stored.size(), 200'000u);
+    const Ref<GdkPixbuf> picture = platform::decode_picture(stored, 1 << 20);
+    ASSERT_TRUE(picture);
+    EXPECT_EQ(gdk_pixbuf_get_width(picture), 2 * gdk_pixbuf_get_height(picture));
+    EXPECT_EQ(arg(world->clients.at(int(tab->own_client_id)).row, "client_flag_avatar"), hash);
+
+    const json who = {{"uniqueId", uid}, {"avatarHash", hash}};
+    fs::remove_all(rig.app->store.folder() / "avatars");
+    EXPECT_EQ(rig.get("connection:resolve-avatar", who), (json{{"status", "loaded"}, {"url", sent["avatarUrl"]}}));
+    rig.get("connection:delete-avatar");
+    EXPECT_EQ(rig.get("connection:resolve-avatar", who)["status"], "loaded");
+    EXPECT_EQ(rig.get("connection:resolve-avatar", {{"uniqueId", uid}, {"avatarHash", "1"}})["status"], "error");
+}
+
+TEST(Avatars, TheRightDecidesHowLargeTheyMayBe)
+{
+    using features::files::avatar::effective_max;
+    EXPECT_EQ(effective_max({}), 200'000u);
+    EXPECT_EQ(effective_max(-1), 1'048'576u);
+    EXPECT_EQ(effective_max(500'000), 500'000u);
+    EXPECT_EQ(effective_max(5'000'000), 1'048'576u);
+    for (std::int64_t refused : {0, -2})
+        EXPECT_FALSE(effective_max(refused));
+}
+
+TEST_F(Icons, PicturesInTheChatAreFilesOfTheChannel)
+{
+    const json bytes = {{"__bytes", std::vector<std::uint8_t>(gif.begin(), gif.end())}};
+    const json place = rig.get("chat:upload-image", {{"channelId", "ch-1"}, {"data", bytes}});
+    EXPECT_EQ(place["path"], "/chat-images");
+    EXPECT_THAT(place["name"].get<std::string>(), testing::MatchesRegex("img-[0-9]+-[0-9a-f]{6}\\.gif"));
+    EXPECT_EQ(rig.get("chat:fetch-image", place), "data:image/gif;base64," + to_base64(gif));
+    files().put(1, "/chat-images/notes.txt", "text");
+    EXPECT_EQ(rig.get("chat:fetch-image", {{"cid", 1}, {"path", "/chat-images"}, {"name", "notes.txt"}}), json());
+    EXPECT_EQ(rig.error_of("chat:upload-image", {{"channelId", 1}, {"data", {{"__bytes", {1}}}}}),
+              "Kein unterstütztes Bildformat (PNG, JPEG, GIF, WebP)");
+}
+
+} // namespace
+} // namespace orvane_yorn::tests

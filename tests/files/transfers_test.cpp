@@ -1,0 +1,189 @@
+#include "files/fixture.hpp"
+#include "support/full_disk.hpp"
+
+namespace orvane_yorn::tests {
+namespace {
+
+std::string some_bytes(std::size_t count)
+{
+    std::string bytes(count, 0);
+    for (std::size_t at = 0; at < count; ++at)
+        bytes[at] = char(at * 7 + at / 251);
+    return bytes;
+}
+
+std::vector<std::string> names_in(const fs::path& folder)
+{
+    std::vector<std::string> names;
+    for (const auto& entry : fs::directory_iterator(folder))
+        names.push_back(entry.path().filename());
+    return names;
+}
+
+struct Transfers : FilesOfAServer {
+    TempFolder local;
+    const fs::path target = local.path / "song.mp3";
+};
+
+TEST_F(Transfers, AFileGoesUpAndComesBackTheSame)
+{
+    const std::string bytes = some_bytes(300'000);
+    put_file(target, bytes);
+    for (const bool early : {false, true}) {
+        files().starts_first = early;
+        EXPECT_EQ(upload(target, "/"), "");
+        EXPECT_EQ(download("song.mp3", local.path / "copy"), "");
+        EXPECT_TRUE(contents(local.path / "copy") == bytes);
+    }
+    EXPECT_THAT(names_in(local.path), testing::UnorderedElementsAre("song.mp3", "copy"));
+    EXPECT_THAT(listed(), ElementsAre("song.mp3"));
+    EXPECT_THAT(cues(),
+                ElementsAre("file.upload.finished", "file.download.finished", "file.upload.finished",
+                            "file.download.finished"));
+    EXPECT_EQ(log().back(), "Datei „song.mp3“ heruntergeladen");
+    const json end = last("connection:on-file-transfer-progress");
+    EXPECT_EQ(end, json::parse(R"({"id": 4, "connectionId": ")" + tab->id + R"(", "direction": "download",
+        "name": "song.mp3", "path": "/song.mp3", "bytesTransferred": 300000, "totalBytes": 300000, "percent": 100,
+        "status": "finished"})"));
+}
+
+TEST_F(Transfers, ATransferThatBreaksOffLeavesTheOldFileWhole)
+{
+    files().put(1, "/song.mp3", some_bytes(200'000));
+    put_file(target, "old");
+    files().breaks_off_after = 70'000;
+    EXPECT_EQ(download("song.mp3", target), "file transfer incomplete (70000/200000 bytes)");
+    EXPECT_EQ(contents(target), "old");
+    EXPECT_EQ(progress().back(), "error");
+
+    files().breaks_off_after.reset();
+    {
+        const FullDisk full(100'000);
+        EXPECT_NE(download("song.mp3", target), "");
+    }
+    EXPECT_THAT(names_in(local.path), ElementsAre("song.mp3"));
+    EXPECT_EQ(contents(target), "old");
+
+    put_file(target, some_bytes(100'000));
+    files().loses_uploads = true;
+    EXPECT_EQ(upload(target), "file input/output error");
+    EXPECT_EQ(files().stored.at({1, "/song.mp3"}).bytes.size(), 200'000u);
+    EXPECT_THAT(cues(), IsEmpty());
+}
+
+TEST_F(Transfers, ARefusalIsToldWhicheverWayItComes)
+{
+    for (const bool late : {false, true}) {
+        files().refuses_late = late;
+        rig.lines.clear();
+        EXPECT_EQ(download("missing", target, "/docs"), "file not found");
+        EXPECT_THAT(progress(), IsEmpty());
+        EXPECT_FALSE(fs::exists(target));
+    }
+}
+
+TEST_F(Transfers, AServerThatKnowsFoldersWithASlashIsAskedAgain)
+{
+    files().put(1, "/docs/a.txt", "text");
+    std::vector<std::string> asked;
+    world->script = [&](standin::Client& sender, std::string_view name, const Row& row) {
+        if (name != "ftinitdownload")
+            return false;
+        asked.push_back(arg(row, "path"));
+        if (arg(row, "path") != "/docs")
+            return false;
+        world->tell(sender, "error", {{{"id", "2051"}, {"msg", "fehlt"}, {"return_code", arg(row, "return_code")}}});
+        return true;
+    };
+    EXPECT_EQ(download("a.txt", target, "/docs"), "");
+    EXPECT_THAT(asked, ElementsAre("/docs", "/docs/"));
+    EXPECT_EQ(contents(target), "text");
+}
+
+TEST_F(Transfers, WhatCannotBeUploadedNeverReachesTheServer)
+{
+    files().put(1, "/" + local.path.filename().string(), "precious");
+    put_file(target, "");
+    EXPECT_EQ(upload(target), "Datei ist leer");
+    EXPECT_NE(upload(local.path), "");
+    EXPECT_NE(upload(local.path / "missing"), "");
+    EXPECT_EQ(files().stored.size(), 1u);
+    EXPECT_THAT(progress(), IsEmpty());
+}
+
+TEST_F(Transfers, DroppedBytesKeepTheirNameAndLongNamesWork)
+{
+    const std::string name = std::string(251, 'x') + ".txt";
+    rig.get("connection:upload-channel-file",
+            {{"channelId", 1}, {"path", "/"}, {"name", name}, {"data", {{"__bytes", {72, 105}}}}});
+    EXPECT_EQ(files().stored.at({1, "/" + name}).bytes, "Hi");
+    EXPECT_EQ(download(name, local.path / name), "");
+    EXPECT_EQ(contents(local.path / name), "Hi");
+}
+
+// Each start names something that would make the client speak to a third party, or lose the user's file.
+TEST_F(Transfers, AServerCannotUseTheClientAgainstTheUser)
+{
+    put_file(target, "old");
+    for (const char* start : {"ftkey=GET\\s/ size=4", "ftkey size=4", "ftkey=k", "ftkey=k size=x"}) {
+        world->script = [&](standin::Client& sender, std::string_view name, const Row& row) {
+            if (name == "ftinitdownload")
+                sender.seat->say(fmt::format("notifystartdownload clientftfid={} port={} {}", arg(row, "clientftfid"),
+                                             files().port, start));
+            return false;
+        };
+        files().starts_first = false;
+        files().put(1, "/a", "text");
+        EXPECT_THAT(download("a", target), HasSubstr("unbrauchbare Antwort"));
+        EXPECT_EQ(contents(target), "old");
+    }
+}
+
+TEST_F(Transfers, FoldersAreMadeRenamedAndDeleted)
+{
+    const json in_docs = {{"channelId", 1}, {"path", "docs/"}, {"name", " N/e w "}, {"newName", "New"}};
+    rig.get("connection:create-channel-folder", {{"channelId", 1}, {"name", "docs"}});
+    rig.get("connection:create-channel-folder", in_docs);
+    EXPECT_THAT(listed("/docs"), ElementsAre("Ne w"));
+    rig.get("connection:rename-channel-file",
+            {{"channelId", 1}, {"path", "/docs"}, {"name", "Ne w"}, {"newName", "b"}});
+    EXPECT_THAT(listed("/docs"), ElementsAre("b"));
+    rig.get("connection:delete-channel-file", {{"channelId", 1}, {"path", "/docs"}, {"name", "b"}});
+    EXPECT_THAT(listed("/docs"), IsEmpty());
+    EXPECT_THAT(log(),
+                ElementsAre("Ordner „docs“ erstellt", "Ordner „Ne w“ erstellt", "„Ne w“ umbenannt in „b“",
+                            "Datei „b“ gelöscht"));
+
+    for (const char* name : {" / ", ".."})
+        EXPECT_EQ(rig.error_of("connection:create-channel-folder", {{"channelId", 1}, {"name", name}}),
+                  "Ungültiger Ordnername");
+    EXPECT_EQ(rig.error_of("connection:list-channel-files", {{"channelId", -3}}), "Ungültiger Channel");
+}
+
+// "path" and "cid" stand only in the first row, and another folder's listing may come in between.
+TEST_F(Transfers, AListingTakesOnlyItsOwnRowsHoweverLateTheyCome)
+{
+    std::vector<std::string> codes;
+    world->script = [&](standin::Client& sender, std::string_view name, const Row& row) {
+        if (name == "ftgetfilelist")
+            world->tell(sender, "error", {{{"id", "0"}, {"msg", "ok"}, {"return_code", arg(row, "return_code")}}});
+        return name == "ftgetfilelist";
+    };
+    auto say_all = [&](std::initializer_list<const char*> lines) {
+        for (int id : world->real_clients())
+            for (const char* line : lines)
+                world->clients.at(id).seat->say(line);
+        rig.loop.settle();
+    };
+    const int one = rig.begin("connection:list-channel-files", {{"channelId", 1}, {"path", "/a"}}),
+              two = rig.begin("connection:list-channel-files", {{"channelId", 1}, {"path", "/b"}});
+    say_all({"notifyfilelist cid=1 path=\\/b\\/ name=x size=1 type=1|name=y size=1 type=1", "notifyfilelist name=z",
+             "notifyfilelistfinished cid=1 path=\\/b"});
+    EXPECT_FALSE(rig.is_answered(one));
+    EXPECT_EQ(rig.finish(two)->size(), 3u);
+    say_all({"notifyfilelist cid=1 path=\\/a name=only size=1 type=1", "notifyfilelistfinished cid=1 path=\\/a"});
+    EXPECT_EQ(rig.finish(one)->size(), 1u);
+}
+
+} // namespace
+} // namespace orvane_yorn::tests

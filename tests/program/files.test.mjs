@@ -1,0 +1,66 @@
+// A server's files, icons and avatars, as somebody uses them with mouse, keyboard and the desktop's own dialogs.
+import assert from 'node:assert/strict';
+import { readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { test } from 'node:test';
+import { deskFor, sleep, stepsOf, until } from './driver.mjs';
+import { standInFor } from './standin.mjs';
+import { User } from './user.mjs';
+
+test('files go up and down, and pictures show', async (context) => {
+  const desk = await deskFor(context);
+  const server = await standInFor(context, { demo: true });
+  const step = stepsOf(context, desk);
+  const user = await User.start(desk, 'Tester');
+  const { program } = user;
+  const isLoaded = (selector) => program.waitFor((css) => document.querySelector(css)?.naturalWidth > 0, selector);
+  const press = (...keys) => desk.run('xdotool', 'key', '--delay', '50', ...keys);
+  const dialog = (title) => until(() => desk.run('wmctrl', '-l').includes(title), `the dialog "${title}"`);
+  const local = join(desk.home, 'Evening bell.wav');
+
+  await step('icons in the tree, avatars and pictures in the chat', async () => {
+    await user.connect(server);
+    await isLoaded('.tree-row .remote-icon');
+    await program.click('.tree-row', 'Lobby');
+    await user.openChat('Lobby');
+    await isLoaded('.chat-avatar[src]');
+    await program.screenshot('files-chat');
+  });
+
+  await step('a song comes down under the name that the dialog gave', async () => {
+    await program.rightClick('.tree-row', 'Music');
+    await program.click('[role=menuitem]', 'file browser');
+    await program.window('channel-files');
+    await program.doubleClick('.file-entry', 'songs');
+    await program.doubleClick('.file-entry', 'Evening bell.wav');
+    await dialog('Save file');
+    press('Return');
+    await program.sees('“Evening bell.wav” downloaded');
+    assert.equal(readFileSync(local).toString('latin1', 0, 4), 'RIFF');
+  });
+
+  await step('the same file goes up again, is renamed and deleted', async () => {
+    const upload = join(desk.home, 'new.wav');
+    writeFileSync(upload, readFileSync(local));
+    await program.click('[aria-label=Upload]');
+    await dialog('Upload files');
+    press('ctrl+l');
+    desk.run('xdotool', 'type', '--delay', '20', upload);
+    // The first one may only close the dialog's list of suggestions.
+    await until(async () => {
+      press('Return');
+      await sleep(300);
+      return !desk.run('wmctrl', '-l').includes('Upload files');
+    });
+    await program.click('.file-entry', 'new.wav');
+    press('F2');
+    await program.find('.file-entry input');
+    desk.run('xdotool', 'type', 'newer');
+    press('Return');
+    await program.sees('newer.wav', '.file-entry');
+    await program.screenshot('files-browser');
+    press('Delete');
+    await program.click('[role=alertdialog] button', 'Delete');
+    await program.sees('“newer.wav” deleted');
+  });
+});
