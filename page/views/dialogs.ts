@@ -7,6 +7,7 @@ export const DIALOGS: Partial<Record<DialogName, ComponentType>> = {
   'ban-list': lazy(() => import('./ban-list/BanListWindow')),
   changelog: lazy(() => import('./about/ChangelogWindow')),
   'client-connection-info': lazy(() => import('./connection-info/ClientConnectionWindow')),
+  'client-log': lazy(() => import('./client-log/ClientLogWindow')),
   favorites: lazy(() => import('./bookmarks/BookmarkManager')),
   'feature-request': lazy(() => import('./reports/FeatureRequestWindow')),
   'invite-friend': lazy(() => import('./invite/InviteWindow')),
