@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { channel, client, serverTree } from '../../testing/server';
-import { channelFor, channelPath, invitationLink, splitAddress } from './link';
+import { channelFor, channelPath, invitationLink } from './link';
 
 const lobby = { id: 'ch-12', path: '/Lobby' };
 
@@ -9,11 +9,9 @@ test.each([
   [{ address: 'example.org:9988', channel: lobby }, 'orv2server://example.org?port=9988&cid=12'],
   [{ address: 'example.org:9987', token: ' a b ', password: ' ' }, 'orv2server://example.org?token=a%20b'],
   [{ address: '[2001:db8::1]:9988' }, 'orv2server://[2001:db8::1]?port=9988'],
+  [{ address: '2001:db8::1' }, 'orv2server://[2001:db8::1]'],
   [{ address: ' ' }, ''],
 ])('%j leads to %s', (invitation, link) => expect(invitationLink('orv2server', invitation)).toBe(link));
-
-test('an IPv6 address without brackets has no port', () =>
-  expect(splitAddress('2001:db8::1')).toEqual({ host: '2001:db8::1', port: '9987' }));
 
 test('a web link holds the whole address, and HTML is escaped', () => {
   const invitation = { address: 'a:1', token: 'x', channel: lobby };

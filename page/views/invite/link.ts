@@ -1,12 +1,11 @@
 // Links that lead a friend to a server.
 import type { TreeNode } from '../../contract';
 import { findNode, parentOf, pathTo } from '../../services/tree/nodes';
+import { DEFAULT_PORT, splitAddress } from '../../lib/address';
 import { ADDRESSES } from '../../lib/build';
 
 export const KINDS = ['orv2server', 'http', 'html'] as const;
 export type Kind = (typeof KINDS)[number];
-
-const DEFAULT_PORT = '9987';
 
 export interface Invitation {
   /** The server's, with its port where it has another than usual. */
@@ -16,18 +15,10 @@ export interface Invitation {
   password?: string;
 }
 
-/** An IPv6 address holds colons itself: it has a port only behind brackets. */
-export function splitAddress(address: string): { host: string; port: string } {
-  const text = address.trim();
-  const parts =
-    /^(\[[^\]]*\])(?::(.*))?$/.exec(text) ?? (text.split(':').length === 2 ? /^(.*):(.*)$/.exec(text) : null);
-  return { host: (parts?.[1] ?? text).trim(), port: parts?.[2]?.trim() || DEFAULT_PORT };
-}
-
 function queryFor({ address, channel, token = '', password = '' }: Invitation): string {
   const { port } = splitAddress(address);
   const query = new URLSearchParams();
-  if (port !== DEFAULT_PORT) query.set('port', port);
+  if (port.trim() && port.trim() !== DEFAULT_PORT) query.set('port', port.trim());
   if (token.trim()) query.set('token', token.trim());
   if (password.trim()) query.set('password', password.trim());
   const channelId = channel?.id.replace(/^ch?-/, '');
@@ -45,7 +36,7 @@ export function invitationLink(kind: Kind, invitation: Invitation): string {
   if (!address) return '';
   const query = queryFor(invitation);
   const question = query && `?${query}`;
-  const forProgram = `orv2server://${splitAddress(address).host}${question}`;
+  const forProgram = `orv2server://${splitAddress(address).host.trim()}${question}`;
   const forWeb = `${ADDRESSES.invitation}s/${encodeURIComponent(address)}/${question}`;
   if (kind === 'html') return [forProgram, forWeb].map((link) => `<a href="${escaped(link)}">Einladung</a>`).join('\n');
   return kind === 'http' ? forWeb : forProgram;
