@@ -33,7 +33,10 @@ function useFacts(info: AboutInfo | undefined): ui.Fact[] {
     { label: t('infoWindows.about.protocol'), value: info?.protocolVersion || '–' },
     { label: t('infoWindows.about.shell'), value: info?.shellVersion || '–' },
     { label: t('infoWindows.about.webview'), value: info?.webviewVersion || '–' },
-    { label: t('infoWindows.about.system'), value: joined(info?.os, info?.arch) },
+    {
+      label: t('infoWindows.about.system'),
+      value: joined(info?.os, !info?.os?.includes(info.arch ?? '') && info?.arch),
+    },
   ];
 }
 

@@ -32,7 +32,7 @@ function LogPreview() {
 
   return (
     <>
-      <ui.Button disabled={busy} onClick={toggle}>
+      <ui.Button className="report-preview" disabled={busy} onClick={toggle}>
         {shown ? t('problemReport.hideLogs') : t('problemReport.showLogs')}
       </ui.Button>
       {error && <ui.Notice kind="error">{t('problemReport.previewFailed', { error })}</ui.Notice>}
