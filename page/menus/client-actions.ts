@@ -5,6 +5,7 @@ import { clamp } from '../lib/numbers';
 import { DEFAULT_CLIENT_AUDIO } from '../services/audio/client-audio';
 import { privateChatId } from '../services/chat/chat-ids';
 import { findContact, setContactStatus } from '../services/contacts/contacts';
+import { databaseIdIn } from '../services/permissions/database-id';
 import * as nodes from '../services/tree/nodes';
 import { promptForConnection } from '../store';
 import { sameConnection } from '../store/access';
@@ -133,8 +134,10 @@ async function changeLatency({ node, store }: Subject) {
 
 async function databaseIdOf({ node, connectionId }: Subject, what: string): Promise<number> {
   const { clientId } = targetOf(node, what);
-  const answer = await orvaneInvoke('permissions:resolve-client-database-id', { clientId, connectionId });
-  return needed(typeof answer === 'number' ? answer : answer?.clientDatabaseId, `${what} (keine Database-ID)`);
+  // With both, a newcomer who has got the id meanwhile isn't taken for the one who was meant.
+  const who = { clientId, uniqueId: uniqueIdOf(node), connectionId };
+  const answer = await orvaneInvoke('permissions:resolve-client-database-id', who);
+  return needed(databaseIdIn(answer), `${what} (keine Database-ID)`);
 }
 
 async function toggleServerGroup(subject: Subject) {

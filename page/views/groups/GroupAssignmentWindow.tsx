@@ -1,0 +1,133 @@
+import './group-assignment.css';
+import { useEffect, useRef, useState } from 'react';
+import { closeWindow } from '../../bridge';
+import { useI18n } from '../../i18n';
+import { databaseIdIn } from '../../services/permissions/database-id';
+import { positiveInteger } from '../../services/tree/nodes';
+import { Button, Checkbox, ListState, matchesSearch, Notice, SearchField, WindowLayout } from '../../ui';
+import { useServerInfo } from '../../window/connection';
+import { useOpening } from '../../window/route';
+import { useAction } from '../../window/use-action';
+import { useConnectionLoader } from '../../window/use-loader';
+import { useDocumentTitle, useEscapeClosesWindow } from '../../window/use-window';
+import { ServerIcon } from '../shared/ServerIcon';
+
+const FEW = 8;
+
+/**
+ * In which of the groups the client is, filled as the server tells: one question after another, since a hundred at once
+ * would look like an attack to it.
+ */
+function useMembership(clientDatabaseId: number | undefined, groupIds: readonly number[]) {
+  const [assigned, setAssigned] = useState<ReadonlyMap<number, boolean>>(new Map());
+  const newest = useRef({});
+  const key = groupIds.join();
+  const asked = useConnectionLoader(
+    async (call) => {
+      const mine = (newest.current = {});
+      setAssigned(new Map());
+      for (const groupId of clientDatabaseId ? groupIds : []) {
+        const members = await call('permissions:list-group-clients', { groupId }).catch(() => []);
+        const isMember = members.some((member) => member.clientDatabaseId === clientDatabaseId);
+        if (mine !== newest.current) return;
+        // What was ticked meanwhile is newer.
+        setAssigned((old) => (old.has(groupId) ? old : new Map(old).set(groupId, isMember)));
+      }
+    },
+    [clientDatabaseId, key],
+  );
+  const assign = (groupId: number, isMember: boolean) => setAssigned((old) => new Map(old).set(groupId, isMember));
+  return { assigned, assign, loading: asked.loading };
+}
+
+export default function GroupAssignmentWindow() {
+  const { t } = useI18n();
+  const { query } = useOpening();
+  const id = (name: string) => positiveInteger(query.get(name) ?? undefined);
+  const nickname = query.get('nickname')?.trim();
+  const [filter, setFilter] = useState('');
+  const [changing, setChanging] = useState<number>();
+  const person = useRef(id('clientDatabaseId'));
+  const server = useServerInfo();
+  useDocumentTitle(t('serverGroups.title'));
+  useEscapeClosesWindow();
+
+  const client = useConnectionLoader(async (call) => {
+    const clientId = id('clientId');
+    // Asked once: after a lost connection the client's id may be somebody else's.
+    person.current ??= clientId && databaseIdIn(await call('permissions:resolve-client-database-id', { clientId }));
+    if (!person.current) throw new Error(t('serverGroups.noDbId'));
+    return person.current;
+  });
+  const groups = useConnectionLoader((call) => call('permissions:list-groups', { target: 'server', live: true }));
+  const { data: clientDatabaseId, connection } = client;
+  const all = groups.data ?? [];
+  const { assigned, assign, loading } = useMembership(
+    clientDatabaseId,
+    all.map((group) => group.id),
+  );
+  const { error, run } = useAction();
+  const { reload } = groups;
+  useEffect(() => {
+    window.addEventListener('focus', reload);
+    return () => window.removeEventListener('focus', reload);
+  }, [reload]);
+
+  async function change(groupId: number, isMember: boolean) {
+    setChanging(groupId);
+    const command = isMember ? 'permissions:add-group-client' : 'permissions:remove-group-client';
+    if (await run(() => connection.call(command, { groupId, clientDatabaseId: clientDatabaseId! })))
+      assign(groupId, isMember);
+    setChanging(undefined);
+  }
+
+  const shown = all.filter((group) => matchesSearch(filter, group.name) || String(group.id) === filter.trim());
+  const count = [...assigned.values()].filter(Boolean).length;
+  const intro = loading ? t('serverGroups.loading') : t('serverGroups.assignedCount', { count, total: all.length });
+  return (
+    <WindowLayout
+      header={
+        <h1 className="group-assignment-title">
+          {nickname ? t('serverGroups.titleWithNick', { name: nickname }) : t('serverGroups.title')}
+        </h1>
+      }
+      footer={<Button onClick={closeWindow}>{t('serverGroups.close')}</Button>}
+    >
+      <p className="yorn-hint">
+        {intro}
+        {clientDatabaseId && ` · ${t('permissions.field.clientDbId')} ${clientDatabaseId}`}
+      </p>
+      {query.get('isSelf') === '1' && (
+        <Notice kind="warn">
+          <span>
+            <strong>{t('serverGroups.selfWarningTitle')}</strong> {t('serverGroups.selfWarningBody')}
+          </span>
+        </Notice>
+      )}
+      {(error || client.error) && <Notice kind="error">{error || client.error}</Notice>}
+      {all.length > FEW && (
+        <SearchField label={t('serverGroups.filterPlaceholder')} value={filter} onChange={setFilter} />
+      )}
+      <ListState
+        of={groups}
+        count={all.length}
+        shown={shown.length}
+        empty={t('serverGroups.empty')}
+        noMatch={t('permissions.noListMatches')}
+      >
+        {shown.map((group) => (
+          <div key={group.id} className="group-assignment">
+            <Checkbox
+              label={group.name}
+              checked={assigned.get(group.id) ?? false}
+              disabled={changing !== undefined || !clientDatabaseId || !assigned.has(group.id)}
+              onChange={(isMember) => change(group.id, isMember)}
+            />
+            <ServerIcon iconId={group.iconId} serverUniqueId={server?.uniqueId ?? undefined} />
+            <span className="yorn-hint">#{group.id}</span>
+          </div>
+        ))}
+      </ListState>
+    </WindowLayout>
+  );
+}

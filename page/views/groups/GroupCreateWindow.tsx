@@ -1,0 +1,85 @@
+import { useState } from 'react';
+import { closeWindow } from '../../bridge';
+import { useI18n } from '../../i18n';
+import { Button, Field, Notice, Segmented, Select, TextField, WindowLayout } from '../../ui';
+import { useOpening } from '../../window/route';
+import { useAction } from '../../window/use-action';
+import { useConnectionLoader } from '../../window/use-loader';
+import { useDocumentTitle, useEscapeClosesWindow } from '../../window/use-window';
+
+const TYPES = { normal: 1, template: 0, query: 2 } as const;
+type GroupType = keyof typeof TYPES;
+
+export default function GroupCreateWindow() {
+  const { t } = useI18n();
+  const target = useOpening().query.get('target') === 'channel' ? 'channel' : 'server';
+  const [name, setName] = useState('');
+  const [type, setType] = useState<GroupType>('normal');
+  const [template, setTemplate] = useState('0');
+  const groups = useConnectionLoader((call) => call('permissions:list-groups', { target, live: true }), [target]);
+  const { call, connected } = groups.connection;
+  const { busy, error, run } = useAction('', { holdsWindow: true });
+  useDocumentTitle(t('permissionGroup.createTitle'));
+  useEscapeClosesWindow();
+
+  async function create() {
+    const done = await run(async () => {
+      if (!name.trim()) throw new Error(t('permissionGroup.nameRequired'));
+      const templateGroupId = Number(template);
+      await call('permissions:create-group', {
+        target,
+        name: name.trim(),
+        type: TYPES[type],
+        ...(templateGroupId > 0 && { templateGroupId }),
+      });
+    });
+    if (done) await closeWindow();
+  }
+
+  return (
+    <WindowLayout
+      onSubmit={create}
+      footer={
+        <>
+          <Button disabled={busy} onClick={closeWindow}>
+            {t('common.cancel')}
+          </Button>
+          <Button type="submit" variant="primary" disabled={busy || !connected}>
+            {t('common.create')}
+          </Button>
+        </>
+      }
+    >
+      <p className="yorn-hint">
+        {t(target === 'channel' ? 'permissionGroup.createHintChannel' : 'permissionGroup.createHintServer')}
+      </p>
+      {(error || groups.error) && <Notice kind="error">{error || groups.error}</Notice>}
+      <TextField autoFocus label={t('common.name')} disabled={busy} value={name} onChange={setName} />
+      <Field label={t('common.type')}>
+        {() => (
+          <Segmented
+            label={t('common.type')}
+            disabled={busy}
+            value={type}
+            onChange={setType}
+            options={(['normal', 'template', 'query'] as const).map((value) => ({
+              value,
+              label: t(`permissionGroup.type.${value}`),
+            }))}
+          />
+        )}
+      </Field>
+      <Select
+        label={t('permissionGroup.templateOptional')}
+        hint={t('permissionGroup.templateHint')}
+        disabled={busy}
+        value={template}
+        onChange={setTemplate}
+        options={[
+          { value: '0', label: t('permissionGroup.noTemplate') },
+          ...(groups.data ?? []).map(({ id, name }) => ({ value: String(id), label: `${name} (#${id})` })),
+        ]}
+      />
+    </WindowLayout>
+  );
+}

@@ -1,0 +1,58 @@
+import { useState } from 'react';
+import { closeWindow } from '../../bridge';
+import { useI18n } from '../../i18n';
+import { positiveInteger } from '../../services/tree/nodes';
+import { Button, Notice, TextField, WindowLayout } from '../../ui';
+import { useWindowConnection } from '../../window/connection';
+import { useOpening } from '../../window/route';
+import { useAction } from '../../window/use-action';
+import { useDocumentTitle, useEscapeClosesWindow } from '../../window/use-window';
+
+export default function GroupRenameWindow() {
+  const { t } = useI18n();
+  const { query } = useOpening();
+  const target = query.get('target') === 'channel' ? 'channel' : 'server';
+  const groupId = positiveInteger(query.get('groupId') ?? undefined);
+  const oldName = query.get('name') ?? '';
+  const [name, setName] = useState(oldName);
+  const { call, connected } = useWindowConnection();
+  const { busy, error, run } = useAction('', { holdsWindow: true });
+  useDocumentTitle(t('permissionGroup.renameTitle'));
+  useEscapeClosesWindow();
+
+  async function rename() {
+    const done = await run(async () => {
+      if (!name.trim()) throw new Error(t('permissionGroup.nameRequired'));
+      if (!groupId) throw new Error(t('permissionGroup.groupIdMissing'));
+      await call('permissions:rename-group', { target, groupId, name: name.trim() });
+    });
+    if (done) await closeWindow();
+  }
+
+  return (
+    <WindowLayout
+      onSubmit={rename}
+      footer={
+        <>
+          <Button disabled={busy} onClick={closeWindow}>
+            {t('common.cancel')}
+          </Button>
+          <Button type="submit" variant="primary" disabled={busy || !connected}>
+            {t('common.rename')}
+          </Button>
+        </>
+      }
+    >
+      <p className="yorn-hint">{[oldName, groupId && `#${groupId}`].filter(Boolean).join(' · ')}</p>
+      {error && <Notice kind="error">{error}</Notice>}
+      <TextField
+        autoFocus
+        label={t('permissionGroup.newName')}
+        disabled={busy}
+        value={name}
+        onFocus={({ target }) => target.select()}
+        onChange={setName}
+      />
+    </WindowLayout>
+  );
+}

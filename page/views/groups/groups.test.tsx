@@ -1,0 +1,79 @@
+import { act, fireEvent, screen, waitFor } from '@testing-library/react';
+import type { ComponentType } from 'react';
+import { beforeEach, expect, onTestFinished, test } from 'vitest';
+import { backEnd } from '../../testing/backEnd';
+import { answerAsServer, settled } from '../../testing/server';
+import { fillIn, press, showInEnglish } from '../../testing/views';
+import GroupAssignmentWindow from './GroupAssignmentWindow';
+import GroupCreateWindow from './GroupCreateWindow';
+import GroupRenameWindow from './GroupRenameWindow';
+
+const groups = Array.from({ length: 90 }, (_, at) => ({
+  id: at + 1,
+  name: `Group ${at + 1}`,
+  type: 1,
+  iconId: 0,
+  sortId: 0,
+  savedb: true,
+  nameMode: 0,
+}));
+
+beforeEach(() => {
+  answerAsServer();
+  backEnd.answer('permissions:list-groups', groups);
+});
+
+async function open(View: ComponentType, query: string) {
+  location.hash = `window?connectionId=a&${query}`;
+  onTestFinished(() => void (location.hash = ''));
+  showInEnglish(<View />);
+  await act(settled);
+}
+
+test('a new channel group may begin with the permissions of another one', async () => {
+  await open(GroupCreateWindow, 'target=channel');
+  await press('Create');
+  await screen.findByText('Please enter a name.');
+  await fillIn('Name', ' Crew ');
+  await press('Create');
+  await waitFor(() => expect(backEnd.windowOperations).toEqual(['close']));
+  fireEvent.change(screen.getByLabelText('Permissions from'), { target: { value: '7' } });
+  await press('Template', 'radio');
+  await press('Create');
+  const asked = { target: 'channel', name: 'Crew', connectionId: 'a' };
+  await waitFor(() =>
+    expect(backEnd.sent('permissions:create-group')).toEqual([
+      { ...asked, type: 1 },
+      { ...asked, type: 0, templateGroupId: 7 },
+    ]),
+  );
+});
+
+test('a group without an id is not renamed', async () => {
+  await open(GroupRenameWindow, 'name=Crew');
+  await press('Rename');
+  await screen.findByText('Group ID missing.');
+  expect(backEnd.sent('permissions:rename-group')).toEqual([]);
+});
+
+test('memberships are asked for one after another, also those of the last groups', async () => {
+  let atOnce = 0;
+  backEnd.answer('permissions:resolve-client-database-id', 42);
+  backEnd.answer('permissions:list-group-clients', async ({ groupId }) => {
+    expect(++atOnce).toBe(1);
+    await Promise.resolve();
+    atOnce--;
+    return groupId === 90 ? [{ clientDatabaseId: 42 }] : [];
+  });
+  await open(GroupAssignmentWindow, 'clientId=7&nickname=Kim');
+  await screen.findByText(/In 1 of 90 groups/);
+  backEnd.answer('permissions:remove-group-client', () => Promise.reject(new Error('refused')));
+  fireEvent.click(screen.getByLabelText('Group 90'));
+  await screen.findByText('refused');
+  expect(screen.getByLabelText<HTMLInputElement>('Group 90').checked).toBe(true);
+  fireEvent.click(screen.getByLabelText('Group 1'));
+  await screen.findByText(/In 2 of 90 groups/);
+  expect(backEnd.sent('permissions:add-group-client')).toEqual([
+    { groupId: 1, clientDatabaseId: 42, connectionId: 'a' },
+  ]);
+});

@@ -1,0 +1,52 @@
+import { useState } from 'react';
+import type { PermissionGroupInfo } from '../../contract';
+import { useI18n } from '../../i18n';
+import { Button, Notice, Select } from '../../ui';
+import { Modal } from '../../ui/Modal';
+import { useAction } from '../../window/use-action';
+
+interface Props {
+  source: PermissionGroupInfo;
+  groups: PermissionGroupInfo[];
+  onClose(): void;
+  onCopy(groupId: number): Promise<unknown>;
+}
+
+/** Gives another group the permissions of this one. */
+export function CopyDialog({ source, groups, onClose, onCopy }: Props) {
+  const { t } = useI18n();
+  const others = groups.filter(({ id }) => id !== source.id);
+  const [target, setTarget] = useState(String(others[0]?.id ?? ''));
+  const { busy, error, run } = useAction();
+
+  async function copy() {
+    if (target && (await run(() => onCopy(Number(target))))) onClose();
+  }
+
+  return (
+    <Modal
+      title={t('permissions.copyTitle')}
+      onClose={() => !busy && onClose()}
+      onSubmit={copy}
+      footer={
+        <>
+          <Button disabled={busy} onClick={onClose}>
+            {t('common.cancel')}
+          </Button>
+          <Button type="submit" variant="primary" disabled={busy || !target}>
+            {t('common.copy')}
+          </Button>
+        </>
+      }
+    >
+      {error && <Notice kind="error">{error}</Notice>}
+      <Select
+        label={`${source.name} → ${t('permissions.targetGroup')}`}
+        disabled={busy}
+        value={target}
+        options={others.map(({ id, name }) => ({ value: String(id), label: `${name} (#${id})` }))}
+        onChange={setTarget}
+      />
+    </Modal>
+  );
+}

@@ -1,0 +1,139 @@
+import { useState } from 'react';
+import { useI18n } from '../../i18n';
+import { positiveInteger } from '../../services/tree/nodes';
+import * as ui from '../../ui';
+import { Modal } from '../../ui/Modal';
+import { useAction } from '../../window/use-action';
+import { useConnectionLoader } from '../../window/use-loader';
+import { databaseIdIn } from '../../services/permissions/database-id';
+
+/** Who is in a server group. */
+export function Members({ groupId }: { groupId: number }) {
+  const { t } = useI18n();
+  const members = useConnectionLoader((call) => call('permissions:list-group-clients', { groupId }), [groupId]);
+  const { call } = members.connection;
+  const { busy, error, run } = useAction();
+  const [adding, setAdding] = useState(false);
+  const { data = [] } = members;
+
+  async function remove(clientDatabaseId: number) {
+    await run(() => call('permissions:remove-group-client', { groupId, clientDatabaseId }));
+    await members.reload();
+  }
+
+  const columns: ui.Column<(typeof data)[number]>[] = [
+    {
+      id: 'name',
+      label: t('common.nickname'),
+      value: ({ nickname, clientDatabaseId }) => nickname || `Client #${clientDatabaseId}`,
+    },
+    {
+      id: 'id',
+      label: t('permissions.field.clientDbId'),
+      width: '130px',
+      atEnd: true,
+      value: ({ clientDatabaseId }) => clientDatabaseId,
+    },
+    {
+      id: 'remove',
+      label: '',
+      width: '40px',
+      cell: ({ clientDatabaseId }) => (
+        <ui.IconButton label={t('permissions.removeMember')} disabled={busy} onClick={() => remove(clientDatabaseId)}>
+          <ui.LineIcon name="trash" />
+        </ui.IconButton>
+      ),
+    },
+  ];
+  const count = t(data.length === 1 ? 'permissions.memberCountOne' : 'permissions.memberCountMany', {
+    count: data.length,
+  });
+  return (
+    <section className="permission-members" aria-label={t('permissions.clientsInGroup')}>
+      <ui.Row>
+        <strong>{t('permissions.clientsInGroup')}</strong>
+        <span className="yorn-hint">{count}</span>
+        <ui.Spacer />
+        <ui.Button onClick={() => setAdding(true)}>
+          <ui.LineIcon name="plus" /> {t('permissions.addMember')}
+        </ui.Button>
+      </ui.Row>
+      {error && <ui.Notice kind="error">{error}</ui.Notice>}
+      <ui.ListState of={members} count={data.length} empty={t('permissions.noMembersYet')}>
+        <ui.Table
+          label={t('permissions.clientsInGroup')}
+          columns={columns}
+          rows={data}
+          idOf={({ clientDatabaseId }) => clientDatabaseId}
+          selection={[]}
+          onSelect={() => {}}
+        />
+      </ui.ListState>
+      {adding && (
+        <AddMember
+          onClose={() => setAdding(false)}
+          onAdd={async ({ clientDatabaseId, uniqueId }) => {
+            const id =
+              clientDatabaseId ?? databaseIdIn(await call('permissions:resolve-client-database-id', { uniqueId }));
+            if (!id) throw new Error(t('serverGroups.noDbId'));
+            await call('permissions:add-group-client', { groupId, clientDatabaseId: id });
+            await members.reload();
+          }}
+        />
+      )}
+    </section>
+  );
+}
+
+interface AddMemberProps {
+  onClose(): void;
+  onAdd(who: { clientDatabaseId?: number; uniqueId?: string }): Promise<void>;
+}
+
+function AddMember({ onClose, onAdd }: AddMemberProps) {
+  const { t } = useI18n();
+  const [databaseId, setDatabaseId] = useState('');
+  const [uniqueId, setUniqueId] = useState('');
+  const { busy, error, run } = useAction();
+  const who = { clientDatabaseId: positiveInteger(databaseId), uniqueId: uniqueId.trim() || undefined };
+
+  async function add() {
+    if (await run(() => onAdd(who))) onClose();
+  }
+
+  return (
+    <Modal
+      title={t('permissions.addMemberTitle')}
+      onClose={() => !busy && onClose()}
+      onSubmit={add}
+      footer={
+        <>
+          <ui.Button disabled={busy} onClick={onClose}>
+            {t('common.cancel')}
+          </ui.Button>
+          <ui.Button type="submit" variant="primary" disabled={busy || (!who.clientDatabaseId && !who.uniqueId)}>
+            {t('permissions.addMember')}
+          </ui.Button>
+        </>
+      }
+    >
+      <p className="yorn-hint">{t('permissions.addMemberHint')}</p>
+      {error && <ui.Notice kind="error">{error}</ui.Notice>}
+      <ui.TextField
+        autoFocus
+        inputMode="numeric"
+        label={t('permissions.field.clientDbId')}
+        placeholder={t('permissions.clientDbIdPlaceholder')}
+        value={databaseId}
+        onChange={setDatabaseId}
+      />
+      <span className="yorn-hint">{t('common.or')}</span>
+      <ui.TextField
+        label={t('permissions.uniqueId')}
+        placeholder={t('permissions.identityUidPlaceholder')}
+        value={uniqueId}
+        onChange={setUniqueId}
+      />
+    </Modal>
+  );
+}

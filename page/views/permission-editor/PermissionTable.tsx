@@ -1,0 +1,206 @@
+import { type CSSProperties, useMemo, useRef, useState } from 'react';
+import type { AssignedPermission, PermissionCatalog, PermissionInfo } from '../../contract';
+import { useI18n } from '../../i18n';
+import { Badge, classes } from '../../ui';
+import { useVisibleRows } from '../../ui/visible-rows';
+import { type Change, isSwitch, type Line, linesOf, typedValue } from './values';
+
+const ROW_HEIGHT = 40;
+const NAME_MODES = ['none', 'front', 'back'] as const;
+
+interface CellProps {
+  permission: PermissionInfo;
+  entry: AssignedPermission | undefined;
+  disabled: boolean;
+  onChange(change: Change): void;
+}
+
+/** Sends a number when it is left. */
+function PowerCell({ permission: { name }, entry, disabled, onChange, mode }: CellProps & { mode: Change['mode'] }) {
+  const { t } = useI18n();
+  const held = mode === 'grant' ? entry?.granted : entry?.value;
+  const shown = held === undefined ? '' : String(held);
+  return (
+    <input
+      // Drawn anew when the value changes from outside.
+      key={shown}
+      className="yorn-input"
+      inputMode="numeric"
+      placeholder="—"
+      aria-label={`${name}: ${t(mode === 'grant' ? 'permissions.column.granted' : 'permissions.column.value')}`}
+      defaultValue={shown}
+      disabled={disabled}
+      onKeyDown={({ key, currentTarget }) => key === 'Enter' && currentTarget.blur()}
+      onBlur={({ currentTarget }) => {
+        const value = typedValue(currentTarget.value);
+        currentTarget.value = shown;
+        if (value !== undefined && String(value ?? '') !== shown) onChange({ name, mode, value });
+      }}
+    />
+  );
+}
+
+function ValueCell(props: CellProps) {
+  const { t } = useI18n();
+  const { permission, entry, disabled, onChange } = props;
+  const { name } = permission;
+  const label = `${name}: ${t('permissions.column.value')}`;
+  const set = (value: number | null) => onChange({ name, mode: 'value', value });
+  if (name === 'i_group_show_name_in_tree')
+    return (
+      <select
+        className="yorn-input"
+        aria-label={label}
+        disabled={disabled}
+        value={entry ? entry.value : ''}
+        onChange={({ target }) => set(target.value === '' ? null : Number(target.value))}
+      >
+        <option value="">—</option>
+        {NAME_MODES.map((mode, value) => (
+          <option key={mode} value={value}>
+            {t(`permissions.groupShowName.${mode}`)}
+          </option>
+        ))}
+      </select>
+    );
+  if (!isSwitch(name)) return <PowerCell {...props} mode="value" />;
+  const isOn = entry !== undefined && entry.value !== 0;
+  return (
+    <label className={classes('yorn-choice yorn-switch', isOn && 'is-on', disabled && 'is-disabled')}>
+      <input
+        type="checkbox"
+        role="switch"
+        aria-label={label}
+        disabled={disabled}
+        checked={isOn}
+        onChange={({ target }) => set(target.checked ? 1 : null)}
+      />
+    </label>
+  );
+}
+
+function PermissionRow({ depth, ...props }: CellProps & { depth: number }) {
+  const { t } = useI18n();
+  const { permission, entry, disabled, onChange } = props;
+  const { name, description } = permission;
+  const flag = (which: 'skip' | 'negated', label: string) => (
+    <label className={classes('yorn-choice', (disabled || !entry) && 'is-disabled')}>
+      <input
+        type="checkbox"
+        aria-label={`${name}: ${label}`}
+        disabled={disabled || !entry}
+        checked={entry?.[which] ?? false}
+        onChange={({ target }) => onChange({ name, mode: 'value', [which]: target.checked })}
+      />
+    </label>
+  );
+  return (
+    <>
+      <span className="permission-name" style={{ '--depth': depth } as CSSProperties} title={description || name}>
+        <span className="yorn-ellipsis">{name}</span>
+        {description && description !== name && <span className="yorn-hint yorn-ellipsis">{description}</span>}
+      </span>
+      <span>
+        <ValueCell {...props} />
+      </span>
+      <span>{flag('skip', t('permissions.column.skip'))}</span>
+      <span>{flag('negated', t('permissions.column.negate'))}</span>
+      <span>
+        <PowerCell {...props} mode="grant" />
+      </span>
+    </>
+  );
+}
+
+interface Props {
+  catalog: PermissionCatalog;
+  /** By name. */
+  assigned: ReadonlyMap<string, AssignedPermission>;
+  isShown(permission: PermissionInfo): boolean;
+  /** Changes under way, as "value:b_…" or "grant:b_…". */
+  applying: ReadonlySet<string>;
+  disabled: boolean;
+  /** The ids of the chapters that are. */
+  folded: ReadonlySet<string>;
+  onFold(ids: ReadonlySet<string>): void;
+  onChange(change: Change): void;
+}
+
+/** The catalog with one line for each permission; only those in sight are drawn. */
+export function PermissionTable({ catalog, assigned, isShown, applying, disabled, folded, onFold, onChange }: Props) {
+  const { t } = useI18n();
+  const scroller = useRef<HTMLDivElement>(null);
+  // The field that is being typed in stays, however far it is scrolled away.
+  const [focused, setFocused] = useState(-1);
+  const lines = useMemo(() => linesOf(catalog.groups, isShown, assigned, folded), [catalog, isShown, assigned, folded]);
+  const visible = useVisibleRows(scroller, lines.length, ROW_HEIGHT);
+  const drawn = focused < 0 || focused >= lines.length || visible.includes(focused) ? visible : [...visible, focused];
+
+  function fold(id: string): void {
+    const next = new Set(folded);
+    if (!next.delete(id)) next.add(id);
+    onFold(next);
+  }
+
+  function content(line: Line) {
+    if (!line.chapter) {
+      const { name } = line.permission;
+      return (
+        <PermissionRow
+          permission={line.permission}
+          depth={line.depth}
+          entry={assigned.get(name)}
+          disabled={disabled || applying.has(`value:${name}`) || applying.has(`grant:${name}`)}
+          onChange={onChange}
+        />
+      );
+    }
+    const { chapter, depth, count } = line;
+    const isFolded = folded.has(chapter.id);
+    return (
+      <button
+        type="button"
+        style={{ '--depth': depth } as CSSProperties}
+        aria-expanded={!isFolded}
+        onClick={() => fold(chapter.id)}
+      >
+        <span aria-hidden>{isFolded ? '▸' : '▾'}</span>
+        <strong className="yorn-ellipsis">{chapter.name}</strong>
+        {line.assigned > 0 && <Badge kind="accent">{line.assigned}</Badge>}
+        <span className="yorn-hint">{count}</span>
+      </button>
+    );
+  }
+
+  return (
+    <div ref={scroller} className="yorn-table permission-table" role="group" aria-label={t('permissions.windowTitle')}>
+      <div className="yorn-table-head" aria-hidden>
+        {(['permission', 'value', 'skip', 'negate', 'granted'] as const).map((column) => (
+          <span key={column}>{t(`permissions.column.${column}`)}</span>
+        ))}
+      </div>
+      <div className="yorn-table-rows" style={{ height: lines.length * ROW_HEIGHT }}>
+        {drawn.map((place) => {
+          const line = lines[place];
+          const name = line.chapter ? undefined : line.permission.name;
+          const entry = assigned.get(name ?? '');
+          return (
+            <div
+              key={line.chapter?.id ?? name}
+              className={classes(
+                line.chapter ? 'yorn-table-group' : 'yorn-table-row',
+                entry && 'is-assigned',
+                entry?.negated && 'is-negated',
+              )}
+              style={{ top: place * ROW_HEIGHT, height: ROW_HEIGHT }}
+              onFocus={() => setFocused(place)}
+              onBlur={() => setFocused(-1)}
+            >
+              {content(line)}
+            </div>
+          );
+        })}
+      </div>
+    </div>
+  );
+}

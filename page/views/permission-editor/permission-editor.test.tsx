@@ -1,0 +1,153 @@
+import { act, fireEvent, screen, waitFor, within } from '@testing-library/react';
+import { beforeEach, expect, onTestFinished, test } from 'vitest';
+import { backEnd } from '../../testing/backEnd';
+import { answerAsServer, lateAnswer, settled } from '../../testing/server';
+import { fillIn, press, showInEnglish } from '../../testing/views';
+import PermissionEditor from './PermissionEditor';
+import { type EditorTab, isUseless } from './subjects';
+import { type Change, changed } from './values';
+
+const group = (id: number, name: string, type = 1) => ({
+  id,
+  name,
+  type,
+  iconId: 0,
+  sortId: id,
+  savedb: true,
+  nameMode: 0,
+});
+const permission = (id: number, name: string) => ({ id, name, description: `About ${name}` });
+const chapter = (id: string, names: string[], children: unknown[] = []) => ({
+  id,
+  name: `Chapter ${id}`,
+  permissions: names.map((name, at) => permission(at, name)),
+  children,
+});
+const entry = { value: 5, negated: false, skip: false };
+
+beforeEach(() => {
+  localStorage.clear();
+  answerAsServer();
+  const groups = [chapter('one', ['b_icon_manage', 'i_client_poke_power'], [chapter('two', ['i_channel_join_power'])])];
+  const permissions = ['b_icon_manage', 'i_client_poke_power', 'i_channel_join_power'].map((name) =>
+    permission(1, name),
+  );
+  backEnd.answer('permissions:get-catalog', { groups, permissions });
+  backEnd.answer('permissions:list-groups', [group(6, 'Admins'), group(8, 'Guests')]);
+  backEnd.answer('permissions:list-values', ({ groupId }) =>
+    groupId === 6 ? [{ name: 'i_client_poke_power', ...entry, granted: 75 }] : [],
+  );
+});
+
+async function open(query = '') {
+  location.hash = `permission-editor?connectionId=a${query}`;
+  onTestFinished(() => void (location.hash = ''));
+  showInEnglish(<PermissionEditor />);
+  await act(settled);
+}
+const field = (name: string) => screen.getByLabelText<HTMLInputElement>(name);
+
+async function leave(name: string, text: string) {
+  fireEvent.change(field(name), { target: { value: text } });
+  fireEvent.blur(field(name));
+  await act(settled);
+}
+
+test('a change shows at once and goes to the group that is shown', async () => {
+  await open('&groupId=8');
+  const answer = lateAnswer();
+  backEnd.answer('permissions:set-value', answer.ask);
+  await leave('i_client_poke_power: Value', '-3.7');
+  expect([field('i_client_poke_power: Value').value, field('i_client_poke_power: Value').disabled]).toEqual([
+    '-3',
+    true,
+  ]);
+  await act(async () => answer.give(null));
+  await leave('i_client_poke_power: Value', 'abc');
+  expect(field('i_client_poke_power: Value').value).toBe('-3');
+  fireEvent.click(field('b_icon_manage: Value'));
+  await act(settled);
+  const [subject, mode] = [{ kind: 'server-group', groupId: 8 }, 'value'];
+  const flags = { negated: false, skip: false };
+  expect(backEnd.sent('permissions:set-value')).toEqual([
+    { subject, name: 'i_client_poke_power', mode, value: -3, ...flags, connectionId: 'a' },
+    { subject, name: 'b_icon_manage', mode, value: 1, ...flags, connectionId: 'a' },
+  ]);
+});
+
+test('a refused change is taken back, and says why', async () => {
+  backEnd.answer('permissions:remove-value', () => Promise.reject(new Error('insufficient client permissions')));
+  await open();
+  await leave('i_client_poke_power: Grant', '');
+  await screen.findByText('insufficient client permissions');
+  await waitFor(() => expect(field('i_client_poke_power: Grant').value).toBe('75'));
+});
+
+test('of two groups chosen one after the other, only the last one shows its values', async () => {
+  await open();
+  const slow = lateAnswer();
+  backEnd.answer('permissions:list-values', ({ groupId }) =>
+    groupId === 8 ? slow.ask() : [{ name: 'b_icon_manage', ...entry }],
+  );
+  fireEvent.click(screen.getByText('Guests'));
+  fireEvent.click(screen.getByText('Admins'));
+  await act(async () => slow.give([{ name: 'i_channel_join_power', ...entry }]));
+  expect([field('b_icon_manage: Value').checked, field('i_channel_join_power: Value').value]).toEqual([true, '']);
+});
+
+test('chapters show what matches the search, and fold', async () => {
+  await open();
+  const rows = () => [...document.querySelectorAll('.permission-name > :first-child')].map((row) => row.textContent);
+  expect(rows()).toEqual(['b_icon_manage', 'i_client_poke_power', 'i_channel_join_power']);
+  await press(/Chapter two/);
+  expect(rows()).toHaveLength(2);
+  await fillIn('Search permissions', 'about i_cl');
+  expect(rows()).toEqual(['i_client_poke_power']);
+  await fillIn('Search permissions', 'nothing');
+  await press('Show all again');
+  expect(rows()).toHaveLength(2);
+});
+
+test('a new group is chosen, but not one of another server', async () => {
+  await open();
+  const tell = (connectionId: string, groupId: number) =>
+    act(async () =>
+      backEnd.emit('permissions:on-groups-changed', { connectionId, target: 'server', reason: 'create', groupId }),
+    );
+  const chosen = () => within(screen.getByRole('row', { selected: true })).queryByText('Guests') !== null;
+  await tell('b', 8);
+  expect(chosen()).toBe(false);
+  await tell('a', 8);
+  expect(chosen()).toBe(true);
+});
+
+test('a client is found by the id that it has on the server', async () => {
+  backEnd.answer('permissions:resolve-client-database-id', { clientDatabaseId: 42 });
+  await open('&tab=client&clientId=7');
+  expect(backEnd.sent('permissions:list-values')).toEqual([
+    { kind: 'client', clientDatabaseId: 42, connectionId: 'a' },
+  ]);
+});
+
+test.each<[EditorTab, string, boolean]>([
+  ['groups-server', 'b_channel_group_inheritance_end', true],
+  ['groups-channel', 'b_virtualserver_modify_name', true],
+  ['groups-channel', 'b_virtualserver_channel_permission_list', false],
+  ['channel', 'i_channel_needed_join_power', false],
+  ['channel', 'i_channel_join_power', true],
+  ['client', 'b_serverinstance_help_view', false],
+])('on "%s", %s is left out: %s', (tab, name, left) => expect(isUseless(tab, name)).toBe(left));
+
+const name = 'i_x';
+const whole = { name, value: 5, negated: true, skip: false, granted: 75 };
+test.each<[string, typeof whole | undefined, Omit<Change, 'name'>, object | undefined]>([
+  ['without its value, the grant stays', whole, { mode: 'value', value: null }, { ...whole, value: 0, negated: false }],
+  ['without either, nothing stays', { ...whole, granted: undefined! }, { mode: 'value', value: null }, undefined],
+  ['a flag keeps the value', whole, { mode: 'value', skip: true }, { ...whole, skip: true }],
+  [
+    'a first grant has no value',
+    undefined,
+    { mode: 'grant', value: 9 },
+    { name, value: 0, negated: false, skip: false, granted: 9 },
+  ],
+])('%s', (_, before, change, after) => expect(changed(before, { name, ...change })).toEqual(after));

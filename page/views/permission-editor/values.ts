@@ -1,0 +1,75 @@
+// The permissions of one subject: how they are laid out, and what a change makes of them.
+import type { AssignedPermission, PermissionChapter, PermissionInfo, PermissionSubject } from '../../contract';
+
+export const isSwitch = (name: string) => name.startsWith('b_');
+
+export type Line =
+  | { chapter: PermissionChapter; depth: number; assigned: number; count: number }
+  | { chapter?: undefined; permission: PermissionInfo; depth: number };
+
+type Test = (permission: PermissionInfo) => boolean;
+
+const countIn = ({ permissions, children }: PermissionChapter, isShown: Test): number =>
+  children.reduce((sum, part) => sum + countIn(part, isShown), permissions.filter(isShown).length);
+
+/** The chapters that have something to show, each with its permissions and parts below it unless it is folded. */
+export function linesOf(
+  chapters: readonly PermissionChapter[],
+  isShown: Test,
+  assigned: ReadonlyMap<string, AssignedPermission>,
+  folded: ReadonlySet<string>,
+  depth = 0,
+): Line[] {
+  return chapters.flatMap((chapter): Line[] => {
+    const count = countIn(chapter, isShown);
+    if (count === 0) return [];
+    const own = chapter.permissions.filter(isShown);
+    const head = { chapter, depth, count, assigned: own.filter(({ name }) => assigned.has(name)).length };
+    if (folded.has(chapter.id)) return [head];
+    const permissions = own.map((permission) => ({ permission, depth: depth + 1 }));
+    return [head, ...permissions, ...linesOf(chapter.children, isShown, assigned, folded, depth + 1)];
+  });
+}
+
+export interface Change {
+  name: string;
+  mode: 'value' | 'grant';
+  /** Null takes it away; left out, it stays as it is. */
+  value?: number | null;
+  negated?: boolean;
+  skip?: boolean;
+}
+
+/** The permission as it is after the change; nothing when nothing of it is left. */
+export function changed(entry: AssignedPermission | undefined, change: Change): AssignedPermission | undefined {
+  const { name, mode, value } = change;
+  const { granted, ...rest } = entry ?? { name, value: 0, negated: false, skip: false, granted: undefined };
+  const withGrant = (power: number | undefined) => (power === undefined ? {} : { granted: power });
+  if (mode === 'grant') return entry || value !== null ? { ...rest, ...withGrant(value ?? undefined) } : undefined;
+  if (value === null)
+    return granted === undefined ? undefined : { name, value: 0, negated: false, skip: false, granted };
+  return {
+    name,
+    value: value ?? entry?.value ?? (isSwitch(name) ? 1 : 0),
+    negated: change.negated ?? rest.negated,
+    skip: change.skip ?? rest.skip,
+    ...withGrant(granted),
+  };
+}
+
+/** What to send for it. */
+export function commandFor(subject: PermissionSubject, entry: AssignedPermission | undefined, change: Change) {
+  const { name, mode } = change;
+  if (change.value === null) return { channel: 'permissions:remove-value', payload: { subject, name, mode } } as const;
+  const { value, negated, skip, granted = 0 } = changed(entry, change)!;
+  const payload =
+    mode === 'grant' ? { subject, name, mode, value: granted } : { subject, name, mode, value, negated, skip };
+  return { channel: 'permissions:set-value', payload } as const;
+}
+
+/** What was typed as a value: null for an emptied field, nothing for what is no number. */
+export function typedValue(text: string): number | null | undefined {
+  if (!text.trim()) return null;
+  const value = Math.trunc(Number(text));
+  return Number.isFinite(value) ? value : undefined;
+}
