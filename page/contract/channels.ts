@@ -222,6 +222,9 @@ export const IPC_CHANNELS = {
     show: 'context-menu:show',
   },
   media: {
+    getSetup: 'media:get-setup',
+    openRoad: 'media:open-road',
+    setShown: 'media:set-shown',
     listSources: 'media:list-sources',
     preferDesktopSource: 'media:prefer-desktop-source',
     startCamera: 'media:start-camera',

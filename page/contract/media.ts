@@ -125,13 +125,49 @@ export type WatchTogetherNotify = z.infer<typeof WatchTogetherNotifySchema>;
 export const VideoWindowStateSchema = z.object({ ok: flag.optional(), maximized: flag, fullscreen: flag });
 export type VideoWindowState = z.infer<typeof VideoWindowStateSchema>;
 
+/** How to reach the program's video thread. */
+export const VideoRoadSchema = z.object({
+  address: filled,
+  /** The only own address to use; "" for all of them. */
+  localAddress: text,
+  stunAddress: text.optional(),
+  stunPort: number.optional(),
+});
+export type VideoRoad = z.infer<typeof VideoRoadSchema>;
+
+export const VideoSetupSchema = z.object({
+  /** The desktop's own picker, the whole screen without one, or no capture at all. */
+  capture: z.enum(['picker', 'whole-screen', 'none']),
+  /** Addresses of the video service; "" where none is set up. */
+  player: text,
+  thumbnails: text,
+});
+export type VideoSetup = z.infer<typeof VideoSetupSchema>;
+
+export const VideoPermissionsSchema = z.object({ camera: flag, maxKbps: number.nullable(), screen: flag });
+
+export const StartedBroadcastSchema = z.object({ ok: flag, ssrc: count, bitrate: count });
+
+export const FoundVideoSchema = z.object({
+  videoId: text,
+  title: text,
+  duration: text,
+  channel: text,
+  views: text,
+  published: text,
+});
+export type FoundVideo = z.infer<typeof FoundVideoSchema>;
+
 export const mediaCommands = {
+  'media:open-road': command(z.object({ connectionId: filled.optional() }), VideoRoadSchema),
+  'media:set-shown': command(z.object({ shown: flag })),
+  'media:get-setup': command(none, VideoSetupSchema),
   'media:list-sources': command(z.object({ thumbnails: flag }), MediaSourceSchema.array()),
   'media:prefer-desktop-source': command(
     z.object({ sourceId: text.nullable(), includeAudio: flag, loopbackOnly: flag }),
   ),
-  'media:start-camera': command(ScreenBroadcastSchema),
-  'media:start-screen-share': command(ScreenBroadcastSchema),
+  'media:start-camera': command(ScreenBroadcastSchema, StartedBroadcastSchema),
+  'media:start-screen-share': command(ScreenBroadcastSchema, StartedBroadcastSchema),
   'media:start-audio-share': command(AudioBroadcastSchema),
   'media:stop-stream': command(VideoStopSchema),
   'media:rtc-description': command(RtcSessionDescriptionSchema),
@@ -141,13 +177,16 @@ export const mediaCommands = {
   'media:join-broadcast': command(VideoBroadcastJoinSchema),
   'media:leave-broadcast': command(VideoBroadcastJoinSchema),
   'media:request-broadcasts': command(none),
-  'media:get-video-permissions': command(none, z.object({ maxKbps: number.nullish() }).nullable()),
+  'media:get-video-permissions': command(
+    z.object({ connectionId: filled.optional() }).optional(),
+    VideoPermissionsSchema,
+  ),
   'media:configure-broadcast': command(
     VideoBroadcastConfigureSchema,
     z.object({ ok: flag, bitrate: number.optional(), reason: text.optional(), message: text.optional() }),
   ),
   'media:watch-together-send': command(WatchTogetherMessageSchema),
-  'media:watch-together-search': command(text),
+  'media:watch-together-search': command(text, FoundVideoSchema.array()),
   'media:native-capture-start': command(
     z.object({ sourceId: text, maxWidth: number, maxHeight: number, fps: number, audio: flag }),
     z.object({ id: number, audio: flag, width: number, height: number }),
@@ -166,7 +205,12 @@ export const mediaEvents = {
     ChannelVideoBroadcastSchema.array(),
     z.object({ ...ofConnection, broadcasts: ChannelVideoBroadcastSchema.array() }),
   ]),
-  'media:on-local-broadcast-ended': z.object({ reason: LocalBroadcastEndedReasonSchema }).passthrough(),
+  'media:on-local-broadcast-ended': z.object({
+    ...ofConnection,
+    mode: VideoBroadcastModeSchema,
+    reason: LocalBroadcastEndedReasonSchema,
+    message: text,
+  }),
   'media:on-watch-together': WatchTogetherNotifySchema.extend(ofConnection),
   'media:on-native-capture-ended': z.object({ id: number, reason: text.optional() }),
   'app:on-channel-video-window-state-changed': VideoWindowStateSchema,

@@ -5,6 +5,7 @@
 #include "features/core/core.hpp"
 #include "features/files/files.hpp"
 #include "features/info/info.hpp"
+#include "features/media/media.hpp"
 #include "features/permissions/permissions.hpp"
 #include "features/plugins/plugins.hpp"
 #include "features/profiles/profiles.hpp"
@@ -33,7 +34,7 @@ Setup assemble(fs::path folder, desktop::Desktop& desktop)
         // They start, and get a server's rows, in this order.
         .features = {&core::feature, &profiles::feature, &audio::feature, &connections::feature, &info::feature,
                      &permissions::feature, &files::feature, &windows::feature, &shell::feature, &services::feature,
-                     &plugins::feature},
+                     &plugins::feature, &media::feature},
         .route = ipc::route,
         .dial = dial,
 

@@ -1,4 +1,3 @@
-#include "desktop/gtk/painting.hpp"
 #include "desktop/gtk/start.hpp"
 #include "main/program.hpp"
 #include "platform/build.hpp"
@@ -8,7 +7,6 @@ namespace orvane_yorn {
 
 int run_with_windows(const Launch& launch)
 {
-    desktop::choose_painting();
     const fs::path folder = store::data_folder();
     std::unique_ptr<Instance> instance = begin(folder, launch);
     if (!instance)

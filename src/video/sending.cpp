@@ -84,12 +84,14 @@ void Transport::add_sender(std::uint32_t ssrc, Sender& sender)
     gst_element_sync_state_with_parent(sender.bin);
 }
 
-void Transport::send_from(const std::string& source)
+GstElement* Transport::send_from(const std::string& source)
 {
-    if (GstElement* bin = add(source + resender)) {
+    GstElement* bin = add(source + resender);
+    if (bin) {
         gst_element_link(bin, part("funnel"));
         gst_element_sync_state_with_parent(bin);
     }
+    return bin;
 }
 
 // Counts requests to resend: the far side's reports hide what resending has mended.

@@ -65,8 +65,8 @@ public:
 
     void set_sender(std::uint32_t ssrc, const SenderSettings& settings);
     void send(std::uint32_t ssrc, GstSample* picture);
-    // What GStreamer makes itself: a description that ends with RTP packets.
-    void send_from(const std::string& source);
+    // What GStreamer makes itself: a description that ends with RTP packets. Null when a plugin is missing.
+    GstElement* send_from(const std::string& source);
 
     // Sound that nobody hears needn't be decoded.
     void set_heard(std::uint32_t ssrc, bool heard);

@@ -31,7 +31,7 @@ TEST(Commands, EveryHandlerIsOneThatThePageKnows)
     for (std::string_view line : split(table, '\n'))
         if (line.ends_with("',") && !line.contains(":on-"))
             known.emplace(split(line, '\'')[1]);
-    ASSERT_EQ(known.size(), 324u);
+    ASSERT_EQ(known.size(), 327u);
 
     Rig rig;
     std::set<std::string_view> handled;

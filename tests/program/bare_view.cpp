@@ -5,10 +5,12 @@
 
 int main()
 {
-    orvane_yorn::desktop::choose_painting();
     gtk_init(nullptr, nullptr);
     GtkWidget* window = gtk_window_new(GTK_WINDOW_TOPLEVEL);
     GtkWidget* view = webkit_web_view_new();
+    if (orvane_yorn::desktop::paints_directly())
+        webkit_settings_set_hardware_acceleration_policy(webkit_web_view_get_settings(WEBKIT_WEB_VIEW(view)),
+                                                         WEBKIT_HARDWARE_ACCELERATION_POLICY_NEVER);
     gtk_window_set_default_size(GTK_WINDOW(window), 1280, 720);
     gtk_container_add(GTK_CONTAINER(window), view);
     auto print_title = +[](WebKitWebView* view) { g_print("%s\n", webkit_web_view_get_title(view)); };

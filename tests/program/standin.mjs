@@ -57,6 +57,11 @@ export class StandIn {
   talk = (who, how = {}) => this.order('talk', { who, ...how });
   hush = (who) => this.order('hush', { who });
 
+  /** That person shows a moving picture: a screen, or with { camera: true } a camera. */
+  showVideo = (who, how = {}) => this.order('showVideo', { who, ...how });
+  /** As if the network had lost that client's video. */
+  cutVideo = (who) => this.order('cutVideo', { who });
+
   /** [{ id, nickname, channel, voiceFrames, properties }] */
   clients = (who) => this.order('clients', { who });
   /** The lines that clients have sent so far. */

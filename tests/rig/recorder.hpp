@@ -37,6 +37,7 @@ public:
     void navigate(std::string label, std::string address) override;
     void set_colours(bool light, std::string background) override;
     void set_background(std::string label, std::string colour) override;
+    void show_videos(bool) override {}
     Later<bool> run_script(std::string label, std::string script, std::string origin) override;
     Later<bool> listens(std::string, std::string) override { return Later<bool>(page_listens); }
     Later<bool> show_tray(desktop::Tray tray) override;

@@ -2,6 +2,7 @@
 
 #include "base/payload.hpp"
 #include "runtime/wait.hpp"
+#include "standin/broadcasts.hpp"
 
 namespace orvane_yorn::standin {
 namespace {
@@ -92,6 +93,20 @@ json hush(Control& control, const json& order)
     return {};
 }
 
+json show_video(Control& control, const json& order)
+{
+    for (int id : addressed(control.host.world, order))
+        control.host.world.part<Broadcasts>().show(id, boolean(order, "camera") ? Picture::Camera : Picture::Screen);
+    return {};
+}
+
+json cut_video(Control& control, const json& order)
+{
+    for (int id : addressed(control.host.world, order))
+        control.host.world.part<Broadcasts>().cut(id);
+    return {};
+}
+
 json clients(Control& control, const json& order)
 {
     json list = json::array();
@@ -139,6 +154,8 @@ const std::map<std::string, json (*)(Control&, const json&)> orders = {
     {"refuse", refuse},
     {"talk", talk},
     {"hush", hush},
+    {"showVideo", show_video},
+    {"cutVideo", cut_video},
     {"clients", clients},
     {"heard", [](Control& control, const json&) { return json(control.heard); }},
     {"weather", weather},

@@ -2,6 +2,7 @@
 
 #include "identity/identity.hpp"
 #include "runtime/wait.hpp"
+#include "standin/broadcasts.hpp"
 
 #include <random>
 
@@ -93,6 +94,7 @@ void settle_community(World& world)
     world.add_person("Odile", away, {{"client_away", "1"}, {"client_away_message", "Walking the dog"}});
     world.update(world.client_named("Priya"), {{"client_is_channel_commander", "1"}, {"client_channel_group_id", "5"}});
     settle_belongings(world);
+    world.part<Broadcasts>().show(world.client_named("Mara"), Picture::Screen);
     write(world, world.client_named("Mara"), 3, "The server moves to a bigger machine on Sunday.");
     write(world, world.client_named("Jonas"), 2, "Good game yesterday!");
     write(world, world.client_named("Mara"), 2,

@@ -1,4 +1,5 @@
 #pragma once
+#include "base/parts.hpp"
 #include "base/result.hpp"
 #include "base/row.hpp"
 #include "protocol/voice_frame.hpp"
@@ -60,9 +61,10 @@ Row with(Row row, const Row& more);
 // A voice server without a network: lines and voice in, lines and voice out, all on the caller's thread. It begins
 // with the default channel "Lobby" (id 1) and nobody in it. Whoever arrives is a server admin, unless
 // "virtualserver_default_server_group" says otherwise.
-class World {
+class World : public Parts<World> {
 public:
     World();
+    ~World() { drop_parts(); }
 
     // What a transport calls. The first line has to be "clientinit".
     int arrive(Seat seat);

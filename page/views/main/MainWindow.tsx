@@ -2,6 +2,7 @@ import './main.css';
 import { type CSSProperties, useEffect, useState } from 'react';
 import { orvaneInvoke } from '../../bridge';
 import { startLanguage } from '../../i18n';
+import { VideoEntry } from '../../media/VideoEntry';
 import { useViewPreferences } from '../../services/appearance/view-preferences';
 import { mainStore } from '../../store';
 import { pushError } from '../../store/event-log';
@@ -15,7 +16,6 @@ import { SmallDialogs } from '../small-dialogs/SmallDialogs';
 import { StatusBar } from '../status-bar/StatusBar';
 import { Toolbar } from '../toolbar/Toolbar';
 import { VoiceControl } from '../voice-control/VoiceControl';
-import { WhisperHistory } from '../whisper-history/WhisperHistory';
 import { ApiGate } from './ApiGate';
 import { ConnectionTabs } from './ConnectionTabs';
 import { QuitQuestion } from './QuitQuestion';
@@ -63,10 +63,10 @@ function Shell() {
     >
       <SoundPack />
       <VoiceControl />
-      <WhisperHistory />
       <MenuBar />
       {view.showToolbar && <Toolbar showMasterVolume={view.showMasterVolume} />}
       {view.showServerTabs && <ConnectionTabs />}
+      <VideoEntry />
       <main className="main-area">
         <Workspace infoPanel={view.showInfoPanel} tree={!view.channelTreePoppedOut} />
       </main>

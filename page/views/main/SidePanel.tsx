@@ -1,4 +1,5 @@
 import { useI18n } from '../../i18n';
+import { VideoDock } from '../../media/VideoEntry';
 import { SERVER_CHAT } from '../../services/chat/chat-ids';
 import { mainStore, useMainStore } from '../../store';
 import { useMediaPanel } from '../../store/media-panel';
@@ -51,9 +52,15 @@ export function SidePanel() {
         value={chatShown ? 'chat' : videoShown ? 'video' : 'info'}
         onChange={show}
       />
-      <div className="side-panel-page" role="tabpanel" aria-label={t('sidePanel.info')} hidden={chatShown}>
+      <div
+        className="side-panel-page"
+        role="tabpanel"
+        aria-label={t('sidePanel.info')}
+        hidden={chatShown || videoShown}
+      >
         <InfoPanel />
       </div>
+      <VideoDock hidden={chatShown || !videoShown} />
       <div className="side-panel-page" role="tabpanel" aria-label={t('sidePanel.chat')} hidden={!chatShown}>
         <Chat />
       </div>

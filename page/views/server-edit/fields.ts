@@ -7,15 +7,7 @@ type Named<Value> = { [Name in keyof Properties]-?: Properties[Name] extends Val
 /** `label` is the end of a catalog key. */
 export type Field = { label: string } & (
   | { text: Named<string>; lines?: number }
-  | {
-      number: Named<number>;
-      min?: number;
-      max?: number;
-      whenEmpty?: number;
-      fractions?: boolean;
-      unit?: string;
-      hint?: string;
-    }
+  | { number: Named<number>; min?: number; max?: number; whenEmpty?: number; fractions?: boolean; unit?: string }
   | { choice: Named<number>; options: readonly string[] }
   | { group: Named<number>; kind: PermissionGroupTarget }
   | { flag: Named<boolean> }
@@ -36,12 +28,11 @@ const number = (
   whenEmpty: 0,
   ...more,
 });
-/** -1 is no limit. */
+/** Without a limit, a server has the highest number of 64 bits. */
 const limit = (name: Named<number>, label: string, unit: string): Field => ({
   number: name,
   label: `field.${label}`,
-  min: -1,
-  hint: 'serverEdit.noLimit',
+  max: 2 ** 64,
   unit,
 });
 const text = (name: Named<string>, label: string, lines?: number): Field => ({

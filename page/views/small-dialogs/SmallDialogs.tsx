@@ -1,18 +1,13 @@
-import { type ComponentType, lazy, Suspense, useEffect } from 'react';
+import type { ComponentType } from 'react';
 import { useI18n } from '../../i18n';
-import { followSetting } from '../../lib/settings';
 import { mainStore, type MainStore, useMainStore } from '../../store';
+import { Button } from '../../ui';
 import { Modal } from '../../ui/Modal';
-import { hasRoute } from '../../window/windows';
 import { ClientVolumeDialog } from './ClientVolumeDialog';
 import { DisconnectNoticeDialog } from './DisconnectNoticeDialog';
 import { PokeButtons, PokeList } from './PokeList';
 import { BanDialog, ChannelPasswordDialog, KickDialog, PokeDialog } from './requests';
 import './small-dialogs.css';
-
-const WhisperListsDialog = lazy(() => import('../whisper-lists/WhisperListsDialog'));
-/** Other windows write it to ask for the lists. */
-const OPEN_LISTS_KEY = 'orvane.requestOpenWhisperLists';
 
 interface WhileProps<Field extends keyof MainStore> {
   field: Field;
@@ -42,14 +37,20 @@ function ReceivedPokes() {
   );
 }
 
-function WhisperLists() {
-  const open = useMainStore((state) => state.whisperListsDialogOpen);
-  useEffect(() => followSetting(OPEN_LISTS_KEY, () => hasRoute() || mainStore().setWhisperListsDialogOpen(true)), []);
-  return open ? (
-    <Suspense>
-      <WhisperListsDialog />
-    </Suspense>
-  ) : null;
+function WhisperListsNotice() {
+  const { t } = useI18n();
+  const close = () => mainStore().setWhisperListsDialogOpen(false);
+  if (!useMainStore((state) => state.whisperListsDialogOpen)) return null;
+  const button = (
+    <Button variant="primary" autoFocus onClick={close}>
+      {t('common.ok')}
+    </Button>
+  );
+  return (
+    <Modal title={t('menu.self.whisperLists')} icon="client-whisperlists" onClose={close} footer={button}>
+      <p>{t('windowError.notInThisVersion')}</p>
+    </Modal>
+  );
 }
 
 /** Mounted once in each window that shows the channel tree. */
@@ -62,7 +63,7 @@ export function SmallDialogs() {
       <While field="volumeDialogTarget" show={ClientVolumeDialog} />
       <While field="pokeSendTarget" show={PokeDialog} />
       <ReceivedPokes />
-      <WhisperLists />
+      <WhisperListsNotice />
       <While field="disconnectNotice" show={DisconnectNoticeDialog} />
     </>
   );

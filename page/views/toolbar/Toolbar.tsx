@@ -3,6 +3,7 @@ import { type ComponentProps, type MouseEvent, useEffect, useState } from 'react
 import { orvaneInvoke, orvaneSend } from '../../bridge';
 import type { VoiceState } from '../../contract';
 import { type Translate, useI18n } from '../../i18n';
+import { VideoButtons } from '../../media/VideoButtons';
 import { showViewMenu } from '../../menus/small-menus';
 import { runViewEntry, viewPreferences } from '../../services/appearance/view-preferences';
 import { setMasterVolume, useMasterVolume } from '../../services/audio/master-volume';
@@ -146,7 +147,7 @@ export function Toolbar({ showMasterVolume }: { showMasterVolume: boolean }) {
       <VoiceButtons connected={connected} />
       <span className="toolbar-separator" />
       <SubscriptionButton />
-      <div className="toolbar-video-slot" />
+      <VideoButtons />
       <Spacer />
       {showMasterVolume && <MasterVolume />}
       {connected && <HostButton />}

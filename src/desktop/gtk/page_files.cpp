@@ -13,9 +13,9 @@ namespace {
 const char* media_type(std::string_view path)
 {
     static constexpr std::pair<std::string_view, const char*> types[] = {
-        {".html", "text/html"},    {".js", "text/javascript"}, {".css", "text/css"},
-        {".svg", "image/svg+xml"}, {".png", "image/png"},      {".ico", "image/x-icon"},
-        {".wav", "audio/wav"},     {".ini", "text/plain"},     {".json", "application/json"},
+        {".html", "text/html"},        {".js", "text/javascript"},    {".css", "text/css"},  {".svg", "image/svg+xml"},
+        {".png", "image/png"},         {".ico", "image/x-icon"},      {".wav", "audio/wav"}, {".ini", "text/plain"},
+        {".json", "application/json"}, {".wasm", "application/wasm"},
     };
     for (auto [ending, type] : types)
         if (path.ends_with(ending))

@@ -1,24 +1,24 @@
 #pragma once
 #include <filesystem>
 #include <glib.h>
+#include <string_view>
 
 namespace orvane_yorn::desktop {
 
 // Without a graphics card the web view would imitate one, which takes 66 MB more and stalls the pages for a quarter of
-// a second at times. Call it before a second thread runs. The user's own choice in the environment holds.
-inline void choose_painting()
-{
-    std::error_code ignored;
-    for (const char* device : {"/dev/dri", "/dev/nvidiactl", "/dev/dxg"})
-        if (std::filesystem::exists(device, ignored))
-            return;
-    g_setenv("WEBKIT_DISABLE_COMPOSITING_MODE", "1", false);
-}
-
+// a second at times. The user's own choice in the environment holds.
 inline bool paints_directly()
 {
-    const char* disabled = g_getenv("WEBKIT_DISABLE_COMPOSITING_MODE");
-    return disabled && std::string_view(disabled) != "0";
+    if (const char* disabled = g_getenv("WEBKIT_DISABLE_COMPOSITING_MODE"))
+        return std::string_view(disabled) != "0";
+    static const bool has_card = [] {
+        std::error_code ignored;
+        for (const char* device : {"/dev/dri", "/dev/nvidiactl", "/dev/dxg"})
+            if (std::filesystem::exists(device, ignored))
+                return true;
+        return false;
+    }();
+    return !has_card;
 }
 
 } // namespace orvane_yorn::desktop

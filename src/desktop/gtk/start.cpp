@@ -8,6 +8,7 @@
 #include "desktop/gtk/tray_icon.hpp"
 #include "desktop/gtk/views.hpp"
 #include "desktop/gtk/window.hpp"
+#include "desktop/page_view.hpp"
 #include "desktop/policy.hpp"
 
 #include <clocale>
@@ -109,6 +110,16 @@ public:
     void set_background(std::string label, std::string colour) override
     {
         with_window(label, [colour](Window& window) { window.set_background(colour); });
+    }
+
+    void show_videos(bool shown) override
+    {
+        loop.post([this, shown] {
+            views.shows_videos = shown;
+            for (const auto& [label, window] : windows)
+                if (const View kind = view_of(label); kind == View::Page || kind == View::PopOut)
+                    views.adapt_to_videos(window->web_view());
+        });
     }
 
     Later<bool> run_script(std::string label, std::string script, std::string origin) override

@@ -2,6 +2,7 @@
 
 #include "base/glib.hpp"
 #include "desktop/gtk/page_files.hpp"
+#include "desktop/gtk/painting.hpp"
 #include "desktop/gtk/signals.hpp"
 #include "desktop/page_view.hpp"
 
@@ -50,6 +51,8 @@ WebKitWebView* new_view(const StartOptions& options, bool for_page, Properties..
     webkit_settings_set_javascript_can_open_windows_automatically(settings, for_page);
     webkit_settings_set_enable_page_cache(settings, false);
     webkit_settings_set_enable_mock_capture_devices(settings, options.mock_capture_devices);
+    if (paints_directly())
+        webkit_settings_set_hardware_acceleration_policy(settings, WEBKIT_HARDWARE_ACCELERATION_POLICY_NEVER);
     return WEBKIT_WEB_VIEW(g_object_new(WEBKIT_TYPE_WEB_VIEW, "settings", settings.get(), more..., nullptr));
 }
 
@@ -82,14 +85,19 @@ void shut_in(WebKitWebContext* context)
     webkit_web_context_set_sandbox_enabled(context, is_possible);
 }
 
-// In a window that is never shown a timer would fire once a second.
-void never_slow_down(WebKitSettings* settings)
+void set_feature(WebKitSettings* settings, std::string_view name, bool enabled)
 {
     g_autoptr(WebKitFeatureList) features = webkit_settings_get_all_features();
     for (gsize at = 0; at < webkit_feature_list_get_length(features); ++at)
         if (WebKitFeature* feature = webkit_feature_list_get(features, at);
-            std::string_view(webkit_feature_get_identifier(feature)) == "HiddenPageDOMTimerThrottling")
-            webkit_settings_set_feature_enabled(settings, feature, false);
+            std::string_view(webkit_feature_get_identifier(feature)) == name)
+            webkit_settings_set_feature_enabled(settings, feature, enabled);
+}
+
+// In a window that isn't shown a timer would fire once a second.
+void slow_down_when_hidden(WebKitSettings* settings, bool wanted)
+{
+    set_feature(settings, "HiddenPageDOMTimerThrottling", wanted);
 }
 
 } // namespace
@@ -104,8 +112,12 @@ Views::Views(const StartOptions& options)
 WebKitWebView* Views::for_page(WebKitUserContentManager* content, WebKitWebView* related) const
 {
     auto make = [&](auto... more) {
-        return new_view(options, true, "user-content-manager", content, "website-policies", with_autoplay().get(),
-                        more...);
+        WebKitWebView* view = new_view(options, true, "user-content-manager", content, "website-policies",
+                                       with_autoplay().get(), more...);
+        // Workers take pictures from tracks, and make tracks of pictures.
+        set_feature(webkit_web_view_get_settings(view), "MediaStreamTrackProcessing", true);
+        adapt_to_videos(view);
+        return view;
     };
     if (related)
         return make("related-view", related);
@@ -114,7 +126,20 @@ WebKitWebView* Views::for_page(WebKitUserContentManager* content, WebKitWebView*
 
 WebKitWebView* Views::for_popout(WebKitWebView* opener) const
 {
-    return new_view(options, false, "related-view", opener, "website-policies", with_autoplay().get());
+    WebKitWebView* view = new_view(options, false, "related-view", opener, "website-policies", with_autoplay().get());
+    adapt_to_videos(view);
+    return view;
+}
+
+// Painted directly, two videos show each other's pictures.
+void Views::adapt_to_videos(WebKitWebView* view) const
+{
+    WebKitSettings* settings = webkit_web_view_get_settings(view);
+    slow_down_when_hidden(settings, !shows_videos);
+    if (paints_directly())
+        webkit_settings_set_hardware_acceleration_policy(settings,
+                                                         shows_videos ? WEBKIT_HARDWARE_ACCELERATION_POLICY_ALWAYS
+                                                                      : WEBKIT_HARDWARE_ACCELERATION_POLICY_NEVER);
 }
 
 WebKitWebContext* Views::context_for(const WindowOptions& window, Listener& core)
@@ -148,7 +173,7 @@ WebKitWebView* Views::for_others(const WindowOptions& window, Listener& core)
     }
     WebKitWebView* view = new_view(options, false, "web-context", context.get());
     if (view_of(window.label) == View::PluginHost)
-        never_slow_down(webkit_web_view_get_settings(view));
+        slow_down_when_hidden(webkit_web_view_get_settings(view), false);
     return view;
 }
 

@@ -18,6 +18,10 @@ public:
     // For foreign pages, plugins' among them. `core` outlives it.
     WebKitWebView* for_others(const WindowOptions& window, Listener& core);
 
+    // A view of the page, or a pop-out of it.
+    void adapt_to_videos(WebKitWebView* view) const;
+    bool shows_videos = false;
+
 private:
     WebKitWebContext* context_for(const WindowOptions& window, Listener& core);
 

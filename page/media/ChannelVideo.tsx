@@ -1,0 +1,153 @@
+// The broadcasts of the active connection: in the side panel's dock, else above the panels, or in a window of their own.
+import { useEffect, useState } from 'react';
+import { createPortal } from 'react-dom';
+import { orvaneInvoke, orvaneOn } from '../bridge';
+import type { VideoWindowState } from '../contract';
+import { useI18n } from '../i18n';
+import { useBlankPopout } from '../services/appearance/popout';
+import { useMediaPanel } from '../store/media-panel';
+import { Button, classes, EmptyState, IconButton, Notice } from '../ui';
+import { SpriteIcon } from '../ui/SpriteIcon';
+import { type Broadcaster, keyOf, useBroadcasters } from './broadcasts';
+import { useSharing } from './sharing-state';
+import { OwnTile, Tile, useKinds } from './Tile';
+import { leaveAllOf, useWatching, watchAllOf } from './watching';
+
+const isWatched = ({ screen, camera }: Broadcaster, watched: object) =>
+  [screen, camera].some((broadcast) => broadcast && keyOf(broadcast) in watched);
+
+function sizeClass(count: number): string {
+  if (count > 4) return 'count-many';
+  return `count-${Math.max(1, count)}`;
+}
+
+function Chips({ all }: { all: Broadcaster[] }) {
+  const { t } = useI18n();
+  const kinds = useKinds();
+  const watched = useWatching((state) => state.watched);
+  return all.map((broadcaster) => {
+    const { clientId, nickname, screen } = broadcaster;
+    const on = isWatched(broadcaster, watched);
+    return (
+      <Button
+        key={clientId}
+        title={on ? t('channelVideo.stop') : t('channelVideo.watch')}
+        aria-pressed={on}
+        onClick={() => (on ? leaveAllOf(broadcaster) : void watchAllOf(broadcaster))}
+      >
+        <SpriteIcon id={screen ? 'client-share_screen' : 'client-video_muted'} />
+        {nickname || t('channelVideo.clientFallback', { id: clientId })} · {kinds(broadcaster)}
+      </Button>
+    );
+  });
+}
+
+function WatchingError() {
+  const error = useWatching((state) => state.error);
+  return error ? <Notice kind="error">{error}</Notice> : null;
+}
+
+/** Tiles in a grid; a click puts one in front. */
+function Stage({ all, own }: { all: Broadcaster[]; own: boolean }) {
+  const { t } = useI18n();
+  const [spotlight, setSpotlight] = useState<number>();
+  const front = all.find(({ clientId }) => clientId === spotlight);
+  const sorted = front ? [front, ...all.filter((other) => other !== front)] : all;
+  if (all.length === 0 && !own) {
+    return (
+      <EmptyState icon={<SpriteIcon id="client-player_off" size={32} />}>{t('channelVideo.emptyHint')}</EmptyState>
+    );
+  }
+  return (
+    <div
+      className={classes('video-dock-grid', sizeClass(all.length + Number(own)), front && 'has-spotlight')}
+      onKeyDown={(event) => event.key === 'Escape' && setSpotlight(undefined)}
+    >
+      {own && <OwnTile />}
+      {sorted.map((broadcaster) => (
+        <Tile
+          key={broadcaster.clientId}
+          of={broadcaster}
+          isSpotlit={broadcaster === front}
+          onSpotlight={() => setSpotlight((old) => (old === broadcaster.clientId ? undefined : broadcaster.clientId))}
+        />
+      ))}
+    </div>
+  );
+}
+
+function PopoutContent({ all }: { all: Broadcaster[] }) {
+  const { t } = useI18n();
+  const [state, setState] = useState<VideoWindowState>({ maximized: false, fullscreen: false });
+  const take = (next: VideoWindowState | null) => next?.ok && setState(next);
+  useEffect(() => {
+    orvaneInvoke('app:set-channel-video-window-mode', { action: 'get' }).then(take, () => {});
+    return orvaneOn('app:on-channel-video-window-state-changed', take);
+  }, []);
+  const isLarge = state.maximized || state.fullscreen;
+  const toggle = () => {
+    const action = state.fullscreen ? 'exit-fullscreen' : 'toggle-maximize';
+    orvaneInvoke('app:set-channel-video-window-mode', { action }).then(take, () => {});
+  };
+  return (
+    <div className="video-window">
+      <header>
+        <div>
+          <h1>{t('channelVideo.windowTitle')}</h1>
+          <p className="yorn-hint">{t('channelVideo.windowSubtitle')}</p>
+        </div>
+        <Button onClick={toggle}>{isLarge ? t('channelVideo.restore') : t('channelVideo.maximize')}</Button>
+      </header>
+      <Stage all={all} own={false} />
+      <WatchingError />
+    </div>
+  );
+}
+
+export function ChannelVideo() {
+  const { t } = useI18n();
+  const all = useBroadcasters();
+  const dock = useMediaPanel((panel) => panel.slot);
+  const watched = useWatching((state) => state.watched);
+  const own = useSharing(({ streams }) => Boolean(streams.screen ?? streams.camera));
+  const [expanded, setExpanded] = useState(true);
+  const popout = useBlankPopout();
+
+  const open = () => {
+    if (!popout.root) return popout.open();
+    orvaneInvoke('app:set-channel-video-window-mode', { action: 'focus' }).catch(() => {});
+  };
+  const popoutButton = all.length > 0 && (
+    <IconButton label={t('channelVideo.popout')} onClick={open}>
+      <SpriteIcon id="client-channel_popout" />
+    </IconButton>
+  );
+  // Inline, the panels below keep their room: only what is watched has a tile.
+  const inline = all.filter((broadcaster) => isWatched(broadcaster, watched));
+  const content = (
+    <section className={dock ? 'video-dock' : 'video-inline'} aria-label={t('channelVideo.title')}>
+      <div className="video-chips">
+        {popout.root && <span>{t('channelVideo.popoutActive')}</span>}
+        {(!dock || popout.root) && <Chips all={all} />}
+        {!dock && !popout.root && inline.length > 0 && (
+          <Button onClick={() => setExpanded(!expanded)}>
+            {expanded ? t('channelVideo.collapsePreview') : t('channelVideo.expandPreview')}
+          </Button>
+        )}
+        {popoutButton}
+      </div>
+      {dock ? (
+        <Stage all={popout.root ? [] : all} own={own} />
+      ) : (
+        expanded && (own || (inline.length > 0 && !popout.root)) && <Stage all={popout.root ? [] : inline} own={own} />
+      )}
+      {!popout.root && <WatchingError />}
+    </section>
+  );
+  return (
+    <>
+      {(all.length > 0 || own) && (dock ? createPortal(content, dock) : content)}
+      {popout.root && createPortal(<PopoutContent all={all} />, popout.root)}
+    </>
+  );
+}

@@ -1,0 +1,49 @@
+// Plays the sound of shared screens. Voice comes from the voice engine, and must not be heard twice.
+import { useEffect, useReducer, useRef } from 'react';
+import { applySink } from '../services/audio/output-routing';
+import { useMainStore } from '../store';
+import { type RemoteSound, rtc } from './rtc-client';
+import { useWatching } from './watching';
+
+/** 0 to 1. What may be anybody's is silent while any shared screen is muted. */
+export function volumeOf(
+  { role, clientId }: Pick<RemoteSound, 'role' | 'clientId'>,
+  { watched, muted, volumes }: Pick<ReturnType<typeof useWatching.getState>, 'watched' | 'muted' | 'volumes'>,
+): number {
+  const watchedScreens = Object.values(watched).filter(({ broadcast }) => broadcast.type === 1);
+  if (role === 'unknown') return watchedScreens.some(({ broadcast }) => muted[broadcast.clientId]) ? 0 : 1;
+  const isWatched = watchedScreens.some(({ broadcast }) => broadcast.clientId === clientId);
+  return role === 'share' && isWatched && !muted[clientId!] ? (volumes[clientId!] ?? 1) : 0;
+}
+
+function Speaker({ track, volume }: { track: MediaStreamTrack; volume: number }) {
+  const element = useRef<HTMLAudioElement>(null);
+  useEffect(() => {
+    const audio = element.current!;
+    audio.srcObject = new MediaStream([track]);
+    void applySink(audio);
+    audio.play().catch((error) => console.warn('[channel-video] sound', error));
+    return () => void (audio.srcObject = null);
+  }, [track]);
+  useEffect(() => {
+    element.current!.volume = volume;
+    element.current!.muted = volume === 0;
+  }, [volume]);
+  return <audio ref={element} hidden />;
+}
+
+export function useSounds(): RemoteSound[] {
+  const [, look] = useReducer((count: number) => count + 1, 0);
+  useEffect(() => rtc.onSounds(look), []);
+  return rtc.remoteSounds();
+}
+
+export function ShareSound() {
+  const watching = useWatching();
+  const deafened = useMainStore((state) => state.voiceState.deafened);
+  const sounds = useSounds();
+  if (Object.keys(watching.watched).length === 0) return null;
+  return sounds.map((sound) => (
+    <Speaker key={sound.track.id} track={sound.track} volume={deafened ? 0 : volumeOf(sound, watching)} />
+  ));
+}

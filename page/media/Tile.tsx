@@ -1,0 +1,205 @@
+// One person's pictures: the screen with the camera over it, or one of them.
+import { type ReactNode, useEffect, useRef, useState } from 'react';
+import type { OwnStreamViewers } from '../contract';
+import { useI18n } from '../i18n';
+import { useMediaPanel } from '../store/media-panel';
+import { Button, classes, IconButton, initials, Range } from '../ui';
+import { SpriteIcon } from '../ui/SpriteIcon';
+import { type Broadcaster, keyOf } from './broadcasts';
+import { Picture } from './Picture';
+import { useSounds } from './ShareSound';
+import { stop } from './sharing';
+import { useSharing } from './sharing-state';
+import { explain, leaveAllOf, useWatching, watch, watchAllOf } from './watching';
+
+interface FrameProps {
+  name: ReactNode;
+  kinds: string;
+  isLive: boolean;
+  screen?: MediaStream | null;
+  camera?: MediaStream | null;
+  isOwn?: boolean;
+  isSpotlit?: boolean;
+  onSpotlight?(): void;
+  /** In place of a picture. */
+  children?: ReactNode;
+  actions: ReactNode;
+}
+
+function useFullscreen(tile: React.RefObject<HTMLElement | null>) {
+  const [isFull, setIsFull] = useState(false);
+  useEffect(() => {
+    const { ownerDocument } = tile.current!;
+    const look = () => setIsFull(ownerDocument.fullscreenElement === tile.current);
+    ownerDocument.addEventListener('fullscreenchange', look);
+    return () => ownerDocument.removeEventListener('fullscreenchange', look);
+  }, [tile]);
+  const toggle = () => {
+    const element = tile.current!;
+    const changed = isFull ? element.ownerDocument.exitFullscreen() : element.requestFullscreen();
+    changed.catch((error) => console.warn('[channel-video] fullscreen', error));
+  };
+  return { isFull, toggle };
+}
+
+function Frame(props: FrameProps) {
+  const { t } = useI18n();
+  const { name, kinds, isLive, screen, camera, isOwn, isSpotlit, onSpotlight, children, actions } = props;
+  const tile = useRef<HTMLElement>(null);
+  const { isFull, toggle } = useFullscreen(tile);
+  const primary = screen ?? camera;
+  const onButton = (target: EventTarget) => (target as Element).closest('button, input') !== null;
+  return (
+    <figure
+      ref={tile}
+      className={classes('video-tile', isSpotlit && 'is-spotlit', !primary && 'is-idle')}
+      onClick={(event) => !onButton(event.target) && onSpotlight?.()}
+      onDoubleClick={(event) => !onButton(event.target) && primary && toggle()}
+    >
+      {primary ? <Picture stream={primary} mirrored={isOwn && !screen} /> : children}
+      {screen && camera && <Picture className="video-over" stream={camera} mirrored={isOwn} />}
+      <figcaption>
+        <span className="video-name">
+          {isLive && <span className="state-dot error" />}
+          <strong>{name}</strong> <span className="video-kinds">{kinds}</span>
+        </span>
+        <span className="video-actions">
+          {actions}
+          {primary && (
+            <IconButton
+              label={isFull ? t('channelVideo.exitFullscreen') : t('channelVideo.fullscreen')}
+              onClick={toggle}
+            >
+              <SpriteIcon id="client-fullscreen" />
+            </IconButton>
+          )}
+        </span>
+      </figcaption>
+    </figure>
+  );
+}
+
+export function useKinds() {
+  const { t } = useI18n();
+  return ({ screen, camera }: { screen?: unknown; camera?: unknown }) =>
+    [screen && t('channelVideo.screen'), camera && t('channelVideo.camera')].filter(Boolean).join(' + ');
+}
+
+function ShareVolume({ clientId }: { clientId: number }) {
+  const { t } = useI18n();
+  const muted = useWatching((state) => state.muted[clientId] ?? false);
+  const volume = Math.round(100 * useWatching((state) => state.volumes[clientId] ?? 1));
+  const change = (name: 'muted' | 'volumes', value: boolean | number) =>
+    useWatching.setState((old) => ({ [name]: { ...old[name], [clientId]: value } }));
+  return (
+    <>
+      <IconButton
+        label={muted ? t('channelVideo.unmuteShareAudio') : t('channelVideo.muteShareAudio')}
+        pressed={muted}
+        onClick={() => change('muted', !muted)}
+      >
+        <SpriteIcon id={muted ? 'client-output_muted' : 'client-volume'} />
+      </IconButton>
+      <Range
+        aria-label={t('channelVideo.shareVolume', { percent: volume })}
+        value={volume}
+        disabled={muted}
+        onChange={(percent) => change('volumes', percent / 100)}
+      />
+    </>
+  );
+}
+
+export interface TileProps {
+  of: Broadcaster;
+  isSpotlit?: boolean;
+  onSpotlight?(): void;
+}
+
+export function Tile({ of: broadcaster, ...spotlight }: TileProps) {
+  const { t } = useI18n();
+  const kinds = useKinds();
+  const watched = useWatching((state) => state.watched);
+  const { clientId, nickname, screen, camera } = broadcaster;
+  const [watchedScreen, watchedCamera] = [screen, camera].map((broadcast) => broadcast && watched[keyOf(broadcast)]);
+  const isLive = Boolean(watchedScreen || watchedCamera);
+  const name = nickname || t('channelVideo.clientFallback', { id: clientId });
+  const hasSound = useSounds().some((sound) => sound.role === 'share' && sound.clientId === clientId);
+  return (
+    <Frame
+      name={name}
+      kinds={kinds(broadcaster)}
+      isLive
+      screen={watchedScreen?.stream}
+      camera={watchedCamera?.stream}
+      {...spotlight}
+      actions={
+        <>
+          {watchedScreen?.stream && hasSound && <ShareVolume clientId={clientId} />}
+          {isLive && screen && !watchedScreen && (
+            <Button onClick={() => watch(screen).catch(explain)}>{t('channelVideo.watchScreen')}</Button>
+          )}
+          {isLive ? (
+            <Button onClick={() => leaveAllOf(broadcaster)}>{t('channelVideo.stop')}</Button>
+          ) : (
+            <Button variant="primary" onClick={() => void watchAllOf(broadcaster)}>
+              {t('channelVideo.watch')}
+            </Button>
+          )}
+        </>
+      }
+    >
+      <span className="video-initials" aria-hidden>
+        {initials(name)}
+      </span>
+      {isLive && <span role="status">{t('channelVideo.connecting')}</span>}
+    </Frame>
+  );
+}
+
+const namesOf = (viewers: OwnStreamViewers['viewers']) => viewers.map(({ nickname }) => nickname).join(', ');
+
+/** What the others see of the user. */
+export function OwnTile() {
+  const { t } = useI18n();
+  const kinds = useKinds();
+  const { screen, camera } = useSharing((state) => state.streams);
+  const isSwitching = useSharing((state) => state.isSwitching);
+  const viewers = useMediaPanel((panel) => panel.own?.viewers) ?? [];
+  return (
+    <Frame
+      name={t('channelVideo.you')}
+      kinds={kinds({ screen, camera })}
+      isLive
+      isOwn
+      screen={screen}
+      camera={camera}
+      actions={
+        <>
+          <span className="video-viewers" title={namesOf(viewers)}>
+            {t('channelVideo.viewers', { count: viewers.length })}
+          </span>
+          {screen && (
+            <>
+              <Button
+                disabled={isSwitching}
+                title={t('screenShare.screenSwitch')}
+                onClick={() => useSharing.setState({ picker: { slot: 'screen', replacing: true } })}
+              >
+                {isSwitching ? t('screenShare.switching') : t('screenShare.changeSource')}
+              </Button>
+              <Button disabled={isSwitching} title={t('screenShare.stopScreen')} onClick={() => void stop('screen')}>
+                {t('screenShare.screenLabel')} ×
+              </Button>
+            </>
+          )}
+          {camera && (
+            <Button title={t('screenShare.stopCamera')} onClick={() => void stop('camera')}>
+              {t('screenShare.cameraLabel')} ×
+            </Button>
+          )}
+        </>
+      }
+    />
+  );
+}

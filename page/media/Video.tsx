@@ -1,0 +1,43 @@
+// What video needs once somebody broadcasts, watches or is about to.
+import './video.css';
+import { useEffect } from 'react';
+import { useI18n } from '../i18n';
+import { Notice } from '../ui';
+import { ChannelVideo } from './ChannelVideo';
+import { ShareSound } from './ShareSound';
+import { dismissMessage, followSharing } from './sharing';
+import { useSharing } from './sharing-state';
+import { SourcePicker } from './SourcePicker';
+import { WatchTogether } from './together/WatchTogether';
+import { followWatching } from './watching';
+
+function Message() {
+  const { t } = useI18n();
+  const message = useSharing((state) => state.message);
+  if (!message) return null;
+  return (
+    <div className="video-message">
+      <Notice kind="error">
+        {message}
+        <button type="button" className="modal-close" aria-label={t('common.close')} onClick={dismissMessage}>
+          ×
+        </button>
+      </Notice>
+    </div>
+  );
+}
+
+export default function Video({ connectionId }: { connectionId: string | null }) {
+  useEffect(followSharing, []);
+  // Another connection's broadcasts are other ones.
+  useEffect(followWatching, [connectionId]);
+  return (
+    <>
+      <Message />
+      <SourcePicker />
+      <ChannelVideo />
+      <ShareSound />
+      <WatchTogether />
+    </>
+  );
+}

@@ -1,0 +1,81 @@
+// In the toolbar: share the screen, share the camera, watch a video together.
+import { useEffect } from 'react';
+import { orvaneInvoke } from '../bridge';
+import { useI18n } from '../i18n';
+import { useConnectedId } from '../store';
+import { useMediaPanel } from '../store/media-panel';
+import { IconButton } from '../ui';
+import { SpriteIcon } from '../ui/SpriteIcon';
+import { NO_RIGHTS_KNOWN, useSharing } from './sharing-state';
+import { SLOTS, type VideoSlot } from './slots';
+
+const ICONS = { screen: 'client-share_screen', camera: 'client-video_muted' };
+/** The server tells the rights of a new client a little after it has entered. */
+const RIGHTS_LATER_MS = 3000;
+
+function useRights(connectionId: string | null): void {
+  useEffect(() => {
+    if (!connectionId) return useSharing.setState({ rights: NO_RIGHTS_KNOWN });
+    let isOver = false;
+    const fetch = () =>
+      orvaneInvoke('media:get-video-permissions', { connectionId }).then(
+        (rights) => !isOver && rights && useSharing.setState({ rights }),
+        () => {},
+      );
+    void fetch();
+    const timer = setTimeout(fetch, RIGHTS_LATER_MS);
+    return () => {
+      isOver = true;
+      clearTimeout(timer);
+    };
+  }, [connectionId]);
+}
+
+async function toggle(slot: VideoSlot): Promise<void> {
+  if (useSharing.getState().status[slot] !== 'sharing') {
+    return useSharing.setState({ picker: { slot, replacing: false } });
+  }
+  const { stop } = await import('./sharing');
+  await stop(slot);
+}
+
+export function VideoButtons() {
+  const { t } = useI18n();
+  const connectionId = useConnectedId();
+  useRights(connectionId);
+  const { status, rights, isSwitching } = useSharing();
+  const isStarting = SLOTS.some((slot) => status[slot] === 'starting');
+  const titles = {
+    screen: [t('screenShare.screenNoPermission'), t('screenShare.screenStart'), t('screenShare.screenStop')],
+    camera: [t('screenShare.cameraNoPermission'), t('screenShare.cameraStart'), t('screenShare.cameraStop')],
+  };
+  return (
+    <>
+      {SLOTS.map((slot) => {
+        const isShared = status[slot] === 'sharing';
+        const [denied, start, stop] = titles[slot];
+        return (
+          <IconButton
+            key={slot}
+            className="toolbar-btn"
+            label={isShared ? stop : rights[slot] ? start : denied}
+            pressed={isShared}
+            disabled={!connectionId || isStarting || (slot === 'screen' && isSwitching) || (!rights[slot] && !isShared)}
+            onClick={() => void toggle(slot)}
+          >
+            <SpriteIcon id={ICONS[slot]} size={18} />
+          </IconButton>
+        );
+      })}
+      <span className="toolbar-separator" />
+      <IconButton
+        className="toolbar-btn"
+        label={t('watchTogether.title')}
+        disabled={!connectionId}
+        onClick={() => useMediaPanel.getState().requestWatchTogether()}
+      >
+        <SpriteIcon id="client-w2g" size={18} />
+      </IconButton>
+    </>
+  );
+}

@@ -1,0 +1,56 @@
+// All of video that is loaded before anybody needs it: who broadcasts, and who watches something together.
+import { lazy, Suspense, useEffect, useState } from 'react';
+import { useI18n } from '../i18n';
+import { useConnectedId } from '../store';
+import { useMediaPanel } from '../store/media-panel';
+import { followBroadcasts, useBroadcasters } from './broadcasts';
+import { useSharing } from './sharing-state';
+import { followRooms, useRooms } from './together/rooms';
+
+const Video = lazy(() => import('./Video'));
+
+/** Once, in the main window. */
+export function VideoEntry() {
+  const connectionId = useConnectedId();
+  const count = useBroadcasters().length;
+  const isSharing = useSharing(({ owner, streams }) => owner === connectionId && Object.keys(streams).length > 0);
+  const isChoosing = useSharing(({ picker, message }) => picker !== null || message !== '');
+  const isWatching = useRooms(({ rooms }) => rooms.length > 0);
+  const isAsked = useMediaPanel((panel) => panel.watchTogetherOpenRequested);
+  const hasDock = useMediaPanel((panel) => panel.slot !== null);
+  const [isLoaded, setIsLoaded] = useState(false);
+
+  useEffect(() => followBroadcasts(connectionId), [connectionId]);
+  useEffect(followRooms, [connectionId]);
+  useEffect(() => {
+    useMediaPanel.getState().setOwn(isSharing ? { viewers: [] } : null);
+  }, [isSharing]);
+  useEffect(() => {
+    useMediaPanel.getState().setVideoCount(hasDock ? count + Number(isSharing) : 0);
+  }, [hasDock, count, isSharing]);
+
+  const isNeeded = count > 0 || isChoosing || isWatching || isAsked;
+  useEffect(() => {
+    if (isNeeded) setIsLoaded(true);
+  }, [isNeeded]);
+  return isLoaded ? (
+    <Suspense fallback={null}>
+      <Video connectionId={connectionId} />
+    </Suspense>
+  ) : null;
+}
+
+/** Where the side panel shows the videos. */
+export function VideoDock({ hidden }: { hidden: boolean }) {
+  const { t } = useI18n();
+  const { setSlot } = useMediaPanel.getState();
+  return (
+    <div
+      className="side-panel-page video-slot"
+      role="tabpanel"
+      aria-label={t('channelVideo.videoTab')}
+      ref={setSlot}
+      hidden={hidden}
+    />
+  );
+}

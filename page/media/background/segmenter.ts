@@ -1,0 +1,28 @@
+// The model that finds a person in a picture. It is part of the program, and loaded when it is first needed.
+import model from '@mediapipe/selfie_segmentation/selfie_segmentation.tflite?url';
+import landscapeModel from '@mediapipe/selfie_segmentation/selfie_segmentation_landscape.tflite?url';
+import { ImageSegmenter } from '@mediapipe/tasks-vision';
+import wasmLoaderPath from '@mediapipe/tasks-vision/vision_wasm_internal.js?url';
+import wasmBinaryPath from '@mediapipe/tasks-vision/vision_wasm_internal.wasm?url';
+
+/** Null when this machine can't run it. */
+export async function loadSegmenter(): Promise<ImageSegmenter | null> {
+  for (const modelAssetPath of [landscapeModel, model]) {
+    for (const delegate of ['GPU', 'CPU'] as const) {
+      try {
+        return await ImageSegmenter.createFromOptions(
+          { wasmLoaderPath, wasmBinaryPath },
+          {
+            baseOptions: { modelAssetPath, delegate },
+            runningMode: 'VIDEO',
+            outputCategoryMask: false,
+            outputConfidenceMasks: true,
+          },
+        );
+      } catch (error) {
+        console.info('[backgroundBlur]', delegate, error);
+      }
+    }
+  }
+  return null;
+}

@@ -1,0 +1,72 @@
+// Who broadcasts in the channels of the active connection. Small, since it is followed before anybody watches.
+import { create } from 'zustand';
+import { orvaneInvoke, orvaneOn } from '../bridge';
+import type { ChannelVideoBroadcast } from '../contract';
+import { clientIdOf, ownNode } from '../services/tree/nodes';
+import { mainStore, useMainStore } from '../store';
+import { isOfActiveConnection } from '../store/access';
+
+/** One person's broadcasts. */
+export interface Broadcaster {
+  clientId: number;
+  nickname: string;
+  screen?: ChannelVideoBroadcast;
+  camera?: ChannelVideoBroadcast;
+}
+
+export const useBroadcasts = create<{ list: ChannelVideoBroadcast[] }>(() => ({ list: [] }));
+
+export const keyOf = ({ clientId, type, broadcastId }: ChannelVideoBroadcast) => `${clientId}:${type}:${broadcastId}`;
+
+export function ownClientId(): number {
+  const own = ownNode(mainStore().tree);
+  return (own && clientIdOf(own)) ?? 0;
+}
+
+/** Without the user's own. */
+export function broadcastersIn(list: readonly ChannelVideoBroadcast[], own: number): Broadcaster[] {
+  const byClient = new Map<number, Broadcaster>();
+  for (const broadcast of list) {
+    const { clientId, nickname, type } = broadcast;
+    if (clientId === own) continue;
+    const known = byClient.get(clientId);
+    byClient.set(clientId, {
+      ...known,
+      clientId,
+      nickname: nickname || known?.nickname || '',
+      [type === 1 ? 'screen' : 'camera']: broadcast,
+    });
+  }
+  return [...byClient.values()];
+}
+
+export function useBroadcasters(): Broadcaster[] {
+  const list = useBroadcasts((state) => state.list);
+  const own = useMainStore(ownClientId);
+  return broadcastersIn(list, own);
+}
+
+const set = (list: ChannelVideoBroadcast[]) => useBroadcasts.setState({ list });
+
+/** The back end tells of every change, so asking once for each connection is enough. */
+export function followBroadcasts(connectionId: string | null): () => void {
+  if (!connectionId) {
+    set([]);
+    return () => {};
+  }
+  let isNews = false;
+  const stop = orvaneOn('media:on-broadcasts', (event) => {
+    if (!isOfActiveConnection(event)) return;
+    isNews = true;
+    set(Array.isArray(event) ? event : event.broadcasts);
+  });
+  orvaneInvoke('media:list-broadcasts').then(
+    (list) => !isNews && set(list),
+    () => {},
+  );
+  return () => {
+    isNews = true;
+    stop();
+    set([]);
+  };
+}

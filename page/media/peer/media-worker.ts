@@ -1,0 +1,233 @@
+// Tracks to pictures, and what arrives to tracks. A worker, because only workers have the web view's track processor
+// and generator.
+import { COLOURS, HEAD_SIZE, paddedLayout, readHead, toI420 } from './pictures';
+import { type FromWorker, type Order, PREVIEW, type ToWorker } from './worker-messages';
+
+interface TrackGenerator {
+  track: MediaStreamTrack;
+  writable: WritableStream<VideoFrame>;
+}
+declare const VideoTrackGenerator: new () => TrackGenerator;
+declare const MediaStreamTrackProcessor: new (init: { track: MediaStreamTrack }) => {
+  readable: ReadableStream<VideoFrame>;
+};
+
+const DECODERS: Record<string, string | undefined> = { VP8: 'vp8', H264: 'avc1.42e028' };
+const MOST_UNDER_WAY = 2;
+const MOST_BEHIND = 30;
+const KEY_FRAME_PAUSE_MS = 500;
+/** The thread below counts what we haven't read yet; so seldom is it told. */
+const READ_STEP = 1 << 20;
+
+const senders = new Map<number, Sender>();
+const receivers = new Map<number, Receiver>();
+const writers = new Map<string, WritableStreamDefaultWriter<VideoFrame>>();
+const speakers = new Map<string, MessagePort>();
+const waiting: Order[] = [];
+let socket: WebSocket | undefined;
+let codecs: Record<number, string> = {};
+let read = 0;
+
+const tell = (message: FromWorker, transfer: Transferable[] = []) => self.postMessage(message, { transfer });
+const complain = (error: unknown) => console.warn('[media]', error);
+
+function order(wanted: Order): void {
+  if (socket?.readyState === WebSocket.OPEN) socket.send(JSON.stringify(wanted));
+  else waiting.push(wanted);
+}
+
+/** Reads the pictures of one track and sends them down, as fast as they are taken there. */
+class Sender {
+  underWay = 0;
+  private track?: MediaStreamTrack | null;
+  private message?: Uint8Array<ArrayBuffer>;
+  private source?: Uint32Array<ArrayBuffer>;
+  private canvas?: OffscreenCanvas;
+
+  constructor(private ssrc: number) {}
+
+  async read(track: MediaStreamTrack | null): Promise<void> {
+    this.track?.stop();
+    this.track = track;
+    if (!track) return;
+    const reader = new MediaStreamTrackProcessor({ track }).readable.getReader();
+    for (let frame; (frame = (await reader.read()).value); frame.close()) {
+      if (this.track !== track) continue;
+      if (this.underWay < MOST_UNDER_WAY && socket?.readyState === WebSocket.OPEN) await this.send(frame);
+    }
+  }
+
+  private async send(frame: VideoFrame): Promise<void> {
+    const stride = frame.visibleRect!.width;
+    const width = stride & ~7; // so that no row needs padding
+    const height = frame.visibleRect!.height & ~1;
+    if (width === 0 || height === 0) return;
+    const pixels = await this.pixelsOf(frame);
+    const size = HEAD_SIZE + width * height * 1.5;
+    if (this.message?.length !== size) this.message = new Uint8Array(size);
+    new Uint32Array(this.message.buffer, 0, 2).set([this.ssrc, width | (height << 16)]);
+    toI420({ ...pixels, stride }, this.message.subarray(HEAD_SIZE), width, height);
+    socket!.send(this.message);
+    this.underWay++;
+  }
+
+  private async pixelsOf(frame: VideoFrame) {
+    const { width, height } = frame.visibleRect!;
+    if (/^(BGR|RGB)/.test(frame.format ?? '')) {
+      if (this.source?.length !== width * height) this.source = new Uint32Array(width * height);
+      await frame.copyTo(this.source);
+      return { source: this.source, redShift: frame.format![0] === 'B' ? 16 : 0 };
+    }
+    // A camera's YUY2 has no format name here, and refuses to be copied.
+    if (this.canvas?.width !== width || this.canvas.height !== height) this.canvas = new OffscreenCanvas(width, height);
+    const context = this.canvas.getContext('2d', { willReadFrequently: true })!;
+    context.drawImage(frame, 0, 0, width, height);
+    return { source: new Uint32Array(context.getImageData(0, 0, width, height).data.buffer), redShift: 0 };
+  }
+}
+
+type Head = ReturnType<typeof readHead>;
+
+/** Decodes what comes with one SSRC. */
+class Receiver {
+  private decoder?: VideoDecoder;
+  private codec?: string;
+  private description?: Uint8Array;
+  private pixels?: Uint8Array<ArrayBuffer>;
+  private behind = 0;
+  private askedAt = -KEY_FRAME_PAUSE_MS;
+
+  constructor(
+    private ssrc: number,
+    readonly mid: string,
+  ) {}
+
+  take(head: Head, data: ArrayBuffer): void {
+    const name = codecs[head.payloadType];
+    // In pieces of stereo, decoded below: the web view leaks what a page copies out of its own decoder.
+    if (name === 'OPUS') {
+      const piece = new Float32Array(data, HEAD_SIZE);
+      return speakers.get(this.mid)?.postMessage(piece, [data]);
+    }
+    const codec = DECODERS[name];
+    if (!codec) return;
+    const body = new Uint8Array(data, HEAD_SIZE);
+    const description = head.descriptionSize ? body.slice(0, head.descriptionSize) : undefined;
+    const changed = this.codec !== codec || (description && `${description}` !== `${this.description}`);
+    // Another codec, a broken decoder or one that has fallen behind: it starts anew at a key frame.
+    if (changed || this.decoder?.state !== 'configured' || this.behind > MOST_BEHIND) {
+      this.close();
+      if (!head.key) return this.askForKeyFrame();
+      this.decoder = new VideoDecoder({ output: (frame) => void this.show(frame).catch(complain), error: complain });
+      this.decoder.configure({ codec, description, optimizeForLatency: true });
+      Object.assign(this, { codec, description, behind: 0 });
+    }
+    this.behind++;
+    this.decoder!.decode(
+      new EncodedVideoChunk({
+        type: head.key ? 'key' : 'delta',
+        timestamp: head.timestamp,
+        data: body.subarray(head.descriptionSize),
+      }),
+    );
+  }
+
+  close(): void {
+    if (this.decoder?.state === 'configured') this.decoder.close();
+  }
+
+  private askForKeyFrame(): void {
+    if (performance.now() - this.askedAt < KEY_FRAME_PAUSE_MS) return;
+    this.askedAt = performance.now();
+    order({ keyWanted: this.ssrc });
+  }
+
+  private async show(frame: VideoFrame): Promise<void> {
+    this.behind--;
+    const writer = writers.get(this.mid);
+    if (!writer) return frame.close();
+    if (this.codec !== 'vp8') return writer.write(frame);
+    const { format, timestamp, visibleRect } = frame;
+    const size = frame.allocationSize();
+    if (this.pixels?.length !== size) this.pixels = new Uint8Array(size);
+    const layout = await frame.copyTo(this.pixels).finally(() => frame.close());
+    const { width: codedWidth, height: codedHeight } = visibleRect!;
+    const anew = { format: format!, timestamp, layout, colorSpace: COLOURS, codedWidth, codedHeight };
+    await writer.write(new VideoFrame(this.pixels, anew));
+  }
+}
+
+function showPreview({ width, height }: Head, data: ArrayBuffer): void {
+  const frame = new VideoFrame(new Uint8Array(data, HEAD_SIZE), {
+    format: 'I420',
+    codedWidth: width & ~1,
+    codedHeight: height & ~1,
+    layout: paddedLayout(width, height),
+    colorSpace: COLOURS,
+    timestamp: performance.now() * 1000,
+  });
+  const writer = writers.get(PREVIEW);
+  if (writer) writer.write(frame).catch(complain);
+  else frame.close();
+}
+
+function fromBelow({ data }: MessageEvent<string | ArrayBuffer>): void {
+  if (typeof data === 'string') {
+    const news = JSON.parse(data);
+    const sender = senders.get(news.taken);
+    if (sender) sender.underWay--;
+    else if (!news.taken) tell(news);
+    return;
+  }
+  read += data.byteLength;
+  if (read >= READ_STEP) {
+    order({ read });
+    read = 0;
+  }
+  const head = readHead(data);
+  if (head.width) showPreview(head, data);
+  else receivers.get(head.ssrc)?.take(head, data);
+}
+
+function open(address: string): void {
+  socket = new WebSocket(address);
+  socket.binaryType = 'arraybuffer';
+  socket.onmessage = fromBelow;
+  socket.onopen = () => waiting.splice(0).forEach(order);
+  socket.onclose = () => tell({ state: 'failed', why: 'The video thread has closed the connection.' });
+}
+
+function receive(ssrc: number, mid: string, hasPicture: boolean): void {
+  if (receivers.get(ssrc)?.mid !== mid) receivers.set(ssrc, new Receiver(ssrc, mid));
+  if (!hasPicture || writers.has(mid)) return;
+  const { track, writable } = new VideoTrackGenerator();
+  writers.set(mid, writable.getWriter());
+  tell({ mid, output: track }, [track as unknown as Transferable]);
+}
+
+async function close(): Promise<void> {
+  for (const sender of senders.values()) void sender.read(null);
+  for (const receiver of receivers.values()) receiver.close();
+  if (socket) socket.onclose = null;
+  socket?.close();
+  await Promise.allSettled(Array.from(writers.values(), (writer) => writer.close())); // ends their tracks
+  self.close();
+}
+
+self.onmessage = ({ data }: MessageEvent<ToWorker>) => {
+  if ('open' in data) open(data.open);
+  if ('order' in data) order(data.order);
+  if ('codecs' in data) codecs = data.codecs;
+  if ('speaker' in data) speakers.set(data.mid, data.speaker);
+  if ('receive' in data) receive(data.receive, data.mid, data.kind === 'video');
+  if ('drop' in data) {
+    receivers.get(data.drop)?.close();
+    receivers.delete(data.drop);
+  }
+  if ('send' in data) {
+    const sender = senders.get(data.send) ?? new Sender(data.send);
+    senders.set(data.send, sender);
+    sender.read(data.track).catch(complain);
+  }
+  if ('close' in data) void close();
+};

@@ -1,0 +1,311 @@
+// In place of RTCPeerConnection, which this web view lacks: as much of it as the program uses. Descriptions are plain
+// data here; the transport in the program's video thread learns credentials, fingerprint, role and codecs once.
+import { type Deferred, deferred } from '../../lib/deferred';
+import {
+  type Credentials,
+  type Direction,
+  directionOf,
+  type Kind,
+  OWN_CODECS,
+  readDescription,
+  receives,
+  type RemoteDescription,
+  type RemoteSection,
+  sends,
+  writeDescription,
+} from './description';
+import { openRoad } from './road';
+import { captureOf } from './screen-capture';
+import soundWorklet from './sound-worklet.js?url&no-inline';
+import type { FromWorker } from './worker-messages';
+import { type MediaWorker, startWorker } from './workers';
+
+export interface SendLimits {
+  maxBitrate?: number;
+  maxFramerate?: number;
+  degradationPreference?: 'maintain-framerate' | 'maintain-resolution';
+  priority?: 'high' | 'low';
+}
+
+/** One section of the descriptions: what it sends, and what comes back. */
+export interface Transceiver {
+  /** Null until a description has it. */
+  mid: string | null;
+  readonly kind: Kind;
+  direction: Direction;
+  readonly ssrc: number;
+  sent: MediaStreamTrack | null;
+  limits: SendLimits;
+  received: MediaStreamTrack | null;
+  /** What the other side sends; 0 for nothing. */
+  remoteSsrc: number;
+  remote?: RemoteSection;
+}
+
+export type ConnectionState = 'new' | 'connected' | 'disconnected' | 'failed' | 'closed';
+
+export interface PeerEvents {
+  /** "" after the last one. */
+  onCandidate(candidate: string): void;
+  onState(state: ConnectionState, why: string): void;
+  /** A stream has begun, or another one has taken its place. */
+  onTrack(transceiver: Transceiver, track: MediaStreamTrack): void;
+}
+
+const randomSsrc = () => (crypto.getRandomValues(new Uint32Array(1))[0] >>> 1) + 1;
+
+export class PeerConnection {
+  signalingState: 'stable' | 'have-local-offer' | 'have-remote-offer' | 'closed' = 'stable';
+  connectionState: ConnectionState = 'new';
+  /** In the order of the descriptions' sections, those without one last. */
+  readonly transceivers: Transceiver[] = [];
+
+  /** Before it nothing can be described. Rejects when the transport can't be had. */
+  readonly ready: Promise<void>;
+
+  private worker?: MediaWorker;
+  private own!: Credentials;
+  private outputs = new Map<string, Deferred<MediaStreamTrack>>();
+  private remote?: RemoteDescription;
+  private version = 0;
+  private isGathering = false;
+  private isDescribed = false;
+  private sound?: Promise<AudioContext>;
+
+  constructor(
+    private events: PeerEvents,
+    connectionId?: string,
+  ) {
+    this.ready = this.open(connectionId);
+    this.ready.catch((error) => this.become('failed', String(error?.message ?? error)));
+  }
+
+  addTransceiver(kind: Kind, direction: Direction): Transceiver {
+    const transceiver: Transceiver = {
+      mid: null,
+      kind,
+      direction,
+      ssrc: randomSsrc(),
+      sent: null,
+      limits: {},
+      received: null,
+      remoteSsrc: 0,
+    };
+    this.transceivers.push(transceiver);
+    return transceiver;
+  }
+
+  /** From here on the offer stands, until it is answered or rolled back. */
+  offer(): string {
+    this.transceivers.forEach((transceiver, index) => (transceiver.mid ??= `${index}`));
+    const sections = this.transceivers.map(({ mid, kind, direction, ssrc }) => ({
+      mid: mid!,
+      kind,
+      direction,
+      ssrc,
+      refused: false,
+    }));
+    this.signalingState = 'have-local-offer';
+    this.gather(true);
+    return writeDescription({ sections, setup: 'actpass', version: ++this.version }, this.own);
+  }
+
+  rollback(): void {
+    if (this.signalingState === 'closed') return;
+    this.signalingState = 'stable';
+    if (!this.isDescribed) for (const transceiver of this.transceivers) transceiver.mid = null;
+  }
+
+  takeAnswer(sdp: string): void {
+    if (this.signalingState !== 'have-local-offer') throw new Error('Keine offene Anfrage');
+    this.takeDescription(sdp);
+    this.signalingState = 'stable';
+    this.applySending();
+  }
+
+  takeOffer(sdp: string): void {
+    if (this.signalingState !== 'stable') throw new Error('Eine Anfrage ist noch offen');
+    this.takeDescription(sdp);
+    this.signalingState = 'have-remote-offer';
+  }
+
+  answer(): string {
+    if (this.signalingState !== 'have-remote-offer') throw new Error('Nichts zu beantworten');
+    const sections = this.remote!.sections.map((section) => {
+      const { mid, kind, direction, ssrc } = this.transceiverOf(section);
+      const both = directionOf(
+        sends(direction) && receives(section.direction),
+        receives(direction) && sends(section.direction),
+      );
+      return { mid: mid!, kind, direction: both, ssrc, refused: section.refused };
+    });
+    this.signalingState = 'stable';
+    this.applySending();
+    this.gather(false);
+    const setup = this.remote!.setup === 'active' ? 'passive' : 'active';
+    return writeDescription({ sections, setup, version: ++this.version }, this.own);
+  }
+
+  addCandidate(candidate: string): void {
+    // The transport speaks UDP only.
+    if (/ udp /i.test(candidate)) this.worker?.order({ candidate });
+  }
+
+  /** Null sends nothing. The caller keeps the track, and stops it. */
+  send(transceiver: Transceiver, track: MediaStreamTrack | null): void {
+    transceiver.sent = track;
+    if (!this.worker) return;
+    // A capture's pictures don't pass through the page. Handing over any other track would take it from the page.
+    const read = track && !captureOf(track) ? track.clone() : null;
+    this.worker.post({ send: transceiver.ssrc, track: read }, read ? [read as unknown as Transferable] : []);
+    this.tellSender(transceiver);
+  }
+
+  limit(transceiver: Transceiver, limits: SendLimits): void {
+    transceiver.limits = { ...transceiver.limits, ...limits };
+    this.tellSender(transceiver);
+  }
+
+  /** Sound that nobody is to hear isn't even decoded. */
+  setHeard({ remoteSsrc }: Transceiver, heard: boolean): void {
+    if (remoteSsrc) this.worker?.order({ sound: remoteSsrc, heard });
+  }
+
+  /** A server may announce its streams one by one, and not in its descriptions. */
+  expect(ssrc: number, kind: Kind): void {
+    if (this.transceivers.some(({ remoteSsrc }) => remoteSsrc === ssrc)) return;
+    const free = this.transceivers.find(
+      (own) => own.kind === kind && own.remoteSsrc === 0 && own.remote?.ssrc === 0 && sends(own.remote.direction),
+    );
+    if (free) this.receive(free, ssrc);
+  }
+
+  close(): void {
+    this.signalingState = this.connectionState = 'closed';
+    this.worker?.close();
+    for (const { received } of this.transceivers) received?.stop();
+    void this.sound?.then((context) => context.close());
+  }
+
+  private async open(connectionId?: string): Promise<void> {
+    const { address, localAddress, ...stun } = await openRoad(connectionId);
+    if (this.signalingState === 'closed') throw new Error('Geschlossen');
+    const own = deferred<Credentials>();
+    this.worker = startWorker(address, { openPeer: { ...stun, onlyAddress: localAddress } }, (message) => {
+      if (message.own) own.resolve(message.own);
+      if (message.state === 'failed') own.reject(new Error(message.why));
+      this.take(message);
+    });
+    for (const transceiver of this.transceivers) if (transceiver.sent) this.send(transceiver, transceiver.sent);
+    this.own = await own.promise;
+  }
+
+  private take({ output, mid, candidate, state, why = '' }: FromWorker): void {
+    if (this.connectionState === 'closed') return;
+    if (output && mid) this.outputs.get(mid)?.resolve(output);
+    if (candidate !== undefined) this.events.onCandidate(candidate);
+    if (state === 'connected' || state === 'disconnected' || state === 'failed') this.become(state, why);
+  }
+
+  private become(state: ConnectionState, why: string): void {
+    if (this.connectionState === state || this.connectionState === 'closed') return;
+    this.connectionState = state;
+    this.events.onState(state, why);
+  }
+
+  private gather(controlling: boolean): void {
+    if (!this.isGathering) this.worker?.order({ gather: controlling });
+    this.isGathering = true;
+  }
+
+  private transceiverOf({ mid, kind }: RemoteSection): Transceiver {
+    const found =
+      this.transceivers.find((own) => own.mid === mid) ??
+      this.transceivers.find((own) => own.mid === null && own.kind === kind) ??
+      this.addTransceiver(kind, 'recvonly');
+    found.mid = mid;
+    return found;
+  }
+
+  private takeDescription(sdp: string): void {
+    const remote = readDescription(sdp);
+    if (!this.isDescribed) this.start(remote);
+    this.isDescribed = true;
+    this.remote = remote;
+    const described = remote.sections.map((section) => {
+      const transceiver = this.transceiverOf(section);
+      transceiver.remote = section;
+      if (!sends(section.direction)) this.receive(transceiver, 0);
+      else if (section.ssrc) this.receive(transceiver, section.ssrc);
+      return transceiver;
+    });
+    // Later offers have to keep the order of the sections.
+    const others = this.transceivers.filter((transceiver) => !described.includes(transceiver));
+    this.transceivers.splice(0, Infinity, ...described, ...others);
+    remote.candidates.forEach((candidate) => this.addCandidate(candidate));
+  }
+
+  private start({
+    ufrag,
+    password,
+    fingerprintType,
+    fingerprint,
+    setup,
+    feedbackExtension,
+    sections,
+  }: RemoteDescription) {
+    const codecs = Object.assign({}, ...sections.map((section) => section.codecs), OWN_CODECS);
+    this.worker?.post({ codecs });
+    const dtlsClient = setup !== 'active';
+    this.worker?.order({
+      start: { ufrag, password, fingerprintType, fingerprint, dtlsClient, feedbackExtension, codecs },
+    });
+  }
+
+  private receive(transceiver: Transceiver, ssrc: number): void {
+    const { remoteSsrc: old, mid, kind } = transceiver;
+    if (ssrc === old) return;
+    transceiver.remoteSsrc = ssrc;
+    if (old) this.worker?.post({ drop: old });
+    if (!ssrc) return;
+    const fresh = !this.outputs.has(mid!);
+    if (fresh) this.outputs.set(mid!, deferred());
+    this.worker?.post({ receive: ssrc, mid: mid!, kind });
+    if (fresh && kind === 'audio') void this.makeSoundTrack(mid!);
+    void this.outputs.get(mid!)!.promise.then((track) => {
+      if (this.connectionState === 'closed' || transceiver.remoteSsrc !== ssrc) return;
+      transceiver.received = track;
+      this.events.onTrack(transceiver, track);
+    });
+  }
+
+  private async makeSoundTrack(mid: string): Promise<void> {
+    this.sound ??= openSound();
+    const context = await this.sound;
+    const node = new AudioWorkletNode(context, 'received-sound', { numberOfInputs: 0, outputChannelCount: [2] });
+    this.worker?.post({ mid, speaker: node.port }, [node.port]);
+    const { stream } = node.connect(context.createMediaStreamDestination()) as MediaStreamAudioDestinationNode;
+    this.outputs.get(mid)!.resolve(stream.getAudioTracks()[0]);
+  }
+
+  private applySending(): void {
+    for (const transceiver of this.transceivers) if (transceiver.kind === 'video') this.tellSender(transceiver);
+  }
+
+  private tellSender({ ssrc, sent, direction, remote, limits, kind }: Transceiver): void {
+    if (kind !== 'video') return;
+    const open = sent && sends(direction) && remote && receives(remote.direction);
+    this.worker?.order({
+      sender: ssrc,
+      payloadType: open ? remote.vp8 : undefined,
+      screen: captureOf(sent),
+      ...limits,
+    });
+  }
+}
+
+async function openSound(): Promise<AudioContext> {
+  const context = new AudioContext({ sampleRate: 48000 });
+  await context.audioWorklet.addModule(soundWorklet);
+  return context;
+}

@@ -1,0 +1,49 @@
+// What a window and its media worker say to each other. One worker carries one peer connection or one screen capture.
+import type { Credentials, Kind } from './description';
+
+export interface SenderOrder {
+  sender: number;
+  /** Without one nothing is sent. */
+  payloadType?: number;
+  /** The capture whose pictures it sends, in place of those of the page. */
+  screen?: string;
+  maxBitrate?: number;
+  maxFramerate?: number;
+  degradationPreference?: string;
+  priority?: string;
+}
+
+/** For the program's video thread. */
+export type Order =
+  | { openPeer: { stunAddress?: string; stunPort?: number; onlyAddress: string } }
+  | { openScreen: { name: string; width: number; height: number; frameRate: number } }
+  | { gather: boolean }
+  | { start: object }
+  | { candidate: string }
+  | { keyWanted: number }
+  | { sound: number; heard: boolean }
+  | { read: number }
+  | SenderOrder;
+
+export type ToWorker =
+  | { open: string; order: Order }
+  | { order: Order }
+  | { codecs: Record<number, string> }
+  | { send: number; track: MediaStreamTrack | null }
+  | { receive: number; mid: string; kind: Kind }
+  | { drop: number }
+  | { speaker: MessagePort; mid: string }
+  | { close: true };
+
+export interface FromWorker {
+  own?: Credentials;
+  /** "" after the last one. */
+  candidate?: string;
+  state?: 'connected' | 'disconnected' | 'failed' | 'capturing' | 'cancelled' | 'ended';
+  why?: string;
+  /** The track that shows what comes for that section. */
+  output?: MediaStreamTrack;
+  mid?: string;
+}
+
+export const PREVIEW = 'preview';

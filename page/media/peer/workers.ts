@@ -1,0 +1,19 @@
+import type { FromWorker, Order, ToWorker } from './worker-messages';
+
+export interface MediaWorker {
+  post(message: ToWorker, transfer?: Transferable[]): void;
+  order(order: Order): void;
+  close(): void;
+}
+
+/** Its first order opens the socket to the video thread; closing it ends what that carries. */
+export function startWorker(address: string, first: Order, take: (message: FromWorker) => void): MediaWorker {
+  // Starts the web view's media framework. WebCodecs as its first use crashes the page.
+  document.createElement('video').canPlayType('video/webm');
+  const worker = new Worker(new URL('./media-worker.ts', import.meta.url), { type: 'module' });
+  worker.onmessage = ({ data }: MessageEvent<FromWorker>) => take(data);
+  worker.onerror = (event) => take({ state: 'failed', why: event.message });
+  const post = (message: ToWorker, transfer: Transferable[] = []) => worker.postMessage(message, transfer);
+  post({ open: address, order: first });
+  return { post, order: (order) => post({ order }), close: () => post({ close: true }) };
+}

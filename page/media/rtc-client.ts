@@ -1,0 +1,359 @@
+// This window's one connection to the video of a voice server. It exists while something is shared or watched; the back
+// end carries its signalling, and the server says which stream belongs to whom.
+import { orvaneInvoke, orvaneOn } from '../bridge';
+import type { RtcIceCandidate, RtcSessionDescription, RtcStreamAssignment, VideoBroadcastType } from '../contract';
+import { type Deferred, deferred } from '../lib/deferred';
+import { mainStore } from '../store';
+import { ownClientId } from './broadcasts';
+import { PeerConnection, type SendLimits, type Transceiver } from './peer/peer-connection';
+import type { VideoSlot } from './slots';
+
+export interface RemoteVideo {
+  clientId: number;
+  type: VideoBroadcastType;
+  stream: MediaStream;
+}
+
+/** Voice is played by the voice engine. What is neither known as voice nor as a screen's sound may be either. */
+export interface RemoteSound {
+  track: MediaStreamTrack;
+  role: 'voice' | 'share' | 'unknown';
+  clientId?: number;
+}
+
+const BUSY_WAIT_MS = 8000;
+const ANSWER_WAIT_MS = 12000;
+const RESET_PAUSE_MS = 10000;
+const AUDIO_SECTIONS = 8;
+const MORE_VIDEO_SECTIONS = 6;
+const RELEASED = 'RTC session released';
+
+/** What the server's assignments call the kinds of streams. */
+enum Media {
+  Voice,
+  Whisper,
+  Camera,
+  Screen,
+  ScreenSound,
+}
+
+type Listener<T> = (value: T) => void;
+
+function listeners<T>() {
+  const all = new Set<Listener<T>>();
+  return {
+    add(listener: Listener<T>) {
+      all.add(listener);
+      return () => void all.delete(listener);
+    },
+    tell(value: T) {
+      for (const listener of [...all]) {
+        try {
+          listener(value);
+        } catch (error) {
+          console.error('[rtc] listener failed', error);
+        }
+      }
+    },
+  };
+}
+
+const number = (...values: unknown[]) => Number(values.find((value) => value !== undefined) ?? 0) || 0;
+const ignore = () => {};
+
+export class RtcClient {
+  /** How many of the own slots are in use, and how many broadcasts are watched. Who uses them counts. */
+  localTrackCount = 0;
+  remoteWatchCount = 0;
+  connectionId: string | null = null;
+
+  private peer?: PeerConnection;
+  private slots?: Record<VideoSlot, Transceiver>;
+  private generation = 0;
+  private negotiating: Promise<unknown> = Promise.resolve();
+  private waiters = new Set<Deferred<void>>();
+  private isFollowing = false;
+  /** A description has been exchanged, so candidates may pass. */
+  private isDescribed = false;
+  private ownCandidates: string[] = [];
+  private theirCandidates: string[] = [];
+  private streams = new Map<number, { clientId: number; media: Media }>();
+  private pictures = new Map<number, MediaStream>();
+  private resetAt = -Infinity;
+  private resetTimer?: ReturnType<typeof setTimeout>;
+
+  private videos = listeners<RemoteVideo>();
+  private sounds = listeners<void>();
+  private failures = listeners<string | null>();
+  onRemoteVideo = this.videos.add;
+  /** The list of `remoteSounds` has changed. */
+  onSounds = this.sounds.add;
+  /** Gets the connection's id. The session is gone; what was shared or watched can begin anew. */
+  onTransportFailure = this.failures.add;
+
+  bind(connectionId: string): void {
+    this.connectionId = connectionId;
+  }
+
+  remoteSounds(): RemoteSound[] {
+    return (this.peer?.transceivers ?? []).flatMap(({ kind, received: track, remoteSsrc }) => {
+      if (kind !== 'audio' || !track || !remoteSsrc) return [];
+      const stream = this.streams.get(remoteSsrc);
+      if (!stream) return { track, role: 'unknown' };
+      return stream.media === Media.ScreenSound
+        ? { track, role: 'share', clientId: stream.clientId }
+        : { track, role: 'voice' };
+    });
+  }
+
+  ssrcOf(slot: VideoSlot): number {
+    return this.slots?.[slot].mid ? this.slots[slot].ssrc : 0;
+  }
+
+  async setVideoTrack(slot: VideoSlot, track: MediaStreamTrack): Promise<void> {
+    const peer = this.ensurePeer();
+    await peer.ready;
+    if (peer !== this.peer) throw new Error(RELEASED);
+    peer.send(this.slots![slot], track);
+  }
+
+  clearVideoTrack(slot: VideoSlot): void {
+    if (this.slots) this.peer?.send(this.slots[slot], null);
+  }
+
+  limit(slot: VideoSlot, limits: SendLimits): void {
+    if (this.slots) this.peer?.limit(this.slots[slot], limits);
+  }
+
+  /** One exchange of descriptions, unless there was one. */
+  async prepareForWatch(): Promise<void> {
+    if (!this.isDescribed) await this.negotiate();
+  }
+
+  /** Sends a new offer and waits for its answer. One at a time. */
+  negotiate(): Promise<void> {
+    const { generation } = this;
+    const negotiation = this.negotiating.catch(ignore).then(() => {
+      if (generation !== this.generation) throw new Error(RELEASED);
+      return this.offer();
+    });
+    this.negotiating = negotiation;
+    return negotiation;
+  }
+
+  releaseIfIdle(): void {
+    if (this.localTrackCount > 0 || this.remoteWatchCount > 0) return;
+    if (this.peer) this.send('media:rtc-session-reset', {});
+    this.tearDown();
+    this.connectionId = null;
+  }
+
+  /** Without a word to the server, which is gone. */
+  forceReset(): void {
+    this.tearDown();
+    this.localTrackCount = this.remoteWatchCount = 0;
+    this.connectionId = null;
+  }
+
+  private ensurePeer(): PeerConnection {
+    if (this.peer) return this.peer;
+    this.follow();
+    const peer: PeerConnection = new PeerConnection(
+      {
+        onCandidate: (candidate) => peer === this.peer && this.sendCandidate(candidate),
+        onState: (state, why) => {
+          if (peer === this.peer && state === 'failed') this.onFailure(why);
+        },
+        onTrack: (transceiver, track) => peer === this.peer && this.onTrack(transceiver, track),
+      },
+      this.connectionId ?? undefined,
+    );
+    // The server knows the sections by their places.
+    for (let i = 0; i < AUDIO_SECTIONS; i++) peer.addTransceiver('audio', 'recvonly');
+    this.slots = { camera: peer.addTransceiver('video', 'sendrecv'), screen: peer.addTransceiver('video', 'sendrecv') };
+    for (let i = 0; i < MORE_VIDEO_SECTIONS; i++) peer.addTransceiver('video', 'recvonly');
+    this.peer = peer;
+    return peer;
+  }
+
+  private async offer(): Promise<void> {
+    const peer = this.ensurePeer();
+    await peer.ready;
+    const isBusy = () => peer.signalingState !== 'stable';
+    if (peer === this.peer && isBusy()) await this.nextDescription(BUSY_WAIT_MS).catch(ignore);
+    if (peer !== this.peer) throw new Error(RELEASED);
+    if (isBusy()) {
+      throw new Error('WebRTC-Signalisierung ist beschäftigt. Bitte erneut versuchen.');
+    }
+    const sdp = peer.offer();
+    const answered = this.nextDescription(ANSWER_WAIT_MS);
+    this.send('media:rtc-description', { mode: 'offer', sdp });
+    try {
+      await answered;
+    } catch (error) {
+      // One lost answer must not block all that comes after it.
+      if (peer === this.peer && peer.signalingState === 'have-local-offer') peer.rollback();
+      throw error;
+    }
+  }
+
+  private async nextDescription(patience: number): Promise<void> {
+    const waiter = deferred();
+    this.waiters.add(waiter);
+    const timer = setTimeout(
+      () => waiter.reject(new Error('Der Server hat die Videoübertragung nicht bestätigt.')),
+      patience,
+    );
+    await waiter.promise.finally(() => {
+      clearTimeout(timer);
+      this.waiters.delete(waiter);
+    });
+  }
+
+  /** Once for the life of the window. */
+  private follow(): void {
+    if (this.isFollowing) return;
+    this.isFollowing = true;
+    const isOurs = (event: object) => {
+      const named = (event as { connectionId?: string }).connectionId;
+      const own = this.connectionId ?? mainStore().activeConnectionId;
+      return !named || !own || named === own;
+    };
+    orvaneOn('media:on-rtc-description', (event) => isOurs(event) && void this.onDescription(event));
+    orvaneOn('media:on-rtc-ice-candidate', (event) => isOurs(event) && this.onCandidate(event));
+    orvaneOn('media:on-rtc-stream-assignment', (event) => isOurs(event) && this.onAssignment(event));
+    orvaneOn('media:on-rtc-stream-state', (event) => isOurs(event) && this.showVideo(number(event.streamid)));
+  }
+
+  private async onDescription({ mode, sdp }: RtcSessionDescription): Promise<void> {
+    const isOffer = mode?.toLowerCase() === 'offer';
+    const isIdle = !this.peer && this.localTrackCount + this.remoteWatchCount === 0;
+    if (!sdp || isIdle || (!isOffer && this.peer?.signalingState !== 'have-local-offer')) return;
+    const peer = this.ensurePeer();
+    try {
+      await peer.ready;
+      if (peer !== this.peer) return;
+      if (isOffer) {
+        // The server's offer always wins.
+        if (peer.signalingState === 'have-local-offer') peer.rollback();
+        peer.takeOffer(sdp);
+        this.send('media:rtc-description', { mode: 'answer', sdp: peer.answer() });
+      } else peer.takeAnswer(sdp);
+      this.isDescribed = true;
+      this.theirCandidates.splice(0).forEach((candidate) => peer.addCandidate(candidate));
+      this.ownCandidates.splice(0).forEach((candidate) => this.sendCandidate(candidate));
+      for (const waiter of this.waiters) waiter.resolve();
+    } catch (error) {
+      console.error('[rtc] description failed', error);
+      if (peer !== this.peer) return;
+      for (const waiter of this.waiters) {
+        waiter.reject(error instanceof Error ? error : new Error(`SDP-Verarbeitung fehlgeschlagen: ${error}`));
+      }
+    }
+  }
+
+  private sendCandidate(candidate: string): void {
+    // Such an address means nothing outside this machine.
+    if (/\.local\b/.test(candidate)) return;
+    if (!this.isDescribed) this.ownCandidates.push(candidate);
+    else this.send('media:rtc-ice-candidate', candidate ? { mediaLine: 0, candidate } : {});
+  }
+
+  private onCandidate(event: RtcIceCandidate): void {
+    const text = event.candidate?.trim();
+    if (!text) return;
+    const candidate = text.startsWith('candidate:') ? text : `candidate:${text}`;
+    if (this.peer && this.isDescribed) this.peer.addCandidate(candidate);
+    else this.theirCandidates.push(candidate);
+  }
+
+  private onAssignment(event: RtcStreamAssignment): void {
+    const ssrc = number(event.streamid, event.streamId) >>> 0;
+    const clientId = number(event.sclid, event.clientId);
+    const media = event.media === undefined ? -1 : Number(event.media);
+    if (!ssrc || (clientId && !(media in Media))) return;
+    const old = this.streams.get(ssrc);
+    if (clientId) this.streams.set(ssrc, { clientId, media });
+    else this.streams.delete(ssrc);
+    // What was shown for one person must not be taken for the next one's.
+    if (old && (old.clientId !== clientId || old.media !== media) && this.pictures.has(ssrc)) {
+      this.pictures.set(ssrc, new MediaStream(this.pictures.get(ssrc)!.getVideoTracks()));
+    }
+    const isPicture = media === Media.Camera || media === Media.Screen;
+    if (clientId && clientId !== ownClientId()) this.peer?.expect(ssrc, isPicture ? 'video' : 'audio');
+    this.hearOnlyShares();
+    this.showVideo(ssrc);
+    this.sounds.tell();
+  }
+
+  private onTrack({ kind, remoteSsrc }: Transceiver, track: MediaStreamTrack): void {
+    if (kind === 'video') {
+      this.pictures.set(remoteSsrc, new MediaStream([track]));
+      this.showVideo(remoteSsrc);
+    } else {
+      this.hearOnlyShares();
+      this.sounds.tell();
+    }
+  }
+
+  private hearOnlyShares(): void {
+    for (const transceiver of this.peer?.transceivers ?? []) {
+      const media = this.streams.get(transceiver.remoteSsrc)?.media;
+      if (transceiver.kind === 'audio') {
+        this.peer!.setHeard(transceiver, media !== Media.Voice && media !== Media.Whisper);
+      }
+    }
+  }
+
+  private showVideo(ssrc: number): void {
+    const owner = this.streams.get(ssrc);
+    const stream = this.pictures.get(ssrc);
+    if (!owner || !stream || (owner.media !== Media.Camera && owner.media !== Media.Screen)) return;
+    this.videos.tell({ clientId: owner.clientId, type: owner.media === Media.Screen ? 1 : 0, stream });
+  }
+
+  private onFailure(why: string): void {
+    const pause = this.resetAt + RESET_PAUSE_MS - performance.now();
+    if (pause > 0) {
+      this.resetTimer ??= setTimeout(() => {
+        this.resetTimer = undefined;
+        if (this.peer?.connectionState === 'failed') this.onFailure(why);
+      }, pause);
+      return;
+    }
+    this.resetAt = performance.now();
+    console.warn(`[rtc] transport failed (${why}) — resetting RTC session (connection=${this.connectionId ?? '?'})`);
+    this.send('media:rtc-session-reset', {});
+    this.tearDown();
+    this.localTrackCount = this.remoteWatchCount = 0;
+    this.failures.tell(this.connectionId);
+  }
+
+  private tearDown(): void {
+    this.generation++;
+    const peer = this.peer;
+    this.peer = this.slots = undefined;
+    peer?.close();
+    clearTimeout(this.resetTimer);
+    this.resetTimer = undefined;
+    this.negotiating = Promise.resolve();
+    this.isDescribed = false;
+    this.ownCandidates = [];
+    this.theirCandidates = [];
+    this.streams.clear();
+    this.pictures.clear();
+    for (const waiter of this.waiters) waiter.reject(new Error(RELEASED));
+    this.sounds.tell();
+  }
+
+  /** Failures show in what follows: no answer comes, or no path is found. */
+  private send(
+    channel: 'media:rtc-description' | 'media:rtc-ice-candidate' | 'media:rtc-session-reset',
+    payload: object,
+  ): void {
+    const connectionId = this.connectionId ?? mainStore().activeConnectionId ?? undefined;
+    orvaneInvoke(channel, { ...payload, connectionId } as never).catch(ignore);
+  }
+}
+
+export const rtc = new RtcClient();

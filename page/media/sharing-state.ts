@@ -1,0 +1,41 @@
+// What the own broadcasts look like to the views. Small, since the toolbar reads it before anything is shared.
+import { create } from 'zustand';
+import type { VideoSlot } from './slots';
+
+export type ShareStatus = 'idle' | 'starting' | 'sharing' | 'error';
+
+export interface VideoRights {
+  screen: boolean;
+  camera: boolean;
+  maxKbps?: number | null;
+}
+
+interface SharingState {
+  status: Record<VideoSlot, ShareStatus>;
+  streams: Partial<Record<VideoSlot, MediaStream>>;
+  /** The connection whose channel sees the broadcasts. */
+  owner: string | null;
+  isSwitching: boolean;
+  message: string;
+  rights: VideoRights;
+  /** What the user is choosing a source for; `replacing` the one that is shared. */
+  picker: { slot: VideoSlot; replacing: boolean } | null;
+}
+
+export const NO_RIGHTS_KNOWN: VideoRights = { screen: true, camera: true };
+
+export const useSharing = create<SharingState>(() => ({
+  status: { screen: 'idle', camera: 'idle' },
+  streams: {},
+  owner: null,
+  isSwitching: false,
+  message: '',
+  rights: NO_RIGHTS_KNOWN,
+  picker: null,
+}));
+
+export const isShared = (slot: VideoSlot) => useSharing.getState().status[slot] === 'sharing';
+
+export function setStatus(slot: VideoSlot, status: ShareStatus): void {
+  useSharing.setState((old) => ({ status: { ...old.status, [slot]: status } }));
+}

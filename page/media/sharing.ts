@@ -1,0 +1,383 @@
+// Broadcasting the own screen and camera: capture, announce, divide the bitrate, and end.
+import { orvaneInvoke, orvaneOn } from '../bridge';
+import { errorText, isRtcNotOwnerError } from '../bridge/errors';
+import { t } from '../i18n';
+import { mainStore, useMainStore } from '../store';
+import { hideBackground, loadImage } from './background/background';
+import { cameraErrorText, listCameras, openCamera, stopStream } from './cameras';
+import type { Background } from './preferences';
+import { captureScreen } from './peer/screen-capture';
+import {
+  CAMERA_BESIDE_SCREEN_BPS,
+  CAMERA_BPS,
+  combinedRequest,
+  divide,
+  effectivePreset,
+  limitOf,
+  type Preset,
+  type Quality,
+  qualityOf,
+} from './quality';
+import { rtc } from './rtc-client';
+import { isShared, setStatus, useSharing, type VideoRights } from './sharing-state';
+import { SLOTS, type VideoSlot } from './slots';
+
+export type Choice =
+  { slot: 'screen'; preset: Preset } | { slot: 'camera'; camera: string; background: Background; image: string };
+
+interface Share {
+  stream: MediaStream;
+  /** Ends the capture and what it needed. */
+  end(): void;
+  frameRate: number;
+  hint?: Quality['hint'];
+  targetBps: number;
+  /** 0 until the server was asked, and until it granted something. */
+  requestedBps: number;
+  grantedBps: number;
+}
+
+const SECOND_FAILURE_MS = 60_000;
+
+const shares: Partial<Record<VideoSlot, Share>> = {};
+/** Whoever waits compares it, and gives up when something newer has begun. */
+let operation = 0;
+let failedAt = -Infinity;
+
+const other = (slot: VideoSlot): VideoSlot => (slot === 'screen' ? 'camera' : 'screen');
+const isStale = (own: number) => () => own !== operation;
+class Stale extends Error {}
+
+function show(): void {
+  const streams = Object.fromEntries(SLOTS.flatMap((slot) => (shares[slot] ? [[slot, shares[slot].stream]] : [])));
+  useSharing.setState({ streams });
+}
+
+const complain = (message: string) => useSharing.setState({ message });
+
+export function dismissMessage(): void {
+  complain('');
+  for (const slot of SLOTS) if (useSharing.getState().status[slot] === 'error') setStatus(slot, 'idle');
+}
+
+export async function fetchRights(connectionId: string | null): Promise<VideoRights | null> {
+  if (!connectionId) return null;
+  return orvaneInvoke('media:get-video-permissions', { connectionId }).catch(() => null);
+}
+
+async function fetchLimit(connectionId: string): Promise<number> {
+  return limitOf((await fetchRights(connectionId))?.maxKbps);
+}
+
+/** The voice engine may have lost its microphone to the capture. */
+function recoverMicrophone(): void {
+  orvaneInvoke('voice:recover-capture-after-media').catch((error) =>
+    console.warn('[screen-share] recover mic failed', error),
+  );
+}
+
+// ── Capturing ──
+
+async function openScreen(preset: Preset, limit: number, connectionId: string): Promise<Share> {
+  const { width, height, frameRate, hint, target } = qualityOf(effectivePreset(preset, limit), limit);
+  const stream = await captureScreen({ width, height, frameRate }, connectionId);
+  return {
+    stream,
+    end: () => stopStream(stream),
+    frameRate,
+    hint,
+    targetBps: target * 1000,
+    requestedBps: 0,
+    grantedBps: 0,
+  };
+}
+
+const stopAndThrow = (stream: MediaStream) => (error: unknown) => {
+  stopStream(stream);
+  throw error;
+};
+
+async function openCameraShare({ camera, background, image }: Choice & { slot: 'camera' }): Promise<Share> {
+  const isHidden = background === 'blur' || (background === 'image' && image !== '');
+  const backdrop = isHidden && background === 'image' ? await loadImage(image) : undefined;
+  const wanted = {
+    width: { ideal: isHidden ? 960 : 1280, max: 1280 },
+    height: { ideal: isHidden ? 540 : 720, max: 720 },
+    frameRate: { ideal: 30, max: 30 },
+  };
+  const others = (await listCameras()).map(({ id }) => id);
+  const { stream: raw } = await openCamera(camera, wanted, others);
+  const effect = isHidden ? await hideBackground(raw, backdrop).catch(stopAndThrow(raw)) : undefined;
+  const sent = effect?.stream.getVideoTracks()[0];
+  if (sent) raw.getVideoTracks()[0].addEventListener('ended', () => sent.dispatchEvent(new Event('ended')));
+  return {
+    stream: effect?.stream ?? raw,
+    end: () => {
+      effect?.stop();
+      stopStream(effect?.stream);
+      stopStream(raw);
+    },
+    frameRate: 30,
+    targetBps: CAMERA_BPS,
+    requestedBps: 0,
+    grantedBps: 0,
+  };
+}
+
+/** A capture that ends by itself, such as a camera that is pulled out, ends its broadcast. */
+function endWith(slot: VideoSlot, share: Share): void {
+  for (const track of share.stream.getTracks()) {
+    track.addEventListener('ended', () => shares[slot] === share && void stop(slot));
+  }
+}
+
+// ── Announcing ──
+
+function applyLimit(slot: VideoSlot, maxBitrate: number): void {
+  const share = shares[slot];
+  if (!share) return;
+  rtc.limit(slot, {
+    maxBitrate,
+    maxFramerate: share.frameRate,
+    degradationPreference: share.hint === 'motion' ? 'maintain-framerate' : 'maintain-resolution',
+    priority: slot === 'screen' ? 'high' : 'low',
+  });
+}
+
+async function announce(slot: VideoSlot, limit: number): Promise<void> {
+  const share = shares[slot]!;
+  const ssrc = rtc.ssrcOf(slot);
+  if (!ssrc) throw new Error(t('screenShare.error.streamIdFailed'));
+  const isSecond = (shares[other(slot)]?.grantedBps ?? 0) > 0;
+  share.requestedBps = isSecond ? combinedRequest(shares.screen!.targetBps, limit) : share.targetBps;
+  const answer = await orvaneInvoke(slot === 'screen' ? 'media:start-screen-share' : 'media:start-camera', {
+    ssrc,
+    maxBitrate: share.requestedBps,
+    keyframeInterval: 0,
+    connectionId: useSharing.getState().owner!,
+  });
+  share.grantedBps = answer?.bitrate || share.requestedBps;
+  await balance(limit, slot);
+}
+
+async function request(slot: VideoSlot, bitrate: number): Promise<void> {
+  const share = shares[slot];
+  if (!share || share.requestedBps === bitrate) return;
+  share.requestedBps = bitrate;
+  const answer = await orvaneInvoke('media:configure-broadcast', {
+    connectionId: useSharing.getState().owner!,
+    mode: slot,
+    bitrate,
+  }).catch((error) => ({ ok: false, reason: 'failed', message: errorText(error), bitrate: undefined }));
+  if (answer.ok && answer.bitrate) share.grantedBps = answer.bitrate;
+  else console.warn(`[screen-share] broadcastvideoconfigure ${slot} ${bitrate} failed`, answer.reason, answer.message);
+}
+
+/** Screen and camera share what the server grants. `announced` has just asked for it. */
+async function balance(limit: number, announced?: VideoSlot): Promise<void> {
+  const granted = SLOTS.filter((slot) => (shares[slot]?.grantedBps ?? 0) > 0);
+  const { screen, camera } = shares;
+  const wanted =
+    screen && granted.length === 2 ? combinedRequest(screen.targetBps, limit) : (shares[granted[0]]?.targetBps ?? 0);
+  for (const slot of granted) if (slot !== announced) await request(slot, wanted);
+  if (granted.length === 2 && screen && camera) {
+    const parts = divide(Math.min(screen.grantedBps, camera.grantedBps));
+    for (const slot of granted) applyLimit(slot, parts[slot]);
+  } else if (granted.length === 1) {
+    const share = shares[granted[0]];
+    if (share) applyLimit(granted[0], Math.min(share.targetBps, share.grantedBps));
+  }
+}
+
+// ── Starting, changing and stopping ──
+
+export async function start(choice: Choice): Promise<void> {
+  const { slot } = choice;
+  const owner = mainStore().activeConnectionId;
+  const sharing = useSharing.getState();
+  useSharing.setState({ picker: null, message: '' });
+  if (!owner) {
+    setStatus(slot, 'error');
+    return complain(t('screenShare.error.cameraFailed'));
+  }
+  if (rtc.connectionId && rtc.connectionId !== owner && rtc.remoteWatchCount > 0) {
+    return complain(t('screenShare.error.watchingElsewhere'));
+  }
+  if (sharing.owner && sharing.owner !== owner) stopAll();
+  if (shares[slot] && choice.slot === 'screen') return changeScreen(choice.preset);
+  if (shares[slot]) await stop(slot);
+
+  const stale = isStale(++operation);
+  useSharing.setState({ owner });
+  rtc.bind(owner);
+  setStatus(slot, 'starting');
+  let share: Share | undefined;
+  try {
+    const limit = await fetchLimit(owner);
+    share = choice.slot === 'screen' ? await openScreen(choice.preset, limit, owner) : await openCameraShare(choice);
+    if (stale()) throw new Stale();
+    shares[slot] = share;
+    rtc.localTrackCount++;
+    endWith(slot, share);
+    await rtc.setVideoTrack(slot, share.stream.getVideoTracks()[0]);
+    applyLimit(slot, slot === 'camera' && shares.screen ? CAMERA_BESIDE_SCREEN_BPS : share.targetBps);
+    await rtc.negotiate();
+    if (stale() || shares[slot] !== share) throw new Stale();
+    await announce(slot, limit);
+    if (stale() || shares[slot] !== share) throw new Stale();
+    setStatus(slot, 'sharing');
+    show();
+  } catch (error) {
+    share?.end();
+    if (share && shares[slot] === share) drop(slot);
+    if (!stale()) {
+      const wasCancelled = slot === 'screen' && (error as Partial<Error>).name === 'AbortError';
+      setStatus(slot, wasCancelled || error instanceof Stale ? 'idle' : 'error');
+      if (!wasCancelled && !(error instanceof Stale)) complain(failureText(slot, error));
+    }
+    settle();
+  }
+  if (slot === 'screen') recoverMicrophone();
+}
+
+function failureText(slot: VideoSlot, error: unknown): string {
+  if (isRtcNotOwnerError(error)) return t('screenShare.error.rtcNotOwner');
+  return slot === 'camera' ? cameraErrorText(error) : errorText(error) || t('screenShare.error.noScreenSource');
+}
+
+/** Another source in place of the shared one; who watches goes on watching. */
+async function changeScreen(preset: Preset): Promise<void> {
+  const old = shares.screen!;
+  const owner = useSharing.getState().owner!;
+  const stale = isStale(++operation);
+  useSharing.setState({ isSwitching: true });
+  let next: Share | undefined;
+  try {
+    const limit = await fetchLimit(owner);
+    next = await openScreen(preset, limit, owner);
+    if (stale() || shares.screen !== old) throw new Stale();
+    shares.screen = { ...next, requestedBps: old.requestedBps, grantedBps: old.grantedBps };
+    endWith('screen', shares.screen);
+    await rtc.setVideoTrack('screen', next.stream.getVideoTracks()[0]);
+    old.end();
+    show();
+    await balance(limit);
+  } catch (error) {
+    if (shares.screen?.stream !== next?.stream) next?.end();
+    const isQuiet = error instanceof Stale || (error as Partial<Error>).name === 'AbortError';
+    if (!isQuiet) complain(errorText(error));
+  } finally {
+    useSharing.setState({ isSwitching: false });
+  }
+}
+
+/** Takes the broadcast out, here only. */
+function drop(slot: VideoSlot): void {
+  const share = shares[slot];
+  if (!share) return;
+  delete shares[slot];
+  share.end();
+  rtc.clearVideoTrack(slot);
+  rtc.localTrackCount = Math.max(0, rtc.localTrackCount - 1);
+  show();
+}
+
+function settle(): void {
+  if (SLOTS.some((slot) => shares[slot])) return;
+  useSharing.setState({ owner: null });
+  rtc.releaseIfIdle();
+}
+
+export async function stop(slot: VideoSlot): Promise<void> {
+  const connectionId = useSharing.getState().owner ?? mainStore().activeConnectionId ?? undefined;
+  if (!shares[slot]) return;
+  operation++;
+  drop(slot);
+  setStatus(slot, 'idle');
+  // Before the session ends, which the server would take for a failure.
+  const stopped = orvaneInvoke('media:stop-stream', { mode: slot, connectionId }).catch(() => {});
+  settle();
+  if (slot === 'screen') recoverMicrophone();
+  const rest = other(slot);
+  if (shares[rest] && connectionId) await balance(await fetchLimit(connectionId));
+  await stopped;
+}
+
+export function stopAll(): void {
+  for (const slot of SLOTS) void stop(slot);
+}
+
+// ── What happens to broadcasts ──
+
+/** One failure is mended by starting anew; a second one soon after ends it. */
+async function publishAgain(): Promise<void> {
+  const owner = useSharing.getState().owner;
+  const shared = SLOTS.filter((slot) => shares[slot]);
+  const stale = isStale(++operation);
+  const again = performance.now() - failedAt < SECOND_FAILURE_MS;
+  failedAt = performance.now();
+  if (!owner || shared.length === 0) return;
+  console.warn(`[screen-share] RTC transport failed${again ? ' again' : ''} — ${shared.join('+')}`);
+  try {
+    if (again) throw new Error('again');
+    rtc.bind(owner);
+    rtc.localTrackCount = shared.length;
+    for (const slot of shared) {
+      const share = shares[slot]!;
+      share.requestedBps = share.grantedBps = 0;
+      await rtc.setVideoTrack(slot, share.stream.getVideoTracks()[0]);
+      applyLimit(slot, slot === 'camera' && shares.screen ? CAMERA_BESIDE_SCREEN_BPS : share.targetBps);
+    }
+    await rtc.negotiate();
+    const limit = await fetchLimit(owner);
+    for (const slot of shared) if (!stale() && shares[slot]) await announce(slot, limit);
+  } catch (error) {
+    if (stale()) return;
+    console.warn('[screen-share] re-publish after transport failure failed', error);
+    stopAll();
+    complain(t('screenShare.error.transportFailed'));
+  }
+}
+
+/** The connection is gone, and the server has forgotten the broadcasts. */
+function dropWithoutWord(): void {
+  operation++;
+  for (const slot of SLOTS) {
+    drop(slot);
+    setStatus(slot, 'idle');
+  }
+  useSharing.setState({ owner: null });
+  rtc.forceReset();
+  recoverMicrophone();
+}
+
+function watchOwner(): void {
+  const { owner } = useSharing.getState();
+  if (!owner) return;
+  const state = mainStore().connections.find(({ id }) => id === owner)?.state ?? 'removed';
+  if (state === 'connected') return;
+  console.info(`[screen-share] owner connection ${state} — dropping broadcasts`);
+  dropWithoutWord();
+}
+
+/** Until the result is called, which ends all broadcasts. */
+export function followSharing(): () => void {
+  const ends = [
+    rtc.onTransportFailure((id) => {
+      const { owner } = useSharing.getState();
+      if (!id || id === owner) void publishAgain();
+    }),
+    orvaneOn('media:on-local-broadcast-ended', ({ connectionId, mode, reason }) => {
+      const slot = mode as VideoSlot;
+      if (connectionId !== useSharing.getState().owner || !isShared(slot)) return;
+      console.warn(`[screen-share] ${slot} broadcast ended server-side (${reason})`);
+      void stop(slot);
+      complain(t(`screenShare.ended.${reason}`, { mode: t(`screenShare.${slot}Label`) }));
+    }),
+    useMainStore.subscribe((now, before) => now.connections !== before.connections && watchOwner()),
+  ];
+  return () => {
+    ends.forEach((end) => end());
+    stopAll();
+  };
+}

@@ -1,0 +1,25 @@
+import { useEffect } from 'react';
+import { orvaneSend } from '../bridge';
+
+const LATER_MS = 5000;
+
+let count = 0;
+let timer: ReturnType<typeof setTimeout> | undefined;
+
+const tell = (shown: boolean) => orvaneSend('media:set-shown', { shown });
+
+/** Moving pictures want to be painted in another way than the rest of the page, which is slower for that. */
+export function useMovingPictures(): void {
+  useEffect(() => {
+    if (count++ === 0 && timer === undefined) tell(true);
+    clearTimeout(timer);
+    timer = undefined;
+    return () => {
+      if (--count > 0) return;
+      timer = setTimeout(() => {
+        timer = undefined;
+        tell(false);
+      }, LATER_MS);
+    };
+  }, []);
+}

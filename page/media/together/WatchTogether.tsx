@@ -1,0 +1,267 @@
+import { type FormEvent, useEffect, useRef, useState } from 'react';
+import { createPortal } from 'react-dom';
+import { orvaneInvoke } from '../../bridge';
+import type { FoundVideo, VideoSetup } from '../../contract';
+import { useI18n } from '../../i18n';
+import { usePopoutWindow } from '../../services/appearance/popout';
+import { useMainStore } from '../../store';
+import { useMediaPanel } from '../../store/media-panel';
+import { Button, Checkbox, EmptyState, Notice, TextField } from '../../ui';
+import { Avatar } from '../../views/shared/Avatar';
+import { useMovingPictures } from '../shown';
+import { embedUrl, videoIdOf } from './links';
+import { isSame, type Person, type Room, useRooms } from './rooms';
+import {
+  attachPlayer,
+  follow,
+  hostVideo,
+  ownIdentity,
+  runSession,
+  setGuestControl,
+  stopWatching,
+  useSession,
+} from './session';
+
+function clock(seconds: number): string {
+  const [hours, minutes, rest] = [seconds / 3600, (seconds / 60) % 60, seconds % 60].map(Math.floor);
+  const two = (value: number) => String(value).padStart(2, '0');
+  return hours > 0 ? `${hours}:${two(minutes)}:${two(rest)}` : `${minutes}:${two(rest)}`;
+}
+
+function PlayerFrame({ player, videoId }: { player: string; videoId: string }) {
+  const { t } = useI18n();
+  const frame = useRef<HTMLIFrameElement>(null);
+  useEffect(() => attachPlayer(frame.current!), [player, videoId]);
+  return (
+    <iframe
+      ref={frame}
+      className="watch-player"
+      title={t('watchTogether.title')}
+      src={embedUrl(player, videoId)}
+      allow="autoplay; encrypted-media; picture-in-picture"
+      referrerPolicy="strict-origin-when-cross-origin"
+      allowFullScreen
+    />
+  );
+}
+
+function NowPlaying({ player }: { player: string }) {
+  const { t } = useI18n();
+  const { mode, videoId, host, status, guestControl } = useSession();
+  const hint = host?.guestControl ? 'watchTogether.guestCanControl' : 'watchTogether.guestNoControl';
+  return (
+    <>
+      <PlayerFrame player={player} videoId={videoId!} />
+      <div className="watch-status">
+        <span>
+          {status === 'playing' ? t('watchTogether.playing') : t('watchTogether.paused')} ·{' '}
+          {host ? t('watchTogether.following', { name: host.name }) : t('watchTogether.yourVideo')}
+        </span>
+        <Button variant="danger" onClick={stopWatching}>
+          {t('watchTogether.stop')}
+        </Button>
+      </div>
+      {mode === 'host' ? (
+        <Checkbox
+          label={t('watchTogether.guestControl')}
+          hint={t('watchTogether.guestControlHint')}
+          checked={guestControl}
+          onChange={setGuestControl}
+        />
+      ) : (
+        <p className="yorn-hint">{t(hint)}</p>
+      )}
+    </>
+  );
+}
+
+function Results({ thumbnails, results }: { thumbnails: string; results: FoundVideo[] }) {
+  const { t } = useI18n();
+  if (results.length === 0) return <EmptyState>{t('watchTogether.noResults')}</EmptyState>;
+  return (
+    <section aria-label={t('watchTogether.results')}>
+      <h2>{t('watchTogether.results')}</h2>
+      <ul className="watch-results">
+        {results.map(({ videoId, title, duration, channel, views, published }) => (
+          <li key={videoId}>
+            <button type="button" onClick={() => hostVideo(videoId)}>
+              <span className="watch-thumbnail">
+                {thumbnails && <img src={`${thumbnails}/vi/${videoId}/mqdefault.jpg`} alt="" loading="lazy" />}
+                <span>{duration}</span>
+              </span>
+              <strong>{title}</strong>
+              <span className="yorn-hint">{[channel, views, published].filter(Boolean).join(' · ')}</span>
+            </button>
+          </li>
+        ))}
+      </ul>
+    </section>
+  );
+}
+
+function People({ room }: { room: Room | undefined }) {
+  const { t } = useI18n();
+  const own = ownIdentity();
+  const people: Person[] = room ? [room, ...room.followers] : [];
+  return (
+    <section>
+      <h2>
+        {t('watchTogether.inRoom')} <span className="side-panel-badge">{people.length}</span>
+      </h2>
+      {people.length === 0 && <p className="yorn-hint">{t('watchTogether.roomEmpty')}</p>}
+      <ul className="watch-people">
+        {people.map((person) => (
+          <li key={`${person.clientId}:${person.uniqueId}`}>
+            <Avatar name={person.name} uniqueId={person.uniqueId} />
+            <span>
+              {person.name} {own && isSame(own, person) && `(${t('watchTogether.you')})`}{' '}
+              {person === room && <em>{t('watchTogether.host')}</em>}
+            </span>
+            <span className="yorn-hint">
+              {person.status === 'playing' ? t('watchTogether.playing') : t('watchTogether.paused')}{' '}
+              {clock(person.time)}
+            </span>
+          </li>
+        ))}
+      </ul>
+    </section>
+  );
+}
+
+function OtherRooms({ rooms }: { rooms: Room[] }) {
+  const { t } = useI18n();
+  return (
+    <section>
+      <h2>
+        {t('watchTogether.available')} <span className="side-panel-badge">{rooms.length}</span>
+      </h2>
+      {rooms.length === 0 && <p className="yorn-hint">{t('watchTogether.empty')}</p>}
+      {rooms.map((room) => (
+        <RoomTile key={`${room.clientId}:${room.uniqueId}`} room={room} onJoin={() => follow(room)} />
+      ))}
+    </section>
+  );
+}
+
+export function RoomTile({ room, onJoin }: { room: Room; onJoin(): void }) {
+  const { t } = useI18n();
+  const names = room.followers.map(({ name }) => name).join(', ');
+  return (
+    <div className="watch-room">
+      <span>
+        <strong>{t('watchTogether.tileLabel', { name: room.name })}</strong>
+        <span className="yorn-hint">
+          {room.followers.length} {t('watchTogether.followers')} · {names || t('watchTogether.noFollowers')}
+        </span>
+      </span>
+      <Button onClick={onJoin}>{t('watchTogether.join')}</Button>
+    </div>
+  );
+}
+
+function Content({ setup }: { setup: VideoSetup }) {
+  const { t } = useI18n();
+  const { mode, videoId, host, error } = useSession();
+  const rooms = useRooms((state) => state.rooms);
+  const [query, setQuery] = useState('');
+  const [results, setResults] = useState<FoundVideo[]>();
+  const [isSearching, setIsSearching] = useState(false);
+  const own = ownIdentity();
+  const isOwn = (room: Room) => own !== undefined && isSame(room, own);
+  const room = rooms.find((known) => (host ? isSame(known, host) : mode === 'host' && isOwn(known)));
+
+  async function begin(event: FormEvent) {
+    event.preventDefault();
+    useSession.setState({ error: '' });
+    const id = videoIdOf(query);
+    if (id) return hostVideo(id);
+    setIsSearching(true);
+    try {
+      const answer = await orvaneInvoke('media:watch-together-search', query.trim());
+      setResults(Array.isArray(answer) ? answer : []);
+    } catch {
+      setResults([]);
+      useSession.setState({ error: t('watchTogether.searchFailed') });
+    } finally {
+      setIsSearching(false);
+    }
+  }
+
+  return (
+    <div className="watch-window">
+      <main>
+        <form className="watch-search" onSubmit={begin}>
+          <TextField label={t('watchTogether.searchPlaceholder')} value={query} onChange={setQuery} autoFocus />
+          <Button type="submit" variant="primary" disabled={isSearching || !query.trim()}>
+            {isSearching
+              ? t('watchTogether.searching')
+              : videoIdOf(query)
+                ? t('watchTogether.start')
+                : t('watchTogether.search')}
+          </Button>
+        </form>
+        {error && <Notice kind="error">{error}</Notice>}
+        {videoId && setup.player && <NowPlaying player={setup.player} />}
+        {videoId && !setup.player && <Notice kind="error">{t('watchTogether.noPlayer')}</Notice>}
+        {!videoId && results && <Results thumbnails={setup.thumbnails} results={results} />}
+        {!videoId && !results && (
+          <EmptyState title={t('watchTogether.emptyTitle')}>{t('watchTogether.emptyHint')}</EmptyState>
+        )}
+      </main>
+      <aside>
+        <People room={room} />
+        <OtherRooms rooms={rooms.filter((other) => other !== room && !isOwn(other) && videoIdOf(other.videoUrl))} />
+      </aside>
+    </div>
+  );
+}
+
+function Running({ setup }: { setup: VideoSetup }) {
+  useMovingPictures();
+  useEffect(runSession, []);
+  return <Content setup={setup} />;
+}
+
+/** The window, and in the side panel a tile for each room. */
+export function WatchTogether() {
+  const { t } = useI18n();
+  const isWanted = useMediaPanel((panel) => panel.watchTogetherOpenRequested);
+  const isConnected = useMainStore((state) => state.connectionState === 'connected');
+  const connectionId = useMainStore((state) => state.activeConnectionId);
+  const dock = useMediaPanel((panel) => panel.slot);
+  const rooms = useRooms((state) => state.rooms);
+  const [isOpen, setIsOpen] = useState(false);
+  const [setup, setSetup] = useState<VideoSetup>();
+  const root = usePopoutWindow('orvane-watch-together', isOpen, () => setIsOpen(false), t('watchTogether.title'));
+
+  useEffect(() => {
+    if (!isWanted) return;
+    useMediaPanel.getState().consumeWatchTogetherOpenRequest();
+    setIsOpen(true);
+    void orvaneInvoke('media:get-setup').then(setSetup);
+  }, [isWanted]);
+  useEffect(() => {
+    if (!isConnected) setIsOpen(false);
+  }, [isConnected, connectionId]);
+
+  const join = (room: Room) => {
+    useMediaPanel.getState().requestWatchTogether();
+    follow(room);
+  };
+  const tiles = rooms.filter((room) => room.videoUrl);
+  return (
+    <>
+      {dock &&
+        tiles.length > 0 &&
+        createPortal(
+          <div className="watch-rooms">
+            {tiles.map((room) => (
+              <RoomTile key={`${room.clientId}:${room.uniqueId}`} room={room} onJoin={() => join(room)} />
+            ))}
+          </div>,
+          dock,
+        )}
+      {root && setup && createPortal(<Running setup={setup} />, root)}
+    </>
+  );
+}

@@ -1,0 +1,120 @@
+// Who shows a video to whom. There is no central list: everybody keeps one from what the others report.
+import { create } from 'zustand';
+import { orvaneOn } from '../../bridge';
+import type { WatchTogetherNotify } from '../../contract';
+import { isOfActiveConnection } from '../../store/access';
+import { useMediaPanel } from '../../store/media-panel';
+
+export interface Person {
+  clientId: number;
+  uniqueId: string;
+  name: string;
+  status: 'playing' | 'paused';
+  /** The position in the video, in seconds, at `updated`. */
+  time: number;
+  updated: number;
+}
+
+/** Somebody who hosts a video. */
+export interface Room extends Person {
+  videoUrl: string;
+  guestControl: boolean;
+  followers: Person[];
+}
+
+const FORGET_MS = 10_000;
+const PRUNE_MS = 2000;
+
+type Identity = Pick<Person, 'clientId' | 'uniqueId'>;
+export const isSame = (a: Identity, b: Identity) => a.clientId === b.clientId && a.uniqueId === b.uniqueId;
+
+export const useRooms = create<{ rooms: Room[] }>(() => ({ rooms: [] }));
+
+const withoutFollower = (rooms: Room[], person: Identity) =>
+  rooms.map((room) =>
+    room.followers.some((follower) => isSame(follower, person))
+      ? { ...room, followers: room.followers.filter((follower) => !isSame(follower, person)) }
+      : room,
+  );
+
+function put<T extends Identity>(list: T[], entry: T): T[] {
+  return list.some((old) => isSame(old, entry))
+    ? list.map((old) => (isSame(old, entry) ? entry : old))
+    : [...list, entry];
+}
+
+/** The list after somebody's report. */
+export function afterReport(rooms: Room[], notice: WatchTogetherNotify): Room[] {
+  const { message, clientId, clientUniqueId: uniqueId, clientName: name, timestamp: updated } = notice;
+  if (message.type === 'control') return rooms;
+  const { followingId = 0, followingUniqueId = '', status, videoUrl, guestControl = false } = message.payload;
+  const person: Person = {
+    clientId,
+    uniqueId,
+    name,
+    status: status?.status ?? 'paused',
+    time: status?.time ?? 0,
+    updated,
+  };
+  const others = withoutFollower(
+    rooms.filter((room) => updated - room.updated < FORGET_MS),
+    person,
+  );
+  if (message.type === 'player-closed') return others.filter((room) => !isSame(room, person));
+  const old = rooms.find((room) => isSame(room, person));
+  if (followingId === 0) {
+    const { followers = [] } = old ?? {};
+    return put(others, { ...person, videoUrl: videoUrl ?? old?.videoUrl ?? '', guestControl, followers });
+  }
+  const host = { clientId: followingId, uniqueId: followingUniqueId };
+  const room = rooms.find((known) => isSame(known, host)) ?? {
+    ...host,
+    name: '',
+    status: 'paused' as const,
+    time: 0,
+    updated,
+    videoUrl: '',
+    guestControl: false,
+    followers: [],
+  };
+  const hosts = others.filter((known) => !isSame(known, person));
+  return put(hosts, { ...room, followers: put(room.followers, person) });
+}
+
+/** Whoever hasn't reported for ten seconds is gone. The same list when nobody is. */
+export function afterPause(rooms: Room[], now: number): Room[] {
+  const isHere = ({ updated }: Person) => now - updated < FORGET_MS;
+  if (rooms.every((room) => isHere(room) && room.followers.every(isHere))) return rooms;
+  return rooms.filter(isHere).map((room) => ({ ...room, followers: room.followers.filter(isHere) }));
+}
+
+function setRooms(rooms: Room[]): void {
+  if (rooms === useRooms.getState().rooms) return;
+  useRooms.setState({ rooms });
+  useMediaPanel.getState().setWatchCount(rooms.length);
+}
+
+export function takeReport(notice: WatchTogetherNotify): void {
+  setRooms(afterReport(useRooms.getState().rooms, notice));
+}
+
+/** For one connection, until the result is called. */
+export function followRooms(): () => void {
+  let timer: ReturnType<typeof setInterval> | undefined;
+  const prune = () => {
+    setRooms(afterPause(useRooms.getState().rooms, Date.now()));
+    if (useRooms.getState().rooms.length > 0) return;
+    clearInterval(timer);
+    timer = undefined;
+  };
+  const stopped = useRooms.subscribe(({ rooms }) => {
+    if (rooms.length > 0) timer ??= setInterval(prune, PRUNE_MS);
+  });
+  const stop = orvaneOn('media:on-watch-together', (notice) => isOfActiveConnection(notice) && takeReport(notice));
+  return () => {
+    stop();
+    stopped();
+    clearInterval(timer);
+    setRooms([]);
+  };
+}

@@ -1,0 +1,235 @@
+// Hosting a video for others, or following somebody who does.
+import { create } from 'zustand';
+import { orvaneInvoke, orvaneOn } from '../../bridge';
+import { errorText } from '../../bridge/errors';
+import type { WatchTogetherMessage, WatchTogetherNotify } from '../../contract';
+import { readText, writeSetting } from '../../lib/settings';
+import { clientIdOf, nicknameOf, ownNode, uniqueIdOf } from '../../services/tree/nodes';
+import { mainStore } from '../../store';
+import { isOfActiveConnection } from '../../store/access';
+import { videoIdOf, watchUrl } from './links';
+import { Player, type Status } from './player';
+import { isSame, type Room, takeReport, useRooms } from './rooms';
+
+const REPORT_MS = 5000;
+const SAMPLE_MS = 500;
+const OWN_SEEK_S = 1.5;
+const DRIFT_S = 3;
+const SMALL_DRIFT_S = 0.5;
+const CORRECTION_PAUSE_MS = 8000;
+const QUIET_MS = 1500;
+const QUIET_AT_START_MS = 4000;
+const CONTROL_SEEK_S = 1;
+const AFTER_CONTROL_MS = 250;
+const GUEST_CONTROL_KEY = 'orvane.settings.watchTogether.guestControl';
+
+interface SessionState {
+  mode: 'host' | 'follow' | null;
+  videoId: string | null;
+  /** The followed host, as last reported. */
+  host: Room | null;
+  status: Status;
+  guestControl: boolean;
+  error: string;
+}
+
+export const useSession = create<SessionState>(() => ({
+  mode: null,
+  videoId: null,
+  host: null,
+  status: 'paused',
+  guestControl: readText(GUEST_CONTROL_KEY) !== 'false',
+  error: '',
+}));
+
+const state = useSession.getState;
+const set = useSession.setState;
+
+let player: Player | undefined;
+/** Until then the player's changes are our own doing, and nobody is told. */
+let quietUntil = 0;
+/** What the followed host last said. */
+let applied: { time: number; status: Status; at: number } | undefined;
+let correctedAt = -Infinity;
+let sample: { time: number; at: number } | undefined;
+
+const isQuiet = () => performance.now() < quietUntil;
+const beQuiet = (time = QUIET_MS) => (quietUntil = Math.max(quietUntil, performance.now() + time));
+
+export function ownIdentity() {
+  const own = ownNode(mainStore().tree);
+  const clientId = own && clientIdOf(own);
+  const uniqueId = uniqueIdOf(own);
+  return own && clientId && uniqueId ? { clientId, uniqueId, name: nicknameOf(own) } : undefined;
+}
+
+function send(message: WatchTogetherMessage): void {
+  const own = ownIdentity();
+  if (!own) return;
+  takeReport({
+    message,
+    clientId: own.clientId,
+    clientUniqueId: own.uniqueId,
+    clientName: own.name,
+    timestamp: Date.now(),
+  });
+  orvaneInvoke('media:watch-together-send', message).catch((error) => set({ error: errorText(error) }));
+}
+
+const position = () => Math.max(0, player?.time() ?? applied?.time ?? 0);
+
+export function report(): void {
+  const { mode, videoId, host, status, guestControl } = state();
+  if (!mode || !videoId) return;
+  const common = { videoUrl: watchUrl(videoId), status: { status, time: position() } };
+  const following =
+    mode === 'host'
+      ? { followingId: 0, followingUniqueId: '', guestControl }
+      : { followingId: host!.clientId, followingUniqueId: host!.uniqueId };
+  send({ type: 'update-status', payload: { ...common, ...following } });
+}
+
+export function hostVideo(videoId: string): void {
+  applied = sample = undefined;
+  set({ mode: 'host', host: null, status: 'paused', videoId, error: '' });
+  report();
+}
+
+export function follow(host: Room): void {
+  const videoId = videoIdOf(host.videoUrl);
+  const own = ownIdentity();
+  if (!videoId || (own && isSame(own, host))) return;
+  applied = sample = undefined;
+  set({ mode: 'follow', host, status: host.status, videoId, error: '' });
+  report();
+}
+
+export function stopWatching(): void {
+  if (state().mode) send({ type: 'player-closed', payload: {} });
+  set({ mode: null, videoId: null, host: null, status: 'paused' });
+}
+
+export function setGuestControl(guestControl: boolean): void {
+  writeSetting(GUEST_CONTROL_KEY, guestControl);
+  set({ guestControl });
+  report();
+}
+
+/** Brings the own player to where the host is. Small drifts are left alone, for each seek stutters. */
+function applyHost(host: Room, isForced: boolean): void {
+  if (!player?.isReady) return;
+  const now = performance.now();
+  const isNews = applied?.time !== host.time || applied.status !== host.status;
+  if (!isNews && !isForced) return;
+  const expected = applied && applied.time + (applied.status === 'playing' ? (now - applied.at) / 1000 : 0);
+  const isJump = expected !== undefined && isNews && Math.abs(host.time - expected) > DRIFT_S;
+  if (isNews) applied = { time: host.time, status: host.status, at: now };
+  const isPlaying = host.status === 'playing';
+  const target = host.time + (isPlaying ? (now - applied!.at) / 1000 : 0);
+  const drift = Math.abs(player.time() - target);
+  const isDue = (!isPlaying || drift > DRIFT_S) && now - correctedAt > CORRECTION_PAUSE_MS;
+  if (drift > SMALL_DRIFT_S && (isForced || isJump || isDue)) {
+    beQuiet();
+    player.seek(target);
+    correctedAt = now;
+  }
+  if (isPlaying === (player.status === 'playing')) return;
+  beQuiet();
+  if (isPlaying) player.play();
+  else player.pause();
+}
+
+/** A follower has used the own player. */
+function onOwnControl(isSeek: boolean): void {
+  const { host, status } = state();
+  if (!host || isQuiet() || (!isSeek && status === host.status)) return;
+  if (!host.guestControl) return applyHost(host, true);
+  send({
+    type: 'control',
+    payload: {
+      followingId: host.clientId,
+      followingUniqueId: host.uniqueId,
+      status: { status, time: position() },
+    },
+  });
+}
+
+function onOwnChange(isSeek: boolean): void {
+  if (state().mode === 'host') report();
+  else onOwnControl(isSeek);
+}
+
+function obeyGuest({ message, clientId, clientUniqueId: uniqueId }: WatchTogetherNotify): void {
+  const own = ownIdentity();
+  const { followingId, followingUniqueId, status } = message.payload;
+  const { mode, guestControl } = state();
+  if (message.type !== 'control' || !status || !own || mode !== 'host' || !guestControl || !player) return;
+  const room = useRooms.getState().rooms.find((known) => isSame(known, own));
+  const isMeant = followingId === own.clientId && followingUniqueId === own.uniqueId;
+  if (!isMeant || !room?.followers.some((guest) => isSame(guest, { clientId, uniqueId }))) return;
+  beQuiet();
+  if (status.time !== undefined && Math.abs(player.time() - status.time) > CONTROL_SEEK_S) player.seek(status.time);
+  if (status.status === 'playing') player.play();
+  else player.pause();
+  set({ status: status.status });
+  setTimeout(report, AFTER_CONTROL_MS);
+}
+
+/** The rooms have changed; the followed one may be gone, or show another video. */
+function lookAtHost(): void {
+  const { mode, host, videoId } = state();
+  if (mode !== 'follow' || !host) return;
+  const now = useRooms.getState().rooms.find((room) => isSame(room, host));
+  if (!now) return set({ mode: null, videoId: null, host: null });
+  if (now === host) return;
+  set({ host: now });
+  const next = videoIdOf(now.videoUrl);
+  if (next && next !== videoId) {
+    applied = sample = undefined;
+    set({ videoId: next });
+  } else applyHost(now, false);
+}
+
+function watchForSeeks(): void {
+  if (!player?.isReady || !state().mode) return;
+  const now = { time: player.time(), at: performance.now() };
+  const passed = sample && player.status === 'playing' ? (now.at - sample.at) / 1000 : 0;
+  const isSeek = sample && !isQuiet() && Math.abs(now.time - sample.time - passed) > OWN_SEEK_S;
+  sample = now;
+  if (isSeek) onOwnChange(true);
+}
+
+/** For as long as the frame shows the video. */
+export function attachPlayer(frame: HTMLIFrameElement): () => void {
+  const own = new Player(frame, {
+    onReady: () => {
+      beQuiet(QUIET_AT_START_MS);
+      const { host } = state();
+      if (host) applyHost(host, true);
+    },
+    onStatus: (status) => {
+      set({ status });
+      onOwnChange(false);
+    },
+  });
+  player = own;
+  sample = undefined;
+  return () => {
+    own.close();
+    if (player === own) player = undefined;
+  };
+}
+
+/** While the window is open. */
+export function runSession(): () => void {
+  const timers = [setInterval(report, REPORT_MS), setInterval(watchForSeeks, SAMPLE_MS)];
+  const ends = [
+    useRooms.subscribe(lookAtHost),
+    orvaneOn('media:on-watch-together', (notice) => isOfActiveConnection(notice) && obeyGuest(notice)),
+  ];
+  return () => {
+    timers.forEach(clearInterval);
+    ends.forEach((end) => end());
+    stopWatching();
+  };
+}

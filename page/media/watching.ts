@@ -1,0 +1,208 @@
+// Watching the broadcasts of others.
+import { create } from 'zustand';
+import { orvaneInvoke } from '../bridge';
+import { errorText, isRtcNotOwnerError, isVideoBroadcastGoneError } from '../bridge/errors';
+import type { ChannelVideoBroadcast } from '../contract';
+import { t } from '../i18n';
+import { mainStore } from '../store';
+import { type Broadcaster, keyOf, ownClientId, useBroadcasts } from './broadcasts';
+import { rtc } from './rtc-client';
+
+export interface Watched {
+  broadcast: ChannelVideoBroadcast;
+  /** Null until the picture comes. */
+  stream: MediaStream | null;
+}
+
+interface WatchingState {
+  watched: Record<string, Watched>;
+  /** The connection that the watched broadcasts belong to. */
+  connectionId: string | null;
+  error: string;
+  /** By client: whether the sound of a shared screen is off, and how loud it is, 0 to 1. */
+  muted: Record<number, boolean>;
+  volumes: Record<number, number>;
+}
+
+const STREAM_WAIT_MS = 15_000;
+const GONE_MS = 1200;
+const SECOND_FAILURE_MS = 30_000;
+
+export const useWatching = create<WatchingState>(() => ({
+  watched: {},
+  connectionId: null,
+  error: '',
+  muted: {},
+  volumes: {},
+}));
+
+const state = useWatching.getState;
+const set = useWatching.setState;
+const isWatched = (key: string) => key in state().watched;
+const ref = ({ broadcastId, type }: ChannelVideoBroadcast) => ({
+  broadcastId,
+  type,
+  connectionId: state().connectionId ?? undefined,
+});
+
+/** Cameras that were once watched by themselves; the user may have stopped them since. */
+const seenCameras = new Set<string>();
+let failedAt = -Infinity;
+
+function put(key: string, entry: Watched | null): void {
+  const { [key]: _, ...watched } = state().watched;
+  set({ watched: entry ? { ...state().watched, [key]: entry } : watched });
+}
+
+/** True when its picture came, false when it was left meanwhile. */
+function pictureOf(key: string, entry: Watched): Promise<boolean> {
+  return new Promise((resolve, reject) => {
+    const look = () => {
+      const now = state().watched[key];
+      if (now?.broadcast !== entry.broadcast) settle(() => resolve(false));
+      else if (now.stream) settle(() => resolve(true));
+    };
+    const settle = (end: () => void) => {
+      clearTimeout(timer);
+      unsubscribe();
+      end();
+    };
+    const unsubscribe = useWatching.subscribe(look);
+    const timer = setTimeout(() => settle(() => reject(new Error(t('channelVideo.noStream')))), STREAM_WAIT_MS);
+    look();
+  });
+}
+
+async function join(key: string, entry: Watched): Promise<void> {
+  const isCurrent = () => state().watched[key]?.broadcast === entry.broadcast;
+  let isJoined = false;
+  if (rtc.localTrackCount === 0) rtc.bind(state().connectionId!);
+  rtc.remoteWatchCount++;
+  try {
+    await rtc.prepareForWatch();
+    if (!isCurrent()) return;
+    isJoined = true;
+    await orvaneInvoke('media:join-broadcast', ref(entry.broadcast));
+    await pictureOf(key, entry);
+  } catch (error) {
+    if (!isCurrent()) return;
+    forget(key, isJoined);
+    throw error;
+  }
+}
+
+export async function watch(broadcast: ChannelVideoBroadcast): Promise<void> {
+  const key = keyOf(broadcast);
+  const connectionId = mainStore().activeConnectionId;
+  if (isWatched(key) || !connectionId) return;
+  if (rtc.localTrackCount > 0 && rtc.connectionId !== connectionId) {
+    throw new Error(t('channelVideo.stopOtherBroadcast'));
+  }
+  const entry = { broadcast: { ...broadcast }, stream: null };
+  set({ connectionId });
+  put(key, entry);
+  await join(key, entry);
+}
+
+function forget(key: string, tellServer: boolean): void {
+  const entry = state().watched[key];
+  if (!entry) return;
+  const broadcast = ref(entry.broadcast);
+  put(key, null);
+  rtc.remoteWatchCount = Math.max(0, rtc.remoteWatchCount - 1);
+  // Before the session ends.
+  if (tellServer) orvaneInvoke('media:leave-broadcast', broadcast).catch(() => {});
+  rtc.releaseIfIdle();
+  if (Object.keys(state().watched).length === 0) set({ connectionId: null });
+}
+
+export const leave = (key: string) => forget(key, true);
+
+export function leaveAll(): void {
+  Object.keys(state().watched).forEach(leave);
+}
+
+export function explain(error: unknown): void {
+  const text = isRtcNotOwnerError(error)
+    ? t('channelVideo.rtcNotOwner')
+    : isVideoBroadcastGoneError(error)
+      ? t('channelVideo.broadcastGone')
+      : errorText(error);
+  set({ error: text });
+}
+
+export async function watchAllOf({ screen, camera }: Broadcaster): Promise<void> {
+  set({ error: '' });
+  try {
+    for (const broadcast of [screen, camera]) if (broadcast) await watch(broadcast);
+  } catch (error) {
+    explain(error);
+  }
+}
+
+export function leaveAllOf({ screen, camera }: Broadcaster): void {
+  for (const broadcast of [screen, camera]) if (broadcast) leave(keyOf(broadcast));
+}
+
+/** Cameras show by themselves, each once; a screen waits for its viewer. */
+async function watchCameras(): Promise<void> {
+  const own = ownClientId();
+  for (const broadcast of useBroadcasts.getState().list) {
+    const key = keyOf(broadcast);
+    if (broadcast.type !== 0 || broadcast.clientId === own || seenCameras.has(key) || isWatched(key)) continue;
+    seenCameras.add(key);
+    await watch(broadcast).catch((error) => console.warn(`[channel-video] auto-watch camera ${key} failed`, error));
+  }
+}
+
+function leaveThoseGone(): () => void {
+  const listed = new Set(useBroadcasts.getState().list.map(keyOf));
+  const gone = Object.keys(state().watched).filter((key) => !listed.has(key));
+  if (gone.length === 0) return () => {};
+  const timer = setTimeout(() => gone.forEach(leave), GONE_MS);
+  return () => clearTimeout(timer);
+}
+
+/** The session has gone, and with it every join. */
+async function joinAgain(): Promise<void> {
+  const entries = Object.entries(state().watched);
+  const again = performance.now() - failedAt < SECOND_FAILURE_MS;
+  failedAt = performance.now();
+  if (again) {
+    if (entries.length > 0) console.warn('[channel-video] transport failed again — stopped watching');
+    return set({ watched: {}, connectionId: null });
+  }
+  const fresh = entries.map(([key, { broadcast }]) => [key, { broadcast: { ...broadcast }, stream: null }] as const);
+  set({ watched: Object.fromEntries(fresh) });
+  for (const [key, entry] of fresh) {
+    await join(key, entry).catch((error) => console.warn(`[channel-video] re-join ${key} failed`, error));
+  }
+}
+
+/** Until the result is called, which leaves everything. */
+export function followWatching(): () => void {
+  let cancel = leaveThoseGone();
+  void watchCameras();
+  const ends = [
+    rtc.onRemoteVideo(({ clientId, type, stream }) => {
+      for (const [key, entry] of Object.entries(state().watched)) {
+        const { broadcast } = entry;
+        if (broadcast.clientId === clientId && broadcast.type === type) put(key, { ...entry, stream });
+      }
+    }),
+    rtc.onTransportFailure((id) => {
+      if (!id || id === state().connectionId) void joinAgain();
+    }),
+    useBroadcasts.subscribe(() => {
+      cancel();
+      cancel = leaveThoseGone();
+      void watchCameras();
+    }),
+  ];
+  return () => {
+    cancel();
+    ends.forEach((end) => end());
+    seenCameras.clear();
+    leaveAll();
+  };
+}

@@ -1,0 +1,282 @@
+#include "features/media/broadcasts.hpp"
+
+#include "features/app.hpp"
+#include "features/media/ownership.hpp"
+
+namespace orvane_yorn::features::media {
+namespace {
+
+constexpr std::int64_t usual_bitrate = 4'000'000, usual_keyframe_interval = 5000;
+
+std::optional<Mode> mode_named(std::string_view name)
+{
+    for (Mode mode : all_modes)
+        if (name == name_of(mode))
+            return mode;
+    return {};
+}
+
+std::pair<std::string, std::string> pair_of(std::string name, std::int64_t value)
+{
+    return {std::move(name), std::to_string(value)};
+}
+
+struct BroadcastRef {
+    std::int64_t id = 0, kind = 0;
+
+    link::Command command(std::string name) const
+    {
+        return {std::move(name), {pair_of("bt", kind), pair_of("bid", id)}};
+    }
+};
+
+Result<BroadcastRef> read_broadcast(const json& payload)
+{
+    const auto id = integer(payload, "broadcastId"), kind = integer(payload, "type");
+    if (id.value_or(-1) < 0)
+        return fail("Ungültige Übertragung");
+    if (kind != camera && kind != screen)
+        return fail("Ungültiger Übertragungstyp");
+    return BroadcastRef{*id, *kind};
+}
+
+Result<ActiveVideo> read_start(const json& payload, Mode mode)
+{
+    const std::int64_t ssrc = integer(payload, "ssrc").value_or(-1);
+    if (ssrc < 0)
+        return fail("Ungültige SSRC");
+    auto positive = [&](std::string_view name, std::int64_t otherwise) {
+        return std::max<std::int64_t>(0, integer(payload, name).value_or(otherwise));
+    };
+    ActiveVideo video{.ssrc = ssrc,
+                      .max_bitrate = positive("maxBitrate", usual_bitrate),
+                      .keyframe_interval = positive("keyframeInterval", usual_keyframe_interval),
+                      .audio_ssrc = positive("audioSsrc", 0)};
+    if (mode != Mode::Screen || ssrc == 0 || video.audio_ssrc == ssrc)
+        video.audio_ssrc = 0;
+    return video;
+}
+
+link::Command announcement(Mode mode, const ActiveVideo& video)
+{
+    link::Command command{"broadcastvideo", {pair_of("type", kind_of(mode)), pair_of("ssrc", video.ssrc)}};
+    if (video.audio_ssrc > 0)
+        command.parameters.push_back(pair_of("audio_ssrc", video.audio_ssrc));
+    command.parameters.push_back(pair_of("broadcast_bitrate_max", video.bitrate));
+    command.parameters.push_back(pair_of("broadcast_keyframe_interval", video.keyframe_interval));
+    return command;
+}
+
+// Once the mode was started or stopped anew, a slower call has nothing to say any more.
+bool is_current(Tab& tab, Mode mode, std::uint64_t generation)
+{
+    return tab.connected() && tab.part<TabMedia>().own(mode).generation == generation;
+}
+
+// The bitrate that the server accepted. A refused one is tried once more, lower.
+Task<Result<std::int64_t>> announce(TabRef tab, Mode mode, ActiveVideo video, std::uint64_t generation)
+{
+    auto limit = [&] { return tab->part<TabMedia>().rights.limit(); };
+    video.bitrate = effective_bitrate(video.max_bitrate, limit());
+    Result<Rows> answer = co_await tab->ask(announcement(mode, video));
+    if (!answer && video.ssrc > 0 && is_permission_error(answer.error().text) && is_current(*tab, mode, generation)) {
+        if (const auto lower = retry_bitrate(video.bitrate, video.max_bitrate, limit())) {
+            log::warn("[rtc] broadcastvideo type={} bitrate={} rejected (2568) — retrying with {}", kind_of(mode),
+                      video.bitrate, *lower);
+            video.bitrate = *lower;
+            answer = co_await tab->ask(announcement(mode, video));
+        }
+    }
+    if (!answer)
+        co_return fail(answer.error());
+    co_return video.bitrate;
+}
+
+Task<Reply> start(Ctx ctx, json payload, Mode mode)
+{
+    const Result<ActiveVideo> wanted = read_start(payload, mode);
+    if (!wanted)
+        co_return fail(wanted.error());
+    if (!ctx.connected_tab())
+        co_return fail("Nicht verbunden");
+    const TabRef tab = ctx.tab;
+    if (Result<> own =
+            ctx.app->part<Ownership>().claim(tab->id, ctx.window, fmt::format("broadcastvideo {}", name_of(mode)));
+        !own)
+        co_return fail(own.error());
+    OwnVideo& own = tab->part<TabMedia>().own(mode);
+    const std::uint64_t generation = ++own.generation;
+    if (wanted->ssrc == 0)
+        own.active.reset();
+    co_await ensure_permission_ids(tab);
+
+    ActiveVideo video = *wanted;
+    // A stop that came meanwhile has told the server already.
+    Result<std::int64_t> accepted = effective_bitrate(video.max_bitrate, tab->part<TabMedia>().rights.limit());
+    if (is_current(*tab, mode, generation) || !tab->connected())
+        accepted = co_await announce(tab, mode, video, generation);
+    if (!accepted && is_permission_error(accepted.error().text))
+        co_return fail(permission_error_text(mode, tab->part<TabMedia>().rights.limit()));
+    if (!accepted)
+        co_return fail(accepted.error());
+    video.bitrate = *accepted;
+    if (video.ssrc > 0 && is_current(*tab, mode, generation))
+        tab->part<TabMedia>().own(mode).active = video;
+    log::info("[rtc] ✓ broadcastvideo {} ssrc={} bitrate={} audio_ssrc={}", name_of(mode), video.ssrc, video.bitrate,
+              video.audio_ssrc);
+    co_return json{{"bitrate", video.bitrate}, {"ok", true}, {"ssrc", video.ssrc}};
+}
+
+} // namespace
+
+Task<Reply> start_screen(Ctx ctx, json payload)
+{
+    return start(std::move(ctx), std::move(payload), Mode::Screen);
+}
+
+Task<Reply> start_camera(Ctx ctx, json payload)
+{
+    return start(std::move(ctx), std::move(payload), Mode::Camera);
+}
+
+Task<Reply> stop_stream(Ctx ctx, json payload)
+{
+    if (!ctx.tab)
+        co_return nullptr;
+    const std::optional<Mode> only = mode_named(text(payload, "mode"));
+    std::vector<Later<Result<Rows>>> answers;
+    for (Mode mode : all_modes) {
+        if (only && mode != only)
+            continue;
+        ctx.tab->part<TabMedia>().own(mode).end();
+        if (ctx.tab->connected())
+            answers.push_back(ctx.tab->ask({"broadcastvideo", {pair_of("type", kind_of(mode)), pair_of("ssrc", 0)}}));
+    }
+    for (auto& answer : answers)
+        (void)co_await answer;
+    co_return nullptr;
+}
+
+Task<Reply> configure_broadcast(Ctx ctx, json payload)
+{
+    const std::optional<Mode> mode = mode_named(text(payload, "mode"));
+    if (!mode)
+        co_return fail("Ungültiger Modus");
+    const std::int64_t wanted = std::max<std::int64_t>(0, integer(payload, "bitrate").value_or(0));
+    json answer = {{"mode", name_of(*mode)}, {"ok", false}};
+    if (!ctx.connected_tab()) {
+        answer["bitrate"] = effective_bitrate(wanted, {});
+        answer["reason"] = "not-connected";
+        co_return answer;
+    }
+    const TabRef tab = ctx.tab;
+    const std::int64_t bitrate = effective_bitrate(wanted, tab->part<TabMedia>().rights.limit());
+    answer["bitrate"] = bitrate;
+    const Result<Rows> set = co_await tab->ask(
+        {"broadcastvideoconfigure", {pair_of("bt", kind_of(*mode)), pair_of("broadcast_bitrate_max", bitrate)}});
+    if (!set) {
+        log::warn("[rtc] broadcastvideoconfigure bt={} bitrate={} failed: {}", kind_of(*mode), bitrate,
+                  set.error().text);
+        answer["message"] = set.error().text;
+        answer["reason"] = is_permission_error(set.error().text) ? "permission" : "failed";
+        co_return answer;
+    }
+    if (auto& active = tab->part<TabMedia>().own(*mode).active) {
+        active->bitrate = bitrate;
+        active->max_bitrate = wanted;
+    }
+    answer["ok"] = true;
+    co_return answer;
+}
+
+Task<Reply> join_broadcast(Ctx ctx, json payload)
+{
+    const Result<BroadcastRef> broadcast = read_broadcast(payload);
+    if (!broadcast)
+        co_return fail(broadcast.error());
+    if (!ctx.connected_tab())
+        co_return fail("Nicht verbunden");
+    const TabRef tab = ctx.tab;
+    Ownership& ownership = ctx.app->part<Ownership>();
+    if (Result<> own = ownership.claim(tab->id, ctx.window, "broadcastvideojoin"); !own)
+        co_return fail(own.error());
+    log::info("[rtc] → join broadcast id={} type={}", broadcast->id, broadcast->kind);
+    const Result<Rows> answer = co_await tab->ask(broadcast->command("broadcastvideojoin"));
+    if (answer) {
+        ownership.add_join(ctx.window, {tab->id, broadcast->id, broadcast->kind});
+        co_return nullptr;
+    }
+    log::warn("[rtc] join broadcast rejected: {}", answer.error().text);
+    if (!is_broadcast_missing_error(answer.error().text))
+        co_return fail(answer.error());
+    drop_broadcasts(*tab, [&](const Broadcast& known) {
+        return known.broadcast_id == broadcast->id && known.kind == broadcast->kind;
+    });
+    co_return fail("video-broadcast-gone");
+}
+
+Task<Reply> leave_broadcast(Ctx ctx, json payload)
+{
+    const Result<BroadcastRef> broadcast = read_broadcast(payload);
+    if (!broadcast)
+        co_return fail(broadcast.error());
+    if (!ctx.connected_tab())
+        co_return nullptr;
+    Ownership& ownership = ctx.app->part<Ownership>();
+    if (Result<> own = ownership.assert_owner(ctx.tab->id, ctx.window, "broadcastvideoleave"); !own)
+        co_return fail(own.error());
+    ownership.remove_join(ctx.window, {ctx.tab->id, broadcast->id, broadcast->kind});
+    log::info("[rtc] → leave broadcast id={} type={}", broadcast->id, broadcast->kind);
+    (void)co_await ctx.tab->ask(broadcast->command("broadcastvideoleave"));
+    co_return nullptr;
+}
+
+Task<Reply> request_broadcasts(Ctx ctx, json)
+{
+    if (ctx.connected_tab())
+        (void)co_await ctx.tab->ask({"requeststreaminfo"});
+    co_return nullptr;
+}
+
+Reply list_broadcasts(const Ctx& ctx, const json&)
+{
+    return ctx.tab ? broadcasts_json(*ctx.tab) : json::array();
+}
+
+Task<> broadcast_again(TabRef tab)
+{
+    const std::uint64_t epoch = tab->part<TabMedia>().channel_epoch;
+    // After another move, its own run decides.
+    auto is_over = [&] { return !tab->connected() || tab->part<TabMedia>().channel_epoch != epoch; };
+    co_await sleep(200ms);
+    if (is_over())
+        co_return;
+    co_await ensure_permission_ids(tab);
+    co_await ensure_bitrate_limit(tab);
+    std::vector<json> ended;
+    for (Mode mode : all_modes) {
+        if (is_over())
+            break;
+        const OwnVideo own = tab->part<TabMedia>().own(mode);
+        if (!own.active)
+            continue;
+        log::info("[rtc] → re-broadcast {} ssrc={} after own channel move", name_of(mode), own.active->ssrc);
+        const Result<std::int64_t> accepted = co_await announce(tab, mode, *own.active, own.generation);
+        OwnVideo& now = tab->part<TabMedia>().own(mode);
+        if (is_over() || now.generation != own.generation || !now.active)
+            continue;
+        if (accepted) {
+            now.active->bitrate = *accepted;
+            continue;
+        }
+        now.end();
+        const std::string& why = accepted.error().text;
+        const std::string reason = is_permission_error(why) ? "permission" : "failed";
+        log::warn("[rtc] re-broadcast {} failed ({}): {}", name_of(mode), reason, why);
+        ended.push_back({{"message", why}, {"mode", name_of(mode)}, {"reason", reason}});
+    }
+    for (json& event : ended)
+        tab->emit_own("media:on-local-broadcast-ended", std::move(event));
+}
+
+} // namespace orvane_yorn::features::media

@@ -1,0 +1,102 @@
+#include "features/media/media.hpp"
+
+#include "base/number.hpp"
+#include "base/text.hpp"
+#include "features/app.hpp"
+#include "features/media/broadcasts.hpp"
+#include "features/media/notifications.hpp"
+#include "features/media/policy.hpp"
+#include "features/media/road.hpp"
+#include "features/media/signalling.hpp"
+#include "features/media/watch.hpp"
+
+namespace orvane_yorn::features::media {
+namespace {
+
+// Sound travels with the picture of a screen, never alone.
+Reply start_audio_share(const Ctx&, const json& payload)
+{
+    const std::int64_t ssrc = std::max<std::int64_t>(0, integer(payload, "ssrc").value_or(0));
+    log::warn("[rtc] broadcastaudio ssrc={} ignored — share audio uses audio_ssrc of broadcastvideo", ssrc);
+    return json{{"ok", false}, {"reason", "unsupported"}, {"ssrc", ssrc}};
+}
+
+// "screen:1", "window:77" or "window:77:12"
+bool is_source_id(std::string_view id)
+{
+    const std::vector<std::string_view> parts = split(trim(id), ':');
+    if (parts.size() < 2 || parts.size() > 3 || (parts.size() == 3 && !parse_integer(trim(parts[2]))))
+        return false;
+    return parts[0] == "screen" ? parse_integer<std::uint32_t>(trim(parts[1])).has_value()
+                                : parts[0] == "window" && parse_integer(trim(parts[1])).value_or(0) != 0;
+}
+
+// Here the screen is captured by the video thread, which needs no list of sources: the desktop has its own picker.
+Reply list_sources(const Ctx&, const json&)
+{
+    return json::array();
+}
+
+Reply start_native_capture(const Ctx&, const json& payload)
+{
+    return fail(is_source_id(text(payload, "sourceId")) ? "Native Bildschirmaufnahme wird nur unter Windows unterstützt"
+                                                        : "Keine Bildschirmquelle ausgewählt");
+}
+
+// The main window draws them, in its pop-outs too.
+Reply set_shown(const Ctx& ctx, const json& payload)
+{
+    ctx.app->desktop.show_videos(ctx.window == "main" && boolean(payload, "shown"));
+    return nullptr;
+}
+
+Reply agree(const Ctx&, const json&)
+{
+    return ok();
+}
+
+void on_window(App& app, const desktop::WindowEvent& event)
+{
+    using enum desktop::WindowEvent::Kind;
+    if (event.kind == Destroyed || event.kind == LoadStarted || event.kind == PageCrashed)
+        leave_all(app, event.label);
+    if (event.label == "main" && (event.kind == LoadStarted || event.kind == PageCrashed))
+        app.desktop.show_videos(false);
+}
+
+} // namespace
+
+const Feature feature = {
+    .name = "media",
+    .commands =
+        {
+            {"media:get-setup", get_setup},
+            {"media:open-road", open_road},
+            {"media:set-shown", set_shown},
+            {"media:start-screen-share", start_screen},
+            {"media:start-camera", start_camera},
+            {"media:start-audio-share", start_audio_share},
+            {"media:stop-stream", stop_stream},
+            {"media:configure-broadcast", configure_broadcast},
+            {"media:join-broadcast", join_broadcast},
+            {"media:leave-broadcast", leave_broadcast},
+            {"media:request-broadcasts", request_broadcasts},
+            {"media:list-broadcasts", list_broadcasts},
+            {"media:get-video-permissions", get_video_permissions},
+            {"media:list-sources", list_sources},
+            {"media:prefer-desktop-source", agree},
+            {"media:native-capture-start", start_native_capture},
+            {"media:native-capture-stop", agree},
+            {"media:rtc-description", send_description},
+            {"media:rtc-ice-candidate", send_candidate},
+            {"media:rtc-session-reset", reset_session},
+            {"media:watch-together-send", send_watch_message},
+            {"media:watch-together-search", search_videos},
+        },
+    .on_row = on_row,
+    .on_window = on_window,
+    .on_connected = on_connected,
+    .on_lost = on_lost,
+};
+
+} // namespace orvane_yorn::features::media

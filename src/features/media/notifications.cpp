@@ -1,0 +1,200 @@
+#include "features/media/notifications.hpp"
+
+#include "base/number.hpp"
+#include "base/system.hpp"
+#include "base/text.hpp"
+#include "features/app.hpp"
+#include "features/media/broadcasts.hpp"
+#include "features/media/ownership.hpp"
+#include "features/media/watch.hpp"
+
+namespace orvane_yorn::features::media {
+namespace {
+
+constexpr std::string_view list_name = "notifybroadcastvideo";
+constexpr std::size_t most_broadcasts = 5000, most_streams = 1000, most_viewers = 5000, most_permissions = 10000;
+// A list comes at once. What comes later begins a new one, also when nothing was said in between.
+constexpr Loop::Time longest_pause = 500ms;
+
+// What the server no longer lists has no viewers either; that shows only when the list is over.
+void end_list(Tab& tab)
+{
+    if (std::exchange(tab.part<TabMedia>().list_row_came, {}) && prune_viewers(tab))
+        show_viewers(tab);
+}
+
+void broadcast_listed(Tab& tab, const Row& row)
+{
+    TabMedia& media = tab.part<TabMedia>();
+    const Loop::Time now = Loop::here().now();
+    if (media.list_row_came && now - *media.list_row_came > longest_pause)
+        end_list(tab);
+    if (!std::exchange(media.list_row_came, now))
+        media.broadcasts.clear();
+    if (const auto broadcast = parse_broadcast_row(row); broadcast && media.broadcasts.size() < most_broadcasts)
+        media.broadcasts[{broadcast->client_id, broadcast->kind}] = *broadcast;
+    show_viewers(tab);
+    apply_live_sets(tab);
+}
+
+void client_arrived(Tab& tab, const Row& row)
+{
+    if (const std::int64_t id = row_number(row, "clid"); id > 0)
+        tab.part<TabMedia>().client_channels[id] = row_number(row, row.contains("ctid") ? "ctid" : "cid");
+}
+
+void client_left(Tab& tab, const Row& row)
+{
+    const std::int64_t id = row_number(row, "clid");
+    tab.part<TabMedia>().client_channels.erase(id);
+    drop_broadcasts(tab, [id](const Broadcast& broadcast) { return broadcast.client_id == id; });
+}
+
+void client_moved(Tab& tab, const Row& row)
+{
+    const std::int64_t id = row_number(row, "clid"), to = row_number(row, "ctid");
+    if (id <= 0 || to <= 0)
+        return;
+    TabMedia& media = tab.part<TabMedia>();
+    const std::int64_t known = std::exchange(media.client_channels[id], to);
+    const std::int64_t from = row_number(row, "cfid");
+    if ((from > 0 ? from : known) == to)
+        return;
+    const bool is_own = id == tab.own_client_id;
+    if (is_own) {
+        ++media.channel_epoch;
+        media.rights.fetched_limit.reset();
+        media.rights.limit_is_unknown = false;
+    }
+    drop_broadcasts(tab, [&](const Broadcast& broadcast) { return is_own || broadcast.client_id == id; });
+    if (!is_own)
+        return;
+    (void)tab.ask({"requeststreaminfo"});
+    if (media.is_sharing())
+        tab.tasks.spawn(broadcast_again(tab.shared_from_this()));
+}
+
+// Its stream and its client, when the row names both.
+std::optional<std::pair<std::string, std::int64_t>> viewer_in(const Row& row)
+{
+    const std::string stream = trimmed(arg(row, "streamid"));
+    const std::int64_t client = row_number(row, "clid");
+    return stream.empty() || client <= 0 ? std::nullopt : std::optional(std::pair(stream, client));
+}
+
+void stream_joined(Tab& tab, const Row& row)
+{
+    const auto viewer = viewer_in(row);
+    if (!viewer)
+        return;
+    auto& viewers = tab.part<TabMedia>().viewers;
+    const auto& [stream, client] = *viewer;
+    if ((viewers.contains(stream) || viewers.size() < most_streams) && viewers[stream].size() < most_viewers)
+        viewers[stream][client] = row.contains("clname") ? arg(row, "clname") : fmt::format("Client {}", client);
+    show_viewers(tab);
+}
+
+void stream_left(Tab& tab, const Row& row)
+{
+    const auto viewer = viewer_in(row);
+    if (!viewer)
+        return;
+    auto& viewers = tab.part<TabMedia>().viewers;
+    if (const auto stream = viewers.find(viewer->first); stream != viewers.end()) {
+        stream->second.erase(viewer->second);
+        if (stream->second.empty())
+            viewers.erase(stream);
+    }
+    show_viewers(tab);
+}
+
+void pass_on(Tab& tab, const char* event, const Row& row)
+{
+    tab.emit_own(event, json(row));
+}
+
+void stream_assigned(Tab& tab, const Row& row)
+{
+    auto& live = tab.part<TabMedia>().live_streams;
+    const std::string stream = trimmed(arg(row, "streamid"));
+    if (!stream.empty() && tab.own_client_id > 0 && row_number(row, "sclid") == tab.own_client_id
+        && live.size() < most_streams) {
+        live.insert(stream);
+        show_viewers(tab);
+    }
+    pass_on(tab, "media:on-rtc-stream-assignment", row);
+}
+
+void permission_told(Tab& tab, const Row& row)
+{
+    auto& values = tab.part<TabMedia>().rights.needed_values;
+    const std::int64_t id = row_number(row, "permid");
+    const auto value = parse_integer(trim(arg(row, row.contains("permvalue") ? "permvalue" : "value")));
+    if (value && id > 0 && (values.contains(id) || values.size() < most_permissions))
+        values[id] = *value;
+}
+
+void described(Tab& tab, const Row& row)
+{
+    log::info("[rtc] ← {} SDP ({} bytes)", row.contains("mode") ? arg(row, "mode") : "?", arg(row, "sdp").size());
+    pass_on(tab, "media:on-rtc-description", row);
+}
+
+void candidate_came(Tab& tab, const Row& row)
+{
+    pass_on(tab, "media:on-rtc-ice-candidate", row);
+}
+
+void stream_state_told(Tab& tab, const Row& row)
+{
+    pass_on(tab, "media:on-rtc-stream-state", row);
+}
+
+void plugin_spoke(Tab& tab, const Row& row)
+{
+    if (std::optional<json> event = watch_event(row, now_ms()))
+        tab.emit_own("media:on-watch-together", std::move(*event));
+}
+
+const std::map<std::string_view, void (*)(Tab&, const Row&)> handlers = {
+    {list_name, broadcast_listed},
+    {"notifycliententerview", client_arrived},
+    {"notifyclientleftview", client_left},
+    {"notifyclientmoved", client_moved},
+    {"notifystreamjoined", stream_joined},
+    {"notifystreamleft", stream_left},
+    {"notifyrtcstreamassignment", stream_assigned},
+    {"notifyclientneededpermissions", permission_told},
+    {"notifyrtcsessiondescription", described},
+    {"notifyrtcicecandidate", candidate_came},
+    {"notifyrtcstreamstate", stream_state_told},
+    {"notifyplugincmd", plugin_spoke},
+};
+
+} // namespace
+
+void on_row(Tab& tab, const codec::ParsedCommand& item)
+{
+    if (item.name != list_name)
+        end_list(tab);
+    if (const auto handler = handlers.find(item.name); handler != handlers.end())
+        handler->second(tab, item.row);
+}
+
+void on_connected(App&, Tab& tab)
+{
+    for (const Row& client : tab.clients)
+        client_arrived(tab, client);
+    (void)tab.ask({"requeststreaminfo"});
+}
+
+// Broadcasts, owner and joins end with the connection.
+void on_lost(App& app, Tab& tab)
+{
+    app.part<Ownership>().forget(tab.id);
+    tab.part<TabMedia>().forget();
+    apply_live_sets(tab);
+    show_viewers(tab);
+}
+
+} // namespace orvane_yorn::features::media

@@ -1,0 +1,80 @@
+#include "features/media/ownership.hpp"
+
+#include <fmt/format.h>
+
+namespace orvane_yorn::features::media {
+namespace {
+
+std::string key_of(const Join& join)
+{
+    return fmt::format("{}|{}|{}", join.connection_id, join.kind, join.broadcast_id);
+}
+
+} // namespace
+
+Result<> Ownership::claim(const std::string& connection_id, const std::string& window, std::string_view operation)
+{
+    Result<> allowed = assert_owner(connection_id, window, operation);
+    if (allowed)
+        owners.try_emplace(connection_id, window);
+    return allowed;
+}
+
+Result<> Ownership::assert_owner(const std::string& connection_id, const std::string& window,
+                                 std::string_view operation) const
+{
+    const auto owner = owners.find(connection_id);
+    if (owner == owners.end() || owner->second == window)
+        return {};
+    return fail(fmt::format("rtc-not-owner: {} rejected — the RTC session of connection {} is owned by another window",
+                            operation, connection_id));
+}
+
+void Ownership::release(const std::string& connection_id, const std::string& window)
+{
+    if (const auto owner = owners.find(connection_id); owner != owners.end() && owner->second == window)
+        owners.erase(owner);
+}
+
+void Ownership::add_join(const std::string& window, const Join& join)
+{
+    joins[window].insert_or_assign(key_of(join), join);
+}
+
+void Ownership::remove_join(const std::string& window, const Join& join)
+{
+    if (const auto found = joins.find(window); found != joins.end())
+        found->second.erase(key_of(join));
+}
+
+void Ownership::drop_joins_for(const std::string& connection_id)
+{
+    for (auto& [window, own] : joins)
+        std::erase_if(own, [&](const auto& entry) { return entry.second.connection_id == connection_id; });
+}
+
+void Ownership::forget(const std::string& connection_id)
+{
+    owners.erase(connection_id);
+    drop_joins_for(connection_id);
+}
+
+std::vector<Join> Ownership::take_joins(const std::string& window)
+{
+    std::vector<Join> taken;
+    if (const auto own = joins.extract(window))
+        for (const auto& [key, join] : own.mapped())
+            taken.push_back(join);
+    return taken;
+}
+
+std::vector<std::string> Ownership::owned_by(const std::string& window) const
+{
+    std::vector<std::string> connections;
+    for (const auto& [connection_id, owner] : owners)
+        if (owner == window)
+            connections.push_back(connection_id);
+    return connections;
+}
+
+} // namespace orvane_yorn::features::media

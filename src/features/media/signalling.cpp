@@ -1,0 +1,89 @@
+#include "features/media/signalling.hpp"
+
+#include "base/text.hpp"
+#include "features/app.hpp"
+#include "features/media/ownership.hpp"
+#include "features/media/state.hpp"
+
+namespace orvane_yorn::features::media {
+
+Task<Reply> send_description(Ctx ctx, json payload)
+{
+    const std::string mode = text(payload, "mode"), sdp = text(payload, "sdp");
+    if ((mode != "offer" && mode != "answer") || sdp.empty())
+        co_return fail("Ungültige Sitzungsbeschreibung");
+    if (!ctx.connected_tab())
+        co_return fail("Nicht verbunden");
+    Ownership& ownership = ctx.app->part<Ownership>();
+    const std::string operation = "rtcsessiondescribe " + mode;
+    const Result<> own = mode == "offer" ? ownership.claim(ctx.tab->id, ctx.window, operation)
+                                         : ownership.assert_owner(ctx.tab->id, ctx.window, operation);
+    if (!own)
+        co_return fail(own.error());
+    log::info("[rtc] → {} SDP ({} bytes)", mode, sdp.size());
+    const Result<Rows> answer = co_await ctx.tab->ask({"rtcsessiondescribe", {{"mode", mode}, {"sdp", sdp}}});
+    if (answer)
+        co_return nullptr;
+    log::warn("[rtc] {} SDP rejected: {}", mode, answer.error().text);
+    co_return fail(answer.error());
+}
+
+Task<Reply> send_candidate(Ctx ctx, json payload)
+{
+    if (!ctx.connected_tab())
+        co_return nullptr;
+    if (Result<> own = ctx.app->part<Ownership>().assert_owner(ctx.tab->id, ctx.window, "rtcicecandidate"); !own)
+        co_return fail(own.error());
+    link::Command command{"rtcicecandidate"};
+    if (const std::string candidate = text(payload, "candidate"); !trim(candidate).empty()) {
+        const std::int64_t line = std::max<std::int64_t>(0, integer(payload, "mediaLine").value_or(0));
+        command.parameters = {{"media_line", std::to_string(line)}, {"candidate", candidate}};
+    }
+    if (const Result<Rows> answer = co_await ctx.tab->ask(command); !answer)
+        log::warn("[rtc] ICE candidate ignored: {}", answer.error().text);
+    co_return nullptr;
+}
+
+Task<Reply> reset_session(Ctx ctx, json)
+{
+    if (!ctx.connected_tab())
+        co_return nullptr;
+    Ownership& ownership = ctx.app->part<Ownership>();
+    if (Result<> own = ownership.assert_owner(ctx.tab->id, ctx.window, "rtcsessionreset"); !own)
+        co_return fail(own.error());
+    log::info("[rtc] → reset session");
+    for (Mode mode : all_modes)
+        ctx.tab->part<TabMedia>().own(mode).end();
+    ownership.release(ctx.tab->id, ctx.window);
+    ownership.drop_joins_for(ctx.tab->id);
+    const Result<Rows> answer = co_await ctx.tab->ask({"rtcsessionreset"});
+    if (!answer)
+        co_return fail(answer.error());
+    co_return nullptr;
+}
+
+void leave_all(App& app, const std::string& window)
+{
+    Ownership& ownership = app.part<Ownership>();
+    const std::vector<Join> joins = ownership.take_joins(window);
+    const std::vector<std::string> owned = ownership.owned_by(window);
+    if (joins.empty() && owned.empty())
+        return;
+    log::info("[rtc] window {} gone — leaving {} broadcast(s), releasing {} RTC session(s)", window, joins.size(),
+              owned.size());
+    // Nobody waits for the answers.
+    for (const Join& join : joins)
+        if (const TabRef tab = app.directory.find(join.connection_id))
+            (void)tab->ask({"broadcastvideoleave",
+                            {{"bt", std::to_string(join.kind)}, {"bid", std::to_string(join.broadcast_id)}}});
+    for (const std::string& connection_id : owned) {
+        if (const TabRef tab = app.directory.find(connection_id)) {
+            for (Mode mode : all_modes)
+                tab->part<TabMedia>().own(mode).end();
+            (void)tab->ask({"rtcsessionreset"});
+        }
+        ownership.release(connection_id, window);
+    }
+}
+
+} // namespace orvane_yorn::features::media

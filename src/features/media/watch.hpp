@@ -1,0 +1,13 @@
+#pragma once
+#include "features/feature.hpp"
+
+// Watching together: what clients tell each other by plugin commands, and the search for videos.
+namespace orvane_yorn::features::media {
+
+Task<Reply> send_watch_message(Ctx ctx, json payload);
+Task<Reply> search_videos(Ctx ctx, json payload);
+
+// What the page gets for a plugin command; nothing when it isn't one of ours or breaks the rules.
+std::optional<json> watch_event(const Row& row, std::int64_t now_ms);
+
+} // namespace orvane_yorn::features::media
