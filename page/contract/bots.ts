@@ -2,12 +2,15 @@
 import { z } from 'zod';
 import { command, count, filled, flag, integer, none, number, positive, text } from './shapes';
 
+/** Some commands also take the id alone, which then can't say for which connection it is. */
+const botReference = z.union([text, z.object({ botId: text })]);
+
 export const CreateBotRequestSchema = z.object({ channelId: filled });
 
 export const BotInfoSchema = z.object({
   id: text,
   name: text,
-  status: text,
+  state: text,
   volume: number,
   clientId: number,
   botDatabaseId: number,
@@ -132,24 +135,24 @@ export const PlaylistPermissionSetSchema = z.object({ general: z.record(number),
 export type PlaylistPermissionSet = z.infer<typeof PlaylistPermissionSetSchema>;
 
 export const botsCommands = {
-  'connection:get-bot-info': command(text, BotInfoSchema.nullable()),
-  'connection:load-bot-info': command(text, BotInfoSchema.nullable()),
-  'bot:player-action': command(BotPlayerActionSchema, BotInfoSchema),
-  'bot:set-volume': command(BotVolumeSchema, BotInfoSchema),
-  'bot:seek': command(BotSeekSchema, BotInfoSchema),
-  'bot:select-track': command(BotSelectTrackSchema, BotInfoSchema),
-  'bot:refresh': command(text, BotInfoSchema.nullable()),
+  'connection:get-bot-info': command(botReference, BotInfoSchema.nullable()),
+  'connection:load-bot-info': command(botReference, BotInfoSchema.nullable()),
+  'bot:player-action': command(BotPlayerActionSchema, BotInfoSchema.nullable()),
+  'bot:set-volume': command(BotVolumeSchema, BotInfoSchema.nullable()),
+  'bot:seek': command(BotSeekSchema, BotInfoSchema.nullable()),
+  'bot:select-track': command(BotSelectTrackSchema, BotInfoSchema.nullable()),
+  'bot:refresh': command(botReference, BotInfoSchema.nullable()),
   'bot:create': command(CreateBotRequestSchema),
   'bot:add-song': command(BotAddSongRequestSchema),
   'bot:add-file-song': command(BotAddFileSongRequestSchema),
-  'bot:remove-song': command(BotRemoveSongRequestSchema, BotInfoSchema),
+  'bot:remove-song': command(BotRemoveSongRequestSchema, BotInfoSchema.nullable()),
   'bot:delete': command(BotDeleteRequestSchema),
   'bot:rename': command(BotRenameRequestSchema),
-  'bot:get-settings': command(text, BotSettingsSchema),
+  'bot:get-settings': command(botReference, BotSettingsSchema),
   'bot:edit-settings': command(BotEditSettingsRequestSchema),
   'bot:get-permissions': command(BotPermissionsRequestSchema, BotPermissionsSchema),
   'bot:set-permission': command(BotSetPermissionRequestSchema),
-  'bot:list-permission-clients': command(text),
+  'bot:list-permission-clients': command(botReference, integer.array()),
   'bot:playlist-list': command(none, PlaylistEntrySchema.array()),
   'bot:playlist-create': command(none, number),
   'bot:playlist-delete': command(PlaylistIdRequestSchema),
@@ -157,7 +160,7 @@ export const botsCommands = {
   'bot:playlist-info': command(PlaylistIdRequestSchema, z.record(z.unknown())),
   'bot:playlist-permissions': command(PlaylistPermissionRequestSchema, PlaylistPermissionSetSchema),
   'bot:playlist-set-permission': command(PlaylistPermissionValueRequestSchema),
-  'bot:playlist-permission-clients': command(PlaylistIdRequestSchema),
+  'bot:playlist-permission-clients': command(PlaylistIdRequestSchema, integer.array()),
 };
 
 export const botsEvents = {

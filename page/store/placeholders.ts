@@ -40,7 +40,7 @@ export function botPlaceholder(node: TreeNode): BotInfo {
   return {
     id: node.id,
     name: node.name,
-    status: UNKNOWN,
+    state: UNKNOWN,
     volume: 100,
     clientId: clientIdOf(node) ?? 0,
     botDatabaseId: 0,

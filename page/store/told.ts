@@ -7,3 +7,5 @@ export const NODE_CHOSEN = topic<{ id: string; type: TreeNodeType; connectionId:
 export const CHAT_BEGUN = topic<{ id: string; label?: string; connectionId: string | null }>('chat-begun');
 export const RECORDING_TOGGLED = topic('recording-toggled');
 export const DIALOG_ASKED = topic<'whisperListsDialogOpen' | 'echoTestOpen'>('dialog-asked');
+/** Another window has changed the music bot that may be shown. */
+export const BOT_CHANGED = topic('bot-changed');

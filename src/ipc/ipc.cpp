@@ -27,7 +27,10 @@ TabRef tab_of_call(App& app, const std::string& window, const json& payload)
 
 // The page offers these, and would take an empty answer for a success.
 const std::set<std::string_view> absent_actions = {
-    "bot:create", "connection:add-ban", "connection:ban-client", "connection:delete-ban", "soundpack:open-folder",
+    "connection:add-ban",
+    "connection:ban-client",
+    "connection:delete-ban",
+    "soundpack:open-folder",
 };
 
 Reply unhandled(App& app, Router& router, const std::string& channel)

@@ -1,6 +1,8 @@
 #include "main/assembly.hpp"
 
+#include "features/activity/activity.hpp"
 #include "features/audio/audio.hpp"
+#include "features/bots/bots.hpp"
 #include "features/connections/connections.hpp"
 #include "features/core/core.hpp"
 #include "features/files/files.hpp"
@@ -33,8 +35,8 @@ Setup assemble(fs::path folder, desktop::Desktop& desktop)
         .desktop = &desktop,
         // They start, and get a server's rows, in this order.
         .features = {&core::feature, &profiles::feature, &audio::feature, &connections::feature, &info::feature,
-                     &permissions::feature, &files::feature, &windows::feature, &shell::feature, &services::feature,
-                     &plugins::feature, &media::feature},
+                     &permissions::feature, &files::feature, &bots::feature, &activity::feature, &windows::feature,
+                     &shell::feature, &services::feature, &plugins::feature, &media::feature},
         .route = ipc::route,
         .dial = dial,
 

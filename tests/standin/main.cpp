@@ -56,6 +56,7 @@ void furnish(Control& control, Tasks& tasks, const Row& options)
     if (options.contains("--demo")) {
         settle_community(world);
         tasks.spawn(live(&world, &control.mouths));
+        tasks.spawn(play_music(&world, &control.mouths));
     }
     settle_crowd(world, int(num(options, "--channels")), int(num(options, "--people")));
     if (const int changes = int(num(options, "--changes")))

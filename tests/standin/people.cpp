@@ -95,6 +95,7 @@ void settle_community(World& world)
     world.update(world.client_named("Priya"), {{"client_is_channel_commander", "1"}, {"client_channel_group_id", "5"}});
     settle_belongings(world);
     world.part<Broadcasts>().show(world.client_named("Mara"), Picture::Screen);
+    settle_music(world, music);
     write(world, world.client_named("Mara"), 3, "The server moves to a bigger machine on Sunday.");
     write(world, world.client_named("Jonas"), 2, "Good game yesterday!");
     write(world, world.client_named("Mara"), 2,

@@ -10,6 +10,9 @@ void settle_community(World& world);
 // Its files, icons and avatars.
 void settle_belongings(World& world);
 Task<> live(World* world, Mouths* mouths);
+// A music bot that plays, and what it and its like sound like. A song at its end is followed by the next.
+void settle_music(World& world, int channel);
+Task<> play_music(World* world, Mouths* mouths);
 
 // So many channels in all, in families of ten, and so many people spread over them.
 void settle_crowd(World& world, int channels, int people);

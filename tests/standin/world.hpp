@@ -4,6 +4,7 @@
 #include "base/row.hpp"
 #include "protocol/voice_frame.hpp"
 #include "standin/files.hpp"
+#include "standin/music.hpp"
 
 #include <functional>
 #include <set>
@@ -113,6 +114,7 @@ public:
     std::map<int, Rows> conversations; // by channel; 0 is the server's
     std::set<std::string> banned; // unique ids
     Files files;
+    Music music;
     // What a command's handler leaves to be done once its "error" line has gone out.
     std::vector<std::function<void()>> afterwards;
     std::int64_t clock_ahead_ms = 0;

@@ -37,7 +37,8 @@ Result<> update_self(const Request& request)
 
 Result<> edit_client(const Request& request)
 {
-    request.world.update(request.number("clid"), request.properties("client_"));
+    // The second are a music bot's.
+    request.world.update(request.number("clid"), with(request.properties("client_"), request.properties("player_")));
     return {};
 }
 

@@ -29,7 +29,7 @@ struct Known {
     std::string_view permission;
 };
 
-extern const std::vector<Known> acting_commands, asking_commands, file_commands, video_commands;
+extern const std::vector<Known> acting_commands, asking_commands, file_commands, video_commands, music_commands;
 
 Result<> carry_out(std::string_view name, const Request& request);
 

@@ -6,6 +6,7 @@ import { channelNumberOf, SERVER_NODE } from '../../services/tree/nodes';
 import { mainStore, useMainStore } from '../../store';
 import { EmptyState, IconButton } from '../../ui';
 import { SpriteIcon } from '../../ui/SpriteIcon';
+import { BotCard } from '../bot/BotCard';
 import { ChatText } from '../chat-text/ChatText';
 import { openClickedLink } from '../chat-text/open-link';
 import { ClientCard } from './ClientCard';
@@ -30,10 +31,12 @@ function SelectedCard() {
   const server = useDeferredValue(useMainStore((store) => store.serverInfo));
   const channel = useMainStore((store) => store.channelInfo);
   const client = useMainStore((store) => store.userInfo);
+  const bot = useMainStore((store) => store.botInfo);
 
   if (state === 'disconnected') return <EmptyState>{t('status.disconnected')}</EmptyState>;
   if (state === 'error') return <EmptyState>{t('status.connectionFailed')}</EmptyState>;
   if (channel) return <ChannelCard channel={channel} />;
+  if (bot) return <BotCard key={bot.id} bot={bot} />;
   if (client) return <ClientCard key={client.id} client={client} />;
   if (selected && selected !== SERVER_NODE) return <EmptyState>{t('common.loading')}</EmptyState>;
   if (server) return <ServerCard server={server} />;

@@ -67,6 +67,8 @@ Reply open_dialog(const Ctx& ctx, const json& payload)
             query.emplace_back(name, param(value, bare));
 
     Request request{.label = "dialog-" + view, .route = route_with("dialog/" + view, query)};
+    if (std::string connection = param(params, "connectionId"); !connection.empty())
+        request.binding = std::move(connection);
     if (view == "admin-tool")
         fit_to_admin_mode(*ctx.app, request, param(params, "mode"));
     if (view == "client-connection-info") {

@@ -1,0 +1,55 @@
+import { useEffect, useState } from 'react';
+import { closeWindow } from '../../bridge';
+import { useI18n } from '../../i18n';
+import { BOT_CHANGED } from '../../store/told';
+import { Button, EmptyState, Notice, TextField, WindowLayout } from '../../ui';
+import { useWindowConnection } from '../../window/connection';
+import { useDialogParams } from '../../window/dialogs';
+import { useAction } from '../../window/use-action';
+import { tell } from '../../window/tell';
+
+export default function AddSongWindow() {
+  const { t } = useI18n();
+  const params = useDialogParams('bot-add-song');
+  const { call } = useWindowConnection();
+  const { busy, error, setError, run } = useAction();
+  const [typed, setTyped] = useState('');
+  const { botId } = params;
+  const url = typed.trim();
+
+  useEffect(() => {
+    setTyped('');
+    setError('');
+  }, [params, setError]);
+
+  if (!botId) return <EmptyState>{t('musicBot.noBot')}</EmptyState>;
+
+  async function submit() {
+    if (!url || !botId || !(await run(() => call('bot:add-song', { botId, url })))) return;
+    tell(BOT_CHANGED, null);
+    void closeWindow();
+  }
+
+  return (
+    <WindowLayout
+      onSubmit={submit}
+      footer={
+        <>
+          <Button onClick={() => void closeWindow()}>{t('common.cancel')}</Button>
+          <Button type="submit" variant="primary" disabled={busy || !url}>
+            {t('common.ok')}
+          </Button>
+        </>
+      }
+    >
+      <TextField
+        label={t('musicBot.addSongDescription')}
+        placeholder="https://"
+        autoFocus
+        value={typed}
+        onChange={setTyped}
+      />
+      {error && <Notice kind="error">{error}</Notice>}
+    </WindowLayout>
+  );
+}

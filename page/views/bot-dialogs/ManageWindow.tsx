@@ -1,0 +1,58 @@
+import './bot-dialogs.css';
+import { useEffect, useState } from 'react';
+import { useI18n } from '../../i18n';
+import { BOT_CHANGED } from '../../store/told';
+import { EmptyState, Tabs, WindowLayout } from '../../ui';
+import { useDialogParams } from '../../window/dialogs';
+import { tell } from '../../window/tell';
+import { PermissionPane } from './PermissionPane';
+import { PlaylistsTab } from './PlaylistsTab';
+import { SettingsTab } from './SettingsTab';
+
+const TABS = ['settings', 'permissions', 'playlists'] as const;
+
+export default function ManageWindow() {
+  const { t } = useI18n();
+  const params = useDialogParams('bot-manage');
+  const [tab, setTab] = useState<(typeof TABS)[number]>('settings');
+  const [openings, setOpenings] = useState(0);
+  const { botId } = params;
+
+  useEffect(() => {
+    setTab('settings');
+    setOpenings((count) => count + 1);
+  }, [params]);
+
+  if (!botId) return <EmptyState>{t('musicBot.noBot')}</EmptyState>;
+  return (
+    <WindowLayout
+      header={
+        <Tabs
+          label={t('musicBot.manageTitle')}
+          tabs={TABS.map((id) => ({ id, label: t(`musicBot.${id}Tab`) }))}
+          value={tab}
+          onChange={(id) => setTab(id as typeof tab)}
+        />
+      }
+    >
+      {tab === 'settings' && <SettingsTab key={openings} botId={botId} />}
+      {tab === 'permissions' && (
+        <PermissionPane
+          key={openings}
+          subject={botId}
+          ofBot
+          load={async (call, client) => {
+            const answer = await call('bot:get-permissions', { botId, client: client || undefined });
+            return { general: answer.general, clientId: answer.clientDatabaseId, client: answer.clientPermissions };
+          }}
+          listClients={(call) => call('bot:list-permission-clients', { botId })}
+          set={async (call, change) => {
+            await call('bot:set-permission', { botId, ...change });
+            tell(BOT_CHANGED, null);
+          }}
+        />
+      )}
+      {tab === 'playlists' && <PlaylistsTab key={openings} />}
+    </WindowLayout>
+  );
+}

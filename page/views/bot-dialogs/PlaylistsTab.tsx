@@ -1,0 +1,139 @@
+import { useEffect, useState } from 'react';
+import type { PlaylistEntry } from '../../contract';
+import { useI18n } from '../../i18n';
+import { Button, List, ListState, Notice, Row, Segmented, Stack, TextArea, TextField } from '../../ui';
+import { askConfirm } from '../../ui/confirm';
+import type { ConnectionCall } from '../../window/connection';
+import { useAction } from '../../window/use-action';
+import { useConnectionLoader } from '../../window/use-loader';
+import { PermissionPane } from './PermissionPane';
+
+const text = (value: unknown) => (typeof value === 'string' ? value : '');
+
+/** All playlists of the server. */
+export function PlaylistsTab() {
+  const { t } = useI18n();
+  const loaded = useConnectionLoader((call) => call('bot:playlist-list'));
+  const { busy, error, run } = useAction();
+  const [chosen, setChosen] = useState<number>();
+  const [page, setPage] = useState<'details' | 'permissions'>('details');
+  const { call } = loaded.connection;
+  const playlists = loaded.data ?? [];
+  const playlist = playlists.find(({ id }) => id === chosen) ?? playlists.at(0);
+  const nameOf = ({ title, id }: PlaylistEntry) => title || `#${id}`;
+
+  const create = () =>
+    run(async () => {
+      const id = await call('bot:playlist-create');
+      await loaded.reload();
+      setChosen(id);
+    });
+
+  return (
+    <div className="bot-playlists">
+      <Stack>
+        <ListState of={loaded} count={playlists.length} empty={t('musicBot.noPlaylists')}>
+          <List
+            label={t('musicBot.playlistsTab')}
+            items={playlists}
+            idOf={({ id }) => `${id}`}
+            selectedId={playlist ? `${playlist.id}` : null}
+            onSelect={({ id }) => setChosen(id)}
+          >
+            {nameOf}
+          </List>
+        </ListState>
+        <Button disabled={busy} onClick={create}>
+          {t('musicBot.createPlaylist')}
+        </Button>
+        {error && <Notice kind="error">{error}</Notice>}
+      </Stack>
+      {playlist && (
+        <Stack>
+          <Segmented
+            label={t('musicBot.playlistsTab')}
+            value={page}
+            options={[
+              { value: 'details', label: t('musicBot.playlistDetails') },
+              { value: 'permissions', label: t('musicBot.permissionsTab') },
+            ]}
+            onChange={setPage}
+          />
+          {page === 'details' ? (
+            <Details key={playlist.id} playlist={playlist} onChanged={loaded.reload} />
+          ) : (
+            <PermissionPane
+              key={playlist.id}
+              subject={playlist.id}
+              load={(ask, client) => loadPermissions(ask, playlist.id, client)}
+              listClients={(ask) => ask('bot:playlist-permission-clients', { playlistId: playlist.id })}
+              set={(ask, change) => ask('bot:playlist-set-permission', { playlistId: playlist.id, ...change })}
+            />
+          )}
+        </Stack>
+      )}
+    </div>
+  );
+}
+
+async function loadPermissions(call: ConnectionCall, playlistId: number, typed: string) {
+  const clientId = Number(typed) || undefined;
+  const permissions = await call('bot:playlist-permissions', { playlistId, clientDatabaseId: clientId });
+  return { ...permissions, clientId };
+}
+
+function Details({ playlist, onChanged }: { playlist: PlaylistEntry; onChanged(): Promise<void> }) {
+  const { t } = useI18n();
+  const playlistId = playlist.id;
+  const { data, error, connection } = useConnectionLoader(
+    (call) => call('bot:playlist-info', { playlistId }),
+    [playlistId],
+  );
+  const [title, setTitle] = useState(playlist.title);
+  const [description, setDescription] = useState('');
+  const action = useAction();
+
+  useEffect(() => {
+    if (!data) return;
+    setTitle((typed) => text(data.playlist_title) || typed);
+    setDescription(text(data.playlist_description));
+  }, [data]);
+
+  const save = () =>
+    action.run(async () => {
+      await connection.call('bot:playlist-edit', { playlistId, title: title.trim(), description });
+      await onChanged();
+    });
+
+  async function remove() {
+    const label = t('common.delete');
+    const message = t('musicBot.deletePlaylistConfirm');
+    if (!(await askConfirm({ title: label, message, confirmLabel: label, danger: true }))) return;
+    await action.run(async () => {
+      await connection.call('bot:playlist-delete', { playlistId });
+      await onChanged();
+    });
+  }
+
+  return (
+    <>
+      <TextField label={t('musicBot.playlistTitle')} maxLength={128} value={title} onChange={setTitle} />
+      <TextArea
+        label={t('musicBot.playlistDescription')}
+        maxLength={1024}
+        rows={5}
+        value={description}
+        onChange={setDescription}
+      />
+      {(action.error || error) && <Notice kind="error">{action.error || error}</Notice>}
+      <Row>
+        <Button variant="primary" disabled={action.busy || !title.trim()} onClick={save}>
+          {t('common.save')}
+        </Button>
+        <Button variant="danger" disabled={action.busy} onClick={remove}>
+          {t('common.delete')}
+        </Button>
+      </Row>
+    </>
+  );
+}

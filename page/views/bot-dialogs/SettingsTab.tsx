@@ -1,0 +1,103 @@
+import { useState } from 'react';
+import { errorText } from '../../bridge/errors';
+import type { BotSettings } from '../../contract';
+import { useI18n } from '../../i18n';
+import { BOT_CHANGED } from '../../store/told';
+import { Button, Checkbox, Field, ListState, Notice, Select } from '../../ui';
+import { useConnectionLoader } from '../../window/use-loader';
+import { tell } from '../../window/tell';
+import { CommitField } from './CommitField';
+
+const REPLAY_MODES = ['normal', 'looped', 'singleLooped', 'shuffle'];
+
+/** Every change is shown and sent at once. */
+export function SettingsTab({ botId }: { botId: string }) {
+  const { t } = useI18n();
+  const loaded = useConnectionLoader((call) => call('bot:get-settings', { botId }), [botId]);
+  const [changed, setChanged] = useState<Partial<BotSettings>>({});
+  const [error, setError] = useState('');
+  const settings = loaded.data && { ...loaded.data, ...changed };
+
+  async function change(patch: Partial<BotSettings>) {
+    setChanged((old) => ({ ...old, ...patch }));
+    setError('');
+    try {
+      await loaded.connection.call('bot:edit-settings', { botId, ...patch });
+      tell(BOT_CHANGED, null);
+    } catch (failure) {
+      setError(errorText(failure));
+    }
+  }
+
+  async function reload() {
+    await loaded.reload();
+    setChanged({});
+    setError('');
+  }
+
+  const flag = (name: 'channelCommander' | 'prioritySpeaker' | 'deletePlayed' | 'notifySongChange') => (
+    <Checkbox
+      label={t(`musicBot.${name}`)}
+      checked={settings?.[name] ?? false}
+      onChange={(on) => void change({ [name]: on })}
+    />
+  );
+
+  return (
+    <ListState of={loaded} count={settings ? 1 : 0} empty="">
+      {settings && (
+        <div className="bot-settings">
+          <section className="yorn-card">
+            <h2 className="yorn-card-title">{t('musicBot.musicBotHeading')}</h2>
+            <Field label={t('common.name')}>
+              {(wiring) => (
+                <CommitField
+                  {...wiring}
+                  maxLength={30}
+                  value={settings.name}
+                  onCommit={(typed) => {
+                    const name = typed.trim();
+                    if (!name) return false;
+                    if (name !== settings.name) void change({ name });
+                  }}
+                />
+              )}
+            </Field>
+            {flag('channelCommander')}
+            {flag('prioritySpeaker')}
+          </section>
+          <section className="yorn-card">
+            <h2 className="yorn-card-title">{t('musicBot.replayHeading')}</h2>
+            <Select
+              label={t('musicBot.replayMode')}
+              value={`${settings.replayMode}`}
+              options={REPLAY_MODES.map((mode, at) => ({ value: `${at}`, label: t(`musicBot.replayMode.${mode}`) }))}
+              onChange={(mode) => void change({ replayMode: Number(mode) })}
+            />
+            <Field label={t('musicBot.maxPlaylistSize')}>
+              {(wiring) => (
+                <CommitField
+                  {...wiring}
+                  type="number"
+                  min={0}
+                  value={`${settings.maxPlaylistSize}`}
+                  onCommit={(typed) => {
+                    const size = Math.max(0, Math.floor(Number(typed)));
+                    if (!typed || !Number.isFinite(size)) return false;
+                    void change({ maxPlaylistSize: size });
+                  }}
+                />
+              )}
+            </Field>
+            {flag('deletePlayed')}
+            {flag('notifySongChange')}
+          </section>
+          {(error || loaded.error) && <Notice kind="error">{error || loaded.error}</Notice>}
+          <Button disabled={loaded.loading} onClick={reload}>
+            {loaded.loading ? t('common.loading') : t('musicBot.reload')}
+          </Button>
+        </div>
+      )}
+    </ListState>
+  );
+}

@@ -1,0 +1,110 @@
+import { fireEvent, screen, waitFor } from '@testing-library/react';
+import { beforeEach, expect, test } from 'vitest';
+import { ConfirmHost } from '../../ui/confirm';
+import { backEnd } from '../../testing/backEnd';
+import { answerAsServer, tabs } from '../../testing/server';
+import { fillIn, press, showInEnglish } from '../../testing/views';
+import AddSongWindow from './AddSongWindow';
+import ManageWindow from './ManageWindow';
+
+const POWER = 'i_playlist_song_needed_add_power';
+const settings = {
+  botId: 'u-5',
+  name: 'DJ',
+  channelCommander: false,
+  prioritySpeaker: false,
+  replayMode: 1,
+  maxPlaylistSize: 100,
+  deletePlayed: false,
+  notifySongChange: false,
+};
+
+beforeEach(() => {
+  answerAsServer();
+  // The bot is on the server that isn't active.
+  backEnd.answer('connection:list', tabs('a'));
+  backEnd.answer('bot:get-settings', settings);
+  backEnd.answer('bot:get-permissions', ({ client }) => ({
+    botId: 'u-5',
+    general: { [POWER]: 25 },
+    ...(client && { clientDatabaseId: Number(client), clientPermissions: {} }),
+  }));
+  backEnd.answer('bot:list-permission-clients', [42]);
+  backEnd.answer('bot:playlist-list', [{ id: 3, title: 'Night' }, { id: 4 }]);
+  backEnd.answer('bot:playlist-info', { playlist_title: 'Night', playlist_description: 'Quiet' });
+});
+
+function open(view: JSX.Element, route: string) {
+  location.hash = `dialog/${route}?botId=u-5&connectionId=b`;
+  showInEnglish(
+    <>
+      {view}
+      <ConfirmHost />
+    </>,
+  );
+}
+
+test('an address is added once, and the window stays open when that fails', async () => {
+  backEnd.answer('bot:add-song', () => Promise.reject(new Error('no such song')));
+  open(<AddSongWindow />, 'bot-add-song');
+  expect(screen.getByRole<HTMLButtonElement>('button', { name: 'OK' }).disabled).toBe(true);
+  await fillIn('Please enter the target song URL', ' https://a.example/b ');
+  await press('OK');
+  await screen.findByText('no such song');
+  expect(backEnd.windowOperations).toEqual([]);
+  backEnd.answer('bot:add-song', null);
+  await press('OK');
+  await waitFor(() => expect(backEnd.windowOperations).toEqual(['close']));
+  expect(backEnd.sent('bot:add-song')[1]).toEqual({ botId: 'u-5', connectionId: 'b', url: 'https://a.example/b' });
+});
+
+test('settings are sent one by one, and a blank name never', async () => {
+  open(<ManageWindow />, 'bot-manage');
+  const name = await screen.findByLabelText('Name');
+  fireEvent.change(name, { target: { value: '  ' } });
+  fireEvent.blur(name);
+  fireEvent.click(screen.getByLabelText('Channel commander'));
+  await fillIn('Replay mode', '3');
+  await waitFor(() =>
+    expect(backEnd.sent('bot:edit-settings')).toEqual([
+      { botId: 'u-5', connectionId: 'b', channelCommander: true },
+      { botId: 'u-5', connectionId: 'b', replayMode: 3 },
+    ]),
+  );
+});
+
+test('an emptied right is removed, an unchanged one is left alone', async () => {
+  open(<ManageWindow />, 'bot-manage');
+  await press('Permissions', 'tab');
+  const cell = await screen.findByLabelText(`Required value: ${POWER}`);
+  const commit = (value: string) => {
+    fireEvent.change(cell, { target: { value } });
+    fireEvent.blur(cell);
+  };
+  commit('1.5');
+  commit('25');
+  expect(backEnd.sent('bot:set-permission')).toEqual([]);
+  commit('');
+  await waitFor(() =>
+    expect(backEnd.sent('bot:set-permission')).toEqual([
+      { botId: 'u-5', connectionId: 'b', permission: POWER, value: null },
+    ]),
+  );
+  await press('List clients');
+  await press('#42');
+  await screen.findByText('Client #42');
+});
+
+test('a playlist is renamed, and deleted after a question', async () => {
+  open(<ManageWindow />, 'bot-manage');
+  await press('Playlists', 'tab');
+  await waitFor(() => expect(screen.getByLabelText('Description')).toHaveProperty('value', 'Quiet'));
+  await fillIn('Title', 'Day');
+  await press('Save');
+  await waitFor(() =>
+    expect(backEnd.sent('bot:playlist-edit')).toMatchObject([{ playlistId: 3, title: 'Day', description: 'Quiet' }]),
+  );
+  await press('Delete');
+  fireEvent.click((await screen.findAllByRole('button', { name: 'Delete' })).at(-1)!);
+  await waitFor(() => expect(backEnd.sent('bot:playlist-delete')).toEqual([{ connectionId: 'b', playlistId: 3 }]));
+});

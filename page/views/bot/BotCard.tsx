@@ -1,0 +1,235 @@
+import './bot.css';
+import { type MouseEvent, useEffect, useState } from 'react';
+import { orvaneInvoke } from '../../bridge';
+import type { BotInfo, BotPlayerAction } from '../../contract';
+import { type Translate, useI18n } from '../../i18n';
+import { positiveInteger } from '../../services/tree/nodes';
+import { gainToPercent, gainToSlider, percentLabel, sliderToGain } from '../../services/audio/client-audio';
+import { showPlaylistMenu } from '../../menus/small-menus';
+import { mainStore, useMainStore } from '../../store';
+import { BOT_CHANGED } from '../../store/told';
+import { Button, classes, IconButton, LineIcon, type LineIconName, Slider } from '../../ui';
+import { confirmRemoval } from '../../ui/confirm';
+import { SpriteIcon } from '../../ui/SpriteIcon';
+import { openDialog } from '../../window/dialogs';
+import { copyText } from '../../window/prompt';
+import { onTold } from '../../window/tell';
+import { usePolling } from '../../window/use-polling';
+import { ReleaseSlider } from './ReleaseSlider';
+import { clock, songSubtitle, songTitle, sourceText } from './songs';
+
+const REFRESH_MS = 5000;
+const STATES = ['sleeping', 'loading', 'playing', 'paused', 'stopped'];
+const [LOADING, PLAYING] = [1, 2];
+
+const reportTo = (work: Promise<unknown>) => work.catch(mainStore().pushError);
+
+/** The player of a music bot, in place of a client's details. */
+export function BotCard({ bot }: { bot: BotInfo }) {
+  const { t } = useI18n();
+  const connectionId = useMainStore((store) => store.activeConnectionId) ?? undefined;
+  usePolling(`bot ${connectionId} ${bot.id}`, () => mainStore().refreshBot(), REFRESH_MS);
+  useEffect(() => onTold(BOT_CHANGED, () => void reportTo(mainStore().refreshBot())), []);
+
+  async function remove() {
+    if (!(await confirmRemoval(t('musicBot.deleteConfirm', { name: bot.name })))) return;
+    await orvaneInvoke('bot:delete', { botId: bot.id, connectionId });
+  }
+
+  return (
+    <article className="bot-card">
+      <div className="bot-actions">
+        <span className="yorn-ellipsis">
+          {t('musicBot.title')} <b>{bot.name}</b>
+        </span>
+        <Button onClick={() => openDialog('bot-manage', { botId: bot.id, connectionId })}>
+          {t('musicBot.manageBot')}
+        </Button>
+        <Button onClick={() => openDialog('bot-add-song', { botId: bot.id, connectionId })}>
+          {t('musicBot.addSong')}
+        </Button>
+        <Button variant="danger" onClick={() => reportTo(remove())}>
+          {t('common.delete')}
+        </Button>
+      </div>
+      <Player bot={bot} />
+      <div className="bot-volumes">
+        <LocalVolume clientId={bot.clientId} />
+        <div className="yorn-field">
+          <span className="yorn-field-label">{t('musicBot.remoteVolume')}</span>
+          <ReleaseSlider
+            key={bot.id}
+            label={t('musicBot.remoteVolume')}
+            value={bot.volume}
+            max={200}
+            valueText={(value) => `${Math.round(value)}%`}
+            onRelease={(volume) => reportTo(mainStore().setBotVolume(volume))}
+          />
+        </div>
+      </div>
+      <Playlist bot={bot} />
+    </article>
+  );
+}
+
+function Player({ bot }: { bot: BotInfo }) {
+  const { t } = useI18n();
+  const [step, setStep] = useState('10');
+  const song = bot.playlist.find(({ id }) => id === bot.currentTrackId);
+  const isLive = !bot.seekable || bot.maxIndex <= 0;
+  const isTurning = bot.playerState === PLAYING || bot.playerState === LOADING;
+  const source = song?.description || bot.currentTrackUrl || bot.name;
+  const seconds = Math.min(positiveInteger(step) ?? 10, 120);
+
+  const act = (icon: LineIconName, key: string, action: BotPlayerAction['action']) => (
+    <IconButton label={t(key)} onClick={() => reportTo(mainStore().controlBot(action))}>
+      <LineIcon name={icon} size={18} />
+    </IconButton>
+  );
+  const jump = (icon: LineIconName, key: string, by: number) => (
+    <IconButton
+      label={t(key, { seconds })}
+      onClick={() => reportTo(mainStore().seekBot(Math.max(0, bot.replayIndex + by * 1000)))}
+    >
+      <LineIcon name={icon} size={18} />
+    </IconButton>
+  );
+
+  return (
+    <section className="bot-player">
+      <div className={classes('bot-cover', isTurning && 'is-turning')}>
+        {bot.thumbnailUrl ? (
+          <img src={bot.thumbnailUrl} alt="" draggable={false} />
+        ) : (
+          <span>{t('musicBot.ffmpegStreamBadge')}</span>
+        )}
+      </div>
+      <div className="bot-now">
+        <span className="bot-state">
+          {STATES[bot.playerState] ? t(`musicBot.state.${STATES[bot.playerState]}`) : bot.state}
+        </span>
+        <h2 className="yorn-ellipsis">{bot.currentTrack || song?.title || t('musicBot.noTrackLoaded')}</h2>
+        <span className="yorn-ellipsis">{sourceText(source, t('musicBot.stream'))}</span>
+        {isLive ? (
+          <span className="bot-live">
+            {bot.playerState === PLAYING && <i aria-hidden />}
+            {t('musicBot.liveTime', { time: clock(bot.replayIndex) })}
+          </span>
+        ) : (
+          <ReleaseSlider
+            label={t('musicBot.position')}
+            value={bot.replayIndex}
+            max={Math.max(bot.maxIndex, 1)}
+            valueText={(value) => `${clock(value)} / ${clock(bot.maxIndex)}`}
+            onRelease={(position) => reportTo(mainStore().seekBot(position))}
+          />
+        )}
+        <div className="bot-buttons">
+          {act('previous', 'musicBot.previousTitle', 'previous')}
+          {!isLive && jump('rewind', 'musicBot.rewind', -seconds)}
+          {act('play', 'musicBot.play', 'play')}
+          {act('pause', 'musicBot.pause', 'pause')}
+          {act('stop', 'musicBot.stop', 'stop')}
+          {!isLive && jump('forward', 'musicBot.forward', seconds)}
+          {act('next', 'musicBot.nextTitle', 'next')}
+          {!isLive && (
+            <label>
+              <input
+                className="yorn-input"
+                type="number"
+                min={1}
+                max={120}
+                aria-label={t('musicBot.seekStep')}
+                value={step}
+                onChange={(event) => setStep(event.target.value)}
+              />{' '}
+              s
+            </label>
+          )}
+        </div>
+      </div>
+    </section>
+  );
+}
+
+function LocalVolume({ clientId }: { clientId: number }) {
+  const { t } = useI18n();
+  const percent = useMainStore((store) => store.clientAudio[clientId]?.volume) ?? 100;
+  return (
+    <Slider
+      label={t('musicBot.localVolume')}
+      max={200}
+      value={Math.round(gainToSlider(percent / 100))}
+      valueText={percentLabel(percent)}
+      onChange={(to) => mainStore().setClientLocalAudio(clientId, { volume: gainToPercent(sliderToGain(to)) })}
+    />
+  );
+}
+
+function Playlist({ bot }: { bot: BotInfo }) {
+  const { t } = useI18n();
+  return (
+    <section className="bot-playlist">
+      <h3>
+        {t('musicBot.playlist')} <small>{t('musicBot.trackCount', { count: bot.playlist.length })}</small>
+      </h3>
+      {bot.playlist.length === 0 && (
+        <div className="yorn-empty">
+          {t('musicBot.playlistEmpty')}
+          <Button onClick={() => mainStore().selectNode(bot.id, 'bot')}>{t('common.refresh')}</Button>
+        </div>
+      )}
+      <ol>
+        {bot.playlist.map((song, index) => (
+          <SongRow key={song.id} song={song} place={index + 1} bot={bot} t={t} />
+        ))}
+      </ol>
+    </section>
+  );
+}
+
+interface SongProps {
+  song: BotInfo['playlist'][number];
+  place: number;
+  bot: BotInfo;
+  t: Translate;
+}
+
+function SongRow({ song, place, bot, t }: SongProps) {
+  const isCurrent = song.id === bot.currentTrackId;
+  const words = { ffmpeg: t('musicBot.ffmpegStream'), live: t('musicBot.liveStream'), stream: t('musicBot.stream') };
+  const [title, subtitle] = [songTitle(song, words.stream), songSubtitle(song, words)];
+  const play = () => reportTo(mainStore().selectBotTrack(song.id));
+
+  async function showMenu({ clientX, clientY }: MouseEvent) {
+    const act: Record<string, () => unknown> = {
+      'playlist.play': play,
+      'playlist.copyUrl': () => song.url && copyText(t('musicBot.address'), song.url),
+      'playlist.delete': () => reportTo(mainStore().removeBotSong(song.id)),
+    };
+    const chosen = await showPlaylistMenu(isCurrent, clientX, clientY);
+    if (chosen) await act[chosen]?.();
+  }
+
+  return (
+    <li
+      className={classes('bot-song', isCurrent && 'is-current')}
+      tabIndex={0}
+      aria-current={isCurrent}
+      title={`${title}\n${song.url || subtitle}`}
+      onDoubleClick={play}
+      onKeyDown={(event) => event.key === 'Enter' && play()}
+      onContextMenu={showMenu}
+    >
+      <span className="bot-place">
+        {isCurrent && bot.playerState === PLAYING ? <SpriteIcon id="client-player_on" size={12} /> : place}
+      </span>
+      {song.thumbnailUrl ? <img src={song.thumbnailUrl} alt="" draggable={false} /> : <SpriteIcon id="client-music" />}
+      <span className="bot-song-text">
+        <span className="yorn-ellipsis">{title}</span>
+        <small className="yorn-ellipsis">{subtitle}</small>
+      </span>
+      <span className="bot-place">{song.duration > 0 ? clock(song.duration) : t('musicBot.live')}</span>
+    </li>
+  );
+}

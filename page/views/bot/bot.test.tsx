@@ -1,0 +1,91 @@
+import { act, fireEvent, screen, waitFor } from '@testing-library/react';
+import { expect, test } from 'vitest';
+import type { BotInfo } from '../../contract';
+import { mainStore, useMainStore } from '../../store';
+import { backEnd } from '../../testing/backEnd';
+import { startConnected } from '../../testing/server';
+import { press, showInEnglish } from '../../testing/views';
+import { InfoPanel } from '../info/InfoPanel';
+import { clock, songSubtitle, songTitle, sourceText, stationName } from './songs';
+
+const bot: BotInfo = {
+  id: 'u-5',
+  name: 'DJ',
+  state: 'Wiedergabe',
+  volume: 100,
+  clientId: 5,
+  botDatabaseId: 9,
+  playerState: 2,
+  playlistId: 1,
+  replayIndex: 65_000,
+  bufferedIndex: 0,
+  maxIndex: 180_000,
+  seekable: true,
+  currentTrackId: 7,
+  playlist: [
+    { id: 7, title: 'Bell', description: 'Evening', url: 'https://radio.example/bell', duration: 180_000 },
+    { id: 8, title: '', description: '', url: 'https://stream.night-wave.example/live', duration: 0 },
+  ],
+};
+
+async function show(more: Partial<BotInfo> = {}) {
+  await startConnected();
+  for (const command of ['bot:refresh', 'bot:seek', 'bot:set-volume', 'bot:player-action'] as const)
+    backEnd.answer(command, { ...bot, ...more });
+  act(() => useMainStore.setState({ selectedNodeId: bot.id, botInfo: { ...bot, ...more } }));
+  showInEnglish(<InfoPanel />);
+}
+
+test('streams without a title are called by their stations', () => {
+  expect([0, 65_000, 3_665_000].map(clock)).toEqual(['0:00', '1:05', '1:01:05']);
+  const stations = {
+    'https://stream.bigfm.de/live': 'bigFM',
+    'http://breakz.rautemusik.fm': 'RauteMusik BreakZ',
+    'https://stream.laut.fm/jazz': 'stream.laut.fm',
+    'https://cdn.night-wave.example/x': 'Night Wave',
+    'radio_one.example': 'Radio One',
+  };
+  for (const [address, name] of Object.entries(stations)) expect(stationName(address)).toBe(name);
+  expect(songTitle({ title: 'radio.de/x', url: 'https://www.ffh.example' }, '')).toBe('Hit Radio FFH');
+  expect(songTitle({ title: 'A song', url: '' }, '')).toBe('A song');
+  const words = { ffmpeg: 'F', live: 'L', stream: 'S' };
+  expect(songSubtitle({ description: 'via FFmpeg', url: 'https://www.a.example/b' }, words)).toBe('F · a.example');
+  expect(songSubtitle({ description: '', url: '' }, words)).toBe('L');
+  expect(['https://www.a.example/b', 'FFMPEG x', ''].map((text) => sourceText(text, 'S'))).toEqual([
+    'a.example',
+    'FFmpeg',
+    '',
+  ]);
+});
+
+test('the player seeks by the chosen step, on the server that shows', async () => {
+  await show();
+  expect(screen.getByText('1:05 / 3:00')).toBeTruthy();
+  fireEvent.change(screen.getByLabelText('Step in seconds'), { target: { value: '' } });
+  await press('10 seconds forward');
+  fireEvent.change(screen.getByLabelText('Step in seconds'), { target: { value: '90' } });
+  await press('90 seconds back');
+  expect(backEnd.sent('bot:seek')).toEqual([
+    { botId: 'u-5', connectionId: 'a', position: 75_000 },
+    { botId: 'u-5', connectionId: 'a', position: 0 },
+  ]);
+});
+
+test('the volume for everybody is sent once, when the slider is let go', async () => {
+  await show();
+  const slider = screen.getByLabelText<HTMLInputElement>('Volume for everybody');
+  for (const value of ['120', '150']) fireEvent.input(slider, { target: { value } });
+  expect(screen.getByText('150%')).toBeTruthy();
+  expect(backEnd.sent('bot:set-volume')).toEqual([]);
+  slider.dispatchEvent(new Event('change', { bubbles: true }));
+  await waitFor(() => expect(backEnd.sent('bot:set-volume')).toMatchObject([{ volume: 150 }]));
+});
+
+test('a live stream has a time and no slider, and another selection ends the questions', async () => {
+  await show({ seekable: false, maxIndex: 0 });
+  expect(screen.getByText('Live · 1:05')).toBeTruthy();
+  expect(screen.queryByLabelText('Position')).toBeNull();
+  expect(screen.getByText('Night Wave')).toBeTruthy();
+  act(() => useMainStore.setState({ botInfo: null }));
+  expect(mainStore().botInfo).toBeNull();
+});

@@ -1,0 +1,76 @@
+// What is shown of a song. Playlists are full of streams that have nothing but an address.
+import type { BotInfo } from '../../contract';
+
+type Song = BotInfo['playlist'][number];
+
+/** 65000 ms are "1:05"; from one hour on "1:01:05". */
+export function clock(milliseconds: number): string {
+  const seconds = Math.max(0, Math.floor(milliseconds / 1000));
+  const two = (number: number) => String(number).padStart(2, '0');
+  const [hours, minutes] = [Math.floor(seconds / 3600), Math.floor(seconds / 60) % 60];
+  return `${hours > 0 ? `${hours}:${two(minutes)}` : minutes}:${two(seconds % 60)}`;
+}
+
+const isAddress = (text: string) => /^https?:\/\//i.test(text);
+const isFfmpeg = (text: string) => /ffmpeg/i.test(text);
+
+function parsed(text: string): URL | undefined {
+  try {
+    return new URL(/^[a-z][a-z\d+.-]*:\/\//i.test(text) ? text : `http://${text}`);
+  } catch {
+    return undefined;
+  }
+}
+
+const hostOf = (address: string) => parsed(address)?.hostname.replace(/^www\./, '');
+
+// By a word in the host or path; the first that matches.
+const STATIONS: [pattern: RegExp, name: string][] = [
+  [/bigfm/i, 'bigFM'],
+  [/rautemusik.*techno|techno.*rautemusik/i, 'RauteMusik Techno'],
+  [/rautemusik.*breakz|breakz.*rautemusik/i, 'RauteMusik BreakZ'],
+  [/rautemusik/i, 'RauteMusik'],
+  [/byte-?\.?fm/i, 'ByteFM'],
+  [/ffh/i, 'Hit Radio FFH'],
+  [/bollerwagen/i, 'Radio Bollerwagen'],
+  [/1live/i, '1LIVE'],
+];
+const NOT_A_NAME = ['stream', 'www', 'mp3', 'edge', 'cdn', 'high', 'live', 'audio', 'icecast'];
+
+const inTitleCase = (label: string) =>
+  label.replace(/[-_]+/g, ' ').replace(/(^|\s)\S/g, (letter) => letter.toUpperCase());
+
+/** "" when there is no address. */
+export function stationName(address: string): string {
+  const url = parsed(address.trim());
+  if (!address.trim() || !url) return address.trim();
+  const known = STATIONS.find(([pattern]) => pattern.test(url.hostname + url.pathname));
+  if (known) return known[1];
+  const labels = url.hostname.split('.');
+  if (/(^|\.)laut\.fm$/.test(url.hostname))
+    return ['stream', 'laut', 'www'].includes(labels[0]) ? url.hostname : inTitleCase(labels[0]);
+  return inTitleCase(labels.find((label) => !NOT_A_NAME.includes(label)) ?? url.hostname);
+}
+
+export function songTitle({ title, url }: Pick<Song, 'title' | 'url'>, unnamed: string): string {
+  const saysNothing = !title || isAddress(title) || title === url || /\.(de|fm|com|net|org)\//i.test(title);
+  return saysNothing ? stationName(url || title) || unnamed : title;
+}
+
+interface Words {
+  ffmpeg: string;
+  live: string;
+  stream: string;
+}
+
+export function songSubtitle({ description, url }: Pick<Song, 'description' | 'url'>, words: Words): string {
+  const said = isFfmpeg(description) ? words.ffmpeg : isAddress(description) || !description ? words.live : description;
+  const host = isAddress(url) ? hostOf(url) : undefined;
+  return [said, host !== said && host].filter(Boolean).join(' · ') || words.stream;
+}
+
+/** Below the title of what plays. */
+export function sourceText(text: string, stream: string): string {
+  if (isAddress(text)) return hostOf(text) || stream;
+  return isFfmpeg(text) ? 'FFmpeg' : text;
+}

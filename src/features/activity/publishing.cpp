@@ -1,0 +1,297 @@
+#include "features/activity/publishing.hpp"
+
+#include "base/system.hpp"
+#include "features/activity/detect.hpp"
+#include "features/activity/settings.hpp"
+#include "features/app.hpp"
+#include "platform/build.hpp"
+#include "platform/http.hpp"
+#include "store/store.hpp"
+
+namespace orvane_yorn::features::activity {
+namespace {
+
+constexpr Loop::Time between_detections = 10s;
+constexpr Loop::Time between_questions = 2s;
+constexpr Loop::Time patience = 5s;
+constexpr std::size_t most_questions = 15; // in a row, for servers ban who asks too much
+constexpr std::int64_t catalog_lasts_ms = 7 * 24 * 3600 * 1000;
+constexpr std::size_t fewest_games = 100; // a shorter list is a broken one
+const std::string catalog_document = "game-catalog.json";
+
+struct State {
+    ActivityPrefs prefs;
+    std::string published_kind; // of the newest record; "" when that is empty
+    std::shared_ptr<const Catalog> catalog = std::make_shared<Catalog>();
+};
+
+// The tree asks for every client, again and again.
+struct Decoded {
+    std::map<std::string, json, std::less<>> by_text;
+};
+
+json decode_once(App& app, std::string_view meta_data)
+{
+    constexpr std::size_t most_texts = 5000;
+    if (meta_data.empty())
+        return nullptr;
+    auto& known = app.part<Decoded>().by_text;
+    if (const auto found = known.find(meta_data); found != known.end())
+        return found->second;
+    if (known.size() >= most_texts)
+        known.clear();
+    return known[std::string(meta_data)] = decode(meta_data);
+}
+
+// What a tab has told its server, and whom it has asked about.
+struct TabActivity {
+    std::optional<std::string> under_way; // told, but not yet confirmed
+    std::set<std::pair<std::int64_t, std::string>> asked; // client and unique id
+};
+
+Task<std::optional<Activity>> current(App* app)
+{
+    const State& state = app->part<State>();
+    if (!state.prefs.share)
+        co_return std::nullopt;
+    std::optional<Activity> found;
+    if (state.prefs.games) {
+        auto look = [catalog = state.catalog] { return running_game(*catalog); };
+        found = co_await on(app->pool, look);
+    }
+    if (!found && state.prefs.share && state.prefs.music)
+        found = co_await playing_music();
+    // The user may have decided otherwise meanwhile.
+    const bool is_wanted =
+        found && state.prefs.share && (found->kind == "game" ? state.prefs.games : state.prefs.music);
+    co_return is_wanted ? found : std::nullopt;
+}
+
+Task<> tell(TabRef tab, std::string record)
+{
+    TabActivity& own = tab->part<TabActivity>();
+    own.under_way = record;
+    const Result<Rows> answer = co_await tab->ask({"clientupdate", {{"client_meta_data", record}}});
+    if (own.under_way == record)
+        own.under_way.reset();
+    if (!answer) {
+        log::debug("[activity] clientupdate failed: {}", answer.error().text);
+        co_return;
+    }
+    if (Row* row = tab->clients.find(tab->own_client_id)) {
+        (*row)["client_meta_data"] = record;
+        tab->snapshot();
+    }
+}
+
+// Every tab whose server has another record is told at once; none waits for another. The value comes when all have
+// answered.
+Task<> publish(App* app, std::string record)
+{
+    Later<bool> done;
+    const auto left = std::make_shared<std::size_t>(1);
+    auto one_less = [left, give = done.giver()] {
+        if (--*left == 0)
+            give(true);
+    };
+    for (const TabRef& tab : std::vector(app->directory.tabs)) {
+        const Row* row = tab->connected() ? tab->clients.find(tab->own_client_id) : nullptr;
+        if (!row || tab->part<TabActivity>().under_way.value_or(arg(*row, "client_meta_data")) == record)
+            continue;
+        ++*left;
+        app->tasks.spawn([](TabRef tab, std::string record, std::function<void()> one_less) -> Task<> {
+            co_await tell(tab, record);
+            one_less();
+        }(tab, record, one_less));
+    }
+    one_less();
+    co_await done;
+}
+
+// Nothing may come between the decision and its sending.
+Task<> publish_current(App* app)
+{
+    const std::optional<Activity> activity = co_await current(app);
+    app->part<State>().published_kind = activity ? activity->kind : "";
+    co_await publish(app, encode(activity));
+}
+
+Task<> keep_publishing(App* app)
+{
+    for (;;) {
+        co_await sleep(between_detections);
+        if (app->directory.any_connected())
+            app->tasks.spawn(publish_current(app)); // a silent server must not hold up the next round
+    }
+}
+
+bool is_flooding(const Error& refusal)
+{
+    return refusal.id == 524 || refusal.id == 3331 || refusal.text.contains("flood");
+}
+
+std::vector<std::pair<std::int64_t, std::string>> unasked(Tab& tab)
+{
+    std::vector<std::pair<std::int64_t, std::string>> clients;
+    const auto& asked = tab.part<TabActivity>().asked;
+    for (const Row& row : tab.clients) {
+        const std::pair client(tab.clients.id_of(row), arg(row, "client_unique_identifier"));
+        if (client.first != tab.own_client_id && arg(row, "client_type") != "1" && !asked.contains(client))
+            clients.push_back(client);
+        if (clients.size() == most_questions)
+            break;
+    }
+    return clients;
+}
+
+// False when the server wants to be left alone.
+Task<bool> ask_about(TabRef tab, std::int64_t client_id, std::string unique_id)
+{
+    const std::uint64_t connection = tab->connection_count;
+    const Result<Row> answer = co_await session::client_row(*tab, client_id, patience);
+    if (!tab->connected() || tab->connection_count != connection || (!answer && is_flooding(answer.error())))
+        co_return false;
+    Row* row = tab->clients.find(client_id);
+    if (row)
+        tab->part<TabActivity>().asked.emplace(client_id, unique_id);
+    if (row && answer && answer->contains("client_meta_data")
+        && arg(*row, "client_meta_data") != arg(*answer, "client_meta_data")) {
+        (*row)["client_meta_data"] = arg(*answer, "client_meta_data");
+        tab->snapshot();
+    }
+    co_return true;
+}
+
+Task<> keep_asking(TabRef tab)
+{
+    const std::uint64_t connection = tab->connection_count;
+    for (;;) {
+        co_await sleep(between_questions);
+        if (!tab->connected() || tab->connection_count != connection)
+            co_return;
+        for (const auto& [client_id, unique_id] : unasked(*tab))
+            if (const bool may_go_on = co_await ask_about(tab, client_id, unique_id); !may_go_on)
+                break;
+    }
+}
+
+Task<Result<std::size_t>> download_catalog(App* app)
+{
+    const Result<std::string> url =
+        platform::service_url(app->setup.services, "games", "/api/v9/applications/detectable");
+    if (!url)
+        co_return fail(url.error());
+    const platform::HttpRequest request{
+        .url = *url,
+        .headers = {{"User-Agent", "Orvane-Yorn/" + platform::app_version().text}},
+        .whole_limit = {},
+        .silence_limit = 30s,
+    };
+    const Result<json> list = co_await platform::http_json(&app->pool, request);
+    if (!list)
+        co_return fail(list.error());
+    using Made = std::tuple<json, std::shared_ptr<const Catalog>>;
+    auto make = [list = *list]() -> Made {
+        json games = compact(list);
+        auto catalog = std::make_shared<const Catalog>(games);
+        return {std::move(games), std::move(catalog)};
+    };
+    Made made = co_await on(app->pool, std::move(make));
+    auto& [games, catalog] = made;
+    if (games.size() < fewest_games)
+        co_return fail("Liste zu kurz");
+    app->part<State>().catalog = catalog;
+    const json document = {{"fetchedAt", now_ms()}, {"games", std::move(games)}};
+    app->store.write(catalog_document, document);
+    co_return catalog->size();
+}
+
+Task<> load_catalog(App* app)
+{
+    struct Stored {
+        std::shared_ptr<const Catalog> catalog;
+        std::int64_t fetched_at = 0;
+    };
+    auto read = [path = app->store.folder() / catalog_document]() -> std::optional<Stored> {
+        const auto text = store::read_file(path);
+        const json document = text && *text ? parse_json(**text).value_or(json()) : json();
+        const json& fetched_at = member(document, "fetchedAt");
+        if (!fetched_at.is_number_unsigned() || !member(document, "games").is_array())
+            return {};
+        return Stored{std::make_shared<const Catalog>(document["games"]), fetched_at.get<std::int64_t>()};
+    };
+    const std::optional<Stored> stored = co_await on(app->pool, read);
+    if (stored)
+        app->part<State>().catalog = stored->catalog;
+    if (stored && now_ms() - stored->fetched_at < catalog_lasts_ms)
+        co_return;
+    if (platform::service_address(app->setup.services, "games").empty())
+        co_return;
+    const Result<std::size_t> programs = co_await download_catalog(app);
+    if (programs)
+        log::info("[activity] game catalog: {} executables", *programs);
+    else
+        log::warn("[activity] game catalog download failed: {}", programs.error().text);
+}
+
+} // namespace
+
+void start(App& app)
+{
+    app.part<State>().prefs = read_prefs(app.store);
+    app.directory.hooks.decode_activity = [&app](std::string_view text) { return decode_once(app, text); };
+    app.tasks.spawn(load_catalog(&app));
+    app.tasks.spawn(keep_publishing(&app));
+}
+
+void on_connected(App& app, Tab& tab)
+{
+    tab.part<TabActivity>() = {};
+    if (const TabRef shared = app.directory.find(tab.id))
+        tab.tasks.spawn(keep_asking(shared));
+}
+
+void on_row(Tab& tab, const codec::ParsedCommand& item)
+{
+    // Whoever comes back has a new row, without what was asked for.
+    if (item.name == "notifyclientleftview")
+        std::erase_if(tab.part<TabActivity>().asked,
+                      [id = num(item.row, "clid")](const auto& client) { return client.first == id; });
+}
+
+Reply get_settings(const Ctx& ctx, const json&)
+{
+    return ctx.app->part<State>().prefs.to_json();
+}
+
+// What is switched off is withdrawn before anything else, and stays off in this run even when the disk is full.
+Task<Reply> set_settings(Ctx ctx, json payload)
+{
+    ActivityPrefs& prefs = ctx.app->part<State>().prefs;
+    const ActivityPrefs before = prefs;
+    prefs = {boolean(payload, "share", prefs.share), boolean(payload, "games", prefs.games),
+             boolean(payload, "music", prefs.music)};
+    const ActivityPrefs wanted = prefs;
+    auto change = [wanted](json& settings) {
+        json& stored = settings["activity"];
+        if (!stored.is_object())
+            stored = json::object();
+        stored.update(wanted.to_json());
+    };
+    Later<Result<>> written = ctx.app->store.update(store::settings_document, change);
+    const std::string& shown = ctx.app->part<State>().published_kind;
+    if (!wanted.share || (shown == "game" && !wanted.games) || (shown == "music" && !wanted.music))
+        co_await publish(ctx.app, "");
+    const Result<> outcome = co_await written;
+    if (!outcome && prefs == wanted)
+        prefs = {before.share && wanted.share, before.games && wanted.games, before.music && wanted.music};
+    co_await publish_current(ctx.app);
+    co_return outcome ? Reply(nullptr) : fail(outcome.error());
+}
+
+Task<Reply> get_current(Ctx ctx, json)
+{
+    co_return decode(encode(co_await current(ctx.app)));
+}
+
+} // namespace orvane_yorn::features::activity

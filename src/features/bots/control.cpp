@@ -1,0 +1,190 @@
+#include "base/number.hpp"
+#include "base/text.hpp"
+#include "features/bots/commands.hpp"
+#include "session/event_log.hpp"
+
+#include <cmath>
+
+namespace orvane_yorn::features::bots {
+namespace {
+
+enum class Action { Stop, Play, Pause, Next, Previous, Forward, Rewind };
+
+link::Command player_command(const NamedBot& bot, Action action)
+{
+    return {"musicbotplayeraction",
+            {{"bot_id", std::to_string(bot.database)}, {"action", std::to_string(int(action))}}};
+}
+
+// Sends the command, and answers what the bot is like afterwards.
+Task<Reply> order_and_show(Ctx ctx, link::Command command, std::string reference)
+{
+    if (const Reply done = co_await order(ctx, std::move(command)); !done)
+        co_return done;
+    co_return co_await refreshed(ctx, reference);
+}
+
+void add_flag(link::Parameters& parameters, const json& payload, std::string_view key, std::string property)
+{
+    if (const auto value = opt_boolean(payload, key))
+        parameters.emplace_back(std::move(property), *value ? "1" : "0");
+}
+
+} // namespace
+
+Task<Reply> order(Ctx ctx, link::Command command, std::string log_line)
+{
+    const Result<Rows> answer = co_await ctx.ask(command);
+    if (!answer)
+        co_return fail(answer.error());
+    if (!log_line.empty())
+        ctx.tab->log(std::move(log_line));
+    co_return nullptr;
+}
+
+Task<Reply> get_bot_info(Ctx ctx, json payload)
+{
+    return get_info(std::move(ctx), id_text(payload, "botId"), InfoMode::Cached);
+}
+
+Task<Reply> load_bot_info(Ctx ctx, json payload)
+{
+    return get_info(std::move(ctx), id_text(payload, "botId"), InfoMode::Load);
+}
+
+Task<Reply> refresh_bot(Ctx ctx, json payload)
+{
+    return refreshed(std::move(ctx), id_text(payload, "botId"));
+}
+
+Task<Reply> create(Ctx ctx, json payload)
+{
+    if (!ctx.connected_tab())
+        co_return not_connected();
+    const std::optional<std::int64_t> channel = channel_id(payload, "channelId");
+    if (!channel)
+        co_return fail("Ungültiger Channel");
+    co_return co_await order(ctx, {"musicbotcreate", {{"cid", std::to_string(*channel)}}}, "MusicBot erstellt");
+}
+
+Task<Reply> remove(Ctx ctx, json payload)
+{
+    const Result<NamedBot> bot = co_await require_info(ctx, text(payload, "botId"), InfoMode::Load);
+    if (!bot)
+        co_return fail(bot.error());
+    co_return co_await order(ctx, {"musicbotdelete", {{"bot_id", std::to_string(bot->database)}}}, "MusicBot gelöscht");
+}
+
+Task<Reply> rename(Ctx ctx, json payload)
+{
+    const std::string name = text(payload, "name");
+    if (name.empty())
+        co_return fail("Name fehlt");
+    const Result<NamedBot> bot = co_await require_info(ctx, text(payload, "botId"), InfoMode::Load);
+    if (!bot)
+        co_return fail(bot.error());
+    co_return co_await order(ctx, {"clientedit", {{"clid", std::to_string(bot->client)}, {"client_nickname", name}}},
+                             fmt::format("MusicBot umbenannt zu „{}“", session::without_client_links(name)));
+}
+
+Task<Reply> player_action(Ctx ctx, json payload)
+{
+    if (!ctx.connected_tab())
+        co_return not_connected();
+    constexpr std::array actions = {"stop", "play", "pause", "next", "previous"};
+    const auto action = std::ranges::find(actions, text(payload, "action"));
+    if (action == actions.end())
+        co_return fail("Ungültige Bot-Aktion");
+    const Result<NamedBot> bot = co_await require_info(ctx, text(payload, "botId"), InfoMode::Refresh);
+    if (!bot)
+        co_return fail(bot.error());
+    co_return co_await order_and_show(ctx, player_command(*bot, Action(action - actions.begin())), bot->reference);
+}
+
+// A bot can only be told how far to go from where it is.
+Task<Reply> seek(Ctx ctx, json payload)
+{
+    if (!ctx.connected_tab())
+        co_return not_connected();
+    if (!member(payload, "position").is_number())
+        co_return fail("Ungültige Position");
+    const Result<NamedBot> bot = co_await require_info(ctx, text(payload, "botId"), InfoMode::Refresh);
+    if (!bot)
+        co_return fail(bot.error());
+    const std::int64_t way = saturate(std::round(*number(payload, "position") - double(bot->replay_index)));
+    if (way == 0)
+        co_return co_await get_info(ctx, bot->reference, InfoMode::Cached);
+    link::Command command = player_command(*bot, way > 0 ? Action::Forward : Action::Rewind);
+    command.parameters.emplace_back("units", std::to_string(std::abs(way)));
+    co_return co_await order_and_show(ctx, std::move(command), bot->reference);
+}
+
+Task<Reply> set_volume(Ctx ctx, json payload)
+{
+    if (!ctx.connected_tab())
+        co_return not_connected();
+    if (!member(payload, "volume").is_number())
+        co_return fail("Ungültige Lautstärke");
+    const Result<NamedBot> bot = co_await require_info(ctx, text(payload, "botId"), InfoMode::Refresh);
+    if (!bot)
+        co_return fail(bot.error());
+    const double share = std::clamp(*number(payload, "volume"), 0.0, 200.0) / 100;
+    co_return co_await order_and_show(
+        ctx, {"clientedit", {{"clid", std::to_string(bot->client)}, {"player_volume", fmt::format("{:.2f}", share)}}},
+        bot->reference);
+}
+
+Task<Reply> get_settings(Ctx ctx, json payload)
+{
+    const Result<NamedBot> bot = co_await require_info(ctx, id_text(payload, "botId"), InfoMode::Load);
+    if (!bot)
+        co_return fail(bot.error());
+    // What was known before serves when the server won't tell.
+    Row playlist = ctx.tab->part<TabBots>().playlist_infos[bot->playlist];
+    if (bot->playlist > 0)
+        if (Result<Row> now = co_await fetch_playlist_info(ctx, bot->playlist); now && !now->empty())
+            playlist = std::move(*now);
+    const Row client = player_view(*ctx.tab, *bot);
+    co_return json{{"botId", bot->reference},
+                   {"name", bot->name},
+                   {"channelCommander", arg(client, "client_is_channel_commander") == "1"},
+                   {"prioritySpeaker", arg(client, "client_is_priority_speaker") == "1"},
+                   {"notifySongChange", arg(client, "client_flag_notify_song_change") == "1"},
+                   {"replayMode", std::clamp<std::int64_t>(int_of(playlist, "playlist_replay_mode"), 0, 3)},
+                   {"maxPlaylistSize", std::max<std::int64_t>(int_of(playlist, "playlist_max_songs"), 0)},
+                   {"deletePlayed", arg(playlist, "playlist_flag_delete_played") == "1"}};
+}
+
+Task<Reply> edit_settings(Ctx ctx, json payload)
+{
+    const Result<NamedBot> bot = co_await require_info(ctx, text(payload, "botId"), InfoMode::Load);
+    if (!bot)
+        co_return fail(bot.error());
+    link::Parameters of_client = {{"clid", std::to_string(bot->client)}};
+    if (const std::string name = trimmed(text(payload, "name")); !name.empty())
+        of_client.emplace_back("client_nickname", name);
+    add_flag(of_client, payload, "channelCommander", "client_is_channel_commander");
+    add_flag(of_client, payload, "prioritySpeaker", "client_is_priority_speaker");
+    add_flag(of_client, payload, "notifySongChange", "client_flag_notify_song_change");
+    if (of_client.size() > 1)
+        if (const Reply edited = co_await order(ctx, {"clientedit", of_client}); !edited)
+            co_return edited;
+
+    link::Parameters of_playlist = {{"playlist_id", std::to_string(bot->playlist)}};
+    for (const auto& [key, property] :
+         {std::pair("replayMode", "playlist_replay_mode"), {"maxPlaylistSize", "playlist_max_songs"}})
+        if (const auto value = integer(payload, key))
+            of_playlist.emplace_back(property, std::to_string(*value));
+    add_flag(of_playlist, payload, "deletePlayed", "playlist_flag_delete_played");
+    if (of_playlist.size() > 1) {
+        if (bot->playlist < 1)
+            co_return fail("MusicBot-Playlist nicht gefunden");
+        if (const Reply edited = co_await order(ctx, {"playlistedit", of_playlist}); !edited)
+            co_return edited;
+        ctx.tab->part<TabBots>().playlist_infos.erase(bot->playlist);
+    }
+    ctx.tab->log("Bot-Einstellungen gespeichert");
+    co_return nullptr;
+}
+
+} // namespace orvane_yorn::features::bots

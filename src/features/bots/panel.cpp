@@ -1,0 +1,231 @@
+#include "features/bots/panel.hpp"
+
+#include "base/number.hpp"
+#include "base/text.hpp"
+#include "runtime/wait.hpp"
+#include "session/watch.hpp"
+
+#include <cmath>
+
+namespace orvane_yorn::features::bots {
+namespace {
+
+constexpr Loop::Time patience_for_late_songs = 250ms;
+
+// The panel asks every few seconds, so the same trouble is told once, until it is over.
+Task<std::optional<Rows>> ask_quietly(TabRef tab, link::Command command, std::string trouble)
+{
+    const std::pair about(command.name, parse_integer(command.parameters.front().second).value_or(0));
+    const Result<Rows> answer = co_await tab->ask(command);
+    auto& complained = tab->part<TabBots>().complained;
+    if (answer) {
+        complained.erase(about);
+        co_return *answer;
+    }
+    const bool is_of_connection = !tab->connected() || answer.error().text.starts_with("Command timeout");
+    if (!is_of_connection && complained.insert(about).second)
+        tab->log(fmt::format("{}: {}", trouble, answer.error().text), session::Level::Warn);
+    co_return std::nullopt;
+}
+
+Task<> ask_player(TabRef tab, std::int64_t database_id)
+{
+    const auto rows = co_await ask_quietly(tab, {"musicbotplayerinfo", {{"bot_id", std::to_string(database_id)}}},
+                                           "Bot-Informationen konnten nicht geladen werden");
+    for (const Row& row : rows.value_or(Rows()))
+        take_player(*tab, database_id, row);
+}
+
+Task<> ask_client(TabRef tab, std::int64_t client_id)
+{
+    if (Result<Row> row = co_await session::client_row(*tab, client_id))
+        tab->part<TabBots>().details[client_id] = std::move(*row);
+}
+
+Task<> load(TabRef tab, Bot bot)
+{
+    const std::string id = std::to_string(bot.database);
+    co_await ask_quietly(tab, {"musicbotsetsubscription", {{"bot_id", id}}}, "Bot-Abonnement fehlgeschlagen");
+    co_await ask_player(tab, bot.database);
+    const Row view = player_view(*tab, bot);
+    const std::int64_t playlist = int_of(view, "client_playlist_id");
+    if (!tab->part<TabBots>().tracks.contains(playlist) || is_title_missing(*tab, view))
+        co_await load_playlist(tab, playlist);
+}
+
+Task<> refresh(TabRef tab, Bot bot)
+{
+    co_await ask_player(tab, bot.database);
+    const Row view = player_view(*tab, bot);
+    if (arg(view, "player_seekable") == "0" || int_of(view, "player_max_index") <= 0)
+        co_return co_await ask_client(tab, bot.client);
+    const bool is_new = is_title_missing(*tab, view)
+        && tab->part<TabBots>().title_lookups.emplace(bot.database, int_of(view, "song_id")).second;
+    if (is_new)
+        co_await load_playlist(tab, int_of(view, "client_playlist_id"));
+}
+
+Task<std::optional<Bot>> ask_about(TabRef tab, std::int64_t client_id, InfoMode mode)
+{
+    if (mode == InfoMode::Load && tab->connected() && !tab->clients[client_id].empty())
+        co_await ask_client(tab, client_id);
+    const std::optional<Bot> bot = find_bot(*tab, client_id);
+    if (bot && tab->connected() && mode == InfoMode::Load)
+        co_await load(tab, *bot);
+    if (bot && tab->connected() && mode == InfoMode::Refresh)
+        co_await refresh(tab, *bot);
+    // It may have left meanwhile.
+    co_return find_bot(*tab, client_id);
+}
+
+std::string_view state_text(std::int64_t state)
+{
+    constexpr std::string_view texts[] = {"Schläft", "Lädt", "Wiedergabe", "Pausiert", "Gestoppt"};
+    return state >= 0 && state < std::ssize(texts) ? texts[state] : "Unbekannt";
+}
+
+// The server writes it as a share: "0.5".
+std::int64_t volume_in(const Row& view)
+{
+    const auto found = view.find("player_volume");
+    if (found == view.end())
+        return 100;
+    const std::string_view text = trim(found->second);
+    double share = 0;
+    const auto [end, problem] = std::from_chars(text.data(), text.data() + text.size(), share);
+    return problem == std::errc() && std::isfinite(share) ? saturate(std::round(share * 100)) : 100;
+}
+
+// A stream's own title changes with every song, and says more than the name under which it is on the playlist.
+std::string title_of(Tab& tab, const Bot& bot, const Row& view, const Track* track)
+{
+    const auto& players = tab.part<TabBots>().players;
+    const auto player = players.find(bot.database);
+    const std::string by_player = player == players.end() ? "" : given_title(player->second);
+    const std::string by_client = given_title(client_view(tab, bot));
+    const bool is_named = track && track->title != stand_in_title(track->id) && track->title != track->url;
+    const std::string listed = is_named ? track->title : "";
+    for (const std::string& title : {by_player, by_client})
+        if (!title.empty() && title != listed)
+            return title;
+    for (const std::string& title : {listed, arg(view, "song_url"), arg(view, "player_description")})
+        if (!title.empty())
+            return title;
+    return {};
+}
+
+std::string thumbnail_in(const Row& view, const Track* track)
+{
+    const std::string& of_song = arg(view, "song_metadata_thumbnail_url");
+    if (!of_song.empty() && of_song != "none")
+        return of_song;
+    const std::string& of_player = arg(view, "song_thumbnail");
+    return of_player.empty() && track ? track->thumbnail : of_player;
+}
+
+json panel(Tab& tab, const Bot& bot, const std::string& reference)
+{
+    const Row view = player_view(tab, bot);
+    const Track* track = find_track(tab, view);
+    json record = {{"id", reference},
+                   {"name", arg(tab.clients[bot.client], "client_nickname")},
+                   {"clientId", bot.client},
+                   {"botDatabaseId", bot.database},
+                   {"playerState", int_of(view, "player_state")},
+                   {"state", state_text(int_of(view, "player_state"))},
+                   {"volume", volume_in(view)},
+                   {"replayIndex", int_of(view, "player_replay_index")},
+                   {"bufferedIndex", int_of(view, "player_buffered_index")},
+                   {"maxIndex", int_of(view, "player_max_index")},
+                   {"seekable", arg(view, "player_seekable") == "1"},
+                   {"playlistId", int_of(view, "client_playlist_id")},
+                   {"playlist", json::array()}};
+    const auto& tracks = tab.part<TabBots>().tracks;
+    if (const auto list = tracks.find(int_of(view, "client_playlist_id")); list != tracks.end())
+        for (const Track& song : list->second)
+            record["playlist"].push_back(song.to_json());
+    if (const std::int64_t song = int_of(view, "song_id"))
+        record["currentTrackId"] = song;
+    for (const auto& [key, value] : {std::pair("currentTrack", title_of(tab, bot, view, track)),
+                                     {"currentTrackUrl", arg(view, "song_url")},
+                                     {"thumbnailUrl", thumbnail_in(view, track)}})
+        if (!value.empty())
+            record[key] = value;
+    return record;
+}
+
+} // namespace
+
+std::int64_t client_of(const std::string& reference)
+{
+    std::string_view digits = trim(reference);
+    if (constexpr std::string_view prefix = "u-"; digits.starts_with(prefix))
+        digits.remove_prefix(prefix.size());
+    const bool is_number = std::ranges::all_of(digits, [](char c) { return g_ascii_isdigit(c); });
+    return is_number ? parse_integer(digits).value_or(0) : 0;
+}
+
+Task<Result<NamedBot>> require_info(Ctx ctx, std::string reference, InfoMode mode)
+{
+    if (!ctx.tab)
+        co_return not_connected();
+    const std::optional<Bot> bot = co_await ask_about(ctx.tab, client_of(reference), mode);
+    if (!bot)
+        co_return fail("MusicBot nicht gefunden");
+    const Row view = player_view(*ctx.tab, *bot);
+    co_return NamedBot{*bot, reference, arg(ctx.tab->clients[bot->client], "client_nickname"),
+                       int_of(view, "client_playlist_id"), int_of(view, "player_replay_index")};
+}
+
+Task<Result<NamedBot>> require_playlist(Ctx ctx, std::string reference, InfoMode mode)
+{
+    Result<NamedBot> bot = co_await require_info(std::move(ctx), std::move(reference), mode);
+    if (bot && bot->playlist < 1)
+        co_return fail("MusicBot-Playlist nicht gefunden");
+    co_return bot;
+}
+
+Task<Reply> get_info(Ctx ctx, std::string reference, InfoMode mode)
+{
+    if (!ctx.tab)
+        co_return not_connected();
+    const std::optional<Bot> bot = co_await ask_about(ctx.tab, client_of(reference), mode);
+    co_return bot ? panel(*ctx.tab, *bot, reference) : json();
+}
+
+Task<Reply> refreshed(Ctx ctx, std::string reference)
+{
+    return get_info(std::move(ctx), std::move(reference), InfoMode::Refresh);
+}
+
+Task<> load_playlist(TabRef tab, std::int64_t playlist)
+{
+    if (playlist <= 0 || !tab->connected() || !tab->part<TabBots>().loading.insert(playlist).second)
+        co_return;
+    const std::string id = std::to_string(playlist);
+    tab->part<TabBots>().last_loaded = playlist;
+    co_await ask_quietly(tab, {"playlistsetsubscription", {{"playlist_id", id}}}, "Playlist-Abonnement fehlgeschlagen");
+
+    const auto late = session::watch(*tab, [](const auto& item) { return item.name == "notifyplaylistsonglist"; });
+    link::Command list{.name = "playlistsonglist",
+                       .parameters = {{"playlist_id", id}, {"extract-metadata", "1"}},
+                       .gather = {"notifyplaylistsonglist"},
+                       .is_harmless = session::is_empty_or_shortened};
+    std::optional<Rows> rows = co_await ask_quietly(tab, std::move(list), "Playlist konnte nicht geladen werden");
+    if (rows && rows->empty()) {
+        co_await sleep(patience_for_late_songs);
+        rows = late->rows;
+    }
+
+    TabBots& bots = tab->part<TabBots>();
+    bots.loading.erase(playlist);
+    if (!rows)
+        co_return;
+    std::vector<Track> tracks;
+    for (const Row& row : *rows)
+        if (Track track = track_from(row); track.id > 0 && int_of(row, "playlist_id", playlist) == playlist)
+            tracks.push_back(std::move(track));
+    bots.tracks[playlist] = std::move(tracks);
+}
+
+} // namespace orvane_yorn::features::bots

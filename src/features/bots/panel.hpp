@@ -1,0 +1,35 @@
+#pragma once
+#include "features/bots/player.hpp"
+
+namespace orvane_yorn::features::bots {
+
+// How much the server is asked first.
+enum class InfoMode {
+    Cached, // nothing
+    Load, // all about the bot, and to tell of changes from now on
+    Refresh, // how far its player is, and what is still missing
+};
+
+// A bot as a command of the page names it: "u-7", or the client's number.
+struct NamedBot : Bot {
+    std::string reference;
+    std::string name;
+    std::int64_t playlist = 0;
+    std::int64_t replay_index = 0;
+};
+
+// The bot's number as that name gives it; 0 when it gives none.
+std::int64_t client_of(const std::string& reference);
+
+// The errors say that there is no server, no such bot or, if one is needed, no playlist.
+Task<Result<NamedBot>> require_info(Ctx ctx, std::string reference, InfoMode mode);
+Task<Result<NamedBot>> require_playlist(Ctx ctx, std::string reference, InfoMode mode);
+
+// What the page shows of a bot; null when there is none.
+Task<Reply> get_info(Ctx ctx, std::string reference, InfoMode mode);
+Task<Reply> refreshed(Ctx ctx, std::string reference);
+
+// Fetches the songs of a playlist. Those that are known stay until the new ones are there.
+Task<> load_playlist(TabRef tab, std::int64_t playlist);
+
+} // namespace orvane_yorn::features::bots

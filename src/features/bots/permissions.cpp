@@ -1,0 +1,186 @@
+#include "base/number.hpp"
+#include "base/text.hpp"
+#include "features/bots/commands.hpp"
+
+#include <algorithm>
+
+// Who may do what with a playlist: rights of the playlist as a whole, and of single clients.
+namespace orvane_yorn::features::bots {
+namespace {
+
+constexpr char unknown_client[] = "Client-Datenbank-ID konnte nicht ermittelt werden";
+
+link::Parameters subject(std::int64_t playlist, std::optional<std::int64_t> client)
+{
+    link::Parameters parameters = {{"playlist_id", std::to_string(playlist)}};
+    if (client)
+        parameters.emplace_back("cldbid", std::to_string(*client));
+    return parameters;
+}
+
+// {"i_playlist_song_add_power": 75, …}
+Task<Reply> permissions_of(Ctx ctx, std::int64_t playlist, std::optional<std::int64_t> client = {})
+{
+    const std::string name = client ? "playlistclientpermlist" : "playlistpermlist";
+    const Result<Rows> rows = co_await ctx.collect({.name = name,
+                                                    .parameters = subject(playlist, client),
+                                                    .gather = {"notify" + name},
+                                                    .flags = {"permsid"},
+                                                    .is_harmless = session::is_empty_or_shortened},
+                                                   {.identity = {"permid", "permsid", "permname"}});
+    if (!rows)
+        co_return fail(rows.error());
+    json permissions = json::object();
+    for (const Row& row : *rows)
+        if (const std::string& key = arg(row, row.contains("permsid") ? "permsid" : "permname"); !key.empty())
+            permissions[key] = int_of(row, row.contains("permvalue") ? "permvalue" : "value");
+    co_return permissions;
+}
+
+Task<Result<std::vector<std::int64_t>>> clients_with_rights(Ctx ctx, std::int64_t playlist)
+{
+    const Result<Rows> rows = co_await ctx.collect({.name = "playlistclientlist",
+                                                    .parameters = subject(playlist, {}),
+                                                    .gather = {"notifyplaylistclientlist"},
+                                                    .is_harmless = session::is_empty_or_shortened},
+                                                   {.identity = {"cldbid"}});
+    if (!rows)
+        co_return fail(rows.error());
+    std::vector<std::int64_t> clients;
+    for (const Row& row : *rows)
+        if (const std::int64_t id = int_of(row, "cldbid"); id > 0 && std::ranges::count(clients, id) == 0)
+            clients.push_back(id);
+    co_return clients;
+}
+
+// Nothing stands for the playlist as a whole, and what can't be read doesn't.
+Result<std::optional<std::int64_t>> client_in(const json& payload)
+{
+    if (member(payload, "clientDatabaseId").is_null())
+        return std::optional<std::int64_t>();
+    const std::optional<std::int64_t> id = integer(payload, "clientDatabaseId");
+    return id && *id > 0 ? Result<std::optional<std::int64_t>>(id) : fail(unknown_client);
+}
+
+// A value sets the permission, none takes it away.
+Task<Reply> set_on(Ctx ctx, std::int64_t playlist, json payload)
+{
+    const Result<std::optional<std::int64_t>> client = client_in(payload);
+    if (!client)
+        co_return fail(client.error());
+    const std::string name = text(payload, "permission");
+    if (name.empty())
+        co_return fail("Berechtigung fehlt");
+    const json& value = member(payload, "value");
+    if (!value.is_null() && !value.is_number())
+        co_return invalid_value("value");
+    link::Command command{*client ? "playlistclient" : "playlist", subject(playlist, *client)};
+    command.name += value.is_null() ? "delperm" : "addperm";
+    command.parameters.emplace_back("permsid", name);
+    if (!value.is_null()) {
+        const std::int64_t wanted = std::clamp<std::int64_t>(*integer(payload, "value"), INT32_MIN, INT32_MAX);
+        command.parameters.emplace_back("permvalue", std::to_string(wanted));
+        command.parameters.emplace_back("permskip", "0");
+        command.parameters.emplace_back("permnegated", "0");
+    }
+    co_return co_await order(ctx, std::move(command));
+}
+
+// The number itself, or somebody's unique id.
+Task<Result<std::int64_t>> database_id(Ctx ctx, std::string client)
+{
+    if (std::ranges::all_of(client, [](char c) { return g_ascii_isdigit(c); })) {
+        const std::optional<std::int64_t> id = parse_integer(client);
+        co_return id ? Result<std::int64_t>(*id) : fail(unknown_client);
+    }
+    const Result<Rows> rows = co_await ctx.collect(
+        {.name = "clientgetdbidfromuid", .parameters = {{"cluid", client}}, .gather = {"notifyclientdbidfromuid"}});
+    if (!rows)
+        co_return fail(rows.error());
+    const std::int64_t id = rows->empty() ? 0 : int_of(rows->front(), "cldbid");
+    co_return id > 0 ? Result<std::int64_t>(id) : fail(unknown_client);
+}
+
+} // namespace
+
+Task<Reply> get_permissions(Ctx ctx, json payload)
+{
+    const Result<NamedBot> bot = co_await require_playlist(ctx, text(payload, "botId"), InfoMode::Load);
+    if (!bot)
+        co_return fail(bot.error());
+    const Reply general = co_await permissions_of(ctx, bot->playlist);
+    if (!general)
+        co_return general;
+    json record = {{"botId", bot->reference}, {"general", *general}};
+    const std::string client = trimmed(text(payload, "client"));
+    if (client.empty())
+        co_return record;
+    const Result<std::int64_t> id = co_await database_id(ctx, client);
+    if (!id)
+        co_return fail(id.error());
+    const Reply own = co_await permissions_of(ctx, bot->playlist, *id);
+    if (!own)
+        co_return own;
+    record["clientDatabaseId"] = *id;
+    record["clientPermissions"] = *own;
+    co_return record;
+}
+
+Task<Reply> set_permission(Ctx ctx, json payload)
+{
+    const Result<NamedBot> bot = co_await require_playlist(ctx, text(payload, "botId"), InfoMode::Load);
+    if (!bot)
+        co_return fail(bot.error());
+    co_return co_await set_on(ctx, bot->playlist, std::move(payload));
+}
+
+Task<Reply> list_permission_clients(Ctx ctx, json payload)
+{
+    const Result<NamedBot> bot = co_await require_playlist(ctx, id_text(payload, "botId"), InfoMode::Load);
+    if (!bot)
+        co_return fail(bot.error());
+    Result<std::vector<std::int64_t>> clients = co_await clients_with_rights(ctx, bot->playlist);
+    if (!clients)
+        co_return fail(clients.error());
+    std::ranges::sort(*clients);
+    co_return *clients;
+}
+
+Task<Reply> playlist_permissions(Ctx ctx, json payload)
+{
+    const Result<std::int64_t> playlist = playlist_in(payload);
+    if (!playlist)
+        co_return fail(playlist.error());
+    const Reply general = co_await permissions_of(ctx, *playlist);
+    if (!general)
+        co_return general;
+    json record = {{"general", *general}};
+    if (const auto client = integer(payload, "clientDatabaseId")) {
+        const Reply own = co_await permissions_of(ctx, *playlist, *client);
+        if (!own)
+            co_return own;
+        record["client"] = *own;
+    }
+    co_return record;
+}
+
+Task<Reply> playlist_set_permission(Ctx ctx, json payload)
+{
+    const Result<std::int64_t> playlist = playlist_in(payload);
+    if (!playlist)
+        co_return fail(playlist.error());
+    co_return co_await set_on(ctx, *playlist, std::move(payload));
+}
+
+Task<Reply> playlist_permission_clients(Ctx ctx, json payload)
+{
+    const Result<std::int64_t> playlist = playlist_in(payload);
+    if (!playlist)
+        co_return fail(playlist.error());
+    const Result<std::vector<std::int64_t>> clients = co_await clients_with_rights(ctx, *playlist);
+    if (!clients)
+        co_return fail(clients.error());
+    co_return *clients;
+}
+
+} // namespace orvane_yorn::features::bots

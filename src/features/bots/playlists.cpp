@@ -1,0 +1,203 @@
+#include "base/text.hpp"
+#include "features/bots/commands.hpp"
+#include "protocol/escape.hpp"
+#include "session/event_log.hpp"
+
+namespace orvane_yorn::features::bots {
+namespace {
+
+// A list command whose rows come as notifications named after it, or as the reply's own.
+Task<Result<Rows>> ask_list(Ctx ctx, std::string name, link::Parameters parameters, std::string notification)
+{
+    return ctx.collect({.name = std::move(name),
+                        .parameters = std::move(parameters),
+                        .gather = {std::move(notification)},
+                        .is_harmless = session::is_empty_or_shortened},
+                       {.identity = {"playlist_id"}});
+}
+
+json playlist_record(const Row& row)
+{
+    constexpr std::pair<const char*, const char*> numbers[] = {
+        {"id", "playlist_id"},
+        {"type", "playlist_type"},
+        {"ownerDatabaseId", "playlist_owner_dbid"},
+        {"botDatabaseId", "playlist_bot_id"},
+        {"neededPowerModify", "needed_power_modify"},
+        {"neededPowerPermissionModify", "needed_power_permission_modify"},
+        {"neededPowerDelete", "needed_power_delete"},
+        {"neededPowerSongAdd", "needed_power_song_add"},
+        {"neededPowerSongMove", "needed_power_song_move"},
+        {"neededPowerSongRemove", "needed_power_song_remove"},
+    };
+    json record = {{"title", arg(row, "playlist_title")}, {"ownerName", arg(row, "playlist_owner_name")}};
+    for (const auto& [key, property] : numbers)
+        record[key] = int_of(row, property);
+    return record;
+}
+
+// For the commands that name a song of a bot's playlist.
+Task<Result<NamedBot>> bot_with_playlist(Ctx ctx, std::string reference)
+{
+    Result<NamedBot> bot = co_await require_playlist(ctx, std::move(reference), InfoMode::Refresh);
+    if (!bot && ctx.tab)
+        co_return fail("MusicBot-Playlist nicht gefunden");
+    co_return bot;
+}
+
+link::Parameters song_on(std::int64_t playlist, std::int64_t song)
+{
+    return {{"playlist_id", std::to_string(playlist)}, {"song_id", std::to_string(song)}};
+}
+
+Task<Reply> add(Ctx ctx, std::int64_t playlist, std::string url, std::string type, std::string log_line)
+{
+    link::Command command{
+        "playlistsongadd",
+        {{"playlist_id", std::to_string(playlist)}, {"url", std::move(url)}, {"type", std::move(type)}}};
+    if (const Reply added = co_await order(ctx, std::move(command)); !added)
+        co_return added;
+    co_await load_playlist(ctx.tab, playlist);
+    ctx.tab->log(std::move(log_line));
+    co_return nullptr;
+}
+
+} // namespace
+
+Result<std::int64_t> playlist_in(const json& payload)
+{
+    const std::int64_t id = integer(payload, "playlistId").value_or(0);
+    return id > 0 ? Result<std::int64_t>(id) : fail("Ungültige Playlist");
+}
+
+Task<Result<Row>> fetch_playlist_info(Ctx ctx, std::int64_t playlist)
+{
+    const Result<Rows> rows =
+        co_await ask_list(ctx, "playlistinfo", {{"playlist_id", std::to_string(playlist)}}, "notifyplaylistinfo");
+    if (!rows)
+        co_return fail(rows.error());
+    co_return ctx.tab->part<TabBots>().playlist_infos[playlist] = rows->empty() ? Row() : rows->front();
+}
+
+Task<Reply> select_track(Ctx ctx, json payload)
+{
+    if (!ctx.connected_tab())
+        co_return not_connected();
+    const std::int64_t song = integer(payload, "trackId").value_or(0);
+    if (song <= 0)
+        co_return fail("Ungültiger Titel");
+    const Result<NamedBot> bot = co_await bot_with_playlist(ctx, text(payload, "botId"));
+    if (!bot)
+        co_return fail(bot.error());
+    if (const Reply set = co_await order(ctx, {"playlistsongsetcurrent", song_on(bot->playlist, song)}); !set)
+        co_return set;
+    const link::Parameters play = {{"bot_id", std::to_string(bot->database)}, {"action", "1"}};
+    if (const Reply playing = co_await order(ctx, {"musicbotplayeraction", play}); !playing)
+        co_return playing;
+    co_return co_await refreshed(ctx, bot->reference);
+}
+
+Task<Reply> add_song(Ctx ctx, json payload)
+{
+    const std::string url = text(payload, "url");
+    if (url.empty())
+        co_return fail("URL fehlt");
+    const Result<NamedBot> bot = co_await require_playlist(ctx, text(payload, "botId"), InfoMode::Refresh);
+    if (!bot)
+        co_return fail(bot.error());
+    co_return co_await add(ctx, bot->playlist, url, "url", "Titel zur Bot-Playlist hinzugefügt");
+}
+
+// A file of a channel. Its address is a text of its own, escaped in itself.
+Task<Reply> add_file_song(Ctx ctx, json payload)
+{
+    const std::string name = text(payload, "name"), path = opt_text(payload, "path").value_or("/");
+    if (name.empty())
+        co_return fail("Dateiname fehlt");
+    const Result<NamedBot> bot = co_await require_playlist(ctx, text(payload, "botId"), InfoMode::Refresh);
+    if (!bot)
+        co_return fail(bot.error());
+    const std::optional<std::int64_t> channel = channel_id(payload, "channelId");
+    if (!channel)
+        co_return fail("Ungültiger Channel");
+    const std::string folder = path.starts_with('/') ? path : "/" + path;
+    const std::string address =
+        fmt::format("cid={} path={} name={}", *channel, protocol::escape_cmd(folder), protocol::escape_cmd(name));
+    co_return co_await add(ctx, bot->playlist, address, "channel",
+                           fmt::format("Datei „{}“ zur Bot-Playlist hinzugefügt", session::without_client_links(name)));
+}
+
+Task<Reply> remove_song(Ctx ctx, json payload)
+{
+    const auto named = integer(payload, "trackId");
+    const std::int64_t song = named ? *named : integer(payload, "songId").value_or(0);
+    if (song <= 0)
+        co_return fail("Ungültiger Titel");
+    const Result<NamedBot> bot = co_await bot_with_playlist(ctx, text(payload, "botId"));
+    if (!bot)
+        co_return fail(bot.error());
+    const Reply removed =
+        co_await order(ctx, {"playlistsongremove", song_on(bot->playlist, song)}, "Titel aus Playlist entfernt");
+    if (!removed)
+        co_return removed;
+    std::erase_if(ctx.tab->part<TabBots>().tracks[bot->playlist], [&](const Track& track) { return track.id == song; });
+    co_return co_await refreshed(ctx, bot->reference);
+}
+
+Task<Reply> playlist_list(Ctx ctx, json)
+{
+    const Result<Rows> rows = co_await ask_list(ctx, "playlistlist", {}, "notifyplaylistlist");
+    if (!rows)
+        co_return fail(rows.error());
+    json list = json::array();
+    for (const Row& row : *rows)
+        if (int_of(row, "playlist_id") > 0)
+            list.push_back(playlist_record(row));
+    co_return list;
+}
+
+Task<Reply> playlist_create(Ctx ctx, json)
+{
+    const Result<Rows> rows = co_await ask_list(ctx, "playlistcreate", {}, "notifyplaylistcreated");
+    if (!rows)
+        co_return fail(rows.error());
+    const std::int64_t id = rows->empty() ? 0 : int_of(rows->front(), "playlist_id");
+    if (id <= 0)
+        co_return fail("Server hat keine Playlist-ID zurückgegeben");
+    ctx.tab->log("Playlist erstellt");
+    co_return id;
+}
+
+Task<Reply> playlist_delete(Ctx ctx, json payload)
+{
+    const Result<std::int64_t> id = playlist_in(payload);
+    if (!id)
+        co_return fail(id.error());
+    co_return co_await order(ctx, {"playlistdelete", {{"playlist_id", std::to_string(*id)}}}, "Playlist gelöscht");
+}
+
+Task<Reply> playlist_info(Ctx ctx, json payload)
+{
+    const Result<std::int64_t> id = playlist_in(payload);
+    if (!id)
+        co_return fail(id.error());
+    const Result<Row> info = co_await fetch_playlist_info(ctx, *id);
+    co_return info ? Reply(json(*info)) : fail(info.error());
+}
+
+Task<Reply> playlist_edit(Ctx ctx, json payload)
+{
+    const Result<std::int64_t> id = playlist_in(payload);
+    if (!id)
+        co_return fail(id.error());
+    link::Parameters parameters = {{"playlist_id", std::to_string(*id)}};
+    for (const auto& [key, property] : {std::pair("title", "playlist_title"), {"description", "playlist_description"}})
+        if (const auto value = opt_text(payload, key))
+            parameters.emplace_back(property, *value);
+    Reply edited = co_await order(ctx, {"playlistedit", parameters});
+    if (edited)
+        ctx.tab->part<TabBots>().playlist_infos.erase(*id);
+    co_return edited;
+}
+
+} // namespace orvane_yorn::features::bots
