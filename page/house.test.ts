@@ -39,7 +39,7 @@ const imports = readdirSync(root, { recursive: true, encoding: 'utf8' })
     const found = readFileSync(join(root, file), 'utf8').matchAll(/(?:\bfrom |\bimport |\bimport\()'(\.[^']*)'/g);
     return Array.from(found, ([, target]) => ({ file, target: join(dirname(file), target) }));
   })
-  .filter(({ target }) => !/^(assets|styles|\.\.\/resources)\b/.test(target));
+  .filter(({ target }) => !/^(assets|styles|\.\.\/resources|\.\.\/package)\b/.test(target));
 
 test('no folder imports one above it', () => {
   expect(imports.length).toBeGreaterThan(500);

@@ -7,8 +7,15 @@ import { LineIcon } from './LineIcon';
 
 const TICK_MS = 1400;
 
+interface CopyProps {
+  /** A function where making it is work. */
+  text: string | (() => string);
+  label?: string;
+  disabled?: boolean;
+}
+
 /** Shows a tick for a moment once the text is in the clipboard. */
-export function CopyButton({ text, label }: { text: string; label?: string }) {
+export function CopyButton({ text, label, disabled }: CopyProps) {
   const { t } = useI18n();
   const [copied, setCopied] = useState(0);
   useEffect(() => {
@@ -16,12 +23,12 @@ export function CopyButton({ text, label }: { text: string; label?: string }) {
     return () => clearTimeout(timer);
   }, [copied]);
   const copy = () =>
-    navigator.clipboard.writeText(text).then(
+    navigator.clipboard.writeText(typeof text === 'string' ? text : text()).then(
       () => setCopied(copied + 1),
       () => {},
     );
   return (
-    <IconButton className="yorn-copy" label={label ?? t('common.copy')} onClick={copy}>
+    <IconButton className="yorn-copy" label={label ?? t('common.copy')} disabled={disabled} onClick={copy}>
       <LineIcon name={copied ? 'check' : 'copy'} />
     </IconButton>
   );

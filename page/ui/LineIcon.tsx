@@ -9,6 +9,7 @@ const PATHS = {
   dice: 'M4 4h16v16H4zM8.5 8.5v.01M15.5 8.5v.01M12 12v.01M8.5 15.5v.01M15.5 15.5v.01',
   download: 'M12 4v11M7 11l5 5 5-5M4 20h16',
   edit: 'M4 20h4L19 9l-4-4L4 16zM13 7l4 4',
+  external: 'M14 4h6v6M20 4l-9 9M18 14v6H4V6h6',
   forward: 'M4 6l8 6-8 6zM12 6l8 6-8 6z',
   flag: 'M5 21V4M5 4h13l-3 4.5 3 4.5H5',
   folder: 'M3 6h6l2 2h10v11H3z',

@@ -28,6 +28,8 @@ export interface Column<Row> {
   atEnd?: boolean;
   /** Left out where the table is narrow. */
   extra?: boolean;
+  /** The first click on its head sorts from the highest. */
+  descendsFirst?: boolean;
 }
 
 export interface Sorting {
@@ -78,6 +80,7 @@ function grouped<Row>(rows: readonly Row[], groupOf?: (row: Row) => string): Lin
 
 function Head<Row>({ column, sorting, onSort }: { column: Column<Row>; sorting?: Sorting; onSort(to: Sorting): void }) {
   const direction = sorting?.column === column.id ? (sorting.descending ? 'descending' : 'ascending') : 'none';
+  const descendsNext = direction === 'none' ? Boolean(column.descendsFirst) : direction === 'ascending';
   const label = <span className="yorn-ellipsis">{column.label}</span>;
   return (
     <div
@@ -86,11 +89,7 @@ function Head<Row>({ column, sorting, onSort }: { column: Column<Row>; sorting?:
       className={classes(column.atEnd && 'is-at-end', column.extra && 'is-extra', `is-${direction}`)}
     >
       {column.value ? (
-        <button
-          type="button"
-          tabIndex={-1}
-          onClick={() => onSort({ column: column.id, descending: direction === 'ascending' })}
-        >
+        <button type="button" tabIndex={-1} onClick={() => onSort({ column: column.id, descending: descendsNext })}>
           {label}
         </button>
       ) : (

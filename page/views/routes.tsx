@@ -27,11 +27,11 @@ const ROUTES: Route[] = [
   { word: 'settings', View: lazy(() => import('./settings/SettingsWindow')) },
   { word: 'profiles', exact: true, View: lazy(() => import('./profiles/ProfilesWindow')) },
   { word: 'profile-create', View: lazy(() => import('./profiles/ProfileCreateWindow')) },
-  { word: 'server-list', exact: true },
+  { word: 'server-list', exact: true, View: lazy(() => import('./server-list/ServerListWindow')) },
   { word: 'channel-tree', View: lazy(() => import('./tree/ChannelTreeWindow')) },
   { word: 'channel-files', View: lazy(() => import('./channel-files/ChannelFilesWindow')) },
   { word: 'poke-received', View: lazy(() => import('./small-dialogs/PokeWindow')) },
-  { word: 'updater', exact: true },
+  { word: 'updater', exact: true, View: lazy(() => import('./updater/UpdaterWindow')) },
   { word: 'connect', exact: true, View: lazy(() => import('./connect/ConnectWindow')) },
 ];
 

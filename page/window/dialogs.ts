@@ -18,7 +18,7 @@ const PARAMETERS = {
   contacts: { focus: 'text' },
   favorites: { focus: 'text' },
   'feature-request': {},
-  'invite-friend': { channel: 'text' },
+  'invite-friend': { channel: 'text', selected: 'text' },
   'privilege-key-use': {},
   'privilege-keys': {},
   'problem-report': {},

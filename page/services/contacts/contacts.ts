@@ -5,7 +5,6 @@ import { asList, asRecord, asText, cachedJson, followSetting, readJson, readText
 
 const CONTACTS_KEY = 'orvane.contacts.v1';
 const DEFAULTS_KEY = 'orvane.contacts.defaults.v1';
-const OPEN_KEY = 'orvane.requestOpenContacts';
 const CHANGED = 'orvane-contacts-changed';
 const SEEN_STEP_MS = 30_000;
 
@@ -141,12 +140,4 @@ export function touchLastSeen(seen: { uniqueId: string; nickname: string }[], se
     book.set(old.uniqueId, { ...old, ...news });
   }
   if (changed) write(book);
-}
-
-export function requestOpenContacts(): void {
-  writeJson(OPEN_KEY, { at: Date.now(), selectUniqueId: null }, 'orvane-open-contacts');
-}
-
-export function subscribeOpenContacts(open: (selectUniqueId: string | null) => void): () => void {
-  return followSetting(OPEN_KEY, () => open(asText(asRecord(readJson(OPEN_KEY)).selectUniqueId) || null));
 }

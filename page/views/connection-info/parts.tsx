@@ -76,7 +76,7 @@ export function Tiles({ tiles }: { tiles: TileProps[] }) {
       {tiles.map(({ label, value, note, tone }) => (
         <div key={label} className={classes('yorn-panel', tone && `is-${tone}`)}>
           <span className="yorn-hint">{label}</span>
-          <strong>{value}</strong>
+          <strong className={value.length > 14 ? 'is-long' : undefined}>{value}</strong>
           {note && <span className="yorn-hint">{note}</span>}
         </div>
       ))}

@@ -15,7 +15,7 @@ import { Button, classes, initials } from '../../ui';
 import { avatarColour, useAvatarPicture } from '../shared/Avatar';
 import { CountryFlag, countryName } from '../shared/CountryFlag';
 import { Chips, InfoCard, Property } from './parts';
-import { durationText } from './uptime';
+import { durationText } from '../shared/uptime';
 
 export function ClientCard({ client }: { client: UserInfo }) {
   const { t, intlLocale } = useI18n();

@@ -11,7 +11,7 @@ import { ChatText } from '../chat-text/ChatText';
 import { openClickedLink } from '../chat-text/open-link';
 import { ClientCard } from './ClientCard';
 import { Chips, CopyButton, InfoCard, Property } from './parts';
-import { translatedUptime } from './uptime';
+import { translatedUptime } from '../shared/uptime';
 
 /** The details of what is selected in the tree. */
 export function InfoPanel() {

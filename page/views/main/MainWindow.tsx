@@ -16,6 +16,7 @@ import { SmallDialogs } from '../small-dialogs/SmallDialogs';
 import { StatusBar } from '../status-bar/StatusBar';
 import { Toolbar } from '../toolbar/Toolbar';
 import { VoiceControl } from '../voice-control/VoiceControl';
+import { WhisperHistory } from '../whisper-history/WhisperHistory';
 import { ApiGate } from './ApiGate';
 import { ConnectionTabs } from './ConnectionTabs';
 import { QuitQuestion } from './QuitQuestion';
@@ -63,6 +64,7 @@ function Shell() {
     >
       <SoundPack />
       <VoiceControl />
+      <WhisperHistory />
       <MenuBar />
       {view.showToolbar && <Toolbar showMasterVolume={view.showMasterVolume} />}
       {view.showServerTabs && <ConnectionTabs />}

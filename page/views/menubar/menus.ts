@@ -186,14 +186,19 @@ async function pluginEntries(): Promise<Entry[]> {
   return entries.length > 0 ? entries : [{ label: t('menu.extras.pluginsEmpty'), enabled: false }];
 }
 
-async function extrasMenu(): Promise<Entry[]> {
+async function extrasMenu(store: MainStore): Promise<Entry[]> {
   const [plugins, spatial] = await Promise.all([pluginEntries(), orNothing(orvaneInvoke('voice:get-spatial-state'))]);
   return [
     withShortcut(t('menu.extras.identities'), 'identity_manager', 'Ctrl+I'),
     withShortcut(t('menu.extras.clientLog'), 'server_log', 'Ctrl+L'),
     item(t('menu.extras.reportProblem'), 'send_complaint', () => openDialog('problem-report')),
     item(t('menu.extras.featureRequest'), 'present', () => openDialog('feature-request')),
-    item(t('menu.extras.inviteFriend'), 'invite_buddy', () => openDialog('invite-friend'), connected()),
+    item(
+      t('menu.extras.inviteFriend'),
+      'invite_buddy',
+      () => openDialog('invite-friend', { selected: store.selectedNodeId ?? '' }),
+      connected(),
+    ),
     item(t('menu.extras.contacts'), 'contact', () => openDialog('contacts')),
     item(t('menu.extras.spatial3d'), 'soundpack', () => openDialog('spatial-3d'), {
       ...connected(),

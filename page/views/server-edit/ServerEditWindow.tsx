@@ -37,12 +37,13 @@ function Property({ field, value, disabled, onChange }: FieldProps) {
     );
   }
   if ('number' in field) {
-    const { number, label: _, unit, ...rules } = field;
+    const { number, label: _, unit, hint, ...rules } = field;
     return (
       <ui.NumberField
         {...{ label, disabled }}
         {...rules}
         unit={unit && t(unit)}
+        hint={hint && t(hint)}
         value={value[number]}
         onChange={(next) => onChange({ [number]: next })}
       />

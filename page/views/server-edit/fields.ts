@@ -7,7 +7,15 @@ type Named<Value> = { [Name in keyof Properties]-?: Properties[Name] extends Val
 /** `label` is the end of a catalog key. */
 export type Field = { label: string } & (
   | { text: Named<string>; lines?: number }
-  | { number: Named<number>; min?: number; max?: number; whenEmpty?: number; fractions?: boolean; unit?: string }
+  | {
+      number: Named<number>;
+      min?: number;
+      max?: number;
+      whenEmpty?: number;
+      fractions?: boolean;
+      unit?: string;
+      hint?: string;
+    }
   | { choice: Named<number>; options: readonly string[] }
   | { group: Named<number>; kind: PermissionGroupTarget }
   | { flag: Named<boolean> }
@@ -28,11 +36,12 @@ const number = (
   whenEmpty: 0,
   ...more,
 });
-/** Without a limit, a server has the highest number of 64 bits. */
+/** -1 is no limit. */
 const limit = (name: Named<number>, label: string, unit: string): Field => ({
   number: name,
   label: `field.${label}`,
-  max: 2 ** 64,
+  min: -1,
+  hint: 'serverEdit.noLimit',
   unit,
 });
 const text = (name: Named<string>, label: string, lines?: number): Field => ({

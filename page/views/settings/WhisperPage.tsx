@@ -1,8 +1,8 @@
 import { orvaneSend } from '../../bridge';
 import { useI18n } from '../../i18n';
 import { writeSetting } from '../../lib/settings';
-import { requestOpenContacts } from '../../services/contacts/contacts';
-import { Button, Notice, Row } from '../../ui';
+import { Button, Row } from '../../ui';
+import { openDialog } from '../../window/dialogs';
 import { entriesOf, type Page } from './page';
 import { FieldRow, Group, NumberInput, RadioRows, SwitchRow } from './rows';
 
@@ -11,15 +11,12 @@ const askMainWindow = (key: string, event: string) => () => {
   orvaneSend('app:focus-main-window');
 };
 
-// The windows that these open are still to come.
-const MISSING = true;
-
 const OPENERS = [
   {
     label: 'listsButton',
     open: askMainWindow('orvane.requestOpenWhisperLists', 'orvane-open-whisper-lists'),
   },
-  { label: 'contactsButton', open: requestOpenContacts },
+  { label: 'contactsButton', open: () => openDialog('contacts') },
   {
     label: 'openHistory',
     open: askMainWindow('orvane.requestOpenWhisperHistory', 'orvane-whisper-history-open'),
@@ -30,7 +27,6 @@ function WhisperPage() {
   const { t } = useI18n();
   return (
     <>
-      {MISSING && <Notice kind="warn">{t('settings.whisper.storedOnly')}</Notice>}
       <Group title={t('settings.whisper.incomingRights')} description={t('settings.whisper.incomingRightsDescription')}>
         <RadioRows
           setting="whisper.incomingRights"
@@ -59,12 +55,7 @@ function WhisperPage() {
       <Group title={t('settings.whisper.listsTitle')} description={t('settings.whisper.listsDescription')}>
         <Row>
           {OPENERS.map(({ label, open }) => (
-            <Button
-              key={label}
-              disabled={MISSING}
-              title={MISSING ? t('common.releaseUnavailable') : undefined}
-              onClick={() => open()}
-            >
+            <Button key={label} onClick={() => open()}>
               {t(`settings.whisper.${label}`)}
             </Button>
           ))}

@@ -1,13 +1,18 @@
-import type { ComponentType } from 'react';
+import { type ComponentType, lazy, Suspense, useEffect } from 'react';
 import { useI18n } from '../../i18n';
+import { followSetting } from '../../lib/settings';
 import { mainStore, type MainStore, useMainStore } from '../../store';
-import { Button } from '../../ui';
 import { Modal } from '../../ui/Modal';
+import { hasRoute } from '../../window/windows';
 import { ClientVolumeDialog } from './ClientVolumeDialog';
 import { DisconnectNoticeDialog } from './DisconnectNoticeDialog';
 import { PokeButtons, PokeList } from './PokeList';
 import { BanDialog, ChannelPasswordDialog, KickDialog, PokeDialog } from './requests';
 import './small-dialogs.css';
+
+const WhisperListsDialog = lazy(() => import('../whisper-lists/WhisperListsDialog'));
+/** Other windows write it to ask for the lists. */
+const OPEN_LISTS_KEY = 'orvane.requestOpenWhisperLists';
 
 interface WhileProps<Field extends keyof MainStore> {
   field: Field;
@@ -37,20 +42,14 @@ function ReceivedPokes() {
   );
 }
 
-function WhisperListsNotice() {
-  const { t } = useI18n();
-  const close = () => mainStore().setWhisperListsDialogOpen(false);
-  if (!useMainStore((state) => state.whisperListsDialogOpen)) return null;
-  const button = (
-    <Button variant="primary" autoFocus onClick={close}>
-      {t('common.ok')}
-    </Button>
-  );
-  return (
-    <Modal title={t('menu.self.whisperLists')} icon="client-whisperlists" onClose={close} footer={button}>
-      <p>{t('windowError.notInThisVersion')}</p>
-    </Modal>
-  );
+function WhisperLists() {
+  const open = useMainStore((state) => state.whisperListsDialogOpen);
+  useEffect(() => followSetting(OPEN_LISTS_KEY, () => hasRoute() || mainStore().setWhisperListsDialogOpen(true)), []);
+  return open ? (
+    <Suspense>
+      <WhisperListsDialog />
+    </Suspense>
+  ) : null;
 }
 
 /** Mounted once in each window that shows the channel tree. */
@@ -63,7 +62,7 @@ export function SmallDialogs() {
       <While field="volumeDialogTarget" show={ClientVolumeDialog} />
       <While field="pokeSendTarget" show={PokeDialog} />
       <ReceivedPokes />
-      <WhisperListsNotice />
+      <WhisperLists />
       <While field="disconnectNotice" show={DisconnectNoticeDialog} />
     </>
   );

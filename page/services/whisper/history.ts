@@ -1,0 +1,69 @@
+// Who whispered to the user lately, as far as the user wants it to be remembered.
+import type { TreeNode } from '../../contract';
+import { clamp } from '../../lib/numbers';
+import {
+  asList,
+  asRecord,
+  followSetting,
+  readFlag,
+  readJson,
+  readNumber,
+  readText,
+  writeJson,
+} from '../../lib/settings';
+import { isWhisperAllowed } from '../contacts/rules';
+import { clientIdOf, clientNodes, findNode, uniqueIdOf } from '../tree/nodes';
+
+const KEY = 'orvane.whisperHistory';
+const CHANGED = 'orvane-whisper-history-changed';
+const SETTINGS = 'orvane.settings.whisper.';
+const KEPT = 40;
+
+export interface Whisperer {
+  /** A node of the tree, or the client's number. */
+  clientId: string;
+  nickname: string;
+  /** In milliseconds. */
+  lastAt: number;
+}
+
+export const notifiesOfWhispers = () => readFlag(`${SETTINGS}notifySound`, true);
+export const opensHistoryItself = () => readFlag(`${SETTINGS}autoOpenHistory`, true);
+
+/** In minutes. */
+export const historyLifetime = () => clamp(Math.round(readNumber(`${SETTINGS}historyTtlMinutes`, 5)), 1, 120);
+
+function pruned(entries: Whisperer[], now: number): Whisperer[] {
+  return entries.filter(({ lastAt }) => lastAt >= now - historyLifetime() * 60_000).slice(0, KEPT);
+}
+
+export function whisperHistory(now = Date.now()): Whisperer[] {
+  const entries = asList(readJson(KEY)).filter((entry): entry is Whisperer => {
+    const { clientId, nickname, lastAt } = asRecord(entry);
+    return typeof clientId === 'string' && typeof nickname === 'string' && typeof lastAt === 'number';
+  });
+  return pruned(entries, now);
+}
+
+function uniqueIdBehind(reference: string, tree: TreeNode[]): string | undefined {
+  const isNodeId = /^[ub]-/.test(reference);
+  const node = findNode(tree, isNodeId ? reference : `u-${reference}`);
+  const number = /^\d+$/.test(reference) ? Number(reference) : undefined;
+  const found = node ?? clientNodes(tree).find((client) => number !== undefined && clientIdOf(client) === number);
+  if (found) return uniqueIdOf(found);
+  return !isNodeId && number === undefined && reference.length > 8 ? reference : undefined;
+}
+
+/** Whether a whisper may be told of, by the user's rules and the contact book. */
+export function mayRecordWhisper(reference: string, tree: TreeNode[]): boolean {
+  const rights = readText(`${SETTINGS}incomingRights`);
+  if (rights === 'deny-all') return false;
+  return isWhisperAllowed(uniqueIdBehind(reference, tree)) ?? rights !== 'contacts-deny';
+}
+
+export function recordWhisper(clientId: string, nickname: string, now = Date.now()): void {
+  const others = whisperHistory(now).filter((entry) => entry.clientId !== clientId);
+  writeJson(KEY, pruned([{ clientId, nickname, lastAt: now }, ...others], now), CHANGED);
+}
+
+export const followWhisperHistory = (changed: () => void) => followSetting(KEY, changed);

@@ -1,0 +1,39 @@
+import { expect, test } from 'vitest';
+import { parseChangelog, shownDate } from './changelog';
+import { type Component, versionOf } from './components';
+
+test('a changelog is read with its broken lines', () => {
+  const text =
+    '\uFEFF=====\nignored\n4.3.3 (2026-01-10):\r\n+ Video\n  works in pop-outs\n 1.2:\n- Crash fixed\n\nv1.2.3-beta.1 – 12.3.2025:\nLoose text';
+  expect(parseChangelog(text)).toEqual([
+    {
+      version: '4.3.3',
+      date: '2026-01-10',
+      entries: [
+        { kind: 'added', text: 'Video works in pop-outs 1.2:' },
+        { kind: 'fixed', text: 'Crash fixed' },
+      ],
+    },
+    { version: '1.2.3-beta.1', date: '12.3.2025', entries: [{ kind: 'changed', text: 'Loose text' }] },
+  ]);
+});
+
+test.each([
+  ['2026-01-10', 'January 10, 2026'],
+  ['12.3.2025', 'March 12, 2025'],
+  ['soon', 'soon'],
+])('the date "%s" reads "%s"', (date, shown) => expect(shownDate(date, 'en-US')).toBe(shown));
+
+test("a component's version is the one of its own branch", () => {
+  const component = (more: Partial<Component>) => ({ package: 'x', ...more }) as Component;
+  const packages = { x: ['0.1.9', '0.10.2'] };
+  const versions = [{ req: '0.1' }, {}, { req: '3' }, { version: '7' }, { package: 'react' }, { package: 'none' }];
+  expect(versions.map((more) => versionOf(component(more), packages))).toEqual([
+    '0.1.9',
+    '0.10.2',
+    '0.10.2',
+    '7',
+    expect.stringMatching(/^\d/),
+    undefined,
+  ]);
+});

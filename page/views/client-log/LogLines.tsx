@@ -1,0 +1,63 @@
+import { useLayoutEffect, useRef } from 'react';
+import { useI18n } from '../../i18n';
+import { classes } from '../../ui';
+import { useVisibleRows } from '../../ui/visible-rows';
+import { type Line, pieces } from './lines';
+
+const LINE_HEIGHT = 18;
+const NEAR_END = 40;
+const TIME_OF_DAY = 11;
+
+interface Props {
+  lines: Line[];
+  search: string;
+  /** Stays at the end, unless the user has scrolled away from it. */
+  follows: boolean;
+}
+
+export function LogLines({ lines, search, follows }: Props) {
+  const { t } = useI18n();
+  const scroller = useRef<HTMLDivElement>(null);
+  const isAtEnd = useRef(true);
+  const drawn = useVisibleRows(scroller, lines.length, LINE_HEIGHT);
+
+  useLayoutEffect(() => {
+    const element = scroller.current!;
+    if (follows && isAtEnd.current) element.scrollTop = element.scrollHeight;
+  }, [lines, follows]);
+
+  function onScroll() {
+    const { scrollTop, scrollHeight, clientHeight } = scroller.current!;
+    isAtEnd.current = scrollHeight - scrollTop - clientHeight <= NEAR_END;
+  }
+
+  return (
+    <div
+      ref={scroller}
+      className="client-log-lines"
+      role="log"
+      tabIndex={0}
+      aria-label={t('window.clientLog')}
+      onScroll={onScroll}
+    >
+      <div style={{ height: lines.length * LINE_HEIGHT }}>
+        {drawn.map((at) => {
+          const { index, time, level, text } = lines[at];
+          return (
+            <div
+              key={index}
+              className={classes(`is-${level.toLowerCase()}`, !time && 'is-continuation')}
+              style={{ top: at * LINE_HEIGHT, height: LINE_HEIGHT }}
+            >
+              {time && <time>{time.slice(TIME_OF_DAY)}</time>}
+              {time && <b>{level}</b>}
+              <span>
+                {pieces(text, search).map((piece, odd) => (odd % 2 ? <mark key={odd}>{piece}</mark> : piece))}
+              </span>
+            </div>
+          );
+        })}
+      </div>
+    </div>
+  );
+}

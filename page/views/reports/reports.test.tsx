@@ -1,0 +1,52 @@
+import { fireEvent, screen } from '@testing-library/react';
+import { expect, test } from 'vitest';
+import { backEnd } from '../../testing/backEnd';
+import { fillIn, press, showInEnglish } from '../../testing/views';
+import FeatureRequestWindow from './FeatureRequestWindow';
+import ProblemReportWindow from './ProblemReportWindow';
+
+const logsBox = () => screen.getByRole<HTMLInputElement>('checkbox');
+
+test('a report needs its logs and an address, and unticks the logs once it has gone out', async () => {
+  backEnd.answer('app:send-problem-report', { ok: false, error: 'no_files' });
+  showInEnglish(<ProblemReportWindow />);
+  await fillIn('What happened?', 'It broke');
+  expect(screen.getByRole<HTMLButtonElement>('button', { name: 'Send' }).disabled).toBe(true);
+  fireEvent.click(logsBox());
+  await fillIn('Email', 'a@b');
+  await press('Send');
+  await screen.findByText('Please enter a valid email.');
+  expect(logsBox().checked).toBe(true);
+  await fillIn('Email', ' a@b.c ');
+  await press('Send');
+  await screen.findByText('No log files found, so the report cannot be sent.');
+  expect(logsBox().checked).toBe(false);
+  expect(backEnd.sent('app:send-problem-report')).toEqual([
+    { description: 'It broke', email: 'a@b.c', attachLogs: true },
+  ]);
+});
+
+test('the logs are fetched once for a preview', async () => {
+  backEnd.answer('app:preview-problem-report-logs', { files: [{ name: 'a.log', content: 'line' }] });
+  showInEnglish(<ProblemReportWindow />);
+  await press('Show redacted logs');
+  await screen.findByDisplayValue('line');
+  await press('Hide logs');
+  await press('Show redacted logs');
+  expect(backEnd.sent('app:preview-problem-report-logs')).toHaveLength(1);
+});
+
+test('a request keeps the name, and explains a refusal', async () => {
+  showInEnglish(<FeatureRequestWindow />);
+  await fillIn('Title', 'More');
+  await fillIn('Description', 'Of it');
+  await fillIn('Name (optional)', 'Kim');
+  backEnd.answer('app:send-feature-request', { ok: false, error: 'full', message: 'too many' });
+  await press('Send');
+  await screen.findByText(/did not accept your request \(too many\)/);
+  backEnd.answer('app:send-feature-request', { ok: true });
+  await press('Send');
+  await screen.findByText(/^Thanks/);
+  expect(screen.getByLabelText<HTMLInputElement>('Title').value).toBe('');
+  expect(screen.getByLabelText<HTMLInputElement>('Name (optional)').value).toBe('Kim');
+});

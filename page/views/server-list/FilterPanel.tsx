@@ -1,0 +1,78 @@
+import { useI18n } from '../../i18n';
+import { Button, Card, NumberField, Row, Select, Switch } from '../../ui';
+import type { Filter } from './filter';
+
+interface Props {
+  filter: Filter;
+  changed: boolean;
+  onChange(change: Partial<Filter>): void;
+  onReset(): void;
+  onApply(): void;
+}
+
+const CHOICES = [null, true, false];
+
+export function FilterPanel({ filter, changed, onChange, onReset, onApply }: Props) {
+  const { t } = useI18n();
+  const range = (kind: 'users' | 'slots', title: string, suffix: string) => {
+    const [enabled, min, max] = [`${kind}Enabled`, `${kind}Min`, `${kind}Max`] as const;
+    return (
+      <Card title={title}>
+        <Switch
+          label={t(`serverList.${kind}FilterLabel`)}
+          checked={filter[enabled]}
+          onChange={(on) => onChange({ [enabled]: on })}
+        />
+        <Row>
+          <NumberField
+            label={t('serverList.rangeFrom')}
+            whenEmpty={0}
+            disabled={!filter[enabled]}
+            value={filter[min]}
+            onChange={(value) => onChange({ [min]: value })}
+          />
+          <NumberField
+            label={t('serverList.usersRangeTo')}
+            whenEmpty={0}
+            unit={suffix}
+            disabled={!filter[enabled]}
+            value={filter[max]}
+            onChange={(value) => onChange({ [max]: value })}
+          />
+        </Row>
+      </Card>
+    );
+  };
+  const choice = (name: 'passwordOnly' | 'createChannelsOnly', label: string, texts: [string, string, string]) => (
+    <Select
+      label={label}
+      value={String(filter[name])}
+      options={CHOICES.map((value, at) => ({ value: String(value), label: texts[at] }))}
+      onChange={(value) => onChange({ [name]: CHOICES.find((one) => String(one) === value) })}
+    />
+  );
+  return (
+    <>
+      {range('users', t('serverList.players'), t('serverList.usersRangeSuffix'))}
+      {range('slots', t('serverList.maxSlots'), t('serverList.slotsRangeSuffix'))}
+      <Card title={t('serverList.advanced')}>
+        {choice('passwordOnly', t('serverList.columnPassword'), [
+          t('serverList.passwordAny'),
+          t('serverList.passwordOnly'),
+          t('serverList.passwordNone'),
+        ])}
+        {choice('createChannelsOnly', t('serverList.columnCreateChannels'), [
+          t('serverList.createChannelsAny'),
+          t('serverList.createChannelsYes'),
+          t('serverList.createChannelsNo'),
+        ])}
+      </Card>
+      <Row>
+        <Button onClick={onReset}>{t('serverList.resetFilters')}</Button>
+        <Button variant="primary" disabled={!changed} onClick={onApply}>
+          {t('serverList.applyFilters')}
+        </Button>
+      </Row>
+    </>
+  );
+}

@@ -1,0 +1,101 @@
+import './whisper-history.css';
+import { useEffect, useReducer, useState } from 'react';
+import { useI18n } from '../../i18n';
+import { t } from '../../i18n';
+import { followSetting } from '../../lib/settings';
+import { handleContextAction } from '../../menus/actions';
+import {
+  followWhisperHistory,
+  mayRecordWhisper,
+  notifiesOfWhispers,
+  opensHistoryItself,
+  recordWhisper,
+  whisperHistory,
+  type Whisperer,
+} from '../../services/whisper/history';
+import { findNode, hasFlag } from '../../services/tree/nodes';
+import { mainStore, useMainStore } from '../../store';
+import { playSound } from '../../store/sounds';
+import { EmptyState, IconButton } from '../../ui';
+
+const RENEWAL_MS = 15_000;
+const REQUEST_KEY = 'orvane.requestOpenWhisperHistory';
+
+/** Remembers who begins to whisper. Calls back once for each change that brought somebody new. */
+function followWhisperers(noted: () => void): () => void {
+  return useMainStore.subscribe((now, before) => {
+    if (now.talkLamps === before.talkLamps) return;
+    const { tree } = now;
+    const begun = Object.keys(now.talkLamps).filter(
+      (id) =>
+        now.talkLamps[id]?.whispering && !before.talkLamps[id]?.whispering && !hasFlag(findNode(tree, id), 'self'),
+    );
+    const recorded = begun.filter((id) => mayRecordWhisper(id, tree));
+    for (const id of recorded) {
+      recordWhisper(id, findNode(tree, id)?.name || t('common.unknown'));
+      if (notifiesOfWhispers()) void playSound('whisper.received');
+    }
+    if (recorded.length > 0 && opensHistoryItself()) noted();
+  });
+}
+
+function whisperBack({ clientId, nickname }: Whisperer): void {
+  const { tree, pushLocalEvent } = mainStore();
+  const node = findNode(tree, clientId) ?? findNode(tree, `u-${clientId}`);
+  if (node) void handleContextAction('user.whisper', node);
+  else pushLocalEvent(t('whisperHistory.gone', { nickname }), 'warn');
+}
+
+function ageText(lastAt: number): string {
+  const seconds = Math.max(0, Math.floor((Date.now() - lastAt) / 1000));
+  if (seconds < 60) return t('whisperHistory.secondsAgo', { count: seconds });
+  if (seconds < 3600) return t('whisperHistory.minutesAgo', { count: Math.floor(seconds / 60) });
+  return t('whisperHistory.hoursAgo', { count: Math.floor(seconds / 3600) });
+}
+
+function Panel({ onClose }: { onClose(): void }) {
+  const { t } = useI18n();
+  const [, renew] = useReducer((count: number) => count + 1, 0);
+  useEffect(() => {
+    const timer = setInterval(renew, RENEWAL_MS);
+    const stop = followWhisperHistory(renew);
+    return () => {
+      clearInterval(timer);
+      stop();
+    };
+  }, []);
+  const entries = whisperHistory();
+  return (
+    <section className="whisper-history" role="region" aria-label={t('whisperHistory.title')}>
+      <header>
+        <strong>{t('whisperHistory.title')}</strong>
+        <IconButton label={t('common.close')} onClick={onClose}>
+          ×
+        </IconButton>
+      </header>
+      {entries.length === 0 && <EmptyState>{t('whisperHistory.empty')}</EmptyState>}
+      {entries.map((entry) => (
+        <button
+          key={entry.clientId}
+          type="button"
+          title={t('whisperHistory.whisperBack')}
+          onClick={() => whisperBack(entry)}
+        >
+          <span className="yorn-ellipsis">{entry.nickname}</span>
+          <span className="yorn-hint">{ageText(entry.lastAt)}</span>
+        </button>
+      ))}
+    </section>
+  );
+}
+
+/** Mounted once, in the main window. */
+export function WhisperHistory() {
+  const [open, setOpen] = useState(false);
+  useEffect(() => {
+    const show = () => setOpen(true);
+    const stops = [followWhisperers(show), followSetting(REQUEST_KEY, show)];
+    return () => stops.forEach((stop) => stop());
+  }, []);
+  return open ? <Panel onClose={() => setOpen(false)} /> : null;
+}
