@@ -59,8 +59,21 @@ export const ImportedSoundPackSchema = z.object({
 });
 export type ImportedSoundPack = z.infer<typeof ImportedSoundPackSchema>;
 
+export const ThemeSchema = z.object({
+  id: text,
+  name: text,
+  author: text.optional(),
+  version: text.optional(),
+  colorScheme: z.enum(['light', 'dark']).optional(),
+  catalogId: text.optional(),
+});
+export type Theme = z.infer<typeof ThemeSchema>;
+
+const ThemeFolderSchema = z.object({ id: text.optional(), path: text });
+
 export const ActiveThemeSchema = z.object({
   id: text.optional(),
+  name: text.optional(),
   css: text,
   colorScheme: z.enum(['light', 'dark']).nullish(),
 });
@@ -86,14 +99,14 @@ export const contentCommands = {
     z.object({ id: text, persisted: flag, updatedAt: number.nullish() }).nullable(),
   ),
   'soundpack:set-active': command(text),
-  'theme:list': command(none),
+  'theme:list': command(none, ThemeSchema.array()),
   'theme:get-active': command(none, ActiveThemeSchema.nullable()),
   'theme:set-active': command(text),
-  'theme:create-from-template': command(text),
-  'theme:import': command(none),
+  'theme:create-from-template': command(text.optional(), ThemeFolderSchema),
+  'theme:import': command(none, ThemeSchema),
   'theme:delete': command(text),
-  'theme:open-folder': command(text),
-  'theme:download': command(PackCatalogDownloadRequestSchema.extend({ name: text.optional() })),
+  'theme:open-folder': command(text.optional(), ThemeFolderSchema),
+  'theme:download': command(PackCatalogDownloadRequestSchema.extend({ name: text.optional() }), ThemeSchema),
 };
 
 export const contentEvents = {

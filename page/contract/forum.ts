@@ -99,7 +99,7 @@ export const forumCommands = {
   'forum:sync-badges': command(none, ForumBadgesStateSchema.nullable()),
   'forum:redeem-badge': command(ForumBadgeRedeemSchema, ForumBadgesStateSchema),
   'forum:equip-badges': command(ForumBadgeEquipSchema, ForumBadgesStateSchema),
-  'forum:get-badges-state': command(none, ForumBadgesStateSchema),
+  'forum:get-badges-state': command(none, ForumBadgesStateSchema.nullable()),
 };
 
 export const forumEvents = {

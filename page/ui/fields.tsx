@@ -9,6 +9,7 @@ import {
 } from 'react';
 import { classes } from './classes';
 import './controls.css';
+import { SecretInput } from './SecretInput';
 
 interface Labelled {
   label: ReactNode;
@@ -48,21 +49,24 @@ export function Field({ label, hint, error, className, children }: Labelled & { 
 }
 
 export const TextField = forwardRef<HTMLInputElement, Control<InputHTMLAttributes<HTMLInputElement>, string>>(
-  ({ label, hint, error, className, onChange, ...rest }, ref) => (
-    <Field {...{ label, hint, error, className }}>
-      {(wiring) => (
-        <input
-          ref={ref}
-          className="yorn-input"
-          spellCheck={false}
-          autoComplete="off"
-          onChange={(event) => onChange(event.target.value)}
-          {...wiring}
-          {...rest}
-        />
-      )}
-    </Field>
-  ),
+  ({ label, hint, error, className, onChange, ...rest }, ref) => {
+    const Input = rest.type === 'password' ? SecretInput : 'input';
+    return (
+      <Field {...{ label, hint, error, className }}>
+        {(wiring) => (
+          <Input
+            ref={ref}
+            className="yorn-input"
+            spellCheck={false}
+            autoComplete="off"
+            onChange={(event) => onChange(event.target.value)}
+            {...wiring}
+            {...rest}
+          />
+        )}
+      </Field>
+    );
+  },
 );
 
 type TextAreaProps = Control<TextareaHTMLAttributes<HTMLTextAreaElement>, string> & {

@@ -2,7 +2,18 @@ import { act, fireEvent, render, renderHook, screen } from '@testing-library/rea
 import userEvent from '@testing-library/user-event';
 import { useState } from 'react';
 import { expect, test, vi } from 'vitest';
-import { formatBytes, formatDuration, initials, List, NumberField, SIZE_RULES, Table, Tabs, useDraft } from '.';
+import {
+  formatBytes,
+  formatDuration,
+  initials,
+  List,
+  NumberField,
+  SIZE_RULES,
+  Table,
+  Tabs,
+  TextField,
+  useDraft,
+} from '.';
 
 test.each([
   ['Zire Rize Dizav', {}, 'ZR'],
@@ -121,4 +132,15 @@ test('a draft sends only what was changed, and keeps what is typed while it save
   act(() => draft().set({ topic: 'newer' }));
   act(() => draft().saved(sent));
   expect([draft().baseline!.topic, draft().changes]).toEqual(['new', { topic: 'newer' }]);
+});
+
+test('what is typed into a password field is no attribute, where a theme could read it', async () => {
+  function Login() {
+    const [password, setPassword] = useState('stored');
+    return <TextField label={password} type="password" value={password} onChange={setPassword} />;
+  }
+  const { container } = render(<Login />);
+  await userEvent.type(container.querySelector('input')!, 'X');
+  expect(screen.getByLabelText<HTMLInputElement>('storedX').value).toBe('storedX');
+  expect(container.innerHTML).not.toContain('value=');
 });

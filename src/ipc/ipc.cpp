@@ -30,7 +30,6 @@ const std::set<std::string_view> absent_actions = {
     "connection:add-ban",
     "connection:ban-client",
     "connection:delete-ban",
-    "soundpack:open-folder",
 };
 
 Reply unhandled(App& app, Router& router, const std::string& channel)

@@ -12,6 +12,12 @@ struct ClientVersion {
 };
 
 // What one attempt needs. Passwords are as the user typed them.
+// What the maker's forum has signed about the user.
+struct ForumIdentity {
+    std::string data;
+    std::string proof;
+};
+
 struct ConnectParams {
     std::string address; // as typed: a host, a server nickname or a link
     std::string nickname;
@@ -19,6 +25,8 @@ struct ConnectParams {
     std::string private_key;
     std::uint64_t key_offset = 0;
     bool use_forum_identity = false;
+    // Filled in before each attempt. Nothing sends it yet: how a server wants to be shown it is unknown.
+    std::optional<ForumIdentity> forum;
     std::string password;
     std::string default_channel; // "ch-N", "/N" or a path
     std::string channel_password;

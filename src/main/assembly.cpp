@@ -4,8 +4,10 @@
 #include "features/audio/audio.hpp"
 #include "features/bots/bots.hpp"
 #include "features/connections/connections.hpp"
+#include "features/content/content.hpp"
 #include "features/core/core.hpp"
 #include "features/files/files.hpp"
+#include "features/forum/forum.hpp"
 #include "features/info/info.hpp"
 #include "features/media/media.hpp"
 #include "features/permissions/permissions.hpp"
@@ -36,7 +38,8 @@ Setup assemble(fs::path folder, desktop::Desktop& desktop)
         // They start, and get a server's rows, in this order.
         .features = {&core::feature, &profiles::feature, &audio::feature, &connections::feature, &info::feature,
                      &permissions::feature, &files::feature, &bots::feature, &activity::feature, &windows::feature,
-                     &shell::feature, &services::feature, &plugins::feature, &media::feature},
+                     &shell::feature, &services::feature, &plugins::feature, &media::feature, &content::feature,
+                     &forum::feature},
         .route = ipc::route,
         .dial = dial,
 

@@ -150,6 +150,8 @@ Task<> run_tab(TabRef tab, link::ConnectParams params)
     bool may_improve = !params.identity_id.empty() && tab->directory.hooks.improve_security_level;
     tab->channel_password = params.channel_password;
     for (Loop::Time pause = first_pause;;) {
+        if (params.use_forum_identity && tab->directory.hooks.forum_identity)
+            params.forum = co_await tab->directory.hooks.forum_identity();
         const Ending ending = co_await run_link(tab, params);
         if (tab->own_client_id > 0) // accepted, which uses the key up
             params.privilege_key.clear();

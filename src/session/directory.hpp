@@ -19,6 +19,10 @@ struct Hooks {
     // These may be empty.
     // Raises a stored identity to that security level; answers its new key offset.
     std::function<Task<Result<std::uint64_t>>(std::string identity_id, std::uint8_t level)> improve_security_level;
+    // Renewed where it is old; nothing when the connection has to do without.
+    std::function<Task<std::optional<link::ForumIdentity>>()> forum_identity;
+    // Where the pictures of badges lie; "" for nowhere.
+    std::string forum_address;
     // "" when the permission is unknown.
     std::function<std::string(Tab&, std::int64_t id)> permission_name;
     tree::ActivityDecoder decode_activity;

@@ -231,7 +231,7 @@ TEST_F(Voice, ASoundFileIsPlayedOrRefused)
     EXPECT_THAT(rig.error_of("voice:play-local-sound", {{"path", path}}), StartsWith("Sounddatei nicht lesbar: "));
     put_file(path, voice::dsp::encode_wav(pcm_of(tone(frame_size, 0.1f))));
     EXPECT_EQ(rig.get("voice:play-local-sound", {{"path", path}, {"volume", 300}}), ok());
-    EXPECT_NEAR(loudness(sound.listen(frame_size)), 0.2, 0.001);
+    EXPECT_NEAR(loudness(sound.listen(frame_size)), 0.1, 0.001);
 }
 
 TEST_F(Voice, TheBuiltInPacksArePlayedAtTheirVolume)

@@ -1,5 +1,8 @@
 // node seeds.mjs FOLDER: gives each fuzzer a folder there with the known answers to start from.
-import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { execFileSync } from 'node:child_process';
+import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
 
 const known = (name) => JSON.parse(readFileSync(new URL(`../vectors/${name}.json`, import.meta.url), 'utf8'));
 const base64 = (text) => Buffer.from(text, 'base64');
@@ -12,7 +15,32 @@ function packetStep({ id, type, flags, payload }) {
 }
 const packetSteps = [...packets.encrypted, ...packets.unencrypted].map(packetStep);
 
+// Sound packs as people make them.
+function packs() {
+  const folder = mkdtempSync(join(tmpdir(), 'yorn-seeds-'));
+  const settings = '[info]\nname = Bells\n[soundfiles]\nSPECIAL_SOUND_TEST = play("sub/${clienttype}.wav") x\n';
+  mkdirSync(join(folder, 'sub'));
+  writeFileSync(join(folder, 'settings.ini'), settings);
+  writeFileSync(join(folder, 'sub/neutral.wav'), 'RIFF');
+  const tools = [
+    ['7zz', 'a', '-tzip', 'a.bin'],
+    ['7zz', 'a', '-tzip', '-mm=LZMA', 'b.bin'],
+    ['tar', '-czf', 'c.bin'],
+  ];
+  const archives = tools.map(([tool, ...words]) => {
+    execFileSync(tool, [...words, 'settings.ini', 'sub'], { cwd: folder, stdio: 'ignore' });
+    return readFileSync(join(folder, words.at(-1)));
+  });
+  rmSync(folder, { recursive: true });
+  return archives;
+}
+
+const linkedPage = `<head><title>A &amp; B</title><meta property="og:title" content='C'><meta name=description content=D>
+  <meta property="og:image" content="/i.png"></head>`;
+
 const seeds = {
+  pack: packs(),
+  preview: [Buffer.from(linkedPage)],
   packet: [...packetSteps, Buffer.concat(packetSteps)],
   command: [handshake.newer.answer, ...compressed.pairs.map((pair) => base64(pair.plain).subarray(0, 2000))],
   decompress: [...compressed.pairs, ...compressed.mustBeRefused].map((one) => base64(one.compressed)),

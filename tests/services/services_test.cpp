@@ -43,25 +43,6 @@ TEST_F(Services, TheServerListIsPassedOn)
     EXPECT_EQ(rig.get("weblist:list-servers"), list);
 }
 
-TEST_F(Services, OnlyAGrantedLoginIsStored)
-{
-    const json login = {{"username", "Ann"}, {"password", "a&b"}};
-    server.serve("/", R"({"success": false, "error_message": "Falsch", "auth-key": "k"})");
-    EXPECT_EQ(rig.error_of("forum:login", login), "Falsch");
-    server.serve("/", "{}");
-    EXPECT_EQ(rig.error_of("forum:login", login), "Forum-Login fehlgeschlagen");
-    EXPECT_FALSE(fs::exists(rig.folder.path / "forum.json"));
-
-    server.serve("POST /", R"({"user_id": 9, "auth-key": "k", "data": "{}", "signature": "s"})");
-    EXPECT_EQ(rig.get("forum:login", login)["userId"], 9);
-    EXPECT_THAT(server.requests().back().body, StartsWith("username=Ann&password=a%26b&device_id="));
-    EXPECT_EQ(json::parse(contents(rig.folder.path / "forum.json")), R"({"forumData": "{}", "forumProof": "s",
-        "identity": {"username": "Ann", "userId": 9, "verified": true},
-        "raw": {"user_id": 9, "auth-key": "k", "data": "{}", "signature": "s"}})"_json);
-    rig.get("forum:logout");
-    EXPECT_EQ(contents(rig.folder.path / "forum.json"), "null");
-}
-
 TEST_F(Services, TheStatusComparesVersionsOfTheChosenChannel)
 {
     EXPECT_EQ(rig.get("updater:refresh")["phase"], "unavailable");

@@ -116,8 +116,8 @@ TEST_F(Connection, ALostConnectionIsTriedAgainEverMoreSlowlyAndStaysAway)
 
     accept();
     EXPECT_THAT(states(), ElementsAre("reconnecting", "connected"));
-    EXPECT_EQ(arg(rig.server().asked("clientupdate").at(0).row, "client_input_muted"), "1");
-    EXPECT_EQ(arg(rig.server().asked("clientupdate").at(1).row, "client_away_message"), "Lunch");
+    EXPECT_EQ(arg(rig.server().asked("clientupdate").at(1).row, "client_input_muted"), "1");
+    EXPECT_EQ(arg(rig.server().asked("clientupdate").at(2).row, "client_away_message"), "Lunch");
     EXPECT_FALSE(rig.voice->view.transmitting);
 
     fall_silent();

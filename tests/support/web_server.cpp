@@ -39,15 +39,15 @@ std::optional<WebServer::Request> read_request(int connection)
 
 } // namespace
 
-WebServer::WebServer()
+WebServer::WebServer(const char* ip)
     : listener(socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0))
 {
-    sockaddr_in place{.sin_family = AF_INET, .sin_addr = {htonl(INADDR_LOOPBACK)}};
+    sockaddr_in place{.sin_family = AF_INET, .sin_addr = {inet_addr(ip)}};
     socklen_t size = sizeof place;
     auto* address = reinterpret_cast<sockaddr*>(&place);
     if (bind(listener, address, size) != 0 || listen(listener, 64) != 0 || getsockname(listener, address, &size) != 0)
         throw std::runtime_error("no port for a web server");
-    base = fmt::format("http://127.0.0.1:{}", ntohs(place.sin_port));
+    base = fmt::format("http://{}:{}", ip, ntohs(place.sin_port));
     thread = std::thread([this] {
         for (int connection; (connection = accept4(listener, nullptr, nullptr, SOCK_CLOEXEC)) >= 0;)
             answer(connection);

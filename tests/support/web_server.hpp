@@ -8,7 +8,7 @@
 
 namespace orvane_yorn::tests {
 
-// Stands in for a web service, on a free port of the loopback address and a thread of its own.
+// Stands in for a web service, on a free port of a loopback address and a thread of its own.
 class WebServer {
 public:
     struct Request {
@@ -18,7 +18,7 @@ public:
         std::string body;
     };
 
-    WebServer();
+    explicit WebServer(const char* ip = "127.0.0.1");
     ~WebServer();
 
     // "http://127.0.0.1:PORT"

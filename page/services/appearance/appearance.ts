@@ -72,6 +72,7 @@ export function applyAppearance(theme = activeTheme): void {
   const wanted = [theme?.colorScheme, readText(SCHEME)].find((name) => name === 'light' || name === 'dark');
   const scheme = wanted === 'light' ? 'light' : 'dark';
   dataset.theme = style.colorScheme = scheme;
+  dataset.accent = /--accent\s*:/.test(theme?.css.replace(/\/\*[^]*?\*\//g, '') ?? '') ? 'theme' : '';
 
   for (const glow of GLOWS) {
     for (const [end, value] of Object.entries(glowProperties(glow))) style.setProperty(`--${glow.name}${end}`, value);

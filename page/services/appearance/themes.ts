@@ -1,6 +1,5 @@
 import { IPC_CHANNELS, isOrvaneAvailable, orvaneInvoke, orvaneOn } from '../../bridge';
 import type { ActiveTheme, Payload } from '../../contract';
-import { asList } from '../../lib/settings';
 import { applyAppearance, followAppearanceSettings } from './appearance';
 
 const { theme } = IPC_CHANNELS;
@@ -28,12 +27,12 @@ async function thenReload<T>(call: Promise<T>): Promise<T> {
   return answer;
 }
 
-export const listThemes = async () => asList(await orvaneInvoke(theme.list));
+export const listThemes = async () => (await orvaneInvoke(theme.list)) ?? [];
 export const setActiveTheme = (id: string) => thenReload(orvaneInvoke(theme.setActive, id));
-export const createThemeFromTemplate = (name: string) => thenReload(orvaneInvoke(theme.createFromTemplate, name));
+export const createThemeFromTemplate = (name?: string) => thenReload(orvaneInvoke(theme.createFromTemplate, name));
 export const importTheme = () => thenReload(orvaneInvoke(theme.import));
 export const deleteTheme = (id: string) => thenReload(orvaneInvoke(theme.delete, id));
-export const openThemeFolder = (id: string) => orvaneInvoke(theme.openFolder, id);
+export const openThemeFolder = (id?: string) => orvaneInvoke(theme.openFolder, id);
 
 export function downloadTheme({ catalogId, downloadUrl, imageUrl, name }: Payload<'theme:download'>) {
   const request = { catalogId, downloadUrl, imageUrl: imageUrl || undefined, name: name || undefined };

@@ -5,7 +5,7 @@ import { readNumber, readText, writeSetting } from '../../lib/settings';
 import { DEFAULT_PACK, type SoundPackInfo, SOUNDPACKS } from './built-in';
 
 export const ACTIVE_PACK_KEY = 'orvane.settings.audio.soundpack';
-const CHOSEN_AT_KEY = 'orvane.settings.audio.soundpackSync';
+export const CHOSEN_AT_KEY = 'orvane.settings.audio.soundpackSync';
 const NEVER_PLAYED = /^whisper\.list\.empty$|whisperlist_is_empty/i;
 
 let imported: SoundPackInfo[] = [];

@@ -1,11 +1,9 @@
-import { useState } from 'react';
 import { orvaneInvoke } from '../../bridge';
 import type { ForumIdentity, UserInfo } from '../../contract';
 import { t, useI18n } from '../../i18n';
 import { useNow } from '../../services/chat/time-stamps';
 import { findContact, useContactBook } from '../../services/contacts/contacts';
 import { contactDisplayName } from '../../services/contacts/rules';
-import { withFallbacks, withVersion } from '../../services/icons/server-icons';
 import { activityLabel } from '../../services/tree/activity';
 import { clientIdOf, findNode } from '../../services/tree/nodes';
 import { mainStore, useMainStore } from '../../store';
@@ -14,6 +12,7 @@ import { takeUserInfo } from '../../store/selection';
 import { Button, classes, initials } from '../../ui';
 import { avatarColour, useAvatarPicture } from '../shared/Avatar';
 import { CountryFlag, countryName } from '../shared/CountryFlag';
+import { ForumBadge } from '../shared/ForumBadge';
 import { Chips, InfoCard, Property } from './parts';
 import { durationText } from '../shared/uptime';
 
@@ -42,7 +41,7 @@ export function ClientCard({ client }: { client: UserInfo }) {
         <>
           {client.serverGroups[0] || t('infoPanel.userGroup')}
           {client.badges.map(
-            ({ imageUrl, name }) => imageUrl && <Badge key={imageUrl} address={imageUrl} name={name} />,
+            ({ imageUrl, name }) => imageUrl && <ForumBadge key={imageUrl} address={imageUrl} name={name} />,
           )}
           <CountryFlag code={client.country} />
         </>
@@ -103,15 +102,6 @@ function Portrait({ client, hidden }: { client: UserInfo; hidden?: boolean }) {
     <span className="info-initials" style={{ background: avatarColour(uniqueId || nickname) }} aria-hidden>
       {initials(nickname, { ofOneWord: 1 })}
     </span>
-  );
-}
-
-function Badge({ address, name }: { address: string; name: string }) {
-  const revision = useMainStore((store) => store.forumBadgesRevision);
-  const [failures, setFailures] = useState(0);
-  const next = withFallbacks(withVersion(address, revision))[failures];
-  return (
-    next && <img className="info-badge" src={next} alt={name} title={name} onError={() => setFailures(failures + 1)} />
   );
 }
 

@@ -17,7 +17,12 @@ import { translatedUptime } from '../shared/uptime';
 export function InfoPanel() {
   const { t } = useI18n();
   return (
-    <section className="info-panel" aria-label={t('infoPanel.title')} tabIndex={0} onClick={openClickedLink}>
+    <section
+      className="info-panel info-panel-shell"
+      aria-label={t('infoPanel.title')}
+      tabIndex={0}
+      onClick={openClickedLink}
+    >
       <SelectedCard />
     </section>
   );

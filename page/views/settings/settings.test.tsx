@@ -33,11 +33,16 @@ test.each([
   expect(pageFor(hash).id).toBe(opened);
 });
 
+/** With push-to-talk, and once somebody has logged in. */
+const SHOWN_LATER: Record<string, string[] | undefined> = {
+  microphone: ['settings.audio.hotkey', 'settings.audio.pttReleaseDelay'],
+  forum: ['settings.forum.badges', 'settings.forum.redeemCode', 'settings.forum.serverNicknames'],
+};
+
 test.each(PAGES)('all that the search knows of the page $id is on it', async ({ id, entries }) => {
   const { container } = await open(id);
   const missing = entries.filter(({ label }) => !rowLabelled(container, t(label))).map(({ label }) => label);
-  // These show only with push-to-talk.
-  expect(missing).toEqual(id === 'microphone' ? ['settings.audio.hotkey', 'settings.audio.pttReleaseDelay'] : []);
+  expect(missing).toEqual(SHOWN_LATER[id] ?? []);
   expect(container.textContent).not.toMatch(/settings\.\w+\./);
 });
 

@@ -1,11 +1,9 @@
 #include "features/audio/audio.hpp"
 
-#include "base/assets.hpp"
 #include "features/app.hpp"
 #include "features/audio/recordings.hpp"
 #include "session/audio.hpp"
 #include "voice/engine.hpp"
-#include "voice/wav.hpp"
 
 namespace orvane_yorn::features::audio {
 namespace {
@@ -263,32 +261,6 @@ Reply set_spatial(const Ctx& ctx, const json& payload)
     return kept ? *kept : engine(ctx).set_spatial(payload, ctx.app->directory.active);
 }
 
-// {path}, or {packId, file} of a built-in pack. Blocks.
-Result<voice::dsp::Samples> load_sound(const json& request)
-{
-    const std::string path = text(request, "path");
-    if (!path.empty() && !path.contains('\0'))
-        return voice::dsp::load_wav(path);
-    const auto built_in = asset("/resources/soundpacks/" + text(request, "packId") + "/" + text(request, "file"));
-    return built_in ? voice::dsp::decode_wav(*built_in) : fail("Sounddatei nicht gefunden");
-}
-
-// A file's volume is given in percent, that of a pack's sound from 0 to 1.
-double sound_percent(const json& request)
-{
-    const std::optional<double> volume = number(request, "volume");
-    return text(request, "path").empty() ? 100 * std::min(volume.value_or(1), 1.) : volume.value_or(100);
-}
-
-Task<Reply> play_local_sound(Ctx ctx, json payload)
-{
-    Result<voice::dsp::Samples> samples = co_await on(ctx.app->pool, [payload] { return load_sound(payload); });
-    if (!samples)
-        co_return fail(samples.error());
-    engine(ctx).play_local_sound(std::move(*samples), sound_percent(payload));
-    co_return ok();
-}
-
 // The page's own audio path, which is off beside this engine.
 Reply ignore_frame(const Ctx&, const json&)
 {
@@ -358,7 +330,6 @@ const Feature feature = {
             {"voice:set-client-local-audio", set_client_audio},
             {"voice:get-spatial-state", get_spatial},
             {"voice:set-spatial-state", set_spatial},
-            {"voice:play-local-sound", play_local_sound},
             {"voice:start-recording", start_recording},
             {"voice:stop-recording", stop_recording},
             {"voice:is-recording", recording_state},

@@ -3,7 +3,7 @@
 #include "base/system.hpp"
 #include "features/info/model/channel.hpp"
 #include "features/info/model/client.hpp"
-#include "platform/build.hpp"
+#include "session/directory.hpp"
 #include "session/node_ids.hpp"
 
 namespace orvane_yorn::features::info {
@@ -93,7 +93,7 @@ void merge_channel_row(Tab& tab, std::int64_t channel_id, const Row& fetched)
 
 json shown_user(const Tab& tab, const std::string& node)
 {
-    return model::user_info(tab, node, now_ms() / 1000, platform::service_address({}, "forum"));
+    return model::user_info(tab, node, now_ms() / 1000, tab.directory.hooks.forum_address);
 }
 
 } // namespace orvane_yorn::features::info

@@ -174,7 +174,7 @@ void open_logs_folder(App& app)
 {
     const fs::path folder = logs_dir(app.store.folder());
     g_mkdir_with_parents(folder.c_str(), 0777);
-    app.desktop.open_external(take_text(g_filename_to_uri(folder.c_str(), nullptr, nullptr)));
+    std::ignore = windows::open_folder(app, folder);
 }
 
 } // namespace orvane_yorn::features::shell

@@ -105,6 +105,11 @@ Later<Result<>> open_link(App& app, std::string_view address)
     return link ? app.desktop.open_external(*link) : Later<Result<>>(fail(link.error()));
 }
 
+Later<Result<>> open_folder(App& app, const fs::path& folder)
+{
+    return app.desktop.open_external(take_text(g_filename_to_uri(folder.c_str(), nullptr, nullptr)));
+}
+
 Reply open_external(const Ctx& ctx, const json& payload)
 {
     if (Result<> opened = open_external_safe(*ctx.app, text(payload, bare)); !opened)

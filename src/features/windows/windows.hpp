@@ -1,5 +1,6 @@
 #pragma once
 #include "features/feature.hpp"
+#include "store/files.hpp"
 
 // Which windows there are, and what opens them.
 namespace orvane_yorn::features::windows {
@@ -18,5 +19,7 @@ void raise(App& app, const std::string& label);
 Result<> open_external_safe(App& app, std::string_view address);
 // The same, with the desktop's own answer.
 Later<Result<>> open_link(App& app, std::string_view address);
+// In the desktop's file manager.
+Later<Result<>> open_folder(App& app, const fs::path& folder);
 
 } // namespace orvane_yorn::features::windows

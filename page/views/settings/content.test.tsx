@@ -1,0 +1,84 @@
+import { readdirSync, readFileSync } from 'node:fs';
+import { screen, waitFor, within } from '@testing-library/react';
+import { expect, test } from 'vitest';
+import { backEnd } from '../../testing/backEnd';
+import { press, showInEnglish } from '../../testing/views';
+import SettingsWindow from './SettingsWindow';
+
+const PACK = { id: 'imported-bells', name: 'Bells', catalogId: '7', files: { 'sound.test': 'ding.wav' } };
+const NIGHT = { id: 'theme-night', name: 'Night', version: '2' };
+
+function open(page: string) {
+  history.replaceState(null, '', `#settings?page=${page}`);
+  backEnd.answer('soundpack:list-imported', [PACK]);
+  backEnd.answer('theme:list', [NIGHT]);
+  backEnd.answer('theme:get-active', { id: '', css: '' });
+  return showInEnglish(<SettingsWindow />);
+}
+
+const played = () => backEnd.sent('voice:play-local-sound').map((sound: any) => sound.file);
+
+test('a chosen sound pack is stored, told and heard, and a closed file dialog is no failure', async () => {
+  open('sounds');
+  await screen.findByRole('option', { name: 'Bells ★' });
+  const select = screen.getByLabelText<HTMLSelectElement>('Active sound pack');
+  select.value = PACK.id;
+  select.dispatchEvent(new Event('change', { bubbles: true }));
+  await waitFor(() => expect(played()).toEqual(['ding.wav']));
+  expect(backEnd.sent('soundpack:set-active').at(-1)).toBe(PACK.id);
+
+  backEnd.answer('soundpack:import', () => Promise.reject(new Error('Import abgebrochen')));
+  await press('Import TS3 / ZIP…');
+  expect(screen.queryByRole('alert')).toBeNull();
+  backEnd.answer('soundpack:import', () => Promise.reject(new Error('Pfad nicht gefunden')));
+  await press('Import TS3 / ZIP…');
+  expect((await screen.findByRole('alert')).textContent).toBe('Pfad nicht gefunden');
+});
+
+test('the catalog shows what is installed, and downloads the rest', async () => {
+  const item = (catalogId: string, type: string, name: string, sizeBytes = 0) =>
+    ({ catalogId, type, name, sizeBytes, downloadUrl: `http://catalog/${catalogId}.zip` }) as const;
+  backEnd.answer('soundpack:list-available', [
+    item('7', 'soundpack', 'Renamed'),
+    item('8', 'theme', ' night '),
+    item('9', 'soundpack', 'New', 1536),
+  ]);
+  open('extensions');
+  await press('Browse online', 'tab');
+  const rows = await screen.findAllByRole('listitem');
+  expect(rows.map((row) => row.textContent)).toEqual([
+    'RenamedSound packInstalled',
+    ' night ThemeInstalled',
+    'NewSound pack · 1.5 KBDownload',
+  ]);
+  backEnd.answer('soundpack:download', PACK);
+  await press('Download');
+  await waitFor(() => expect(backEnd.sent('soundpack:set-active').at(-1)).toBe(PACK.id));
+  expect(backEnd.sent('soundpack:download')).toMatchObject([{ catalogId: '9', downloadUrl: 'http://catalog/9.zip' }]);
+});
+
+test('a theme is switched on and off', async () => {
+  open('extensions');
+  const row = (await screen.findByText('Night', { selector: 'span' })).closest('li')!;
+  expect(row.textContent).toContain('Theme · v2');
+  within(row).getByText('Activate').click();
+  await waitFor(() => expect(backEnd.sent('theme:set-active')).toEqual([NIGHT.id]));
+  backEnd.answer('theme:get-active', { id: NIGHT.id, css: '' });
+  backEnd.emit('theme:on-active-changed', { id: NIGHT.id, css: '' });
+  await waitFor(() => expect(within(row).getByText('Deactivate')).toBeTruthy());
+});
+
+test('the template of themes has the values of the page, and each of its tokens is used', () => {
+  const [template] = readFileSync('resources/theme-template/theme.css', 'utf8').split('/* Example');
+  const [dark] = readFileSync('page/styles/tokens.css', 'utf8').split(":root[data-theme='light']");
+  const tokens = (css: string) =>
+    Object.fromEntries([...css.matchAll(/^\s*(--[\w-]+): (.+?);/gm)].map((found) => found.slice(1)));
+  const own = tokens(template);
+  expect(Object.keys(own)).toHaveLength(39);
+  expect(tokens(dark)).toMatchObject(own);
+  const sheets = readdirSync('page', { recursive: true, encoding: 'utf8' }).filter((name) =>
+    /(?<!tokens)\.css$/.test(name),
+  );
+  const rules = sheets.map((name) => readFileSync(`page/${name}`, 'utf8')).join();
+  expect(Object.keys(own).filter((token) => !new RegExp(`var\\(${token}[),]`).test(rules))).toEqual([]);
+});

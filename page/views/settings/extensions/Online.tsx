@@ -1,0 +1,119 @@
+import { useEffect, useState } from 'react';
+import { orvaneOn } from '../../../bridge';
+import { errorText } from '../../../bridge/errors';
+import type { PackCatalogItem } from '../../../contract';
+import { useI18n } from '../../../i18n';
+import { clamp } from '../../../lib/numbers';
+import { downloadTheme } from '../../../services/appearance/themes';
+import { useThemes } from '../../../services/appearance/use-themes';
+import { useSoundPacks } from '../../../services/sounds/use-sound-packs';
+import { downloadSoundPack, listAvailableSoundPacks, playSound } from '../../../store/sounds';
+import { Button, EmptyState, formatBytes, matchesSearch, Notice, ProgressBar, SIZE_RULES, Spinner } from '../../../ui';
+import { soundsPage } from '../SoundsPage';
+import type { Category, Shown } from './ExtensionsPage';
+import { ExtensionRow } from './Installed';
+import { THEME_ICON } from './Themes';
+
+const LABELS: Record<string, string> = { theme: 'extensions.themeLabel', plugin: 'extensions.pluginLabel' };
+const bare = (text?: string | null) => text?.trim().toLowerCase();
+
+interface Installed {
+  catalogId?: string | null;
+  name: string;
+}
+
+/** By its id in the catalog, or else by its name. */
+const isAmong = (item: PackCatalogItem, installed: Installed[]) =>
+  installed.some(({ catalogId, name }) => catalogId === item.catalogId || bare(name) === bare(item.name));
+
+async function download(item: PackCatalogItem, unsupported: string): Promise<void> {
+  const request = { catalogId: item.catalogId, downloadUrl: item.downloadUrl, imageUrl: item.imageUrl };
+  if (item.type === 'theme') await downloadTheme({ ...request, name: item.name });
+  else if (item.type && item.type !== 'soundpack') throw new Error(unsupported);
+  else {
+    await downloadSoundPack(request);
+    await playSound('sound.test');
+  }
+}
+
+/** How far the downloads are, from 0 to 1, by the items' ids. */
+function useProgress(): Record<string, number> {
+  const [progress, setProgress] = useState<Record<string, number>>({});
+  useEffect(
+    () =>
+      orvaneOn('soundpack:on-download-progress', (news) =>
+        setProgress((known) => ({ ...known, [news.catalogId]: clamp(news.progress, 0, 1) })),
+      ),
+    [],
+  );
+  return progress;
+}
+
+/** What the catalog offers. Mounted anew for another category. */
+export function Online({ category, query, operation: { busy, run } }: Shown & { category: Category }) {
+  const { t } = useI18n();
+  const [items, setItems] = useState<PackCatalogItem[]>();
+  const [error, setError] = useState('');
+  const progress = useProgress();
+  const { packs } = useSoundPacks();
+  const { themes } = useThemes(() => {});
+
+  useEffect(() => {
+    let gone = false;
+    listAvailableSoundPacks(category === 'all' ? undefined : category).then(
+      (list) => !gone && setItems(list ?? []),
+      (failure) => {
+        if (gone) return;
+        setItems([]);
+        setError(errorText(failure) || t('extensions.catalogLoadFailed'));
+      },
+    );
+    return () => void (gone = true);
+    // eslint-disable-next-line react-hooks/exhaustive-deps
+  }, []);
+
+  if (!items) {
+    return (
+      <EmptyState icon={<Spinner size={24} />}>
+        <span role="status">{t('extensions.catalogLoading')}</span>
+      </EmptyState>
+    );
+  }
+  const shown = items.filter(
+    ({ type, name }) => (category === 'all' || (type || 'soundpack') === category) && matchesSearch(query, name, type),
+  );
+  return (
+    <>
+      {error && <Notice kind="error">{error}</Notice>}
+      {shown.length === 0 && !error && (
+        <EmptyState>{t(category === 'theme' ? 'extensions.themeEmpty' : 'extensions.catalogEmpty')}</EmptyState>
+      )}
+      <ul className="extensions">
+        {shown.map((item) => {
+          const loading = busy === item.catalogId;
+          const imported = packs.filter(({ source }) => source === 'imported');
+          const installed = isAmong(item, item.type === 'theme' ? themes : imported) && item.type !== 'plugin';
+          const size = item.sizeBytes > 0 && formatBytes(item.sizeBytes, SIZE_RULES.download);
+          const unsupported = t('extensions.typeNotSupported', { type: item.type });
+          return (
+            <ExtensionRow
+              key={`${item.type}-${item.catalogId}`}
+              icon={item.type === 'theme' ? THEME_ICON : soundsPage.icon}
+              imageUrl={item.imageUrl}
+              name={item.name}
+              details={[t(LABELS[item.type] ?? 'extensions.soundPackLabel'), size].filter(Boolean).join(' · ')}
+            >
+              {loading && <ProgressBar label={item.name} value={progress[item.catalogId] ?? 0} />}
+              <Button
+                disabled={installed || !!busy}
+                onClick={() => run(item.catalogId, 'extensions.downloadFailed', () => download(item, unsupported))}
+              >
+                {t(installed ? 'extensions.installedLabel' : loading ? 'common.loading' : 'extensions.download')}
+              </Button>
+            </ExtensionRow>
+          );
+        })}
+      </ul>
+    </>
+  );
+}

@@ -1,0 +1,162 @@
+import { type DragEvent, useEffect, useRef, useState } from 'react';
+import { orvaneInvoke } from '../../../bridge';
+import { errorText } from '../../../bridge/errors';
+import type { ForumBadge as Badge, ForumBadgesState } from '../../../contract';
+import { useI18n } from '../../../i18n';
+import { Button, EmptyState, Notice } from '../../../ui';
+import { Modal } from '../../../ui/Modal';
+import { useAction } from '../../../window/use-action';
+import { ForumBadge } from '../../shared/ForumBadge';
+import { arrange, clear, isTeamBadge, put, type Slots } from './slots';
+
+const DEAF_AFTER_DROP_MS = 400;
+
+interface Props {
+  onChange(badges: Badge[]): void;
+  onClose(): void;
+}
+
+/** What the service knows may differ from what is stored here, so both are shown, the newer last. */
+function useBadgesState() {
+  const [state, setState] = useState<ForumBadgesState | null>(null);
+  const [error, setError] = useState('');
+  useEffect(() => {
+    const load = async () => {
+      try {
+        setState(await orvaneInvoke('forum:get-badges-state'));
+      } catch (failure) {
+        setError(errorText(failure));
+      }
+      const synced = await orvaneInvoke('forum:sync-badges').catch(() => null);
+      if (synced) setState(synced);
+    };
+    void load();
+  }, []);
+  return { state, error };
+}
+
+export function BadgesDialog({ onChange, onClose }: Props) {
+  const { t } = useI18n();
+  const { state, error: loadError } = useBadgesState();
+  const [chosen, setChosen] = useState<Slots | null>(null);
+  const dragged = useRef<Badge | null>(null);
+  const deafUntil = useRef(0);
+  const { busy, error, run } = useAction();
+
+  const { team, owned, slots: stored } = arrange(state ?? { badges: [], owned: [], permanentBadges: [], equipMax: 3 });
+  const slots = chosen ?? stored;
+  const isShown = ({ id }: Badge) => slots.some((badge) => badge?.id === id);
+  const available = owned.filter((badge) => !isTeamBadge(badge) && !isShown(badge));
+
+  /** A drop ends in a click on some web views. */
+  const onClick = (act: () => void) => () => Date.now() >= deafUntil.current && act();
+  const add = (badge: Badge) => {
+    const free = slots.indexOf(null);
+    if (free >= 0) setChosen(put(slots, badge, free));
+  };
+
+  const source = (badge: Badge | null) => ({
+    draggable: badge !== null,
+    onDragStart(event: DragEvent) {
+      dragged.current = badge;
+      event.dataTransfer.setData('text/plain', badge!.name);
+    },
+    onDragEnd() {
+      dragged.current = null;
+      deafUntil.current = Date.now() + DEAF_AFTER_DROP_MS;
+    },
+  });
+  const target = (drop: (badge: Badge) => void) => ({
+    onDragOver: (event: DragEvent) => event.preventDefault(),
+    onDrop(event: DragEvent) {
+      event.preventDefault();
+      deafUntil.current = Date.now() + DEAF_AFTER_DROP_MS;
+      if (dragged.current) drop(dragged.current);
+    },
+  });
+
+  async function save() {
+    const badgeIds = slots.flatMap((badge) => (badge && !isTeamBadge(badge) ? [badge.id] : []));
+    onChange((await orvaneInvoke('forum:equip-badges', { badgeIds })).badges);
+    onClose();
+  }
+
+  return (
+    <Modal
+      title={t('settings.forum.configureTitle')}
+      className="badges-dialog"
+      width={520}
+      onClose={onClose}
+      onSubmit={() => void run(save)}
+      footer={
+        <>
+          <Button disabled={busy} onClick={onClose}>
+            {t('settings.forum.cancel')}
+          </Button>
+          <Button type="submit" variant="primary" disabled={busy || !state}>
+            {t('common.ok')}
+          </Button>
+        </>
+      }
+    >
+      {!state && !loadError && <EmptyState>{t('settings.forum.loadingBadges')}</EmptyState>}
+      {team.length > 0 && (
+        <section aria-label={t('settings.forum.teamBadges')}>
+          <h3>{t('settings.forum.teamBadges')}</h3>
+          <div className="badge-slots">
+            {team.map(({ id, name, imageUrl }) => (
+              <span key={id} className="badge-slot is-locked" title={t('settings.forum.teamBadgeAlwaysVisible')}>
+                <ForumBadge address={imageUrl} name={name} size={28} title="" />
+              </span>
+            ))}
+          </div>
+        </section>
+      )}
+      <section aria-label={t('settings.forum.activeBadges', { count: slots.length })}>
+        <h3>{t('settings.forum.activeBadges', { count: slots.length })}</h3>
+        <div className="badge-slots">
+          {slots.map((badge, index) => (
+            <button
+              key={index}
+              type="button"
+              className="badge-slot"
+              title={
+                badge ? t('settings.forum.slotRemoveTitle') : t('settings.forum.slotEmptyTitle', { index: index + 1 })
+              }
+              aria-label={badge?.name}
+              onClick={onClick(() => badge && setChosen(clear(slots, index)))}
+              {...source(badge)}
+              {...target((dropped) => setChosen(put(slots, dropped, index)))}
+            >
+              {badge && <ForumBadge address={badge.imageUrl} name="" size={28} title="" />}
+            </button>
+          ))}
+        </div>
+      </section>
+      <section
+        aria-label={t('settings.forum.availableBadges')}
+        {...target((dropped) => setChosen(slots.map((badge) => (badge?.id === dropped.id ? null : badge))))}
+      >
+        <h3>{t('settings.forum.availableBadges')}</h3>
+        {state && available.length === 0 && <p className="yorn-hint">{t('settings.forum.noMoreBadges')}</p>}
+        <div className="badge-list">
+          {available.map((badge) => (
+            <button
+              key={badge.id}
+              type="button"
+              className="badge-choice"
+              title={badge.description || badge.name}
+              onClick={onClick(() => add(badge))}
+              {...source(badge)}
+            >
+              <ForumBadge address={badge.imageUrl} name="" size={22} title="" />
+              {badge.name}
+            </button>
+          ))}
+        </div>
+      </section>
+      <p className="yorn-hint badge-hint">{t('settings.forum.badgeHint', { count: slots.length })}</p>
+      {(error || loadError) && <Notice kind="error">{error || loadError}</Notice>}
+    </Modal>
+  );
+}

@@ -1,0 +1,127 @@
+import './forum.css';
+import { useState } from 'react';
+import { orvaneInvoke } from '../../../bridge';
+import type { ForumBadge as Badge, ForumIdentity } from '../../../contract';
+import { useI18n } from '../../../i18n';
+import { readText, writeSetting } from '../../../lib/settings';
+import { mainStore, useMainStore } from '../../../store';
+import { takeForumIdentity } from '../../../store/forum';
+import { Badge as Pill, Button, Notice, Row, TextField } from '../../../ui';
+import { useAction } from '../../../window/use-action';
+import { ForumBadge } from '../../shared/ForumBadge';
+import { ServerNicknames } from '../../shared/ServerNicknames';
+import { type Page, settingKey } from '../page';
+import { Group } from '../rows';
+import { BadgesDialog } from './BadgesDialog';
+import { RedeemDialog } from './RedeemDialog';
+
+const DEFAULT_IDENTITY = settingKey('profiles.defaultId');
+
+function Login() {
+  const { t } = useI18n();
+  const [username, setUsername] = useState('');
+  const [password, setPassword] = useState('');
+  const { busy, error, run } = useAction();
+  return (
+    <Group title={t('settings.forum.login')} description={t('settings.forum.loginDescription')}>
+      <form
+        className="forum-login"
+        onSubmit={(event) => {
+          event.preventDefault();
+          void run(() => mainStore().loginForum(username.trim(), password));
+        }}
+      >
+        <TextField label={t('settings.forum.username')} value={username} onChange={setUsername} />
+        <TextField label={t('settings.forum.password')} type="password" value={password} onChange={setPassword} />
+        <Button type="submit" variant="primary" disabled={busy || !username.trim() || !password}>
+          {t(busy ? 'settings.forum.loggingIn' : 'settings.forum.login')}
+        </Button>
+      </form>
+      {error && <Notice kind="error">{error}</Notice>}
+    </Group>
+  );
+}
+
+async function logOut(): Promise<void> {
+  await orvaneInvoke('forum:logout');
+  if (readText(DEFAULT_IDENTITY)?.startsWith('forum-')) writeSetting(DEFAULT_IDENTITY, null);
+  takeForumIdentity(null);
+}
+
+function Account({ identity }: { identity: ForumIdentity }) {
+  const { t } = useI18n();
+  const { busy, error, run } = useAction();
+  const pill = (label: string, is?: boolean) => (
+    <Pill kind={is ? 'success' : undefined}>{`${t(label)}: ${t(is ? 'common.yes' : 'common.no')}`}</Pill>
+  );
+  return (
+    <Group title={t('settings.forum.connected')} description={t('settings.forum.connectedDescription')}>
+      <Row className="settings-buttons">
+        <span>
+          <strong>{identity.username}</strong>
+          {identity.email && <span className="yorn-hint"> {identity.email}</span>}
+        </span>
+        {pill('settings.forum.staff', identity.isStaff)}
+        {pill('settings.forum.premium', identity.isPremium)}
+        <span className="yorn-spacer" />
+        <Button disabled={busy} onClick={() => run(logOut)}>
+          {t('settings.forum.logout')}
+        </Button>
+      </Row>
+      {error && <Notice kind="error">{error}</Notice>}
+    </Group>
+  );
+}
+
+function Badges({ identity }: { identity: ForumIdentity }) {
+  const { t } = useI18n();
+  const [dialog, setDialog] = useState<'configure' | 'redeem' | null>(null);
+  const badges = identity.badges ?? [];
+  const events = {
+    onChange: (changed: Badge[]) => takeForumIdentity({ ...identity, badges: changed }),
+    onClose: () => setDialog(null),
+  };
+  return (
+    <Group title={t('settings.forum.badges')} description={t('settings.forum.badgesDescription')}>
+      <div className="badge-slots">
+        {badges.map(({ id, imageUrl, name }) => (
+          <ForumBadge key={id} address={imageUrl} name={name} size={28} />
+        ))}
+        {badges.length === 0 && <span className="yorn-hint">{t('settings.forum.noBadgesEquipped')}</span>}
+      </div>
+      <Row>
+        <Button onClick={() => setDialog('configure')}>{t('settings.forum.configure')}</Button>
+        <Button onClick={() => setDialog('redeem')}>{t('settings.forum.redeemCode')}</Button>
+      </Row>
+      {dialog === 'configure' && <BadgesDialog {...events} />}
+      {dialog === 'redeem' && <RedeemDialog {...events} />}
+    </Group>
+  );
+}
+
+function ForumPage() {
+  const { t } = useI18n();
+  const identity = useMainStore((store) => store.forumIdentity);
+  if (!identity) return <Login />;
+  return (
+    <>
+      <Account identity={identity} />
+      <Badges identity={identity} />
+      <Group title={t('settings.forum.serverNicknames')} description={t('settings.forum.serverNicknamesDescription')}>
+        <ServerNicknames />
+      </Group>
+    </>
+  );
+}
+
+export const forumPage: Page = {
+  id: 'forum',
+  icon: 'M10 10a3.5 3.5 0 1 0 0-7 3.5 3.5 0 0 0 0 7zM3.5 17c.6-3.2 3.2-5 6.5-5s5.9 1.8 6.5 5',
+  entries: [
+    { label: 'settings.forum.login', hint: 'settings.forum.loginDescription' },
+    { label: 'settings.forum.badges', hint: 'settings.forum.badgesDescription' },
+    { label: 'settings.forum.redeemCode', group: 'settings.forum.badges' },
+    { label: 'settings.forum.serverNicknames', hint: 'settings.forum.serverNicknamesDescription' },
+  ],
+  View: ForumPage,
+};

@@ -1,0 +1,38 @@
+import { useState } from 'react';
+import { orvaneInvoke } from '../../../bridge';
+import type { ForumBadge } from '../../../contract';
+import { useI18n } from '../../../i18n';
+import { Button, Notice, TextField } from '../../../ui';
+import { Modal } from '../../../ui/Modal';
+import { useAction } from '../../../window/use-action';
+
+export function RedeemDialog({ onChange, onClose }: { onChange(badges: ForumBadge[]): void; onClose(): void }) {
+  const { t } = useI18n();
+  const [typed, setTyped] = useState('');
+  const { busy, error, run } = useAction();
+  const code = typed.trim();
+
+  async function redeem() {
+    onChange((await orvaneInvoke('forum:redeem-badge', { code })).badges);
+    onClose();
+  }
+
+  return (
+    <Modal
+      title={t('settings.forum.redeemTitle')}
+      onClose={onClose}
+      onSubmit={() => code && !busy && void run(redeem)}
+      footer={
+        <>
+          <Button onClick={onClose}>{t('settings.forum.cancel')}</Button>
+          <Button type="submit" variant="primary" disabled={busy || !code}>
+            {t('settings.forum.redeem')}
+          </Button>
+        </>
+      }
+    >
+      <TextField label={t('settings.forum.codeLabel')} value={typed} autoFocus onChange={setTyped} />
+      {error && <Notice kind="error">{error}</Notice>}
+    </Modal>
+  );
+}

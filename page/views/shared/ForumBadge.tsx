@@ -1,0 +1,29 @@
+import { useState } from 'react';
+import { withFallbacks, withVersion } from '../../services/icons/server-icons';
+import { useMainStore } from '../../store';
+
+interface Props {
+  address: string;
+  name: string;
+  size?: number;
+  title?: string;
+}
+
+/** The picture may lie at the forum under another extension; nothing is shown when none loads. */
+export function ForumBadge({ address, name, size = 18, title = name }: Props) {
+  const revision = useMainStore((store) => store.forumBadgesRevision);
+  const [failures, setFailures] = useState(0);
+  const next = withFallbacks(withVersion(address, revision))[failures];
+  if (!next) return null;
+  return (
+    <img
+      src={next}
+      alt={name}
+      title={title}
+      width={size}
+      height={size}
+      draggable={false}
+      onError={() => setFailures(failures + 1)}
+    />
+  );
+}

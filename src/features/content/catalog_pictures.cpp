@@ -1,0 +1,146 @@
+#include "features/content/catalog_pictures.hpp"
+
+#include "base/log.hpp"
+#include "base/system.hpp"
+#include "base/text.hpp"
+#include "features/content/catalog.hpp"
+#include "platform/http.hpp"
+
+namespace orvane_yorn::features::content {
+namespace {
+
+constexpr std::int64_t fresh_for_ms = 7 * 24 * 60 * 60 * 1000LL;
+constexpr std::size_t largest_picture = 5 << 20;
+constexpr int not_modified = 304;
+
+bool is_file(const fs::path& path)
+{
+    std::error_code ignored;
+    return fs::is_regular_file(path, ignored);
+}
+
+} // namespace
+
+struct CatalogPictures::Record {
+    std::string source, media_type, extension;
+    std::string tag, modified; // the server's own words, for the next question
+    std::int64_t fetched_at = 0;
+};
+
+fs::path CatalogPictures::file(const std::string& hash, std::string_view ending) const
+{
+    return app.store.folder() / "cache/catalog-images" / (hash + std::string(ending));
+}
+
+std::optional<CatalogPictures::Record> CatalogPictures::read_record(const std::string& hash) const
+{
+    const auto bytes = store::read_file(file(hash, ".meta.json"));
+    const json stored = bytes && *bytes ? parse_json(**bytes).value_or(json()) : json();
+    Record record{text(stored, "url"),  text(stored, "contentType"),  text(stored, "ext"),
+                  text(stored, "etag"), text(stored, "lastModified"), 0};
+    if (record.source.empty() || !record.extension.starts_with('.') || record.extension.contains('/'))
+        return {};
+    if (record.media_type.empty())
+        record.media_type = media_type_of(record.extension);
+    record.fetched_at = integer(stored, "fetchedAt").value_or(0);
+    return record;
+}
+
+void CatalogPictures::write_record(const std::string& hash, const Record& record) const
+{
+    json stored = {{"url", record.source},
+                   {"contentType", record.media_type},
+                   {"ext", record.extension},
+                   {"fetchedAt", record.fetched_at}};
+    for (const auto& [name, value] : {std::pair("etag", record.tag), {"lastModified", record.modified}})
+        if (!value.empty())
+            stored[name] = value;
+    (void)store::write_atomic(file(hash, ".meta.json"), to_text(stored));
+}
+
+std::optional<std::string> CatalogPictures::source_of(const std::string& hash)
+{
+    if (const auto known = sources.find(hash); known != sources.end())
+        return known->second;
+    const std::optional<Record> record = read_record(hash);
+    const auto source = record ? cacheable(record->source) : std::nullopt;
+    if (source)
+        sources[hash] = *source;
+    return source;
+}
+
+std::string CatalogPictures::address_for_page(const std::string& url)
+{
+    const auto source = cacheable(url);
+    if (!source)
+        return trimmed(url);
+    const std::string hash = address_hash(*source);
+    sources[hash] = *source;
+    return picture_address(hash);
+}
+
+std::optional<std::string> CatalogPictures::hash_of(const std::string& url)
+{
+    return picture_hash(address_for_page(url));
+}
+
+Task<std::optional<CatalogPictures::Picture>> CatalogPictures::load(std::string hash)
+{
+    const std::optional<std::string> source = source_of(hash);
+    if (!source)
+        co_return {};
+    const std::optional<Record> known = read_record(hash);
+    if (known && known->fetched_at > 0 && now_ms() - known->fetched_at < fresh_for_ms
+        && is_file(file(hash, known->extension)))
+        co_return Picture{file(hash, known->extension), known->media_type, *source};
+    co_return co_await fetch(hash, *source, known);
+}
+
+Task<std::optional<CatalogPictures::Picture>> CatalogPictures::fetch(std::string hash, std::string source,
+                                                                     std::optional<Record> known)
+{
+    std::optional<Picture> kept;
+    if (known && is_file(file(hash, known->extension)))
+        kept = Picture{file(hash, known->extension), known->media_type, source};
+
+    platform::HttpRequest request{
+        .url = source, .headers = {{"Accept", "image/*,*/*;q=0.8"}}, .whole_limit = 20s, .most_bytes = largest_picture};
+    if (kept && !known->tag.empty())
+        request.headers.emplace_back("If-None-Match", known->tag);
+    if (kept && !known->modified.empty())
+        request.headers.emplace_back("If-Modified-Since", known->modified);
+    const Result<platform::HttpResponse> response = co_await platform::http(request);
+    if (!response) {
+        log::warn("[catalog-image-cache] fetch failed {}: {}", source, response.error().text);
+        co_return kept;
+    }
+    if (kept && response->status == not_modified) {
+        known->fetched_at = now_ms();
+        write_record(hash, *known);
+        co_return kept;
+    }
+    if (!response->succeeded()) {
+        log::warn("[catalog-image-cache] bad status {} for {}", response->status_text(), source);
+        co_return kept;
+    }
+    Record record{source, trimmed(response->header("content-type")), "", trimmed(response->header("etag")),
+                  trimmed(response->header("last-modified"))};
+    // The login page of a hotel, say.
+    if (ascii_lower(record.media_type).starts_with("text/"))
+        co_return kept;
+    if (record.media_type.empty())
+        record.media_type = "image/png";
+    record.extension = image_extension(record.media_type, source);
+    record.fetched_at = now_ms();
+
+    const fs::path path = file(hash, record.extension);
+    if (!co_await on(app.pool, [path, body = response->body] { return store::write_atomic(path, body); }))
+        co_return kept;
+    std::error_code ignored;
+    if (kept && kept->path != path)
+        fs::remove(kept->path, ignored);
+    write_record(hash, record);
+    co_return Picture{path, record.media_type, source};
+}
+
+} // namespace orvane_yorn::features::content

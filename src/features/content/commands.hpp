@@ -1,0 +1,53 @@
+#pragma once
+#include "features/app.hpp"
+#include "features/content/sound_packs.hpp"
+#include "features/content/themes.hpp"
+
+// The commands of this feature, and what they share.
+namespace orvane_yorn::features::content {
+
+Task<Reply> list_available(Ctx ctx, json payload);
+Task<Reply> list_imported_packs(Ctx ctx, json);
+Task<Reply> get_active_pack(Ctx ctx, json);
+Task<Reply> set_active_pack(Ctx ctx, json payload);
+Task<Reply> import_pack(Ctx ctx, json payload);
+Task<Reply> download_pack(Ctx ctx, json payload);
+Task<Reply> delete_pack(Ctx ctx, json payload);
+Task<Reply> create_pack(Ctx ctx, json payload);
+Task<Reply> open_pack_folder(Ctx ctx, json);
+
+Task<Reply> list_themes(Ctx ctx, json);
+Task<Reply> get_active_theme(Ctx ctx, json);
+Task<Reply> set_active_theme(Ctx ctx, json payload);
+Task<Reply> import_theme(Ctx ctx, json payload);
+Task<Reply> download_theme(Ctx ctx, json payload);
+Task<Reply> delete_theme(Ctx ctx, json payload);
+Task<Reply> open_theme_folder(Ctx ctx, json payload);
+Task<Reply> create_theme(Ctx ctx, json payload);
+
+Task<Reply> get_link_preview(Ctx ctx, json payload);
+
+Task<desktop::SchemeResponse> serve_pack_file(App* app, desktop::SchemeRequest request);
+Task<desktop::SchemeResponse> serve_catalog_picture(App* app, desktop::SchemeRequest request);
+
+// What changes packs or themes runs in the pool, one after the other. Listing packs changes them too.
+struct Turns {
+    Gate packs, themes;
+};
+template <typename Shelf, typename Work> Task<std::invoke_result_t<Work&, const Shelf&>> in_turn(App* app, Work work)
+{
+    constexpr Gate Turns::* gate = std::is_same_v<Shelf, SoundPacks> ? &Turns::packs : &Turns::themes;
+    Gate::Pass pass = co_await (app->part<Turns>().*gate).enter();
+    auto job = [shelf = Shelf{app->store.folder()}, work] { return work(shelf); };
+    co_return co_await on(app->pool, job);
+}
+
+// Imports it, tells every window, and answers the theme.
+Task<Reply> add_theme(Ctx ctx, fs::path path, std::string catalog_id, std::string name);
+
+// The payload's path, else the user's choice.
+Task<Result<fs::path>> file_to_import(Ctx ctx, json payload, desktop::FileDialog dialog);
+// Opens the folder in the desktop's file manager, and answers that.
+json opened(App& app, const fs::path& folder);
+
+} // namespace orvane_yorn::features::content

@@ -1,0 +1,156 @@
+#include "features/content/content.hpp"
+
+#include "base/log.hpp"
+#include "base/text.hpp"
+#include "base/url.hpp"
+#include "features/audio/audio.hpp"
+#include "features/content/catalog.hpp"
+#include "features/content/catalog_pictures.hpp"
+#include "features/content/commands.hpp"
+#include "features/windows/windows.hpp"
+#include "platform/archive.hpp"
+#include "voice/engine.hpp"
+#include "voice/wav.hpp"
+
+#include <cmath>
+
+namespace orvane_yorn::features::content {
+namespace {
+
+// {path}, or {packId, file} as the pack names it.
+std::optional<fs::path> sound_path(const SoundPacks& packs, const json& request)
+{
+    if (const std::string path = trimmed(text(request, "path")); !path.empty() && !path.contains('\0'))
+        return path;
+    return packs.playable_file(text(request, "packId"), text(request, "file"));
+}
+
+Task<Reply> play_local_sound(Ctx ctx, json payload)
+{
+    using Sound = std::pair<std::string, Result<voice::dsp::Samples>>;
+    const double volume = std::min(number(payload, "volume").value_or(1), 1.);
+    const bool audible = std::isfinite(volume) && volume > 0;
+    auto load = [packs = SoundPacks{ctx.app->store.folder()}, payload, audible]() -> Sound {
+        const auto path = sound_path(packs, payload);
+        if (!path)
+            return {"", fail("Sounddatei nicht gefunden")};
+        return {*path, audible ? voice::dsp::load_wav(*path) : voice::dsp::Samples()};
+    };
+    auto [path, samples] = co_await on(ctx.app->pool, load);
+    if (!samples) {
+        log::info("[sound] {} can't be played: {}", path, samples.error().text);
+        co_return fail(samples.error());
+    }
+    if (!audible)
+        co_return ok();
+    log::debug("[sound] play {} ({:.0f} %)", path, volume * 100);
+    audio::engine(*ctx.app).play_local_sound(std::move(*samples), volume * 100);
+    co_return ok();
+}
+
+void start(App& app)
+{
+    app.pool.post([packs = SoundPacks{app.store.folder()}] { packs.prune_cache(); });
+}
+
+desktop::SchemeResponse not_found()
+{
+    return {404, "text/plain", "Not found", {}};
+}
+
+desktop::SchemeResponse found(std::string media_type, std::string bytes, const char* caching)
+{
+    return {200,
+            std::move(media_type),
+            std::move(bytes),
+            {{"Cache-Control", caching}, {"Access-Control-Allow-Origin", "*"}}};
+}
+
+// "/imported/PACK/FILE", also without its first part.
+std::optional<fs::path> requested_pack_file(const SoundPacks& packs, std::string_view path)
+{
+    std::vector<std::string> pieces;
+    path.remove_prefix(std::min(path.find_first_not_of('/'), path.size()));
+    for (std::string_view piece : split(path, '/'))
+        pieces.push_back(valid_utf8(url_decode(piece)));
+    if (pieces.size() >= 3 && pieces[0] == "imported")
+        pieces.erase(pieces.begin());
+    const auto folder = packs.folder_of(pieces[0]);
+    pieces.erase(pieces.begin());
+    return folder ? platform::file_within(*folder, join(pieces, "/")) : std::nullopt;
+}
+
+} // namespace
+
+Task<desktop::SchemeResponse> serve_pack_file(App* app, desktop::SchemeRequest request)
+{
+    const std::string path = Url::parse(request.address).value_or(Url{}).path;
+    return on(app->pool, [packs = SoundPacks{app->store.folder()}, path]() -> desktop::SchemeResponse {
+        const auto file = requested_pack_file(packs, path);
+        if (!file)
+            return not_found();
+        const auto bytes = store::read_file(*file);
+        if (!bytes || !*bytes)
+            return {500, "text/plain", "Error", {}};
+        return found(media_type_of(platform::extension(*file)), **bytes, "no-cache");
+    });
+}
+
+Task<desktop::SchemeResponse> serve_catalog_picture(App* app, desktop::SchemeRequest request)
+{
+    const auto hash = picture_hash(Url::parse(request.address).value_or(Url{}).path);
+    const auto picture = hash ? co_await app->part<CatalogPictures>().load(*hash) : std::nullopt;
+    if (!picture)
+        co_return not_found();
+    const auto bytes = co_await on(app->pool, [path = picture->path] { return store::read_file(path); });
+    if (!bytes || !*bytes)
+        co_return not_found();
+    co_return found(picture->media_type, **bytes, "public, max-age=604800");
+}
+
+Task<Result<fs::path>> file_to_import(Ctx ctx, json payload, desktop::FileDialog dialog)
+{
+    if (const std::string given = trimmed(text(payload, "path")); !given.empty())
+        co_return fs::path(given);
+    dialog.parent = ctx.window;
+    const std::vector<std::string> paths = co_await ctx.app->desktop.choose_files(std::move(dialog));
+    if (paths.empty())
+        co_return fail("Import abgebrochen");
+    co_return fs::path(paths.front());
+}
+
+json opened(App& app, const fs::path& folder)
+{
+    std::ignore = windows::open_folder(app, folder);
+    return {{"ok", true}, {"path", valid_utf8(folder.string())}};
+}
+
+const Feature feature = {
+    .name = "content",
+    .commands =
+        {
+            {"voice:play-local-sound", play_local_sound},
+            {"soundpack:list-available", list_available},
+            {"soundpack:list-imported", list_imported_packs},
+            {"soundpack:get-active", get_active_pack},
+            {"soundpack:set-active", set_active_pack},
+            {"soundpack:import", import_pack},
+            {"soundpack:download", download_pack},
+            {"soundpack:delete-imported", delete_pack},
+            {"soundpack:create-folder", create_pack},
+            {"soundpack:open-folder", open_pack_folder},
+            {"theme:list", list_themes},
+            {"theme:get-active", get_active_theme},
+            {"theme:set-active", set_active_theme},
+            {"theme:import", import_theme},
+            {"theme:download", download_theme},
+            {"theme:delete", delete_theme},
+            {"theme:open-folder", open_theme_folder},
+            {"theme:create-from-template", create_theme},
+            {"chat:get-link-preview", get_link_preview},
+        },
+    .start = start,
+    .schemes = {{"dvk-soundpack", serve_pack_file}, {"dvk-catalog-img", serve_catalog_picture}},
+};
+
+} // namespace orvane_yorn::features::content

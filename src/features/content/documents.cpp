@@ -1,0 +1,117 @@
+#include "features/content/documents.hpp"
+
+#include "base/system.hpp"
+#include "base/text.hpp"
+
+namespace orvane_yorn::features::content {
+namespace {
+
+constexpr std::size_t largest_document = 8 << 20;
+
+} // namespace
+
+Result<std::string> read_lenient(const fs::path& path)
+{
+    auto bytes = store::read_file(path, largest_document);
+    if (!bytes)
+        return fail(bytes.error());
+    if (!*bytes)
+        return system_error(std::make_error_code(std::errc::no_such_file_or_directory));
+    std::string text = valid_utf8(**bytes);
+    while (text.starts_with(byte_order_mark))
+        text.erase(0, 3);
+    return text;
+}
+
+json read_json(const fs::path& path)
+{
+    const auto bytes = store::read_file(path, largest_document);
+    if (!bytes || !*bytes || (*bytes)->starts_with(byte_order_mark))
+        return {};
+    return parse_json(**bytes).value_or(json());
+}
+
+Result<> write_json(const fs::path& path, const json& value, std::string_view ending)
+{
+    const std::string text = to_pretty_text(value).append(ending);
+    if (const auto stored = store::read_file(path, largest_document); stored && *stored == text)
+        return {};
+    return store::write_atomic(path, text);
+}
+
+bool is_folder_name(std::string_view id)
+{
+    return !id.empty() && id != "." && !id.contains("..") && id.find_first_of(std::string_view("/\\\0", 3)) == id.npos;
+}
+
+bool is_valid_id(std::string_view id)
+{
+    return is_folder_name(id) && !id.contains(':');
+}
+
+std::string slug(std::string_view text, std::size_t most, std::string_view otherwise)
+{
+    std::string made;
+    bool separated = false;
+    for (char letter : lower(text)) {
+        const bool kept = (letter >= 'a' && letter <= 'z') || (letter >= '0' && letter <= '9');
+        if (kept && separated && !made.empty())
+            made += '-';
+        if (kept)
+            made += letter;
+        separated = !kept;
+    }
+    return made.empty() ? std::string(otherwise) : made.substr(0, most);
+}
+
+Result<std::string> make_fresh_folder(const fs::path& root, const std::string& name)
+{
+    std::error_code problem;
+    fs::create_directories(root, problem);
+    for (std::string id = name; !problem; id = name + "-" + to_hex(random_bytes(3)))
+        if (fs::create_directory(root / id, problem))
+            return id;
+        else if (problem == std::errc::file_exists)
+            problem.clear();
+    return system_error(problem);
+}
+
+std::pair<std::string, std::string> name_order(const std::string& name)
+{
+    std::string folded = lower(name);
+    for (auto [letter, plain] : {std::pair("ä", "a"), {"ö", "o"}, {"ü", "u"}, {"ß", "ss"}})
+        folded = replace_all(folded, letter, plain);
+    return {folded, name};
+}
+
+std::string folder_below(const fs::path& root, const fs::path& path)
+{
+    std::error_code ignored;
+    const fs::path below = fs::relative(path, root, ignored);
+    return below.empty() || !is_folder_name(below.begin()->string()) ? "" : below.begin()->string();
+}
+
+std::string last_name(const fs::path& path)
+{
+    return valid_utf8((path.has_filename() ? path : path.parent_path()).filename().string());
+}
+
+std::string folder_name_for(const fs::path& archive)
+{
+    const std::string name = last_name(archive.stem());
+    return is_folder_name(name) ? name : "Import";
+}
+
+std::error_code remove_folder(const fs::path& path)
+{
+    std::error_code problem;
+    fs::remove_all(path, problem);
+    return problem;
+}
+
+std::unexpected<Error> system_error(std::error_code problem)
+{
+    return fail(valid_utf8(problem.message()));
+}
+
+} // namespace orvane_yorn::features::content

@@ -1,0 +1,39 @@
+#pragma once
+#include "base/json.hpp"
+#include "store/files.hpp"
+
+// What sound packs and themes share: folders with small documents in them, which people edit by hand. All of it blocks.
+namespace orvane_yorn::features::content {
+
+inline constexpr char byte_order_mark[] = "\xEF\xBB\xBF";
+
+// With bad bytes replaced, and without byte-order marks at its start.
+Result<std::string> read_lenient(const fs::path& path);
+// Null when it can't be read. A byte-order mark makes it unreadable.
+json read_json(const fs::path& path);
+// Writes only what differs from the file.
+Result<> write_json(const fs::path& path, const json& value, std::string_view ending = "");
+
+// Whether an id names one folder, and no other place.
+bool is_folder_name(std::string_view id);
+// The same for ids that are stored: a colon isn't accepted either.
+bool is_valid_id(std::string_view id);
+
+// "Mein UI-Theme" gives "mein-ui-theme"; `otherwise` is for texts without letters and digits.
+std::string slug(std::string_view text, std::size_t most, std::string_view otherwise);
+// Makes a folder of that name, with six more digits where there is one, and returns what it is called.
+Result<std::string> make_fresh_folder(const fs::path& root, const std::string& name);
+
+// To sort by: letter case and umlauts don't count, then all does.
+std::pair<std::string, std::string> name_order(const std::string& name);
+
+// The name of the folder directly below `root` in which the path lies; "" for the root itself.
+std::string folder_below(const fs::path& root, const fs::path& path);
+
+std::string last_name(const fs::path& path);
+// What an archive without a name inside is called after: its own, without the extension.
+std::string folder_name_for(const fs::path& archive);
+std::error_code remove_folder(const fs::path& path);
+std::unexpected<Error> system_error(std::error_code problem);
+
+} // namespace orvane_yorn::features::content

@@ -1,0 +1,180 @@
+#include "base/log.hpp"
+#include "base/text.hpp"
+#include "base/url.hpp"
+#include "features/content/catalog.hpp"
+#include "features/content/catalog_pictures.hpp"
+#include "features/content/commands.hpp"
+#include "platform/archive.hpp"
+#include "platform/build.hpp"
+#include "platform/http.hpp"
+
+namespace orvane_yorn::features::content {
+namespace {
+
+using platform::Temporary;
+
+constexpr std::uint64_t largest_download = 1 << 30;
+
+struct Wanted {
+    std::string catalog_id, url;
+};
+
+Result<Wanted> read_wish(const json& payload)
+{
+    const std::string id = trimmed(id_text(payload, "catalogId")), url = trimmed(id_text(payload, "downloadUrl"));
+    if (id.empty())
+        return fail("Ungültige Katalog-ID");
+    const std::string scheme = Url::parse(url).value_or(Url{}).scheme;
+    if (scheme != "http" && scheme != "https")
+        return fail("Ungültige Download-URL");
+    return Wanted{id, url};
+}
+
+// `tell` gets a fraction, after each piece and at the end.
+Task<Result<Temporary>> download(App* app, std::string url, std::string prefix, std::function<void(double)> tell)
+{
+    Result<Temporary> file = Temporary::file(prefix, ".zip");
+    if (!file)
+        co_return fail(file.error());
+    auto progress = [tell](std::uint64_t received, std::uint64_t announced) {
+        tell(announced ? std::min(double(received) / double(announced), 1.) : 0);
+    };
+    platform::HttpRequest request{.url = url, .whole_limit = 60s, .most_bytes = largest_download, .progress = progress};
+    const Result<platform::Download> done = co_await platform::download(&app->pool, file->path, std::move(request));
+    if (!done)
+        co_return platform::timed_out(done.error()) ? fail("Download-Zeitüberschreitung") : fail(done.error());
+    if (!done->response.succeeded())
+        co_return fail(fmt::format("Download fehlgeschlagen ({})", done->response.status));
+    tell(1);
+    co_return std::move(*file);
+}
+
+// In place of an earlier download of the same catalog item. It becomes the active pack when that one was, or when the
+// active one is gone.
+Result<ImportedPack> install(const SoundPacks& packs, const fs::path& archive, const std::string& catalog_id)
+{
+    const auto earlier = packs.find_by_catalog_id(catalog_id);
+    const std::string active = packs.active().id;
+    Result<ImportedPack> pack = earlier ? packs.import_over(earlier->id, archive) : packs.import(archive);
+    if (!pack)
+        return pack;
+    patch_manifest(pack->folder, "catalogId", catalog_id);
+    pack->catalog_id = catalog_id;
+    if ((earlier && earlier->id == active) || !packs.is_available(active))
+        if (const auto chosen = packs.set_active(pack->id); !chosen)
+            return fail(chosen.error());
+    return pack;
+}
+
+Task<Result<std::string>> add_picture(App* app, fs::path pack_folder, std::string url)
+{
+    const auto hash = app->part<CatalogPictures>().hash_of(url);
+    const auto picture = hash ? co_await app->part<CatalogPictures>().load(*hash) : std::nullopt;
+    if (!picture)
+        co_return fail("Bild-Download fehlgeschlagen");
+    auto add = [pack_folder, picture = *picture](const SoundPacks&) -> Result<std::string> {
+        const auto bytes = store::read_file(picture.path);
+        if (!bytes || !*bytes)
+            return fail("Bild-Download fehlgeschlagen");
+        std::string name = "pack-image" + pack_image_extension(picture.media_type, picture.source);
+        clear_pack_images(pack_folder);
+        if (Result<> written = store::write_atomic(pack_folder / name, **bytes); !written)
+            return fail(written.error());
+        patch_manifest(pack_folder, "imageFile", name);
+        return name;
+    };
+    co_return co_await in_turn<SoundPacks>(app, add);
+}
+
+// Packs of the catalog that have lost their picture, or never had one.
+Task<> add_missing_pictures(App* app, std::vector<CatalogItem> items)
+{
+    auto list = [](const SoundPacks& packs) { return packs.list(); };
+    const std::vector<ImportedPack> packs = co_await in_turn<SoundPacks>(app, list);
+    for (const CatalogItem& item : items) {
+        const auto pack = std::ranges::find(packs, item.id, &ImportedPack::catalog_id);
+        if (item.image_url.empty() || pack == packs.end() || pack->image_file)
+            continue;
+        const Result<std::string> added = co_await add_picture(app, pack->folder, item.image_url);
+        if (!added)
+            log::warn("[soundpack] image backfill failed for {}: {}", item.id, added.error().text);
+    }
+}
+
+} // namespace
+
+Task<Reply> list_available(Ctx ctx, json payload)
+{
+    const std::string type = text(payload, "type");
+    const Result<std::string> url =
+        platform::service_url(ctx.app->setup.services, "catalog",
+                              "/api/packs.php" + (type.empty() ? "" : "?" + form_encode({{"type", type}})));
+    if (!url)
+        co_return fail(url.error());
+    platform::HttpRequest request{.url = *url, .headers = {{"Accept", "application/json"}}, .whole_limit = 20s};
+    const Result<platform::HttpResponse> response = co_await platform::http(std::move(request));
+    if (!response)
+        co_return platform::timed_out(response.error()) ? fail("Pack-Katalog antwortet zu langsam")
+                                                        : fail(response.error().text);
+    auto parse = [body = response->body, status = response->status] { return parse_catalog(body, status); };
+    Result<std::vector<CatalogItem>> items = co_await on(ctx.app->pool, parse);
+    if (!items)
+        co_return fail(items.error());
+    co_await add_missing_pictures(ctx.app, *items);
+    json list = json::array();
+    for (CatalogItem& item : *items) {
+        if (!item.image_url.empty())
+            item.image_url = ctx.app->part<CatalogPictures>().address_for_page(item.image_url);
+        list.push_back(to_json(item));
+    }
+    co_return list;
+}
+
+Task<Reply> download_pack(Ctx ctx, json payload)
+{
+    const Result<Wanted> wanted = read_wish(payload);
+    if (!wanted)
+        co_return fail(wanted.error());
+    auto tell = [ctx, id = wanted->catalog_id](const char* message, double progress) {
+        ctx.emit("soundpack:on-download-progress", {{"catalogId", id}, {"message", message}, {"progress", progress}});
+    };
+    tell("Download wird gestartet…", 0);
+    const Result<Temporary> archive = co_await download(ctx.app, wanted->url, "oyn-pack", [tell](double progress) {
+        tell("Soundpack wird heruntergeladen…", progress);
+    });
+    if (!archive)
+        co_return fail(archive.error());
+    tell("Soundpack wird installiert…", 1);
+    auto put_in_place = [path = archive->path, id = wanted->catalog_id](const SoundPacks& packs) {
+        return install(packs, path, id);
+    };
+    Result<ImportedPack> pack = co_await in_turn<SoundPacks>(ctx.app, put_in_place);
+    if (!pack)
+        co_return fail(pack.error());
+    if (const std::string image_url = text(payload, "imageUrl"); !trim(image_url).empty()) {
+        const Result<std::string> image = co_await add_picture(ctx.app, pack->folder, image_url);
+        if (image)
+            pack->image_file = *image;
+        else
+            log::warn("[soundpack] catalog image failed for {}: {}", wanted->catalog_id, image.error().text);
+    }
+    if (!pack->image_file)
+        pack->image_file = pack_image_file(pack->folder);
+    co_return to_json(*pack);
+}
+
+Task<Reply> download_theme(Ctx ctx, json payload)
+{
+    const Result<Wanted> wanted = read_wish(payload);
+    if (!wanted)
+        co_return fail(wanted.error());
+    auto tell = [ctx, id = wanted->catalog_id](double progress) {
+        ctx.emit("soundpack:on-download-progress", {{"catalogId", id}, {"progress", progress}});
+    };
+    const Result<Temporary> archive = co_await download(ctx.app, wanted->url, "oyn-theme-dl", tell);
+    if (!archive)
+        co_return fail(archive.error());
+    co_return co_await add_theme(ctx, archive->path, wanted->catalog_id, text(payload, "name"));
+}
+
+} // namespace orvane_yorn::features::content

@@ -1,0 +1,80 @@
+#include "base/text.hpp"
+#include "features/content/commands.hpp"
+#include "features/windows/windows.hpp"
+
+namespace orvane_yorn::features::content {
+
+Task<Reply> list_imported_packs(Ctx ctx, json)
+{
+    return in_turn<SoundPacks>(ctx.app, [](const SoundPacks& packs) -> Reply {
+        json list = json::array();
+        for (const ImportedPack& pack : packs.list())
+            list.push_back(to_json(pack));
+        return list;
+    });
+}
+
+Task<Reply> get_active_pack(Ctx ctx, json)
+{
+    return in_turn<SoundPacks>(ctx.app, [](const SoundPacks& packs) { return Reply(to_json(packs.active())); });
+}
+
+Task<Reply> set_active_pack(Ctx ctx, json payload)
+{
+    auto choose = [id = id_text(payload, "id")](const SoundPacks& packs) { return packs.set_active(id); };
+    const Result<std::string> id = co_await in_turn<SoundPacks>(ctx.app, choose);
+    if (!id)
+        co_return fail(id.error());
+    ctx.emit("soundpack:on-active-changed", {{"id", *id}});
+    co_return json{{"ok", true}, {"id", *id}};
+}
+
+Task<Reply> import_pack(Ctx ctx, json payload)
+{
+    desktop::FileDialog dialog{.title = "Soundpack importieren (TS3 / Orvane 2)",
+                               .filters = {{"TeamSpeak / Soundpack", {"zip", "ts3_soundpack", "ini", "json", "wav"}},
+                                           {"Alle Dateien", {"*"}}}};
+    const Result<fs::path> path = co_await file_to_import(ctx, payload, std::move(dialog));
+    if (!path)
+        co_return fail(path.error());
+    auto import = [path = *path](const SoundPacks& packs) { return packs.import(path); };
+    const Result<ImportedPack> pack = co_await in_turn<SoundPacks>(ctx.app, import);
+    if (!pack)
+        co_return fail(pack.error());
+    co_return to_import_json(*pack);
+}
+
+Task<Reply> delete_pack(Ctx ctx, json payload)
+{
+    auto remove = [id = id_text(payload, "id")](const SoundPacks& packs) -> Result<std::string> {
+        if (Result<> removed = packs.remove(id); !removed)
+            return fail(removed.error());
+        return packs.active().id;
+    };
+    const Result<std::string> active = co_await in_turn<SoundPacks>(ctx.app, remove);
+    if (!active)
+        co_return fail(active.error());
+    ctx.emit("soundpack:on-active-changed", {{"id", *active}});
+    co_return ok();
+}
+
+Task<Reply> create_pack(Ctx ctx, json payload)
+{
+    auto create = [name = text(payload, bare)](const SoundPacks& packs) { return packs.create(name); };
+    const Result<ImportedPack> pack = co_await in_turn<SoundPacks>(ctx.app, create);
+    if (!pack)
+        co_return fail(pack.error());
+    json reply = opened(*ctx.app, pack->folder);
+    reply["id"] = pack->id;
+    co_return reply;
+}
+
+Task<Reply> open_pack_folder(Ctx ctx, json)
+{
+    const fs::path root = SoundPacks{ctx.app->store.folder()}.root();
+    if (Result<> shown = co_await windows::open_folder(*ctx.app, root); !shown)
+        co_return fail(shown.error());
+    co_return json{{"ok", true}, {"path", valid_utf8(root.string())}};
+}
+
+} // namespace orvane_yorn::features::content

@@ -1,0 +1,153 @@
+#include "base/text.hpp"
+#include "features/content/archives.hpp"
+#include "features/content/documents.hpp"
+#include "features/content/sound_packs.hpp"
+#include "platform/archive.hpp"
+
+#include <set>
+
+namespace orvane_yorn::features::content {
+namespace {
+
+using platform::Temporary;
+
+struct Found {
+    PackInfo info;
+    SoundMapping files;
+    std::string_view format;
+};
+
+Result<Found> read_pack(const fs::path& folder)
+{
+    if (auto native = load_native_pack(folder))
+        return Found{{native->info.name, native->info.author, native->info.version, {}, {}}, native->files, "dvk2"};
+    std::error_code ignored;
+    if (fs::is_regular_file(folder / "settings.ini", ignored)) {
+        const Result<std::string> settings = read_lenient(folder / "settings.ini");
+        if (!settings)
+            return fail(settings.error());
+        const IniInfo info = parse_ini_info(*settings);
+        return Found{{info.name, info.author, info.version, {}, {}}, build_mapping_from_ini(*settings, folder), "ts3"};
+    }
+    SoundMapping files = map_loose_files(folder);
+    if (files.empty())
+        return fail("Kein gültiges Soundpack (settings.ini, pack.json oder .wav-Dateien fehlen)");
+    return Found{{last_name(folder), {}, {}, {}, {}}, std::move(files), "ts3"};
+}
+
+// Copies each sound once, flat. Sounds of one name from different places get names of their own.
+Result<SoundMapping> copy_sounds(const SoundMapping& files, const fs::path& source, const fs::path& target)
+{
+    SoundMapping copied;
+    std::map<fs::path, std::string> names;
+    std::set<std::string> taken;
+    for (const auto& [key, file] : files) {
+        const auto sound = platform::file_within(source, file);
+        if (!sound)
+            continue;
+        auto [entry, is_new] = names.try_emplace(*sound);
+        if (is_new) {
+            std::string name = sound->filename();
+            for (int number = 2; !taken.insert(lower(name)).second; ++number)
+                name = fmt::format("{}-{}{}", sound->stem().string(), number, sound->extension().string());
+            std::error_code problem;
+            fs::copy_file(*sound, target / name, problem);
+            if (problem)
+                return system_error(problem);
+            entry->second = name;
+        }
+        copied[key] = entry->second;
+    }
+    return copied;
+}
+
+Result<ImportedPack> fill(const Found& found, const std::string& id, const fs::path& source, const fs::path& target)
+{
+    Result<SoundMapping> files = copy_sounds(found.files, source, target);
+    if (!files)
+        return fail(files.error());
+    if (files->empty())
+        return fail("Keine der referenzierten Sounddateien wurde gefunden");
+    PackInfo written = found.info;
+    written.author = found.info.author.value_or("Imported");
+    if (Result<> manifest = write_manifest(target, id, written, found.format, *files); !manifest)
+        return fail(manifest.error());
+    ImportedPack pack;
+    static_cast<PackInfo&>(pack) = found.info;
+    pack.id = id;
+    pack.folder = target;
+    pack.files = std::move(*files);
+    return pack;
+}
+
+Result<ImportedPack> import_folder(const SoundPacks& packs, const fs::path& folder)
+{
+    const fs::path source = find_pack_root(folder);
+    const Result<Found> found = read_pack(source);
+    if (!found)
+        return fail(found.error());
+    if (found->files.empty())
+        return fail("Soundpack enthält keine nutzbaren Sound-Zuordnungen");
+    const Result<std::string> id = make_fresh_folder(packs.root(), "imported-" + slug(found->info.name, 40, "pack"));
+    if (!id)
+        return fail(id.error());
+    Result<ImportedPack> pack = fill(*found, *id, source, packs.root() / *id);
+    if (!pack)
+        remove_folder(packs.root() / *id);
+    return pack;
+}
+
+// Only a folder directly among the packs is one.
+Result<ImportedPack> recognise(const SoundPacks& packs, const fs::path& folder)
+{
+    if (const std::string id = folder_below(packs.root(), folder); !id.empty())
+        if (auto pack = packs.discover(id, packs.root() / id))
+            return *pack;
+    return fail("Ordner erkannt, aber noch keine Sounds. Dateien (.wav) oder settings.ini ergänzen.");
+}
+
+} // namespace
+
+Result<ImportedPack> SoundPacks::import(const fs::path& path) const
+{
+    std::error_code ignored;
+    if (!fs::exists(path, ignored))
+        return fail("Pfad nicht gefunden");
+    const bool is_folder = fs::is_directory(path, ignored);
+    const std::string ending = platform::extension(path);
+    if (!is_folder && (ending.empty() || ending == ".zip" || ending == ".ts3_soundpack")) {
+        const Result<Temporary> unpacked = Temporary::folder("oyn-soundpack");
+        if (!unpacked)
+            return fail(unpacked.error());
+        // A pack of loose sounds is named after its folder.
+        const fs::path folder = unpacked->path / folder_name_for(path);
+        if (Result<> done = extract(path, folder, "ZIP-Soundpack konnte nicht entpackt werden"); !done)
+            return fail(done.error());
+        return import_folder(*this, folder);
+    }
+    const fs::path folder = is_folder ? path : path.parent_path();
+    if (platform::is_inside(root(), path))
+        return recognise(*this, folder);
+    if (!is_folder && ending != ".ini" && ending != ".wav" && ending != ".json")
+        return fail("Unsupported soundpack format (use folder, zip, settings.ini, pack.json or .wav)");
+    return import_folder(*this, folder);
+}
+
+Result<ImportedPack> SoundPacks::import_over(const std::string& old_id, const fs::path& path) const
+{
+    const fs::path old = root() / old_id, aside = data / "cache" / ("replaced-" + old_id);
+    remove_folder(aside);
+    std::error_code problem;
+    fs::create_directories(aside.parent_path(), problem);
+    fs::rename(old, aside, problem);
+    if (problem)
+        return system_error(problem);
+    Result<ImportedPack> pack = import(path);
+    if (pack)
+        remove_folder(aside);
+    else
+        fs::rename(aside, old, problem);
+    return pack;
+}
+
+} // namespace orvane_yorn::features::content

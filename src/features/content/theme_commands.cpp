@@ -1,0 +1,89 @@
+#include "features/content/commands.hpp"
+
+namespace orvane_yorn::features::content {
+namespace {
+
+// Does the work, tells every window which theme holds now, and answers what the work gave.
+template <typename Work> Task<std::invoke_result_t<Work&, const Themes&>> change(Ctx ctx, Work work)
+{
+    using Outcome = std::invoke_result_t<Work&, const Themes&>;
+    auto both = [work](const Themes& themes) {
+        Outcome outcome = work(themes);
+        json active = outcome ? themes.active() : json();
+        return std::pair(std::move(outcome), std::move(active));
+    };
+    auto [outcome, active] = co_await in_turn<Themes>(ctx.app, both);
+    if (outcome)
+        ctx.emit("theme:on-active-changed", active);
+    co_return std::move(outcome);
+}
+
+} // namespace
+
+Task<Reply> list_themes(Ctx ctx, json)
+{
+    return on(ctx.app->pool, [themes = Themes{ctx.app->store.folder()}]() -> Reply {
+        json list = json::array();
+        for (const ThemeInfo& theme : themes.list())
+            list.push_back(to_json(theme));
+        return list;
+    });
+}
+
+Task<Reply> get_active_theme(Ctx ctx, json)
+{
+    return on(ctx.app->pool, [themes = Themes{ctx.app->store.folder()}] { return Reply(themes.active()); });
+}
+
+Task<Reply> set_active_theme(Ctx ctx, json payload)
+{
+    return change(ctx, [id = id_text(payload, "id")](const Themes& themes) -> Reply {
+        const Result<std::string> stored = themes.set_active(id);
+        return stored ? Reply(json{{"ok", true}, {"id", *stored}}) : fail(stored.error());
+    });
+}
+
+Task<Reply> import_theme(Ctx ctx, json payload)
+{
+    desktop::FileDialog dialog{.title = "UI-Theme importieren",
+                               .filters = {{"Theme", {"zip", "css", "json"}}, {"Alle Dateien", {"*"}}}};
+    const Result<fs::path> path = co_await file_to_import(ctx, payload, std::move(dialog));
+    if (!path)
+        co_return fail(path.error());
+    co_return co_await add_theme(ctx, *path, "", "");
+}
+
+Task<Reply> add_theme(Ctx ctx, fs::path path, std::string catalog_id, std::string name)
+{
+    return change(ctx, [path, catalog_id, name](const Themes& themes) -> Reply {
+        const Result<ThemeInfo> theme = themes.import(path, catalog_id, name);
+        return theme ? Reply(to_json(*theme)) : fail(theme.error());
+    });
+}
+
+Task<Reply> delete_theme(Ctx ctx, json payload)
+{
+    return change(ctx, [id = id_text(payload, "id")](const Themes& themes) -> Reply {
+        const Result<> removed = themes.remove(id);
+        return removed ? Reply(ok()) : fail(removed.error());
+    });
+}
+
+Task<Reply> open_theme_folder(Ctx ctx, json payload)
+{
+    const Themes themes{ctx.app->store.folder()};
+    co_return opened(*ctx.app, themes.folder_of(id_text(payload, "id")).value_or(themes.root()));
+}
+
+Task<Reply> create_theme(Ctx ctx, json payload)
+{
+    auto create = [name = text(payload, bare)](const Themes& themes) { return themes.create_from_template(name); };
+    const Result<ThemeInfo> theme = co_await change(ctx, create);
+    if (!theme)
+        co_return fail(theme.error());
+    json reply = opened(*ctx.app, theme->folder);
+    reply["id"] = theme->id;
+    co_return reply;
+}
+
+} // namespace orvane_yorn::features::content

@@ -1,0 +1,145 @@
+#include "base/assets.hpp"
+#include "base/text.hpp"
+#include "features/content/documents.hpp"
+#include "features/content/themes.hpp"
+#include "platform/archive.hpp"
+
+namespace orvane_yorn::features::content {
+namespace {
+
+using platform::Temporary;
+
+constexpr std::size_t longest_name = 60;
+
+// Where folders hold nothing but one folder, the theme may lie up to three of them down.
+fs::path find_theme_root(const fs::path& start)
+{
+    fs::path folder = start;
+    for (int depth = 0; depth < 4 && !is_theme_folder(folder); ++depth) {
+        std::vector<fs::path> below;
+        std::error_code problem, ignored;
+        for (fs::directory_iterator entry(folder, problem), end; !problem && entry != end; entry.increment(problem))
+            if (entry->is_directory(ignored))
+                below.push_back(*entry);
+        if (below.size() != 1 || depth == 3)
+            return start;
+        folder = below.front();
+    }
+    return folder;
+}
+
+Result<std::string> new_theme_folder(const Themes& themes, const std::string& name)
+{
+    return make_fresh_folder(themes.root(), "theme-" + slug(name, 48, "theme"));
+}
+
+std::string first_inked(std::initializer_list<std::string_view> texts)
+{
+    for (std::string_view text : texts)
+        if (!trim(text).empty())
+            return cut_chars(trim(text), longest_name);
+    return "Theme";
+}
+
+// The whole folder, with its pictures and fonts.
+Result<ThemeInfo> copy_theme(const Themes& themes, const fs::path& source, const std::string& catalog_id,
+                             std::string_view given_name)
+{
+    const ThemeMeta meta = read_theme_meta(source);
+    const std::string name = first_inked({given_name, meta.name.value_or(""), last_name(source)});
+    const Result<std::string> id = new_theme_folder(themes, name);
+    if (!id)
+        return fail(id.error());
+    const fs::path target = themes.root() / *id;
+    json members = {{"id", *id},
+                    {"name", name},
+                    {"author", meta.author.value_or("")},
+                    {"version", meta.version.value_or("1.0")},
+                    {"colorScheme", meta.colour_scheme.value_or("dark")},
+                    {"format", "css-vars"}};
+    if (!catalog_id.empty())
+        members["catalogId"] = catalog_id;
+    Result<> copied = platform::copy_folder(source, target);
+    if (copied)
+        copied = write_theme_meta(target, members);
+    const auto theme = copied ? discover_theme(*id, target) : std::nullopt;
+    if (!theme) {
+        remove_folder(target);
+        return copied ? fail("Theme-Import fehlgeschlagen") : fail(copied.error());
+    }
+    if (const auto chosen = themes.set_active(*id); !chosen)
+        return fail(chosen.error());
+    return *theme;
+}
+
+Result<ThemeInfo> import_folder(const Themes& themes, const fs::path& folder, const std::string& catalog_id,
+                                std::string_view name)
+{
+    const fs::path source = find_theme_root(folder);
+    if (!is_theme_folder(source))
+        return fail("Kein gültiges UI-Theme (theme.css / theme.json fehlt).");
+    return copy_theme(themes, source, catalog_id, name);
+}
+
+Result<ThemeInfo> recognise(const Themes& themes, const fs::path& folder)
+{
+    if (const std::string id = folder_below(themes.root(), folder); !id.empty())
+        if (const auto theme = discover_theme(id, themes.root() / id))
+            return *theme;
+    return fail("Ordner erkannt, aber keine theme.css / theme.json gefunden.");
+}
+
+} // namespace
+
+Result<ThemeInfo> Themes::import(const fs::path& path, const std::string& catalog_id, std::string_view name) const
+{
+    std::error_code ignored;
+    if (!fs::exists(path, ignored))
+        return fail("Pfad nicht gefunden");
+    const bool is_folder = fs::is_directory(path, ignored);
+    const std::string ending = platform::extension(path);
+    if (!is_folder && (ending.empty() || ending == ".zip")) {
+        const Result<Temporary> unpacked = Temporary::folder("oyn-theme");
+        if (!unpacked)
+            return fail(unpacked.error());
+        // A theme without a name of its own is called after its folder.
+        const fs::path folder = unpacked->path / folder_name_for(path);
+        if (!platform::unpack(path, folder, platform::ArchiveKind::Zip))
+            return fail("Theme-ZIP konnte nicht entpackt werden.");
+        return import_folder(*this, folder, catalog_id, name);
+    }
+    const fs::path folder = is_folder ? path : path.parent_path();
+    if (platform::is_inside(root(), path))
+        return recognise(*this, folder);
+    if (!is_folder && ending != ".css" && ending != ".json")
+        return fail("Unsupported theme format (use folder, zip, or theme.css)");
+    return import_folder(*this, folder, catalog_id, name);
+}
+
+Result<ThemeInfo> Themes::create_from_template(std::string_view given) const
+{
+    const std::string name = cut_chars(trim(given).empty() ? "Mein UI-Theme" : trim(given), longest_name);
+    const Result<std::string> id = new_theme_folder(*this, name);
+    if (!id)
+        return fail(id.error());
+    const fs::path folder = root() / *id;
+    Result<> written;
+    for (const char* file : {"theme.css", "README.txt"})
+        if (written)
+            written =
+                store::write_atomic(folder / file, asset(fmt::format("/resources/theme-template/{}", file)).value());
+    json description = parse_json(asset("/resources/theme-template/theme.json").value()).value();
+    description.erase("template");
+    description.update({{"id", *id}, {"name", name}, {"author", ""}, {"version", "1.0"}});
+    if (written)
+        written = write_json(folder / "theme.json", description, "\n");
+    if (!written) {
+        remove_folder(folder);
+        return fail(written.error());
+    }
+    if (const auto chosen = set_active(*id); !chosen)
+        return fail(chosen.error());
+    return discover_theme(*id, folder).value();
+}
+
+} // namespace orvane_yorn::features::content

@@ -1,0 +1,174 @@
+#include "features/content/themes.hpp"
+
+#include "base/payload.hpp"
+#include "base/sort.hpp"
+#include "base/system.hpp"
+#include "base/text.hpp"
+#include "features/content/documents.hpp"
+#include "platform/archive.hpp"
+
+namespace orvane_yorn::features::content {
+namespace {
+
+constexpr char template_id[] = "_user_template";
+
+const std::vector<const char*> stylesheets = {"theme.css", "style.css", "custom.css"};
+const std::vector<const char*> descriptions = {"theme.json", "pack.json"};
+
+std::optional<fs::path> first_file(const fs::path& folder, const std::vector<const char*>& names)
+{
+    std::error_code ignored;
+    for (const char* name : names)
+        if (fs::is_regular_file(folder / name, ignored))
+            return folder / name;
+    return {};
+}
+
+// Null unless it holds an object.
+json read_object(const fs::path& path)
+{
+    const Result<std::string> text = read_lenient(path);
+    const json value = text ? parse_json(*text).value_or(json()) : json();
+    return value.is_object() ? value : json();
+}
+
+fs::path active_record(const fs::path& data)
+{
+    return data / "settings/active-ui-theme.json";
+}
+
+std::string active_id(const json& record)
+{
+    const std::string id = trimmed(text(record, "id"));
+    return id == "default" || !is_valid_id(id) ? "" : id;
+}
+
+std::string name_or_id(const ThemeMeta& meta, const std::string& id)
+{
+    const std::string name = trimmed(meta.name.value_or(""));
+    return name.empty() ? id : name;
+}
+
+} // namespace
+
+bool is_theme_folder(const fs::path& folder)
+{
+    return first_file(folder, stylesheets) || first_file(folder, descriptions);
+}
+
+ThemeMeta read_theme_meta(const fs::path& folder)
+{
+    const auto path = first_file(folder, descriptions);
+    const json object = path ? read_object(*path) : json();
+    ThemeMeta meta{opt_text(object, "name"), opt_text(object, "author"), opt_text(object, "version"),
+                   opt_text(object, "colorScheme"), opt_text(object, "catalogId")};
+    if (meta.colour_scheme != "light" && meta.colour_scheme != "dark")
+        meta.colour_scheme.reset();
+    return meta;
+}
+
+Result<> write_theme_meta(const fs::path& folder, const json& members)
+{
+    const fs::path path = first_file(folder, descriptions).value_or(folder / descriptions[0]);
+    json object = read_object(path);
+    if (object.is_null())
+        object = json::object();
+    object.update(members);
+    return write_json(path, object, "\n");
+}
+
+std::optional<ThemeInfo> discover_theme(const std::string& id, const fs::path& folder)
+{
+    std::error_code ignored;
+    if (!is_valid_id(id) || id == template_id || !fs::is_directory(folder, ignored) || !is_theme_folder(folder))
+        return {};
+    ThemeInfo theme{read_theme_meta(folder), id, "", folder};
+    theme.shown_name = name_or_id(theme, id);
+    return theme;
+}
+
+json to_json(const ThemeInfo& theme)
+{
+    json object = {{"id", theme.id}, {"name", theme.shown_name}};
+    for (const auto& [key, value] : {std::pair("author", theme.author),
+                                     {"version", theme.version},
+                                     {"colorScheme", theme.colour_scheme},
+                                     {"catalogId", theme.catalog_id}})
+        if (value)
+            object[key] = *value;
+    return object;
+}
+
+fs::path Themes::root() const
+{
+    std::error_code ignored;
+    fs::create_directories(data / "themes", ignored);
+    return data / "themes";
+}
+
+std::optional<fs::path> Themes::folder_of(std::string_view id) const
+{
+    std::error_code ignored;
+    const fs::path folder = root() / id;
+    return is_valid_id(id) && fs::is_directory(folder, ignored) ? std::optional(folder) : std::nullopt;
+}
+
+std::vector<ThemeInfo> Themes::list() const
+{
+    std::vector<ThemeInfo> themes;
+    std::error_code problem;
+    for (fs::directory_iterator entry(root(), problem), end; !problem && entry != end; entry.increment(problem))
+        if (auto theme = discover_theme(last_name(*entry), *entry))
+            themes.push_back(std::move(*theme));
+    sort_by(themes, [](const ThemeInfo& theme) { return name_order(theme.shown_name); });
+    return themes;
+}
+
+json Themes::active() const
+{
+    const json record = read_object(active_record(data));
+    const std::string id = active_id(record);
+    const auto folder = folder_of(id);
+    if (!folder)
+        return {{"id", ""}, {"css", ""}, {"persisted", record.is_object()}};
+    const auto stylesheet = first_file(*folder, stylesheets);
+    const auto css = stylesheet ? store::read_file(*stylesheet) : std::nullopt;
+    const ThemeMeta meta = read_theme_meta(*folder);
+    json payload = {
+        {"id", id}, {"css", css && *css ? valid_utf8(**css) : ""}, {"name", name_or_id(meta, id)}, {"persisted", true}};
+    if (meta.colour_scheme)
+        payload["colorScheme"] = *meta.colour_scheme;
+    return payload;
+}
+
+Result<std::string> Themes::set_active(std::string_view given) const
+{
+    const std::string id = trim(given) == "default" ? "" : trimmed(given);
+    if (!id.empty() && !is_valid_id(id))
+        return fail("Ungültige Theme-ID");
+    if (!id.empty() && !folder_of(id))
+        return fail("Theme nicht gefunden: " + id);
+    if (Result<> written = write_json(active_record(data), {{"id", id}, {"updatedAt", now_ms()}}); !written)
+        return fail(written.error());
+    return id;
+}
+
+Result<> Themes::remove(std::string_view given) const
+{
+    const std::string id = trimmed(given);
+    if (!is_valid_id(id) || id == template_id)
+        return fail("Ungültige Theme-ID");
+    const auto folder = folder_of(id);
+    if (!folder)
+        return fail("Theme nicht gefunden");
+    if (!platform::is_inside(root(), *folder))
+        return fail("Löschen außerhalb des Theme-Ordners verweigert");
+    if (const std::error_code problem = remove_folder(*folder))
+        return system_error(problem);
+    if (active_id(read_object(active_record(data))) == id)
+        if (const auto reset = set_active(""); !reset)
+            return fail(reset.error());
+    return {};
+}
+
+} // namespace orvane_yorn::features::content

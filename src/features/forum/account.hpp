@@ -1,0 +1,58 @@
+#pragma once
+#include "features/app.hpp"
+#include "features/forum/login.hpp"
+#include "link/connection.hpp"
+
+namespace orvane_yorn::features::forum {
+
+inline constexpr char login_document[] = "forum.json";
+inline constexpr char badge_document[] = "forum-badges.json";
+
+// A part of the program: who is logged in, and which badges others see.
+class Account {
+public:
+    explicit Account(App& app)
+        : app(app)
+    {
+    }
+
+    std::optional<Login> login() const { return read_login(app.store.read(login_document)); }
+    // Null when nobody is logged in.
+    json identity();
+    json badge_state();
+    // After every write of the login.
+    void login_changed();
+
+    // Asks the badge service, one request after the other. The answer is for the page. `equipped` are the badges to
+    // show, when that is the request.
+    Task<Reply> act(json request, bool tell_servers, std::optional<std::vector<std::int64_t>> equipped = {});
+
+    // What a connection may present, renewed where it is old. Nothing when the normal identity has to do.
+    Task<std::optional<link::ForumIdentity>> fresh_identity();
+    bool has_signed(std::string_view text, std::string_view signature) const;
+
+    // A new session on a server knows nothing of them.
+    void show_badges_on(Tab& tab);
+
+private:
+    Badges badges_of(const Login& login);
+    void save(const Badges& badges);
+    void announce();
+    void show_badges(Tab& tab, const std::string& text, bool tell_server);
+    void show_badges_everywhere(bool tell_servers);
+    std::string shown_badges();
+
+    // The service's reply, while the user is still the one who asked.
+    Task<Result<json>> ask_service(json request, Login asker);
+
+    Task<std::optional<link::ForumIdentity>> renew(std::optional<link::ForumIdentity> still_valid);
+    std::vector<std::string> keys() const;
+
+    App& app;
+    std::optional<Badges> known; // of the user who was last seen
+    std::map<std::string, std::string> told; // the text that each connection's server has last got
+    Gate badge_actions, renewals;
+    bool told_of_missing_keys = false;
+};
+
+} // namespace orvane_yorn::features::forum

@@ -1,0 +1,148 @@
+#include "features/forum/forum.hpp"
+
+#include "base/text.hpp"
+#include "base/url.hpp"
+#include "features/forum/account.hpp"
+#include "platform/build.hpp"
+#include "platform/http.hpp"
+
+namespace orvane_yorn::features::forum {
+namespace {
+
+constexpr std::size_t most_badges = 8;
+
+Account& account(const Ctx& ctx)
+{
+    return ctx.app->part<Account>();
+}
+
+// A redirect isn't followed: it could take the password elsewhere.
+platform::HttpRequest login_request(App& app, const std::string& url, const json& payload)
+{
+    FormFields fields = {{"username", text(payload, "username")}, {"password", text(payload, "password")}};
+    if (const std::string hwid = text(app.store.ensure_settings(), "hwid"); !hwid.empty())
+        fields.insert(fields.end(), {{"device_id", hwid}, {"device", hwid}});
+    return {.url = url,
+            .method = "POST",
+            .headers = {{"Accept", "application/json"}, {"Content-Type", "application/x-www-form-urlencoded"}},
+            .body = form_encode(fields),
+            .redirects = platform::HttpRequest::Redirects::None};
+}
+
+// The forum doesn't always say "success".
+bool grants_login(const json& reply)
+{
+    auto has = [&](const char* key) { return !trim(text(reply, key)).empty(); };
+    return boolean(reply, "success", has("auth-key") || has("auth_key") || has("key"));
+}
+
+json stored_login(const std::string& username, const json& reply)
+{
+    const json& id = member(reply, "user_id");
+    const bool usable = id.is_number_unsigned() ? id.get<std::uint64_t>() <= INT64_MAX : id.is_number_integer();
+    return {{"identity", {{"username", username}, {"userId", usable ? id : json(0)}, {"verified", true}}},
+            {"forumData", member(reply, "data")},
+            {"forumProof", member(reply, reply.contains("sign") ? "sign" : "signature")},
+            {"raw", reply}};
+}
+
+Task<Reply> log_in(Ctx ctx, json payload)
+{
+    const Result<std::string> url = platform::service_url(ctx.app->setup.services, "forum", "/?web-api/v1/login");
+    if (!url)
+        co_return fail(url.error());
+    Result<platform::HttpResponse> response = co_await platform::http(login_request(*ctx.app, *url, payload));
+    if (!response)
+        co_return fail(response.error().text);
+    const json reply = parse_json(valid_utf8(response->body)).value_or(json());
+    if (!response->succeeded() || !grants_login(reply)) {
+        const std::string reason = trimmed(text(reply, "error_message"));
+        co_return fail(reason.empty() ? "Forum-Login fehlgeschlagen" : reason);
+    }
+    const json login = stored_login(text(payload, "username"), reply);
+    if (Result<> stored = co_await ctx.app->store.write(login_document, login); !stored)
+        co_return fail(stored.error());
+    account(ctx).login_changed();
+    co_return account(ctx).identity();
+}
+
+Task<Reply> log_out(Ctx ctx, json)
+{
+    if (Result<> stored = co_await ctx.app->store.write(login_document, nullptr); !stored)
+        co_return fail(stored.error());
+    account(ctx).login_changed();
+    co_return nullptr;
+}
+
+Reply get_identity(const Ctx& ctx, const json&)
+{
+    return account(ctx).identity();
+}
+
+Reply get_badges_state(const Ctx& ctx, const json&)
+{
+    return account(ctx).badge_state();
+}
+
+Reply verify_payload(const Ctx& ctx, const json& payload)
+{
+    return json(account(ctx).has_signed(text(payload, "payload"), text(payload, "signature")));
+}
+
+Task<Reply> sync_badges(Ctx ctx, json)
+{
+    return account(ctx).act({{"action", "sync"}}, false);
+}
+
+Task<Reply> redeem_badge(Ctx ctx, json payload)
+{
+    const std::string code = trimmed(text(payload, "code"));
+    if (code.empty())
+        co_return fail("Code fehlt");
+    co_return co_await account(ctx).act({{"action", "redeem"}, {"code", code}}, true);
+}
+
+Task<Reply> equip_badges(Ctx ctx, json payload)
+{
+    const json& given = member(payload, "badgeIds");
+    if (!given.is_array())
+        co_return fail("badgeIds fehlt");
+    const std::vector<std::uint64_t> ids = id_list(payload, "badgeIds", 1, INT64_MAX);
+    if (ids.size() != given.size())
+        co_return fail("Ungültige Abzeichen-ID");
+    if (ids.size() > most_badges)
+        co_return fail("Zu viele Abzeichen");
+    co_return co_await account(ctx).act({{"action", "equip"}}, true, std::vector<std::int64_t>(ids.begin(), ids.end()));
+}
+
+void start(App& app)
+{
+    app.directory.hooks.forum_address = platform::service_address(app.setup.services, "forum");
+    app.directory.hooks.forum_identity = [&app] { return app.part<Account>().fresh_identity(); };
+}
+
+void on_connected(App& app, Tab& tab)
+{
+    app.part<Account>().show_badges_on(tab);
+}
+
+} // namespace
+
+const Feature feature = {
+    .name = "forum",
+    .commands =
+        {
+            {"forum:login", log_in},
+            {"forum:logout", log_out},
+            {"forum:get-identity", get_identity},
+            {"forum:get-badges-state", get_badges_state},
+            {"forum:verify-payload", verify_payload},
+            {"forum:sync-badges", sync_badges},
+            {"forum:redeem-badge", redeem_badge},
+            {"forum:equip-badges", equip_badges},
+        },
+    .start = start,
+    .on_connected = on_connected,
+};
+
+} // namespace orvane_yorn::features::forum

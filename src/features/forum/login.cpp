@@ -1,0 +1,88 @@
+#include "features/forum/login.hpp"
+
+#include "base/number.hpp"
+#include "base/payload.hpp"
+#include "base/text.hpp"
+
+namespace orvane_yorn::features::forum {
+namespace {
+
+bool is_object_text(std::string_view text)
+{
+    return trim(text).starts_with('{');
+}
+
+std::string auth_key(const json& raw)
+{
+    for (const char* name : {"auth-key", "auth_key", "key"})
+        if (std::string key = trimmed(text(raw, name)); !key.empty())
+            return key;
+    return "";
+}
+
+std::optional<std::int64_t> whole_number(const json& value)
+{
+    if (value.is_string())
+        return parse_integer(value.get_ref<const std::string&>());
+    const bool fits = value.is_number_unsigned() ? value.get<std::uint64_t>() <= INT64_MAX : value.is_number_integer();
+    return fits ? std::optional(value.get<std::int64_t>()) : std::nullopt;
+}
+
+bool has_premium(const json& data)
+{
+    const json& groups = member(data, "user_groups");
+    auto is_five = [](const json& group) { return group.is_number() ? group.get<double>() == 5 : group == "5"; };
+    return boolean(data, "is_premium") || (groups.is_array() && std::ranges::any_of(groups, is_five));
+}
+
+} // namespace
+
+std::optional<std::string> decode_raw(const json& raw)
+{
+    std::string digits = trimmed(text(raw, bare));
+    if (digits.empty())
+        return {};
+    digits = replace_all(replace_all(digits, "-", "+"), "_", "/");
+    digits.append((4 - digits.size() % 4) % 4, '=');
+    const std::optional<std::string> decoded = from_base64(digits);
+    return decoded && valid_utf8(*decoded) == *decoded && is_object_text(*decoded) ? decoded : std::nullopt;
+}
+
+std::optional<Login> read_login(const json& document)
+{
+    if (!document.is_object())
+        return {};
+    const json& raw = member(document, "raw");
+    const json& identity = member(document, "identity");
+    std::string data = text(document, "forumData");
+    if (!is_object_text(data))
+        data = decode_raw(member(raw, "raw")).value_or("");
+
+    Login login{
+        .auth_key = auth_key(raw), .username = text(identity, "username"), .data = parse_json(data).value_or(json())};
+    const json& stored_id = member(identity, "userId");
+    login.user_id = whole_number(member(login.data, "user_id"))
+                        .value_or(stored_id.is_string() ? 0 : whole_number(stored_id).value_or(0));
+    login.is_staff = boolean(login.data, "is_staff");
+    return login;
+}
+
+json identity_record(const Login& login, const Badges& badges)
+{
+    json record = {{"username", opt_text(login.data, "user_name").value_or(login.username)},
+                   {"userId", login.user_id},
+                   {"verified", true},
+                   {"isStaff", login.is_staff},
+                   {"isPremium", has_premium(login.data)},
+                   {"badges", badges.display()}};
+    for (const char* name : {"email", "user_email", "mail", "user_mail", "e_mail"})
+        if (const std::string address = trimmed(text(login.data, name)); address.contains('@')) {
+            record["email"] = address;
+            break;
+        }
+    if (const std::string picture = text(login.data, "avatar_url"); !trim(picture).empty())
+        record["avatarUrl"] = picture;
+    return record;
+}
+
+} // namespace orvane_yorn::features::forum

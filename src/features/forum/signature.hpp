@@ -1,0 +1,15 @@
+#pragma once
+#include <string>
+#include <string_view>
+#include <vector>
+
+// The forum signs its users' data with RSA.
+namespace orvane_yorn::features::forum {
+
+// The PEM blocks of public keys in a text.
+std::vector<std::string> public_keys(std::string_view pem);
+
+// Whether one of the keys has signed the text. The signature is Base64, perhaps with blanks and without padding.
+bool verify_signature(const std::vector<std::string>& keys, std::string_view text, std::string_view signature);
+
+} // namespace orvane_yorn::features::forum

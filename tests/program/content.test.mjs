@@ -1,0 +1,148 @@
+// Sound packs and themes, from the catalog and of one's own, and cards for links.
+import assert from 'node:assert/strict';
+import { execFileSync } from 'node:child_process';
+import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { test } from 'node:test';
+import { deskFor, stepsOf, until } from './driver.mjs';
+import { serve } from './screen.mjs';
+import { SoundCard } from './soundCard.mjs';
+import { standInFor } from './standin.mjs';
+import { User } from './user.mjs';
+
+/** A ZIP archive of these files, made by the real tool. */
+function zipOf(folder, name, files) {
+  for (const [path, make] of Object.entries(files)) {
+    const file = join(folder, name, path);
+    mkdirSync(join(file, '..'), { recursive: true });
+    if (typeof make === 'string') writeFileSync(file, make);
+    else make(file);
+  }
+  execFileSync('7zz', ['a', '-tzip', join(folder, `${name}.zip`), name], { cwd: folder, stdio: 'ignore' });
+  return readFileSync(join(folder, `${name}.zip`));
+}
+
+const tone = (hertz) => (file) =>
+  execFileSync('sox', ['-n', '-r', '48000', '-b', '16', file, 'synth', '1', 'sine', hertz, 'vol', '0.8']);
+const picture = (file) => execFileSync('convert', ['-size', '64x64', 'radial-gradient:#ffd166-#b1344a', file]);
+
+/** The colours of what the program consists of. */
+const look = () =>
+  ['.app-shell', '.channel-tree-pane', '.side-panel', '.status-bar', '.yorn-btn', '.toolbar', '[role=tab]'].map(
+    (css) => {
+      const { backgroundColor, color, borderColor, fontFamily, borderRadius } = getComputedStyle(
+        document.querySelector(css),
+      );
+      return [css, backgroundColor, color, borderColor, fontFamily, borderRadius].join();
+    },
+  );
+
+/** Of the button "Connect". */
+const accent = () => getComputedStyle(document.querySelector('.channel-tree-pane .yorn-btn-primary')).backgroundColor;
+
+test('the program looks and sounds like its user', async (context) => {
+  const desk = await deskFor(context);
+  const step = stepsOf(context, desk);
+  const files = {
+    '/bells.zip': zipOf(desk.home, 'Bells', {
+      'settings.ini': '[info]\nname=Bells\nauthor=Ann\n[soundfiles]\nSPECIAL_SOUND_TEST = play("ding.wav")\n',
+      'ding.wav': tone(1000),
+    }),
+    '/night.zip': zipOf(desk.home, 'Night', { 'theme.css': ':root { --accent: rgb(200, 0, 100); }' }),
+  };
+  picture(join(desk.home, 'cover.png'));
+  files['/cover.png'] = readFileSync(join(desk.home, 'cover.png'));
+  const item = (id, type, name, file) => ({
+    id,
+    type,
+    name,
+    download_url: web + file,
+    image_url: `${web}/cover.png`,
+    size: 123456,
+  });
+  const web = await serve(context, ({ url }, response) => {
+    const path = url.split('?')[0];
+    response.setHeader('Content-Type', path.endsWith('.png') ? 'image/png' : 'text/html');
+    if (files[path]) return response.end(files[path]);
+    if (path === '/page')
+      return response.end(
+        `<title>Bells of the world</title><meta name="description" content="How they ring, and why."><meta property="og:image" content="/cover.png">`,
+      );
+    const items = [item(1, 'soundpack', 'Bells', '/bells.zip'), item(2, 'theme', 'Night', '/night.zip')];
+    response.end(JSON.stringify({ items: items.filter(({ type }) => url.includes(type) || !url.includes('type=')) }));
+  });
+  const card = new SoundCard(desk);
+  const env = { ORVANE_YORN_SERVICES: JSON.stringify({ catalog: web, preview: web }) };
+  const user = await User.start(desk, 'Tester', { card, env });
+  const { program } = user;
+  const open = async (page) => {
+    await program.window('');
+    await program.invoke('app:open-settings-window', { page });
+    await program.window('settings');
+  };
+  const before = await until(() => program.run(look), 'the whole window');
+  const usualAccent = await program.run(accent);
+
+  await step('a sound pack of the catalog is downloaded, chosen and heard', async () => {
+    await program.store('orvane.settings.audio.soundpackVolume', '100');
+    await open('extensions');
+    await program.screenshot('extensions-installed');
+    await program.click('[role=tab]', 'Browse online');
+    await program.sees('Bells', '.extension');
+    await program.waitFor(() => [...document.images].every((image) => image.naturalWidth > 0));
+    await program.screenshot('extensions-online');
+    await program.click('.extension:first-child button', 'Download');
+    await card.hearsTone(1000);
+    await program.sees('Installed', '.extension:first-child');
+    await program.click('.settings-nav-item', 'Sounds');
+    await program.sees('Bells (imported)', '.settings-page');
+    await program.screenshot('settings-sounds');
+  });
+
+  await step('a theme from the template changes nothing until its tokens do', async () => {
+    await program.click('.settings-nav-item', 'Extensions');
+    await program.click('button', 'Create from template');
+    await program.type('.modal input', 'My blue\uE007');
+    await program.sees('My blue', '.extension.is-active');
+    await program.window('');
+    assert.deepEqual(await program.run(look), before);
+    const { path } = await program.invoke('theme:open-folder', 'theme-my-blue');
+    const css = readFileSync(join(path, 'theme.css'), 'utf8');
+    writeFileSync(
+      join(path, 'theme.css'),
+      css
+        .replace('--yorn-text: #eef1f6', '--yorn-text: rgb(1, 2, 3)')
+        .replace('--settings-bg: #14161a', '--settings-bg: rgb(4, 5, 6)'),
+    );
+    await program.invoke('theme:set-active', 'theme-my-blue');
+    await program.waitFor(() => getComputedStyle(document.querySelector('.app-shell')).color === 'rgb(1, 2, 3)');
+    await program.window('settings');
+    await program.screenshot('theme-in-settings');
+  });
+
+  await step('a theme that only names an accent recolours what has the accent', async () => {
+    await program.click('.settings-nav-item', 'Sounds');
+    await program.click('.settings-nav-item', 'Extensions');
+    await program.click('[role=tab]', 'Browse online');
+    await program.click('.extension:nth-child(2) button', 'Download');
+    await program.sees('Installed', '.extension:nth-child(2)');
+    await program.window('');
+    await until(async () => (await program.run(accent)) !== usualAccent, 'another accent');
+    await program.screenshot('theme-with-an-accent');
+    await program.invoke('theme:set-active', '');
+    await until(async () => (await program.run(accent)) === usualAccent, 'the usual look');
+    assert.deepEqual(await program.run(look), before);
+  });
+
+  await step('a link in the chat gets a card', async () => {
+    const server = await standInFor(context);
+    await server.addPerson('Ann');
+    await program.window('');
+    await user.connect(server);
+    await server.act('Ann', 'sendtextmessage', { targetmode: 2, msg: `look: ${web}/page` });
+    await program.click('.side-panel-switch [role=tab]', 'Chat');
+    await program.sees('Bells of the world', '.chat-link-preview');
+    await program.waitFor(() => document.querySelector('.chat-link-preview img')?.naturalWidth > 0);
+    await program.screenshot('chat-link-card');
+  });
+});
