@@ -25,7 +25,7 @@ import { takeMessage, takePoke, takePrivateChatStatus } from './incoming';
 import { useMediaPanel } from './media-panel';
 import { loadRecordingState } from './recording';
 import { takeChannelInfo, takeUserInfo } from './selection';
-import { CHAT_BEGUN, DIALOG_ASKED, LOGGED, NODE_CHOSEN, RECORDING_TOGGLED } from './told';
+import { CHAT_BEGUN, CONTACT_MUTED, DIALOG_ASKED, LOGGED, NODE_CHOSEN, RECORDING_TOGGLED } from './told';
 import { takeTalking, takeTree } from './tree';
 import { takeWhisperError } from './voice';
 
@@ -137,6 +137,7 @@ function listenInMainWindow(): void {
   orvaneOn('app:on-connect-url', (link) => link?.address && takePendingLink().then(() => applyConnectUrl(link)));
   onTold(LOGGED, ({ text, level }) => pushLocalEvent(text, level));
   onTold(RECORDING_TOGGLED, () => void get().toggleRecording());
+  onTold(CONTACT_MUTED, ({ uniqueId, muted }) => get().applyContactLocalMute(uniqueId, muted));
   onTold(DIALOG_ASKED, (flag) => set({ [flag]: true }));
   onTold(NODE_CHOSEN, (node) => isOfActiveConnection(node) && void get().selectNode(node.id, node.type));
   onTold(CHAT_BEGUN, (chat) => isOfActiveConnection(chat) && void get().beginChat(chat.id, chat.label));

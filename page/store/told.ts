@@ -9,3 +9,4 @@ export const RECORDING_TOGGLED = topic('recording-toggled');
 export const DIALOG_ASKED = topic<'whisperListsDialogOpen' | 'echoTestOpen'>('dialog-asked');
 /** Another window has changed the music bot that may be shown. */
 export const BOT_CHANGED = topic('bot-changed');
+export const CONTACT_MUTED = topic<{ uniqueId: string; muted: boolean }>('contact-muted');

@@ -10,9 +10,11 @@ export const DIALOGS: Partial<Record<DialogName, ComponentType>> = {
   changelog: lazy(() => import('./about/ChangelogWindow')),
   'client-connection-info': lazy(() => import('./connection-info/ClientConnectionWindow')),
   'client-log': lazy(() => import('./client-log/ClientLogWindow')),
+  contacts: lazy(() => import('./contacts/ContactsWindow')),
   favorites: lazy(() => import('./bookmarks/BookmarkManager')),
   'feature-request': lazy(() => import('./reports/FeatureRequestWindow')),
   'invite-friend': lazy(() => import('./invite/InviteWindow')),
   'problem-report': lazy(() => import('./reports/ProblemReportWindow')),
   'server-connection-info': lazy(() => import('./connection-info/ServerConnectionWindow')),
+  'spatial-3d': lazy(() => import('./spatial/SpatialWindow')),
 };

@@ -10,7 +10,7 @@ const SEEN_STEP_MS = 30_000;
 
 // The first of each is the default.
 const STATUSES = ['acquaintance', 'friend', 'blocked'] as const;
-const DISPLAY_MODES = ['custom-and-nickname', 'custom-only', 'nickname-only'] as const;
+export const DISPLAY_MODES = ['custom-and-nickname', 'custom-only', 'nickname-only'] as const;
 export const IGNORE_SWITCHES = ['mute', 'serverChannelChat', 'privateChat', 'poke', 'avatar', 'awayMessage'] as const;
 
 export type ContactStatus = (typeof STATUSES)[number];

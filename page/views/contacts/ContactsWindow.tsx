@@ -1,0 +1,208 @@
+import './contacts.css';
+import { type DragEvent, useEffect, useReducer, useState } from 'react';
+import { closeWindow, orvaneInvoke } from '../../bridge';
+import { errorText } from '../../bridge/errors';
+import { useI18n } from '../../i18n';
+import * as book from '../../services/contacts/contacts';
+import { lastSeenText } from '../../services/contacts/rules';
+import { findNode, hasFlag, isClientNode, nicknameOf, uniqueIdOf } from '../../services/tree/nodes';
+import { pushLocalEvent } from '../../store/event-log';
+import { CONTACT_MUTED } from '../../store/told';
+import * as ui from '../../ui';
+import { confirmRemoval } from '../../ui/confirm';
+import { useTree, useWindowConnection } from '../../window/connection';
+import { useDialogParams } from '../../window/dialogs';
+import { tell } from '../../window/tell';
+import { useAction } from '../../window/use-action';
+import { useDocumentTitle, useEscapeClosesWindow } from '../../window/use-window';
+import { Monogram } from '../shared/Monogram';
+import { ContactDetail, STATUS_BADGES } from './ContactDetail';
+import { DisplayChoice, RuleCards, StatusCard } from './controls';
+import { type Filter, listed, nameOf, onlineClients, STATUSES } from './order';
+
+const DRAGGED_CLIENT = 'application/x-orvane-client';
+
+/** Takes clients that are dropped here from the channel tree, also from another window's. */
+function useDrop(onClient: (nodeId: string) => void) {
+  const [over, setOver] = useState(false);
+  const accepts = (event: DragEvent) => event.dataTransfer.types.includes(DRAGGED_CLIENT);
+  const hover = (event: DragEvent) => {
+    if (!accepts(event)) return;
+    event.preventDefault();
+    event.dataTransfer.dropEffect = 'move';
+    setOver(true);
+  };
+  const handlers = {
+    onDragEnter: hover,
+    onDragOver: hover,
+    onDragLeave: () => setOver(false),
+    onDrop(event: DragEvent) {
+      setOver(false);
+      if (!accepts(event)) return;
+      event.preventDefault();
+      try {
+        onClient(String(JSON.parse(event.dataTransfer.getData(DRAGGED_CLIENT)).nodeId));
+      } catch {
+        // Something else goes by that name.
+      }
+    },
+  };
+  return { over, handlers };
+}
+
+function Defaults() {
+  const { t } = useI18n();
+  const [, renew] = useReducer((count: number) => count + 1, 0);
+  useEffect(() => book.subscribeContacts(renew), []);
+  const value = book.getDefaults();
+  const change = (changed: Partial<book.ContactDefaults>) => book.setDefaults({ ...value, ...changed });
+  return (
+    <>
+      <h2>{t('contacts.defaults')}</h2>
+      <span className="yorn-hint">{t('contacts.defaultsHint')}</span>
+      <StatusCard value={value} onChange={change} />
+      <ui.Card title={t('contacts.display')}>
+        <DisplayChoice value={value} onChange={change} />
+      </ui.Card>
+      <RuleCards value={value} onChange={change} />
+    </>
+  );
+}
+
+export default function ContactsWindow() {
+  const { t } = useI18n();
+  useDocumentTitle(t('contacts.title'));
+  useEscapeClosesWindow();
+  const opened = useDialogParams('contacts');
+  const contacts = book.useContactBook();
+  const tree = useTree();
+  const { connected } = useWindowConnection();
+  const online = onlineClients(tree);
+  const [filter, setFilter] = useState<Filter>('all');
+  const [search, setSearch] = useState('');
+  const [selectedId, select] = useState<string>();
+  const [showsDefaults, setShowsDefaults] = useState(false);
+  const [notice, setNotice] = useState('');
+  const { busy, run } = useAction();
+
+  useEffect(() => {
+    setShowsDefaults(false);
+    if (book.findContact(opened.focus)) select(book.normalizeUniqueId(opened.focus!));
+  }, [opened]);
+
+  const shown = listed(contacts.values(), filter, search, online);
+  const selected = contacts.get(selectedId ?? '') ?? shown.at(0);
+  const countOf = (status: Filter) =>
+    status === 'all' ? contacts.size : [...contacts.values()].filter((contact) => contact.status === status).length;
+
+  function change(uniqueId: string, changed: Partial<book.Contact>) {
+    const { ignore } = book.upsertContact(uniqueId, changed);
+    // Only the main window tells the voice engine whom to mute.
+    tell(CONTACT_MUTED, { uniqueId, muted: ignore.mute });
+  }
+
+  async function remove({ uniqueId, ...contact }: book.Contact) {
+    const name = nameOf({ uniqueId, ...contact });
+    if (!(await confirmRemoval(t('contacts.removeConfirm', { name }), 'remove'))) return;
+    book.removeContact(uniqueId);
+    tell(CONTACT_MUTED, { uniqueId, muted: false });
+    select(undefined);
+  }
+
+  const drop = useDrop((nodeId) => {
+    const node = findNode(tree, nodeId);
+    if (!node || !isClientNode(node) || hasFlag(node, 'self')) return;
+    const uniqueId = uniqueIdOf(node);
+    if (!uniqueId) return pushLocalEvent(t('contacts.needsUniqueId'), 'warn');
+    select(book.upsertContact(uniqueId, { nickname: nicknameOf(node) }).uniqueId);
+    setShowsDefaults(false);
+  });
+
+  const takeOver = () =>
+    run(async () => {
+      try {
+        const legacy = await orvaneInvoke('contacts:read-legacy');
+        const list = Array.isArray(legacy.contacts) ? legacy.contacts : Object.values(legacy.contacts ?? {});
+        const { imported: count, skipped } = book.importContacts(list, legacy.defaults);
+        setNotice(count > 0 ? t('contacts.takenOver', { count, skipped }) : t('contacts.nothingNew', { skipped }));
+      } catch (error) {
+        setNotice(errorText(error));
+      }
+    });
+
+  return (
+    <ui.MasterDetail
+      heading={t('contacts.title')}
+      count={contacts.size}
+      notice={notice && <ui.Notice onDismiss={() => setNotice('')}>{notice}</ui.Notice>}
+      side={
+        <div className={ui.classes('contact-side', drop.over && 'is-drop-target')} {...drop.handlers}>
+          <ui.SearchField label={t('contacts.search')} value={search} onChange={setSearch} />
+          <ui.Segmented
+            label={t('contacts.status')}
+            value={filter}
+            onChange={setFilter}
+            options={(['all', ...STATUSES] as const).map((value) => ({
+              value,
+              label: `${t(`contacts.filter.${value}`)} ${countOf(value)}`,
+            }))}
+          />
+          <ui.List
+            label={t('contacts.title')}
+            items={shown}
+            idOf={({ uniqueId }) => uniqueId}
+            selectedId={showsDefaults ? null : (selected?.uniqueId ?? null)}
+            onSelect={({ uniqueId }) => {
+              select(uniqueId);
+              setShowsDefaults(false);
+            }}
+            empty={contacts.size > 0 ? t('contacts.noneFound') : t('contacts.none')}
+          >
+            {(contact) => {
+              const name = nameOf(contact);
+              const isOnline = online.has(contact.uniqueId);
+              const kind = STATUS_BADGES[contact.status];
+              const known = contact.customName.trim() && contact.nickname !== name && contact.nickname;
+              return (
+                <>
+                  <span className={ui.classes('contact-avatar', isOnline && 'is-online')}>
+                    <Monogram name={name} />
+                  </span>
+                  <ui.TwoLines name={name}>
+                    {known || (isOnline ? t('contacts.online') : lastSeenText(contact))}
+                  </ui.TwoLines>
+                  {kind && <ui.Badge kind={kind}>{t(`contacts.status.${contact.status}`)}</ui.Badge>}
+                </>
+              );
+            }}
+          </ui.List>
+          {drop.over && <span className="yorn-hint">{t('contacts.dropHere')}</span>}
+          <div className="yorn-master-buttons">
+            <ui.Button disabled={busy} onClick={takeOver}>
+              {t('contacts.takeOver')}
+            </ui.Button>
+            <ui.Button aria-pressed={showsDefaults} onClick={() => setShowsDefaults(!showsDefaults)}>
+              {t('contacts.defaults')}
+            </ui.Button>
+          </div>
+        </div>
+      }
+      footer={<ui.Button onClick={closeWindow}>{t('common.close')}</ui.Button>}
+    >
+      {showsDefaults ? (
+        <Defaults />
+      ) : selected ? (
+        <ContactDetail
+          key={selected.uniqueId}
+          contact={selected}
+          online={online.has(selected.uniqueId)}
+          connected={connected}
+          onChange={(changed) => change(selected.uniqueId, changed)}
+          onRemove={() => remove(selected)}
+        />
+      ) : (
+        <ui.EmptyState title={t('contacts.manage')}>{t('contacts.manageHint')}</ui.EmptyState>
+      )}
+    </ui.MasterDetail>
+  );
+}

@@ -1,0 +1,43 @@
+import { act, createEvent, fireEvent, screen, waitFor } from '@testing-library/react';
+import { expect, test } from 'vitest';
+import { contactBook, findContact, upsertContact } from '../../services/contacts/contacts';
+import { answerAsServer, settled } from '../../testing/server';
+import { press, showInEnglish } from '../../testing/views';
+import { ConfirmHost } from '../../ui/confirm';
+import ContactsWindow from './ContactsWindow';
+import { listed, nameOf } from './order';
+
+test('who is online comes first, then friends, others and the blocked', () => {
+  for (const [id, status] of [
+    ['a', 'blocked'],
+    ['b', 'acquaintance'],
+    ['c', 'friend'],
+    ['d', 'blocked'],
+  ] as const)
+    upsertContact(id, { status, nickname: id });
+  const ids = listed(contactBook().values(), 'all', '', new Map([['d', 1]])).map(({ uniqueId }) => uniqueId);
+  expect(ids).toEqual(['d', 'c', 'b', 'a']);
+  expect(nameOf(upsertContact('0123456789abcdef', {}))).toBe('0123456789ab');
+});
+
+test('a client that is dropped becomes a contact, and muting it is told to the main window', async () => {
+  answerAsServer();
+  const mainWindow = new BroadcastChannel('orvane.windows');
+  const told: unknown[] = [];
+  mainWindow.onmessage = ({ data }) => told.push(data);
+  showInEnglish([<ContactsWindow key={0} />, <ConfirmHost key={1} />]);
+  await act(settled);
+  const list = screen.getByRole('listbox');
+  for (const nodeId of ['u-1', 'u-2']) {
+    const drop = createEvent.drop(list);
+    const dataTransfer = { types: ['application/x-orvane-client'], getData: () => JSON.stringify({ nodeId }) };
+    fireEvent(list, Object.assign(drop, { dataTransfer }));
+  }
+  expect([...contactBook().keys()]).toEqual(['uid-Kim']);
+  await press('Mute', 'switch');
+  await press('Remove contact');
+  await press('Remove');
+  await waitFor(() => expect(findContact('uid-Kim')).toBeUndefined());
+  await waitFor(() => expect(told).toMatchObject([true, false].map((muted) => ({ value: { muted } }))));
+  mainWindow.close();
+});

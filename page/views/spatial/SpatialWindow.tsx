@@ -1,0 +1,170 @@
+import './spatial.css';
+import { type PointerEvent, useRef, useState } from 'react';
+import { closeWindow } from '../../bridge';
+import { useI18n } from '../../i18n';
+import * as ui from '../../ui';
+import { useTree } from '../../window/connection';
+import { useDocumentTitle, useEscapeClosesWindow } from '../../window/use-window';
+import { markersOf, placeAt, RINGS } from './room';
+import { useSpatial } from './use-spatial';
+
+type Spatial = ReturnType<typeof useSpatial>;
+
+interface RoomProps {
+  spatial: Spatial;
+  selectedId: number | undefined;
+  showsLabels: boolean;
+  onSelect(clientId: number): void;
+}
+
+const initialsOf = (name: string) => ui.initials(name, { nickname: true });
+
+function Room({ spatial: { clients, pluginLocked, move }, selectedId, showsLabels, onSelect }: RoomProps) {
+  const { t } = useI18n();
+  const room = useRef<HTMLDivElement>(null);
+  const [draggedId, setDraggedId] = useState<number>();
+
+  function place(clientId: number, event: PointerEvent) {
+    move({ clientId, ...placeAt(event, room.current!.getBoundingClientRect()) });
+  }
+
+  function press(event: PointerEvent) {
+    if (pluginLocked || event.button !== 0) return;
+    const marker = (event.target as Element).closest<HTMLElement>('[data-client]');
+    const clientId = marker ? Number(marker.dataset.client) : selectedId;
+    if (clientId === undefined) return;
+    room.current!.setPointerCapture(event.pointerId);
+    setDraggedId(clientId);
+    if (marker) onSelect(clientId);
+    else place(clientId, event);
+  }
+
+  const end = () => setDraggedId(undefined);
+  return (
+    <div
+      ref={room}
+      className={ui.classes('spatial-room', pluginLocked && 'is-locked')}
+      role="group"
+      aria-label={t('spatial.room')}
+      onPointerDown={press}
+      onPointerMove={(event) => draggedId !== undefined && place(draggedId, event)}
+      onPointerUp={end}
+      onPointerCancel={end}
+    >
+      {RINGS.map((radius) => (
+        <i key={radius} className="spatial-ring" style={{ width: `${radius * 10}%`, height: `${radius * 10}%` }} />
+      ))}
+      <span className="spatial-marker is-you">{t('spatial.you')}</span>
+      {markersOf(clients).map(({ clientId, left, top }) => {
+        const { nickname } = clients.find((client) => client.clientId === clientId)!;
+        const selected = clientId === selectedId;
+        return (
+          <span
+            key={clientId}
+            data-client={clientId}
+            className={ui.classes('spatial-marker', selected && 'selected')}
+            title={nickname}
+            style={{ left: `${left}%`, top: `${top}%` }}
+          >
+            {initialsOf(nickname)}
+            {(showsLabels || selected) && <small>{nickname}</small>}
+          </span>
+        );
+      })}
+    </div>
+  );
+}
+
+export default function SpatialWindow() {
+  const { t } = useI18n();
+  useDocumentTitle(t('spatial.title'));
+  useEscapeClosesWindow();
+  const spatial = useSpatial(useTree());
+  const { clients, enabled, pluginLocked, send, move } = spatial;
+  const [selectedId, select] = useState<number>();
+  const [showsLabels, setShowsLabels] = useState(true);
+  const [radius, setRadius] = useState(5);
+  const [angleStep, setAngleStep] = useState(25);
+  const selected = clients.find(({ clientId }) => clientId === selectedId);
+  const state = pluginLocked ? t('spatial.byPlugin') : enabled ? t('spatial.on') : t('spatial.off');
+  return (
+    <ui.TableWindow
+      toolbar={
+        <>
+          <strong>{state}</strong>
+          <span className="yorn-hint">{pluginLocked ? t('spatial.lockedHint') : t('spatial.hint')}</span>
+        </>
+      }
+      detail={
+        <>
+          <ui.Switch
+            label={t('spatial.enable')}
+            disabled={pluginLocked}
+            checked={enabled || pluginLocked}
+            onChange={(on) => send({ enabled: on })}
+          />
+          <h3>
+            {t('spatial.clients')} <ui.Badge>{clients.length}</ui.Badge>
+          </h3>
+          <ui.List
+            label={t('spatial.clients')}
+            className="spatial-clients"
+            items={clients}
+            idOf={({ clientId }) => String(clientId)}
+            selectedId={selected ? String(selectedId) : null}
+            onSelect={({ clientId }) => select(clientId === selectedId ? undefined : clientId)}
+            empty={t('spatial.nobody')}
+          >
+            {({ nickname, uiX = 0, uiZ = 0 }) => (
+              <>
+                <b>{initialsOf(nickname)}</b>
+                <ui.TwoLines name={nickname}>
+                  {uiX.toFixed(1)} / {uiZ.toFixed(1)}
+                </ui.TwoLines>
+              </>
+            )}
+          </ui.List>
+          <div className="spatial-buttons">
+            <ui.Button
+              disabled={!selected || pluginLocked}
+              onClick={() => selected && move({ clientId: selected.clientId, uiX: 0, uiZ: 0 })}
+            >
+              {t('spatial.centerSelected')}
+            </ui.Button>
+            <ui.Button disabled={pluginLocked} onClick={() => send({ centerAll: true })}>
+              {t('spatial.centerAll')}
+            </ui.Button>
+          </div>
+          <ui.Row>
+            <ui.NumberField
+              label={t('spatial.radius')}
+              min={1}
+              max={10}
+              whenEmpty={5}
+              disabled={pluginLocked}
+              value={radius}
+              onChange={setRadius}
+            />
+            <ui.NumberField
+              label={t('spatial.angle')}
+              min={1}
+              max={180}
+              whenEmpty={25}
+              disabled={pluginLocked}
+              value={angleStep}
+              onChange={setAngleStep}
+            />
+          </ui.Row>
+          <ui.Button disabled={pluginLocked} onClick={() => send({ arrangeAroundMe: { radius, angleStep } })}>
+            {t('spatial.arrange')}
+          </ui.Button>
+          <ui.Checkbox label={t('spatial.arrangeLabels')} checked={showsLabels} onChange={setShowsLabels} />
+          <span className="yorn-hint">{t('spatial.explanation')}</span>
+        </>
+      }
+      footer={<ui.Button onClick={closeWindow}>{t('common.close')}</ui.Button>}
+    >
+      <Room spatial={spatial} selectedId={selectedId} showsLabels={showsLabels} onSelect={select} />
+    </ui.TableWindow>
+  );
+}

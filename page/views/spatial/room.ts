@@ -1,0 +1,54 @@
+// The room of the 3D sound, seen from above: the user sits at (0, 0) and looks up.
+import type { SpatialClient } from '../../contract';
+import { clamp } from '../../lib/numbers';
+
+export const EDGE = 10;
+export const RINGS = [2.5, 5, 7.5, 10];
+
+export interface Place {
+  uiX: number;
+  uiZ: number;
+}
+
+/** In percent of the room, from the left or the top. */
+export const percentOf = (coordinate: number) => ((clamp(coordinate, -EDGE, EDGE) + EDGE) / (2 * EDGE)) * 100;
+
+export function placeAt(pointer: { clientX: number; clientY: number }, room: DOMRect): Place {
+  const along = (part: number) => clamp(part * 2 * EDGE - EDGE, -EDGE, EDGE);
+  return {
+    uiX: along((pointer.clientX - room.left) / room.width),
+    uiZ: along((pointer.clientY - room.top) / room.height),
+  };
+}
+
+export interface Marker {
+  clientId: number;
+  left: number;
+  top: number;
+}
+
+const CELL = 3;
+const NEAR_CENTRE = 3;
+
+/** Markers that would cover each other, or the user's own, are spread on a circle around their places. */
+export function markersOf(clients: SpatialClient[]): Marker[] {
+  const groups = new Map<string, Marker[]>();
+  for (const { clientId, uiX = 0, uiZ = 0 } of clients) {
+    const marker = { clientId, left: percentOf(uiX), top: percentOf(uiZ) };
+    const cell = `${Math.round(marker.left / CELL)} ${Math.round(marker.top / CELL)}`;
+    groups.set(cell, [...(groups.get(cell) ?? []), marker]);
+  }
+  return [...groups.values()].flatMap((group) => {
+    const isCentral = [group[0].left, group[0].top].every((part) => Math.abs(part - 50) <= NEAR_CENTRE);
+    if (group.length === 1 && !isCentral) return group;
+    const offset = isCentral ? 16 : 9;
+    return group.map(({ clientId, left, top }, at) => {
+      const angle = (2 * Math.PI * at) / group.length - Math.PI / 2;
+      return {
+        clientId,
+        left: clamp(left + Math.cos(angle) * offset, 4, 96),
+        top: clamp(top + Math.sin(angle) * offset, 4, 96),
+      };
+    });
+  });
+}

@@ -1,0 +1,69 @@
+import { act, fireEvent, screen } from '@testing-library/react';
+import { expect, test } from 'vitest';
+import { backEnd } from '../../testing/backEnd';
+import { answerAsServer, lateAnswer, settled } from '../../testing/server';
+import { press, showInEnglish } from '../../testing/views';
+import { markersOf, placeAt } from './room';
+import SpatialWindow from './SpatialWindow';
+
+test('a pointer outside of the room is at its edge', () => {
+  const room = { left: 100, top: 100, width: 200, height: 200 } as DOMRect;
+  expect(placeAt({ clientX: 100, clientY: 50 }, room)).toEqual({ uiX: -10, uiZ: -10 });
+});
+
+test('markers that would cover each other are spread', () => {
+  const rounded = (places: [number, number][]) =>
+    markersOf(places.map(([uiX, uiZ], clientId) => ({ clientId, uiX, uiZ }))).map(({ left, top }) => [
+      Math.round(left),
+      Math.round(top),
+    ]);
+  expect(rounded([[5, 5]])).toEqual([[75, 75]]);
+  expect(
+    rounded([
+      [0, 0],
+      [0, 0],
+      [0, 0],
+    ]),
+  ).toEqual([
+    [50, 34],
+    [64, 58],
+    [36, 58],
+  ]);
+  expect(
+    rounded([
+      [5, 5],
+      [5.2, 5.1],
+    ]),
+  ).toEqual([
+    [75, 66],
+    [76, 85],
+  ]);
+});
+
+test('a dragged client stays with the pointer while older answers arrive; a plugin locks the room', async () => {
+  answerAsServer();
+  const kim = { clientId: 2, nickname: 'Kim', uiX: 0, uiZ: 0 };
+  const state = { enabled: true, pluginLocked: false, clients: [kim] };
+  backEnd.answer('voice:get-spatial-state', state);
+  showInEnglish(<SpatialWindow />);
+  await screen.findByText('0.0 / 0.0');
+  const answers = [lateAnswer(), lateAnswer()];
+  const waiting = [...answers];
+  backEnd.answer('voice:set-spatial-state', () => waiting.shift()!.ask());
+  const room = screen.getByRole('group', { name: 'Room' });
+  room.setPointerCapture = () => {};
+  room.getBoundingClientRect = () => ({ left: 0, top: 0, width: 200, height: 200 }) as DOMRect;
+  fireEvent(screen.getByTitle('Kim'), new MouseEvent('pointerdown', { bubbles: true }));
+  for (const clientX of [150, 180])
+    fireEvent(room, new MouseEvent('pointermove', { bubbles: true, clientX, clientY: 100 }));
+  await act(async () => answers[0].give({ ...state, clients: [{ ...kim, uiX: 5 }] }));
+  await act(settled);
+  expect(screen.queryByText('8.0 / 0.0')).not.toBeNull();
+  fireEvent.pointerUp(room);
+  await act(async () => answers[1].give({ ...state, clients: [{ ...kim, uiX: 8 }] }));
+  await act(settled);
+  act(() => backEnd.emit('voice:on-spatial-changed', { ...state, pluginLocked: true, clients: [{ clientId: 2 }] }));
+  expect([screen.getAllByText('Kim').length, screen.queryByText('0.0 / 0.0')]).not.toContain(null);
+  expect(screen.getByRole<HTMLButtonElement>('button', { name: 'Center all' }).disabled).toBe(true);
+  await press(/Kim/, 'option');
+});
