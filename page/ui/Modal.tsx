@@ -1,7 +1,17 @@
 import './modal.css';
-import { type FormEvent, type KeyboardEvent, type ReactNode, useEffect, useId, useRef, useState } from 'react';
+import {
+  type FormEvent,
+  type KeyboardEvent,
+  type ReactNode,
+  useContext,
+  useEffect,
+  useId,
+  useRef,
+  useState,
+} from 'react';
 import { createPortal } from 'react-dom';
 import { useI18n } from '../i18n';
+import { PageDocument } from './page-document';
 import { SpriteIcon } from './SpriteIcon';
 
 interface Props {
@@ -24,7 +34,8 @@ function keepTabInside(event: KeyboardEvent<HTMLElement>): void {
   if (event.key !== 'Tab') return;
   const stops = [...event.currentTarget.querySelectorAll<HTMLElement>(FOCUSABLE)];
   if (event.shiftKey) stops.reverse();
-  if (document.activeElement !== stops.at(-1) && document.activeElement !== event.currentTarget) return;
+  const { activeElement } = event.currentTarget.ownerDocument;
+  if (activeElement !== stops.at(-1) && activeElement !== event.currentTarget) return;
   event.preventDefault();
   stops[0]?.focus();
 }
@@ -32,30 +43,31 @@ function keepTabInside(event: KeyboardEvent<HTMLElement>): void {
 /** A dialog above the window. The focus starts at `autoFocus` or the first control, and returns when it closes. */
 export function Modal({ title, icon, onClose, onSubmit, footer, role = 'dialog', width, className, children }: Props) {
   const { t } = useI18n();
+  const page = useContext(PageDocument);
   const titleId = useId();
   const box = useRef<HTMLFormElement>(null);
-  const [opener] = useState(() => document.activeElement as HTMLElement | null);
+  const [opener] = useState(() => page.activeElement as HTMLElement | null);
 
   useEffect(() => {
     const form = box.current!;
-    if (!form.contains(document.activeElement)) {
+    if (!form.contains(page.activeElement)) {
       (form.querySelector<HTMLElement>(`:is(.modal-body, .modal-footer) ${FOCUSABLE}`) ?? form).focus();
     }
     return () => {
-      if (!form.isConnected && document.activeElement === document.body) opener?.focus();
+      if (!form.isConnected && page.activeElement === page.body) opener?.focus();
     };
-  }, [opener]);
+  }, [opener, page]);
 
   useEffect(() => {
     const onKey = (event: globalThis.KeyboardEvent) => {
-      const topmost = [...document.querySelectorAll('.modal')].at(-1);
+      const topmost = [...page.querySelectorAll('.modal')].at(-1);
       if (event.key !== 'Escape' || event.defaultPrevented || topmost !== box.current) return;
       event.stopPropagation();
       onClose?.();
     };
-    document.addEventListener('keydown', onKey, true);
-    return () => document.removeEventListener('keydown', onKey, true);
-  }, [onClose]);
+    page.addEventListener('keydown', onKey, true);
+    return () => page.removeEventListener('keydown', onKey, true);
+  }, [onClose, page]);
 
   const submit = (event: FormEvent) => {
     event.preventDefault();
@@ -89,6 +101,6 @@ export function Modal({ title, icon, onClose, onSubmit, footer, role = 'dialog',
         {footer && <footer className="modal-footer">{footer}</footer>}
       </form>
     </div>,
-    document.body,
+    page.body,
   );
 }

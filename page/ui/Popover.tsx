@@ -1,7 +1,8 @@
 import './layout.css';
-import { type ReactNode, useEffect, useLayoutEffect, useRef } from 'react';
+import { type ReactNode, useContext, useEffect, useLayoutEffect, useRef } from 'react';
 import { createPortal } from 'react-dom';
 import { classes } from './classes';
+import { PageDocument } from './page-document';
 import { insideWindow } from './placement';
 
 interface Props {
@@ -15,6 +16,7 @@ interface Props {
 
 /** Floats above its button. It takes the focus, and goes on Escape or when a press or the focus lands outside. */
 export function Popover({ anchor, label, className, onClose, children }: Props) {
+  const page = useContext(PageDocument);
   const ref = useRef<HTMLDivElement>(null);
 
   useLayoutEffect(() => {
@@ -27,9 +29,10 @@ export function Popover({ anchor, label, className, onClose, children }: Props) 
     };
     place();
     box.focus();
-    window.addEventListener('resize', place);
-    return () => window.removeEventListener('resize', place);
-  }, [anchor]);
+    const view = page.defaultView!;
+    view.addEventListener('resize', place);
+    return () => view.removeEventListener('resize', place);
+  }, [anchor, page]);
 
   useEffect(() => {
     const outside = (event: Event) => {
@@ -41,20 +44,20 @@ export function Popover({ anchor, label, className, onClose, children }: Props) 
       anchor.focus();
       onClose();
     };
-    document.addEventListener('mousedown', outside, true);
-    document.addEventListener('focusin', outside, true);
-    document.addEventListener('keydown', escape, true);
+    page.addEventListener('mousedown', outside, true);
+    page.addEventListener('focusin', outside, true);
+    page.addEventListener('keydown', escape, true);
     return () => {
-      document.removeEventListener('mousedown', outside, true);
-      document.removeEventListener('focusin', outside, true);
-      document.removeEventListener('keydown', escape, true);
+      page.removeEventListener('mousedown', outside, true);
+      page.removeEventListener('focusin', outside, true);
+      page.removeEventListener('keydown', escape, true);
     };
-  }, [anchor, onClose]);
+  }, [anchor, onClose, page]);
 
   return createPortal(
     <div ref={ref} className={classes('yorn-popover', className)} role="dialog" aria-label={label} tabIndex={-1}>
       {children}
     </div>,
-    document.body,
+    page.body,
   );
 }

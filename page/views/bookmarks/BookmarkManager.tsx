@@ -2,13 +2,13 @@ import './bookmarks.css';
 import { useEffect, useRef, useState } from 'react';
 import { flushSync } from 'react-dom';
 import { closeWindow } from '../../bridge';
-import { errorText } from '../../bridge/errors';
 import type { Bookmark } from '../../contract';
 import { useI18n } from '../../i18n';
 import { mainStore, useMainStore, useStartedStore } from '../../store';
 import { Badge, Button, List, MasterDetail, matchesSearch, SearchField, Spacer, TwoLines } from '../../ui';
 import { SpriteIcon } from '../../ui/SpriteIcon';
 import { useDialogParams } from '../../window/dialogs';
+import { useAction } from '../../window/use-action';
 import { BookmarkEditor } from './BookmarkEditor';
 import { canBeSaved, type Draft, draftOf, newDraft, recordOf } from './draft';
 import { exportBookmarks, importBookmarks, takeOverBookmarks } from './transfer';
@@ -32,7 +32,7 @@ function BookmarkManager() {
   const [search, setSearch] = useState('');
   const [editing, setEditing] = useState<Editing>({ id: opened.focus ?? '' });
   const labelField = useRef<HTMLInputElement>(null);
-  const working = useRef(false);
+  const { run } = useAction();
 
   useEffect(() => {
     if (mainStore().bookmarks.some(({ id }) => id === opened.focus)) setEditing({ id: opened.focus! });
@@ -43,20 +43,13 @@ function BookmarkManager() {
   const typed = editing.id === shownId ? editing.typed : undefined;
   const draft = { ...(selected ? draftOf(selected, forum) : newDraft(t('bookmarks.newFavorite'), forum)), ...typed };
 
-  /** One at a time, so that a double click saves a new bookmark once. The action may answer what to report. */
-  const act = (action: () => Promise<string | void>) => async () => {
-    if (working.current) return;
-    working.current = true;
-    const { pushLocalEvent } = mainStore();
-    try {
-      const report = await action();
+  /** The action may answer what to report. */
+  const act = (action: () => Promise<string | void>) => () =>
+    run(async () => {
+      const { pushLocalEvent, pushError } = mainStore();
+      const report = await action().catch(pushError);
       if (report) pushLocalEvent(report);
-    } catch (error) {
-      pushLocalEvent(errorText(error), 'error');
-    } finally {
-      working.current = false;
-    }
-  };
+    });
 
   const save = act(async () => {
     if (!canBeSaved(draft)) return;

@@ -1,7 +1,6 @@
 // What the microphone page and the playback page have in common.
 import { useCallback, useEffect, useState } from 'react';
 import { IPC_CHANNELS, orvaneInvoke, orvaneOn } from '../../bridge';
-import { errorText } from '../../bridge/errors';
 import { type DeviceSelection, nativeAudioBackendsForPlatform } from '../../contract/audio-devices';
 import { useI18n } from '../../i18n';
 import { orderedSender } from '../../lib/ordered-sender';
@@ -20,6 +19,7 @@ import {
   storeDevice,
 } from '../../services/audio/preferences';
 import { Button, Notice, Row, Select } from '../../ui';
+import { useAction } from '../../window/use-action';
 import { DeviceSelect } from '../shared/DeviceSelect';
 import { Group } from './rows';
 
@@ -125,29 +125,23 @@ export function DeviceGroup({ direction, devices, refresh }: DeviceList & { dire
 
 export function ApplyBar() {
   const { t } = useI18n();
-  const [busy, setBusy] = useState(false);
-  const [outcome, setOutcome] = useState({ text: '', failed: false });
+  const { busy, error, run } = useAction();
+  const [done, setDone] = useState('');
 
-  async function apply() {
-    setBusy(true);
-    setOutcome({ text: '', failed: false });
-    try {
+  const apply = () =>
+    run(async () => {
+      setDone('');
       const devices = deviceFields(storedDevice('input'), storedDevice('output'));
       const answer = await orvaneInvoke(IPC_CHANNELS.voice.applyAudioSettings, { ...devices, ...storedBackends() });
       forgetSink();
       const restarted = answer && 'restarted' in answer && answer.restarted === true;
-      const text = restarted ? t('settings.audio.restarted') : t('settings.audio.savedPendingConnect');
-      setOutcome({ text, failed: false });
-    } catch (error) {
-      setOutcome({ text: errorText(error) || t('settings.audio.restartFailed'), failed: true });
-    }
-    setBusy(false);
-  }
+      setDone(restarted ? t('settings.audio.restarted') : t('settings.audio.savedPendingConnect'));
+    }, t('settings.audio.restartFailed'));
 
   return (
     <Row className="settings-apply">
-      <span className={outcome.failed ? 'yorn-error' : 'yorn-hint'} role="status">
-        {outcome.text}
+      <span className={error ? 'yorn-error' : 'yorn-hint'} role="status">
+        {error || done}
       </span>
       <Button variant="primary" disabled={busy} onClick={apply}>
         {busy ? t('settings.audio.applying') : t('settings.audio.apply')}

@@ -1,9 +1,9 @@
 import './shared.css';
-import { type ReactNode, useEffect, useRef, useState } from 'react';
-import { errorText } from '../../bridge/errors';
+import { type ReactNode, useEffect, useRef } from 'react';
 import { useI18n } from '../../i18n';
 import { Button, Notice } from '../../ui';
 import { Modal } from '../../ui/Modal';
+import { useAction } from '../../window/use-action';
 
 interface Props {
   title: string;
@@ -32,8 +32,7 @@ export function ActionDialog({
 }: Props) {
   const { t } = useI18n();
   const fields = useRef<HTMLFieldSetElement>(null);
-  const [busy, setBusy] = useState(false);
-  const [error, setError] = useState('');
+  const { busy, error, run } = useAction();
 
   // Disabling the fields took the focus from them.
   useEffect(() => {
@@ -42,13 +41,7 @@ export function ActionDialog({
     first?.select();
   }, [error]);
 
-  async function submit() {
-    if (busy || !ready) return;
-    setBusy(true);
-    setError('');
-    await act().catch((failure) => setError(errorText(failure) || failureText));
-    setBusy(false);
-  }
+  const submit = () => ready && run(act, failureText);
 
   return (
     <Modal
