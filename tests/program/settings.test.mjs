@@ -4,46 +4,9 @@ import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { deskFor, Key, Program, until } from './driver.mjs';
+import { lookAt, open, resize } from './looks.mjs';
 import { SoundCard } from './soundCard.mjs';
 import { standInFor } from './standin.mjs';
-
-const LOOKS = [
-  ['de', 'light'],
-  ['en', 'dark'],
-];
-
-/** What a user would stumble over: a control without a name, a catalog key in place of its text, a view too wide. */
-function flaws() {
-  const scope = document.querySelector('.modal') ?? document.body;
-  const nameOf = (it) => it.ariaLabel || it.labels?.[0]?.textContent || (it.matches('button') && it.textContent);
-  const scrollsSideways = (it) => getComputedStyle(it).overflowX === 'auto' && it.scrollWidth > it.clientWidth + 1;
-  return [
-    ...[...scope.querySelectorAll('button, input, select')].filter((it) => !nameOf(it)).map((it) => it.outerHTML),
-    ...(scope.innerText.match(/\b(common|settings|connect|bookmarks|profile\w+|setupWizard|nickname\w+)\.\w+/g) ?? []),
-    ...[...scope.querySelectorAll('div')].filter(scrollsSideways).map((it) => `too wide: ${it.className}`),
-  ];
-}
-
-async function lookAt(program, name) {
-  for (const [language, scheme] of LOOKS) {
-    await program.invoke('app:sync-application-language', { language });
-    await program.store('orvane.settings.appearance.theme', scheme);
-    await program.waitFor((code) => document.documentElement.lang === code, language);
-    await program.screenshot(`${name}-${language}-${scheme}`);
-    assert.deepEqual(await program.run(flaws), [], `${name} in "${language}"`);
-  }
-}
-
-async function resize(program, width, height) {
-  await program.invoke('app:resize-current-window', { width, height });
-  await program.waitFor((wanted) => innerWidth === wanted, width);
-}
-
-async function open(program, route, command, payload = {}) {
-  await program.window('');
-  await program.invoke(command, payload);
-  await program.window(route);
-}
 
 /** With the real keyboard: WebDriver waits for ever when a window closes in the middle of a command. */
 async function closeByEnter(program, field) {

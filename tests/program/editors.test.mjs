@@ -1,0 +1,140 @@
+// The windows that edit a server, tell of a connection and manage people, each opened at its least size and used.
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { deskFor, Program, until } from './driver.mjs';
+import { lookAt, open, openDialog, resize } from './looks.mjs';
+import { SoundCard } from './soundCard.mjs';
+import { standInFor } from './standin.mjs';
+
+async function connected(desk, server, nickname, options) {
+  const program = await Program.start(desk, options);
+  await program.store('orvane.seasonal.override', 'none');
+  await program.invoke('connection:connect', { address: server.address, nickname });
+  await program.sees(nickname, '.tree-row');
+  return program;
+}
+
+const DIALOGS = [
+  ['about', 560, 480],
+  ['ban-list', 680, 420],
+  ['changelog', 560, 420],
+  ['client-log', 640, 420],
+  ['contacts', 620, 440],
+  ['feature-request', 540, 440],
+  ['invite-friend', 480, 440],
+  ['problem-report', 560, 480],
+  ['server-connection-info', 460, 520],
+  ['spatial-3d', 600, 460],
+];
+
+test('every window opens on a server and fits its least size', async (t) => {
+  const server = await standInFor(t, { demo: true });
+  const program = await connected(await deskFor(t), server, 'Visitor');
+
+  await t.test('dialogs', async () => {
+    for (const [view, width, height] of DIALOGS) {
+      await openDialog(program, view);
+      await program.find('footer button');
+      await resize(program, width, height);
+      await lookAt(program, view);
+    }
+  });
+
+  await t.test('a channel is edited with the keyboard, and only its topic is sent', async () => {
+    await open(program, 'channel-edit', 'app:open-channel-edit-window', { mode: 'edit', channelId: 'ch-1' });
+    await program.waitFor(() => document.querySelector('[name=topic]')?.value);
+    await resize(program, 560, 340);
+    await lookAt(program, 'channel-edit');
+    await program.onElement('[name=topic]', '', 'clear', {});
+    await program.type('[name=topic]', 'News');
+    await program.click('button:enabled', 'Apply');
+    const line = await server.hears(/^channeledit /);
+    assert.match(line, /^channeledit cid=1 channel_topic=News return_code=\S+$/);
+  });
+
+  await t.test("the server's name is changed, and a window of another tab goes with its connection", async () => {
+    await open(program, 'server-edit', 'app:open-server-edit-window');
+    await program.find('[name=name]');
+    await resize(program, 560, 340);
+    await lookAt(program, 'server-edit');
+    await program.type('[name=name]', ' II');
+    await program.click('button:enabled', 'Apply');
+    assert.match(await server.hears(/^serveredit /), /^serveredit virtualserver_name=\S+\\sII return_code=\S+$/);
+    await program.window('');
+    await program.invoke('connection:disconnect');
+    await until(() => !/Edit virtual server/.test(program.desk.run('wmctrl', '-l')), 'the window to close');
+  });
+
+  await t.test('without their services, the updater and the server list say so', async () => {
+    await open(program, 'updater', 'app:open-updater-window');
+    await program.click('button:enabled', 'Try again');
+    await resize(program, 460, 520);
+    await lookAt(program, 'updater');
+    await open(program, 'server-list', 'app:open-server-list-window');
+    await program.sees('could not be loaded');
+    await resize(program, 720, 420);
+    await lookAt(program, 'server-list');
+  });
+});
+
+test('a whisper list made in its window whispers with its key', async (t) => {
+  const [server, desk] = await Promise.all([standInFor(t), deskFor(t)]);
+  const cards = [new SoundCard(desk), new SoundCard(desk)];
+  const bob = await connected(desk, server, 'Bob', { env: cards[0].env });
+  const ann = await connected(desk, server, 'Ann', { env: cards[1].env });
+  cards[1].playTone(400);
+  await ann.click('[role=menubar] [role=menuitem]', 'Self');
+  await ann.click('.oyn-menu-item', 'Whisper lists');
+  await ann.click('.modal button', 'Create first list');
+  await ann.click('.whisper-hotkey', 'No hotkey');
+  await ann.type('.whisper-hotkey', 'j');
+  await ann.doubleClick('.whisper-source-rows [role=listitem]', 'Bob');
+  await ann.sees('Bob', '.whisper-targets');
+  await lookAt(ann, 'whisper-lists');
+  await ann.click('.modal-footer button', 'Close');
+  // The window that was clicked last has the keyboard.
+  await ann.click('.tree-row', 'Ann');
+  desk.run('xdotool', 'keydown', 'j');
+  await bob.sees('Ann', '.tree-row.whispering');
+  await bob.sees('Ann', '.whisper-history');
+  desk.run('xdotool', 'keyup', 'j');
+  await bob.waitFor(() => !document.querySelector('.tree-row.whispering'));
+});
+
+test('a voice that is dragged to the left is heard on the left', async (t) => {
+  const [server, desk] = await Promise.all([standInFor(t), deskFor(t)]);
+  const card = new SoundCard(desk);
+  await server.addPerson('Kim');
+  const program = await connected(desk, server, 'Listener', { env: card.env });
+  await openDialog(program, 'spatial-3d');
+  await program.click('.yorn-switch', 'Enable 3D sound');
+  await server.talk('Kim', { hertz: 500 });
+
+  await program.find('[data-client]');
+  const dragTo = async (part) => {
+    const [from, to] = await program.run((x) => {
+      const centreOf = (css, across = 0.5) => {
+        const { left, top, width, height } = document.querySelector(css).getBoundingClientRect();
+        return { x: Math.round(left + width * across), y: Math.round(top + height / 2) };
+      };
+      return [centreOf('[data-client]'), centreOf('.spatial-room', x)];
+    }, part);
+    const actions = [
+      { type: 'pointerMove', ...from },
+      { type: 'pointerDown', button: 0 },
+      { type: 'pointerMove', ...to },
+      { type: 'pointerUp', button: 0 },
+    ];
+    await program.request('POST', '/actions', { actions: [{ type: 'pointer', id: 'mouse', actions }] });
+  };
+  const leftIs = (isLoud) =>
+    until(async () => {
+      card.forget();
+      await until(() => card.heard().length > 24_000, 'the speakers');
+      return isLoud(card.loudness(500));
+    }, `the left speaker to be ${isLoud}`);
+  await dragTo(0.95);
+  await leftIs((loudness) => loudness < 0.02);
+  await dragTo(0.05);
+  await leftIs((loudness) => loudness > 0.02);
+});
