@@ -48,13 +48,20 @@ test('only what was changed is sent, also after later answers', async () => {
   await open('mode=edit&channelId=ch-2&name=Hall');
   await act(async () => fresh.give({ ...details, topic: 'older' }));
   await fillIn('Topic', 'new');
+  await press('Edit description');
+  const [{ source }] = backEnd.sent('app:open-channel-description-window') as { source: string }[];
+  for (const [from, description] of [
+    ['another', 'no'],
+    [source, 'yes'],
+  ])
+    act(() => backEnd.emit('app:on-channel-description-applied', { source: from, description }));
   fireEvent.click(screen.getByLabelText('Default channel'));
   await press('Permissions', 'tab');
   await fillIn('Join:', '20');
   await press('Apply');
   await waitFor(() => expect(isOff('Apply')).toBe(true));
   expect(backEnd.sent('connection:edit-channel')).toEqual([
-    { channelId: 'ch-2', topic: 'new', neededPowers: { join: 20 }, connectionId: 'a' },
+    { channelId: 'ch-2', topic: 'new', description: 'yes', neededPowers: { join: 20 }, connectionId: 'a' },
   ]);
   await press('OK');
   await waitFor(() => expect(backEnd.windowOperations).toEqual(['close']));

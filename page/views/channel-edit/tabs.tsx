@@ -1,5 +1,6 @@
 // The channel editor's tabs. Each shows and changes its part of the draft.
-import { useId, useRef, useState } from 'react';
+import { useEffect, useId, useRef, useState } from 'react';
+import { orvaneOn } from '../../bridge';
 import type { ServerInfo } from '../../contract';
 import { useI18n } from '../../i18n';
 import {
@@ -18,7 +19,6 @@ import {
 } from '../../ui';
 import { useAction } from '../../window/use-action';
 import type { ConnectionCall } from '../../window/connection';
-import { useConnectionEvent } from '../../window/connection';
 import { IconPicker } from '../shared/IconPicker';
 import * as form from './form';
 
@@ -40,11 +40,17 @@ function DescriptionField({
   const id = useId();
   const source = useRef('');
   const openings = useRef(0);
-  useConnectionEvent('app:on-channel-description-applied', (applied) => {
-    if (!source.current || applied.source !== source.current) return;
-    source.current = '';
-    draft.set({ description: applied.description });
-  });
+  const { set } = draft;
+  // The event names its source, and no connection.
+  useEffect(
+    () =>
+      orvaneOn('app:on-channel-description-applied', (applied) => {
+        if (!source.current || applied.source !== source.current) return;
+        source.current = '';
+        set({ description: applied.description });
+      }),
+    [set],
+  );
 
   const openEditor = () =>
     run(() => {
