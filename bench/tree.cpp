@@ -35,13 +35,14 @@ std::string client_row(int id)
     return fmt::format(
         "cfid=0 ctid={1} reasonid=2 clid={0} client_unique_identifier={0:027}= client_nickname=Person\\s{0} "
         "client_input_muted=0 client_output_muted=0 client_outputonly_muted=0 client_input_hardware=1 "
-        "client_output_hardware=1 client_meta_data client_is_recording=0 client_database_id={0} "
+        "client_output_hardware=1 client_is_recording=0 client_database_id={0} "
         "client_channel_group_id=8 client_servergroups=8,{2} client_away=0 client_away_message client_type=0 "
         "client_flag_avatar client_talk_power={2} client_talk_request=0 client_talk_request_msg client_description "
         "client_is_talker=0 client_is_priority_speaker=0 client_unread_messages=0 client_nickname_phonetic "
         "client_needed_serverquery_view_power=75 client_icon_id=0 client_is_channel_commander=0 client_country=DE "
-        "client_channel_group_inherited_channel_id={1} client_badges",
-        id, 1 + id * 7 % channel_count, 10 + id % 20);
+        "client_channel_group_inherited_channel_id={1} client_badges "
+        R"(client_meta_data={{"orvAct":{{"d":"","k":"game","n":"Game\s{3}"}}}})",
+        id, 1 + id * 7 % channel_count, 10 + id % 20, id % 300);
 }
 
 std::string group_row(int id)
@@ -156,8 +157,8 @@ int main()
     const double passed = double((core.loop->now() - start).count());
     fmt::print("entering, {} channels and {} clients: {:.0f} ms\n", core.tab->channels.size(), core.tab->clients.size(),
                entering);
-    fmt::print("core load, entering and then 50 changes a second ({} trees): {:.1f} % (limit: 25 %)\n", core.desktop.trees,
-               100 * (entering + changing) / passed);
+    fmt::print("core load, entering and then 50 changes a second ({} trees): {:.1f} % (limit: 25 %)\n",
+               core.desktop.trees, 100 * (entering + changing) / passed);
     fmt::print("longest turn of the core: {:.1f} ms (limit: 20 ms)\n", core.longest_turn);
 
     const tree::TreeInput input = session::tree_input(*core.tab);

@@ -79,8 +79,21 @@ export function answerInPage<C extends CommandChannel>(
   answeredInPage.set(channel, answer);
 }
 
-function getPathForFile(file: File): string {
-  return 'path' in file && typeof file.path === 'string' ? file.path : '';
+let draggedPaths: string[] = [];
+window.addEventListener('yorn:dragged-files', (event) => (draggedPaths = (event as CustomEvent<string[]>).detail));
+
+/** Whether files are dragged over this window. The web view itself calls them a list of addresses. */
+export function holdsFiles({ types }: DataTransfer): boolean {
+  return types.includes('Files') || (types.includes('text/uri-list') && draggedPaths.length > 0);
+}
+
+/** Their paths or, where those aren't known, what can be read of them. */
+export function filesIn({ files }: DataTransfer): (string | File)[] {
+  return draggedPaths.length > 0 ? draggedPaths : [...files].filter(({ size }) => size > 0);
+}
+
+function getPathForFile({ name }: File): string {
+  return draggedPaths.find((path) => path.endsWith(`/${name}`)) ?? '';
 }
 
 export function installBridge(): void {

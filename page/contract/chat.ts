@@ -73,7 +73,10 @@ export const chatCommands = {
   'chat:clear-messages': command(text),
   'chat:delete-channel-message': command(DeleteChannelChatMessageSchema),
   'chat:get-link-preview': command(z.object({ url: text }), LinkPreviewSchema.nullable()),
-  'chat:upload-image': command(z.object({ channelId: text, data: bytes }), ChatImageSchema),
+  'chat:upload-image': command(
+    z.union([z.object({ channelId: text, data: bytes }), z.object({ channelId: text, filePath: filled })]),
+    ChatImageSchema,
+  ),
   'chat:fetch-image': command(ChatImageSchema, text.nullable()),
 };
 

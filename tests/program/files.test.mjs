@@ -3,7 +3,7 @@ import assert from 'node:assert/strict';
 import { readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
-import { deskFor, sleep, stepsOf, until } from './driver.mjs';
+import { build, deskFor, sleep, stepsOf, until } from './driver.mjs';
 import { standInFor } from './standin.mjs';
 import { User } from './user.mjs';
 
@@ -62,5 +62,20 @@ test('files go up and down, and pictures show', async (context) => {
     press('Delete');
     await program.click('[role=alertdialog] button', 'Delete');
     await program.sees('“newer.wav” deleted');
+  });
+
+  await step('a file is dropped on the window, and goes up from where it lies', async () => {
+    const film = join(desk.home, 'film.mkv');
+    writeFileSync(film, Buffer.alloc(50 * 1024 * 1024, 'film'));
+    await desk.firstLine(desk.spawn(join(build, 'yorn-drag-source'), [film]));
+    const { x, y } = await program.run(() => ({ x: screenX + innerWidth / 2, y: screenY + innerHeight / 2 }));
+    const mouse = (...words) => desk.run('xdotool', ...words.map(String));
+    mouse('mousemove', 20, 20, 'mousedown', 1);
+    for (const share of [0.1, 0.5, 0.9, 1, 1.01]) {
+      mouse('mousemove', Math.round(20 + (x - 20) * share), Math.round(20 + (y - 20) * share));
+      await sleep(200);
+    }
+    mouse('mouseup', 1);
+    await program.sees('“film.mkv” uploaded');
   });
 });

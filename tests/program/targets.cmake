@@ -12,3 +12,7 @@ add_library(yorn-full-disk MODULE ${CMAKE_CURRENT_LIST_DIR}/full_disk.cpp)
 target_compile_options(yorn-full-disk PRIVATE -fno-sanitize=all)
 set_target_properties(yorn-full-disk PROPERTIES LIBRARY_OUTPUT_DIRECTORY ${CMAKE_BINARY_DIR} LINK_OPTIONS -fuse-ld=lld-19)
 add_dependencies(yorn-driven yorn-full-disk)
+
+add_executable(yorn-drag-source program/drag_source.cpp)
+target_link_libraries(yorn-drag-source PRIVATE PkgConfig::WEBKIT)
+add_dependencies(yorn-driven yorn-drag-source)

@@ -1,9 +1,10 @@
 import { type DragEvent, type ReactNode, useState } from 'react';
+import { filesIn, holdsFiles } from '../../bridge';
 import { useI18n } from '../../i18n';
 
 interface Props {
   disabled: boolean;
-  onDrop(files: File[]): unknown;
+  onDrop(files: (string | File)[]): unknown;
   children: ReactNode;
 }
 
@@ -13,7 +14,7 @@ export function DropZone({ disabled, onDrop, children }: Props) {
   const [over, setOver] = useState(false);
 
   function accept(event: DragEvent) {
-    if (disabled || !event.dataTransfer.types.includes('Files')) return;
+    if (disabled || !holdsFiles(event.dataTransfer)) return;
     event.preventDefault();
     event.dataTransfer.dropEffect = 'copy';
     setOver(true);
@@ -28,7 +29,7 @@ export function DropZone({ disabled, onDrop, children }: Props) {
       onDrop={(event) => {
         event.preventDefault();
         setOver(false);
-        const files = [...event.dataTransfer.files].filter(({ size }) => size > 0);
+        const files = filesIn(event.dataTransfer);
         if (!disabled && files.length > 0) void onDrop(files);
       }}
     >

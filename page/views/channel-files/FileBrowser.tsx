@@ -29,6 +29,8 @@ import { Toolbar } from './Toolbar';
 import { TransferBar } from './TransferBar';
 import { useBatch } from './use-batch';
 
+/** Without its path a dropped file is read by the page, which has no room for a film. */
+const MAX_READ_BYTES = 32 * 1024 * 1024;
 const DOWNLOAD_FOLDER_KEY = 'dvk2.fileBrowser.downloadDir';
 
 function useDownloadFolder(): [string, (chosenFile: string) => void] {
@@ -104,22 +106,23 @@ export function FileBrowser({ channel, botId }: { channel: Channel; botId: strin
       );
     });
 
+  async function uploadOne(source: string | File) {
+    const place = { channelId: channel.id, path: folder };
+    if (typeof source === 'string') {
+      return call('connection:upload-channel-file', { ...place, sourcePath: source });
+    }
+    if (source.size > MAX_READ_BYTES) throw new Error(t('channelFiles.tooLargeToDrop'));
+    const data = new Uint8Array(await source.arrayBuffer());
+    return call('connection:upload-channel-file', { ...place, name: source.name, data });
+  }
+
   /** Each is the path of a local file, or a file that was dropped here. */
   const upload = (sources: (string | File)[]) =>
     begin(async () => {
       const nameOf = (source: string | File) =>
         typeof source === 'string' ? source.split(/[/\\]/).at(-1)! : source.name;
-      const done = await each(
-        sources,
-        async (source) => {
-          const place = { channelId: channel.id, path: folder };
-          const file =
-            typeof source === 'string'
-              ? { sourcePath: source }
-              : { name: source.name, data: new Uint8Array(await source.arrayBuffer()) };
-          await call('connection:upload-channel-file', { ...place, ...file });
-        },
-        (source, problem) => t('channelFiles.uploadFailed', { name: nameOf(source), error: problem }),
+      const done = await each(sources, uploadOne, (source, problem) =>
+        t('channelFiles.uploadFailed', { name: nameOf(source), error: problem }),
       );
       setSelection(NOTHING_SELECTED);
       await listing.reload();

@@ -1,5 +1,6 @@
 import type { DragEvent } from 'react';
 import { useShallow } from 'zustand/react/shallow';
+import { holdsFiles } from '../../bridge';
 import { useI18n } from '../../i18n';
 import { SERVER_CHAT } from '../../services/chat/chat-ids';
 import { findNode } from '../../services/tree/nodes';
@@ -7,7 +8,7 @@ import { mainStore, useMainStore } from '../../store';
 import { classes, type Tab, Tabs } from '../../ui';
 import { Composer } from './Composer';
 import { Messages } from './Messages';
-import { imageAmong, sendImage } from './send-image';
+import { imageDroppedIn, sendImage } from './send-image';
 
 function ChatTabs({ connected }: { connected: boolean }) {
   const { t } = useI18n();
@@ -51,12 +52,12 @@ function PartnerStatus() {
 }
 
 function onDragOver(event: DragEvent): void {
-  if (event.dataTransfer.types.includes('Files')) event.preventDefault();
+  if (holdsFiles(event.dataTransfer)) event.preventDefault();
 }
 
 function onDrop(event: DragEvent): void {
   onDragOver(event);
-  const image = imageAmong(event.dataTransfer.files);
+  const image = imageDroppedIn(event.dataTransfer);
   if (image) void sendImage(image);
 }
 

@@ -1,8 +1,9 @@
 import { create } from 'zustand';
-import { orvaneInvoke } from '../../bridge';
+import { filesIn, orvaneInvoke } from '../../bridge';
 import { errorText } from '../../bridge/errors';
 import { t } from '../../i18n';
 import { linkToUpload } from '../../services/chat-text/channel-images';
+import { IMAGE_NAME } from '../../services/chat-text/links';
 import { shrinkImage } from '../../services/chat-text/shrink';
 import { ownChannelId } from '../../services/tree/nodes';
 import { mainStore } from '../../store';
@@ -15,17 +16,25 @@ export const useUpload = create(() => ({ running: false }));
 
 export const imageAmong = (files: FileList | null) => [...(files ?? [])].find(({ type }) => IMAGE_TYPES.includes(type));
 
+const isImage = (file: string | File) =>
+  typeof file === 'string' ? IMAGE_NAME.test(file) : IMAGE_TYPES.includes(file.type);
+
+export const imageDroppedIn = (data: DataTransfer) => filesIn(data).find(isImage);
+
 /** Stores the picture among a channel's files and links to it in the chat that was shown when it was chosen. */
-export async function sendImage(file: Blob): Promise<void> {
+export async function sendImage(file: Blob | string): Promise<void> {
   const { activeChatChannelId: chatId, tree, serverInfo } = mainStore();
   const channelId = chatId?.startsWith('ch-') ? chatId : ownChannelId(tree);
   if (!isConnected() || !chatId || !channelId || useUpload.getState().running) return;
   const stillHere = sameConnection();
   useUpload.setState({ running: true });
   try {
-    const data = new Uint8Array(await (await shrinkImage(file)).arrayBuffer());
+    const image =
+      typeof file === 'string'
+        ? { filePath: file }
+        : { data: new Uint8Array(await (await shrinkImage(file)).arrayBuffer()) };
     if (!stillHere()) return;
-    const { cid, path, name, size = data.length } = await orvaneInvoke('chat:upload-image', { channelId, data });
+    const { cid, path, name, size = 0 } = await orvaneInvoke('chat:upload-image', { channelId, ...image });
     const text = linkToUpload({ cid: Number(cid), path, name, size }, serverInfo?.address);
     if (stillHere()) await orvaneInvoke('chat:send-message', { channelId: chatId, text });
   } catch (error) {

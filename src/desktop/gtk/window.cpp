@@ -1,6 +1,7 @@
 #include "desktop/gtk/window.hpp"
 
 #include "base/payload.hpp"
+#include "base/text.hpp"
 #include "base/url.hpp"
 #include "desktop/gtk/signals.hpp"
 #include "desktop/page_view.hpp"
@@ -56,6 +57,7 @@ Window::Window(const WindowOptions& options, const MakeView& make_view, const Su
     if (bridge) {
         bridge->attach(view);
         pass_on_side_buttons();
+        pass_on_dragged_files();
     }
     gtk_window_set_title(window, options.title.c_str());
     gtk_window_set_decorated(window, !bridge);
@@ -170,6 +172,25 @@ void Window::watch_loading()
         if (bridge) // not at once: a page that always crashes would take a whole processor
             revival = Loop::here().after(500ms, [this] { webkit_web_view_reload(view); });
     });
+}
+
+// The web view doesn't tell a page the paths of files that are dragged onto it. It asks for them while they are still
+// over the window, so the page has them before they are dropped.
+void Window::pass_on_dragged_files()
+{
+    connect(view, "drag-data-received",
+            [this](GtkWidget*, GdkDragContext*, gint, gint, GtkSelectionData* data, guint, guint) {
+                if (gtk_selection_data_get_target(data) != gdk_atom_intern_static_string("text/uri-list"))
+                    return;
+                g_auto(GStrv) addresses = gtk_selection_data_get_uris(data);
+                json paths = json::array();
+                for (char** address = addresses; address && *address; ++address)
+                    if (const std::string path = take_text(g_filename_from_uri(*address, nullptr, nullptr));
+                        !path.empty() && path == valid_utf8(path))
+                        paths.push_back(path);
+                evaluate(fmt::format("dispatchEvent(new CustomEvent('yorn:dragged-files', {{ detail: {} }}));",
+                                     to_text(paths)));
+            });
 }
 
 // The web view reports the back and forward buttons to the page as the left one.

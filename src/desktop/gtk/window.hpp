@@ -49,6 +49,7 @@ private:
     void watch_frame();
     void watch_loading();
     void pass_on_side_buttons();
+    void pass_on_dragged_files();
     void report(WindowEvent::Kind kind, std::string detail = "");
     void evaluate(const std::string& script);
     Result<json> operate(std::string_view operation, const json& argument);

@@ -24,13 +24,22 @@ std::string stored_name(std::string_view type)
 
 Task<Reply> upload_chat_image(Ctx ctx, json payload)
 {
-    if (!carries_bytes(payload, "data"))
+    const std::string path = text(payload, "filePath"), too_large = "Bild ist größer als 8 MB";
+    std::string bytes;
+    if (carries_bytes(payload, "data")) {
+        bytes = payload_bytes(payload, "data");
+    } else if (path.empty()) {
         co_return fail("Kein Bild");
-    std::string bytes = payload_bytes(payload, "data");
+    } else {
+        Result<std::string> read = co_await read_local(ctx.app, path, largest_image, too_large);
+        if (!read)
+            co_return fail(read.error());
+        bytes = std::move(*read);
+    }
     if (bytes.empty())
         co_return fail("Bild ist leer");
     if (bytes.size() > largest_image)
-        co_return fail("Bild ist größer als 8 MB");
+        co_return fail(too_large);
     const std::string_view type = image_type(bytes);
     if (type.empty())
         co_return fail("Kein unterstütztes Bildformat (PNG, JPEG, GIF, WebP)");

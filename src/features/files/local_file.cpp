@@ -35,6 +35,11 @@ bool carries_bytes(const json& payload, std::string_view name)
     return data.is_array() || packed.is_array() || packed.is_binary();
 }
 
+Task<Result<std::string>> read_local(App* app, std::string path, std::size_t most, std::string too_large)
+{
+    co_return co_await on(app->pool, [=] { return read_whole(path, most, too_large); });
+}
+
 Task<Result<std::string>> given_file(App* app, json payload, std::string path_name, std::size_t most,
                                      std::string too_large)
 {
@@ -45,8 +50,7 @@ Task<Result<std::string>> given_file(App* app, json payload, std::string path_na
     } else if (path.empty()) {
         co_return fail("Keine Datei angegeben");
     } else {
-        auto read = [=] { return read_whole(path, most, too_large); };
-        bytes = co_await on(app->pool, read);
+        bytes = co_await read_local(app, path, most, too_large);
     }
     if (bytes && bytes->empty())
         co_return fail("Datei ist leer");
