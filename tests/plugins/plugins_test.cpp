@@ -333,6 +333,17 @@ TEST_F(Plugins, WhateverItChangedIsTheUsersAgain)
     EXPECT_EQ(again->status, 7); // nobody listens
 }
 
+TEST_F(Plugins, ACrashedPageKeepsNothing)
+{
+    ask("voice.setWhisperTargets", {{"clientIds", {3}}});
+    const int port = ask("http.listen")["port"];
+    rig.desktop.take({{"desktop", "crash"}, {"window", host()->label}});
+    rig.loop.settle();
+    EXPECT_EQ(state()["whisperTarget"], nullptr);
+    EXPECT_TRUE(host()->servers.empty()) << port;
+    EXPECT_EQ(rig.get("plugins:list")[0]["running"], true);
+}
+
 TEST_F(Plugins, CanBeStoppedWhateverItDoes)
 {
     is_silent = true;

@@ -277,6 +277,12 @@ Task<Outcome> open_link(Caller caller, json arguments)
     const std::string address = text(arguments, "url");
     if (!is_safe_link(address))
         co_return refuse("Nur http(s)- und mailto-Links können geöffnet werden");
+    const Loop::Time wait = caller.host->next_link - Loop::here().now();
+    caller.host->next_link = std::max(caller.host->next_link, Loop::here().now()) + link_pause;
+    if (wait > 0ms)
+        co_await sleep(wait);
+    if (caller.host->torn_down)
+        co_return nullptr;
     if (const Result<> opened = co_await windows::open_link(*caller.app, address); !opened)
         co_return refuse(opened.error());
     co_return nullptr;

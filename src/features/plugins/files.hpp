@@ -11,6 +11,7 @@ std::expected<fs::path, Refusal> absolute(const Host& host, std::string text);
 bool may_read(const Host& host, const fs::path& path);
 std::unexpected<Refusal> no_access(const fs::path& path);
 
+inline constexpr Loop::Time link_pause = 1s;
 // Only these leave the program.
 bool is_safe_link(std::string_view address);
 

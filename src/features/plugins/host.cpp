@@ -161,27 +161,32 @@ Task<> stop_host(App* app, std::string id)
     std::ignore = co_await within(10s, host->file_work.enter());
 }
 
+void give_back(App& app, Host& host, const char* reason)
+{
+    Hosts& hosts = app.part<Hosts>();
+    host.servers.clear();
+    host.shortcuts.clear();
+    host.subscriptions.clear();
+    for (const auto& [number, label] : std::exchange(host.windows, {}))
+        app.close_window(label);
+    give_back_voice(app, host, reason);
+    if (hosts.scene.release(host.id)) {
+        apply_scene(app);
+        publish_scene(app);
+    }
+    for (const auto& [number, answer] : std::exchange(host.calls, {}))
+        answer(fail(fmt::format("Plugin {} wurde beendet", host.id)));
+}
+
 void tear_down(App& app, const HostRef& host, bool crashed)
 {
     if (std::exchange(host->torn_down, true))
         return;
     const char* reason = crashed ? "crashed" : "stopped";
-    Hosts& hosts = app.part<Hosts>();
-    std::erase(hosts.running, host);
-    host->servers.clear();
-    host->shortcuts.clear();
-    host->subscriptions.clear();
-    for (const auto& [number, label] : std::exchange(host->windows, {}))
-        app.close_window(label);
+    std::erase(app.part<Hosts>().running, host);
     app.close_window(host->label);
-    give_back_voice(app, *host, reason);
-    if (hosts.scene.release(host->id)) {
-        apply_scene(app);
-        publish_scene(app);
-    }
+    give_back(app, *host, reason);
     host->on_ready(false);
-    for (const auto& [number, answer] : std::exchange(host->calls, {}))
-        answer(fail(fmt::format("Plugin {} wurde beendet", host->id)));
     log::info("[plugins] {} {}", reason, host->id);
 }
 

@@ -41,6 +41,7 @@ struct Host {
     std::map<std::uint64_t, std::string> bodies; // of requests to its servers, for its page to fetch
     std::map<std::string, std::string> pieces; // of long calls that are still coming
     Pace pace;
+    Loop::Time next_link{}; // a loop of links would fill the screen with browser windows
     Gate file_work, dialogs; // one after another, so that a plugin takes neither the whole pool nor the whole screen
 
     // What it has, and what it has changed for the user.
@@ -78,7 +79,9 @@ struct Hosts {
 Task<Result<>> start_host(App* app, Installed plugin);
 Task<> stop_host(App* app, std::string id);
 
-// Ends it at once and gives back all that it has and has changed.
+// Its windows and servers go, and all that it has changed is the user's again.
+void give_back(App& app, Host& host, const char* reason);
+// The same, and ends it at once.
 void tear_down(App& app, const HostRef& host, bool crashed = false);
 void tear_down_all(App& app);
 

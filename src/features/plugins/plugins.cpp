@@ -177,20 +177,37 @@ void on_plugin_window(App& app, const desktop::WindowEvent& event)
     static const std::map<desktop::WindowEvent::Kind, const char*> names = {
         {LoadFinished, "did-finish-load"}, {Destroyed, "closed"}, {Focused, "focus"}, {Blurred, "blur"}};
     const auto [host, number] = app.part<Hosts>().by_window(event.label);
-    if (event.kind == LinkRefused || event.kind == NewWindowRefused)
-        std::ignore = is_safe_link(event.detail) ? windows::open_external_safe(app, event.detail) : Result<>();
+    if (!host)
+        return;
+    const bool is_link = event.kind == LinkRefused || event.kind == NewWindowRefused;
+    if (const Loop::Time now = Loop::here().now(); is_link && is_safe_link(event.detail) && now >= host->next_link) {
+        host->next_link = now + link_pause;
+        std::ignore = windows::open_external_safe(app, event.detail);
+    }
     const auto name = names.find(event.kind);
-    if (!host || name == names.end())
+    if (name == names.end())
         return;
     if (event.kind == Destroyed)
         host->windows.erase(number);
     send_event(app, *host, "__window", {{"event", name->second}, {"winId", number}});
 }
 
+// The plugin counts as running until the user stops it, but it can't let go of anything any more.
+void on_page_crashed(App& app, const std::string& label)
+{
+    for (const HostRef& host : std::vector(app.part<Hosts>().running))
+        if (host->label == label) {
+            log::warn("[plugins] the page of {} has crashed", host->id);
+            give_back(app, *host, "crashed");
+        }
+}
+
 void on_window(App& app, const desktop::WindowEvent& event)
 {
     if (event.label == "main" && event.kind == desktop::WindowEvent::Kind::Destroyed)
         tear_down_all(app);
+    else if (event.kind == desktop::WindowEvent::Kind::PageCrashed)
+        on_page_crashed(app, event.label);
     else if (desktop::view_of(event.label) == desktop::View::PluginWindow)
         on_plugin_window(app, event);
 }
