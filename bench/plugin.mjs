@@ -39,7 +39,9 @@ try {
   const waiting = median(await askPlugin(inPlugin(`() => require('fs').existsSync('x')`)));
   const promising = median(await askPlugin(inPlugin(`() => context.storage.get('x')`)));
   console.log(`a page call and its answer: ${page.toFixed(2)} ms`);
-  console.log(`a plugin's call and its answer: ${promising.toFixed(2)} ms, ${waiting.toFixed(2)} ms for one that waits`);
+  console.log(
+    `a plugin's call and its answer: ${promising.toFixed(2)} ms, ${waiting.toFixed(2)} ms for one that waits`,
+  );
 } finally {
   desk.stop();
 }

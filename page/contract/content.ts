@@ -47,6 +47,16 @@ export const PluginManifestSchema = z.object({
 });
 export type PluginManifest = z.infer<typeof PluginManifestSchema>;
 
+export const InstalledPluginSchema = PluginManifestSchema.extend({
+  enabled: flag,
+  running: flag,
+  /** Whether "plugins:open-ui" has something to show. */
+  canOpenUi: flag,
+  path: text,
+});
+export type InstalledPlugin = z.infer<typeof InstalledPluginSchema>;
+const PluginListSchema = InstalledPluginSchema.array();
+
 export const ImportedSoundPackSchema = z.object({
   id: text,
   name: text.nullish(),
@@ -80,12 +90,12 @@ export const ActiveThemeSchema = z.object({
 export type ActiveTheme = z.infer<typeof ActiveThemeSchema>;
 
 export const contentCommands = {
-  'plugins:list': command(none, PluginManifestSchema.passthrough().array()),
-  'plugins:enable': command(text),
-  'plugins:disable': command(text),
-  'plugins:install': command(text),
-  'plugins:uninstall': command(text),
-  'plugins:install-from-url': command(PluginCatalogInstallRequestSchema),
+  'plugins:list': command(none, PluginListSchema),
+  'plugins:enable': command(text, PluginListSchema),
+  'plugins:disable': command(text, PluginListSchema),
+  'plugins:install': command(text, PluginListSchema),
+  'plugins:uninstall': command(text, PluginListSchema),
+  'plugins:install-from-url': command(PluginCatalogInstallRequestSchema, PluginListSchema),
   'plugins:open-ui': command(text),
   'soundpack:list-imported': command(none, ImportedSoundPackSchema.array()),
   'soundpack:import': command(none, ImportedSoundPackSchema.nullable()),
@@ -110,7 +120,7 @@ export const contentCommands = {
 };
 
 export const contentEvents = {
-  'plugins:on-changed': z.unknown(),
+  'plugins:on-changed': PluginListSchema,
   'soundpack:on-download-progress': PackDownloadProgressSchema,
   'soundpack:on-active-changed': z.object({ id: text }),
   'theme:on-active-changed': ActiveThemeSchema.nullable(),

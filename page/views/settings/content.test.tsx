@@ -82,3 +82,29 @@ test('the template of themes has the values of the page, and each of its tokens 
   const rules = sheets.map((name) => readFileSync(`page/${name}`, 'utf8')).join();
   expect(Object.keys(own).filter((token) => !new RegExp(`var\\(${token}[),]`).test(rules))).toEqual([]);
 });
+
+test('plugins are installed from a chosen folder, and switched on', async () => {
+  const board = {
+    id: 'board',
+    name: 'Talk board',
+    version: '1',
+    description: 'Counts',
+    permissions: [],
+    entry: 'a.js',
+  };
+  const listed = (enabled: boolean) => [{ ...board, enabled, running: enabled, canOpenUi: enabled, path: '/p' }];
+  open('extensions');
+  backEnd.answer('app:show-open-dialog', null);
+  await press('Install folder…');
+  backEnd.answer('app:show-open-dialog', '/home/board');
+  await press('Install folder…');
+  await waitFor(() => expect(backEnd.sent('plugins:install')).toEqual(['/home/board']));
+  backEnd.emit('plugins:on-changed', listed(false));
+  const row = (await screen.findByText('Talk board', { selector: 'span' })).closest('li')!;
+  expect(row.textContent).toContain('Plugin · v1 · Counts');
+  backEnd.answer('plugins:enable', () => Promise.reject(new Error('Plugin board has no activate()')));
+  within(row).getByText('Activate').click();
+  expect((await screen.findByRole('alert')).textContent).toBe('Plugin board has no activate()');
+  backEnd.emit('plugins:on-changed', listed(true));
+  await within(row).findByText('Deactivate');
+});

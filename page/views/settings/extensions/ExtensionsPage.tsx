@@ -7,14 +7,16 @@ import { Button, Notice, Row, SearchField, Select, Tabs } from '../../../ui';
 import type { Page } from '../page';
 import { useOperation } from '../use-operation';
 import { Online } from './Online';
+import { Plugins } from './Plugins';
 import { SoundPacks } from './SoundPacks';
 import { Themes } from './Themes';
 
-export type Category = 'all' | 'soundpack' | 'theme';
+export type Category = 'all' | 'soundpack' | 'theme' | 'plugin';
 const CATEGORIES: [Category, string][] = [
   ['all', 'extensions.all'],
   ['soundpack', 'extensions.soundPacks'],
   ['theme', 'extensions.themes'],
+  ['plugin', 'extensions.plugins'],
 ];
 type Tab = 'installed' | 'online';
 
@@ -74,6 +76,7 @@ function ExtensionsPage() {
         <div className="extensions-installed" key={refreshed}>
           {shows('soundpack') && <SoundPacks {...shown} />}
           {shows('theme') && <Themes {...shown} />}
+          {shows('plugin') && <Plugins {...shown} />}
         </div>
       )}
     </>
@@ -83,6 +86,10 @@ function ExtensionsPage() {
 export const extensionsPage: Page = {
   id: 'extensions',
   icon: 'M8 3.5a1.8 1.8 0 0 1 3.6 0V5H15a1 1 0 0 1 1 1v3.2h-1.3a1.8 1.8 0 0 0 0 3.6H16V16a1 1 0 0 1-1 1H5a1 1 0 0 1-1-1V6a1 1 0 0 1 1-1h3z',
-  entries: [{ label: 'extensions.activeSoundPack' }, { label: 'extensions.activeTheme' }],
+  entries: [
+    { label: 'extensions.activeSoundPack' },
+    { label: 'extensions.activeTheme' },
+    { label: 'extensions.plugins', hint: 'extensions.pluginsHint' },
+  ],
   View: ExtensionsPage,
 };

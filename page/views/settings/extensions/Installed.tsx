@@ -16,7 +16,6 @@ export function ExtensionRow(props: {
     <li className={classes('extension', props.active && 'is-active')}>
       {props.imageUrl ? <img src={props.imageUrl} alt="" /> : <PageIcon path={props.icon} size={28} />}
       <TwoLines name={props.name}>{props.details}</TwoLines>
-      <span className="yorn-spacer" />
       {props.children}
     </li>
   );

@@ -1,7 +1,7 @@
 import { useEffect, useState } from 'react';
-import { orvaneOn } from '../../../bridge';
+import { orvaneInvoke, orvaneOn } from '../../../bridge';
 import { errorText } from '../../../bridge/errors';
-import type { PackCatalogItem } from '../../../contract';
+import type { InstalledPlugin, PackCatalogItem } from '../../../contract';
 import { useI18n } from '../../../i18n';
 import { clamp } from '../../../lib/numbers';
 import { downloadTheme } from '../../../services/appearance/themes';
@@ -12,6 +12,7 @@ import { Button, EmptyState, formatBytes, matchesSearch, Notice, ProgressBar, SI
 import { soundsPage } from '../SoundsPage';
 import type { Category, Shown } from './ExtensionsPage';
 import { ExtensionRow } from './Installed';
+import { PLUGIN_ICON, usePlugins } from './Plugins';
 import { THEME_ICON } from './Themes';
 
 const LABELS: Record<string, string> = { theme: 'extensions.themeLabel', plugin: 'extensions.pluginLabel' };
@@ -26,9 +27,17 @@ interface Installed {
 const isAmong = (item: PackCatalogItem, installed: Installed[]) =>
   installed.some(({ catalogId, name }) => catalogId === item.catalogId || bare(name) === bare(item.name));
 
+/** The catalog knows a plugin's name only, which may be its id with blanks. */
+const isInstalledPlugin = (item: PackCatalogItem, plugins: InstalledPlugin[]) =>
+  plugins.some(({ id, name }) =>
+    [bare(name), bare(id)].some((known) => known === bare(item.name) || known === bare(item.name)?.replace(/\s/g, '')),
+  );
+
 async function download(item: PackCatalogItem, unsupported: string): Promise<void> {
-  const request = { catalogId: item.catalogId, downloadUrl: item.downloadUrl, imageUrl: item.imageUrl };
-  if (item.type === 'theme') await downloadTheme({ ...request, name: item.name });
+  const { catalogId, downloadUrl, name } = item;
+  const request = { catalogId, downloadUrl, imageUrl: item.imageUrl };
+  if (item.type === 'plugin') await orvaneInvoke('plugins:install-from-url', { catalogId, downloadUrl, name });
+  else if (item.type === 'theme') await downloadTheme({ ...request, name });
   else if (item.type && item.type !== 'soundpack') throw new Error(unsupported);
   else {
     await downloadSoundPack(request);
@@ -57,6 +66,7 @@ export function Online({ category, query, operation: { busy, run } }: Shown & { 
   const progress = useProgress();
   const { packs } = useSoundPacks();
   const { themes } = useThemes(() => {});
+  const plugins = usePlugins(() => {});
 
   useEffect(() => {
     let gone = false;
@@ -92,13 +102,16 @@ export function Online({ category, query, operation: { busy, run } }: Shown & { 
         {shown.map((item) => {
           const loading = busy === item.catalogId;
           const imported = packs.filter(({ source }) => source === 'imported');
-          const installed = isAmong(item, item.type === 'theme' ? themes : imported) && item.type !== 'plugin';
+          const installed =
+            item.type === 'plugin'
+              ? isInstalledPlugin(item, plugins)
+              : isAmong(item, item.type === 'theme' ? themes : imported);
           const size = item.sizeBytes > 0 && formatBytes(item.sizeBytes, SIZE_RULES.download);
           const unsupported = t('extensions.typeNotSupported', { type: item.type });
           return (
             <ExtensionRow
               key={`${item.type}-${item.catalogId}`}
-              icon={item.type === 'theme' ? THEME_ICON : soundsPage.icon}
+              icon={{ theme: THEME_ICON, plugin: PLUGIN_ICON }[item.type] ?? soundsPage.icon}
               imageUrl={item.imageUrl}
               name={item.name}
               details={[t(LABELS[item.type] ?? 'extensions.soundPackLabel'), size].filter(Boolean).join(' · ')}

@@ -1,0 +1,86 @@
+import { useEffect, useState } from 'react';
+import { orvaneInvoke, orvaneOn } from '../../../bridge';
+import type { InstalledPlugin, Payload } from '../../../contract';
+import { useI18n } from '../../../i18n';
+import { Button, matchesSearch, Row } from '../../../ui';
+import { confirmRemoval } from '../../../ui/confirm';
+import { Group } from '../rows';
+import type { Shown } from './ExtensionsPage';
+import { ExtensionRow, UninstallButton } from './Installed';
+
+export const PLUGIN_ICON = 'M7.5 3v4M12.5 3v4M5 7h10v3.5a5 5 0 0 1-10 0zM10 15.5V18';
+
+export function usePlugins(onFailure: (failure: unknown) => void): InstalledPlugin[] {
+  const [plugins, setPlugins] = useState<InstalledPlugin[]>([]);
+  useEffect(() => {
+    let told = false;
+    const stop = orvaneOn('plugins:on-changed', (list) => {
+      told = true;
+      setPlugins(Array.isArray(list) ? list : []);
+    });
+    // A list that was asked for earlier must not take the place of a newer one.
+    orvaneInvoke('plugins:list').then((list) => !told && setPlugins(list ?? []), onFailure);
+    return stop;
+    // eslint-disable-next-line react-hooks/exhaustive-deps
+  }, []);
+  return plugins;
+}
+
+export function Plugins({ query, operation: { busy, run, show } }: Shown) {
+  const { t } = useI18n();
+  const plugins = usePlugins((failure) => show(failure, 'extensions.pluginsLoadFailed'));
+  const shown = plugins.filter(({ id, name, description }) => matchesSearch(query, name, id, description ?? ''));
+
+  const install = (choice: Payload<'app:show-open-dialog'>) =>
+    run('plugin-install', 'extensions.pluginInstallFailed', async () => {
+      const chosen = [await orvaneInvoke('app:show-open-dialog', choice)].flat()[0];
+      if (chosen) await orvaneInvoke('plugins:install', chosen);
+    });
+
+  async function remove({ id, name }: InstalledPlugin) {
+    if (!(await confirmRemoval(t('extensions.confirmUninstallPlugin', { name })))) return;
+    await run(id, 'extensions.uninstallFailed', () => orvaneInvoke('plugins:uninstall', id));
+  }
+
+  const zip = t('extensions.installZip');
+  return (
+    <Group title={t('extensions.plugins')} description={t('extensions.pluginsHint')}>
+      <Row className="settings-buttons">
+        <Button
+          disabled={!!busy}
+          onClick={() => install({ title: zip, filters: [{ name: zip, extensions: ['zip'] }] })}
+        >
+          {t('extensions.installZipButton')}
+        </Button>
+        <Button disabled={!!busy} onClick={() => install({ title: t('extensions.installFolder'), directory: true })}>
+          {t('extensions.installFolderButton')}
+        </Button>
+      </Row>
+      <ul className="extensions">
+        {shown.map((plugin) => (
+          <ExtensionRow
+            key={plugin.id}
+            icon={PLUGIN_ICON}
+            name={plugin.name}
+            details={[t('extensions.pluginLabel'), `v${plugin.version}`, plugin.description]
+              .filter(Boolean)
+              .join(' · ')}
+            active={plugin.enabled}
+          >
+            <UninstallButton busy={!!busy} onClick={() => void remove(plugin)} />
+            <Button
+              disabled={!!busy}
+              onClick={() =>
+                run(plugin.id, 'extensions.pluginActionFailed', () =>
+                  orvaneInvoke(plugin.enabled ? 'plugins:disable' : 'plugins:enable', plugin.id),
+                )
+              }
+            >
+              {t(plugin.enabled ? 'common.deactivate' : 'extensions.activate')}
+            </Button>
+          </ExtensionRow>
+        ))}
+      </ul>
+    </Group>
+  );
+}
