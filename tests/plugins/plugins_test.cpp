@@ -1,6 +1,6 @@
 #include "audio/studio.hpp"
 #include "base/text.hpp"
-#include "features/plugins/host.hpp"
+#include "features/plugins/server.hpp"
 #include "platform/process.hpp"
 #include "voice/wav.hpp"
 
@@ -197,6 +197,41 @@ TEST_F(Plugins, StorageLosesNothing)
     for (const auto& entry : fs::directory_iterator(folder()))
         copies += entry.path().filename().string().starts_with("storage.json.corrupt-");
     EXPECT_EQ(copies, 1);
+}
+
+TEST_F(Plugins, NoArgumentUpsetsAnOperation)
+{
+    rig.add_tab("a");
+    host()->permissions = {"connection.read", "connection.move", "connection.nickname", "voice.volume",
+                           "voice.spatial",   "voice.sound",     "voice.whisper",       "events.talk"};
+    const json extremes = {-1, 1e300, "\0", "..", std::string(5000, 'x'), json::array({json::object()})};
+    std::vector<json> all = {nullptr};
+    for (const json& value : extremes) {
+        json& arguments = all.emplace_back(json::object());
+        for (const char* name : {"path", "from",     "to",      "data",       "alg",       "port",         "winId",
+                                 "url",  "options",  "action",  "accel",      "kind",      "connectionId", "channelId",
+                                 "name", "clientId", "volume",  "pose",       "clientIds", "file",         "filePath",
+                                 "key",  "value",    "filters", "properties", "recursive"})
+            arguments[name] = value;
+    }
+    int tried = 0;
+    for (const plugins::Operations* some :
+         {&plugins::file_operations, &plugins::desktop_operations, &plugins::server_operations,
+          &plugins::connection_operations, &plugins::voice_operations})
+        for (const auto& [op, handler] : *some)
+            for (const json& arguments : all) {
+                rig.desktop.take({{"desktop", "choose"}, {"paths", json::array()}});
+                const auto response = request("rpc", to_text({{"op", op}, {"args", arguments}}));
+                rig.loop.until([&] {
+                    rig.desktop.take({{"desktop", "answer"}});
+                    if (!rig.server().lines.empty())
+                        rig.loop->advance(1s); // nobody answers the server's part
+                    return response->has_value();
+                });
+                tried += json::parse((*response)->body).contains("ok");
+            }
+    EXPECT_GT(tried, 300);
+    EXPECT_EQ(std::distance(fs::directory_iterator(rig.folder.path / "plugins"), {}), 1);
 }
 
 TEST_F(Plugins, ALongCallComesInPieces)
