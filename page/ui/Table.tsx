@@ -89,7 +89,7 @@ function Head<Row>({ column, sorting, onSort }: { column: Column<Row>; sorting?:
       className={classes(column.atEnd && 'is-at-end', column.extra && 'is-extra', `is-${direction}`)}
     >
       {column.value ? (
-        <button type="button" tabIndex={-1} onClick={() => onSort({ column: column.id, descending: descendsNext })}>
+        <button type="button" onClick={() => onSort({ column: column.id, descending: descendsNext })}>
           {label}
         </button>
       ) : (
@@ -99,7 +99,7 @@ function Head<Row>({ column, sorting, onSort }: { column: Column<Row>; sorting?:
   );
 }
 
-/** Rows in columns. It is one stop for the Tab key; the arrow keys choose a row. */
+/** Rows in columns. The arrow keys choose a row; Tab goes on to the heads, which sort. */
 export function Table<Row, Id extends string | number>({
   label,
   columns,

@@ -107,7 +107,7 @@ function ChannelEditor() {
     await call('connection:edit-channel', { channelId, ...record });
     draft.saved(sent.form);
     powers.saved(sent.powers);
-    setPassword('');
+    setPassword((typed) => (typed === password ? '' : typed));
   }
 
   const save = () =>
@@ -125,7 +125,8 @@ function ChannelEditor() {
   }
 
   const hint = loaded.loading && !loaded.error ? t('common.loading') : changed && t('common.unsavedChanges');
-  const props = { draft: shown, powers, disabled: busy || loaded.loading };
+  // What is typed while it saves is kept, so only what is not known yet is closed.
+  const props = { draft: shown, powers, disabled: !isNew && draft.baseline === undefined };
   return (
     <WindowLayout
       onSubmit={saveAndClose}

@@ -18,18 +18,17 @@ type Properties = EditableServerProperties;
 interface FieldProps {
   field: Field;
   value: Properties;
-  disabled: boolean;
   onChange(change: Partial<Properties>): void;
 }
 
-function Property({ field, value, disabled, onChange }: FieldProps) {
+function Property({ field, value, onChange }: FieldProps) {
   const { t } = useI18n();
   const label = t(`serverEdit.${field.label}`);
   if ('text' in field) {
     const TextControl = field.lines ? ui.TextArea : ui.TextField;
     return (
       <TextControl
-        {...{ label, disabled }}
+        label={label}
         {...(field.lines && { rows: field.lines })}
         value={value[field.text] ?? ''}
         onChange={(text: string) => onChange({ [field.text]: text })}
@@ -40,7 +39,7 @@ function Property({ field, value, disabled, onChange }: FieldProps) {
     const { number, label: _, unit, hint, ...rules } = field;
     return (
       <ui.NumberField
-        {...{ label, disabled }}
+        label={label}
         {...rules}
         unit={unit && t(unit)}
         hint={hint && t(hint)}
@@ -52,7 +51,7 @@ function Property({ field, value, disabled, onChange }: FieldProps) {
   if ('choice' in field)
     return (
       <ui.Select
-        {...{ label, disabled }}
+        label={label}
         options={field.options.map((option, index) => ({ value: String(index), label: t(`serverEdit.${option}`) }))}
         value={String(value[field.choice])}
         onChange={(index) => onChange({ [field.choice]: Number(index) })}
@@ -61,7 +60,7 @@ function Property({ field, value, disabled, onChange }: FieldProps) {
   if ('group' in field)
     return (
       <GroupSelect
-        {...{ label, disabled }}
+        label={label}
         kind={field.kind}
         value={value[field.group]}
         onChange={(group) => onChange({ [field.group]: group })}
@@ -69,7 +68,7 @@ function Property({ field, value, disabled, onChange }: FieldProps) {
     );
   return (
     <ui.Checkbox
-      {...{ label, disabled }}
+      label={label}
       checked={value[field.flag]}
       onChange={(checked) => onChange({ [field.flag]: checked })}
     />
@@ -163,7 +162,6 @@ function Editor({ properties, call }: { properties: Properties; call: Call }) {
               name="name"
               label={t('serverEdit.field.serverName')}
               maxLength={64}
-              disabled={busy}
               value={value.virtualserver_name}
               onChange={(virtualserver_name) => set({ virtualserver_name })}
             />
@@ -179,7 +177,6 @@ function Editor({ properties, call }: { properties: Properties; call: Call }) {
             type="password"
             label={t('serverEdit.field.password')}
             placeholder={t('serverEdit.field.passwordPlaceholder')}
-            disabled={busy}
             value={password}
             onChange={setPassword}
           />
@@ -189,7 +186,7 @@ function Editor({ properties, call }: { properties: Properties; call: Call }) {
         {TABS[tab].map(({ title, fields }: Section, index) => (
           <ui.Card key={index} title={title && t(`serverEdit.section.${title}`)}>
             {fields.map((field) => (
-              <Property key={field.label} {...{ field, value }} disabled={busy} onChange={set} />
+              <Property key={field.label} {...{ field, value }} onChange={set} />
             ))}
           </ui.Card>
         ))}

@@ -27,10 +27,12 @@ test('only changes are sent, and what is typed while they are saved is kept', as
   await press('Security', 'tab');
   await userEvent.selectOptions(screen.getByLabelText('Voice encryption of channels'), 'Globally on');
   await press('Apply');
-  await act(async () => answer.give(null));
   await press('General', 'tab');
+  await fillIn('Server name', 'Hall');
+  await act(async () => answer.give(null));
   expect(screen.getByLabelText<HTMLInputElement>('Password').value).toBe('');
-  expect(screen.queryByText('Unsaved changes')).toBeNull();
+  expect(screen.getByLabelText<HTMLInputElement>('Server name').value).toBe('Hall');
+  await screen.findByText('Unsaved changes');
   expect(backEnd.sent('connection:edit-server')).toEqual([
     {
       virtualserver_maxclients: 1,
