@@ -58,3 +58,19 @@ test('every folder has its floor, and none import each other in a circle', () =>
   for (let free; (free = [...uses.keys()].find(standsFree));) uses.delete(free);
   expect([...uses.keys()]).toEqual([]);
 });
+
+// The main store follows the active connection. A window that is bound to another one would show and change that.
+const FOLLOW_ACTIVE = ['bookmarks', 'connect', 'main', 'small-dialogs', 'tree'];
+
+test('other windows ask for their own connection, not the main store', () => {
+  const opened = ['routes.tsx', 'dialogs.ts'].map((file) => readFileSync(join(root, 'views', file), 'utf8')).join();
+  const windows = new Set(Array.from(opened.matchAll(/import\('\.\/([\w-]+)\//g), ([, folder]) => folder));
+  for (const folder of FOLLOW_ACTIVE) expect(windows.delete(folder), folder).toBe(true);
+  const readers = [...windows].flatMap((folder) =>
+    readdirSync(join(root, 'views', folder), { recursive: true, encoding: 'utf8' })
+      .filter((file) => /\.tsx?$/.test(file) && !file.includes('.test.'))
+      .map((file) => join('views', folder, file))
+      .filter((file) => readFileSync(join(root, file), 'utf8').includes('useMainStore')),
+  );
+  expect(readers).toEqual([]);
+});
