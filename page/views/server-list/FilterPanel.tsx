@@ -14,7 +14,7 @@ const CHOICES = [null, true, false];
 
 export function FilterPanel({ filter, changed, onChange, onReset, onApply }: Props) {
   const { t } = useI18n();
-  const range = (kind: 'users' | 'slots', title: string, suffix: string) => {
+  const range = (kind: 'users' | 'slots', title: string) => {
     const [enabled, min, max] = [`${kind}Enabled`, `${kind}Min`, `${kind}Max`] as const;
     return (
       <Card title={title}>
@@ -34,7 +34,6 @@ export function FilterPanel({ filter, changed, onChange, onReset, onApply }: Pro
           <NumberField
             label={t('serverList.usersRangeTo')}
             whenEmpty={0}
-            unit={suffix}
             disabled={!filter[enabled]}
             value={filter[max]}
             onChange={(value) => onChange({ [max]: value })}
@@ -53,8 +52,8 @@ export function FilterPanel({ filter, changed, onChange, onReset, onApply }: Pro
   );
   return (
     <>
-      {range('users', t('serverList.players'), t('serverList.usersRangeSuffix'))}
-      {range('slots', t('serverList.maxSlots'), t('serverList.slotsRangeSuffix'))}
+      {range('users', t('serverList.players'))}
+      {range('slots', t('serverList.maxSlots'))}
       <Card title={t('serverList.advanced')}>
         {choice('passwordOnly', t('serverList.columnPassword'), [
           t('serverList.passwordAny'),
