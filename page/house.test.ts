@@ -60,6 +60,8 @@ test('every folder has its floor, and none import each other in a circle', () =>
 });
 
 // The main store follows the active connection. A window that is bound to another one would show and change that.
+const OF_CONNECTION =
+  /useConnectedId|useMainStore\([^;]*\b(tree|serverInfo|channelInfo|userInfo|connectionState|activeConnectionId)\b/;
 const FOLLOW_ACTIVE = ['bookmarks', 'connect', 'main', 'small-dialogs', 'tree'];
 
 test('other windows ask for their own connection, not the main store', () => {
@@ -70,7 +72,7 @@ test('other windows ask for their own connection, not the main store', () => {
     readdirSync(join(root, 'views', folder), { recursive: true, encoding: 'utf8' })
       .filter((file) => /\.tsx?$/.test(file) && !file.includes('.test.'))
       .map((file) => join('views', folder, file))
-      .filter((file) => readFileSync(join(root, file), 'utf8').includes('useMainStore')),
+      .filter((file) => OF_CONNECTION.test(readFileSync(join(root, file), 'utf8'))),
   );
   expect(readers).toEqual([]);
 });

@@ -9,6 +9,7 @@ import { useConnectionLoader } from '../../window/use-loader';
 import { useDocumentTitle, useEscapeClosesWindow } from '../../window/use-window';
 import { GroupSelect } from '../shared/GroupSelect';
 import { IconPicker } from '../shared/IconPicker';
+import { ServerNicknames } from '../shared/ServerNicknames';
 import { type Field, type Section, TABS, type TabName } from './fields';
 
 const SIZE = { width: 820, height: 560 };
@@ -180,6 +181,7 @@ function Editor({ properties, call }: { properties: Properties; call: Call }) {
             value={password}
             onChange={setPassword}
           />
+          <ServerNicknames readOnly />
         </ui.Card>
       )}
       <div key={tab} className="server-edit-sections">
