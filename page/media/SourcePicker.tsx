@@ -14,6 +14,7 @@ import { type Background, videoPreferences } from './preferences';
 import { effectivePreset, isAllowed, limitOf, type Preset, PRESETS, qualityOf } from './quality';
 import { fetchRights, start } from './sharing';
 import { setStatus, useSharing } from './sharing-state';
+import { useMovingPictures } from './shown';
 
 const IMAGE_TYPES = 'image/jpeg,image/png,image/webp,image/gif,.jpg,.jpeg,.png,.webp,.gif';
 
@@ -189,6 +190,7 @@ function useCameras() {
 
 function CameraPicker() {
   const { t } = useI18n();
+  useMovingPictures(); // before the first one shows: the model that finds people needs what comes with them
   const { cameras, selected, setSelected } = useCameras();
   const [failed, setFailed] = useState<string[]>([]);
   const [notice, setNotice] = useState('');

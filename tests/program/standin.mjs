@@ -57,7 +57,7 @@ export class StandIn {
   talk = (who, how = {}) => this.order('talk', { who, ...how });
   hush = (who) => this.order('hush', { who });
 
-  /** That person shows a moving picture: a screen, or with { camera: true } a camera. */
+  /** That person shows a screen, or with { camera: true } a camera; { pattern: 'red' } is all red. */
   showVideo = (who, how = {}) => this.order('showVideo', { who, ...how });
   /** As if the network had lost that client's video. */
   cutVideo = (who) => this.order('cutVideo', { who });

@@ -19,6 +19,7 @@ struct Broadcast {
     int client = 0;
     Picture kind = Picture::Camera;
     std::uint32_t ssrc = 0; // 0 for a simulated person's
+    std::string pattern = "";
     GstElement* studio = nullptr; // which paints a simulated person's picture
 };
 
@@ -36,6 +37,7 @@ struct Session {
     std::vector<Slot> slots;
     std::vector<std::string> early_candidates;
     bool is_started = false;
+    bool is_connected = false; // what is sent earlier would end the stream
 };
 
 void push(GstElement* frames, const Frame& frame)
@@ -141,7 +143,7 @@ struct Broadcasts::Inside {
     {
         for (auto& [client, session] : sessions)
             for (Slot& slot : session.slots)
-                if (slot.broadcast == id && slot.frames)
+                if (slot.broadcast == id && slot.frames && session.is_connected)
                     push(slot.frames, frame);
     }
 
@@ -169,12 +171,11 @@ struct Broadcasts::Inside {
         Broadcast& broadcast = broadcasts.at(id);
         if (broadcast.studio || broadcast.ssrc)
             return;
-        const char* pattern = broadcast.kind == Picture::Screen ? "smpte" : "ball";
         broadcast.studio = *video::parse_pipeline(fmt::format(
             "videotestsrc is-live=true pattern={} horizontal-speed=4 ! video/x-raw,width=960,height=540,framerate=30/1"
             " ! vp8enc deadline=1 cpu-used=8 target-bitrate=1000000 keyframe-max-dist=90"
             " ! appsink name=frames sync=false async=false",
-            pattern));
+            broadcast.pattern));
         video::on_samples(video::part_of(broadcast.studio, "frames"),
                           [this, id, road = home.road()](GstSample* sample) {
                               Frame frame;
@@ -229,7 +230,13 @@ struct Broadcasts::Inside {
                         if (!line.empty() && world.clients.contains(client))
                             tell(client, "notifyrtcicecandidate", {{"media_line", "0"}, {"candidate", line}});
                     },
-                .on_state = [](video::State, const std::string&) {},
+                .on_state =
+                    [this, client](video::State state, const std::string&) {
+                        Session& session = sessions.at(client);
+                        session.is_connected = state == video::State::Connected;
+                        for (const Slot& slot : session.slots)
+                            ask_for_key_frame(slot.broadcast);
+                    },
                 .on_frame = [this, client](const Frame& frame) { take(client, frame); },
             });
     }
@@ -250,10 +257,10 @@ Broadcasts::Broadcasts(World& world)
 
 Broadcasts::~Broadcasts() = default;
 
-void Broadcasts::show(int client_id, Picture kind)
+void Broadcasts::show(int client_id, Picture kind, std::string pattern)
 {
     gst_init(nullptr, nullptr); // now, and not when somebody waits for a picture
-    inside->broadcasts[++inside->last_broadcast] = {.client = client_id, .kind = kind};
+    inside->broadcasts[++inside->last_broadcast] = {.client = client_id, .kind = kind, .pattern = std::move(pattern)};
     inside->look_after();
     inside->tell_channel_of(client_id);
 }

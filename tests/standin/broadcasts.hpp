@@ -13,8 +13,8 @@ public:
     Broadcasts(const Broadcasts&) = delete;
     ~Broadcasts();
 
-    // A simulated person shows a moving picture, to whoever watches.
-    void show(int client_id, Picture kind);
+    // A simulated person shows something to whoever watches: a pattern of GStreamer's test picture.
+    void show(int client_id, Picture kind, std::string pattern = "smpte");
     // As if the network between the server and that client's video were gone.
     void cut(int client_id);
 

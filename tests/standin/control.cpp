@@ -96,7 +96,8 @@ json hush(Control& control, const json& order)
 json show_video(Control& control, const json& order)
 {
     for (int id : addressed(control.host.world, order))
-        control.host.world.part<Broadcasts>().show(id, boolean(order, "camera") ? Picture::Camera : Picture::Screen);
+        control.host.world.part<Broadcasts>().show(id, boolean(order, "camera") ? Picture::Camera : Picture::Screen,
+                                                   opt_text(order, "pattern").value_or("smpte"));
     return {};
 }
 

@@ -4,17 +4,20 @@ import landscapeModel from '@mediapipe/selfie_segmentation/selfie_segmentation_l
 import { ImageSegmenter } from '@mediapipe/tasks-vision';
 import wasmLoaderPath from '@mediapipe/tasks-vision/vision_wasm_internal.js?url';
 import wasmBinaryPath from '@mediapipe/tasks-vision/vision_wasm_internal.wasm?url';
+import { withPictureNotes } from './model';
 
 /** Null when this machine can't run it. */
 export async function loadSegmenter(): Promise<ImageSegmenter | null> {
-  for (const modelAssetPath of [landscapeModel, model]) {
+  for (const address of [landscapeModel, model]) {
+    const modelAssetBuffer = withPictureNotes(await (await fetch(address)).arrayBuffer());
     for (const delegate of ['GPU', 'CPU'] as const) {
       try {
         return await ImageSegmenter.createFromOptions(
           { wasmLoaderPath, wasmBinaryPath },
           {
-            baseOptions: { modelAssetPath, delegate },
+            baseOptions: { modelAssetBuffer, delegate },
             runningMode: 'VIDEO',
+            canvas: document.createElement('canvas'), // this web view has no WebGL on canvases outside a document
             outputCategoryMask: false,
             outputConfidenceMasks: true,
           },

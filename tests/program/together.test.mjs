@@ -1,0 +1,112 @@
+import { test } from 'node:test';
+import { deskFor, sleep, stepsOf, until } from './driver.mjs';
+import { serve, windowTitled } from './screen.mjs';
+import { standInFor } from './standin.mjs';
+import { User } from './user.mjs';
+
+// Speaks as the video service's player does. A click plays or pauses, a right click goes on to the third minute.
+const PLAYER = `<!doctype html><body style="margin:0;height:100vh;background:#333"><script>
+  let [at, since, isPlaying] = [0, 0, false];
+  const position = () => at + (isPlaying ? (performance.now() - since) / 1000 : 0);
+  const tell = (event, info) => parent.postMessage(JSON.stringify({ event, info }), '*');
+  const report = () => tell('infoDelivery', { currentTime: position(), playerState: isPlaying ? 1 : 2 });
+  const go = (time, play) => {
+    [at, since, isPlaying] = [time, performance.now(), play];
+    document.body.style.background = play ? 'lime' : '#333';
+    report();
+  };
+  const commands = { playVideo: () => go(position(), true), pauseVideo: () => go(position(), false), seekTo: (time) => go(time, isPlaying) };
+  onmessage = ({ data }) => {
+    const { event, func, args } = JSON.parse(data);
+    if (event === 'listening') tell('onReady');
+    else commands[func]?.(...args);
+  };
+  onclick = () => go(position(), !isPlaying);
+  oncontextmenu = (event) => { event.preventDefault(); go(120, isPlaying); };
+  setInterval(report, 250);
+</script>`;
+
+const VIDEO = 'https://youtu.be/abcdefghi-_';
+
+/** Runs a function on the document of the watch-together window, which the main window draws. */
+const inWindow = ({ program }, look, ...args) =>
+  program.run(
+    (source, given) => new Function(`return ${source}`)()(open('', 'orvane-watch-together').document, ...given),
+    String(look),
+    args,
+  );
+const reads = (user, text) =>
+  until(() => inWindow(user, (document, words) => document.body.innerText.includes(words), text), `"${text}"`);
+
+/** Uses the player itself, as a person does. */
+async function clickPlayer(user, button) {
+  const [x, y] = await inWindow(user, (document) => {
+    const { x: left, y: top, width, height } = document.querySelector('iframe').getBoundingClientRect();
+    const view = document.defaultView;
+    return [view.screenX + left + width / 2, view.screenY + top + height / 2 + (view.outerHeight - view.innerHeight)];
+  });
+  user.desk.run('xdotool', 'mousemove', Math.round(x), Math.round(y), 'click', button);
+}
+
+test('two people watch a video together', async (t) => {
+  const [server, player, ...desks] = await Promise.all([
+    standInFor(t),
+    serve(t, (_, response) => response.setHeader('Content-Type', 'text/html').end(PLAYER)),
+    deskFor(t),
+    deskFor(t),
+  ]);
+  const env = { ORVANE_YORN_SERVICES: JSON.stringify({ videoPlayer: player }) };
+  const [ann, bob] = await Promise.all(desks.map((desk, at) => User.start(desk, ['Ann', 'Bob'][at], { env })));
+  const step = stepsOf(t, ...desks);
+
+  await step('one hosts, the other joins from the side panel', async () => {
+    for (const user of [ann, bob]) await user.connect(server);
+    await ann.program.click('.toolbar button', 'Watch together');
+    await windowTitled(ann.desk, 'Watch together');
+    await reads(ann, 'Watch a video together');
+    await inWindow(
+      ann,
+      (document, text) => {
+        const field = document.querySelector('.watch-search input');
+        Object.getOwnPropertyDescriptor(HTMLInputElement.prototype, 'value').set.call(field, text);
+        field.dispatchEvent(new Event('input', { bubbles: true }));
+      },
+      VIDEO,
+    );
+    await until(() =>
+      inWindow(ann, (document) => {
+        const button = document.querySelector('.watch-search [type=submit]');
+        return button.innerText === 'Start' && (button.click(), true);
+      }),
+    );
+    await reads(ann, 'your video');
+    await bob.program.click('.side-panel-switch [role=tab]', 'Video');
+    await bob.program.click('.watch-room button', 'Join');
+    await reads(bob, 'You are following Ann');
+    await reads(ann, 'Bob');
+  });
+
+  await step('the follower plays along, and a jump is followed', async () => {
+    await clickPlayer(ann, 1);
+    await reads(ann, 'Playing · your video');
+    await reads(bob, 'Playing · You are following');
+    await clickPlayer(ann, 3);
+    await reads(bob, '2:0');
+    ann.desk.screenshot('together');
+  });
+
+  await step('a guest may pause for everybody, until the host forbids it', async () => {
+    await sleep(2000); // right after a jump, the player's news are taken for the program's own doing
+    await clickPlayer(bob, 1);
+    await reads(ann, 'Paused · your video');
+    await inWindow(ann, (document) => document.querySelector('.watch-window input[type=checkbox]').click());
+    await reads(bob, 'Only the host');
+    await clickPlayer(ann, 1);
+    await reads(bob, 'Playing · You are following');
+  });
+
+  await step('closing the window ends the room', async () => {
+    await ann.program.run(() => open('', 'orvane-watch-together').close());
+    await reads(bob, 'Watch a video together');
+  });
+});
