@@ -5,7 +5,7 @@ import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { deskFor, stepsOf, until } from './driver.mjs';
-import { serve } from './screen.mjs';
+import { noWindowTitled, serve } from './screen.mjs';
 import { SoundCard } from './soundCard.mjs';
 import { standInFor } from './standin.mjs';
 import { User } from './user.mjs';
@@ -138,11 +138,67 @@ test('the program looks and sounds like its user', async (context) => {
     const server = await standInFor(context);
     await server.addPerson('Ann');
     await program.window('');
+    desk.run('wmctrl', '-c', 'Settings');
+    await noWindowTitled(desk, 'Settings');
     await user.connect(server);
     await server.act('Ann', 'sendtextmessage', { targetmode: 2, msg: `look: ${web}/page` });
-    await program.click('.side-panel-switch [role=tab]', 'Chat');
+    await user.openChat('Lobby');
     await program.sees('Bells of the world', '.chat-link-preview');
     await program.waitFor(() => document.querySelector('.chat-link-preview img')?.naturalWidth > 0);
     await program.screenshot('chat-link-card');
   });
+});
+
+test('a forum account shows its badges', async (context) => {
+  const desk = await deskFor(context);
+  picture(join(desk.home, 'badge.png'));
+  const image = readFileSync(join(desk.home, 'badge.png'));
+  const owned = ['Gold', 'Silver', 'Orvane Team'].map((name, index) => ({ id: index + 1, name }));
+  let equipped = [1, 3];
+  const web = await serve(context, (request, response) => {
+    if (request.url.includes('.png')) return response.setHeader('Content-Type', 'image/png').end(image);
+    let body = '';
+    request.on('data', (piece) => (body += piece));
+    request.on('end', () => {
+      const data = JSON.stringify({
+        user_id: 9,
+        user_name: 'Ann',
+        is_premium: true,
+        email: 'ann@orvane.example',
+        badges: owned,
+      });
+      if (!request.url.startsWith('/api/badges'))
+        return response.end(JSON.stringify({ 'auth-key': 'k', data, sign: 's' }));
+      const { action, badge_ids: chosen } = JSON.parse(body);
+      if (action === 'equip') equipped = [...chosen, 3];
+      const badges = equipped.map((id, place) => ({ ...owned[id - 1], slot: place + 1 }));
+      response.end(JSON.stringify({ badges, owned, equip_max: 3 }));
+    });
+  });
+  const server = await standInFor(context);
+  const user = await User.start(desk, 'Tester', { env: { ORVANE_YORN_SERVICES: JSON.stringify({ forum: web }) } });
+  const { program } = user;
+  await user.connect(server);
+  const shown = async () =>
+    (await server.clients()).find(({ nickname }) => nickname === 'Tester')?.properties.client_badges;
+
+  await program.invoke('app:open-settings-window', { page: 'forum' });
+  await program.window('settings');
+  await program.screenshot('forum-login');
+  await program.type('.forum-login input', 'ann');
+  await program.type('.forum-login input[type=password]', 'secret\uE007');
+  await program.sees('ann@orvane.example');
+  await until(async () => (await shown()) === 'dvk=3:Orvane_Team:png,1:Gold:png', 'the badges on the server');
+  await program.screenshot('forum-account');
+  await program.click('button', 'Choose…');
+  await program.sees('Shown badges', '.modal');
+  await program.screenshot('forum-badges');
+  await program.click('.badge-choice', 'Silver');
+  await program.click('.modal [type=submit]');
+  await until(
+    async () => (await shown()) === 'dvk=3:Orvane_Team:png,1:Gold:png,2:Silver:png',
+    'the new badge on the server',
+  );
+  await program.click('button', 'Log out');
+  await until(async () => (await shown()) === '', 'no badge on the server');
 });

@@ -110,7 +110,7 @@ test('links to channel pictures leave the text, other files stay', () => {
   });
 });
 
-test('previews ask once for at most two links, and no picture loads before the reader says so', async () => {
+test('previews ask once for at most two links, and pictures but those of cards load when the reader says so', async () => {
   backEnd.answer('chat:get-link-preview', ({ url }) => ({ title: `About ${url}`, image: 'http://x/card.png' }));
   const previews = <Previews text="http://a/ http://x/p.png?s=1 [url=http://b/]b[/url], http://c/" stored={[]} />;
   const { container } = render(
@@ -121,7 +121,8 @@ test('previews ask once for at most two links, and no picture loads before the r
   );
   await screen.findAllByText('About http://b/');
   expect(backEnd.sent('chat:get-link-preview')).toEqual([{ url: 'http://a/' }, { url: 'http://b/' }]);
-  expect(container.querySelector('img')).toBeNull();
+  const pictures = () => [...container.querySelectorAll('img')].filter((image) => !image.closest('.chat-link-preview'));
+  expect(pictures()).toEqual([]);
   await userEvent.click(screen.getAllByText(t('chat.image.load'))[0]);
-  expect(container.querySelector('img')?.src).toBe('http://x/p.png?s=1');
+  expect(pictures()[0]?.src).toBe('http://x/p.png?s=1');
 });

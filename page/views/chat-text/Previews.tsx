@@ -75,12 +75,13 @@ function StoredImage({ image, connectionId }: { image: ChannelImage; connectionI
   );
 }
 
-function LinkCard({ address, autoLoad }: { address: string; autoLoad: boolean }) {
+function LinkCard({ address }: { address: string }) {
   const preview = useLinkPreview(address);
   const [failed, setFailed] = useState(false);
   if (!preview?.title && !preview?.description) return null;
   const picture = preview.image ?? '';
-  const showsPicture = picture.startsWith('data:image/') || (autoLoad && isWebAddress(picture));
+  // The back end gives none that lies in the user's own network.
+  const showsPicture = picture.startsWith('data:image/') || isWebAddress(picture);
   return (
     <button
       type="button"
@@ -122,7 +123,7 @@ export function Previews({
         <WebImage key={address} address={address} autoLoad={autoLoad} />
       ))}
       {pages.slice(0, linkPreviews ? MOST_LINK_PREVIEWS : 0).map((address) => (
-        <LinkCard key={address} address={address} autoLoad={autoLoad} />
+        <LinkCard key={address} address={address} />
       ))}
     </div>
   );

@@ -31,7 +31,8 @@ export function ServerNicknames({ readOnly = false }: { readOnly?: boolean }) {
     setList((known) => ({ ...known, items: [] }));
     const identity = await orvaneInvoke('forum:get-identity');
     setLoggedIn(!!identity);
-    if (identity) setList(await orvaneInvoke('server-nicknames:list'));
+    // Without that service the answer is empty.
+    if (identity) setList({ ...NOTHING, ...(await orvaneInvoke('server-nicknames:list')) });
   }
   // eslint-disable-next-line react-hooks/exhaustive-deps
   useEffect(() => void run(load), []);
