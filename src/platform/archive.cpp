@@ -3,6 +3,7 @@
 #include "base/system.hpp"
 #include "base/text.hpp"
 
+#include <algorithm>
 #include <archive.h>
 #include <archive_entry.h>
 #include <clocale>
@@ -267,6 +268,16 @@ std::optional<fs::path> file_within(const fs::path& folder, std::string_view nam
             if (fs::is_regular_file(path, ignored))
                 return path;
     return {};
+}
+
+std::vector<fs::path> entries_of(const fs::path& folder)
+{
+    std::vector<fs::path> paths;
+    std::error_code problem;
+    for (fs::directory_iterator entry(folder, problem), end; !problem && entry != end; entry.increment(problem))
+        paths.push_back(*entry);
+    std::ranges::sort(paths);
+    return paths;
 }
 
 bool is_inside(const fs::path& folder, const fs::path& path)

@@ -2,6 +2,9 @@
 #include "base/result.hpp"
 #include "store/files.hpp"
 
+#include <utility>
+#include <vector>
+
 // Archives and folders from others, unpacked and copied within limits. Everything here blocks.
 namespace orvane_yorn::platform {
 
@@ -38,6 +41,9 @@ std::optional<fs::path> enclosed_name(std::string_view name);
 std::optional<fs::path> safe_relative(std::string_view name);
 // That file, or one of the same last name directly in the folder.
 std::optional<fs::path> file_within(const fs::path& folder, std::string_view name);
+
+// What lies in a folder, in the order of the names; nothing when it can't be read.
+std::vector<fs::path> entries_of(const fs::path& folder);
 
 // Whether the path lies in the folder, or is it, once links are resolved.
 bool is_inside(const fs::path& folder, const fs::path& path);

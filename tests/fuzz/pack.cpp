@@ -4,7 +4,9 @@
 #include "platform/archive.hpp"
 #include "target.hpp"
 
+#include <fmt/format.h>
 #include <fstream>
+#include <unistd.h>
 
 namespace orvane_yorn {
 

@@ -61,14 +61,10 @@ std::optional<fs::path> SoundPacks::playable_file(const std::string& id, std::st
 
 void SoundPacks::prune_cache() const
 {
-    std::error_code problem, ignored;
-    std::vector<fs::path> old;
-    for (fs::directory_iterator entry(all_caches(data), problem), end; !problem && entry != end;
-         entry.increment(problem))
-        if (*entry != cache(data) && entry->is_directory(ignored))
-            old.push_back(*entry);
-    for (const fs::path& folder : old)
-        remove_folder(folder);
+    std::error_code ignored;
+    for (const fs::path& folder : platform::entries_of(all_caches(data)))
+        if (folder != cache(data) && fs::is_directory(folder, ignored))
+            remove_folder(folder);
 }
 
 } // namespace orvane_yorn::features::content

@@ -2,6 +2,7 @@
 #include "base/text.hpp"
 #include "features/content/documents.hpp"
 #include "features/content/sound_packs.hpp"
+#include "platform/archive.hpp"
 
 namespace orvane_yorn::features::content {
 namespace {
@@ -26,11 +27,9 @@ bool is_pack_image(const std::string& name)
 std::vector<std::string> pack_images(const fs::path& folder)
 {
     std::vector<std::string> names;
-    std::error_code problem;
-    for (fs::directory_iterator entry(folder, problem), end; !problem && entry != end; entry.increment(problem))
-        if (std::string name = entry->path().filename(); is_pack_image(name))
-            names.push_back(std::move(name));
-    std::ranges::sort(names);
+    for (const fs::path& path : platform::entries_of(folder))
+        if (is_pack_image(path.filename()))
+            names.push_back(path.filename());
     return names;
 }
 
@@ -127,12 +126,9 @@ fs::path find_pack_root(const fs::path& folder)
 {
     if (is_pack_folder(folder))
         return folder;
-    std::vector<fs::path> below;
-    std::error_code problem, ignored;
-    for (fs::directory_iterator entry(folder, problem), end; !problem && entry != end; entry.increment(problem))
-        if (entry->is_directory(ignored) && is_pack_folder(*entry))
-            below.push_back(*entry);
-    return below.empty() ? folder : std::ranges::min(below);
+    const std::vector<fs::path> below = platform::entries_of(folder);
+    const auto pack = std::ranges::find_if(below, is_pack_folder);
+    return pack == below.end() ? folder : *pack;
 }
 
 } // namespace orvane_yorn::features::content

@@ -4,6 +4,8 @@
 #include "base/text.hpp"
 #include "platform/archive.hpp"
 
+#include <algorithm>
+
 namespace orvane_yorn::features::content {
 namespace {
 
@@ -233,16 +235,13 @@ IniInfo parse_ini_info(std::string_view settings)
 
 SoundMapping map_loose_files(const fs::path& folder)
 {
-    std::vector<std::string> names;
-    std::error_code problem;
-    for (fs::directory_iterator entry(folder, problem), end; !problem && entry != end; entry.increment(problem))
-        if (std::string name = entry->path().filename(); valid_utf8(name) == name)
-            names.push_back(std::move(name));
-    std::ranges::sort(names);
     SoundMapping mapping;
-    for (const std::string& name : names)
-        if (const auto stem = sound_stem(name); stem && !stem->empty() && !stem->contains('\\'))
+    for (const fs::path& path : platform::entries_of(folder)) {
+        const std::string name = path.filename();
+        if (const auto stem = sound_stem(name);
+            stem && !stem->empty() && !stem->contains('\\') && valid_utf8(name) == name)
             mapping[*stem] = name;
+    }
     return mapping;
 }
 

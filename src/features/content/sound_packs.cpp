@@ -6,6 +6,7 @@
 #include "base/system.hpp"
 #include "base/text.hpp"
 #include "features/content/documents.hpp"
+#include "platform/archive.hpp"
 
 #include <glib.h>
 
@@ -151,10 +152,10 @@ std::optional<fs::path> SoundPacks::folder_of(std::string_view id) const
 std::vector<ImportedPack> SoundPacks::list() const
 {
     std::vector<ImportedPack> packs;
-    std::error_code problem, ignored;
-    for (fs::directory_iterator entry(root(), problem), end; !problem && entry != end; entry.increment(problem))
-        if (entry->is_directory(ignored))
-            if (auto pack = discover(last_name(*entry), *entry))
+    std::error_code ignored;
+    for (const fs::path& folder : platform::entries_of(root()))
+        if (fs::is_directory(folder, ignored))
+            if (auto pack = discover(last_name(folder), folder))
                 packs.push_back(std::move(*pack));
     sort_by(packs, [](const ImportedPack& pack) { return name_order(pack.name); });
     return packs;

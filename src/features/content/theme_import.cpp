@@ -16,11 +16,9 @@ fs::path find_theme_root(const fs::path& start)
 {
     fs::path folder = start;
     for (int depth = 0; depth < 4 && !is_theme_folder(folder); ++depth) {
-        std::vector<fs::path> below;
-        std::error_code problem, ignored;
-        for (fs::directory_iterator entry(folder, problem), end; !problem && entry != end; entry.increment(problem))
-            if (entry->is_directory(ignored))
-                below.push_back(*entry);
+        std::vector<fs::path> below = platform::entries_of(folder);
+        std::error_code ignored;
+        std::erase_if(below, [&](const fs::path& path) { return !fs::is_directory(path, ignored); });
         if (below.size() != 1 || depth == 3)
             return start;
         folder = below.front();

@@ -116,9 +116,8 @@ std::optional<fs::path> Themes::folder_of(std::string_view id) const
 std::vector<ThemeInfo> Themes::list() const
 {
     std::vector<ThemeInfo> themes;
-    std::error_code problem;
-    for (fs::directory_iterator entry(root(), problem), end; !problem && entry != end; entry.increment(problem))
-        if (auto theme = discover_theme(last_name(*entry), *entry))
+    for (const fs::path& folder : platform::entries_of(root()))
+        if (auto theme = discover_theme(last_name(folder), folder))
             themes.push_back(std::move(*theme));
     sort_by(themes, [](const ThemeInfo& theme) { return name_order(theme.shown_name); });
     return themes;
