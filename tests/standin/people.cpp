@@ -96,6 +96,10 @@ void settle_community(World& world)
     settle_belongings(world);
     world.part<Broadcasts>().show(world.client_named("Mara"), Picture::Screen);
     settle_music(world, music);
+    world.update(world.client_named("Kenji"),
+                 {{"client_meta_data", R"({"orvAct":{"d":"","k":"game","n":"Stardew Valley"}})"}});
+    world.update(world.client_named("Inès"),
+                 {{"client_meta_data", R"({"orvAct":{"d":"Nina Simone - Sinnerman","k":"music","n":"Spotify"}})"}});
     write(world, world.client_named("Mara"), 3, "The server moves to a bigger machine on Sunday.");
     write(world, world.client_named("Jonas"), 2, "Good game yesterday!");
     write(world, world.client_named("Mara"), 2,

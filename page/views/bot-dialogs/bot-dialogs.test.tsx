@@ -2,7 +2,7 @@ import { fireEvent, screen, waitFor } from '@testing-library/react';
 import { beforeEach, expect, test } from 'vitest';
 import { ConfirmHost } from '../../ui/confirm';
 import { backEnd } from '../../testing/backEnd';
-import { answerAsServer, tabs } from '../../testing/server';
+import { answerAsServer, client, homeTree, tabs } from '../../testing/server';
 import { fillIn, press, showInEnglish } from '../../testing/views';
 import AddSongWindow from './AddSongWindow';
 import ManageWindow from './ManageWindow';
@@ -56,6 +56,17 @@ test('an address is added once, and the window stays open when that fails', asyn
   await press('OK');
   await waitFor(() => expect(backEnd.windowOperations).toEqual(['close']));
   expect(backEnd.sent('bot:add-song')[1]).toEqual({ botId: 'u-5', connectionId: 'b', url: 'https://a.example/b' });
+});
+
+test("songs can be chosen among the files of the bot's channel, on its own server", async () => {
+  backEnd.answer('connection:get-tree', homeTree(client(5, 'DJ')));
+  open(<AddSongWindow />, 'bot-add-song');
+  await press(/files/);
+  await waitFor(() =>
+    expect(backEnd.sent('app:open-channel-files-window')).toEqual([
+      { channelId: 'ch-1', channelName: 'Lobby', pickAudioForBotId: 'u-5', connectionId: 'b' },
+    ]),
+  );
 });
 
 test('settings are sent one by one, and a blank name never', async () => {

@@ -4,8 +4,10 @@ import { orvaneInvoke } from '../../bridge';
 import { useI18n } from '../../i18n';
 import { useStoredText, writeSetting } from '../../lib/settings';
 import { showFileMenu } from '../../menus/small-menus';
+import { BOT_CHANGED } from '../../store/told';
 import { EmptyState, Notice, Spinner } from '../../ui';
 import { askConfirm } from '../../ui/confirm';
+import { tell } from '../../window/tell';
 import { useConnectionLoader } from '../../window/use-loader';
 import { DropZone } from './DropZone';
 import { EntryList, type View } from './EntryList';
@@ -202,6 +204,7 @@ export function FileBrowser({ channel, botId }: { channel: Channel; botId: strin
         (entry) => call('bot:add-file-song', { botId, ...placeOf(entry) }),
         ({ shownName }, problem) => t('channelFiles.addFailed', { name: shownName, error: problem }),
       );
+      if (done.length > 0) tell(BOT_CHANGED, null);
       summary(
         done,
         t('channelFiles.addedSingle', { name: done[0]?.shownName }),
