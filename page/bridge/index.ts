@@ -11,12 +11,14 @@ type PayloadArguments<C extends CommandChannel> = undefined extends Payload<C> ?
 const subscriptions = new Map<string, { handlers: Set<Handler>; stop: () => void }>();
 const answeredInPage = new Map<string, (payload: never) => Promise<unknown>>();
 
+/** Making a list of a picture's bytes takes seconds, in which all windows stand still. The shell takes them as well. */
+const LONGEST_LIST = 4096;
+const listed = (bytes: Uint8Array) => ({ __bytes: bytes.length > LONGEST_LIST ? bytes : Array.from(bytes) });
+
 /** JSON has no bytes: they travel as `{ __bytes: [...] }`. */
 function toWire(value: unknown): unknown {
-  if (value instanceof ArrayBuffer) return { __bytes: Array.from(new Uint8Array(value)) };
-  if (ArrayBuffer.isView(value)) {
-    return { __bytes: Array.from(new Uint8Array(value.buffer, value.byteOffset, value.byteLength)) };
-  }
+  if (value instanceof ArrayBuffer) return listed(new Uint8Array(value));
+  if (ArrayBuffer.isView(value)) return listed(new Uint8Array(value.buffer, value.byteOffset, value.byteLength));
   if (Array.isArray(value)) return value.map(toWire);
   if (typeof value !== 'object' || value === null) return value;
   return Object.fromEntries(Object.entries(value).map(([key, member]) => [key, toWire(member)]));

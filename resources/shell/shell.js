@@ -15,7 +15,8 @@ if (location.pathname === '/index.html') {
   // seconds to write and read.
   const compact = (key, value) => {
     if (typeof value === 'string') return value.toWellFormed();
-    return key === '__bytes' && Array.isArray(value) ? new Uint8Array(value).toBase64() : value;
+    const isBytes = key === '__bytes' && (Array.isArray(value) || value instanceof Uint8Array);
+    return isBytes ? new Uint8Array(value).toBase64() : value;
   };
   const request = (kind, name, argument) =>
     new Promise((resolve, reject) => {
