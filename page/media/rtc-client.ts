@@ -106,6 +106,13 @@ export class RtcClient {
     });
   }
 
+  /** What already comes from that client. */
+  videoOf(clientId: number, type: VideoBroadcastType): MediaStream | undefined {
+    const media = type === 1 ? Media.Screen : Media.Camera;
+    const found = [...this.streams].find(([, owner]) => owner.clientId === clientId && owner.media === media);
+    return found && this.pictures.get(found[0]);
+  }
+
   ssrcOf(slot: VideoSlot): number {
     return this.slots?.[slot].mid ? this.slots[slot].ssrc : 0;
   }

@@ -83,6 +83,9 @@ async function join(key: string, entry: Watched): Promise<void> {
     if (!isCurrent()) return;
     isJoined = true;
     await orvaneInvoke('media:join-broadcast', ref(entry.broadcast));
+    // A server may have sent it before it was asked.
+    const known = rtc.videoOf(entry.broadcast.clientId, entry.broadcast.type);
+    if (known && isCurrent()) put(key, { ...entry, stream: known });
     await pictureOf(key, entry);
   } catch (error) {
     if (!isCurrent()) return;

@@ -56,10 +56,10 @@ export class Desk {
     ASAN_OPTIONS: 'detect_leaks=0',
   };
 
-  static async start() {
+  static async start(size = '1400x900') {
     const desk = new Desk();
     process.on('exit', () => desk.stop());
-    const screen = ['-displayfd', '1', '-screen', '0', '1400x900x24', '-nolisten', 'tcp', '-noreset'];
+    const screen = ['-displayfd', '1', '-screen', '0', `${size}x24`, '-nolisten', 'tcp', '-noreset'];
     desk.env.DISPLAY = `:${await desk.firstLine(desk.spawn('Xvfb', screen))}`;
     const bus = ['--config-file', join(root, 'tests/program/bus.conf'), '--nofork', '--print-address'];
     desk.env.DBUS_SESSION_BUS_ADDRESS = await desk.firstLine(desk.spawn('dbus-daemon', bus));

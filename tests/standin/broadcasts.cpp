@@ -241,6 +241,7 @@ struct Broadcasts::Inside {
             });
     }
 
+    bool is_elsewhere = false;
     World& world;
     std::map<int, Session> sessions; // by client
     std::map<std::int64_t, Broadcast> broadcasts;
@@ -263,6 +264,11 @@ void Broadcasts::show(int client_id, Picture kind, std::string pattern)
     inside->broadcasts[++inside->last_broadcast] = {.client = client_id, .kind = kind, .pattern = std::move(pattern)};
     inside->look_after();
     inside->tell_channel_of(client_id);
+}
+
+void Broadcasts::leave_to_others()
+{
+    inside->is_elsewhere = true;
 }
 
 void Broadcasts::cut(int client_id)
@@ -398,8 +404,15 @@ Result<> Broadcasts::reset(const Request& request)
     return {};
 }
 
+bool Broadcasts::is_elsewhere() const
+{
+    return inside->is_elsewhere;
+}
+
 template <Result<> (Broadcasts::*run)(const Request&)> static Result<> at_broadcasts(const Request& request)
 {
+    if (request.world.part<Broadcasts>().is_elsewhere())
+        return {};
     return (request.world.part<Broadcasts>().*run)(request);
 }
 

@@ -15,6 +15,9 @@ public:
 
     // A simulated person shows something to whoever watches: a pattern of GStreamer's test picture.
     void show(int client_id, Picture kind, std::string pattern = "smpte");
+    // Somebody else answers for the video side, and reads what clients say.
+    void leave_to_others();
+    bool is_elsewhere() const;
     // As if the network between the server and that client's video were gone.
     void cut(int client_id);
 

@@ -101,6 +101,12 @@ json show_video(Control& control, const json& order)
     return {};
 }
 
+json relay_video(Control& control, const json&)
+{
+    control.host.world.part<Broadcasts>().leave_to_others();
+    return {};
+}
+
 json cut_video(Control& control, const json& order)
 {
     for (int id : addressed(control.host.world, order))
@@ -157,6 +163,7 @@ const std::map<std::string, json (*)(Control&, const json&)> orders = {
     {"hush", hush},
     {"showVideo", show_video},
     {"cutVideo", cut_video},
+    {"relayVideo", relay_video},
     {"clients", clients},
     {"heard", [](Control& control, const json&) { return json(control.heard); }},
     {"weather", weather},
