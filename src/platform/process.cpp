@@ -16,7 +16,10 @@ Result<Ref<GSubprocess>> spawn(const std::vector<std::string>& words, Streams st
     const int flags =
         streams == Streams::Inherited ? G_SUBPROCESS_FLAGS_STDIN_INHERIT : out | G_SUBPROCESS_FLAGS_STDERR_SILENCE;
     Failure failure;
-    Ref<GSubprocess> child(g_subprocess_newv(list.data(), GSubprocessFlags(flags), failure.slot()));
+    Ref<GSubprocessLauncher> launcher(g_subprocess_launcher_new(GSubprocessFlags(flags)));
+    for (const char* variable : own_variables)
+        g_subprocess_launcher_unsetenv(launcher, variable);
+    Ref<GSubprocess> child(g_subprocess_launcher_spawnv(launcher, list.data(), failure.slot()));
     if (!child)
         return fail(failure.text());
     return child;

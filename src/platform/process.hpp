@@ -6,6 +6,9 @@
 // This program's own file, and other programs.
 namespace orvane_yorn::platform {
 
+// These name this program's sound streams, so other programs that it starts must not inherit them.
+inline constexpr const char* own_variables[] = {"PULSE_PROP_OVERRIDE", "PIPEWIRE_ALSA"};
+
 Result<fs::path> running_executable();
 // The AppImage that this program runs from, if it does.
 std::optional<fs::path> own_app_image();

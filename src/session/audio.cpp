@@ -110,12 +110,16 @@ Task<> report_failure(Later<Result<Rows>> answer)
         log::warn("mute sync failed: {}", rows.error().text);
 }
 
+bool may_whisper(const Directory& directory)
+{
+    return directory.transmit == directory.active
+        && (directory.whisper_tab.empty() || directory.whisper_tab == directory.transmit);
+}
+
 void route_uplink(Directory& directory, const TabRef& sender)
 {
     directory.transmit = sender ? sender->id : "";
-    const bool may_whisper = directory.transmit == directory.active
-        && (directory.whisper_tab.empty() || directory.whisper_tab == directory.transmit);
-    directory.uplink->lead_to(directory.transmit, sender ? sender->connection : nullptr, may_whisper);
+    directory.uplink->lead_to(directory.transmit, sender ? sender->connection : nullptr, may_whisper(directory));
 }
 
 } // namespace
@@ -175,6 +179,7 @@ void audio_changed(Directory& directory)
         .mic_elsewhere = active && is_open_beside(directory, active.get()),
         .transmitting = sender != nullptr,
         .transmitting_connection = directory.transmit,
+        .may_whisper = may_whisper(directory),
         .any_connected = directory.any_connected(),
     };
     for (const TabRef& tab : directory.tabs)
@@ -186,7 +191,7 @@ void audio_changed(Directory& directory)
 void aim_whisper(Directory& directory, std::string tab_id)
 {
     directory.whisper_tab = std::move(tab_id);
-    route_uplink(directory, directory.find(directory.transmit));
+    audio_changed(directory);
     directory.uplink->end_burst();
 }
 

@@ -1,6 +1,8 @@
+#include "base/log.hpp"
 #include "base/system.hpp"
 #include "base/text.hpp"
-#include "voice/sound_system.hpp"
+#include "voice/priority.hpp"
+#include "voice/sound_server.hpp"
 
 #include <alsa/asoundlib.h>
 #include <sys/eventfd.h>
@@ -49,11 +51,26 @@ private:
     Clock::time_point due;
 };
 
+constexpr auto longest_recovery = 1s, longest_silence = 5s;
+
+// How much sound is handed over at once, and how much of it waits to be played.
+struct Timing {
+    unsigned periods_a_second = 100;
+    unsigned buffered_periods = 4;
+
+    unsigned buffer_ms() const { return 1000 * buffered_periods / periods_a_second; }
+};
+
+// PipeWire gives all programs the shortest period that any of them asks for, and on a busy machine they break up then.
+// This is the one that it uses by itself.
+constexpr Timing pipewire_timing{.periods_a_second = 46, .buffered_periods = 3};
+
 class AlsaStream final : public DeviceStream {
 public:
-    AlsaStream(Pcm pcm, Direction direction)
+    AlsaStream(Pcm pcm, Direction direction, Timing timing)
         : pcm(std::move(pcm))
         , plays(direction == Direction::Output)
+        , timing(timing)
     {
     }
 
@@ -90,11 +107,10 @@ public:
 
     Result<> prepare() override
     {
-        period = chosen.rate / 100;
-        snd_pcm_uframes_t buffer = 0;
+        period = chosen.rate / timing.periods_a_second;
         auto buffer_size = [&] {
             // What is buffered for playback is heard late; room for capture costs nothing.
-            buffer = period * (plays ? 4 : 50);
+            buffer = plays ? period * timing.buffered_periods : chosen.rate / 2;
             return snd_pcm_hw_params_set_buffer_size_near(pcm.get(), parameters.get(), &buffer);
         };
         return all_of(
@@ -105,8 +121,6 @@ public:
     Result<> start(Callbacks given) override
     {
         callbacks = std::move(given);
-        watched.resize(std::max(snd_pcm_poll_descriptors_count(pcm.get()), 0) + 1);
-        watched.back() = {.fd = stop_signal, .events = POLLIN};
         Result<> started = all_of([&] { return stop_signal < 0 ? -EMFILE : 0; }, [&] { return set_going(); });
         if (started)
             thread = std::thread(&AlsaStream::run, this);
@@ -122,28 +136,71 @@ private:
 
     int recover()
     {
+        if (plays && runs_dry_again())
+            grow_buffer();
         const int code = snd_pcm_prepare(pcm.get());
         return code < 0 ? code : set_going();
+    }
+
+    bool runs_dry_again()
+    {
+        constexpr int most_breaks = 5;
+        if (Clock::now() > first_break + 10s)
+            first_break = Clock::now(), breaks = 0;
+        return ++breaks == most_breaks && timing.buffer_ms() < 200;
+    }
+
+    // The system takes more sound at once than the buffer holds, or is too busy to ask in time.
+    void grow_buffer()
+    {
+        timing.buffered_periods *= 2;
+        log::info("[audio] playback breaks up, {} ms are buffered now", timing.buffer_ms());
+        snd_pcm_hw_free(pcm.get());
+        if (Result<> done = choose_format(); !done || !prepare())
+            log::warn("[audio] the buffer can't be changed");
     }
 
     void run()
     {
         name_this_thread(plays ? "yorn-audio-out" : "yorn-audio-in");
-        std::vector<std::byte> frames(snd_pcm_frames_to_bytes(pcm.get(), long(period)));
+        ask_for_priority();
+        std::vector<std::byte> frames;
         int outcome = 0;
+        Clock::time_point last_moved = Clock::now();
+        snd_pcm_uframes_t moved = 0;
         for (Pace pace; outcome >= 0; pace.after(Clock::duration(1s) * period / chosen.rate)) {
-            if (plays)
+            frames.resize(snd_pcm_frames_to_bytes(pcm.get(), long(period)));
+            if (plays) {
+                rest();
                 callbacks.on_data(frames, delay_ms());
+            }
             outcome = transfer(frames);
             if (outcome == 0 && !plays)
                 callbacks.on_data(frames, delay_ms());
             if (outcome == -ECANCELED)
                 return;
-            // Running over or dry, and waking from sleep, only cost a period.
-            if (outcome == -EPIPE || outcome == -ESTRPIPE)
-                outcome = recover();
+            // Running over or dry, and waking from sleep, only cost a period. But a sound server that has gone answers
+            // the same for ever, and lets itself be recovered each time. What only fills the buffer is no sign of life.
+            if (outcome == 0 && (moved += period) > (plays ? buffer : 0))
+                last_moved = Clock::now();
+            if ((outcome == -EPIPE || outcome == -ESTRPIPE) && Clock::now() < last_moved + longest_recovery)
+                moved = 0, outcome = recover();
         }
         callbacks.on_error(alsa_error(outcome).error().text);
+    }
+
+    // Speakers with nothing to play for a while stop, so that the system can let its hardware sleep.
+    void rest()
+    {
+        if (!callbacks.is_quiet())
+            last_needed = Clock::now();
+        if (Clock::now() < last_needed + longest_silence)
+            return;
+        snd_pcm_drop(pcm.get());
+        pollfd stop{.fd = stop_signal, .events = POLLIN};
+        while (callbacks.is_quiet() && poll(&stop, 1, 50) <= 0) {}
+        snd_pcm_prepare(pcm.get());
+        last_needed = Clock::now();
     }
 
     // 0, or an error code: ECANCELED when the stream is being closed.
@@ -165,7 +222,9 @@ private:
 
     int wait(int patience_ms)
     {
-        const auto count = unsigned(watched.size() - 1);
+        const auto count = unsigned(std::max(snd_pcm_poll_descriptors_count(pcm.get()), 0));
+        watched.resize(count + 1);
+        watched.back() = {.fd = stop_signal, .events = POLLIN};
         snd_pcm_poll_descriptors(pcm.get(), watched.data(), count);
         if (poll(watched.data(), watched.size(), patience_ms) <= 0)
             return 0;
@@ -185,12 +244,15 @@ private:
 
     const Pcm pcm;
     const bool plays;
+    Timing timing;
     const int stop_signal = eventfd(0, EFD_CLOEXEC);
     Parameters parameters;
     StreamFormat chosen;
-    snd_pcm_uframes_t period = 0;
+    snd_pcm_uframes_t period = 0, buffer = 0;
     std::vector<pollfd> watched;
     Callbacks callbacks;
+    Clock::time_point last_needed = Clock::now(), first_break;
+    int breaks = 0;
     std::thread thread;
 };
 
@@ -203,49 +265,130 @@ std::string hint_text(const void* hint, const char* id)
 // The library would print a dozen lines for each try at a missing device. Its error codes say enough.
 void ignore_message(const char*, int, const char*, int, const char*, ...) {}
 
+// Which kind of device stands behind the name "default"; "" when nothing does.
+std::string kind_of_default()
+{
+    snd_config_t *all = nullptr, *definition = nullptr, *type = nullptr;
+    if (snd_config_update_ref(&all) < 0 || !all)
+        return "";
+    std::string kind;
+    if (snd_config_search_definition(all, "pcm", "default", &definition) >= 0) {
+        const char* word = "";
+        if (snd_config_search(definition, "type", &type) >= 0)
+            snd_config_get_string(type, &word);
+        kind = word && *word ? word : "unknown";
+        snd_config_delete(definition);
+    }
+    snd_config_unref(all);
+    return kind;
+}
+
+// Converters and doubles that the library lists among the devices.
+bool is_no_device(const std::string& name)
+{
+    static const std::set<std::string_view> names = {"default", "null",  "lavrate", "samplerate", "speexrate",
+                                                     "oss",     "speex", "upmix",   "vdownmix",   "a52"};
+    return name.empty() || names.contains(name);
+}
+
+std::vector<Device> listed_devices(Direction direction)
+{
+    std::vector<Device> devices;
+    void** hints = nullptr;
+    if (snd_device_name_hint(-1, "pcm", &hints) < 0)
+        return devices;
+    for (void** hint = hints; *hint; ++hint) {
+        const std::string name = hint_text(*hint, "NAME"), only = hint_text(*hint, "IOID");
+        if (!is_no_device(name) && only != (direction == Direction::Input ? "Output" : "Input"))
+            devices.push_back({name, name});
+    }
+    snd_device_name_free_hint(hints);
+    return devices;
+}
+
+// A sound server's device, whatever characters its name has.
+int open_on_server(snd_pcm_t** pcm, const std::string& kind, const std::string& name, snd_pcm_stream_t direction)
+{
+    snd_config_t *all = nullptr, *devices = nullptr, *device = nullptr;
+    auto add = [&](const char* field, const std::string& value) {
+        snd_config_t* made = nullptr;
+        const int code = snd_config_imake_string(&made, field, value.c_str());
+        return code < 0 ? code : snd_config_add(device, made);
+    };
+    int code = snd_config_top(&all);
+    if (code >= 0 && (code = snd_config_make_compound(&devices, "pcm", 0)) >= 0)
+        code = snd_config_add(all, devices);
+    if (code >= 0 && (code = snd_config_make_compound(&device, "chosen", 0)) >= 0)
+        code = snd_config_add(devices, device);
+    if (code >= 0)
+        code = add("type", kind);
+    for (const char* field : {"device", "playback_node", "capture_node"})
+        if (code >= 0 && (kind == "pulse") == (field == std::string_view("device")))
+            code = add(field, name);
+    if (code >= 0)
+        code = snd_pcm_open_lconf(pcm, "chosen", direction, SND_PCM_NONBLOCK, all);
+    if (all)
+        snd_config_delete(all);
+    return code;
+}
+
 class Alsa final : public SoundSystem {
 public:
     Alsa() { [[maybe_unused]] static const int quiet = snd_lib_error_set_handler(ignore_message); }
 
-    std::vector<std::string> devices(Direction direction) override
+    std::vector<Device> devices(Direction direction) override
     {
-        std::vector<std::string> names;
-        void** hints = nullptr;
-        if (snd_device_name_hint(-1, "pcm", &hints) < 0)
-            return names;
-        for (void** hint = hints; *hint; ++hint) {
-            const std::string name = hint_text(*hint, "NAME"), only = hint_text(*hint, "IOID");
-            if (!name.empty() && name != "null" && only != (direction == Direction::Input ? "Output" : "Input"))
-                names.push_back(name);
-        }
-        snd_device_name_free_hint(hints);
-        return names;
+        if (const auto view = ask_server())
+            return direction == Direction::Input ? view->inputs : view->outputs;
+        return listed_devices(direction);
     }
 
     // Behind this name a sound server moves the stream to whatever the user chooses on the desktop.
-    std::string default_device(Direction) override
+    std::string default_device(Direction direction) override
     {
-        snd_config_t *all = nullptr, *definition = nullptr;
-        if (snd_config_update_ref(&all) < 0 || !all)
-            return "";
-        const bool defined = snd_config_search_definition(all, "pcm", "default", &definition) >= 0;
-        if (defined)
-            snd_config_delete(definition);
-        snd_config_unref(all);
-        return defined ? "default" : "";
+        if (const auto view = ask_server())
+            return (direction == Direction::Input ? view->has_usual_input : view->has_usual_output) ? "default" : "";
+        const bool exists = !kind_of_default().empty();
+        if (!exists)
+            snd_config_update_free_global();
+        return exists ? "default" : "";
     }
 
     Result<std::unique_ptr<DeviceStream>> open(Direction direction, const std::string& name) override
     {
         snd_pcm_t* pcm = nullptr;
         const auto kind = direction == Direction::Input ? SND_PCM_STREAM_CAPTURE : SND_PCM_STREAM_PLAYBACK;
-        if (const int code = snd_pcm_open(&pcm, name.c_str(), kind, SND_PCM_NONBLOCK); code < 0)
+        const std::string server_kind = kind_of_default();
+        const int code = name != "default" && ask_server() ? open_on_server(&pcm, server_kind, name, kind)
+                                                           : snd_pcm_open(&pcm, name.c_str(), kind, SND_PCM_NONBLOCK);
+        if (code < 0) {
+            // The configuration looks for a sound server once, when it is read: the next try reads it again.
+            snd_config_update_free_global();
             return alsa_error(code);
-        auto stream = std::make_unique<AlsaStream>(Pcm(pcm), direction);
+        }
+        auto stream =
+            std::make_unique<AlsaStream>(Pcm(pcm), direction, server_kind == "pipewire" ? pipewire_timing : Timing());
         if (Result<> chosen = stream->choose_format(); !chosen)
             return fail(chosen.error());
         return stream;
     }
+
+    void on_change(std::function<void()> tell) override { tell_change = std::move(tell); }
+
+private:
+    // Nothing unless sound goes through a server that answers.
+    std::optional<SoundServer::View> ask_server()
+    {
+        const std::string kind = kind_of_default();
+        if (kind != "pulse" && kind != "pipewire")
+            return {};
+        if (!server)
+            server.emplace([this] { tell_change(); });
+        return server->view();
+    }
+
+    std::function<void()> tell_change = [] {};
+    std::optional<SoundServer> server;
 };
 
 } // namespace

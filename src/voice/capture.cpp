@@ -3,6 +3,7 @@
 #include "base/log.hpp"
 #include "base/system.hpp"
 #include "voice/device_samples.hpp"
+#include "voice/priority.hpp"
 
 namespace orvane_yorn::voice {
 
@@ -44,6 +45,7 @@ void Capture::encoder_loop(std::stop_token stop)
 {
     using namespace std::chrono;
     name_this_thread("yorn-voice-tx");
+    ask_for_priority();
     steady_clock::time_point next_warning;
     for (dsp::Samples block;;) {
         std::unique_lock held(lock);

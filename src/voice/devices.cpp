@@ -22,34 +22,39 @@ const Words& words_for(Direction direction)
 
 json device_entries(SoundSystem& system, Direction direction)
 {
-    const std::string usual = system.default_device(direction);
     json entries = json::array();
-    for (const std::string& name : system.devices(direction))
+    for (const Device& device : system.devices(direction))
         entries.push_back({{"driver", "wasapi"}, // what the page takes for a native device, on every system
-                           {"id", std::string(id_prefix) + name},
-                           {"name", name},
-                           {"isDefault", name == usual},
-                           {fmt::format("{}Default", words_for(direction).name), name == usual}});
+                           {"id", std::string(id_prefix) + device.name},
+                           {"name", device.label},
+                           {"isDefault", device.is_usual},
+                           {fmt::format("{}Default", words_for(direction).name), device.is_usual}});
     return entries;
 }
 
 } // namespace
 
-std::optional<std::string> pick_device(const std::vector<std::string>& devices, const DeviceChoice& choice)
+std::optional<std::string> pick_device(const std::vector<Device>& devices, const DeviceChoice& choice)
 {
     if (choice.follows_default())
         return {};
-    for (const std::string& name :
-         {choice.id.substr(choice.id.starts_with(id_prefix) ? id_prefix.size() : 0), choice.name})
-        if (std::ranges::find(devices, name) != devices.end())
-            return name;
-    return {};
+    const std::string name = choice.id.substr(choice.id.starts_with(id_prefix) ? id_prefix.size() : 0);
+    auto found = std::ranges::find(devices, name, &Device::name);
+    if (found == devices.end())
+        found = std::ranges::find(devices, choice.name, &Device::label);
+    return found == devices.end() ? std::nullopt : std::optional(found->name);
 }
 
 Devices::Devices(std::unique_ptr<SoundSystem> system, Owner owner)
     : system(std::move(system))
     , owner(std::move(owner))
 {
+    this->system->on_change([core = core, alive = std::weak_ptr(alive)] {
+        core.post([alive] {
+            if (auto devices = alive.lock())
+                (*devices)->tasks.spawn((*devices)->look());
+        });
+    });
     tasks.spawn(watch());
 }
 
@@ -121,6 +126,8 @@ Task<> Devices::renew_stale()
             }
     }
     renewing = false;
+    if (std::exchange(changed_meanwhile, false))
+        tasks.spawn(look());
 }
 
 void Devices::note_outcome(Side& side, const Result<std::string>& opened)
@@ -142,27 +149,39 @@ void Devices::stream_failed(const Side& side, const std::string& why)
     retry = Loop::here().after(1s, [this] { reopen(); });
 }
 
-// Tries again what failed, follows the default, and goes back to a chosen device that was away.
 Task<> Devices::watch()
 {
     for (;;) {
         co_await sleep(2s);
-        for (Side* side : {&output, &input}) {
-            const std::string device = side->device;
-            const DeviceChoice choice = owner.choice(side->direction);
-            const bool is_as_chosen = !device.empty() && pick_device({device}, choice);
-            if (renewing || !side->wanted || is_as_chosen)
-                continue;
-            if (device.empty()) {
-                side->stale = true;
-                continue;
-            }
-            auto work = [this, side, choice] { return resolve(side->direction, choice); };
-            if (co_await on(thread, work) != device && side->device == device)
-                reopen();
-        }
-        settle();
+        co_await look();
     }
+}
+
+// Tries again what failed, follows the default, and goes back to a chosen device that was away. A sound server moves
+// the stream of a microphone that is unplugged, maybe to what the speakers play.
+Task<> Devices::look()
+{
+    for (Side* side : {&output, &input}) {
+        if (renewing) {
+            changed_meanwhile = true;
+            co_return;
+        }
+        const std::string device = side->device;
+        if (!side->wanted)
+            continue;
+        if (device.empty()) {
+            side->stale = true;
+            continue;
+        }
+        auto work = [this, side, choice = owner.choice(side->direction)] { return resolve(side->direction, choice); };
+        if (co_await on(thread, work) == device || side->device != device)
+            continue;
+        if (side == &output)
+            reopen();
+        else
+            input.stale = true;
+    }
+    settle();
 }
 
 std::string Devices::resolve(Direction direction, const DeviceChoice& choice)
@@ -193,7 +212,8 @@ Result<std::string> Devices::open(Side& side, const DeviceChoice& choice)
                 (*devices)->stream_failed(side, why);
         });
     };
-    if (Result<> started = stream.start({owner.make_callback(side.direction, format), on_error}); !started)
+    DeviceStream::Callbacks callbacks{owner.make_callback(side.direction, format), owner.is_quiet, on_error};
+    if (Result<> started = stream.start(std::move(callbacks)); !started)
         return fail(fmt::format("{} startet nicht: {}", words.stream, started.error().text));
     log::info("[audio] {} {} @ {} Hz × {}", words.name, name, format.rate, format.channels);
     side.stream = std::move(*opened);

@@ -6,8 +6,8 @@
 
 namespace orvane_yorn::voice {
 
-// The device with the chosen id, else that with the chosen name; nothing stands for the default.
-std::optional<std::string> pick_device(const std::vector<std::string>& devices, const DeviceChoice& choice);
+// The device with the chosen id, else that with the chosen label; nothing stands for the default.
+std::optional<std::string> pick_device(const std::vector<Device>& devices, const DeviceChoice& choice);
 
 // Keeps the speakers open, and the microphone while it is wanted. Lives on the core; whatever may block is done on a
 // thread of its own.
@@ -19,6 +19,7 @@ public:
         // On the devices' thread.
         std::function<DataCallback(Direction, StreamFormat)> make_callback;
         std::function<void()> on_input_closed;
+        std::function<bool()> is_quiet; // on the speakers' thread
         // On the core.
         std::function<DeviceChoice(Direction)> choice;
         std::function<void()> on_change; // of `error` or `is_input_open`
@@ -52,6 +53,7 @@ private:
     void settle();
     Task<> renew_stale();
     Task<> watch();
+    Task<> look();
     void note_outcome(Side& side, const Result<std::string>& opened);
     void stream_failed(const Side& side, const std::string& why);
 
@@ -64,7 +66,7 @@ private:
     const Owner owner;
     Side output{Direction::Output, true}, input{Direction::Input};
     const Side* failed_last = &output;
-    bool renewing = false;
+    bool renewing = false, changed_meanwhile = false;
     Loop::Timer retry;
     const Loop::Address core = Loop::here().address();
     const std::shared_ptr<Devices*> alive = std::make_shared<Devices*>(this);

@@ -67,6 +67,7 @@ Devices::Owner Engine::device_owner()
     return {
         .make_callback = make_callback,
         .on_input_closed = [this] { capture->input_closed(); },
+        .is_quiet = [this] { return mixer.is_quiet(); },
         .choice =
             [this](Direction direction) { return direction == Direction::Input ? prefs().input : prefs().output; },
         .on_change = [this] { on_devices_changed(); },
@@ -76,7 +77,9 @@ Devices::Owner Engine::device_owner()
 // After every change, and before anybody is told of it.
 void Engine::update_threads()
 {
-    controls.audience = whisper.audience(view.transmitting_connection);
+    // While the microphone is being tested, the user talks to themself.
+    controls.audience =
+        controls.level_test ? std::nullopt : whisper.audience(view.transmitting_connection, view.may_whisper);
     controls.whisper_held = whisper.is_held();
     const Terms now{controls.audience, controls.ptt_held || !prefs().push_to_talk, controls.whisper_held};
     if (std::exchange(terms, now) != now)
@@ -85,6 +88,7 @@ void Engine::update_threads()
     mixer.adjust([this](MixSettings& mix) {
         mix.volume = float(prefs().master_volume) / 100 * float(prefs().playback_boost) / 100;
         mix.deafened_connections = view.deafened_connections;
+        mix.is_connected = view.any_connected;
         mix.feeds_echo_reference = prefs().echo_cancellation && devices->is_input_open();
         mix.recording = controls.recording;
     });
@@ -110,7 +114,7 @@ json Engine::state() const
                   {"talking", talking},
                   {"pttHeld", controls.ptt_held},
                   {"whisperTarget", whisper.target},
-                  {"whisperHeld", whisper.is_held()},
+                  {"whisperHeld", whisper.is_held() && view.may_whisper},
                   {"audioError", audio_error},
                   {"nativeVoice", true}}; // else the page would open the microphone itself
     for (const char* key : {"inputDeviceId", "outputDeviceId", "voiceActivation", "pushToTalk", "activationThreshold"})
@@ -126,7 +130,7 @@ void Engine::emit_state()
 void Engine::set_audio_view(AudioView next)
 {
     auto flags = [](const AudioView& it) {
-        return std::tuple(it.muted, it.deafened, it.mic_elsewhere, it.transmitting);
+        return std::tuple(it.muted, it.deafened, it.mic_elsewhere, it.transmitting, it.may_whisper);
     };
     const bool changed = flags(view) != flags(next);
     view = std::move(next);

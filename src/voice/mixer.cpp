@@ -68,10 +68,19 @@ void Mixer::render_block(dsp::Block& left, dsp::Block& right)
         now.recording->playback.feed(mono);
 }
 
+bool Mixer::is_quiet()
+{
+    const Scene& now = scene.get();
+    return !now.is_connected && !now.recording && now.talkers.empty()
+        && std::ranges::all_of(now.sounds, std::mem_fn(&Sound::is_over));
+}
+
 void Mixer::publish()
 {
-    Scene next{
-        .sounds = sounds, .feeds_echo_reference = settings.feeds_echo_reference, .recording = settings.recording};
+    Scene next{.sounds = sounds,
+               .is_connected = settings.is_connected,
+               .feeds_echo_reference = settings.feeds_echo_reference,
+               .recording = settings.recording};
     for (const auto& [key, stream] : streams) {
         const ClientAudio client = setting_of(settings.clients, key);
         const StereoGain place = setting_of(settings.spatial_gains, key);

@@ -31,6 +31,7 @@ struct MixSettings {
     std::map<StreamKey, ClientAudio> clients;
     std::map<StreamKey, StereoGain> spatial_gains;
     std::vector<std::string> deafened_connections;
+    bool is_connected = false;
     bool feeds_echo_reference = false;
     std::shared_ptr<Recording> recording;
 };
@@ -42,6 +43,8 @@ public:
     bool push(const StreamKey& key, const protocol::VoiceFrame& frame);
     // On the playback thread. Allocates nothing and waits for nobody.
     void render_block(dsp::Block& left, dsp::Block& right);
+    // On the playback thread: nothing sounds, and nobody is there who could speak.
+    bool is_quiet();
 
     // `change` must be quick.
     void adjust(const std::function<void(MixSettings&)>& change);
@@ -68,6 +71,7 @@ private:
 
         std::vector<Talker> talkers;
         std::vector<std::shared_ptr<Sound>> sounds;
+        bool is_connected = false;
         bool feeds_echo_reference = false;
         std::shared_ptr<Recording> recording;
     };

@@ -20,6 +20,14 @@ struct StreamFormat {
     unsigned rate = 48000;
 };
 
+struct Device {
+    std::string name; // what it is opened by
+    std::string label; // what people call it
+    bool is_usual = false; // the system's default
+
+    bool operator==(const Device&) const = default;
+};
+
 // An open device. Once it is destroyed it calls nobody any more.
 class DeviceStream {
 public:
@@ -27,6 +35,8 @@ public:
     struct Callbacks {
         // Interleaved frames, to be read or to be filled. `delay_ms` lies between them and the air.
         std::function<void(std::span<std::byte> frames, unsigned delay_ms)> on_data;
+        // For speakers: whether there will be nothing to hear until further notice. They may stand still then.
+        std::function<bool()> is_quiet;
         // The stream is lost.
         std::function<void(std::string)> on_error;
     };
@@ -43,10 +53,12 @@ public:
     virtual ~SoundSystem() = default;
 
     // Opens none of them: a device that is in use is listed too.
-    virtual std::vector<std::string> devices(Direction direction) = 0;
-    // "" when there is none.
+    virtual std::vector<Device> devices(Direction direction) = 0;
+    // What to open for whoever follows the system's choice; "" when there is none.
     virtual std::string default_device(Direction direction) = 0;
     virtual Result<std::unique_ptr<DeviceStream>> open(Direction direction, const std::string& name) = 0;
+    // `tell` is called on any thread when devices have come or gone, as far as the system says so.
+    virtual void on_change(std::function<void()>) {}
 };
 
 std::unique_ptr<SoundSystem> alsa_sound_system();

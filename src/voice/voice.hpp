@@ -24,6 +24,7 @@ struct AudioView {
     bool mic_elsewhere = false;
     bool transmitting = false;
     std::string transmitting_connection;
+    bool may_whisper = true; // false while the user looks at another tab than the one that transmits
     bool any_connected = false; // the microphone is open only while it is wanted
     std::vector<std::string> deafened_connections;
 

@@ -53,10 +53,10 @@ void Whisper::connection_lost(const std::string& connection_id)
         list->connection_id.clear();
 }
 
-std::optional<Audience> Whisper::audience(const std::string& transmitting) const
+std::optional<Audience> Whisper::audience(const std::string& transmitting, bool may_whisper) const
 {
     const Audience meant = held.value_or(list.value_or(Audience{transmitting}));
-    if (transmitting.empty() || meant.connection_id != transmitting)
+    if (transmitting.empty() || meant.connection_id != transmitting || (meant.whisper && !may_whisper))
         return {};
     return meant;
 }

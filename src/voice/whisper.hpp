@@ -23,8 +23,8 @@ public:
     // The list's ids will be given to other people.
     void connection_lost(const std::string& connection_id);
 
-    // Nobody, when a whisper is meant for another connection than the one that transmits.
-    std::optional<Audience> audience(const std::string& transmitting) const;
+    // Nobody, when a whisper is meant for another connection than the one that transmits, or may not pass.
+    std::optional<Audience> audience(const std::string& transmitting, bool may_whisper) const;
 
 private:
     std::optional<Audience> held, list;

@@ -314,9 +314,16 @@ TEST_F(Recording, IsKeptUnderATokenUntilItIsWritten)
         return rig.error_of("app:write-binary-file", {{"path", to}, {"recording", token}});
     };
     EXPECT_NE(save(rig.folder.path), "");
+    EXPECT_TRUE(features::audio::has_recording(*rig.app));
+    EXPECT_THAT(rig.error_of("updater:download"), testing::HasSubstr("Aufnahme"));
     EXPECT_EQ(save(path), "");
+    EXPECT_FALSE(features::audio::has_recording(*rig.app));
     EXPECT_EQ(save(path), "Ungültiger Wert: recording");
     EXPECT_EQ(contents(path).size(), 44 + 2 * frames * frame_size);
+
+    const json unwanted = record({{"keep", true}}, 2)["recording"];
+    rig.get("voice:stop-recording", {{"discard", true}, {"recording", unwanted}});
+    EXPECT_FALSE(features::audio::has_recording(*rig.app));
 }
 
 } // namespace

@@ -196,7 +196,7 @@ TEST_F(OnTheCard, AFileIsSpokenIntoTheMicrophoneAndVoicesReachTheSpeakers)
     std::set<std::string> names;
     for (const json devices = rig.get("voice:get-devices"); const json& entry : devices["inputs"])
         names.insert(entry["name"]);
-    EXPECT_THAT(names, ElementsAre("default", "microphone", "speakers"));
+    EXPECT_THAT(names, ElementsAre("microphone", "speakers"));
 
     // Without the converter in between they take 16 bits only.
     rig.get("voice:apply-audio-settings", {{"inputDeviceId", "ma-microphone"}, {"outputDeviceId", "ma-speakers"}});
@@ -214,6 +214,15 @@ TEST_F(OnTheCard, StreamsSurviveHiccupsAndComeBackAfterUnplugging)
         }
     expect_sound_both_ways(*ear);
     EXPECT_THAT(warnings.all(), testing::Each(testing::Not(testing::HasSubstr("stream"))));
+
+    for (const char* file : {"microphone.fault", "speakers.fault"}) {
+        put_file(files.path / file, "STUCK");
+        rig.loop.until([&] { return testing::Value(warnings.all(), testing::Contains(testing::HasSubstr("stream"))); });
+        fs::remove(files.path / file);
+        warnings.forget();
+        wait(1s);
+        expect_sound_both_ways(*ear);
+    }
 
     auto wait_for_error = [&](bool standing) {
         rig.loop.until([&] { return wait(1s), (state()["audioError"] != "") == standing; });
@@ -233,7 +242,7 @@ TEST(Alsa, ADeviceWithoutAClockIsHeldToRealTime)
     const auto start = std::chrono::steady_clock::now();
     const auto stream = voice::alsa_sound_system()->open(Output, "null").value();
     ASSERT_TRUE(stream->prepare());
-    ASSERT_TRUE(stream->start({[&](auto, auto) { ++periods; }, [](auto) {}}));
+    ASSERT_TRUE(stream->start({[&](auto, auto) { ++periods; }, [] { return false; }, [](auto) {}}));
     loop.until([&] { return periods > 150; });
     // It may run a second ahead. A slow machine only takes longer.
     EXPECT_GT(std::chrono::steady_clock::now() - start, 400ms);

@@ -94,9 +94,13 @@ private:
         {
         }
 
-        std::vector<std::string> devices(Direction side) override
+        std::vector<voice::Device> devices(Direction side) override
         {
-            return sound.locked(side, &Side::hardware).devices;
+            const Hardware hardware = sound.locked(side, &Side::hardware);
+            std::vector<voice::Device> devices;
+            for (const std::string& name : hardware.devices)
+                devices.push_back({name, name, name == hardware.usual});
+            return devices;
         }
         std::string default_device(Direction side) override { return sound.locked(side, &Side::hardware).usual; }
 

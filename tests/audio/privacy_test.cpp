@@ -99,6 +99,7 @@ const Way ways[] = {
     {"SwitchingTheKeyOff", press, command("voice:configure-ptt", {{"enabled", false}})},
     {"ChoosingPushToTalk", command("voice:set-voice-activation", {{"enabled", false}, {"pushToTalk", false}}),
      command("voice:apply-startup-preferences", {{"pushToTalk", true}})},
+    {"TestingTheMicrophone", press, command("voice:start-mic-level-test"), command("voice:stop-mic-level-test")},
     {"AReload", press, event(Kind::LoadStarted)},
     {"ACrash", press, event(Kind::PageCrashed)},
     {"AClosedWindow", press, event(Kind::Destroyed)},

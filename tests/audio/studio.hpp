@@ -48,6 +48,12 @@ public:
 
     ~Warnings() { log::set_sink(nullptr); }
 
+    void forget()
+    {
+        const std::lock_guard held(lock);
+        lines.clear();
+    }
+
     std::vector<std::string> all() const
     {
         const std::lock_guard held(lock);

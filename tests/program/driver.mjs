@@ -56,13 +56,19 @@ export class Desk {
     ASAN_OPTIONS: 'detect_leaks=0',
   };
 
-  static async start(size = '1400x900') {
+  /** For what needs no windows. */
+  static async withoutScreen() {
     const desk = new Desk();
     process.on('exit', () => desk.stop());
-    const screen = ['-displayfd', '1', '-screen', '0', `${size}x24`, '-nolisten', 'tcp', '-noreset'];
-    desk.env.DISPLAY = `:${await desk.firstLine(desk.spawn('Xvfb', screen))}`;
     const bus = ['--config-file', join(root, 'tests/program/bus.conf'), '--nofork', '--print-address'];
     desk.env.DBUS_SESSION_BUS_ADDRESS = await desk.firstLine(desk.spawn('dbus-daemon', bus));
+    return desk;
+  }
+
+  static async start(size = '1400x900') {
+    const desk = await Desk.withoutScreen();
+    const screen = ['-displayfd', '1', '-screen', '0', `${size}x24`, '-nolisten', 'tcp', '-noreset'];
+    desk.env.DISPLAY = `:${await desk.firstLine(desk.spawn('Xvfb', screen))}`;
     desk.spawn('openbox');
     await until(() => desk.run('wmctrl', '-m'), 'the window manager');
     return desk;

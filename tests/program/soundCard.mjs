@@ -4,9 +4,24 @@ import { existsSync, mkdtempSync, readFileSync, renameSync, rmSync, writeFileSyn
 import { join } from 'node:path';
 import { build, root, until } from './driver.mjs';
 
-const rate = 48_000;
+export const rate = 48_000;
 const bytesPerFrame = 4;
 const FAULT_FILES = ['microphone.fault', 'speakers.fault'];
+
+/** The tone's highest amplitude in any 20 ms; a loaded machine leaves gaps in between. Multiples of 50 Hz fit. */
+export function loudness(samples, hertz) {
+  const length = rate / 50;
+  let most = 0;
+  for (let start = 0; start + length <= samples.length; start += length) {
+    let [real, imaginary] = [0, 0];
+    for (let at = 0; at < length; at++) {
+      real += samples[start + at] * Math.cos((2 * Math.PI * hertz * at) / rate);
+      imaginary += samples[start + at] * Math.sin((2 * Math.PI * hertz * at) / rate);
+    }
+    most = Math.max(most, (2 * Math.hypot(real, imaginary)) / length);
+  }
+  return most;
+}
 
 export class SoundCard {
   forgotten = 0;
@@ -56,19 +71,8 @@ export class SoundCard {
     this.forgotten += this.heard().length;
   }
 
-  /** The tone's highest amplitude in any 20 ms; a loaded machine leaves gaps in between. Multiples of 50 Hz fit. */
   loudness(hertz) {
-    const [samples, length] = [this.heard(), rate / 50];
-    let most = 0;
-    for (let start = 0; start + length <= samples.length; start += length) {
-      let [real, imaginary] = [0, 0];
-      for (let at = 0; at < length; at++) {
-        real += samples[start + at] * Math.cos((2 * Math.PI * hertz * at) / rate);
-        imaginary += samples[start + at] * Math.sin((2 * Math.PI * hertz * at) / rate);
-      }
-      most = Math.max(most, (2 * Math.hypot(real, imaginary)) / length);
-    }
-    return most;
+    return loudness(this.heard(), hertz);
   }
 
   hearsTone(hertz) {

@@ -111,6 +111,7 @@ TEST_F(Microphone, AWhisperNeverReachesAnotherServer)
     EXPECT_EQ(speak(true), "1");
     directory.set_active(one->id);
     EXPECT_EQ(speak(true), "");
+    EXPECT_FALSE(rig.voice->view.may_whisper);
     press("M");
     EXPECT_EQ(speak(true), "");
     EXPECT_EQ(speak(true, {}), "");

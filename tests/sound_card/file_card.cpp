@@ -5,7 +5,8 @@
 // Playback appends raw stereo frames to its file. Capture plays its file, a mono WAV with the plain 44-byte header,
 // over and over, so that a slow machine misses nothing; the file may be replaced meanwhile, and without it there is
 // silence. A device lacks the direction that it names no file for. "EPIPE" or "ESTRPIPE" in the fault file breaks the
-// running stream once; "ENODEV" unplugs the device until the file is removed.
+// running stream once. Until the file is removed, "ENODEV" unplugs the device, and "STUCK" breaks the stream at every
+// step while letting it be recovered, as a sound server does that has gone.
 #include <alsa/asoundlib.h>
 #include <alsa/pcm_external.h>
 #include <chrono>
@@ -43,6 +44,8 @@ int take_fault(const Card& card)
 {
     std::string word;
     std::ifstream(card.fault_file) >> word;
+    if (word == "STUCK")
+        return -EPIPE;
     const int code = word == "ENODEV" ? -ENODEV : word == "ESTRPIPE" ? -ESTRPIPE : word == "EPIPE" ? -EPIPE : 0;
     if (code != 0 && code != -ENODEV)
         unlink(card.fault_file.c_str());

@@ -1,0 +1,69 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { Console } from './console.mjs';
+import { Desk, sleep, stepsOf, until } from './driver.mjs';
+import { PipeWire, PulseAudio } from './soundServers.mjs';
+import { standInFor } from './standin.mjs';
+
+for (const Server of [PulseAudio, PipeWire])
+  test(`a call through ${Server.name}`, async (t) => {
+    const desk = await Desk.withoutScreen();
+    t.after(() => desk.stop());
+    const sound = await Server.start(desk);
+    const standin = await standInFor(t);
+    await standin.addPerson('Ann');
+    const program = new Console(desk);
+    const step = stepsOf(t);
+
+    const error = async () => (await program.invoke('voice:get-state')).audioError;
+    const sentFrames = async () => (await standin.clients('Visitor'))[0].voiceFrames;
+    const framesDuring = async (work) => {
+      const before = await sentFrames();
+      await work();
+      return (await sentFrames()) - before;
+    };
+    const isHeardBothWays = async () => {
+      await standin.talk('Ann', { hertz: 1000 });
+      await until(async () => (await sound.hears(1000)) > 0.1, 'Ann from the speakers');
+      await standin.hush('Ann');
+      const stop = sound.play(3500, 'mouth');
+      await until(async () => (await framesDuring(() => sleep(500))) > 15, 'the voice at the server');
+      stop();
+    };
+
+    await step('voices go both ways', async () => {
+      await program.invoke('connection:connect', { address: standin.address, nickname: 'Visitor' });
+      await until(async () => (await program.invoke('connection:get-state')) === 'connected');
+      await isHeardBothWays();
+    });
+
+    await step('the headset is chosen by its name', async () => {
+      const { inputs, outputs } = await program.invoke('voice:get-devices');
+      assert.ok(outputs.some(({ name }) => name === 'Desk_Speakers'));
+      const { id, name } = inputs.find((device) => device.name === 'USB_Headset');
+      await program.invoke('voice:set-input-device', { id, name });
+      await isHeardBothWays();
+    });
+
+    await step('without a microphone nothing is sent, whatever the speakers play', async () => {
+      const stop = sound.play(3500, 'speakers');
+      await until(async () => (await sound.hears(3500)) > 0.1, 'the other program');
+      sound.unplug();
+      const frames = await framesDuring(() => sleep(3000));
+      stop();
+      assert.equal(await error(), 'Kein Mikrofon gefunden');
+      assert.equal(frames, 0);
+      sound.plugIn();
+      await until(async () => (await error()) === '', 'the microphone');
+      await isHeardBothWays();
+    });
+
+    await step('sound comes back by itself after the server has restarted', async () => {
+      sound.end();
+      await sleep(2000);
+      await sound.start();
+      const began = Date.now();
+      await isHeardBothWays();
+      assert.ok(Date.now() - began < 15_000);
+    });
+  });

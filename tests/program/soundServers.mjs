@@ -1,0 +1,117 @@
+// A private sound server with speakers and a microphone that are made up. `desk.env` leads programs to it.
+import { spawn } from 'node:child_process';
+import { writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { root, until } from './driver.mjs';
+import { loudness, rate } from './soundCard.mjs';
+
+// Unpacked by tools/setup: installed, they would change the sound of the machine.
+const servers = join(root, 'build/sound-servers/usr');
+const libraries = join(servers, 'lib/x86_64-linux-gnu');
+
+class SoundServer {
+  constructor(desk) {
+    this.desk = desk;
+  }
+
+  static async start(desk) {
+    const server = new this(desk);
+    const configuration = join(desk.home, 'asound.conf');
+    writeFileSync(configuration, `pcm.default { type ${server.plugin} }`);
+    Object.assign(desk.env, { ALSA_CONFIG_PATH: configuration, ...server.alsaEnv });
+    await server.start();
+    return server;
+  }
+
+  async start() {
+    this.processes = this.spawnAll();
+    await until(() => this.control('info'), 'the sound server');
+    const nullSink = (name, label) =>
+      this.control(
+        'load-module',
+        'module-null-sink',
+        `sink_name=${name}`,
+        `sink_properties=device.description=${label}`,
+      );
+    nullSink('speakers', 'Desk_Speakers');
+    nullSink('mouth', 'Mouth');
+    this.control('set-default-sink', 'speakers');
+    this.plugIn();
+  }
+
+  /** As a crash or an update of the server would. */
+  end() {
+    for (const process of this.processes) this.desk.end(process);
+  }
+
+  control(...words) {
+    return this.desk.run('pactl', ...words).trim();
+  }
+
+  plugIn() {
+    this.microphone = this.control(
+      ...['load-module', 'module-remap-source', 'source_name=headset', 'master=mouth.monitor'],
+      'source_properties=device.description=USB_Headset',
+    );
+    this.control('set-default-source', 'headset');
+  }
+
+  unplug() {
+    this.control('unload-module', this.microphone);
+  }
+
+  /** A tone from another program, to "speakers" or into the user's "mouth". It lasts until the answer is called. */
+  play(hertz, sink) {
+    const samples = Int16Array.from({ length: rate }, (_, at) => 13000 * Math.sin((2 * Math.PI * hertz * at) / rate));
+    const format = ['--raw', `--rate=${rate}`, '--channels=1', '--format=s16le', '--latency-msec=100'];
+    const player = this.desk.spawn('pacat', ['--playback', `--device=${sink}`, ...format]);
+    player.stdin.on('error', () => {});
+    const feed = () => player.stdin.write(Buffer.from(samples.buffer), (failure) => failure || feed());
+    feed();
+    return () => this.desk.end(player);
+  }
+
+  /** The tone's loudness in what the speakers play within a second. */
+  async hears(hertz) {
+    const format = ['--raw', `--rate=${rate}`, '--channels=1', '--format=s16le', '--latency-msec=100'];
+    const recorder = spawn('parec', ['--device=speakers.monitor', ...format], { env: this.desk.env });
+    const pieces = [];
+    let length = 0;
+    for await (const piece of recorder.stdout) {
+      pieces.push(piece);
+      length += piece.length;
+      if (length > 2 * rate) break;
+    }
+    recorder.kill();
+    const bytes = Buffer.concat(pieces);
+    const samples = Float32Array.from({ length: rate }, (_, at) => bytes.readInt16LE(2 * at) / 32768);
+    return loudness(samples, hertz);
+  }
+}
+
+export class PulseAudio extends SoundServer {
+  plugin = 'pulse';
+
+  spawnAll() {
+    const modules = join(servers, 'lib/pulse-16.1+dfsg1/modules');
+    const options = ['-n', '--daemonize=no', '--exit-idle-time=-1', `--dl-search-path=${modules}`];
+    return [
+      this.desk.spawn(join(servers, 'bin/pulseaudio'), [...options, '-L', 'module-native-protocol-unix'], {
+        LD_LIBRARY_PATH: `${join(libraries, 'pulseaudio')}:${modules}`,
+      }),
+    ];
+  }
+}
+
+export class PipeWire extends SoundServer {
+  plugin = 'pipewire';
+  alsaEnv = { ALSA_PLUGIN_DIR: join(libraries, 'alsa-lib') };
+
+  spawnAll() {
+    return [
+      this.desk.spawn('pipewire'),
+      this.desk.spawn('wireplumber'),
+      this.desk.spawn('pipewire', ['-c', join(servers, 'share/pipewire/pipewire-pulse.conf')]),
+    ];
+  }
+}
