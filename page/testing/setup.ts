@@ -2,6 +2,17 @@ import { cleanup, configure } from '@testing-library/react';
 import { afterAll, afterEach } from 'vitest';
 import { backEnd, madeUpShell } from './backEnd';
 
+// What the web view has, and Debian's Node 18 not yet.
+Array.prototype.toReversed ??= function () {
+  return [...this].reverse();
+};
+Array.prototype.toSorted ??= function (compare) {
+  return [...this].sort(compare);
+};
+String.prototype.toWellFormed ??= function () {
+  return this.replace(/[\uD800-\uDBFF](?![\uDC00-\uDFFF])|(?<![\uD800-\uDBFF])[\uDC00-\uDFFF]/g, '\uFFFD');
+};
+
 window.yornShell = madeUpShell;
 // Only a failing test waits this long; a busy machine must not make one fail.
 configure({ asyncUtilTimeout: 15_000 });

@@ -1,3 +1,4 @@
+#include "base/system.hpp"
 #include "desktop/gtk/start.hpp"
 #include "main/program.hpp"
 #include "platform/build.hpp"
@@ -20,7 +21,10 @@ int run_with_windows(const Launch& launch)
         fmt::print(stderr, "{}\n", desktop.error().text);
         return 1;
     }
-    auto ready = [](App& app) { app.tasks.spawn(platform::register_schemes(&app.pool)); };
+    auto ready = [](App& app) {
+        if (environment("ORVANE_YORN_TRIAL").empty()) // else a trial would take the user's links
+            app.tasks.spawn(platform::register_schemes(&app.pool));
+    };
     std::thread([&] { run_core(folder, launch, **desktop, *instance, ready); }).detach();
     desktop::run();
 }

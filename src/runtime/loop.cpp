@@ -123,8 +123,11 @@ void Loop::run_alone(Job job)
     while (!urgent.empty())
         for (Job& next : std::exchange(urgent, {}))
             next();
-    if (Time took((g_get_monotonic_time() - start) / 1000); took > slow)
+    // A user need not read of what nobody feels.
+    if (Time took((g_get_monotonic_time() - start) / 1000); took / 10 > slow)
         log::warn("[loop] one job took {} ms", took.count());
+    else if (took > slow)
+        log::debug("[loop] one job took {} ms", took.count());
 }
 
 // True when there is more to do at once.
