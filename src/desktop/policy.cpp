@@ -86,7 +86,8 @@ bool may_be_framed(std::string_view label, std::string_view address, std::string
         return url && url->origin() == player_origin;
     case View::PluginWindow:
         return url && (is_web(*url) || url->scheme == "data" || url->scheme == "blob");
-    case View::Outside: // all that it may frame, it may also navigate to
+    case View::Outside: // all else that it may frame, it may also navigate to
+        return url && (url->scheme == "data" || url->scheme == "blob");
     case View::PluginHost:
         return false;
     }

@@ -83,6 +83,11 @@ Instance::~Instance()
         close(folder);
 }
 
+void Instance::send_away()
+{
+    unlinkat(folder, socket_name, 0);
+}
+
 Task<> Instance::serve(std::function<void(std::vector<std::string>)> on_launch)
 {
     while (socket) {

@@ -5,8 +5,27 @@
 #include "main/assembly.hpp"
 
 #include <csignal>
+#include <glib-unix.h>
 
 namespace orvane_yorn {
+namespace {
+
+// Logout and shutdown end programs so. On this thread's loop.
+void quit_on_signals(App& app)
+{
+    for (const int number : {SIGTERM, SIGINT, SIGHUP}) {
+        GSource* source = g_unix_signal_source_new(number);
+        auto quit = +[](gpointer program) -> gboolean {
+            features::shell::quit_now(*static_cast<App*>(program));
+            return G_SOURCE_CONTINUE;
+        };
+        g_source_set_callback(source, quit, &app, nullptr);
+        g_source_attach(source, g_main_context_get_thread_default());
+        g_source_unref(source);
+    }
+}
+
+} // namespace
 
 std::unique_ptr<Instance> begin(const fs::path& folder, const Launch& launch)
 {
@@ -14,6 +33,9 @@ std::unique_ptr<Instance> begin(const fs::path& folder, const Launch& launch)
     std::signal(SIGPIPE, SIG_IGN);
     std::signal(SIGXFSZ, SIG_IGN);
     keep_freed_memory();
+    // The names of the streams in the desktop's mixer. Read when sound is first opened.
+    g_setenv("PULSE_PROP_OVERRIDE", "application.name='Orvane Yorn' application.icon_name=orvane-yorn", false);
+    g_setenv("PIPEWIRE_ALSA", "{ application.name=\"Orvane Yorn\" application.icon-name=orvane-yorn }", false);
     store::prepare_folder(folder);
     std::unique_ptr<Instance> instance = Instance::claim(folder, launch.arguments);
     if (instance)
@@ -35,7 +57,9 @@ void run_core(const fs::path& folder, const Launch& launch, desktop::Desktop& de
     if (ready)
         ready(app);
     app.start();
+    quit_on_signals(app);
     app.tasks.spawn(instance.serve([&app](std::vector<std::string> arguments) { app.launched_again(arguments); }));
+    features::shell::when_quitting(app, [&instance] { instance.send_away(); });
     for (;;)
         loop.iterate();
 }

@@ -14,14 +14,17 @@ namespace {
 
 struct Kind {
     std::string_view file_ending;
+    std::string_view first_bytes;
     std::vector<std::string> probe; // succeeds for a file that such a package owns
     std::vector<std::string> installer;
 };
 
-const Kind app_image = {"x86_64.AppImage"};
+const Kind app_image = {"x86_64.AppImage",
+                        "\x7f"
+                        "ELF"};
 const Kind package_kinds[] = {
-    {"amd64.deb", {"dpkg", "-S"}, {"dpkg", "-i"}},
-    {"x86_64.rpm", {"rpm", "-qf"}, {"rpm", "-U", "--replacepkgs"}},
+    {"amd64.deb", "!<arch>\n", {"dpkg", "-S"}, {"dpkg", "-i"}},
+    {"x86_64.rpm", "\xed\xab\xee\xdb", {"rpm", "-qf"}, {"rpm", "-U", "--replacepkgs"}},
 };
 
 struct Target {
@@ -96,15 +99,15 @@ std::unexpected<Error> image_not_replaced(const fs::path& image, const std::stri
         fmt::format("Die AppImage {} kann nicht ersetzt werden ({}). {}", image.string(), why, download_hint()));
 }
 
-// Some sites answer an unknown address with a page and the status 200. No kind of package begins like that.
-bool looks_like_a_page(const fs::path& file)
+// Some sites answer an unknown address with a page or a message, and the status 200.
+bool begins_with(const fs::path& file, std::string_view bytes)
 {
-    std::string start(256, ' ');
-    std::ifstream(file).read(start.data(), std::ssize(start));
-    return trim(start).starts_with('<');
+    std::string start(bytes.size(), 0);
+    std::ifstream(file, std::ios::binary).read(start.data(), std::ssize(start));
+    return start == bytes;
 }
 
-Task<Result<>> fetch_package(Installation job, fs::path file, std::string url, bool https_only)
+Task<Result<>> fetch_package(Installation job, const Kind* kind, fs::path file, std::string url, bool https_only)
 {
     Result<Download> fetched = co_await download(job.pool, file,
                                                  {.url = url,
@@ -120,8 +123,8 @@ Task<Result<>> fetch_package(Installation job, fs::path file, std::string url, b
     job.log("Package SHA-256 " + fetched->sha256_hex);
     if (fetched->size == 0)
         co_return fail("Das heruntergeladene Paket ist leer. " + download_hint());
-    if (co_await on(*job.pool, [file] { return looks_like_a_page(file); }))
-        co_return fail("Statt des Pakets kam eine Webseite. " + download_hint());
+    if (!co_await on(*job.pool, [file, kind] { return begins_with(file, kind->first_bytes); }))
+        co_return fail("Die heruntergeladene Datei ist kein Paket dieser Art. " + download_hint());
     co_return Result<>();
 }
 
@@ -210,7 +213,7 @@ Task<Result<fs::path>> install_update(Installation job)
     if (!package)
         co_return fail(package.error());
     const bool is_image = target->kind == &app_image;
-    Result<> done = co_await fetch_package(job, *package, package_url, https_only);
+    Result<> done = co_await fetch_package(job, target->kind, *package, package_url, https_only);
     if (done) {
         done = is_image ? replace_app_image(target->program, *package)
                         : co_await install_package(job, target->kind, *package);

@@ -73,15 +73,15 @@ void Outbox::flush()
             leaving.push_back(std::move(entry.message));
         } else if (resting.contains(entry.message.series)) {
             entries.push_back(std::move(entry));
-        } else if (std::string argument = entry.write(); !argument.empty()) {
-            entry.message.text = "[" + std::move(argument) + "]";
-            keys.push_back(entry.message.series);
-            leaving.push_back(std::move(entry.message));
+        } else {
+            keys.push_back(entry.message.series); // finding out that nothing has changed takes as long
+            if (std::string argument = entry.write(); !argument.empty()) {
+                entry.message.text = "[" + std::move(argument) + "]";
+                leaving.push_back(std::move(entry.message));
+            }
         }
     }
-    if (leaving.empty())
-        return;
-    Later<bool> taken = courier(std::move(leaving));
+    Later<bool> taken = leaving.empty() ? Later<bool>(true) : courier(std::move(leaving));
     if (!keys.empty())
         tasks.spawn(rest(std::move(keys), std::move(taken)));
 }

@@ -29,6 +29,7 @@ void Allowance::begin_line()
 {
     const auto now = std::chrono::steady_clock::now();
     strain = std::max(strain - (now - std::exchange(line_mark, now)) / 2, 0ns);
+    strain += std::exchange(tab.part<Debt>().time, 0ns);
     work_mark = thread_time();
 }
 

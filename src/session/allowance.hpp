@@ -7,7 +7,12 @@ namespace orvane_yorn::session {
 // one loses its connection, and the other tabs go on.
 class Allowance {
 public:
-    explicit Allowance(const Tab& tab)
+    // What is done for the server outside its lines, such as building its tree. Collected with the next line.
+    struct Debt {
+        std::chrono::nanoseconds time{};
+    };
+
+    explicit Allowance(Tab& tab)
         : tab(tab)
     {
     }
@@ -20,7 +25,7 @@ public:
     bool exceeded = false;
 
 private:
-    const Tab& tab;
+    Tab& tab;
     std::size_t unweighed_bytes = 0;
     std::chrono::nanoseconds strain{};
     std::chrono::nanoseconds work_mark{};

@@ -13,6 +13,16 @@ namespace {
 // Entering brings every client of the server into view; nobody wants to hear or read that.
 constexpr Loop::Time quiet_after_entering = 5s;
 
+// As the server named the user on entering: it adds a number to a name that is taken.
+struct GivenName {
+    std::string text;
+};
+
+const std::string& own_name(const Tab& tab)
+{
+    return arg(tab.clients[tab.own_client_id], "client_nickname");
+}
+
 void become_connected(Tab& tab)
 {
     tab.state = State::Connected;
@@ -20,7 +30,7 @@ void become_connected(Tab& tab)
     tab.reached_connected = true;
     tab.cues_quiet_until = Loop::here().now() + quiet_after_entering;
     ++tab.connection_count;
-    const std::string& given_name = arg(tab.clients[tab.own_client_id], "client_nickname");
+    const std::string& given_name = tab.part<GivenName>().text = own_name(tab);
     tab.log(
         tab.t("log.connectedAs", {{"nickname", without_client_links(given_name.empty() ? tab.nickname : given_name)}}),
         Level::System);
@@ -157,6 +167,8 @@ Task<Ending> run_link(TabRef tab, link::ConnectParams params)
     const auto attempt = std::make_shared<Attempt>(tab);
     tab->attempt = tab->directory.dial(std::move(params), listener_for(attempt));
     Ending ending = co_await attempt->ended;
+    if (tab->reached_connected && own_name(*tab) != tab->part<GivenName>().text)
+        ending.new_nickname = own_name(*tab);
     tab->lost("Verbindung geschlossen");
     tab->attempt = nullptr;
     co_return ending;

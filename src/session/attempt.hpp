@@ -13,6 +13,7 @@ struct Ending {
 
     Kind kind;
     Error error;
+    std::string new_nickname; // "" unless the user has renamed themself meanwhile
 };
 
 // One time on a server: dials, enters, and keeps the tab going until the connection ends. The tab has no connection

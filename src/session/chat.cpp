@@ -11,7 +11,8 @@ namespace {
 constexpr std::string_view by_unique_id = "pm-uid-";
 constexpr std::string_view by_client_id = "pm-";
 
-// A tab stays open for weeks; beyond this the oldest tenth goes.
+// A tab stays open for weeks; beyond this the fullest chat loses its oldest messages. Private ones can't be fetched
+// again.
 constexpr std::size_t most_messages = 10'000;
 
 std::string private_chat(std::int64_t client_id, std::string_view unique_id)
@@ -29,6 +30,18 @@ std::string chat_of(const Tab& tab, const Row& row, bool own)
         return private_chat(num(row, "invokerid"), arg(row, "invokeruid"));
     const std::int64_t channel = num(row, "cid") > 0 ? num(row, "cid") : tab.own_channel_id;
     return mode == to_server || channel <= 0 ? std::string(server_chat) : fmt::format("ch-{}", channel);
+}
+
+void make_room(std::vector<json>& messages)
+{
+    std::map<std::string_view, std::size_t> sizes;
+    for (const json& message : messages)
+        ++sizes[message["channelId"].get_ref<const std::string&>()];
+    const auto fullest = std::ranges::max_element(sizes, {}, [](const auto& chat) { return chat.second; });
+    const std::string name(fullest->first);
+    std::size_t leaving = std::min(most_messages / 10, (fullest->second + 1) / 2);
+    std::erase_if(messages,
+                  [&](const json& message) { return leaving > 0 && message["channelId"] == name && leaving-- > 0; });
 }
 
 } // namespace
@@ -56,7 +69,7 @@ std::optional<std::int64_t> chat_partner(const Tab& tab, std::string_view chat)
 void take_chat_message(Tab& tab, const Row& row)
 {
     if (tab.chat_messages.size() >= most_messages)
-        tab.chat_messages.erase(tab.chat_messages.begin(), tab.chat_messages.begin() + most_messages / 10);
+        make_room(tab.chat_messages);
     const bool own = num(row, "invokerid") == tab.own_client_id;
     tab.chat_messages.push_back({
         {"id", "m-" + random_uuid()},

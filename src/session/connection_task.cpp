@@ -157,6 +157,8 @@ Task<> run_tab(TabRef tab, link::ConnectParams params)
             params.privilege_key.clear();
         if (tab->reached_connected)
             pause = first_pause;
+        if (!ending.new_nickname.empty())
+            params.nickname = tab->nickname = ending.new_nickname;
         if (tab->reached_connected && tab->own_channel_id > 0) { // the next attempt leads back to the same people
             params.default_channel = fmt::format("/{}", tab->own_channel_id);
             params.channel_password = tab->channel_password;

@@ -87,7 +87,8 @@ void channel_removed(Tab& tab, const Item& item)
 
 void channel_unsubscribed(Tab& tab, const Item& item)
 {
-    if (const std::int64_t id = num(item.row, "cid"); id > 0)
+    // Who is in a channel sees the others there, subscribed or not.
+    if (const std::int64_t id = num(item.row, "cid"); id > 0 && id != tab.own_channel_id)
         tab.part<Vacated>().channels.insert(id);
 }
 

@@ -1,5 +1,7 @@
 #include "session/snapshot.hpp"
 
+#include "base/system.hpp"
+#include "session/allowance.hpp"
 #include "session/directory.hpp"
 #include "session/server.hpp"
 #include "session/texts.hpp"
@@ -24,7 +26,9 @@ json or_null(const std::string& text)
 // The event's argument; "" when the page shows this already.
 std::string write_tree_event(Tab& tab)
 {
+    const auto began = thread_time();
     tree::Tree tree = tree::build(tree_input(tab));
+    tab.part<Allowance::Debt>().time += thread_time() - began;
     tree::Look& shown = tab.part<Shown>().tree;
     if (tree.look == shown)
         return "";

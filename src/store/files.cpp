@@ -85,6 +85,35 @@ Result<> write_atomic(const fs::path& path, std::string_view bytes, unsigned mod
     return {};
 }
 
+fs::path link_target(const fs::path& path)
+{
+    std::error_code problem;
+    const fs::path target = fs::is_symlink(path, problem) ? fs::weakly_canonical(path, problem) : path;
+    return problem || target.empty() ? path : target;
+}
+
+Result<> write_chosen_file(const fs::path& path, std::string_view bytes, unsigned mode)
+{
+    const fs::path target = link_target(path);
+    std::error_code problem;
+    const fs::file_status before = fs::status(target, problem);
+    const bool is_new = !fs::exists(before);
+    Result<> written = write_atomic(target, bytes, is_new ? mode : unsigned(before.permissions()));
+    if (written && !is_new)
+        fs::permissions(target, before.permissions(), problem); // whatever the user's mask takes away
+    return written;
+}
+
+void remove_unfinished(const fs::path& folder)
+{
+    std::error_code ignored;
+    for (const auto& entry : fs::directory_iterator(folder, ignored)) {
+        const std::string name = entry.path().filename().string(), ending = fs::path(name).extension().string();
+        if (ending.size() == 37 && ending.starts_with(".tmp-") && from_hex(ending.substr(5)))
+            fs::remove(entry.path(), ignored);
+    }
+}
+
 std::string free_name_for_copy(const fs::path& path)
 {
     std::string copy;

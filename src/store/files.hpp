@@ -20,6 +20,13 @@ Result<std::optional<std::string>> read_file(const fs::path& path, std::size_t m
 // Writes beside the target, forces that to the disk and renames it: a reader sees the old file or the new one.
 // Missing folders are made.
 Result<> write_atomic(const fs::path& path, std::string_view bytes, unsigned mode = 0600);
+// The same for a file of the user's own choice: a symbolic link stays and its target is written, and an existing file
+// keeps its rights. `mode` is for a new one.
+Result<> write_chosen_file(const fs::path& path, std::string_view bytes, unsigned mode = 0666);
+// Where a symbolic link leads; any other path as it is.
+fs::path link_target(const fs::path& path);
+// What a killed program has left in the folder while it wrote. Nobody may be writing there now.
+void remove_unfinished(const fs::path& folder);
 // Its error for that `errno`.
 std::unexpected<Error> not_written(int number);
 

@@ -29,9 +29,12 @@ Result<> replace(const fs::path& path, std::string_view text, CopyAside copy, st
     if (copy == CopyAside::Always)
         copies_owed.insert(path);
     if (copies_owed.contains(path) || is_damaged(path, text)) {
+        std::error_code ignored;
+        const bool is_there = fs::exists(path, ignored);
         if (Result<> copied = quarantine(path); !copied)
             return copied;
-        tell_of_copy();
+        if (is_there)
+            tell_of_copy();
     }
     copies_owed.erase(path);
     return write_atomic(path, text);
@@ -73,6 +76,7 @@ Store::Store(fs::path folder)
     , first_hardware_id(to_hex(random_bytes(16)))
 {
     prepare_folder(root);
+    remove_unfinished(root);
 }
 
 json Store::read(const std::string& name) const
@@ -84,7 +88,7 @@ json Store::read(const std::string& name) const
 Result<std::optional<std::string>> Store::read_text(const std::string& name) const
 {
     if (auto found = unwritten->find(name); found != unwritten->end())
-        return *found->second;
+        return found->second->text;
     return read_file(root / name);
 }
 
@@ -96,20 +100,33 @@ Later<Result<>> Store::write(const std::string& name, const json& value, CopyAsi
 Later<Result<>> Store::write_text(const std::string& name, std::string text, CopyAside copy)
 {
     Later<Result<>> outcome;
-    auto newest = (*unwritten)[name] = std::make_shared<const std::string>(std::move(text));
-    auto finish = [unwritten = unwritten, listener = std::weak_ptr(listener), name, newest,
-                   give = outcome.giver()](Result<> result) {
-        if (auto found = unwritten->find(name); found != unwritten->end() && found->second == newest)
+    auto draft = std::make_shared<Draft>(std::move(text));
+    draft->waiting.push_back(outcome.giver());
+    if (std::shared_ptr<Draft> older = std::exchange((*unwritten)[name], draft))
+        older->is_overtaken = true;
+    auto finish = [unwritten = unwritten, listener = std::weak_ptr(listener), name, draft](Result<> result) {
+        if (auto found = unwritten->find(name); found != unwritten->end() && found->second == draft)
             unwritten->erase(found);
         if (!result)
             log::warn("[store] {} was not written: {}", name, result.error().text);
         if (auto alive = listener.lock(); alive && !result)
             alive->on_not_written(name, result.error());
-        give(std::move(result));
+        for (const auto& give : std::exchange(draft->waiting, {}))
+            give(result);
     };
-    file_thread.post([this, tell = telling_of_copy(name), path = root / name, newest, copy,
-                      home = Loop::here().address(), finish = std::move(finish)]() mutable {
-        Result<> result = replace(path, *newest, copy, copies_owed, [&] { home.post(tell); });
+    // What waited for this one now waits for the text that has overtaken it.
+    auto hand_on = [unwritten = unwritten, name, draft] {
+        auto& waiting = unwritten->at(name)->waiting;
+        std::ranges::move(std::exchange(draft->waiting, {}), std::back_inserter(waiting));
+    };
+    file_thread.post([this, tell = telling_of_copy(name), path = root / name, draft, copy,
+                      home = Loop::here().address(), finish = std::move(finish), hand_on]() mutable {
+        if (draft->is_overtaken) {
+            if (copy == CopyAside::Always)
+                copies_owed.insert(path);
+            return home.post(std::move(hand_on));
+        }
+        Result<> result = replace(path, draft->text, copy, copies_owed, [&] { home.post(tell); });
         home.post([finish = std::move(finish), result] { finish(result); });
     });
     return outcome;

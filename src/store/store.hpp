@@ -4,6 +4,7 @@
 #include "runtime/task.hpp"
 #include "store/files.hpp"
 
+#include <atomic>
 #include <set>
 
 namespace orvane_yorn::store {
@@ -60,7 +61,14 @@ public:
     void listen(Listener given) { *listener = std::move(given); }
 
 private:
-    using Unwritten = std::map<std::string, std::shared_ptr<const std::string>>;
+    // A text on its way to the disk. One that a newer text has overtaken is left out: a slider writes its document with
+    // every step.
+    struct Draft {
+        const std::string text;
+        std::atomic<bool> is_overtaken = false;
+        std::vector<Later<Result<>>::Giver> waiting;
+    };
+    using Unwritten = std::map<std::string, std::shared_ptr<Draft>>;
 
     std::function<void()> telling_of_copy(const std::string& name) const;
 

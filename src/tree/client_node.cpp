@@ -12,10 +12,6 @@ namespace {
 using Quoted = Writer::Quoted;
 using QuotedOrNull = Writer::QuotedOrNull;
 
-// A group's name is repeated for each of its members, so both have a limit, far above what servers allow.
-constexpr std::size_t longest_group_name = 255;
-constexpr std::size_t most_groups_of_a_client = 512;
-
 constexpr std::int64_t name_before = 1;
 constexpr std::int64_t name_after = 2;
 

@@ -4,6 +4,10 @@
 
 namespace orvane_yorn::tree {
 
+// A group's name is repeated for each of its members, so both have a limit, far above what servers allow.
+constexpr std::size_t longest_group_name = 255;
+constexpr std::size_t most_groups_of_a_client = 512;
+
 struct Group {
     std::int64_t id;
     std::string name;

@@ -51,6 +51,17 @@ TEST_F(Info, AClientsRecordIsShapedFromItsRow)
         EXPECT_EQ(rig.get("connection:get-user-info", payload), nullptr);
 }
 
+TEST_F(Info, ARecordStaysSmallWhateverTheServerSays)
+{
+    const std::string name(15'000, 'n');
+    say("notifyservergrouplist sgid=6 name=" + name);
+    std::string groups = "6", badges = "dvk=1:a:png";
+    for (int count = 0; count < 5000; ++count)
+        groups += ",6", badges += ",1:a:png";
+    say("notifyclientupdated clid=2 client_servergroups=" + groups + " client_badges=" + badges);
+    EXPECT_LT(to_text(rig.get("connection:get-user-info", "u-2")).size(), 200'000u);
+}
+
 TEST_F(Info, AChannelsRecordIsShapedFromItsRow)
 {
     say("notifychanneledited cid=1 channel_maxclients=25");

@@ -61,6 +61,9 @@ TEST_F(Info, AClientsFiguresAreSummedKeptAndOutliveARefusal)
     EXPECT_EQ(all_sent().size(), 1u);
     say("notifyclientleftview clid=2");
     EXPECT_EQ(rig.get(of_client, kim), nullptr);
+    // Whoever gets the id next is somebody else.
+    say("notifycliententerview ctid=1 clid=2 client_nickname=Lou client_unique_identifier=lou=");
+    EXPECT_EQ(rig.get(of_client, kim), nullptr);
 }
 
 TEST_F(Info, WithoutTheServersFiguresTheClientsRowStandsIn)

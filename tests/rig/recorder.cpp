@@ -67,6 +67,8 @@ void Recorder::person_does(const std::string& deed, const std::string& label, co
             state.maximized = deed == "maximize";
             state.minimized = deed == "minimize";
         });
+    } else if (deed == "lose-tray") {
+        core.on_tray({desktop::TrayEvent::Kind::Vanished});
     } else if (deed == "tray") {
         using enum desktop::TrayEvent::Kind;
         core.on_tray({line.contains("item") ? Chosen : Activated, text(line, "item")});

@@ -12,10 +12,10 @@ public:
     explicit Recorder(std::function<void(std::string)> write);
 
     // What a person or a page does: {"id", "window", "channel", "payload"} or {"desktop": "close", "window"}.
-    // A person: "close", "focus", "blur", "resize", "maximize", "minimize", "restore", "choose" (paths), "tray" and
-    // "menu" (item), "answer" (closes the oldest message box), "opener" (error: "" for one that works). A page:
-    // "popout", "document-title" (title), "link" and "new-window" (url), "load", "crash", and "fetch" (url, method,
-    // headers, body), whose response is written as {"desktop": "fetched", "url", "status", "type", "headers",
+    // A person: "close", "focus", "blur", "resize", "maximize", "minimize", "restore", "choose" (paths), "lose-tray",
+    // "tray" and "menu" (item), "answer" (closes the oldest message box), "opener" (error: "" for one that works). A
+    // page: "popout", "document-title" (title), "link" and "new-window" (url), "load", "crash", and "fetch" (url,
+    // method, headers, body), whose response is written as {"desktop": "fetched", "url", "status", "type", "headers",
     // "base64"}.
     void take(const json& line);
     void fetch(desktop::SchemeRequest request, std::function<void(desktop::SchemeResponse)> answer);
@@ -24,7 +24,7 @@ public:
     std::function<void()> on_exit = [] {};
     // A tray's lines come when a timer says so, so only who wants them gets one.
     bool has_tray = false;
-    bool page_listens = true;
+    bool page_listens = true, page_hangs = false;
 
     void listen(desktop::Listener listener) override { core = std::move(listener); }
     void open(desktop::WindowOptions options) override;
@@ -39,7 +39,10 @@ public:
     void set_background(std::string label, std::string colour) override;
     void show_videos(bool) override {}
     Later<bool> run_script(std::string label, std::string script, std::string origin) override;
-    Later<bool> listens(std::string, std::string) override { return Later<bool>(page_listens); }
+    Later<bool> listens(std::string, std::string) override
+    {
+        return page_hangs ? Later<bool>() : Later<bool>(page_listens);
+    }
     Later<bool> show_tray(desktop::Tray tray) override;
     Later<std::string> show_menu(std::string label, std::vector<desktop::MenuItem> items, int x, int y) override;
     Later<bool> show_message(desktop::MessageBox message) override;

@@ -98,6 +98,15 @@ TEST_F(Runtime, OnlyTheNewestTreeLeavesAndOnlyWhenThePageTookTheLast)
     pass(2s);
     EXPECT_THAT(seen, ElementsAre("tree[5]"));
     EXPECT_EQ(written, 3);
+
+    // To find out that nothing has changed costs as much.
+    pass(100ms);
+    pass(2s);
+    for (int number = 0; number < 5; ++number) {
+        outbox.emit_latest("tab", "tree", [&] { return ++written, ""; });
+        pass(10ms);
+    }
+    EXPECT_EQ(written, 4);
 }
 
 } // namespace

@@ -76,8 +76,12 @@ struct Update : Services {
                      R"({"beta": [{"platform": "linux", "version": {"major": 5, "minor": 1}}]})");
         server.serve("/api.php", "", 302, "Location: /files/5/setup.exe?x=1");
         server.serve("/files/5/setup.exe", "other");
-        for (const char* ending : {"x86_64.AppImage", "amd64.deb", "x86_64.rpm"})
-            server.serve(fmt::format("/files/5/OrvaneYorn-5.1.0-{}", ending), ending);
+        for (const auto& [ending, first] : {std::pair{"x86_64.AppImage",
+                                                      "\x7f"
+                                                      "ELF"},
+                                            {"amd64.deb", "!<arch>\n"},
+                                            {"x86_64.rpm", "\xed\xab\xee\xdb"}})
+            server.serve(fmt::format("/files/5/OrvaneYorn-5.1.0-{}", ending), first);
     }
     ~Update() override
     {
@@ -111,18 +115,22 @@ TEST_F(Update, ReplacesItsOwnAppImageOnceAndEnds)
     setenv("APPDIR", build_folder().c_str(), 1);
     server.serve("/files/5/OrvaneYorn-5.1.0-x86_64.AppImage", "");
     EXPECT_THAT(rig.error_of("updater:download"), HasSubstr("leer"));
-    server.serve("/files/5/OrvaneYorn-5.1.0-x86_64.AppImage", "\n<!doctype html>No such page");
-    EXPECT_THAT(rig.error_of("updater:download"), HasSubstr("Webseite"));
+    server.serve("/files/5/OrvaneYorn-5.1.0-x86_64.AppImage", R"({"error": "not found"})");
+    EXPECT_THAT(rig.error_of("updater:download"), HasSubstr("kein Paket dieser Art"));
     EXPECT_EQ(contents(image), "old");
     EXPECT_TRUE(rig.events("updater:on-finish").empty());
 
-    server.serve("/files/5/OrvaneYorn-5.1.0-x86_64.AppImage", "new");
+    const std::string next = "\x7f"
+                             "ELF new";
+    server.serve("/files/5/OrvaneYorn-5.1.0-x86_64.AppImage", next);
+    const mode_t mask = umask(077);
     const int first = rig.begin("updater:download"), second = rig.begin("updater:install");
     for (int call : {first, second})
         EXPECT_EQ(*rig.finish(call), json({{"ok", true}, {"version", "5.1.0"}}));
     EXPECT_EQ(rig.events("updater:on-finish").size(), 1u);
-    EXPECT_EQ(contents(image), "new");
-    EXPECT_NE(fs::status(image).permissions() & fs::perms::owner_exec, fs::perms::none);
+    umask(mask);
+    EXPECT_EQ(contents(image), next);
+    EXPECT_EQ(fs::status(image).permissions(), fs::perms(0755));
     EXPECT_THAT(restarted(), testing::EndsWith(fmt::format("orvane-yorn-restart {} {}", getpid(), image.string())));
 
     bool ended = false;
@@ -147,7 +155,7 @@ TEST_F(Update, InstallsThePackageOfItsKind)
     rig.get("updater:install");
     const std::string call = trimmed(contents(tools.path / "pkexec.calls"));
     ASSERT_THAT(call, StartsWith("dpkg -i "));
-    EXPECT_EQ(contents(call.substr(8)), "amd64.deb");
+    EXPECT_EQ(contents(call.substr(8)), "!<arch>\n");
     EXPECT_EQ(fs::status(fs::path(call.substr(8)).parent_path()).permissions(), fs::perms::owner_all);
     EXPECT_THAT(restarted(), testing::EndsWith("test-services"));
 }

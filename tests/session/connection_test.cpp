@@ -128,6 +128,19 @@ TEST_F(Connection, ALostConnectionIsTriedAgainEverMoreSlowlyAndStaysAway)
     EXPECT_FALSE(tab->input_muted);
 }
 
+TEST_F(Connection, ANicknameThatTheUserHasChangedOutlastsALoss)
+{
+    connect({{"nickname", "Wish"}}); // the server calls them "Me"
+    fall_silent();
+    pass(2s);
+    EXPECT_EQ(rig.server().params.nickname, "Wish");
+    accept();
+    say("notifyclientupdated clid=1 client_nickname=New");
+    fall_silent();
+    pass(2s);
+    EXPECT_EQ(rig.server().params.nickname, "New");
+}
+
 TEST_F(Connection, AServerKnowsOfARecordingForAsLongAsItRuns)
 {
     auto told = [&](std::size_t attempt) {

@@ -110,5 +110,19 @@ TEST_F(HostileServer, CannotKeepTheCoreBusy)
     EXPECT_EQ(tab->error, overrun);
 }
 
+TEST_F(HostileServer, CannotKeepTheCoreBusyWithTreesThatNeverChange)
+{
+    TabRef tab = connect();
+    for (int id = 10; id < 3000; ++id)
+        tab->channels.put({{"cid", std::to_string(id)}, {"channel_name", "x"}});
+    rig.app->directory.most_strain = 50ms;
+    for (int count = 0; tab->connected() && count < 500; ++count) {
+        say("notifyclientupdated clid=2 client_description=" + std::to_string(count));
+        rig.loop->advance(100ms);
+        rig.loop.settle();
+    }
+    EXPECT_EQ(tab->error, overrun);
+}
+
 } // namespace
 } // namespace orvane_yorn::tests

@@ -23,8 +23,8 @@ TEST_F(Mirror, TheTreeFollowsTheServer)
         {"notifyclientleftview clid=3 reasonid=8", "Games(New(Kim) Chess) Hall(Me)"},
         {"notifyclientmoved clid=1 ctid=4", "Games(New(Kim Me) Chess) Hall"},
         {"notifychannelunsubscribed cid=2", "Games(New(Kim Me) Chess) Hall"},
-        {"notifychannelunsubscribed cid=4|cid=2", "Games(New(Me) Chess) Hall"},
-        {"notifychanneldeleted invokerid=2", "Games(New(Me) Chess) Hall"},
+        {"notifychannelunsubscribed cid=4|cid=2", "Games(New(Kim Me) Chess) Hall"},
+        {"notifychanneldeleted invokerid=2", "Games(New(Kim Me) Chess) Hall"},
         {"notifychanneldeleted cid=2", "Hall"},
         {"notifyclientmoved clid=1 ctid=1", "Hall(Me)"},
     };
@@ -131,6 +131,16 @@ TEST_F(Mirror, MessagesAreFiledByChatAndCanBeCleared)
     rig.get("chat:clear-messages", "ch-1");
     EXPECT_EQ(tab->chat_messages.size(), 2u);
     EXPECT_TRUE(tab->history_fetched.contains("ch-1"));
+}
+
+TEST_F(Mirror, ABusyChatLeavesThePrivateOnesAlone)
+{
+    TabRef tab = connect();
+    say("notifytextmessage targetmode=1 invokerid=2 invokeruid=kim+= target=1 msg=c");
+    for (int count = 0; count <= 10'000; ++count)
+        tab->deliver({{"notifytextmessage", {{"targetmode", "3"}, {"invokerid", "2"}, {"msg", "busy"}}}});
+    EXPECT_EQ(rig.get("chat:get-messages", "pm-2").size(), 1u);
+    EXPECT_LE(tab->chat_messages.size(), 10'000u);
 }
 
 TEST_F(Mirror, TheServerIsAnsweredAndItsWishForEncryptionFollowed)

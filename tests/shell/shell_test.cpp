@@ -93,6 +93,26 @@ TEST_F(Shell, AQuestionGoesWithItsPage)
     EXPECT_TRUE(ends());
 }
 
+TEST_F(Shell, APageThatHangsIsGivenASecondChanceOnly)
+{
+    rig.add_tab();
+    rig.desktop.page_hangs = true;
+    person("close");
+    rig.loop->advance(3s), rig.loop.settle();
+    EXPECT_FALSE(ends());
+    person("close");
+    rig.loop->advance(3s), rig.loop.settle();
+    EXPECT_TRUE(ends());
+}
+
+TEST_F(Shell, WithoutItsTrayAHiddenWindowComesBack)
+{
+    person("tray", {{"item", "tray:hide"}});
+    EXPECT_FALSE(rig.app->window("main")->visible);
+    person("lose-tray");
+    EXPECT_TRUE(rig.app->window("main")->visible);
+}
+
 TEST_F(Shell, DoesNotWaitForAPageThatCannotAsk)
 {
     rig.add_tab();

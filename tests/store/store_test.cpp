@@ -4,6 +4,7 @@
 #include "support/loop.hpp"
 
 #include <gmock/gmock.h>
+#include <sys/inotify.h>
 #include <sys/wait.h>
 
 namespace orvane_yorn::tests {
@@ -72,6 +73,42 @@ TEST_F(Documents, ADamagedOneIsReplacedOnlyOnceItsCopyIsMade)
     EXPECT_EQ(store::Store(folder.path).ensure_settings(), settings);
 }
 
+TEST_F(Documents, OfManyChangesInARowOnlyTheLastIsWritten)
+{
+    const int watch = inotify_init1(IN_NONBLOCK);
+    inotify_add_watch(watch, folder.path.c_str(), IN_MOVED_TO);
+    documents.write_text("large.txt", std::string(40 << 20, 'x')); // keeps the disk busy meanwhile
+    for (int i = 0; i < 19; ++i)
+        count_up();
+    EXPECT_TRUE(loop.wait(count_up()));
+    EXPECT_EQ(contents(file), "{\n  \"n\": 20\n}");
+    std::string events(4096, 0);
+    events.resize(std::max<ssize_t>(read(watch, events.data(), events.size()), 0));
+    close(watch);
+    EXPECT_EQ(events.size(), 2 * (sizeof(inotify_event) + 16)); // one for each document
+}
+
+TEST_F(Documents, AFileOfTheUsersChoiceKeepsItsRightsAndItsLink)
+{
+    put_file(folder.path / "backup", "old");
+    fs::permissions(folder.path / "backup", fs::perms(0640));
+    fs::create_symlink("backup", folder.path / "link");
+    EXPECT_TRUE(store::write_chosen_file(folder.path / "link", "new"));
+    EXPECT_TRUE(fs::is_symlink(folder.path / "link"));
+    EXPECT_EQ(contents(folder.path / "backup"), "new");
+    EXPECT_EQ(fs::status(folder.path / "backup").permissions(), fs::perms(0640));
+}
+
+TEST_F(Documents, OnlyACopyThatWasMadeIsReported)
+{
+    std::vector<std::string> told;
+    documents.listen({.on_set_aside = [&](const std::string& name) { told.push_back(name); }});
+    EXPECT_TRUE(loop.wait(documents.write("new.json", 1, store::CopyAside::Always)));
+    EXPECT_TRUE(loop.wait(documents.write("new.json", 2, store::CopyAside::Always)));
+    loop.settle();
+    EXPECT_THAT(told, ElementsAre("new.json"));
+}
+
 TEST_F(Documents, AKillInTheMiddleOfAWriteLeavesTheOldDocument)
 {
     put_file(file, "old");
@@ -86,6 +123,9 @@ TEST_F(Documents, AKillInTheMiddleOfAWriteLeavesTheOldDocument)
     waitpid(writer, &status, 0);
     EXPECT_TRUE(WIFSIGNALED(status));
     EXPECT_EQ(contents(file), "old");
+    EXPECT_EQ(file_contents().size(), 2u);
+    store::Store next(folder.path); // the half-written file may hold keys
+    EXPECT_THAT(file_contents(), ElementsAre("old"));
 }
 
 } // namespace

@@ -259,8 +259,16 @@ TEST_F(Windows, LinksGoToThePreviewOrTheMailProgramOrNowhere)
     person("new-window", "url-preview", {{"url", "http://localhost/"}});
     person("new-window", "url-preview", {{"url", "https://site.example/b"}});
     EXPECT_EQ(told("url-preview"), "navigate");
-    person("link", "url-preview", {{"url", "mailto:a@site.example"}});
-    EXPECT_EQ(rig.desktop_lines("open-external").at(0)["url"], "mailto:a@site.example");
+    person("link", "url-preview", {{"url", "mailto:a@site.example?subject=Hi&%41ttach=/etc/passwd&attachment=x"}});
+    EXPECT_EQ(rig.desktop_lines("open-external").at(0)["url"], "mailto:a@site.example?subject=Hi");
+}
+
+TEST_F(Windows, APreviewNamesTheSiteWhateverItCallsItself)
+{
+    rig.get("app:open-url-preview", {{"url", "https://evil.example/login"}});
+    person("document-title", "url-preview", {{"title", "Your bank " + std::string(300, '.')}});
+    EXPECT_THAT(text(rig.desktop_lines("title").back(), "title"), testing::EndsWith(". – evil.example"));
+    EXPECT_LT(text(rig.desktop_lines("title").back(), "title").size(), 100u);
 }
 
 TEST(ConnectLinks, ArriveAsEventAndAreTakenOnce)

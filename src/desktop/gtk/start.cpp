@@ -10,6 +10,7 @@
 #include "desktop/gtk/window.hpp"
 #include "desktop/page_view.hpp"
 #include "desktop/policy.hpp"
+#include "platform/process.hpp"
 
 #include <clocale>
 
@@ -38,7 +39,8 @@ public:
         : views(options)
         , surroundings{.player_origin = options.player_origin,
                        .pop_out = std::bind_front(&GtkDesktop::pop_out, this),
-                       .turns = turns}
+                       .turns = turns,
+                       .notifications = notifications}
     {
         if (options.automation)
             allow_automation();
@@ -153,7 +155,13 @@ public:
         Later<bool> heard;
         loop.post([this, label, channel, give = giver_from_afar(heard)] {
             Window* window = find(label);
-            give(window && window->bridge && window->bridge->listens(channel));
+            if (!window || !window->bridge || !window->bridge->listens(channel))
+                return give(false);
+            auto finish = [](GObject*, GAsyncResult*, gpointer job) {
+                (*std::unique_ptr<Job>(static_cast<Job*>(job)))();
+            };
+            webkit_web_view_evaluate_javascript(window->web_view(), "0", -1, nullptr, nullptr, nullptr, finish,
+                                                new Job([give] { give(true); }));
         });
         return heard;
     }
@@ -220,7 +228,10 @@ public:
                 const bool done = g_app_info_launch_default_for_uri_finish(result, problem.slot());
                 (*std::unique_ptr<Give>(static_cast<Give*>(data)))(done ? Result<>() : fail(problem.text()));
             };
-            g_app_info_launch_default_for_uri_async(address.c_str(), nullptr, nullptr, finish, new Give(give));
+            Ref<GAppLaunchContext> context(gdk_display_get_app_launch_context(gdk_display_get_default()));
+            for (const char* variable : platform::own_variables)
+                g_app_launch_context_unsetenv(context, variable);
+            g_app_info_launch_default_for_uri_async(address.c_str(), context, nullptr, finish, new Give(give));
         });
         return opened;
     }
@@ -287,6 +298,7 @@ private:
     Loop loop{g_main_context_default()};
     Views views;
     Gate turns;
+    Notifications notifications{[this] { surroundings.core.on_tray({TrayEvent::Kind::Activated}); }};
     Surroundings surroundings;
     std::optional<TrayIcon> tray;
     int popouts = 0;

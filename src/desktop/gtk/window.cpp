@@ -164,6 +164,10 @@ void Window::watch_loading()
         const char* title = webkit_web_view_get_title(view);
         report(DocumentTitle, title ? title : "");
     });
+    connect(view, "show-notification", [this](WebKitWebView*, WebKitNotification* notification) -> gboolean {
+        surroundings.notifications.show(notification);
+        return true;
+    });
     connect(view, "web-process-terminated", [this](WebKitWebView*, WebKitWebProcessTerminationReason) {
         report(PageCrashed);
         has_document = false;

@@ -1,5 +1,6 @@
 #pragma once
 #include "desktop/gtk/bridge.hpp"
+#include "desktop/gtk/notifications.hpp"
 
 namespace orvane_yorn::desktop {
 
@@ -12,6 +13,7 @@ struct Surroundings {
     std::string player_origin;
     std::function<WebKitWebView*()> pop_out;
     Gate& turns;
+    Notifications& notifications;
 };
 
 // One window with its web view.

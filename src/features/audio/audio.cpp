@@ -282,10 +282,10 @@ voice::Engine& engine(App& app)
     return *app.part<Audio>().engine;
 }
 
-bool is_recording(App& app)
+bool has_recording(App& app)
 {
     const auto& running = app.part<Audio>().engine;
-    return running && running->is_recording();
+    return (running && running->is_recording()) || has_unsaved_recording(app);
 }
 
 void set_spatial_keeper(App& app, SpatialKeeper keeper)

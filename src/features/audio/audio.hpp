@@ -21,7 +21,8 @@ voice::Engine& engine(App& app);
 using SpatialKeeper = std::function<std::optional<json>(const json* request)>;
 void set_spatial_keeper(App& app, SpatialKeeper keeper);
 
-bool is_recording(App& app);
+// Whether one is running, or waits to be saved.
+bool has_recording(App& app);
 // Writes the recording that "voice:stop-recording" kept under that token. It is kept on when that fails.
 Task<Result<>> save_recording(App* app, std::string token, std::string path);
 

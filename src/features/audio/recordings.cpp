@@ -16,10 +16,11 @@ struct Unsaved {
         std::shared_ptr<const std::string> bytes;
     };
 
-    // The page doesn't say when the user cancels, so the oldest give way.
+    // A page that is gone can't say what becomes of its recording, so the oldest give way.
     static constexpr std::size_t most = 3;
 
     std::deque<File> files;
+    int being_made = 0;
 };
 
 json answer_with_bytes(std::string_view wav)
@@ -46,19 +47,33 @@ Reply recording_state(const Ctx& ctx, const json&)
 
 Task<Reply> stop_recording(Ctx ctx, json payload)
 {
+    Unsaved& unsaved = ctx.app->part<Unsaved>();
+    if (const std::optional<std::string> token = opt_text(payload, "recording")) {
+        std::erase_if(unsaved.files, [&](const Unsaved::File& file) { return file.token == token; });
+        co_return json{{"empty", true}};
+    }
     std::string wav;
-    if (auto recording = engine(*ctx.app).stop_recording(); recording && !boolean(payload, "discard"))
+    if (auto recording = engine(*ctx.app).stop_recording(); recording && !boolean(payload, "discard")) {
+        ++unsaved.being_made;
         wav = co_await on(ctx.app->pool, [recording] { return recording->take_wav(); });
+        --unsaved.being_made;
+    }
     if (wav.empty())
         co_return json{{"empty", true}};
     if (!boolean(payload, "keep"))
         co_return co_await on(ctx.app->pool, [wav = std::move(wav)] { return answer_with_bytes(wav); });
 
-    auto& files = ctx.app->part<Unsaved>().files;
+    auto& files = unsaved.files;
     if (files.size() == Unsaved::most)
         files.pop_front();
     files.push_back({random_uuid(), std::make_shared<const std::string>(std::move(wav))});
     co_return json{{"empty", false}, {"recording", files.back().token}};
+}
+
+bool has_unsaved_recording(App& app)
+{
+    const Unsaved& unsaved = app.part<Unsaved>();
+    return unsaved.being_made > 0 || !unsaved.files.empty();
 }
 
 Task<Result<>> save_recording(App* app, std::string token, std::string path)
@@ -67,7 +82,7 @@ Task<Result<>> save_recording(App* app, std::string token, std::string path)
     const auto found = std::ranges::find(files, token, &Unsaved::File::token);
     if (found == files.end())
         co_return invalid_value("recording");
-    auto write = [path, bytes = found->bytes] { return store::write_atomic(path, *bytes, 0666); };
+    auto write = [path, bytes = found->bytes] { return store::write_chosen_file(path, *bytes); };
     Result<> written = co_await on(app->pool, std::move(write));
     if (written)
         std::erase_if(files, [&](const Unsaved::File& file) { return file.token == token; });

@@ -64,7 +64,7 @@ Task<Reply> write_binary_file(Ctx ctx, json payload)
         co_return invalid_value("path");
     const std::optional<std::string> recording = opt_text(payload, "recording");
     auto write = [path, payload = std::move(payload)] {
-        return store::write_atomic(path, payload_bytes(payload, "data"), 0666);
+        return store::write_chosen_file(path, payload_bytes(payload, "data"));
     };
     const Result<> written = recording ? co_await audio::save_recording(ctx.app, *recording, path)
                                        : co_await on(ctx.app->pool, std::move(write));

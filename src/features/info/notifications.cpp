@@ -24,6 +24,12 @@ void client_arrived(Tab& tab, const Row& row)
     broadcast_user_if_selected(tab, int_of(row, "clid"));
 }
 
+void client_left(Tab& tab, const Row& row)
+{
+    tab.part<TabInfo>().client_connections.erase(int_of(row, "clid")); // the next client may get this id
+    broadcast_coming_and_going(tab, int_of(row, "cfid"));
+}
+
 void channel_changed(Tab& tab, const Row& row)
 {
     broadcast_side_info(tab, int_of(row, "cid"));
@@ -78,7 +84,7 @@ const std::map<std::string_view, void (*)(Tab&, const Row&)> handlers = {
     {"notifyserverupdated", patch_server_props},
     {"notifycliententerview", client_arrived},
     {"notifyclientmoved", client_arrived},
-    {"notifyclientleftview", [](Tab& tab, const Row& row) { broadcast_coming_and_going(tab, int_of(row, "cfid")); }},
+    {"notifyclientleftview", client_left},
     {"notifyclientupdated", [](Tab& tab, const Row& row) { broadcast_user_if_selected(tab, int_of(row, "clid")); }},
     {"notifychannelcreated", channel_changed},
     {"notifychanneledited", channel_changed},

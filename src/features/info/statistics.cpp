@@ -73,6 +73,8 @@ Task<Reply> ask_client_connection(TabRef tab, std::int64_t id)
         co_return nullptr;
     }
     const Result<Row> figures = co_await connection_figures(*tab, id, 5s);
+    if (arg(tab->clients[id], "client_unique_identifier") != arg(client, "client_unique_identifier"))
+        co_return nullptr; // somebody else has the id now
     if (figures && model::has_connection_stats(*figures)) {
         const json record = model::client_connection_info(*figures, client, info.variables);
         info.client_connections[id] = {Loop::here().now(), record};

@@ -30,7 +30,7 @@ Task<Result<std::string>> read_user_file(App* app, fs::path path)
 
 Task<Result<>> write_user_file(App* app, fs::path path, std::string bytes)
 {
-    return on(app->pool, [path, bytes] { return store::write_atomic(path, bytes); });
+    return on(app->pool, [path, bytes] { return store::write_atomic(store::link_target(path), bytes); });
 }
 
 std::unexpected<Error> not_read(std::string_view reason)

@@ -1,6 +1,7 @@
 #include "features/services/updater.hpp"
 
 #include "features/app.hpp"
+#include "features/audio/audio.hpp"
 #include "features/shell/shell.hpp"
 #include "platform/updates.hpp"
 
@@ -54,6 +55,8 @@ void report_line(App& app, const std::string& line)
 
 Task<Reply> update(App* app)
 {
+    if (audio::has_recording(*app))
+        co_return fail("Bitte zuerst die Aufnahme beenden und speichern. Das Update beendet das Programm.");
     report_progress(*app, "Download", 0.05);
     const std::string channel = channel_of(*app);
     const auto offer = co_await platform::fetch_offer(app->setup.services, channel);
@@ -78,7 +81,10 @@ Task<Reply> update(App* app)
     report_progress(*app, "Install", 0.95);
     app->emit("updater:on-finish", ok());
     platform::restart_after_exit(*program);
-    shell::quit_now(*app);
+    if (audio::has_recording(*app)) // begun meanwhile
+        shell::request_quit(*app);
+    else
+        shell::quit_now(*app);
     co_return json{{"ok", true}, {"version", job.version}};
 }
 

@@ -42,15 +42,15 @@ Reply get_status_bar_preferences(const Ctx& ctx, const json&)
     return preferences;
 }
 
-Reply patch_status_bar_preferences(const Ctx& ctx, const json& payload)
+Task<Reply> patch_status_bar_preferences(Ctx ctx, json payload)
 {
     json preferences = *get_status_bar_preferences(ctx, {});
     for (auto [item, by_default] : status_bar_items)
         if (std::optional<bool> shown = opt_boolean(payload, item))
             preferences[item] = *shown;
-    ctx.app->store.write_text(status_bar_document, to_text(preferences));
+    std::ignore = co_await ctx.app->store.write_text(status_bar_document, to_text(preferences));
     ctx.emit("app:on-status-bar-display-preferences-changed", preferences);
-    return preferences;
+    co_return preferences;
 }
 
 } // namespace orvane_yorn::features::shell

@@ -9,6 +9,6 @@ Reply get_autostart(const Ctx& ctx, const json& payload);
 Task<Reply> set_autostart(Ctx ctx, json payload);
 
 Reply get_status_bar_preferences(const Ctx& ctx, const json& payload);
-Reply patch_status_bar_preferences(const Ctx& ctx, const json& payload);
+Task<Reply> patch_status_bar_preferences(Ctx ctx, json payload);
 
 } // namespace orvane_yorn::features::shell

@@ -14,23 +14,33 @@ struct Quit {
     bool prompt_open = false;
     bool quitting = false;
     bool page_is_dead = false;
+    std::function<void()> when_quitting = [] {};
 };
+
+Task<bool> all_written(App* app)
+{
+    co_await app->store.written();
+    co_return true;
+}
 
 Task<> leave(App* app)
 {
+    const Loop::Time latest = Loop::here().now() + 3s;
     co_await within(2500ms, app->call("main", "connection:disconnect-all"));
     co_await sleep(300ms); // for the last packets
-    co_await app->store.written();
+    co_await within(latest - Loop::here().now(), all_written(app)); // a disk may hang
     app->outbox.flush();
     app->desktop.exit();
 }
 
-// A question that nobody hears would never be answered, and the program could not be ended any more.
+// A question that nobody hears would never be answered, and the program could not be ended any more. A page that is
+// only busy gets a second chance.
 Task<> ask_the_user(App* app)
 {
     Quit& state = app->part<Quit>();
-    const bool heard = co_await app->desktop.listens("main", question);
-    if (!heard || state.page_is_dead)
+    const bool has_asked = state.prompt_open;
+    const std::optional<bool> heard = co_await within(3s, app->desktop.listens("main", question));
+    if (!heard.value_or(!has_asked) || state.page_is_dead)
         co_return quit_now(*app);
     if (std::exchange(state.prompt_open, true))
         co_return;
@@ -42,8 +52,16 @@ Task<> ask_the_user(App* app)
 
 void quit_now(App& app)
 {
-    if (!std::exchange(app.part<Quit>().quitting, true))
-        app.tasks.spawn(leave(&app));
+    Quit& state = app.part<Quit>();
+    if (std::exchange(state.quitting, true))
+        return;
+    state.when_quitting();
+    app.tasks.spawn(leave(&app));
+}
+
+void when_quitting(App& app, std::function<void()> work)
+{
+    app.part<Quit>().when_quitting = std::move(work);
 }
 
 void request_quit(App& app)
@@ -51,7 +69,7 @@ void request_quit(App& app)
     const Quit& state = app.part<Quit>();
     if (state.quitting)
         return;
-    if (state.prompt_open || std::ranges::any_of(app.directory.tabs, &Tab::busy) || audio::is_recording(app))
+    if (state.prompt_open || std::ranges::any_of(app.directory.tabs, &Tab::busy) || audio::has_recording(app))
         app.tasks.spawn(ask_the_user(&app));
     else
         quit_now(app);

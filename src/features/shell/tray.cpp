@@ -5,6 +5,7 @@
 #include "features/app.hpp"
 #include "features/shell/icons.hpp"
 #include "features/shell/quit.hpp"
+#include "features/shell/shell.hpp"
 #include "features/shell/tray_images.hpp"
 #include "features/windows/windows.hpp"
 #include "session/audio.hpp"
@@ -165,6 +166,11 @@ void on_tray(App& app, const desktop::TrayEvent& event)
         return follow(app);
     case desktop::TrayEvent::Kind::Vanished:
         tray.is_placed = false;
+        // Nothing else would lead back to a hidden window.
+        if (const desktop::WindowState* main = app.window("main"); main && !main->visible) {
+            app.desktop.act("main", desktop::WindowAction::Minimize);
+            app.set_visible("main", true);
+        }
         return tray.next_look.reset();
     case desktop::TrayEvent::Kind::Activated:
         return windows::raise(app, "main");

@@ -15,6 +15,8 @@ namespace {
 using desktop::preview_label;
 
 constexpr char untitled[] = "Browser";
+// What a site may write into the title bar before its own name.
+constexpr std::size_t longest_title = 60;
 
 // The last connect link, until the main window's page takes it.
 struct PendingLink {
@@ -56,6 +58,14 @@ Result<std::string> safe_link(std::string_view address)
 std::string without_fragment(std::string_view address)
 {
     return std::string(address.substr(0, address.find('#')));
+}
+
+// A site chooses its title, so its real name stands behind it.
+std::string preview_title(std::string_view title, std::string_view address)
+{
+    const std::string shown = trim(title).empty() ? untitled : cut_chars(trim(title), longest_title);
+    const std::optional<Url> url = Url::parse(address);
+    return url && url->host ? fmt::format("{} – {}", shown, *url->host) : shown;
 }
 
 void preview(App& app, std::string_view address)
@@ -140,7 +150,7 @@ void on_preview_event(App& app, const desktop::WindowEvent& event)
     using enum desktop::WindowEvent::Kind;
     const bool refused = event.kind == LinkRefused || event.kind == NewWindowRefused;
     if (event.kind == DocumentTitle)
-        app.desktop.set_title(preview_label, trim(event.detail).empty() ? untitled : trimmed(event.detail));
+        app.desktop.set_title(preview_label, preview_title(event.detail, event.state.address));
     else if (refused && scheme_for_log(event.detail) == "mailto:")
         route_external(app, event.detail);
     else if (event.kind == LinkRefused)

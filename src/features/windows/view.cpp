@@ -81,7 +81,7 @@ Reply get_view_preferences(const Ctx& ctx, const json&)
     return view_preferences(*ctx.app);
 }
 
-Reply patch_view_preferences(const Ctx& ctx, const json& payload)
+Task<Reply> patch_view_preferences(Ctx ctx, json payload)
 {
     const bool before = boolean(view_preferences(*ctx.app), popped_out);
     const json view = store_view(*ctx.app, payload);
@@ -89,7 +89,8 @@ Reply patch_view_preferences(const Ctx& ctx, const json& payload)
         open_channel_tree(*ctx.app);
     else if (before && !after)
         ctx.app->close_window(tree_label);
-    return view;
+    co_await ctx.app->store.written();
+    co_return view;
 }
 
 Reply open_tree_window(const Ctx& ctx, const json&)

@@ -5,9 +5,12 @@
 #include "session/directory.hpp"
 #include "session/node_ids.hpp"
 #include "session/texts.hpp"
+#include "tree/client_node.hpp"
 
 namespace orvane_yorn::features::info::model {
 namespace {
+
+constexpr std::size_t most_badges = 100;
 
 // "" when the group is unknown or has no name.
 const std::string& group_name(const tree::Table& groups, std::string_view id_property, std::string_view id)
@@ -19,9 +22,12 @@ const std::string& group_name(const tree::Table& groups, std::string_view id_pro
 json server_groups(const session::Tab& tab, const Row& client)
 {
     json names = json::array();
-    for (std::string_view piece : split(arg(client, "client_servergroups"), ','))
+    for (std::string_view piece : split(arg(client, "client_servergroups"), ',')) {
+        if (names.size() == tree::most_groups_of_a_client)
+            break;
         if (const std::string& name = group_name(tab.server_groups, "sgid", trim(piece)); !piece.empty())
-            names.push_back(name.empty() ? trimmed(piece) : name);
+            names.push_back(cut_chars(name.empty() ? trim(piece) : name, tree::longest_group_name));
+    }
     return names;
 }
 
@@ -54,6 +60,8 @@ json badges(std::string_view text, const std::string& forum)
         const double number = parse_decimal(trim(fields[0])).value_or(0);
         if (!std::isfinite(number) || number <= 0 || number != std::trunc(number))
             continue;
+        if (list.size() == most_badges)
+            break;
         const std::int64_t id = saturate(number);
         const std::string name = trimmed(replace_all(fields[1], "_", " "));
         const std::string image = fmt::format("/uploads/badges/badge-{}.{}", id, image_extension(fields[2]));

@@ -1,0 +1,107 @@
+#include "desktop/gtk/notifications.hpp"
+
+#include "base/log.hpp"
+#include "base/text.hpp"
+#include "runtime/wait.hpp"
+
+namespace orvane_yorn::desktop {
+namespace {
+
+constexpr char service[] = "org.freedesktop.Notifications";
+constexpr char service_path[] = "/org/freedesktop/Notifications";
+
+std::string text_or_empty(const char* text)
+{
+    return text ? valid_utf8(text) : "";
+}
+
+bool reads_markup(GVariant* capabilities)
+{
+    g_autofree const char** names = nullptr;
+    if (capabilities)
+        g_variant_get(capabilities, "(^a&s)", &names);
+    for (const char** name = names; name && *name; ++name)
+        if (std::string_view(*name) == "body-markup")
+            return true;
+    return false;
+}
+
+GVariant* icon()
+{
+    Ref<GdkPixbuf> image(gdk_pixbuf_new_from_resource_at_scale("/resources/icons/icon.png", 64, 64, true, nullptr));
+    if (!image)
+        return nullptr;
+    g_autoptr(GBytes) pixels = gdk_pixbuf_read_pixel_bytes(image);
+    return g_variant_new("(iiibii@ay)", gdk_pixbuf_get_width(image), gdk_pixbuf_get_height(image),
+                         gdk_pixbuf_get_rowstride(image), gdk_pixbuf_get_has_alpha(image),
+                         gdk_pixbuf_get_bits_per_sample(image), gdk_pixbuf_get_n_channels(image),
+                         g_variant_new_from_bytes(G_VARIANT_TYPE_BYTESTRING, pixels, true));
+}
+
+} // namespace
+
+Notifications::Notifications(std::function<void()> on_click)
+    : on_click(std::move(on_click))
+{
+}
+
+void Notifications::show(WebKitNotification* notification)
+{
+    tasks.spawn(send(text_or_empty(webkit_notification_get_title(notification)),
+                     text_or_empty(webkit_notification_get_body(notification))));
+}
+
+Task<std::shared_ptr<GVariant>> Notifications::call(const char* method, GVariant* arguments)
+{
+    const Ref<GAsyncResult> answer = co_await gio([&](GCancellable* stop, GAsyncReadyCallback finish, gpointer data) {
+        g_dbus_connection_call(bus, service, service_path, service, method, arguments, nullptr, G_DBUS_CALL_FLAGS_NONE,
+                               5000, stop, finish, data);
+    });
+    Failure failure;
+    std::shared_ptr<GVariant> reply(g_dbus_connection_call_finish(bus, answer, failure.slot()),
+                                    [](GVariant* it) { it ? g_variant_unref(it) : void(); });
+    if (!reply)
+        log::warn("[notifications] {}", failure.text());
+    co_return reply;
+}
+
+Task<> Notifications::send(std::string title, std::string body)
+{
+    if (!bus) {
+        const Ref<GAsyncResult> answer =
+            co_await gio([](GCancellable* stop, GAsyncReadyCallback finish, gpointer data) {
+                g_bus_get(G_BUS_TYPE_SESSION, stop, finish, data);
+            });
+        bus = Ref<GDBusConnection>(g_bus_get_finish(answer, nullptr));
+        if (!bus)
+            co_return;
+        auto clicked = [](GDBusConnection*, const char*, const char*, const char*, const char*, GVariant* values,
+                          gpointer self) {
+            std::uint32_t id = 0;
+            g_variant_get(values, "(u&s)", &id, nullptr);
+            if (auto& it = *static_cast<Notifications*>(self); it.shown.contains(id))
+                it.on_click();
+        };
+        g_dbus_connection_signal_subscribe(bus, service, service, "ActionInvoked", service_path, nullptr,
+                                           G_DBUS_SIGNAL_FLAGS_NONE, clicked, this, nullptr);
+    }
+    // Asked each time: another program may have taken over the service.
+    if (reads_markup((co_await call("GetCapabilities", nullptr)).get()))
+        body = take_text(g_markup_escape_text(body.c_str(), -1));
+
+    GVariantBuilder hints;
+    g_variant_builder_init(&hints, G_VARIANT_TYPE_VARDICT);
+    g_variant_builder_add(&hints, "{sv}", "desktop-entry", g_variant_new_string("orvane-yorn-handler"));
+    if (GVariant* image = icon())
+        g_variant_builder_add(&hints, "{sv}", "image-data", image);
+    const char* actions[] = {"default", "", nullptr};
+    const std::shared_ptr<GVariant> reply = co_await call(
+        "Notify",
+        g_variant_new("(susss^asa{sv}i)", "Orvane Yorn", 0, "", title.c_str(), body.c_str(), actions, &hints, -1));
+    std::uint32_t id = 0;
+    if (reply)
+        g_variant_get(reply.get(), "(u)", &id);
+    shown.insert(id);
+}
+
+} // namespace orvane_yorn::desktop

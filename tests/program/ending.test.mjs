@@ -1,0 +1,50 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { Console } from './console.mjs';
+import { Desk, deskFor, Program, sleep, until } from './driver.mjs';
+import { windowTitled } from './screen.mjs';
+import { standInFor } from './standin.mjs';
+
+test('at logout the server hears a goodbye, and a start meanwhile waits for its turn', async (t) => {
+  const desk = await Desk.withoutScreen();
+  t.after(() => desk.stop());
+  const standin = await standInFor(t);
+  const first = new Console(desk);
+  await first.invoke('connection:connect', { address: standin.address, nickname: 'Visitor' });
+  await until(async () => (await first.invoke('connection:get-state')) === 'connected');
+
+  // A server that doesn't answer makes the goodbye last as long as it may.
+  standin.process.kill('SIGSTOP');
+  const began = Date.now();
+  first.process.kill('SIGTERM');
+  await sleep(200);
+  const second = new Console(desk, first.env);
+  assert.equal(await second.invoke('connection:get-state'), 'disconnected');
+  assert.equal(first.process.exitCode, 0);
+  assert.ok(Date.now() - began < 10_000);
+  standin.process.kill('SIGCONT');
+  await until(async () => !(await standin.clients('Visitor').catch(() => null)), 'the goodbye', 5000);
+});
+
+test('a page that hangs keeps nobody from quitting', async (t) => {
+  const desk = await deskFor(t);
+  const standin = await standInFor(t);
+  const program = await Program.start(desk);
+  await program.invoke('connection:connect', { address: standin.address, nickname: 'Visitor' });
+  await program.sees('Lobby', '.tree-row');
+  program
+    .run(
+      () =>
+        void setTimeout(() => {
+          for (;;);
+        }),
+    )
+    .catch(() => {});
+  await sleep(500);
+  const { id } = await windowTitled(desk, 'Orvane Yorn');
+  for (let tries = 0; tries < 2; tries++) {
+    desk.run('wmctrl', '-ic', id);
+    await sleep(4000);
+  }
+  assert.equal(await program.ended(), 0);
+});
