@@ -124,7 +124,7 @@ function IdentityKey({ identity, onFailure }: { identity: ClientIdentity; onFail
           {t('profiles.securityLevel')}
           <div className="yorn-hint">{t('profiles.improveLater')}</div>
         </div>
-        <Button disabled title={t('common.releaseUnavailable')}>
+        <Button disabled title={t('common.notInThisVersion')}>
           {t('profiles.improveSecurity')}
         </Button>
       </Row>

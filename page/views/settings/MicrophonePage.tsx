@@ -52,7 +52,7 @@ function PushToTalkDetails() {
     <Stack className="settings-nested">
       <HotkeyRow action="ptt" label={t('settings.audio.hotkey')} capturing={capturing} onCapturing={setCapturing} />
       <Row>
-        <SwitchRow setting="audio.pttDelay" fallback label={label} />
+        <SwitchRow setting="audio.pttDelay" fallback label={label} hint={t('settings.storedOnly')} />
         <NumberInput
           setting="audio.pttDelaySec"
           fallback={0.3}

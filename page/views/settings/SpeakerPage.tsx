@@ -64,7 +64,7 @@ function SpeakerPage() {
           <Button onClick={() => playSound('sound.test')}>{t('settings.audio.playTestTone')}</Button>
         </Row>
       </Group>
-      <Group title={t('settings.audio.options')}>
+      <Group title={t('settings.audio.options')} description={t('settings.storedOnly')}>
         {Object.entries(SWITCHES).map(([name, fallback]) => (
           <SwitchRow key={name} setting={`audio.${name}`} fallback={fallback} label={t(`settings.audio.${name}`)} />
         ))}
@@ -73,7 +73,7 @@ function SpeakerPage() {
           <NumberInput {...COMFORT_NOISE} label={noiseLabel} unit="dB" whenEmpty={-60} disabled={withoutNoise} />
         </Row>
       </Group>
-      <Group title={t('settings.audio.monoExtension')}>
+      <Group title={t('settings.audio.monoExtension')} description={t('settings.storedOnly')}>
         <RadioRows
           setting="audio.monoSoundMode"
           choices={{

@@ -27,7 +27,8 @@ async function open(page: string) {
 test.each([
   ['#settings?page=+audio', 'keymap', 'microphone'],
   ['#settings?page=nothing', 'keymap', 'keymap'],
-  ['#settings', 'nothing', 'microphone'],
+  ['#settings', 'nothing', 'application'],
+  ['#settings?page=profiles', 'keymap', 'application'],
 ])('%s after %s opens %s', (hash, last, opened) => {
   localStorage.setItem(ACTIVE_PAGE_KEY, last);
   expect(pageFor(hash).id).toBe(opened);
@@ -119,4 +120,28 @@ test('typed numbers are stored within their bounds', async () => {
     await fillIn('Keep entries in the history for (minutes)', typed);
     expect(stored('whisper.historyTtlMinutes')).toBe(kept);
   }
+});
+
+test('what the back end does not offer is off, and says why', async () => {
+  backEnd.answer('updater:get-channel', { channel: 'release', releaseChannelEnabled: false });
+  backEnd.answer('app:get-autostart', { supported: false, enabled: false, startHidden: false });
+  backEnd.answer('activity:get-current', { kind: 'game', name: '  ' });
+  await open('application');
+  expect(await screen.findByRole<HTMLOptionElement>('option', { name: /^Release \(not yet/ })).toMatchObject({
+    disabled: true,
+    selected: false,
+  });
+  await screen.findByText(/installed client only/);
+  await screen.findByText('Nothing detected');
+});
+
+test('messages are cut where the server would cut them, and presets differ in more than letter case', async () => {
+  await open('messages');
+  await fillIn('Disconnect message', 'x'.repeat(300));
+  expect(backEnd.sent('connection:set-quit-message')).toEqual([{ message: 'x'.repeat(255) }]);
+  for (const message of ['Lunch', 'LUNCH', 'Back soon']) {
+    await fillIn('Message', message);
+    await press('Add');
+  }
+  expect(screen.getAllByRole('option').map((row) => row.textContent)).toEqual(['LunchAway', 'Back soonAway']);
 });
