@@ -26,6 +26,8 @@ startAppearance();
 const route = routeOf();
 if (route) closeWithPinnedConnection();
 else followEventLog();
+// The two windows that show the tree have all the keys, and start them themselves.
+if (route && !route.startsWith('channel-tree')) void import('./voice-control/keys').then((keys) => keys.startHoldKeys());
 const view = (
   <ErrorBoundary>
     <RouteSwitch route={route} />

@@ -175,7 +175,7 @@ export const voiceCommands = {
   'voice:stop-mic-level-test': command(none),
   'voice:start-recording': command(none),
   'voice:stop-recording': command(
-    z.object({ discard: flag.optional(), keep: flag.optional() }).optional(),
+    z.object({ discard: flag.optional(), keep: flag.optional(), recording: text.optional() }).optional(),
     z.object({ empty: flag, data: number.array().optional(), recording: text.optional() }),
   ),
   'voice:is-recording': command(none, z.object({ recording: flag })),

@@ -1,5 +1,6 @@
 // What the actions of all context menus share.
 import type { TreeNode, WhisperTarget } from '../contract';
+import { t } from '../i18n';
 import { type MainStore, mainStore } from '../store';
 import { copyText } from '../window/prompt';
 
@@ -30,10 +31,15 @@ export function needed<T>(value: T | null | undefined, what: string): T {
 export const copyUniqueId = (label: string, id?: string | null) => copyText(label, needed(id, 'Unique ID kopieren'));
 
 /** Chosen a second time, it ends the whisper. */
-export async function toggleWhisperTo(target: WhisperTarget, started: string, ended: string): Promise<void> {
-  const { voiceState, setWhisper, pushLocalEvent } = mainStore();
-  const now = voiceState.whisperHeld ? voiceState.whisperTarget : null;
-  const isSame = now && `${now.clientIds}/${now.channelIds}` === `${target.clientIds}/${target.channelIds}`;
-  await setWhisper(isSame ? null : target);
-  pushLocalEvent(isSame ? ended : started);
+export async function toggleWhisperTo(target: WhisperTarget, entry: string): Promise<void> {
+  const { setWhisper, pushLocalEvent } = mainStore();
+  const ends = isWhisperingTo(target);
+  await setWhisper(ends ? null : target);
+  const name = target.label ?? '';
+  pushLocalEvent(ends ? t('whisper.ended', { name }) : t('whisper.begun', { name, entry }));
+}
+
+export function isWhisperingTo({ clientIds, channelIds }: Pick<WhisperTarget, 'clientIds' | 'channelIds'>): boolean {
+  const { whisperHeld, whisperTarget: now } = mainStore().voiceState;
+  return Boolean(whisperHeld && now && `${now.clientIds}/${now.channelIds}` === `${clientIds}/${channelIds}`);
 }

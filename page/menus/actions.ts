@@ -39,8 +39,7 @@ function whisperToChannel({ node: { id, name } }: Subject) {
   const channelIds = [needed(channelNumberOf(id), 'Channel anflüstern')];
   return toggleWhisperTo(
     { userId: '', nickname: name, clientIds: [], channelIds, label: name },
-    `Channel-Whisper an ${name} aktiv — erneut „Channel anflüstern“ zum Beenden`,
-    `Channel-Whisper an ${name} beendet`,
+    t('context.channel.whisper'),
   );
 }
 

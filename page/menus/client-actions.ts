@@ -1,6 +1,7 @@
 // The actions of clients and bots, by what follows "user." or "bot." in an entry's id.
 import { orvaneInvoke } from '../bridge';
 import type { TreeNode, UserInfo } from '../contract';
+import { t } from '../i18n';
 import { clamp } from '../lib/numbers';
 import { DEFAULT_CLIENT_AUDIO } from '../services/audio/client-audio';
 import { privateChatId } from '../services/chat/chat-ids';
@@ -63,8 +64,7 @@ function whisperToClient({ node }: Subject) {
   const { clientId, nickname } = targetOf(node, 'Anflüstern');
   return toggleWhisperTo(
     { userId: node.id, nickname, clientIds: [clientId], channelIds: [], label: nickname },
-    `Whisper an ${nickname} aktiv — erneut „Anflüstern“ zum Beenden`,
-    `Whisper an ${nickname} beendet`,
+    t('context.user.whisper'),
   );
 }
 

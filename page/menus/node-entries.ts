@@ -2,7 +2,8 @@
 import type { TreeNode } from '../contract';
 import type { MenuItem } from '../contract/context-menu';
 import { t } from '../i18n';
-import { hasFlag, nicknameOf, uniqueIdOf } from '../services/tree/nodes';
+import { channelNumberOf, clientIdOf, hasFlag, nicknameOf, uniqueIdOf } from '../services/tree/nodes';
+import { isWhisperingTo } from './action';
 import { checkbox, entry, only, separator } from './show';
 
 const always = { enabled: true };
@@ -43,14 +44,17 @@ export const backgroundEntries = (): MenuItem[] => [
   entry('server.collapseAll', t('context.tree.collapseAll'), 'channel_collapse_all'),
 ];
 
-export const channelEntries = (): MenuItem[] => [
+const whisperEntry = (id: string, label: string, clientIds: number[], channelIds: number[]) =>
+  isWhisperingTo({ clientIds, channelIds }) ? checkbox(id, label, true) : entry(id, label, 'whisper');
+
+export const channelEntries = (node: TreeNode): MenuItem[] => [
   entry('channel.join', t('context.channel.join'), 'channel_switch'),
   entry('channel.files', t('context.channel.files'), 'filetransfer'),
   separator,
   entry('channel.info', t('context.channel.info'), 'about'),
   entry('channel.copyName', t('context.channel.copyName'), 'copy', always),
   entry('channel.invite', t('context.channel.invite'), 'invite_buddy'),
-  entry('channel.whisper', t('context.channel.whisper'), 'whisper'),
+  whisperEntry('channel.whisper', t('context.channel.whisper'), [], [channelNumberOf(node.id) ?? 0]),
   separator,
   entry('channel.subscribe', t('context.channel.subscribe')),
   entry('channel.unsubscribe', t('context.channel.unsubscribe')),
@@ -149,7 +153,7 @@ export function clientEntries(node: TreeNode, facts: ClientFacts): MenuItem[] {
       entry('user.permissionOverview', t('context.user.permissionOverview'), 'permission_overview'),
       separator,
       entry('user.poke', t('context.user.poke'), 'poke'),
-      entry('user.whisper', t('context.user.whisper'), 'whisper'),
+      whisperEntry('user.whisper', t('context.user.whisper'), [clientIdOf(node) ?? 0], []),
     ),
     ...only(isSelf, separator),
     description,

@@ -69,7 +69,7 @@ async function entriesOf(node: TreeNode): Promise<MenuItem[]> {
   }
   if (node.type === 'server') return entries.serverEntries();
   if (node.type === 'bot') return entries.botEntries(node, moveTargets());
-  return node.type === 'user' ? entries.clientEntries(node, await clientFacts(node)) : entries.channelEntries();
+  return node.type === 'user' ? entries.clientEntries(node, await clientFacts(node)) : entries.channelEntries(node);
 }
 
 /** A node means nothing on another server, so nothing happens once another connection is active. */

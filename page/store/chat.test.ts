@@ -7,7 +7,10 @@ import { channel, lateAnswer, message, serverTree, settled, startConnected } fro
 const receive = (...args: Parameters<typeof message>) => backEnd.emit('chat:on-message', message(...args));
 const shownIds = () => mainStore().chatMessages.map(({ id }) => id);
 
-beforeEach(startConnected);
+beforeEach(async () => {
+  await startConnected();
+  mainStore().setChatInFront(true);
+});
 
 test('messages that arrive while the history is under way show once', async () => {
   const history = lateAnswer();
@@ -39,6 +42,16 @@ test('a private tab keeps its place and label when it moves to the unique id', a
   expect(backEnd.sent('connection:send-private-chat-status')).toEqual([
     { channelId: 'pm-uid-uid-Kim', status: 'closed' },
   ]);
+});
+
+test('a chat counts as read only while the user sees it', async () => {
+  await mainStore().activateChat('ch-1');
+  mainStore().setChatInFront(false);
+  receive('behind the info', 'ch-1');
+  await mainStore().selectNode('u-2', 'user');
+  expect(mainStore().unreadChatTabs).toEqual(['ch-1']);
+  mainStore().setChatInFront(true);
+  expect(mainStore().unreadChatTabs).toEqual([]);
 });
 
 test('each connection has its own tabs, which gather news in the background', async () => {

@@ -47,6 +47,15 @@ export const chatSlice = {
   /** Rises whenever the text field is to take the keyboard. */
   callsToWrite: 0,
 
+  callToWrite: (): void => set({ callsToWrite: get().callsToWrite + 1 }),
+
+  /** Whether the user sees the chat. Only then do its messages count as read. */
+  chatInFront: false,
+  setChatInFront(chatInFront: boolean): void {
+    set({ chatInFront });
+    set({ unreadChatTabs: unreadOf(get()) });
+  },
+
   /** With the keyboard in the text field: anywhere else, the letters of a message would act as hotkeys. */
   async beginChat(id: string, label?: string): Promise<void> {
     if (hasRoute()) {
@@ -54,7 +63,7 @@ export const chatSlice = {
       return orvaneSend('app:focus-main-window');
     }
     const shown = get().activateChat(id, label);
-    set({ callsToWrite: get().callsToWrite + 1 });
+    get().callToWrite();
     await shown;
   },
 
@@ -92,6 +101,12 @@ export const chatSlice = {
   loadServerLog: (): Promise<void> => loadInto('serverLog', SERVER_CHAT),
 };
 
+/** Without the chat that the user sees. */
+export function unreadOf({ unreadChatTabs, activeChatChannelId }: ChatTabs): string[] {
+  const seen = get().chatInFront && unreadChatTabs.includes(activeChatChannelId ?? '');
+  return seen ? unreadChatTabs.filter((id) => id !== activeChatChannelId) : unreadChatTabs;
+}
+
 export function withTab(tabs: ChatTabs, id: string, label?: string): ChatTabs {
   const { chatTabs, chatTabLabels, unreadChatTabs, activeChatChannelId } = tabs;
   return {
@@ -103,11 +118,11 @@ export function withTab(tabs: ChatTabs, id: string, label?: string): ChatTabs {
 }
 
 export async function showChat(id: string, label?: string): Promise<void> {
-  const { activeChatChannelId, chatMessages, unreadChatTabs } = get();
+  const { activeChatChannelId, chatMessages } = get();
+  const tabs = { ...withTab(get(), id, label), activeChatChannelId: id };
   set({
-    ...withTab(get(), id, label),
-    activeChatChannelId: id,
-    unreadChatTabs: unreadChatTabs.filter((unread) => unread !== id),
+    ...tabs,
+    unreadChatTabs: unreadOf(tabs),
     chatMessages: id === activeChatChannelId ? chatMessages : [],
   });
   await loadShownChat();
@@ -182,5 +197,6 @@ export function chatOfConnections(connections: ConnectionTabInfo[], activeId: st
   const background = connections.filter(({ id }) => id !== activeId && tabsOf(id));
   const chatByConnection = Object.fromEntries(background.map(({ id }) => [id, tabsOf(id)]));
   if (activeId === oldId) return { chatByConnection };
-  return { ...EMPTY, ...(activeId !== null && (saved[activeId] ?? FIRST_TABS)), chatByConnection };
+  const tabs = activeId === null ? NO_TABS : (saved[activeId] ?? FIRST_TABS);
+  return { ...EMPTY, ...tabs, unreadChatTabs: unreadOf(tabs), chatByConnection };
 }

@@ -1,19 +1,24 @@
 // How each client is played here. The engine knows client ids, which pass to others; what is stored goes by unique id.
 import { orvaneInvoke } from '../bridge';
+import type { TreeNode } from '../contract';
 import { serverKeyOf } from '../lib/address';
 import {
   type ClientAudio,
   DEFAULT_CLIENT_AUDIO,
+  getClientAudio,
   loadClientAudio,
   normalizeClientAudio,
   sameClientAudio,
   saveClientAudio,
 } from '../services/audio/client-audio';
+import { contactBook, findContact } from '../services/contacts/contacts';
 import {
   clientIdOf,
   clientNodes,
   findClient,
   findClientByUniqueId,
+  findNode,
+  hasFlag,
   positiveInteger,
   uniqueIdOf,
 } from '../services/tree/nodes';
@@ -34,18 +39,62 @@ export const clientAudioSlice = {
   applyContactLocalMute(uniqueId: string, muted: boolean): void {
     const node = findClientByUniqueId(get().tree, uniqueId);
     if (node) setClientLocalAudio(clientIdOf(node) ?? 0, { muted }, uniqueId);
+    muteInBackground(uniqueId, muted);
   },
 };
 
 /** What the engine holds other than its defaults, by connection and client id. It keeps that when a client leaves. */
 const inEngine = new Map<string, ClientAudio>();
-const engineKey = (clientId: number) => `${get().activeConnectionId}/${clientId}`;
+const engineKey = (clientId: number, connectionId = get().activeConnectionId) => `${connectionId}/${clientId}`;
 
 function tellEngine(clientId: number, { uid, ...audio }: Entry): void {
   inEngine.set(engineKey(clientId), audio);
   const { serverInfo, activeConnectionId } = get();
   const place = { serverKey: serverKeyOf(serverInfo) || undefined, connectionId: activeConnectionId ?? undefined };
   orvaneInvoke('voice:set-client-local-audio', { clientId, ...audio, uniqueId: uid, ...place }).catch(() => {});
+}
+
+/** What the main window last saw of each connection, also of the active one. */
+const seen = new Map<string, { tree: TreeNode[]; serverUid?: string | null }>();
+
+export function noteSeen(connectionId: string | null, news: { tree?: TreeNode[]; serverUid?: string | null }): void {
+  if (connectionId) seen.set(connectionId, { tree: [], ...seen.get(connectionId), ...news });
+}
+
+export function forgetClosed(connections: { id: string }[]): void {
+  for (const id of seen.keys()) if (!connections.some((connection) => connection.id === id)) seen.delete(id);
+}
+
+/** The engine mixes all connections, so what is stored for somebody also holds on those in the background. */
+export function applyInBackground(connectionId: string, news: { tree?: TreeNode[]; serverUid?: string | null }): void {
+  const before = seen.get(connectionId)?.tree ?? [];
+  noteSeen(connectionId, news);
+  const { tree, serverUid } = seen.get(connectionId)!;
+  const [stored, book] = [loadClientAudio(serverUid), contactBook()];
+  if (!serverUid || stored.size + book.size + inEngine.size === 0) return;
+  for (const node of clientNodes(tree)) {
+    const [clientId, uniqueId] = [clientIdOf(node), uniqueIdOf(node)];
+    if (!clientId || !uniqueId || hasFlag(node, 'self')) continue;
+    let wanted = stored.get(uniqueId) ?? DEFAULT_CLIENT_AUDIO;
+    const isNew = uniqueIdOf(findNode(before, node.id)) !== uniqueId;
+    if (isNew && !wanted.muted && findContact(uniqueId, book)?.ignore.mute) {
+      wanted = { ...wanted, muted: true };
+      saveClientAudio(serverUid, uniqueId, wanted);
+    }
+    const key = engineKey(clientId, connectionId);
+    if (sameClientAudio(wanted, inEngine.get(key) ?? DEFAULT_CLIENT_AUDIO)) continue;
+    inEngine.set(key, wanted);
+    orvaneInvoke('voice:set-client-local-audio', { clientId, ...wanted, uniqueId, connectionId }).catch(() => {});
+  }
+}
+
+function muteInBackground(uniqueId: string, muted: boolean): void {
+  for (const [connectionId, { tree, serverUid }] of seen) {
+    if (connectionId === get().activeConnectionId || !findClientByUniqueId(tree, uniqueId)) continue;
+    const stored = getClientAudio(serverUid, uniqueId) ?? DEFAULT_CLIENT_AUDIO;
+    saveClientAudio(serverUid, uniqueId, { ...stored, muted });
+    applyInBackground(connectionId, {});
+  }
 }
 
 export function setClientLocalAudio(clientId: number, patch: Partial<ClientAudio>, uniqueId?: string | null): void {

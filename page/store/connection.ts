@@ -22,7 +22,7 @@ import { SERVER_NODE } from '../services/tree/nodes';
 import { hasRoute } from '../window/windows';
 import { get, isConnected, sameConnection, set, unlessOvertaken } from './access';
 import { chatOfConnections, labelServerChat, loadShownChat } from './chat';
-import { recomputeClientAudio } from './client-audio';
+import { forgetClosed, noteSeen, recomputeClientAudio } from './client-audio';
 import { pushError, pushLocalEvent } from './event-log';
 import { dropRequests } from './moderation';
 import { NOTHING_SELECTED, selectNode } from './selection';
@@ -47,23 +47,17 @@ export const connectionSlice = {
     await orvaneInvoke('connection:disconnect', connectionId ? { connectionId } : undefined);
     set({ disconnectNotice: null });
     await reloadIfSwitched();
-    saveRecordingAfterLastServer();
   },
   async disconnectAll(): Promise<void> {
     set({ disconnectNotice: null });
     await orvaneInvoke('connection:disconnect-all');
     await reloadIfSwitched();
-    saveRecordingAfterLastServer();
   },
   async setActiveConnection(connectionId: string): Promise<void> {
     if (connectionId !== get().activeConnectionId)
       await reloadIfSwitched(orvaneInvoke('connection:set-active', { connectionId }));
   },
 };
-
-function saveRecordingAfterLastServer(): void {
-  if (get().activeConnectionId === null && get().recording) void get().toggleRecording();
-}
 
 export function statusTextOf(state: ConnectionState): string {
   return {
@@ -84,8 +78,9 @@ export async function askForNickname(identityId?: string): Promise<string | unde
   return nickname;
 }
 
+/** Whoever asked for the connection: the server's last tree stands in for the one to come. */
 function showConnecting(address: string): void {
-  const cached = get().tree.length === 0 ? readCachedTree(address) : undefined;
+  const cached = get().tree.length === 0 && get().followsTree ? readCachedTree(address) : undefined;
   set({ ...stateFields('connecting'), disconnectNotice: null, ...(cached && { tree: cached, treeFromCache: true }) });
 }
 
@@ -178,6 +173,10 @@ export function takeSnapshot({ connections, activeConnectionId }: ConnectionsSna
     away: tab?.away ? tab.awayMessage?.trim() || true : false,
     ...chatOfConnections(connections, activeConnectionId),
   };
+  forgetClosed(connections);
+  // Only the main window records, but the last server may have been left in another one.
+  if (activeConnectionId === null && before.activeConnectionId !== null && before.recording)
+    void get().toggleRecording();
   if (activeConnectionId === before.activeConnectionId) return set(tabs);
   // The first tab gets its id while the cached tree already stands in for it.
   const keepsTree = before.treeFromCache && before.activeConnectionId === null;
@@ -190,6 +189,7 @@ export function takeSnapshot({ connections, activeConnectionId }: ConnectionsSna
     clientAudio: {},
     unreadOfflineMessages: 0,
   });
+  if (tab?.state === 'connecting') showConnecting(tab.address);
   dropRequests();
 }
 
@@ -201,6 +201,8 @@ export function takeState(state: ConnectionState): void {
     ...(ended && { away: false }),
     ...((ended || state === 'reconnecting') && { ...NO_TREE, ...NOTHING_SELECTED, clientAudio: {} }),
   });
+  const tab = get().connections.find(({ id }) => id === get().activeConnectionId);
+  if (tab && state === 'connecting') showConnecting(tab.address);
   if (state !== 'connected') return dropRequests();
   // Trees that came before this were passed over for the cached one.
   if (get().treeFromCache) void loadActiveConnection();
@@ -221,6 +223,7 @@ export function takeServerInfo(serverInfo: ServerInfo | null): void {
   const known = get().serverInfo;
   if (JSON.stringify(serverInfo) === JSON.stringify(known)) return;
   set({ serverInfo });
+  noteSeen(get().activeConnectionId, { serverUid: serverInfo?.uniqueId });
   labelServerChat();
   const anew = serverInfo?.uniqueId !== known?.uniqueId;
   recomputeClientAudio({ anew });

@@ -6,7 +6,8 @@ import { isMessageIgnored, isPokeIgnored } from '../services/contacts/rules';
 import { showOsNotification } from '../services/events/notifications';
 import { findClient, findNode, nicknameOf, uniqueIdOf } from '../services/tree/nodes';
 import { get, isOfActiveConnection, set } from './access';
-import { asShown, type ChatTabs, FIRST_TABS, KEPT_LOG_LINES, withTab } from './chat';
+import { asShown, type ChatTabs, FIRST_TABS, KEPT_LOG_LINES, unreadOf, withTab } from './chat';
+import { moveDraft } from './drafts';
 import { playSound } from './sounds';
 
 const STATUS_MS = 5000;
@@ -16,8 +17,7 @@ const KEPT_POKES = 50;
 const SAME_POKE_MS = 2000;
 
 function withUnread(tabs: ChatTabs, id: string): ChatTabs {
-  const seen = id === tabs.activeChatChannelId || tabs.unreadChatTabs.includes(id);
-  return seen ? tabs : { ...tabs, unreadChatTabs: [...tabs.unreadChatTabs, id] };
+  return tabs.unreadChatTabs.includes(id) ? tabs : { ...tabs, unreadChatTabs: [...tabs.unreadChatTabs, id] };
 }
 
 /** A private tab keeps its place and label when the partner's unique id becomes known. */
@@ -35,8 +35,11 @@ function withTabRenamed(tabs: ChatTabs, from: string, to: string): ChatTabs {
 
 /** The tabs after this message, whose chat is `id` in the page. */
 function withMessage(tabs: ChatTabs, message: ChatMessage, id: string, name?: string): ChatTabs {
-  const renamed = withTabRenamed(tabs, message.channelId, id);
-  const author = isPrivateMessage(message) && !message.own && !message.system ? message.author : undefined;
+  const fromPartner = isPrivateMessage(message) && !message.own && !message.system;
+  const earlier = fromPartner && message.authorClid ? privateChatId(message.authorClid) : message.channelId;
+  const renamed = withTabRenamed(withTabRenamed(tabs, message.channelId, id), earlier, id);
+  if (earlier !== id) moveDraft(message.connectionId, earlier, id);
+  const author = fromPartner ? message.author : undefined;
   return withUnread(withTab(renamed, id, renamed.chatTabLabels[id] ?? author ?? name), id);
 }
 
@@ -74,13 +77,14 @@ export function takeMessage(given: ChatMessage): void {
   const message = asShown(given, id);
   const name = id === SERVER_CHAT ? serverInfo?.name : partner ? nicknameOf(partner) : node?.name;
   const tabs = withMessage(get(), given, id, name);
-  const shown = id === tabs.activeChatChannelId;
+  const isOpen = id === tabs.activeChatChannelId;
   set({
     ...tabs,
-    ...(shown && { chatMessages: appended(get().chatMessages, message).slice(-KEPT_MESSAGES) }),
+    unreadChatTabs: unreadOf(tabs),
+    ...(isOpen && { chatMessages: appended(get().chatMessages, message).slice(-KEPT_MESSAGES) }),
     ...(id === SERVER_CHAT && { serverLog: appended(get().serverLog, message).slice(-KEPT_LOG_LINES) }),
   });
-  announce(message, shown);
+  announce(message, isOpen && get().chatInFront);
 }
 
 export function takePrivateChatStatus({ clientId, uniqueId, nickname, status }: PrivateChatStatusEvent): void {

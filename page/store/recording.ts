@@ -1,11 +1,17 @@
 // Recording. The file stays in the back end until it is saved: half an hour is too much to pass through the page.
 import { orvaneInvoke, orvaneSend } from '../bridge';
 import { t } from '../i18n';
+import { askConfirm } from '../ui/confirm';
 import { get, set } from './access';
 import { pushError, pushLocalEvent } from './event-log';
 import { playSound } from './sounds';
 
 let switching = false;
+let saving: Promise<void> | undefined;
+
+/** Settles when the user has saved or discarded the last recording. */
+export const recordingSettled = async () => saving?.catch(() => {});
+export const isSavingRecording = () => saving !== undefined;
 
 export const recordingSlice = {
   recording: false,
@@ -17,11 +23,13 @@ export const recordingSlice = {
     switching = true;
     try {
       const stopped = await (get().recording ? stop() : start()).finally(() => (switching = false));
-      if (stopped?.recording) await save({ recording: stopped.recording });
-      else if (stopped?.data?.length) await save({ data: Uint8Array.from(stopped.data) });
+      if (stopped?.recording) await (saving = save({ recording: stopped.recording }));
+      else if (stopped?.data?.length) await (saving = save({ data: Uint8Array.from(stopped.data) }));
       else if (stopped !== undefined) pushLocalEvent(t('recording.empty'), 'warn');
     } catch (error) {
       pushError(error);
+    } finally {
+      saving = undefined;
     }
   },
 };
@@ -61,12 +69,28 @@ async function save(content: { recording: string } | { data: Uint8Array }): Prom
     defaultPath: await suggestedPath(),
     filters: [{ name: t('recording.filterWav'), extensions: ['wav'] }],
   };
-  for (let path; (path = await orvaneInvoke('app:show-save-dialog', dialog));) {
+  for (;;) {
+    const path = await orvaneInvoke('app:show-save-dialog', dialog);
     try {
+      if (!path && (await mayDiscard())) return await discard(content);
+      if (!path) continue;
       await orvaneInvoke('app:write-binary-file', { path, ...content });
       return pushLocalEvent(t('recording.saved', { path }));
     } catch (error) {
       pushError(error);
     }
   }
+}
+
+const mayDiscard = () =>
+  askConfirm({
+    title: t('recording.discardTitle'),
+    message: t('recording.discardMessage'),
+    confirmLabel: t('recording.discard'),
+    danger: true,
+  });
+
+async function discard(content: { recording: string } | { data: Uint8Array }): Promise<void> {
+  const recording = 'recording' in content && content.recording;
+  if (recording) await orvaneInvoke('voice:stop-recording', { discard: true, recording }).catch(() => {});
 }

@@ -6,9 +6,9 @@ import { onLanguageChanged } from '../i18n';
 import { CLIENT_AUDIO_PREFIX } from '../services/audio/client-audio';
 import { onTold } from '../window/tell';
 import { isMainWindow } from '../window/windows';
-import { get, isOfActiveConnection, news, sameConnection, set, subscribe } from './access';
+import { get, isOfActiveConnection, news, sameConnection, set, subscribe, unlessOvertaken } from './access';
 import { applyConnectUrl, BOOKMARKS_CHANGED_KEY, connectStartupBookmarks } from './bookmarks';
-import { recomputeClientAudio } from './client-audio';
+import { applyInBackground, recomputeClientAudio } from './client-audio';
 import {
   loadActiveConnection,
   reloadActiveConnectionUi,
@@ -27,9 +27,11 @@ import { loadRecordingState } from './recording';
 import { takeChannelInfo, takeUserInfo } from './selection';
 import { CHAT_BEGUN, CONTACT_MUTED, DIALOG_ASKED, LOGGED, NODE_CHOSEN, RECORDING_TOGGLED } from './told';
 import { takeTalking, takeTree } from './tree';
-import { takeWhisperError } from './voice';
+import { followUnread, shareUnread } from './unread';
+import { refreshVoiceState, takeWhisperError } from './voice';
 
 const PREWARM_MS = 1500;
+let following = false;
 let listening = false;
 let logging = false;
 
@@ -79,12 +81,15 @@ function onActive<C extends EventChannel>(
   });
 }
 
-function listen(): void {
+/** All that the talk keys need to know, which work in every window. */
+export function followConnections(): void {
+  if (following) return;
+  following = true;
   orvaneOn('connection:on-connections-changed', (snapshot) => {
     const stillHere = sameConnection();
     ++news.connections;
     takeSnapshot(snapshot);
-    if (!stillHere()) void loadActiveConnection();
+    if (!stillHere() && listening) void loadActiveConnection();
   });
   // These come with the name of their connection around them, or bare.
   onActive(
@@ -92,6 +97,20 @@ function listen(): void {
     (event) => takeState(typeof event === 'string' ? event : event.state),
     'state',
   );
+  onActive('voice:on-state-changed', (voiceState) => set({ voiceState }), 'voice');
+}
+
+/** For a window that shows nothing of the store. */
+export async function loadConnections(): Promise<void> {
+  followConnections();
+  await Promise.all([
+    unlessOvertaken('connections', orvaneInvoke('connection:list'), takeSnapshot),
+    refreshVoiceState(),
+  ]);
+}
+
+function listen(): void {
+  followConnections();
   if (get().followsTree)
     onActive('connection:on-tree-changed', (event) => takeTree('tree' in event ? event.tree : event), 'tree');
   onActive(
@@ -100,7 +119,6 @@ function listen(): void {
     'serverInfo',
   );
   onActive('connection:on-talking-changed', takeTalking);
-  onActive('voice:on-state-changed', (voiceState) => set({ voiceState }), 'voice');
   orvaneOn('forum:on-identity-changed', takeForumIdentity);
   onLanguageChanged(() => set({ statusText: statusTextOf(get().connectionState) }));
   window.addEventListener(
@@ -114,6 +132,7 @@ function listen(): void {
         .catch(() => {});
   });
   if (isMainWindow()) listenInMainWindow();
+  else if (get().followsTree) followUnread();
 }
 
 function listenInMainWindow(): void {
@@ -124,6 +143,17 @@ function listenInMainWindow(): void {
   onActive('connection:on-own-stream-viewers-changed', ({ viewers }) =>
     useMediaPanel.getState().setViewers(viewers ?? []),
   );
+  const inBackground = (event: { connectionId?: string }) =>
+    isOfActiveConnection(event) ? undefined : event.connectionId;
+  orvaneOn('connection:on-tree-changed', (event) => {
+    const id = 'tree' in event && inBackground(event);
+    if (id) applyInBackground(id, { tree: event.tree });
+  });
+  orvaneOn('connection:on-server-info-changed', (event) => {
+    const id = 'serverInfo' in event && inBackground(event);
+    if (id) applyInBackground(id, { serverUid: event.serverInfo?.uniqueId });
+  });
+  subscribe(shareUnread);
   onActive('connection:on-private-chat-status', takePrivateChatStatus);
   followEventLog();
   orvaneOn('chat:on-message', takeMessage);

@@ -105,3 +105,18 @@ test.each([
   await mainStore().joinChannel('ch-1');
   expect(mainStore()).toMatchObject(outcome);
 });
+
+test('stored volumes and blocked contacts count on the connections in the background too', () => {
+  const sentTo = (clientId: number) =>
+    backEnd
+      .sent('voice:set-client-local-audio')
+      .findLast((sent) => (sent as { clientId: number }).clientId === clientId);
+  const arrive = (...guests: TreeNode[]) =>
+    backEnd.emit('connection:on-tree-changed', { connectionId: 'b', tree: homeTree(...guests) });
+  setContactStatus('uid-Troll', 'blocked');
+  backEnd.emit('connection:on-server-info-changed', { connectionId: 'b', serverInfo: { uniqueId: 'away' } });
+  arrive(client(7, 'Troll'));
+  expect(sentTo(7)).toMatchObject({ muted: true, connectionId: 'b' });
+  arrive(client(7, 'Friend'));
+  expect(sentTo(7)).toMatchObject({ muted: false, connectionId: 'b' });
+});

@@ -14,7 +14,7 @@ import {
 import { hasRoute } from '../window/windows';
 import { get, isConnected, set } from './access';
 import { NO_CHAT, reconcileChatTabs } from './chat';
-import { recomputeClientAudio, setClientLocalAudio } from './client-audio';
+import { noteSeen, recomputeClientAudio, setClientLocalAudio } from './client-audio';
 import { NOTHING_SELECTED, reconcileSelection } from './selection';
 import { cacheTreeSoon } from './tree-cache';
 import { endWhisperToNobody } from './voice';
@@ -131,6 +131,7 @@ export function takeTree(fresh: TreeNode[]): void {
 
   set({ ...merge(fresh, old), treeFromCache: false });
   const { tree } = get();
+  if (!hasRoute()) noteSeen(get().activeConnectionId, { tree });
   if (tree === old && !treeFromCache) return;
   reconcileChatTabs();
   recomputeClientAudio();

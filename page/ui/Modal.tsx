@@ -45,16 +45,16 @@ export function Modal({ title, icon, onClose, onSubmit, footer, role = 'dialog',
   const { t } = useI18n();
   const page = useContext(PageDocument);
   const titleId = useId();
-  const box = useRef<HTMLFormElement>(null);
+  const box = useRef<HTMLDivElement>(null);
   const [opener] = useState(() => page.activeElement as HTMLElement | null);
 
   useEffect(() => {
-    const form = box.current!;
-    if (!form.contains(page.activeElement)) {
-      (form.querySelector<HTMLElement>(`:is(.modal-body, .modal-footer) ${FOCUSABLE}`) ?? form).focus();
+    const dialog = box.current!;
+    if (!dialog.contains(page.activeElement)) {
+      (dialog.querySelector<HTMLElement>(`:is(.modal-body, .modal-footer) ${FOCUSABLE}`) ?? dialog).focus();
     }
     return () => {
-      if (!form.isConnected && page.activeElement === page.body) opener?.focus();
+      if (!dialog.isConnected && page.activeElement === page.body) opener?.focus();
     };
   }, [opener, page]);
 
@@ -77,7 +77,7 @@ export function Modal({ title, icon, onClose, onSubmit, footer, role = 'dialog',
 
   return createPortal(
     <div className="modal-backdrop" onMouseDown={(event) => event.target === event.currentTarget && onClose?.()}>
-      <form
+      <div
         ref={box}
         className={className ? `modal ${className}` : 'modal'}
         style={{ width }}
@@ -86,20 +86,21 @@ export function Modal({ title, icon, onClose, onSubmit, footer, role = 'dialog',
         aria-labelledby={titleId}
         tabIndex={-1}
         onKeyDown={keepTabInside}
-        onSubmit={submit}
       >
-        <header className="modal-header">
-          {icon && <SpriteIcon id={icon} size={18} />}
-          <h2 id={titleId}>{title}</h2>
-          {onClose && (
-            <button type="button" className="modal-close" aria-label={t('common.close')} onClick={onClose}>
-              ×
-            </button>
-          )}
-        </header>
-        <div className="modal-body">{children}</div>
-        {footer && <footer className="modal-footer">{footer}</footer>}
-      </form>
+        <form onSubmit={submit}>
+          <div className="modal-header">
+            {icon && <SpriteIcon id={icon} size={18} />}
+            <h2 id={titleId}>{title}</h2>
+            {onClose && (
+              <button type="button" className="modal-close" aria-label={t('common.close')} onClick={onClose}>
+                ×
+              </button>
+            )}
+          </div>
+          <div className="modal-body">{children}</div>
+          {footer && <div className="modal-footer">{footer}</div>}
+        </form>
+      </div>
     </div>,
     page.body,
   );

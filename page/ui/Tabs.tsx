@@ -76,11 +76,13 @@ export function Tabs<Id extends string>({
           >
             {tab.label}
           </button>
+          {/* A tab list may hold nothing but tabs. Without a mouse the Delete key closes one. */}
           {tab.close && (
             <IconButton
               label={tab.close.label}
               title={tab.close.title ?? tab.close.label}
-              tabIndex={index === stop ? 0 : -1}
+              aria-hidden
+              tabIndex={-1}
               onClick={tab.close.run}
             >
               ×

@@ -1,15 +1,27 @@
 // Keys and mouse buttons of a window: push-to-talk, whisper holds and the other hotkeys.
-import { isMouseBinding, lastPartOf, matchesKey, matchesLastPart, matchesMouse, mouseButtonName } from '../lib/keys';
+import {
+  isMouseBinding,
+  lastPartOf,
+  matchesKey,
+  matchesLastPart,
+  matchesMouse,
+  mouseButtonName,
+  normalizeBinding,
+} from '../lib/keys';
 import { isCapturingKey } from '../lib/use-key-capture';
 import { isPttBackgroundCapable, sendPttHeld, sendWhisper, syncNativePtt } from '../services/audio/transmit';
 import { bindingOf, followBindings, onKeyboardLost, PRESS_ACTIONS, trackPressedKeys } from '../services/keymap/hotkeys';
 import { mainStore, useMainStore } from '../store';
+import { loadConnections } from '../store/start';
 import { routeOf } from '../window/route';
+import { onTold, tell, topic } from '../window/tell';
+import { hasRoute } from '../window/windows';
 import { isHandledGlobally, runHotkeyAction } from './actions';
 import { holdOf, listsWithHotkey } from './whisper-holds';
 
 // A slider takes no text, and keeps the focus after the volume was changed.
-const TEXT_ENTRY = 'input:not([type="range"]), textarea, select, [contenteditable]:not([contenteditable="false"])';
+const TEXT_ENTRY =
+  'input:not([type="range"], [type="checkbox"], [type="radio"], [type="button"], [type="color"]), textarea, select, [contenteditable]:not([contenteditable="false"])';
 
 function isTyping(target?: EventTarget | null): boolean {
   const inEntry = (element?: EventTarget | null) => element instanceof Element && element.closest(TEXT_ENTRY) !== null;
@@ -17,6 +29,9 @@ function isTyping(target?: EventTarget | null): boolean {
   const focused = document.activeElement?.shadowRoot?.activeElement ?? document.activeElement;
   return inEntry(target) || inEntry(focused) || routeOf() === 'dialog/favorites';
 }
+
+/** The list's id while its key is down in another window. */
+const WHISPER_HELD = topic<string | null>('whisper-held');
 
 type Hold = 'ptt' | 'whisper';
 
@@ -36,7 +51,8 @@ function release(which: (press: Press, hold: Hold) => boolean): boolean {
   const ending = [...held].filter(([hold, press]) => which(press, hold));
   for (const [hold] of ending) {
     held.delete(hold);
-    (hold === 'ptt' ? sendPttHeld(false) : sendWhisper(null)).catch(warn);
+    if (hold === 'ptt') sendPttHeld(false).catch(warn);
+    else whisperTo(null);
   }
   return ending.length > 0;
 }
@@ -44,12 +60,26 @@ function release(which: (press: Press, hold: Hold) => boolean): boolean {
 /** The engine's own hook sees the release also when this window does not. */
 const releaseUnwatched = () => release((_, hold) => hold !== 'ptt' || !isPttBackgroundCapable());
 
+function mayTalk(): boolean {
+  const { connectionState, away } = mainStore();
+  return connectionState === 'connected' && away === false;
+}
+
+/** While the space bar is for talking, Enter does what it would do to a switch. */
+function flipSwitch(event: KeyboardEvent): boolean {
+  const isSwitch = event.target instanceof HTMLInputElement && /checkbox|radio/.test(event.target.type);
+  const isTaken = mayTalk() && mainStore().voiceState.pushToTalk && bindingOf('ptt') === 'space';
+  if (event.key !== 'Enter' || event.repeat || !isSwitch || !isTaken) return false;
+  swallow(event);
+  (event.target as HTMLInputElement).click();
+  return true;
+}
+
 /** Whether the press means a hold. Only a `fresh` press begins one, not a key's repeats. */
 function hold(matches: (binding: string) => boolean, fresh: boolean, code?: string): boolean {
-  const { connectionState, away, voiceState } = mainStore();
-  if (connectionState !== 'connected' || away !== false) return false;
+  if (!mayTalk()) return false;
   const ptt = bindingOf('ptt');
-  if (voiceState.pushToTalk && matches(ptt)) {
+  if (mainStore().voiceState.pushToTalk && matches(ptt)) {
     if (!fresh || held.has('ptt') || (isMouseBinding(ptt) && isPttBackgroundCapable())) return true;
     held.set('ptt', { binding: ptt, code });
     sendPttHeld(true).catch(warn);
@@ -57,12 +87,21 @@ function hold(matches: (binding: string) => boolean, fresh: boolean, code?: stri
   }
   const list = listsWithHotkey().find(({ hotkey }) => matches(hotkey));
   if (list && fresh) {
-    const { id: listId, binding, clientIds, channelIds, label } = holdOf(list);
-    held.set('whisper', { binding, code });
-    sendWhisper({ clientIds, channelIds, listId, label }).catch(warn);
+    held.set('whisper', { binding: normalizeBinding(list.hotkey), code });
+    whisperTo(list.id);
   }
   return list !== undefined;
 }
+
+/** Who is on the list right now stands in the channel tree, which most windows do without. */
+function whisperTo(listId: string | null): void {
+  if (hasRoute()) return tell(WHISPER_HELD, listId);
+  const list = listId === null ? undefined : listsWithHotkey().find(({ id }) => id === listId);
+  const { clientIds, channelIds, label } = list ? holdOf(list) : {};
+  sendWhisper(list ? { clientIds, channelIds, listId: list.id, label } : null).catch(warn);
+}
+
+export const startAskedWhispers = () => [onTold(WHISPER_HELD, whisperTo)];
 
 /** What has the focus must not act on it too: the space bar would press a button, or rename a row of the tree. */
 function swallow(event: Event): void {
@@ -70,8 +109,11 @@ function swallow(event: Event): void {
   event.stopPropagation();
 }
 
+let holdsOnly = false;
+
 function onPress(event: Event, matches: (binding: string) => boolean, fresh = true): void {
   if (hold(matches, fresh, event instanceof KeyboardEvent ? event.code : undefined)) return swallow(event);
+  if (holdsOnly) return;
   const action = PRESS_ACTIONS.find((candidate) => matches(bindingOf(candidate)));
   if (!action || !fresh || isHandledGlobally(action)) return;
   swallow(event);
@@ -88,12 +130,22 @@ function onKeyUp(event: KeyboardEvent): void {
   if (release(({ binding, code }) => code === event.code || matchesLastPart(binding, event))) event.preventDefault();
 }
 
+/** For windows without the channel tree: there a letter must not mute anybody. */
+export function startHoldKeys(): void {
+  holdsOnly = true;
+  startKeys();
+  void loadConnections();
+}
+
 export function startKeys(): (() => void)[] {
   trackPressedKeys();
   return [
     listen(
       'keydown',
-      (event) => isTyping(event.target) || onPress(event, (binding) => matchesKey(binding, event), !event.repeat),
+      (event) =>
+        flipSwitch(event) ||
+        isTyping(event.target) ||
+        onPress(event, (binding) => matchesKey(binding, event), !event.repeat),
     ),
     listen('keyup', onKeyUp),
     listen('mousedown', (event) => onPress(event, (binding) => matchesMouse(binding, event))),

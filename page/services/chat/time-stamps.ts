@@ -7,6 +7,9 @@ export const FIXED_TIMESTAMP_KEY = 'orvane.settings.chat.fixedTimestamp';
 export const COLLOQUIAL_TIMESTAMP_KEY = 'orvane.settings.chat.colloquialTimestamp';
 const DAY_MS = 86_400_000;
 const RENEWAL_MS = 30_000;
+// "12 seconds ago" is wrong soon, "5 minutes ago" is not.
+const YOUNG_RENEWAL_MS = 10_000;
+const YOUNG_MS = 90_000;
 const STAMPS_AT_ONCE = 20;
 
 const FORMS = {
@@ -51,27 +54,36 @@ export function formatTime(timestamp: number, now = Date.now()): string {
   return (colloquial && relative(Math.floor((now - timestamp) / 1000))) || absolute(then, new Date(now));
 }
 
-const stamps = new Set<() => void>();
+/** By what renews them. */
+const stamps = new Map<() => void, number>();
 let renewal: number | undefined;
+/** The time that all stamps go by: with a clock of its own each, a later message could seem the older one. */
+let clock = Date.now();
+let renewedAllAt = clock;
 
 /** A few at a time: to lay out and paint the hundreds of a chat and a log at once would hold up a key. */
 async function renewStamps(): Promise<void> {
-  for (const [at, renew] of [...stamps].entries()) {
+  clock = Date.now();
+  const all = clock - renewedAllAt >= RENEWAL_MS - 1000;
+  if (all) renewedAllAt = clock;
+  const due = [...stamps].filter(([, timestamp]) => all || clock - timestamp < YOUNG_MS);
+  for (const [at, [renew]] of due.entries()) {
     if (at % STAMPS_AT_ONCE === 0) await breath().then(userAtRest);
     renew();
   }
-  renewal = stamps.size > 0 ? window.setTimeout(renewStamps, RENEWAL_MS) : undefined;
+  renewal = stamps.size > 0 ? window.setTimeout(renewStamps, YOUNG_RENEWAL_MS) : undefined;
 }
 
 /** The time stamp's text, kept up to date. */
 export function useTimeStamp(timestamp: number): string {
   const [, renew] = useReducer((count: number) => count + 1, 0);
   useEffect(() => {
-    stamps.add(renew);
-    renewal ??= window.setTimeout(renewStamps, RENEWAL_MS);
+    stamps.set(renew, timestamp);
+    renewal ??= window.setTimeout(renewStamps, YOUNG_RENEWAL_MS);
     return () => void stamps.delete(renew);
-  }, []);
-  return formatTime(timestamp);
+  }, [timestamp]);
+  if (renewal === undefined) clock = Date.now();
+  return formatTime(timestamp, Math.max(clock, timestamp));
 }
 
 /** The time, anew at every interval: for views that show how long ago something was. */

@@ -101,6 +101,20 @@ function LinkCard({ address }: { address: string }) {
   );
 }
 
+/** The pictures that a text of others names. Loading one tells its host the reader's address, so they choose. */
+export function WebImages({ text }: { text: string }) {
+  const autoLoad = useChatSetting('autoLoadImages', false);
+  const { images } = addressesIn(text);
+  if (images.length === 0) return null;
+  return (
+    <div className="chat-previews">
+      {images.slice(0, MOST_PICTURES).map((address) => (
+        <WebImage key={address} address={address} autoLoad={autoLoad} />
+      ))}
+    </div>
+  );
+}
+
 /** What stands below a message: its channel pictures, its pictures from the web and cards for its links. */
 export function Previews({
   text,

@@ -5,6 +5,7 @@ import type { ChatMessage, TreeNode } from '../../contract';
 import { I18nProvider, t } from '../../i18n';
 import { type MainStore, useMainStore } from '../../store';
 import { backEnd } from '../../testing/backEnd';
+import { keepDraft } from '../../store/drafts';
 import { ConfirmHost } from '../../ui/confirm';
 import { Chat } from './Chat';
 
@@ -38,7 +39,10 @@ function show(chatId: string, more?: Partial<MainStore>) {
   return screen.getByRole<HTMLTextAreaElement>('textbox');
 }
 
-afterEach(() => void vi.useRealTimers());
+afterEach(() => {
+  vi.useRealTimers();
+  for (const chat of ['ch-4', 'pm-7']) keepDraft('c1', chat, '');
+});
 
 test('messages of one author are grouped for five minutes, until a system line comes between', () => {
   const chatMessages = [
@@ -82,6 +86,17 @@ test('Enter sends, but not with Shift or while composing, and a refused message 
   backEnd.answer('chat:send-message', () => Promise.reject(new Error('flood')));
   await userEvent.keyboard('again{Enter}');
   await waitFor(() => expect(field.value).toBe('again'));
+});
+
+test('each chat has a draft of its own', async () => {
+  const field = show('pm-7', { chatTabs: ['ch-4', 'pm-7'] });
+  await userEvent.type(field, 'for you alone');
+  act(() => useMainStore.setState({ activeChatChannelId: 'ch-4' }));
+  expect(field.value).toBe('');
+  act(() => useMainStore.setState({ activeConnectionId: 'c2', activeChatChannelId: 'pm-7' }));
+  expect(field.value).toBe('');
+  act(() => useMainStore.setState({ activeConnectionId: 'c1' }));
+  expect(field.value).toBe('for you alone');
 });
 
 test('a private partner hears of typing every two and a half seconds at most', () => {

@@ -1,4 +1,4 @@
-import type { DragEvent } from 'react';
+import { type DragEvent, type MouseEvent, useEffect } from 'react';
 import { useShallow } from 'zustand/react/shallow';
 import { holdsFiles } from '../../bridge';
 import { useI18n } from '../../i18n';
@@ -9,6 +9,12 @@ import { classes, type Tab, Tabs } from '../../ui';
 import { Composer } from './Composer';
 import { Messages } from './Messages';
 import { imageDroppedIn, sendImage } from './send-image';
+
+/** Who clicks on a chat means to write; the arrow keys only look around. Elsewhere letters would act as hotkeys. */
+function writeAfterClick({ detail, target }: MouseEvent): void {
+  const isTab = target instanceof Element && target.closest('[role="tab"]');
+  if (isTab && detail > 0 && mainStore().chatInFront) mainStore().callToWrite();
+}
 
 function ChatTabs({ connected }: { connected: boolean }) {
   const { t } = useI18n();
@@ -22,7 +28,12 @@ function ChatTabs({ connected }: { connected: boolean }) {
   );
   const tabOf = (id: string, label: string): Tab => ({
     id,
-    label: <span className="yorn-ellipsis">{label}</span>,
+    label: (
+      <>
+        <span className="yorn-ellipsis">{label}</span>
+        {unread.includes(id) && <span className="yorn-screen-reader-only">{t('chat.unread')}</span>}
+      </>
+    ),
     title: label,
     className: classes('chat-tab', unread.includes(id) && 'unread'),
     close:
@@ -61,10 +72,15 @@ function onDrop(event: DragEvent): void {
   if (image) void sendImage(image);
 }
 
-export function Chat() {
+/** `inFront`: whether the user sees it. */
+export function Chat({ inFront = true }: { inFront?: boolean }) {
   const connected = useMainStore((state) => state.connectionState === 'connected');
+  useEffect(() => {
+    mainStore().setChatInFront(inFront);
+    return () => mainStore().setChatInFront(false);
+  }, [inFront]);
   return (
-    <section className="chat-area yorn-panel" onDragOver={onDragOver} onDrop={onDrop}>
+    <section className="chat-area yorn-panel" onClick={writeAfterClick} onDragOver={onDragOver} onDrop={onDrop}>
       <ChatTabs connected={connected} />
       <Messages />
       <PartnerStatus />

@@ -3,7 +3,9 @@ import {
   type CSSProperties,
   type KeyboardEvent,
   type MouseEvent,
+  type RefObject,
   useEffect,
+  useLayoutEffect,
   useRef,
   useState,
 } from 'react';
@@ -15,6 +17,7 @@ import { prepareOutgoing } from '../../services/chat-text/outgoing';
 import { useFormatting } from '../../services/chat-text/preferences';
 import { isPrivateChatId, SERVER_CHAT } from '../../services/chat/chat-ids';
 import { mainStore, useMainStore } from '../../store';
+import { draftOf, keepDraft } from '../../store/drafts';
 import { Button, IconButton, Spinner } from '../../ui';
 import { SpriteIcon } from '../../ui/SpriteIcon';
 import { EmojiButton } from './EmojiButton';
@@ -22,6 +25,7 @@ import { FormatButton, type Insert } from './FormatButton';
 import { IMAGE_TYPES, imageAmong, sendImage, useUpload } from './send-image';
 
 const TYPING_NOTICE_MS = 2500;
+const MOST_ROWS = 6;
 
 function AttachButton({ disabled }: { disabled: boolean }) {
   const { t } = useI18n();
@@ -47,11 +51,48 @@ function AttachButton({ disabled }: { disabled: boolean }) {
   );
 }
 
+/** As many as the text takes, wrapped lines too. */
+function useRows(field: RefObject<HTMLTextAreaElement | null>, text: string): number {
+  const [rows, setRows] = useState(1);
+  const [width, setWidth] = useState(0);
+  useLayoutEffect(() => {
+    const area = field.current!;
+    const { lineHeight, paddingTop, paddingBottom } = getComputedStyle(area);
+    const inner = (height: number) => height - parseFloat(paddingTop) - parseFloat(paddingBottom);
+    area.rows = 1;
+    area.style.height = '0';
+    const lines = Math.round(inner(area.scrollHeight) / parseFloat(lineHeight)) || text.split('\n').length;
+    area.style.height = '';
+    area.rows = rows;
+    setRows(clamp(lines, 1, MOST_ROWS));
+  }, [field, text, width, rows]);
+  useEffect(() => {
+    const resized = new ResizeObserver(() => setWidth(field.current?.clientWidth ?? 0));
+    resized.observe(field.current!);
+    return () => resized.disconnect();
+  }, [field]);
+  return rows;
+}
+
+/** A text of its own for each chat: nobody gets what was meant for somebody else. */
+function useDraft(connectionId: string | null, chatId: string | null) {
+  const [shown, setShown] = useState({ connectionId, chatId, text: draftOf(connectionId, chatId) });
+  const isHere = shown.connectionId === connectionId && shown.chatId === chatId;
+  const text = isHere ? shown.text : draftOf(connectionId, chatId);
+  if (!isHere) setShown({ connectionId, chatId, text });
+  const write = (next: string) => {
+    keepDraft(connectionId, chatId, next);
+    setShown((now) => (now.connectionId === connectionId && now.chatId === chatId ? { ...now, text: next } : now));
+  };
+  return [text, write] as const;
+}
+
 export function Composer({ connected }: { connected: boolean }) {
   const { t } = useI18n();
   const chatId = useMainStore((state) => state.activeChatChannelId);
+  const connectionId = useMainStore((state) => state.activeConnectionId);
   const formatting = useFormatting();
-  const [text, setText] = useState('');
+  const [text, setText] = useDraft(connectionId, chatId);
   const field = useRef<HTMLTextAreaElement>(null);
   const lastNotice = useRef(0);
 
@@ -89,10 +130,13 @@ export function Composer({ connected }: { connected: boolean }) {
     setText('');
     field.current!.focus();
     // What did not go out comes back, unless the next message is already being written.
-    if (!(await mainStore().sendChat(prepareOutgoing(text, formatting)))) setText((next) => next || text);
+    if (!(await mainStore().sendChat(prepareOutgoing(text, formatting))) && !draftOf(connectionId, chatId))
+      setText(text);
   }
 
   function onKeyDown(event: KeyboardEvent): void {
+    // Outside the field the talk key works again.
+    if (event.key === 'Escape' && !event.nativeEvent.isComposing) return field.current!.blur();
     // The Enter that ends a composition arrives after its end, and shows only by this key code.
     if (event.key !== 'Enter' || event.shiftKey || event.nativeEvent.isComposing || event.keyCode === 229) return;
     event.preventDefault();
@@ -115,7 +159,7 @@ export function Composer({ connected }: { connected: boolean }) {
     document.execCommand(chosen.slice('edit.'.length));
   }
 
-  const rows = clamp(text.split('\n').length, 1, 6);
+  const rows = useRows(field, text);
   const placeholder = chatId === SERVER_CHAT ? t('chat.serverPlaceholder') : t('chat.messagePlaceholder');
   return (
     <div className="chat-input-row" style={{ '--rows': rows } as CSSProperties}>

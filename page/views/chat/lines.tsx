@@ -4,7 +4,6 @@ import {
   createContext,
   type HTMLAttributes,
   type KeyboardEvent,
-  type MouseEvent,
   useContext,
   useLayoutEffect,
   useMemo,
@@ -13,12 +12,11 @@ import {
 import { flushSync } from 'react-dom';
 import type { ChatMessage } from '../../contract';
 import { useI18n } from '../../i18n';
-import { showClientLinkMenu } from '../../menus/tree-menus';
-import { clientLinkTo, parseClientLink } from '../../services/chat-text/links';
+import { clientLinkTo } from '../../services/chat-text/links';
 import { useChatSetting, useFormatting } from '../../services/chat-text/preferences';
 import { useTimeStamp } from '../../services/chat/time-stamps';
 import { ChatText, ClientLink } from '../chat-text/ChatText';
-import { openClickedLink } from '../chat-text/open-link';
+import { openClickedLink, openClientMenu } from '../chat-text/open-link';
 
 const NEAR_THE_END = 24;
 const NEAR_THE_START = 300;
@@ -39,18 +37,6 @@ export function Author({ message }: { message: ChatMessage }) {
 export function MessageText({ text, emoticons }: { text: string; emoticons: boolean }) {
   const { markdown, bbcode, detectUrls } = useFormatting();
   return <ChatText enabled={bbcode} {...{ text, markdown, detectUrls, emoticons }} />;
-}
-
-/** True when the event came from a client's name. */
-function openClientMenu(event: MouseEvent | KeyboardEvent): boolean {
-  const link = (event.target as Element).closest<HTMLElement>('[data-client-href]');
-  const client = link && parseClientLink(link.dataset.clientHref!);
-  if (!client) return false;
-  event.preventDefault();
-  const { left, bottom } = link.getBoundingClientRect();
-  const [x, y] = 'clientX' in event ? [event.clientX, event.clientY] : [left, bottom];
-  void showClientLinkMenu(client, x, y);
-  return true;
 }
 
 /** Tab passes over the hundreds of messages, names and links in a list; the left and right keys walk through them. */

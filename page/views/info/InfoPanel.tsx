@@ -8,7 +8,8 @@ import { EmptyState, IconButton } from '../../ui';
 import { SpriteIcon } from '../../ui/SpriteIcon';
 import { BotCard } from '../bot/BotCard';
 import { ChatText } from '../chat-text/ChatText';
-import { openClickedLink } from '../chat-text/open-link';
+import { foreignText } from '../chat-text/open-link';
+import { WebImages } from '../chat-text/Previews';
 import { ClientCard } from './ClientCard';
 import { Chips, CopyButton, InfoCard, Property } from './parts';
 import { translatedUptime } from '../shared/uptime';
@@ -21,7 +22,7 @@ export function InfoPanel() {
       className="info-panel info-panel-shell"
       aria-label={t('infoPanel.title')}
       tabIndex={0}
-      onClick={openClickedLink}
+      {...foreignText}
     >
       <SelectedCard />
     </section>
@@ -127,7 +128,12 @@ function ChannelCard({ channel }: { channel: ChannelInfo }) {
         {channel.topic}
       </Property>
       <Property label={t('infoPanel.description')} otherwise={t('infoPanel.noDescription')}>
-        {description && <ChatText text={description} enabled detectUrls />}
+        {description && (
+          <>
+            <ChatText text={description} enabled detectUrls />
+            <WebImages text={description} />
+          </>
+        )}
       </Property>
     </InfoCard>
   );

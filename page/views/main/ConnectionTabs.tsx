@@ -1,6 +1,7 @@
 import type { ConnectionTabInfo } from '../../contract';
 import { useI18n } from '../../i18n';
 import { mainStore, useMainStore } from '../../store';
+import { statusTextOf } from '../../store/connection';
 import { pushError } from '../../store/event-log';
 import { type Tab, Tabs } from '../../ui';
 
@@ -14,12 +15,13 @@ export function ConnectionTabs() {
     const label = tab.label || tab.address || t('connect.tabFallback');
     return {
       id,
-      title: label,
+      title: state === 'connected' ? label : `${label} – ${statusTextOf(state)}`,
       className: 'connection-tab',
       label: (
         <>
           <span className={`state-dot ${state}`} />
           <span className="yorn-ellipsis">{label}</span>
+          {state !== 'connected' && <span className="yorn-screen-reader-only">{statusTextOf(state)}</span>}
         </>
       ),
       close: {

@@ -62,6 +62,7 @@ function Shell() {
       className={classes('app-shell', treeOnly && 'is-tree-only')}
       style={treeOnly ? ({ '--tree-column-width': `${TREE_COLUMN_WIDTH}px` } as CSSProperties) : undefined}
     >
+      <h1 className="yorn-screen-reader-only">Orvane Yorn</h1>
       <SoundPack />
       <VoiceControl />
       <WhisperHistory />

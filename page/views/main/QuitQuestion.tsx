@@ -2,6 +2,7 @@ import { useEffect, useState } from 'react';
 import { orvaneInvoke, orvaneOn, orvaneSend } from '../../bridge';
 import { useI18n } from '../../i18n';
 import { mainStore } from '../../store';
+import { isSavingRecording, recordingSettled } from '../../store/recording';
 import { Button } from '../../ui';
 import { Modal } from '../../ui/Modal';
 
@@ -10,12 +11,16 @@ const STAY = { quit: false, tray: false };
 async function reply(choice: Partial<typeof STAY>): Promise<void> {
   // A recording exists only in memory until it is saved.
   if (choice.quit && mainStore().recording) await mainStore().toggleRecording();
+  if (choice.quit) await recordingSettled();
   orvaneSend('app:confirm-quit', { ...STAY, ...choice });
 }
 
 function isOnlyRecording(): boolean {
   const { recording, connections } = mainStore();
-  return recording && connections.every(({ state }) => state === 'disconnected' || state === 'error');
+  return (
+    (recording || isSavingRecording()) &&
+    connections.every(({ state }) => state === 'disconnected' || state === 'error')
+  );
 }
 
 export function QuitQuestion() {

@@ -1,3 +1,4 @@
+import type { MouseEvent } from 'react';
 import { useI18n } from '../../i18n';
 import { VideoDock } from '../../media/VideoEntry';
 import { SERVER_CHAT } from '../../services/chat/chat-ids';
@@ -14,10 +15,18 @@ function show(page: Page): void {
   if (page !== 'chat') useMediaPanel.getState().setView(page);
 }
 
+/** A click on "Chat" means to write. */
+function writeAfterClick({ detail, target }: MouseEvent): void {
+  const isSwitch = target instanceof Element && target.closest('.side-panel-switch [role="tab"]');
+  if (isSwitch && detail > 0 && mainStore().sidePanelView === 'chat') mainStore().callToWrite();
+}
+
 export function SidePanel() {
   const { t } = useI18n();
   const chatShown = useMainStore((state) => state.sidePanelView === 'chat');
-  const unread = useMainStore((state) => state.unreadChatTabs.filter((id) => id !== SERVER_CHAT).length);
+  const unread = useMainStore(({ connectionState, unreadChatTabs }) =>
+    connectionState === 'connected' ? unreadChatTabs.filter((id) => id !== SERVER_CHAT).length : 0,
+  );
   const videos = useMediaPanel((media) => media.videoCount + media.watchCount);
   const videoShown = useMediaPanel((media) => media.view === 'video') && videos > 0;
 
@@ -44,7 +53,7 @@ export function SidePanel() {
 
   // Both pages stay mounted: a half-written message and a running video outlast the switch.
   return (
-    <aside className="side-panel yorn-panel">
+    <aside className="side-panel yorn-panel" onClick={writeAfterClick}>
       <Tabs
         className="side-panel-switch"
         label={t('sidePanel.title')}
@@ -62,7 +71,7 @@ export function SidePanel() {
       </div>
       <VideoDock hidden={chatShown || !videoShown} />
       <div className="side-panel-page" role="tabpanel" aria-label={t('sidePanel.chat')} hidden={!chatShown}>
-        <Chat />
+        <Chat inFront={chatShown} />
       </div>
     </aside>
   );

@@ -7,7 +7,8 @@ import { showReadOnlyChatMenu } from '../../menus/small-menus';
 import { Button, classes, initials } from '../../ui';
 import { copyText } from '../../window/prompt';
 import { ChatText } from '../chat-text/ChatText';
-import { openClickedLink } from '../chat-text/open-link';
+import { foreignText, openClientMenu } from '../chat-text/open-link';
+import { WebImages } from '../chat-text/Previews';
 import './small-dialogs.css';
 
 const HUES = [95, 118, 142, 162, 178, 198, 28, 38, 48, 58];
@@ -26,6 +27,7 @@ function Poke({ invokerName, message, timestamp, newest }: PokeReceived & { newe
       </div>
       <div className="poke-message">
         <ChatText text={message} enabled detectUrls />
+        <WebImages text={message} />
       </div>
     </li>
   );
@@ -38,6 +40,7 @@ export function PokeList({ pokes }: { pokes: PokeReceived[] }) {
   useEffect(() => void (list.current!.scrollTop = 0), [pokes.length]);
 
   async function openMenu(event: MouseEvent) {
+    if (openClientMenu(event)) return;
     event.preventDefault();
     const selected = String(getSelection() ?? '');
     const picked = await showReadOnlyChatMenu(selected !== '', event.clientX, event.clientY);
@@ -52,7 +55,7 @@ export function PokeList({ pokes }: { pokes: PokeReceived[] }) {
       className={classes('poke-list', scrolls && 'is-scrolling')}
       aria-label={t('poke.receivedTitle')}
       tabIndex={scrolls ? 0 : undefined}
-      onClick={openClickedLink}
+      {...foreignText}
       onContextMenu={openMenu}
     >
       {pokes.map((poke, place) => (

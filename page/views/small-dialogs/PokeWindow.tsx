@@ -34,13 +34,17 @@ function FittedToContent({ pokes }: { pokes: PokeReceived[] }) {
     return () => observer.disconnect();
   }, []);
 
+  const dismiss = () => void orvaneInvoke('app:clear-poke-received-window').catch(closeWindow);
+  useEffect(() => {
+    const onKey = ({ key }: KeyboardEvent) => key === 'Escape' && dismiss();
+    window.addEventListener('keydown', onKey);
+    return () => window.removeEventListener('keydown', onKey);
+  }, []);
+
   return (
     <div ref={view} className="poke-window">
       <PokeList pokes={pokes} />
-      <PokeButtons
-        serverName={pokes[0].serverName}
-        onDismiss={() => orvaneInvoke('app:clear-poke-received-window').catch(closeWindow)}
-      />
+      <PokeButtons serverName={pokes[0].serverName} onDismiss={dismiss} />
     </div>
   );
 }

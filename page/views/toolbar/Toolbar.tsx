@@ -10,7 +10,7 @@ import { setMasterVolume, useMasterVolume } from '../../services/audio/master-vo
 import { isWebAddress } from '../../services/chat-text/links';
 import { mainStore, useConnectedId, useMainStore } from '../../store';
 import { pushError } from '../../store/event-log';
-import { classes, IconButton, Range, Spacer } from '../../ui';
+import { Button, classes, IconButton, Range, Spacer } from '../../ui';
 import { SpriteIcon } from '../../ui/SpriteIcon';
 import { AwayControl } from '../away/AwayControl';
 
@@ -35,14 +35,14 @@ function VoiceButtons({ connected }: { connected: boolean }) {
   const voice = useMainStore((state) => state.voiceState);
   const away = useMainStore((state) => state.away !== false);
   const recording = useMainStore((state) => state.recording);
-  const mutedHere = voice.muted && !voice.micElsewhereActive;
+  const isElsewhere = voice.muted && voice.micElsewhereActive;
   return (
     <>
       <ToolbarButton
-        icon={mutedHere ? 'client-input_muted' : 'client-activate_microphone'}
+        icon={voice.muted ? 'client-input_muted' : 'client-activate_microphone'}
         label={microphoneTitle(voice, t)}
-        className={voice.muted && !mutedHere ? 'is-claim' : 'is-silencing'}
-        pressed={mutedHere}
+        className={isElsewhere ? 'is-claim' : 'is-silencing'}
+        pressed={voice.muted}
         disabled={!connected || away}
         onClick={() => mainStore().toggleMuted().catch(pushError)}
       />
@@ -62,6 +62,25 @@ function VoiceButtons({ connected }: { connected: boolean }) {
         onClick={() => mainStore().toggleRecording()}
       />
     </>
+  );
+}
+
+/** A whisper that was begun in a menu goes on until somebody ends it. */
+function WhisperSign() {
+  const { t } = useI18n();
+  const { whisperHeld, whisperTarget: target } = useMainStore((state) => state.voiceState);
+  if (!whisperHeld || !target || target.listId) return null;
+  const name = target.nickname || target.label || '';
+  return (
+    <Button
+      className="toolbar-whisper"
+      title={t('whisper.stop')}
+      onClick={() => mainStore().setWhisper(null).catch(pushError)}
+    >
+      <SpriteIcon id="client-whisper" />
+      <span className="yorn-ellipsis">{t('toolbar.whisperActiveTarget', { name })}</span>
+      <span aria-hidden>×</span>
+    </Button>
   );
 }
 
@@ -145,6 +164,7 @@ export function Toolbar({ showMasterVolume }: { showMasterVolume: boolean }) {
     <div className="toolbar" role="group" aria-label={t('context.view.toolbar')} onContextMenu={onContextMenu}>
       <AwayControl />
       <VoiceButtons connected={connected} />
+      <WhisperSign />
       <span className="toolbar-separator" />
       <SubscriptionButton />
       <VideoButtons />

@@ -22,6 +22,9 @@ const STATUS_TITLES: Record<string, ((t: Translate) => string) | undefined> = {
   'client-output_muted': (t) => t('channelTree.outputMutedTitle'),
   'client-input_muted': (t) => t('channelTree.inputMutedTitle'),
   'client-channel_red_subscribed': (t) => t('channelTree.fullTitle'),
+  'client-player_on': (t) => t('channelTree.talkingTitle'),
+  'client-player_commander_on': (t) => t('channelTree.talkingTitle'),
+  'client-player_whisper': (t) => t('channelTree.whisperingTitle'),
 };
 
 function hasUnread({ unreadChatTabs: unread }: MainStore, node: TreeNode): boolean {
@@ -139,6 +142,7 @@ export const TreeRow = memo(({ node, depth, contact, collapsed, hint, endRenamin
       )}
       {!spacer && <SpriteIcon id={icon} className="tree-status" title={STATUS_TITLES[icon]?.(t)} />}
       {endRenaming ? <Rename node={node} onEnd={endRenaming} /> : <Label node={node} contact={contact} />}
+      {unread && <span className="yorn-screen-reader-only">{t('channelTree.unread')}</span>}
       <RowSigns node={node} />
     </div>
   );

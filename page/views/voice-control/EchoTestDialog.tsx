@@ -1,4 +1,5 @@
 import { useEffect, useState } from 'react';
+import { orvaneInvoke, orvaneSend } from '../../bridge';
 import { errorText } from '../../bridge/errors';
 import { useI18n } from '../../i18n';
 import { openMicrophone } from '../../services/audio/devices';
@@ -34,7 +35,12 @@ function EchoTest() {
       setError(errorText(failure));
       mainStore().setEchoTestActive(false);
     });
-    return () => void opening.then((stop) => stop?.());
+    // Meanwhile the engine sends nothing: the test is for the user's own ears.
+    orvaneInvoke('voice:start-mic-level-test', { inputDeviceId: '', inputDeviceName: '' }).catch(() => {});
+    return () => {
+      orvaneSend('voice:stop-mic-level-test');
+      void opening.then((stop) => stop?.());
+    };
   }, [active]);
 
   return (
