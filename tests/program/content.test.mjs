@@ -4,8 +4,9 @@ import { execFileSync } from 'node:child_process';
 import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
-import { deskFor, stepsOf, until } from './driver.mjs';
-import { noWindowTitled, serve } from './screen.mjs';
+import { deskFor, sleep, stepsOf, until } from './driver.mjs';
+import { lookAt } from './looks.mjs';
+import { noWindowTitled, serve, windowTitled } from './screen.mjs';
 import { SoundCard } from './soundCard.mjs';
 import { standInFor } from './standin.mjs';
 import { User } from './user.mjs';
@@ -86,7 +87,7 @@ test('the program looks and sounds like its user', async (context) => {
   await step('a sound pack of the catalog is downloaded, chosen and heard', async () => {
     await program.store('orvane.settings.audio.soundpackVolume', '100');
     await open('extensions');
-    await program.screenshot('extensions-installed');
+    await lookAt(program, 'extensions-installed');
     await program.click('[role=tab]', 'Browse online');
     await program.sees('Bells', '.extension');
     await program.waitFor(() => [...document.images].every((image) => image.naturalWidth > 0));
@@ -97,6 +98,24 @@ test('the program looks and sounds like its user', async (context) => {
     await program.click('.settings-nav-item', 'Sounds');
     await program.sees('Bells (imported)', '.settings-page');
     await program.screenshot('settings-sounds');
+  });
+
+  await step('a sound pack of another client is picked in a file dialog, and heard', async () => {
+    const settings = '[info]\nname=Gongs\n[soundfiles]\nSPECIAL_SOUND_TEST = play("gong.wav")\n';
+    zipOf(desk.home, 'Gongs', { 'settings.ini': settings, 'gong.wav': tone(1500) });
+    card.forget();
+    await program.click('button', 'Import TS3 / ZIP…');
+    await windowTitled(desk, 'Soundpack importieren (TS3 / Orvane 2)');
+    desk.run('xdotool', 'key', 'ctrl+l');
+    desk.run('xdotool', 'type', '--delay', '20', join(desk.home, 'Gongs.zip'));
+    // The first one may only close the dialog's list of suggestions.
+    await until(async () => {
+      desk.run('xdotool', 'key', 'Return');
+      await sleep(300);
+      return !desk.run('wmctrl', '-l').includes('Soundpack importieren');
+    }, 'the dialog to go');
+    await card.hearsTone(1500);
+    await program.sees('Gongs (imported)', '.settings-page');
   });
 
   await step('a theme from the template changes nothing until its tokens do', async () => {
@@ -189,7 +208,7 @@ test('a forum account shows its badges', async (context) => {
   await program.type('.forum-login input[type=password]', 'secret\uE007');
   await program.sees('ann@orvane.example');
   await until(async () => (await shown()) === 'dvk=3:Orvane_Team:png,1:Gold:png', 'the badges on the server');
-  await program.screenshot('forum-account');
+  await lookAt(program, 'forum-account');
   await program.click('button', 'Choose…');
   await program.sees('Shown badges', '.modal');
   await program.screenshot('forum-badges');
