@@ -10,13 +10,15 @@ for (const [path, texts] of Object.entries(files)) {
   catalogs[language] = { ...catalogs[language], ...texts };
 }
 
-test('German and English have the same keys, each in the file of its area, and placeholders agree', () => {
-  expect(misfiled).toEqual([]);
-  expect(Object.keys(catalogs.de).sort()).toEqual(Object.keys(catalogs.en).sort());
-  const placeholders = (text?: string) => text && [...new Set(text.match(/\{\w+\}/g))].sort();
-  for (const texts of Object.values(catalogs)) {
-    for (const key in texts) expect(placeholders(texts[key]), key).toEqual(placeholders(catalogs.en[key]));
-  }
+const placeholders = (text?: string) => text && [...new Set(text.match(/\{\w+\}/g))].sort();
+
+test('every text stands in the file of its area', () => expect(misfiled).toEqual([]));
+
+test.each(Object.keys(catalogs))('"%s" has the keys and placeholders of "en", and no empty text', (language) => {
+  const texts = catalogs[language];
+  expect(Object.keys(texts).sort()).toEqual(Object.keys(catalogs.en).sort());
+  for (const key in texts) expect(placeholders(texts[key]), key).toEqual(placeholders(catalogs.en[key]));
+  expect(Object.keys(texts).filter((key) => !texts[key].trim())).toEqual([]);
 });
 
 test('every key that the page or the back end names has a text', () => {

@@ -310,7 +310,6 @@ function Footer(props: { botId: string; shown: Entry[]; downloadFolder: string; 
   const count = {
     folders,
     files,
-    fileSuffix: files === 1 ? t('channelFiles.fileSuffixSingular') : t('channelFiles.fileSuffixPlural'),
     selected: props.selectedCount > 0 ? t('channelFiles.selectedCount', { count: props.selectedCount }) : '',
   };
   const what = folders > 0 && files > 0 ? 'countFoldersAndFiles' : folders > 0 ? 'countFolders' : 'countFiles';

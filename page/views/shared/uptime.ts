@@ -1,13 +1,20 @@
-import { locale, t } from '../../i18n';
+import { intlLocale } from '../../i18n';
 
+/** "2 days 0 hr 5 min 1 sec" in the user's language, beginning with the largest unit that counts. */
 export function durationText(days: number, hours: number, minutes: number, seconds: number): string {
-  const dayLabel = days === 1 ? t('timestamp.day') : t('timestamp.days');
-  return t('timestamp.onlineDuration', { days, dayLabel, hours, minutes, seconds });
+  const parts = Object.entries({ day: days, hour: hours, minute: minutes, second: seconds });
+  const first = parts.findIndex(([unit, count]) => count > 0 || unit === 'second');
+  return parts
+    .slice(first)
+    .map(([unit, count]) =>
+      count.toLocaleString(intlLocale(), { style: 'unit', unit, unitDisplay: unit === 'day' ? 'long' : 'short' }),
+    )
+    .join(' ');
 }
 
-/** The back end writes a server's uptime in German. */
+/** The back end writes a server's uptime in German, whatever the language. */
 export function translatedUptime(text: string): string {
-  const found = locale() !== 'de' && /^(\d+) Tage? (\d+) Stunden (\d+) Minuten (\d+) Sekunden$/.exec(text);
+  const found = /^(\d+) Tage? (\d+) Stunden (\d+) Minuten (\d+) Sekunden$/.exec(text);
   if (!found) return text;
   const [, days, hours, minutes, seconds] = found.map(Number);
   return durationText(days, hours, minutes, seconds);
