@@ -15,8 +15,13 @@ export async function loadLanguage(language: Language): Promise<boolean> {
   return missing.length > 0;
 }
 
+/** An area's texts, as far as this window has loaded them. */
+export function textsOf(language: Language, area: string): Catalog {
+  return files[`./catalogs/${language}/${area}.json`] ?? {};
+}
+
 function lookUp(language: Language, key: string): string | undefined {
-  return files[`./catalogs/${language}/${key.split('.', 1)[0]}.json`]?.[key];
+  return textsOf(language, key.split('.', 1)[0])[key];
 }
 
 export function translate(language: Language, key: string, values?: Values): string {

@@ -1,5 +1,7 @@
 // For each kind of event the user chooses whether it is logged, flashes the window and shows on the desktop.
 import { orvaneSend } from '../../bridge';
+import { t } from '../../i18n';
+import { textsOf } from '../../i18n/translate';
 import { readFlag } from '../../lib/settings';
 import { isMainWindow } from '../../window/windows';
 
@@ -45,7 +47,7 @@ export const shouldNotifyOs = isOn('notify');
 export const shouldFlashOnEvent = isOn('focus');
 export const shouldLogEvent = isOn('log');
 
-// Log lines come as plain text. The first rule whose patterns all match decides.
+// Log lines come as plain text. The first rule whose patterns all match decides. The rules know German and English.
 const RULES: [EventKind, ...RegExp[]][] = [
   ['poke', /anstups|poke|angestupst/],
   ['chat', /private nachricht|whisper|flüster/],
@@ -57,15 +59,42 @@ const RULES: [EventKind, ...RegExp[]][] = [
   ['view-enter-channel', /betritt|joined|enter|kommt/, /channel/],
   [
     'view-enter',
-    /betritt|joined|enter|sichtbar|appears|\berschien\b|appeared (in|from|to)|hat sich mit.*verbunden|\bconnected to/,
+    /betritt|joined|enter|sichtbar|appears|\berschien\b|\bappeared (in|from|to)|hat sich mit.*verbunden|\bconnected to/,
   ],
   ['disconnect', /getrennt|disconnected|timeout|verbindung fehlgeschlagen/],
 ];
 
 export function classifyEventLogText(text: string): EventKind | undefined {
-  // A linked name says nothing about the event: somebody called "Pokerface" pokes nobody by arriving.
-  const words = text.toLowerCase().replace(/\[url=client:[^\]]*\][^[]*\[\/url\]/g, '');
+  const line = wordsOf(text);
+  const words = inEnglish(line) ?? line;
   return RULES.find(([, ...patterns]) => patterns.every((pattern) => pattern.test(words)))?.[0];
+}
+
+/** A linked name says nothing about the event: somebody called "Pokerface" pokes nobody by arriving. */
+function wordsOf(text: string): string {
+  return text.toLowerCase().replace(/\[url=client:[^\]]*\][^[]*\[\/url\]|\{(name|invoker)\}/g, '');
+}
+
+/** What the catalog says in English where it has the line's text, whatever stands in the placeholders. */
+function inEnglish(line: string): string | undefined {
+  let [most, best] = [0, ''];
+  for (const [key, english] of Object.entries(textsOf('en', 'log'))) {
+    const share = key.endsWith('Label') ? 0 : shareOf(t(key), line);
+    if (share > most) [most, best] = [share, english];
+  }
+  return best ? wordsOf(best) : undefined;
+}
+
+/** How many letters of the line come from this text of the catalog. No pattern: others write parts of the line. */
+function shareOf(text: string, line: string): number {
+  const [start, ...pieces] = wordsOf(text).split(/\{\w+\}/);
+  let end = start.length;
+  const holds = (piece: string) => {
+    const at = line.indexOf(piece, end);
+    end = at + piece.length;
+    return at >= 0;
+  };
+  return line.startsWith(start) && pieces.every(holds) ? start.length + pieces.join('').length : 0;
 }
 
 export function shouldLogEventText(text: string): boolean {
