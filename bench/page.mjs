@@ -46,8 +46,8 @@ function timeToRead() {
   return ((performance.now() - start) / 5).toFixed(0);
 }
 
-async function scrollTree(frames) {
-  const scroller = document.querySelector('.channel-tree');
+async function scroll(selector, frames) {
+  const scroller = document.querySelector(selector);
   for (let frame = 0; frame < frames; frame++) {
     scroller.scrollTop += 72;
     await new Promise(requestAnimationFrame);
@@ -136,7 +136,7 @@ try {
   const sentence = 'The quick brown fox jumps over the lazy dog. ';
   let typed = '';
   async function scrollAndType(weather) {
-    await report(`scrolling${weather}`, 200, 'scrolled frame', () => program.run(scrollTree, 200));
+    await report(`scrolling${weather}`, 200, 'scrolled frame', () => program.run(scroll, '.channel-tree', 200));
     await report(`typing${weather}`, sentence.length, 'typed key', async () => {
       desk.run('xdotool', 'type', '--delay', '200', sentence);
       typed += sentence;
@@ -150,6 +150,14 @@ try {
   await sleep(5000);
   console.log(`work of the page for each second of falling snow: ${((ranFor() - beforeSnow) / 5).toFixed(0)} ms`);
   await scrollAndType(' in the snow');
+
+  await program.store('orvane.seasonal.override', 'none');
+  await program.invoke('app:open-dialog-window', { view: 'client-db', params: {} });
+  await program.window('dialog/client-db');
+  await program.find('.yorn-table-row');
+  await report('scrolling through 2,000 known clients', 200, 'scrolled frame of that list', () =>
+    program.run(scroll, '.yorn-table', 200),
+  );
 } finally {
   server.end();
   desk.stop();

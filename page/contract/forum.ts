@@ -87,7 +87,7 @@ export const ServerNicknameDeleteSchema = z.object({ id: positive });
 export const ServerNicknameResolveSchema = z.object({ nickname: filled });
 
 export const forumCommands = {
-  'server-nicknames:resolve': command(ServerNicknameResolveSchema),
+  'server-nicknames:resolve': command(ServerNicknameResolveSchema, ServerNicknameResolveResultSchema),
   'server-nicknames:list': command(none, ServerNicknameListResultSchema),
   'server-nicknames:create': command(ServerNicknameCreateSchema, ServerNicknameListResultSchema),
   'server-nicknames:update': command(ServerNicknameUpdateSchema, ServerNicknameListResultSchema),

@@ -41,8 +41,8 @@ function withUserInfo(what: string, act: (subject: Subject, info: UserInfo | nul
 }
 
 function adminTool(what: string, tool: (node: TreeNode, info: UserInfo | null) => DialogParams<'admin-tool'>) {
-  return withUserInfo(what, ({ node }, info) =>
-    openDialog('admin-tool', { ...tool(node, info), name: nicknameOf(node) }),
+  return withUserInfo(what, ({ node, connectionId }, info) =>
+    openDialog('admin-tool', { ...tool(node, info), name: nicknameOf(node), connectionId }),
   );
 }
 

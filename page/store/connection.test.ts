@@ -6,6 +6,7 @@ import { backEnd } from '../testing/backEnd';
 import {
   answerAsServer,
   channel,
+  client,
   homeTree,
   lateAnswer,
   serverTree,
@@ -14,6 +15,7 @@ import {
   startStore,
   tabs,
 } from '../testing/server';
+import { unreadHere } from './offline-messages';
 
 const REQUEST = { address: 'A.test', nickname: 'Me' };
 const bookmark = (label: string, nickname = 'Me') => ({
@@ -50,7 +52,7 @@ describe('with no tab open', () => {
     backEnd.answer('connection:list-offline-messages', [{ read: false }, { read: true }]);
     backEnd.emit('connection:on-state-changed', { connectionId: 'a', state: 'connected' });
     await settled();
-    expect(mainStore()).toMatchObject({ tree: homeTree(), treeFromCache: false, unreadOfflineMessages: 1 });
+    expect(mainStore()).toMatchObject({ tree: homeTree(), treeFromCache: false, unreadOfflineMessages: { a: 1 } });
     expect(backEnd.sent('connection:select-node')).toEqual(['server-root']);
     expect(backEnd.sent('chat:get-messages')).toContain('server-root');
   });
@@ -119,6 +121,28 @@ describe('when connected', () => {
     leave();
     expect(await asked).toBeNull();
     expect(mainStore()).toMatchObject({ kickRequest: null, pokeSendTarget: null });
+  });
+
+  test('unread offline messages are counted for each server, and a switch keeps the count', async () => {
+    backEnd.answer('connection:list-offline-messages', [{ read: false }]);
+    const unread = [];
+    for (const id of ['b', 'a', 'b']) {
+      backEnd.emit('connection:on-connections-changed', tabs(id));
+      await settled();
+      unread.push(unreadHere(mainStore()));
+    }
+    expect(unread).toEqual([1, 0, 1]);
+  });
+
+  test('a request about somebody who has left does not hit whoever gets the same client id', () => {
+    const store = mainStore();
+    store.openKickRequest({ clientId: 2, nickname: 'Kim', reasonId: 5 });
+    store.openBanRequest({ clientId: 2, nickname: 'Kim' });
+    store.openPokeSend({ clientId: 1, nickname: 'Me' });
+    const tree = serverTree(channel(1, 'Lobby', [client(1, 'Me', ['self']), client(2, 'Newcomer')]));
+    backEnd.emit('connection:on-tree-changed', { connectionId: 'a', tree });
+    expect(mainStore()).toMatchObject({ kickRequest: null, pokeSendTarget: { clientId: 1 } });
+    expect(mainStore().banRequest).toEqual({ uniqueId: 'uid-Kim', nickname: 'Kim', connectionId: 'a' });
   });
 
   test.each(['disconnect', 'disconnectAll'] as const)('%s saves the recording, also at a second try', async (leave) => {

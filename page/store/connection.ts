@@ -25,6 +25,7 @@ import { chatOfConnections, labelServerChat, loadShownChat } from './chat';
 import { forgetClosed, noteSeen, recomputeClientAudio } from './client-audio';
 import { pushError, pushLocalEvent } from './event-log';
 import { dropRequests } from './moderation';
+import { countOfflineMessages } from './offline-messages';
 import { NOTHING_SELECTED, selectNode } from './selection';
 import { greetContacts, NO_TREE, takeTree } from './tree';
 import { readCachedTree } from './tree-cache';
@@ -187,10 +188,10 @@ export function takeSnapshot({ connections, activeConnectionId }: ConnectionsSna
     ...(!keepsTree && NO_TREE),
     serverInfo: null,
     clientAudio: {},
-    unreadOfflineMessages: 0,
   });
   if (tab?.state === 'connecting') showConnecting(tab.address);
   dropRequests();
+  if (tab?.state === 'connected' && before.unreadOfflineMessages[tab.id] === undefined) void countOfflineMessages();
 }
 
 export function takeState(state: ConnectionState): void {
@@ -207,16 +208,7 @@ export function takeState(state: ConnectionState): void {
   // Trees that came before this were passed over for the cached one.
   if (get().treeFromCache) void loadActiveConnection();
   else void askAgain();
-  if (!hasRoute()) void countOfflineMessages();
-}
-
-async function countOfflineMessages(): Promise<void> {
-  const stillHere = sameConnection();
-  const messages = await orvaneInvoke('connection:list-offline-messages').catch(() => null);
-  if (!messages || !stillHere()) return;
-  const count = messages.filter(({ read }) => !read).length;
-  set({ unreadOfflineMessages: count });
-  if (count > 0) pushLocalEvent(t('adminTools.unreadNotice', { count }));
+  void countOfflineMessages();
 }
 
 export function takeServerInfo(serverInfo: ServerInfo | null): void {

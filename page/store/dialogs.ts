@@ -17,7 +17,6 @@ export const dialogsSlice = {
   echoTestOpen: false,
   echoTestActive: false,
   channelDescriptionPreview: null as { channelId: string; text: string; connectionId?: string } | null,
-  unreadOfflineMessages: 0,
   /** Servers that ask for a privilege key, one for each connection. */
   privilegeKeyPrompts: [] as { connectionId: string; serverName: string }[],
 
@@ -27,7 +26,6 @@ export const dialogsSlice = {
     if (!open) set({ echoTestActive: false });
   },
   setEchoTestActive: (echoTestActive: boolean): void => set({ echoTestActive }),
-  setUnreadOfflineMessages: (count: number): void => set({ unreadOfflineMessages: Math.max(0, count) }),
   setChannelDescriptionPreview(channelId: string | null | undefined, text: string | null, connectionId?: string): void {
     set({ channelDescriptionPreview: channelId && text !== null ? { channelId, text, connectionId } : null });
   },

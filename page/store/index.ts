@@ -12,6 +12,7 @@ import { dialogsSlice } from './dialogs';
 import { eventLogSlice } from './event-log';
 import { forumSlice } from './forum';
 import { moderationSlice } from './moderation';
+import { offlineMessagesSlice } from './offline-messages';
 import { recordingSlice } from './recording';
 import { selectionSlice } from './selection';
 import { startSlice } from './start';
@@ -24,6 +25,7 @@ export type MainStore = typeof bookmarksSlice &
   typeof clientAudioSlice &
   typeof connectionSlice &
   typeof dialogsSlice &
+  typeof offlineMessagesSlice &
   typeof eventLogSlice &
   typeof forumSlice &
   typeof moderationSlice &
@@ -40,6 +42,7 @@ export const useMainStore = create<MainStore>(() => ({
   ...clientAudioSlice,
   ...connectionSlice,
   ...dialogsSlice,
+  ...offlineMessagesSlice,
   ...eventLogSlice,
   ...forumSlice,
   ...moderationSlice,

@@ -1,9 +1,9 @@
 // Joining, moving, poking, kicking and banning, with the requests that their dialogs show.
 import { orvaneInvoke } from '../bridge';
 import { classifyChannelSwitchError, errorText } from '../bridge/errors';
-import type { MoveChannelsRequest, PokeReceived } from '../contract';
+import type { MoveChannelsRequest, PokeReceived, TreeNode } from '../contract';
 import { t } from '../i18n';
-import { findNode, hasFlag, positiveInteger } from '../services/tree/nodes';
+import { findClient, findNode, hasFlag, positiveInteger, uniqueIdOf } from '../services/tree/nodes';
 import { prompt, type PromptRequest } from '../window/prompt';
 import { get, sameConnection, set } from './access';
 import { pushError, pushLocalEvent, showToast } from './event-log';
@@ -113,6 +113,21 @@ export function dropRequests(): void {
   activeConnectionLeft.abort();
   activeConnectionLeft = new AbortController();
   set({ ...NO_REQUESTS, volumeDialogTarget: null });
+}
+
+/** When somebody has left, a newcomer may get the same client id. */
+export function dropRequestsAboutGone(old: TreeNode[]): void {
+  const { tree, kickRequest, pokeSendTarget, volumeDialogTarget, banRequest } = get();
+  const whoWas = (clientId?: number) => uniqueIdOf(findClient(old, clientId));
+  const isGone = (about: { clientId?: number } | null) =>
+    about?.clientId !== undefined && whoWas(about.clientId) !== uniqueIdOf(findClient(tree, about.clientId));
+  if (isGone(kickRequest)) set({ kickRequest: null });
+  if (isGone(pokeSendTarget)) set({ pokeSendTarget: null });
+  if (isGone(volumeDialogTarget)) set({ volumeDialogTarget: null });
+  if (banRequest && isGone(banRequest)) {
+    const { clientId, ...request } = banRequest;
+    set({ banRequest: { ...request, uniqueId: whoWas(clientId) ?? request.uniqueId } });
+  }
 }
 
 function reportSwitchFailure(error: unknown): void {

@@ -23,9 +23,18 @@ import { pushLocalEvent, takeEventLogEntry } from './event-log';
 import { loadForumIdentity, takeForumIdentity } from './forum';
 import { takeMessage, takePoke, takePrivateChatStatus } from './incoming';
 import { useMediaPanel } from './media-panel';
+import { takeUnreadOfflineMessages } from './offline-messages';
 import { loadRecordingState } from './recording';
 import { takeChannelInfo, takeUserInfo } from './selection';
-import { CHAT_BEGUN, CONTACT_MUTED, DIALOG_ASKED, LOGGED, NODE_CHOSEN, RECORDING_TOGGLED } from './told';
+import {
+  CHAT_BEGUN,
+  CONTACT_MUTED,
+  DIALOG_ASKED,
+  LOGGED,
+  NODE_CHOSEN,
+  OFFLINE_MESSAGES_COUNTED,
+  RECORDING_TOGGLED,
+} from './told';
 import { takeTalking, takeTree } from './tree';
 import { followUnread, shareUnread } from './unread';
 import { refreshVoiceState, takeWhisperError } from './voice';
@@ -165,6 +174,7 @@ function listenInMainWindow(): void {
   orvaneOn('app:on-channel-description-preview-cleared', () => get().setChannelDescriptionPreview(null, null));
   // The back end also keeps the link, for a page that was not yet listening.
   orvaneOn('app:on-connect-url', (link) => link?.address && takePendingLink().then(() => applyConnectUrl(link)));
+  onTold(OFFLINE_MESSAGES_COUNTED, takeUnreadOfflineMessages);
   onTold(LOGGED, ({ text, level }) => pushLocalEvent(text, level));
   onTold(RECORDING_TOGGLED, () => void get().toggleRecording());
   onTold(CONTACT_MUTED, ({ uniqueId, muted }) => get().applyContactLocalMute(uniqueId, muted));

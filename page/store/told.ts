@@ -10,3 +10,4 @@ export const DIALOG_ASKED = topic<'whisperListsDialogOpen' | 'echoTestOpen'>('di
 /** Another window has changed the music bot that may be shown. */
 export const BOT_CHANGED = topic('bot-changed');
 export const CONTACT_MUTED = topic<{ uniqueId: string; muted: boolean }>('contact-muted');
+export const OFFLINE_MESSAGES_COUNTED = topic<{ connectionId: string; unread: number }>('offline-messages-counted');

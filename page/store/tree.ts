@@ -15,6 +15,7 @@ import { hasRoute } from '../window/windows';
 import { get, isConnected, set } from './access';
 import { NO_CHAT, reconcileChatTabs } from './chat';
 import { noteSeen, recomputeClientAudio, setClientLocalAudio } from './client-audio';
+import { dropRequestsAboutGone } from './moderation';
 import { NOTHING_SELECTED, reconcileSelection } from './selection';
 import { cacheTreeSoon } from './tree-cache';
 import { endWhisperToNobody } from './voice';
@@ -136,6 +137,7 @@ export function takeTree(fresh: TreeNode[]): void {
   reconcileChatTabs();
   recomputeClientAudio();
   reconcileSelection(old);
+  dropRequestsAboutGone(old);
   if (hasRoute()) return;
   endWhisperToNobody(old);
   greetContacts(treeFromCache ? [] : old);

@@ -7,7 +7,8 @@ type Kind = 'text' | 'number';
 
 const PARAMETERS = {
   about: {},
-  'admin-tool': { mode: 'text', db: 'number', cid: 'number', uid: 'text', name: 'text' },
+  // A tool about somebody stays with the server that knows him by that id.
+  'admin-tool': { mode: 'text', db: 'number', cid: 'number', uid: 'text', name: 'text', connectionId: 'text' },
   'ban-list': {},
   'bot-add-song': { botId: 'text', connectionId: 'text' },
   'bot-manage': { botId: 'text', connectionId: 'text' },

@@ -66,6 +66,12 @@ std::optional<std::string> opt_text(const json& payload, std::string_view name)
     return value.is_string() ? std::optional(value.get<std::string>()) : std::nullopt;
 }
 
+std::string plain_text(const json& payload, std::string_view name)
+{
+    const json& value = member(payload, name);
+    return value.is_string() || value.is_null() ? text(payload, name) : to_text(value);
+}
+
 std::string id_text(const json& payload, std::string_view name)
 {
     return text(payload, payload.is_string() ? bare : name);

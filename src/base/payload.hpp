@@ -18,6 +18,9 @@ std::optional<std::string> opt_text(const json& payload, std::string_view name);
 // The payload itself when it is a text, else its member.
 std::string id_text(const json& payload, std::string_view name);
 
+// The text itself, any other value as JSON writes it, "" for null.
+std::string plain_text(const json& payload, std::string_view name);
+
 // A number, cut toward zero and held to the range, or a text of digits.
 std::optional<std::int64_t> integer(const json& payload, std::string_view name);
 // A number, or a text that reads as one.

@@ -25,17 +25,8 @@ TabRef tab_of_call(App& app, const std::string& window, const json& payload)
     return id.empty() ? app.directory.active_tab() : app.directory.find(id);
 }
 
-// The page offers these, and would take an empty answer for a success.
-const std::set<std::string_view> absent_actions = {
-    "connection:add-ban",
-    "connection:ban-client",
-    "connection:delete-ban",
-};
-
-Reply unhandled(App& app, Router& router, const std::string& channel)
+Reply unhandled(Router& router, const std::string& channel)
 {
-    if (absent_actions.contains(channel))
-        return fail(app.t("common.releaseUnavailable"));
     if (!channel.starts_with("voice:"))
         return channel.contains("list") ? json::array() : json();
     if (router.unknown_voice_channels.insert(channel).second)
@@ -55,7 +46,7 @@ Task<Reply> route(App* app, std::string window, std::string channel, json payloa
     Router& router = app->part<Router>();
     auto found = router.handlers.find(channel);
     if (found == router.handlers.end())
-        co_return unhandled(*app, router, channel);
+        co_return unhandled(router, channel);
     const Handler handler = found->second;
     const Ctx ctx{app, tab_of_call(*app, window, payload), window};
     try {

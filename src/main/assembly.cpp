@@ -1,6 +1,7 @@
 #include "main/assembly.hpp"
 
 #include "features/activity/activity.hpp"
+#include "features/admin/admin.hpp"
 #include "features/audio/audio.hpp"
 #include "features/bots/bots.hpp"
 #include "features/connections/connections.hpp"
@@ -37,9 +38,9 @@ Setup assemble(fs::path folder, desktop::Desktop& desktop)
         .desktop = &desktop,
         // They start, and get a server's rows, in this order.
         .features = {&core::feature, &profiles::feature, &audio::feature, &connections::feature, &info::feature,
-                     &permissions::feature, &files::feature, &bots::feature, &activity::feature, &windows::feature,
-                     &shell::feature, &services::feature, &plugins::feature, &media::feature, &content::feature,
-                     &forum::feature},
+                     &permissions::feature, &files::feature, &bots::feature, &activity::feature, &admin::feature,
+                     &windows::feature, &shell::feature, &services::feature, &plugins::feature, &media::feature,
+                     &content::feature, &forum::feature},
         .route = ipc::route,
         .dial = dial,
 

@@ -4,14 +4,14 @@
 #include "base/payload.hpp"
 #include "base/system.hpp"
 #include "base/text.hpp"
-#include "platform/http.hpp"
 
 #include <cmath>
 
 namespace orvane_yorn::resolve {
 namespace {
 
-const std::string document = "server-nickname-directory.json";
+const std::string document_name = "server-nickname-directory.json";
+const std::string directory_name = "Server-Nickname-Directory";
 constexpr std::int64_t fresh_for_ms = 70'000;
 
 std::string key_of(std::string_view nickname)
@@ -26,22 +26,25 @@ json usable_items(const json& items)
     if (!items.is_object())
         return kept;
     for (const auto& [nickname, item] : items.items()) {
-        const std::string host = trimmed(text(item, "host"));
+        const std::string host = trimmed(plain_text(item, "host"));
         const double port = number(item, "port").value_or(0);
-        const bool is_ip = text(item, "target_type") == "ip" || text(item, "targetType") == "ip";
-        if (!key_of(nickname).empty() && !host.empty() && std::isfinite(port) && port > 0)
-            kept[key_of(nickname)] = {
-                {"host", host}, {"port", saturate(port)}, {"targetType", is_ip ? "ip" : "domain"}};
+        if (!key_of(nickname).empty() && !host.empty() && port >= 1 && port < UINT16_MAX + 1)
+            kept[key_of(nickname)] = {{"host", host}, {"port", saturate(port)}, {"targetType", target_type(item)}};
     }
     return kept;
 }
 
-// It goes back to the service in a header, so nothing but visible ASCII stays.
+// "v1" gives v1, W/"v1" stays. It goes back to the service in a header, so nothing but visible ASCII is kept.
 std::string bare_tag(std::string tag)
 {
     std::erase_if(tag, [](char c) { return !g_ascii_isprint(c); });
-    tag.erase(tag.find_last_not_of('"') + 1);
-    return tag.erase(0, tag.find_first_not_of('"'));
+    const bool quoted = tag.size() > 1 && tag.starts_with('"') && tag.ends_with('"');
+    return quoted ? tag.substr(1, tag.size() - 2) : tag;
+}
+
+std::string tag_header(const std::string& tag)
+{
+    return tag.starts_with("W/") ? tag : "\"" + tag + "\"";
 }
 
 json directory_of(const json& items, std::string tag, std::int64_t generated, std::int64_t fetched)
@@ -55,86 +58,133 @@ json directory_of(const json& items, std::string tag, std::int64_t generated, st
 
 json load(const store::Store& store)
 {
-    const json kept = store.read(document);
+    const json kept = store.read(document_name);
     if (!member(kept, "items").is_object())
         return directory_of({}, "", 0, 0);
     return directory_of(kept["items"], text(kept, "etag"), integer(kept, "generatedAt").value_or(0),
                         integer(kept, "fetchedAt").value_or(0));
 }
 
-Result<json> read_envelope(const platform::HttpResponse& response)
+// A time in the future comes from a clock that was wrong.
+bool is_stale(const json& directory)
 {
-    const std::optional<json> body = parse_json(response.body.empty() ? "{}" : response.body);
-    if (!body)
-        return fail(fmt::format("Server-Nickname-Directory: ungültige Antwort ({})", response.status));
-    if (response.status < 400 && boolean(*body, "ok"))
-        return *body;
-    for (const char* name : {"error", "message"})
-        if (!text(*body, name).empty())
-            return fail(text(*body, name));
-    return fail(fmt::format("Server-Nickname-Directory-Fehler ({})", response.status));
+    const std::int64_t fetched = *integer(directory, "fetchedAt"), now = now_ms();
+    return fetched <= now - fresh_for_ms || fetched > now;
 }
 
 } // namespace
 
 Nicknames::Nicknames(store::Store& store, std::string service_address)
-    : store(store)
-    , service_address(std::move(service_address))
+    : url(service_address.empty() ? "" : service_address + std::string(nicknames_path))
+    , store(store)
 {
+}
+
+json& Nicknames::directory()
+{
+    if (document.is_null())
+        document = load(store);
+    return document;
+}
+
+const json& Nicknames::look_up(std::string_view nickname)
+{
+    return member(member(directory(), "items"), key_of(nickname));
+}
+
+Task<json> Nicknames::entry(std::string nickname)
+{
+    if (look_up(nickname).is_null())
+        std::ignore = co_await fetch(!directory()["items"].empty());
+    else if (is_stale(directory()))
+        refresh_in_background(false);
+    co_return look_up(nickname);
 }
 
 Task<std::optional<Target>> Nicknames::find(std::string nickname)
 {
-    if (directory.is_null())
-        directory = load(store);
-    if (!look_up(nickname))
-        std::ignore = co_await fetch(!directory["items"].empty());
-    else if (*integer(directory, "fetchedAt") <= now_ms() - fresh_for_ms)
-        tasks.spawn(refresh());
-    co_return look_up(nickname);
+    const json found = co_await entry(std::move(nickname));
+    const std::int64_t port = integer(found, "port").value_or(0);
+    if (port < 1 || port > UINT16_MAX)
+        co_return {};
+    co_return Target{text(found, "host"), std::uint16_t(port)};
 }
 
-std::optional<Target> Nicknames::look_up(std::string_view nickname) const
+void Nicknames::remember(std::string_view nickname, const json& entry)
 {
-    const json& item = member(member(directory, "items"), key_of(nickname));
-    const std::int64_t port = integer(item, "port").value_or(0);
-    if (port < 1 || port > UINT16_MAX)
-        return {};
-    return Target{text(item, "host"), std::uint16_t(port)};
+    json items;
+    items[std::string(nickname)] = entry;
+    directory()["items"].update(usable_items(items));
+    store.write(document_name, directory());
+}
+
+void Nicknames::refresh_in_background(bool force)
+{
+    tasks.spawn(refresh(force));
 }
 
 Task<Result<>> Nicknames::fetch(bool force)
 {
     constexpr int not_modified = 304;
-    if (service_address.empty())
+    if (url.empty())
         co_return {};
-    platform::HttpRequest request{.url = service_address + "/api/server-nickname.php?action=directory",
-                                  .headers = {{"Accept", "application/json"}},
-                                  .whole_limit = 4s};
-    // A weak tag has lost only its closing quote.
-    if (const std::string tag = text(directory, "etag"); !force && !tag.empty())
-        request.headers.emplace_back("If-None-Match", (tag.starts_with("W/\"") ? "" : "\"") + tag + "\"");
+    platform::HttpRequest request{
+        .url = url + "?action=directory", .headers = {{"Accept", "application/json"}}, .whole_limit = 4s};
+    if (const std::string tag = text(directory(), "etag"); !force && !tag.empty())
+        request.headers.emplace_back("If-None-Match", tag_header(tag));
     const Result<platform::HttpResponse> response = co_await platform::http(request);
     if (!response)
-        co_return fail(response.error());
+        co_return fail(explained(response.error()));
     if (response->status == not_modified) {
-        directory["fetchedAt"] = now_ms();
+        directory()["fetchedAt"] = now_ms();
         co_return {};
     }
-    const Result<json> body = read_envelope(*response);
+    const Result<json> body = read_envelope(*response, directory_name);
     if (!body)
         co_return fail(body.error());
-    const std::string tag = text(*body, "etag");
-    directory = directory_of(member(*body, "items"), tag.empty() ? response->header("etag") : tag,
-                             integer(*body, "generated_at").value_or(now_ms()), now_ms());
-    store.write(document, directory);
+    if (response->status >= 400 || !boolean(*body, "ok"))
+        co_return fail(refusal_in(*body, fmt::format("{}-Fehler ({})", directory_name, response->status)));
+    const std::string tag = plain_text(*body, "etag");
+    const json& generated = member(*body, "generated_at");
+    document =
+        directory_of(member(*body, "items"), tag.empty() ? response->header("etag") : tag,
+                     generated.is_number_integer() && generated != 0 ? *integer(generated, bare) : now_ms(), now_ms());
+    store.write(document_name, document);
     co_return {};
 }
 
-Task<> Nicknames::refresh()
+Task<> Nicknames::refresh(bool force)
 {
-    if (const Result<> fetched = co_await fetch(false); !fetched)
+    if (const Result<> fetched = co_await fetch(force); !fetched)
         log::warn("[server-nicknames] directory refresh failed: {}", fetched.error().text);
+}
+
+std::string target_type(const json& item)
+{
+    return text(item, "target_type") == "ip" || text(item, "targetType") == "ip" ? "ip" : "domain";
+}
+
+Result<json> read_envelope(const platform::HttpResponse& response, std::string_view service_name)
+{
+    std::optional<json> body = parse_json(response.body.empty() ? "{}" : response.body);
+    if (!body)
+        return fail(fmt::format("{}: ungültige Antwort ({})", service_name, response.status));
+    return std::move(*body);
+}
+
+std::string refusal_in(const json& envelope, std::string otherwise)
+{
+    for (const char* name : {"error", "message"})
+        if (!text(envelope, name).empty())
+            return text(envelope, name);
+    return otherwise;
+}
+
+Error explained(const Error& transport_error)
+{
+    if (platform::timed_out(transport_error))
+        return {"Server-Nickname-API antwortet zu langsam", transport_error.id};
+    return transport_error;
 }
 
 } // namespace orvane_yorn::resolve

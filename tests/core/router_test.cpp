@@ -50,7 +50,6 @@ TEST_F(Router, AnswersEveryCallOnce)
     EXPECT_EQ(rig.get("nobody:list-things"), json::array());
     EXPECT_EQ(rig.get("nobody:knows"), nullptr);
     EXPECT_EQ(rig.get("voice:list-unknown"), nullptr);
-    EXPECT_EQ(rig.error_of("connection:ban-client"), rig.app->t("common.releaseUnavailable"));
     EXPECT_THAT(rig.error_of("test:throw"), testing::StartsWith("Interner Fehler"));
     EXPECT_EQ(rig.error_of("test:list"), "Nicht mit einem Server verbunden");
 }

@@ -50,5 +50,17 @@ TEST_F(ServerNicknames, AnOldCopyAnswersAtOnceAndIsRenewedBehind)
     EXPECT_THAT(service.requests().at(0).headers, testing::Contains("If-None-Match: \"v1\""));
 }
 
+TEST_F(ServerNicknames, ACopyFromTheFutureIsRenewedAndAWeakTagStaysWhole)
+{
+    tests::put_file(
+        folder.path / "server-nickname-directory.json",
+        R"({"etag": "W/\"v1\"", "fetchedAt": 99999999999999, "items": {"clan": {"host": "h", "port": 1}}})");
+    service.serve(path, "", 304);
+    Nicknames nicknames(store, service.address());
+    EXPECT_EQ(find(nicknames, "clan"), "h:1");
+    loop.until([&] { return !service.requests().empty(); });
+    EXPECT_THAT(service.requests().at(0).headers, testing::Contains("If-None-Match: W/\"v1\""));
+}
+
 } // namespace
 } // namespace orvane_yorn::resolve

@@ -3,6 +3,7 @@
 #include "identity/identity.hpp"
 #include "runtime/wait.hpp"
 #include "standin/broadcasts.hpp"
+#include "standin/past.hpp"
 
 #include <random>
 
@@ -67,6 +68,26 @@ void greet(World& world, std::set<int>& greeted)
                   id);
 }
 
+void arrive(World& world, const Resident& resident, int channel_id)
+{
+    world.add_person(resident.nickname, channel_id,
+                     {{"client_country", resident.country}, {"client_servergroups", resident.groups}});
+}
+
+// Who was thrown out tries to come back.
+void return_to(World& world)
+{
+    for (const Resident& resident : residents) {
+        if (world.client_named(resident.nickname) != 0)
+            continue;
+        const std::string uid = identity::unique_id(resident.nickname);
+        const Client visitor{.row = {{"client_unique_identifier", uid},
+                                     {"client_database_id", std::to_string(world.records.visitor(uid))}}};
+        if (!meet_ban(world, visitor, resident.nickname))
+            arrive(world, resident, 1);
+    }
+}
+
 } // namespace
 
 void settle_community(World& world)
@@ -89,8 +110,7 @@ void settle_community(World& world)
 
     const std::array homes = {1, 1, 1, red, red, music, games};
     for (std::size_t at = 0; at < residents.size(); ++at)
-        world.add_person(residents[at].nickname, homes.at(at),
-                         {{"client_country", residents[at].country}, {"client_servergroups", residents[at].groups}});
+        arrive(world, residents[at], homes.at(at));
     world.add_person("Odile", away, {{"client_away", "1"}, {"client_away_message", "Walking the dog"}});
     world.update(world.client_named("Priya"), {{"client_is_channel_commander", "1"}, {"client_channel_group_id", "5"}});
     settle_belongings(world);
@@ -105,22 +125,25 @@ void settle_community(World& world)
     write(world, world.client_named("Mara"), 2,
           "The harbour this morning [url=ts3file://127.0.0.1?channel=1&path=%2Fchat-images&filename=harbour.png]"
           "harbour.png[/url]");
+    write_past(world);
 }
 
 Task<> live(World* world, Mouths* mouths)
 {
-    std::vector<std::pair<int, Recording>> conversation;
+    std::vector<std::pair<const char*, Recording>> conversation;
     for (std::size_t turn = 0; turn < 2 * speakers; ++turn) {
         const Resident& speaker = residents[turn % speakers];
-        conversation.emplace_back(world->client_named(speaker.nickname),
-                                  speak(speaker.voice, speaker.sentences[turn / speakers]));
+        conversation.emplace_back(speaker.nickname, speak(speaker.voice, speaker.sentences[turn / speakers]));
     }
     std::mt19937 dice;
     std::set<int> greeted;
     for (std::size_t turn = 0;; ++turn) {
         co_await sleep(6s);
         greet(*world, greeted);
-        const auto& [speaker, recording] = conversation[turn % conversation.size()];
+        if (turn % 5 == 4)
+            return_to(*world);
+        const auto& [nickname, recording] = conversation[turn % conversation.size()];
+        const int speaker = world->client_named(nickname);
         mouths->begin(speaker, {recording});
         if (turn % 2 == 1)
             write(*world, speaker, turn % 4 == 1 ? 2 : 3, remarks[turn / 2 % remarks.size()]);

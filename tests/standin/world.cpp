@@ -151,13 +151,14 @@ void World::take(int client_id, std::string_view line)
         act();
 }
 
-Result<> World::check_hello(const Client& client, const Row& hello) const
+Result<> World::check_hello(const Client& client, const Row& hello)
 {
     if (auto refusal = refusals.find("clientinit"); refusal != refusals.end())
         return fail(refusal->second);
-    if (banned.contains(arg(client.row, "client_unique_identifier")))
+    if (const std::optional<Row> ban = meet_ban(*this, client, arg(hello, "client_nickname")))
         return fail("connection failed, you are banned", 3329);
-    if (!password.empty() && arg(hello, "client_server_password") != password)
+    const std::string& shown = arg(hello, "client_server_password");
+    if (!password.empty() && shown != password && !is_temporary_password(*this, shown))
         return fail("invalid server password", 1028);
     if (identity::security_bits(client.seat->public_key, num(hello, "client_key_offset"))
         < num(server, "virtualserver_needed_identity_security_level"))
@@ -220,6 +221,7 @@ void World::admit(Client& client, const Row& hello)
 void World::enter(Client& client, int channel_id)
 {
     client.channel = channel_id;
+    register_visit(*this, client);
     tell_all("notifycliententerview", with(listed(client), because(Reason::Own, {{"cfid", "0"}})), channel_id);
 }
 

@@ -5,6 +5,7 @@
 #include "protocol/voice_frame.hpp"
 #include "standin/files.hpp"
 #include "standin/music.hpp"
+#include "standin/records.hpp"
 
 #include <functional>
 #include <set>
@@ -112,16 +113,16 @@ public:
     std::map<int, Client> clients;
     Rows server_groups, channel_groups;
     std::map<int, Rows> conversations; // by channel; 0 is the server's
-    std::set<std::string> banned; // unique ids
     Files files;
     Music music;
     // What a command's handler leaves to be done once its "error" line has gone out.
     std::vector<std::function<void()>> afterwards;
+    Records records;
     std::int64_t clock_ahead_ms = 0;
 
 private:
     void admit(Client& client, const Row& hello);
-    Result<> check_hello(const Client& client, const Row& hello) const;
+    Result<> check_hello(const Client& client, const Row& hello);
     int first_channel(const Row& hello) const;
     void enter(Client& client, int channel_id);
     void show_channels(const Client& viewer, const std::vector<int>& channel_ids, bool shown) const;

@@ -77,15 +77,6 @@ Result<> kick(const Request& request)
     return {};
 }
 
-Result<> ban(const Request& request)
-{
-    World& world = request.world;
-    world.banned.insert(arg(world.clients.at(request.number("clid")).row, "client_unique_identifier"));
-    const Row why = {{"reasonmsg", arg(request.row, "banreason")}, {"bantime", to_string(request.number("time"))}};
-    world.remove(request.number("clid"), Reason::Ban, with(request.invoker(), why));
-    return {};
-}
-
 Result<> tell_client(const Request& request, std::string_view name, const Row& row)
 {
     request.world.tell(request.world.clients.at(request.number("clid")), name, {row});
@@ -236,14 +227,6 @@ Result<> add_channel_permission(const Request& request)
     return {};
 }
 
-Client* by_database_id(const Request& request)
-{
-    for (auto& [id, client] : request.world.clients)
-        if (arg(client.row, "client_database_id") == arg(request.row, "cldbid"))
-            return &client;
-    return nullptr;
-}
-
 Result<> set_channel_group(const Request& request)
 {
     Client* client = by_database_id(request);
@@ -258,22 +241,12 @@ Result<> set_channel_group(const Request& request)
     return {};
 }
 
-template <bool added> Result<> change_server_group(const Request& request)
+template <bool added> Result<> change_member(const Request& request)
 {
     Client* client = by_database_id(request);
     if (!client)
         return fail("invalid clientID", 512);
-    const std::string& group = arg(request.row, "sgid");
-    std::vector<std::string> groups;
-    for (std::string_view held : split(arg(client->row, "client_servergroups"), ','))
-        if (held != group && !held.empty())
-            groups.emplace_back(held);
-    if (added)
-        groups.push_back(group);
-    client->row["client_servergroups"] = join(groups, ",");
-    request.world.tell_all(added ? "notifyservergroupclientadded" : "notifyservergroupclientdeleted",
-                           with(request.invoker(), {{"clid", to_string(client->id)}, {"sgid", group}}));
-    request.world.tell(*client, "notifyclientneededpermissions", own_permissions(*client));
+    change_server_group(request, *client, arg(request.row, "sgid"), added);
     return {};
 }
 
@@ -290,13 +263,34 @@ Result<> edit_server(const Request& request)
 
 } // namespace
 
+Client* by_database_id(const Request& request)
+{
+    for (auto& [id, client] : request.world.clients)
+        if (arg(client.row, "client_database_id") == arg(request.row, "cldbid"))
+            return &client;
+    return nullptr;
+}
+
+void change_server_group(const Request& request, Client& client, const std::string& group, bool added)
+{
+    std::vector<std::string> groups;
+    for (std::string_view held : split(arg(client.row, "client_servergroups"), ','))
+        if (held != group && !held.empty())
+            groups.emplace_back(held);
+    if (added)
+        groups.push_back(group);
+    client.row["client_servergroups"] = join(groups, ",");
+    request.world.tell_all(added ? "notifyservergroupclientadded" : "notifyservergroupclientdeleted",
+                           with(request.invoker(), {{"clid", to_string(client.id)}, {"sgid", group}}));
+    request.world.tell(client, "notifyclientneededpermissions", own_permissions(client));
+}
+
 const std::vector<Known> acting_commands = {
     {"clientdisconnect", disconnect},
     {"clientupdate", update_self},
     {"clientedit", edit_client, {"clid"}, "b_client_modify_description"},
     {"clientmove", move_client, {"clid", "cid"}},
     {"clientkick", kick, {"clid"}, "i_client_kick_from_server_power"},
-    {"banclient", ban, {"clid"}, "b_client_ban_create"},
     {"clientpoke", poke, {"clid"}},
     {"clientmute", nothing, {"clid"}},
     {"clientunmute", nothing, {"clid"}},
@@ -315,8 +309,8 @@ const std::vector<Known> acting_commands = {
     {"channeldelete", delete_channel, {"cid"}, "b_channel_delete_permanent"},
     {"channeladdperm", add_channel_permission, {"cid"}, "i_permission_modify_power"},
     {"setclientchannelgroup", set_channel_group, {"cid"}, "i_group_member_add_power"},
-    {"servergroupaddclient", change_server_group<true>, {}, "i_group_member_add_power"},
-    {"servergroupdelclient", change_server_group<false>, {}, "i_group_member_add_power"},
+    {"servergroupaddclient", change_member<true>, {}, "i_group_member_add_power"},
+    {"servergroupdelclient", change_member<false>, {}, "i_group_member_add_power"},
     {"serveredit", edit_server, {}, "b_virtualserver_modify_name"},
 };
 

@@ -8,14 +8,6 @@ namespace {
 
 using std::to_string;
 
-Result<> list(const Request& request, std::string_view name, const Rows& rows)
-{
-    if (rows.empty())
-        return fail("database empty result set", 1281);
-    request.answer(name, rows);
-    return {};
-}
-
 // In a reply a client's channel is "cid".
 Row described(const Client& client)
 {
@@ -50,6 +42,7 @@ Result<> client_info(const Request& request)
 {
     const Row more = {{"client_idle_time", "4200"},
                       {"client_totalconnections", "12"},
+                      {"connection_client_ip", address_of(request.world.clients.at(request.number("clid")))},
                       {"client_month_bytes_uploaded", "20480"},
                       {"client_month_bytes_downloaded", "1048576"}};
     return list(request, "notifyclientinfo", {with(described(request.world.clients.at(request.number("clid"))), more)});
@@ -108,7 +101,7 @@ Result<> connection_info(const Request& request)
                {"connection_ping_deviation", "1.5000"},
                {"connection_connected_time", to_string(seconds * 1000)},
                {"connection_idle_time", "4200"},
-               {"connection_client_ip", "127.0.0.1"},
+               {"connection_client_ip", address_of(client)},
                {"connection_client_port", to_string(50000 + client.id % 10000)}};
     for (const auto& [kind, rate] : {std::pair{"speech", 20}, {"keepalive", 2}, {"control", 1}, {"total", 23}}) {
         row.merge(traffic(kind, seconds, rate));
@@ -126,6 +119,14 @@ Result<> server_connection_info(const Request& request)
 }
 
 } // namespace
+
+Result<> list(const Request& request, std::string_view name, const Rows& rows)
+{
+    if (rows.empty())
+        return fail("database empty result set", 1281);
+    request.answer(name, rows);
+    return {};
+}
 
 const std::vector<Known> asking_commands = {
     {"channellist", list_channels},

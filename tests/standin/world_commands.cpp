@@ -19,7 +19,8 @@ const std::vector<std::string_view> permissions = {
 
 const Known* find_command(std::string_view name)
 {
-    for (const auto* table : {&acting_commands, &asking_commands, &file_commands, &video_commands, &music_commands})
+    for (const auto* table : {&acting_commands, &asking_commands, &ban_commands, &file_commands, &music_commands,
+                              &record_commands, &video_commands})
         if (auto found = std::ranges::find(*table, name, &Known::name); found != table->end())
             return &*found;
     return nullptr;

@@ -29,7 +29,14 @@ struct Known {
     std::string_view permission;
 };
 
-extern const std::vector<Known> acting_commands, asking_commands, file_commands, video_commands, music_commands;
+extern const std::vector<Known> acting_commands, asking_commands, ban_commands, file_commands, music_commands,
+    record_commands, video_commands;
+
+// A row for each; nothing at all is an error.
+Result<> list(const Request& request, std::string_view name, const Rows& rows);
+// The connected client with that "cldbid".
+Client* by_database_id(const Request& request);
+void change_server_group(const Request& request, Client& client, const std::string& group, bool added);
 
 Result<> carry_out(std::string_view name, const Request& request);
 

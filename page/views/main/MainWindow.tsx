@@ -12,6 +12,7 @@ import { applyPersistedAudioSettings } from '../../voice-control/start-audio';
 import { MenuBar } from '../menubar/MenuBar';
 import { SeasonalEffects } from '../seasons/SeasonalEffects';
 import { FirstStart } from '../setup/FirstStart';
+import { FirstAdminDialog } from '../privilege-keys/FirstAdminDialog';
 import { SmallDialogs } from '../small-dialogs/SmallDialogs';
 import { StatusBar } from '../status-bar/StatusBar';
 import { Toolbar } from '../toolbar/Toolbar';
@@ -76,6 +77,7 @@ function Shell() {
       {view.showStatusBar && <StatusBar />}
       {view.showSeasonalEffects && <SeasonalEffects />}
       <SmallDialogs />
+      <FirstAdminDialog />
       {/* Only now is it known whether a link has brought a nickname. */}
       {started && <FirstStart />}
       <QuitQuestion />

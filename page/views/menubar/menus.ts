@@ -10,6 +10,7 @@ import { runViewEntry, viewPreferences } from '../../services/appearance/view-pr
 import { hasFlag, nicknameOf, ownNode } from '../../services/tree/nodes';
 import type { MainStore } from '../../store';
 import { isConnected } from '../../store/access';
+import { unreadHere } from '../../store/offline-messages';
 import * as sounds from '../../store/sounds';
 import { activeAudioProfile, applyAudioProfile, audioProfiles } from '../../voice-control/audio-profiles';
 import { type DialogName, openDialog } from '../../window/dialogs';
@@ -101,7 +102,7 @@ function selfMenu(store: MainStore): Entry[] {
       label: t('menu.self.changeNicknamePrompt'),
       initialValue: own && nicknameOf(own),
     });
-  const count = store.unreadOfflineMessages;
+  const count = unreadHere(store);
   const inbox = count > 0 ? t('menu.self.offlineInboxCount', { count }) : t('menu.self.offlineInbox');
   const online = connected();
   return [

@@ -1,5 +1,5 @@
 #pragma once
-#include "features/feature.hpp"
+#include "features/exec.hpp"
 
 namespace orvane_yorn::features::info {
 
@@ -42,9 +42,6 @@ Task<Reply> delete_channel_message(Ctx ctx, json payload);
 
 // notifications.cpp
 void on_row(Tab& tab, const codec::ParsedCommand& item);
-
-// Sends the command to the call's server; answers null or what went wrong. Success writes the line into the tab's log.
-Task<Reply> exec(Ctx ctx, link::Command command, std::string log_line = {});
 
 // The channel that the payload's "channelId" names on a connected tab.
 Result<std::int64_t> connected_channel(const Ctx& ctx, const json& payload);

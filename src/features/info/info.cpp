@@ -5,15 +5,6 @@
 
 namespace orvane_yorn::features::info {
 
-Task<Reply> exec(Ctx ctx, link::Command command, std::string log_line)
-{
-    if (const Result<Rows> answer = co_await ctx.ask(command); !answer)
-        co_return fail(answer.error());
-    if (!log_line.empty())
-        ctx.tab->log(std::move(log_line));
-    co_return nullptr;
-}
-
 Result<std::int64_t> connected_channel(const Ctx& ctx, const json& payload)
 {
     if (!ctx.connected_tab())

@@ -1,0 +1,53 @@
+import './admin-tools.css';
+import { type ComponentType, useRef, useState } from 'react';
+import { useI18n } from '../../i18n';
+import { useWindowConnection } from '../../window/connection';
+import { type DialogParams, useDialogParams } from '../../window/dialogs';
+import { useDocumentTitle, useEscapeClosesWindow } from '../../window/use-window';
+import { ComplaintForm } from './ComplaintForm';
+import { Complaints } from './Complaints';
+import { Inbox } from './Inbox';
+import { MessageForm } from './MessageForm';
+import { Overview } from './Overview';
+import { ServerLog } from './ServerLog';
+import { TemporaryPasswords } from './TemporaryPasswords';
+
+export type Target = Omit<DialogParams<'admin-tool'>, 'mode'>;
+
+export interface ToolProps {
+  target: Target;
+  /** Shows another tool in this window. */
+  goTo(tool: DialogParams<'admin-tool'>): void;
+}
+
+const TOOLS: Record<string, ComponentType<ToolProps>> = {
+  complaints: Complaints,
+  complaintForm: ComplaintForm,
+  inbox: Inbox,
+  offlineMessageForm: MessageForm,
+  permissionOverview: Overview,
+  serverLog: ServerLog,
+  tempPasswords: TemporaryPasswords,
+};
+
+/** Another number for each value. */
+function useNumberOf(value: object): number {
+  const latest = useRef({ value, number: 0 });
+  if (latest.current.value !== value) latest.current = { value, number: latest.current.number + 1 };
+  return latest.current.number;
+}
+
+export default function AdminToolWindow() {
+  const { t } = useI18n();
+  const opened = useDialogParams('admin-tool');
+  const [next, setNext] = useState<{ since: object; tool: typeof opened }>();
+  const tool = next?.since === opened ? next.tool : opened;
+  const mode = tool.mode && Object.hasOwn(TOOLS, tool.mode) ? tool.mode : 'complaints';
+  const { visit } = useWindowConnection();
+  useEscapeClosesWindow();
+  useDocumentTitle(t(mode === 'offlineMessageForm' ? 'adminTools.yorn.offlineMessageForm' : `adminTools.${mode}`));
+  const Tool = TOOLS[mode];
+  // What was chosen or typed for one server or person means something else for the next.
+  const key = `${useNumberOf(tool)} ${visit}`;
+  return <Tool key={key} target={tool} goTo={(tool) => setNext({ since: opened, tool })} />;
+}

@@ -1,0 +1,103 @@
+import { useState } from 'react';
+import type { ComplaintEntry } from '../../contract';
+import { useI18n } from '../../i18n';
+import { Button, Checkbox, type Column, formatDate, IconButton, LineIcon, Table, toMilliseconds } from '../../ui';
+import { ServerTable } from '../shared/ServerTable';
+import type { ToolProps } from './AdminToolWindow';
+import { useTool } from './use-tool';
+
+const idOf = ({ targetDatabaseId, fromDatabaseId }: ComplaintEntry) => `${targetDatabaseId} ${fromDatabaseId}`;
+
+export function Complaints({ target }: ToolProps) {
+  const { t } = useI18n();
+  const of = target.db ? { targetDatabaseId: target.db } : {};
+  const { loaded, data = [], action, act } = useTool((call) => call('connection:list-complaints', of));
+  const [selection, select] = useState<string[]>([]);
+  const [groups, setGroups] = useState(false);
+
+  const remove = ({ targetDatabaseId, fromDatabaseId }: ComplaintEntry) =>
+    act((call) => call('connection:delete-complaint', { targetDatabaseId, fromDatabaseId }));
+  const removeAll = (targetDatabaseId: number) =>
+    act((call) => call('connection:delete-complaints', { targetDatabaseId }));
+
+  const columns: Column<ComplaintEntry>[] = [
+    { id: 'target', label: t('adminTools.target'), width: '130px', value: ({ targetName }) => targetName },
+    { id: 'from', label: t('adminTools.from'), width: '130px', value: ({ fromName }) => fromName },
+    {
+      id: 'reason',
+      label: t('adminTools.reason'),
+      cell: ({ message }) => <span title={message}>{message}</span>,
+    },
+    {
+      id: 'time',
+      label: t('adminTools.time'),
+      width: '150px',
+      extra: true,
+      value: ({ timestamp }) => timestamp,
+      cell: ({ timestamp }) => formatDate(toMilliseconds(timestamp)),
+    },
+    {
+      id: 'delete',
+      label: '',
+      width: '28px',
+      cell: (complaint) => (
+        <IconButton label={t('common.delete')} disabled={action.busy} onClick={() => remove(complaint)}>
+          <LineIcon name="trash" />
+        </IconButton>
+      ),
+    },
+  ];
+
+  const chosen = data.find((complaint) => idOf(complaint) === selection[0]);
+  return (
+    <ServerTable
+      of={loaded}
+      rows={data}
+      searchLabel={t('adminTools.search')}
+      textsOf={({ targetName, fromName, message }) => [targetName, fromName, message]}
+      action={action}
+      toolbar={
+        <>
+          <Checkbox label={t('adminTools.groupByTarget')} checked={groups} onChange={setGroups} />
+          {target.db && (
+            <Button variant="danger" disabled={action.busy || data.length === 0} onClick={() => removeAll(target.db!)}>
+              {t('adminTools.deleteAll')}
+            </Button>
+          )}
+        </>
+      }
+      detail={
+        chosen && (
+          <>
+            <h2>{chosen.targetName}</h2>
+            <p className="admin-letter">{chosen.message}</p>
+            <span className="yorn-hint">
+              {`${t('adminTools.from')}: ${chosen.fromName} · ${formatDate(toMilliseconds(chosen.timestamp))}`}
+            </span>
+          </>
+        )
+      }
+      summary={(shown) => t('adminTools.count', { shown: shown.length, total: data.length })}
+      empty={
+        <>
+          <strong>{t('adminTools.noComplaints')}</strong>
+          {t('adminTools.noComplaintsHint')}
+        </>
+      }
+    >
+      {(shown) => (
+        <Table
+          key={String(groups)}
+          label={t('adminTools.complaints')}
+          columns={columns}
+          rows={shown}
+          idOf={idOf}
+          selection={selection}
+          onSelect={select}
+          sortedBy={{ column: 'time', descending: true }}
+          groupOf={groups ? ({ targetName }) => targetName : undefined}
+        />
+      )}
+    </ServerTable>
+  );
+}

@@ -1,0 +1,141 @@
+import { useEffect, useState } from 'react';
+import type { OfflineMessage, OfflineMessageSummary } from '../../contract';
+import { useI18n } from '../../i18n';
+import {
+  Button,
+  type Column,
+  EmptyState,
+  formatDate,
+  LineIcon,
+  Notice,
+  Row,
+  Spinner,
+  Table,
+  toMilliseconds,
+} from '../../ui';
+import { OFFLINE_MESSAGES_COUNTED } from '../../store/told';
+import { tell } from '../../window/tell';
+import { type Loaded, useConnectionLoader } from '../../window/use-loader';
+import { ServerTable } from '../shared/ServerTable';
+import type { ToolProps } from './AdminToolWindow';
+import { useTool } from './use-tool';
+
+interface LetterProps {
+  of: Loaded<OfflineMessage>;
+  busy: boolean;
+  onReply: ToolProps['goTo'];
+  onDelete(): void;
+}
+
+function Letter({ of: { data: letter, error }, busy, onReply, onDelete }: LetterProps) {
+  const { t } = useI18n();
+  if (error) return <Notice kind="error">{error}</Notice>;
+  if (!letter) return <EmptyState icon={<Spinner />}>{t('common.loading')}</EmptyState>;
+  const { subject, senderName, senderUid, timestamp, message } = letter;
+  return (
+    <>
+      <h2>{subject}</h2>
+      <span className="yorn-hint">
+        {`${t('adminTools.from')}: ${senderName} · ${formatDate(toMilliseconds(timestamp))}`}
+      </span>
+      <p className="admin-letter">{message}</p>
+      <Row>
+        <Button
+          disabled={busy}
+          onClick={() => onReply({ mode: 'offlineMessageForm', uid: senderUid, name: senderName })}
+        >
+          <LineIcon name="reply" /> {t('adminTools.reply')}
+        </Button>
+        <Button variant="danger" disabled={busy} onClick={onDelete}>
+          {t('common.delete')}
+        </Button>
+      </Row>
+    </>
+  );
+}
+
+export function Inbox({ goTo }: ToolProps) {
+  const { t } = useI18n();
+  const { loaded, data, action, act } = useTool((call) => call('connection:list-offline-messages'));
+  const connectionId = loaded.connection.id;
+  const [id, select] = useState<string>();
+  const letter = useConnectionLoader((call) => call('connection:get-offline-message', { id: id! }), [id], {
+    when: id !== undefined,
+  });
+  const [readHere, setReadHere] = useState<readonly string[]>([]);
+  const messages = (data ?? []).map((message) => ({ ...message, read: message.read || readHere.includes(message.id) }));
+  const unread = messages.filter(({ read }) => !read).length;
+
+  useEffect(() => {
+    if (data && connectionId) tell(OFFLINE_MESSAGES_COUNTED, { connectionId, unread });
+  }, [data, connectionId, unread]);
+
+  // Whoever opens a message has read it.
+  const openedId = letter.data?.id;
+  useEffect(() => {
+    if (openedId) setReadHere((known) => [...known, openedId]);
+  }, [openedId]);
+
+  async function remove(id: string) {
+    if (await act((call) => call('connection:delete-offline-message', { id }))) select(undefined);
+  }
+
+  const columns: Column<OfflineMessageSummary>[] = [
+    {
+      id: 'subject',
+      label: t('adminTools.subject'),
+      value: ({ subject }) => subject,
+      cell: ({ subject, read }) => (
+        <>
+          {!read && <span className="admin-unread" role="img" aria-label={t('adminTools.unread')} />}
+          {read ? subject : <strong>{subject}</strong>}
+        </>
+      ),
+    },
+    { id: 'from', label: t('adminTools.from'), width: '120px', value: ({ senderName }) => senderName },
+    {
+      id: 'time',
+      label: t('adminTools.time'),
+      width: '130px',
+      extra: true,
+      value: ({ timestamp }) => timestamp,
+      cell: ({ timestamp }) => formatDate(toMilliseconds(timestamp), 'short'),
+    },
+  ];
+
+  const total = messages.length;
+  return (
+    <ServerTable
+      of={loaded}
+      rows={messages}
+      searchLabel={t('adminTools.search')}
+      textsOf={({ senderName, subject }) => [senderName, subject]}
+      action={action}
+      detail={
+        id !== undefined ? (
+          <Letter of={letter} busy={action.busy} onReply={goTo} onDelete={() => remove(id)} />
+        ) : (
+          total > 0 && <EmptyState icon={<LineIcon name="mail" size={28} />}>{t('adminTools.pickMessage')}</EmptyState>
+        )
+      }
+      summary={(shown) =>
+        unread > 0
+          ? t('adminTools.inboxCount', { count: unread, total })
+          : t('adminTools.count', { shown: shown.length, total })
+      }
+      empty={t('adminTools.noMessages')}
+    >
+      {(shown) => (
+        <Table
+          label={t('adminTools.inbox')}
+          columns={columns}
+          rows={shown}
+          idOf={({ id }) => id}
+          selection={id === undefined ? [] : [id]}
+          onSelect={([id]) => select(id)}
+          sortedBy={{ column: 'time', descending: true }}
+        />
+      )}
+    </ServerTable>
+  );
+}

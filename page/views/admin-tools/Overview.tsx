@@ -1,0 +1,156 @@
+import { useMemo, useState } from 'react';
+import type { PermissionGroupInfo, PermissionOverviewEntry, TreeNode } from '../../contract';
+import { type Translate, useI18n } from '../../i18n';
+import { channelNodeId, channelNumberOf, findNode } from '../../services/tree/nodes';
+import { Badge, type Column, Segmented, Table } from '../../ui';
+import { useConnectionLoader } from '../../window/use-loader';
+import { ChannelSelect } from '../shared/ChannelSelect';
+import { ServerTable } from '../shared/ServerTable';
+import type { ToolProps } from './AdminToolWindow';
+import { effectiveEntries, SOURCE } from './effective';
+import { useTool } from './use-tool';
+
+const SKIPPING = 'b_client_skip_channelgroup_permissions';
+
+interface Names {
+  serverGroups: PermissionGroupInfo[];
+  channelGroups: PermissionGroupInfo[];
+  tree: TreeNode[];
+}
+
+function sourceOf({ type, id1, id2 }: PermissionOverviewEntry, names: Names, t: Translate): string {
+  const channel = findNode(names.tree, channelNodeId(id1))?.name ?? `Channel ${id1}`;
+  const nameIn = (groups: PermissionGroupInfo[], id: number) => groups.find((group) => group.id === id)?.name;
+  switch (type) {
+    case SOURCE.serverGroup:
+      return `${nameIn(names.serverGroups, id1) ?? id1} (${t('adminTools.kind.serverGroup')})`;
+    case SOURCE.client:
+      return t('adminTools.kind.client');
+    case SOURCE.channel:
+      return `${channel} (${t('adminTools.kind.channel')})`;
+    case SOURCE.channelGroup:
+      return `${nameIn(names.channelGroups, id2) ?? id2} · ${channel} (${t('adminTools.kind.channelGroup')})`;
+    case SOURCE.channelClient:
+      return `${channel} (${t('adminTools.kind.channelClient')})`;
+    default:
+      return `#${type}:${id1}`;
+  }
+}
+
+interface Shown {
+  entry: PermissionOverviewEntry;
+  index: number;
+  name: string;
+  source: string;
+  effective: boolean;
+}
+
+export function Overview({ target }: ToolProps) {
+  const { t } = useI18n();
+  const [channelId, setChannelId] = useState(target.cid ?? 0);
+  const [only, setOnly] = useState<'all' | 'effective'>('all');
+  const [selection, select] = useState<number[]>([]);
+  const clientDatabaseId = target.db ?? 0;
+
+  const { data: known } = useConnectionLoader(async (call) => {
+    const groups = (target: 'server' | 'channel') =>
+      call('permissions:list-groups', { target, live: true }).catch(() => [] as PermissionGroupInfo[]);
+    const [catalog, serverGroups, channelGroups, tree] = await Promise.all([
+      call('permissions:get-catalog'),
+      groups('server'),
+      groups('channel'),
+      call('connection:get-tree'),
+    ]);
+    return { permissions: catalog.permissions, serverGroups, channelGroups, tree };
+  });
+  const { loaded, data, action } = useTool(
+    async (call) =>
+      clientDatabaseId > 0 ? call('connection:get-permission-overview', { clientDatabaseId, channelId }) : [],
+    [channelId],
+  );
+
+  const rows = useMemo(() => {
+    const names = new Map(known?.permissions.map(({ id, name }) => [id, name]));
+    const skipPermissionId = known?.permissions.find(({ name }) => name === SKIPPING)?.id;
+    const effective = effectiveEntries(data ?? [], { clientDatabaseId, channelId, skipPermissionId });
+    const { serverGroups = [], channelGroups = [], tree = [] } = known ?? {};
+    return (data ?? []).map((entry, index): Shown => ({
+      entry,
+      index,
+      name: names.get(entry.permissionId) ?? `#${entry.permissionId}`,
+      source: sourceOf(entry, { serverGroups, channelGroups, tree }, t),
+      effective: effective.has(entry),
+    }));
+  }, [known, data, clientDatabaseId, channelId, t]);
+  const effective = rows.filter((row) => row.effective);
+
+  const columns: Column<Shown>[] = [
+    {
+      id: 'permission',
+      label: t('adminTools.permission'),
+      width: 'minmax(0, 3fr)',
+      value: ({ name }) => name,
+      cell: ({ name, entry }) => (
+        <>
+          {name} {entry.granted && <Badge>{t('adminTools.grant')}</Badge>}
+        </>
+      ),
+    },
+    { id: 'value', label: t('adminTools.value'), width: '64px', atEnd: true, value: ({ entry }) => entry.value },
+    { id: 'source', label: t('adminTools.source'), width: 'minmax(0, 2fr)', value: ({ source }) => source },
+    {
+      id: 'flags',
+      label: t('adminTools.flags'),
+      width: '92px',
+      extra: true,
+      cell: ({ entry: { negated, skip } }) =>
+        [negated && t('adminTools.negated'), skip && t('adminTools.skip')].filter(Boolean).join(' · ') || '—',
+    },
+  ];
+
+  return (
+    <ServerTable
+      of={loaded}
+      rows={only === 'all' ? rows : effective}
+      searchLabel={t('adminTools.search')}
+      textsOf={({ name, entry, source }) => [`${name} ${entry.value} ${source}`]}
+      action={action}
+      toolbar={
+        <>
+          <ChannelSelect
+            label={t('adminTools.channel')}
+            none={t('adminTools.noChannel')}
+            tree={known?.tree ?? []}
+            value={channelId > 0 ? channelNodeId(channelId) : ''}
+            onChange={(id) => setChannelId(channelNumberOf(id) ?? 0)}
+          />
+          <Segmented
+            label={t('adminTools.effective')}
+            options={[
+              { value: 'all', label: `${t('adminTools.all')} ${rows.length}` },
+              { value: 'effective', label: `${t('adminTools.effective')} ${effective.length}` },
+            ]}
+            value={only}
+            onChange={setOnly}
+          />
+        </>
+      }
+      summary={(shown) =>
+        [target.name, t('adminTools.count', { shown: shown.length, total: rows.length })].filter(Boolean).join(' · ')
+      }
+      empty={t('adminTools.noPermissions')}
+    >
+      {(shown) => (
+        <Table
+          label={t('adminTools.permissionOverview')}
+          columns={columns}
+          rows={shown}
+          idOf={({ index }) => index}
+          selection={selection}
+          onSelect={select}
+          classOf={(row) => !row.effective && 'is-overridden'}
+        />
+      )}
+    </ServerTable>
+  );
+}

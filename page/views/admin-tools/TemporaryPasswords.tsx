@@ -1,0 +1,209 @@
+import { useState } from 'react';
+import type { TemporaryServerPassword, TreeNode } from '../../contract';
+import { useI18n } from '../../i18n';
+import { channelNodeId, channelNumberOf, findNode } from '../../services/tree/nodes';
+import {
+  Badge,
+  Button,
+  type Column,
+  CopyButton,
+  DurationField,
+  formatDate,
+  formatDuration,
+  IconButton,
+  LineIcon,
+  Table,
+  TextField,
+  toMilliseconds,
+  TwoLines,
+} from '../../ui';
+import { useConnectionLoader } from '../../window/use-loader';
+import { ChannelSelect } from '../shared/ChannelSelect';
+import { ServerTable } from '../shared/ServerTable';
+import { useTool } from './use-tool';
+
+const DURATIONS = [3600, 86_400, 604_800];
+const EMPTY = { password: '', description: '', durationSeconds: 86_400, channelId: 0, channelPassword: '' };
+
+const randomPassword = () =>
+  [...crypto.getRandomValues(new Uint8Array(8))].map((byte) => byte.toString(16).padStart(2, '0')).join('');
+
+interface FormProps {
+  tree: TreeNode[];
+  busy: boolean;
+  create(wanted: typeof EMPTY): Promise<boolean>;
+}
+
+function NewPassword({ tree, busy, create }: FormProps) {
+  const { t } = useI18n();
+  const [form, setForm] = useState(EMPTY);
+  const change = (patch: Partial<typeof form>) => setForm({ ...form, ...patch });
+  const ready = form.password.trim() !== '' && form.durationSeconds > 0;
+
+  async function submit() {
+    const channelPassword = form.channelId ? form.channelPassword : '';
+    if (ready && (await create({ ...form, channelPassword }))) setForm(EMPTY);
+  }
+
+  return (
+    <form
+      className="yorn-stack"
+      onSubmit={(event) => {
+        event.preventDefault();
+        void submit();
+      }}
+    >
+      <h2>{t('adminTools.newPassword')}</h2>
+      <span className="yorn-hint">{t('adminTools.newPasswordHint')}</span>
+      <div className="admin-password">
+        <TextField
+          className="is-code"
+          label={t('adminTools.password')}
+          disabled={busy}
+          value={form.password}
+          onChange={(password) => change({ password })}
+        />
+        <Button disabled={busy} onClick={() => change({ password: randomPassword() })}>
+          <LineIcon name="dice" /> {t('adminTools.random')}
+        </Button>
+      </div>
+      <TextField
+        label={t('adminTools.description')}
+        maxLength={200}
+        disabled={busy}
+        value={form.description}
+        onChange={(description) => change({ description })}
+      />
+      <DurationField
+        label={t('adminTools.duration')}
+        choices={DURATIONS.map((seconds) => [seconds, t(`adminTools.duration.${seconds}`)])}
+        min={1}
+        disabled={busy}
+        value={form.durationSeconds}
+        onChange={(durationSeconds) => change({ durationSeconds })}
+      />
+      <ChannelSelect
+        label={t('adminTools.targetChannel')}
+        none={t('adminTools.noTargetChannel')}
+        tree={tree}
+        disabled={busy}
+        value={form.channelId > 0 ? channelNodeId(form.channelId) : ''}
+        onChange={(id) => change({ channelId: channelNumberOf(id) ?? 0 })}
+      />
+      {form.channelId > 0 && (
+        <TextField
+          label={t('adminTools.channelPassword')}
+          disabled={busy}
+          value={form.channelPassword}
+          onChange={(channelPassword) => change({ channelPassword })}
+        />
+      )}
+      <Button type="submit" variant="primary" disabled={busy || !ready}>
+        {t('adminTools.createPassword')}
+      </Button>
+    </form>
+  );
+}
+
+export function TemporaryPasswords() {
+  const { t } = useI18n();
+  const { loaded, data = [], action, act } = useTool((call) => call('connection:list-temporary-server-passwords'));
+  const { data: tree = [] } = useConnectionLoader((call) => call('connection:get-tree'));
+  const [selection, select] = useState<string[]>([]);
+  const passwords = data.filter(({ password }) => password);
+  const now = Date.now() / 1000;
+
+  const targetOf = ({ channelId }: TemporaryServerPassword) =>
+    channelId > 0 &&
+    `${t('adminTools.targetChannel')}: ${findNode(tree, channelNodeId(channelId))?.name ?? `#${channelId}`}`;
+  const remove = (password: string) => act((call) => call('connection:delete-temporary-server-password', { password }));
+
+  const columns: Column<TemporaryServerPassword>[] = [
+    {
+      id: 'password',
+      label: t('adminTools.password'),
+      value: ({ password }) => password,
+      cell: ({ password }) => (
+        <span className="admin-secret">
+          <code className="yorn-ellipsis">{password}</code>
+          <CopyButton text={password} />
+        </span>
+      ),
+    },
+    {
+      id: 'description',
+      label: t('adminTools.description'),
+      value: ({ description }) => description,
+      cell: (entry) => (
+        <TwoLines name={entry.description || '—'}>
+          {[targetOf(entry), entry.creatorName && t('adminTools.createdBy', { name: entry.creatorName })]
+            .filter(Boolean)
+            .join(' · ')}
+        </TwoLines>
+      ),
+    },
+    {
+      id: 'expires',
+      label: t('adminTools.expires'),
+      width: '118px',
+      value: ({ end }) => end,
+      cell: ({ end }) =>
+        end > 0 && end <= now ? (
+          <Badge kind="error">{t('adminTools.expired')}</Badge>
+        ) : (
+          <TwoLines name={end > 0 ? formatDuration(end - now) : '—'}>
+            {formatDate(toMilliseconds(end), 'short')}
+          </TwoLines>
+        ),
+    },
+    {
+      id: 'delete',
+      label: '',
+      width: '28px',
+      cell: ({ password }) => (
+        <IconButton label={t('common.delete')} disabled={action.busy} onClick={() => remove(password)}>
+          <LineIcon name="trash" />
+        </IconButton>
+      ),
+    },
+  ];
+
+  return (
+    <ServerTable
+      of={loaded}
+      rows={passwords}
+      searchLabel={t('adminTools.search')}
+      textsOf={({ password, description, creatorName }) => [password, description, creatorName]}
+      action={action}
+      detail={
+        loaded.connection.id && (
+          <NewPassword
+            tree={tree}
+            busy={action.busy}
+            create={(wanted) => act((call) => call('connection:create-temporary-server-password', wanted))}
+          />
+        )
+      }
+      summary={(shown) => t('adminTools.count', { shown: shown.length, total: passwords.length })}
+      empty={
+        <>
+          <strong>{t('adminTools.noPasswords')}</strong>
+          {t('adminTools.noPasswordsHint')}
+        </>
+      }
+    >
+      {(shown) => (
+        <Table
+          label={t('adminTools.tempPasswords')}
+          columns={columns}
+          rows={shown}
+          rowHeight={44}
+          idOf={({ password }) => password}
+          selection={selection}
+          onSelect={select}
+          sortedBy={{ column: 'expires', descending: false }}
+        />
+      )}
+    </ServerTable>
+  );
+}

@@ -1,0 +1,122 @@
+import { act, screen, waitFor } from '@testing-library/react';
+import userEvent from '@testing-library/user-event';
+import { beforeEach, expect, onTestFinished, test } from 'vitest';
+import { OFFLINE_MESSAGES_COUNTED } from '../../store/told';
+import { backEnd } from '../../testing/backEnd';
+import { answerAsServer, settled, tabs } from '../../testing/server';
+import { fillIn, press, showInEnglish } from '../../testing/views';
+import AdminToolWindow from './AdminToolWindow';
+
+async function open(query: string) {
+  location.hash = `#dialog/admin-tool?${query}`;
+  await settled();
+  onTestFinished(() => void (location.hash = ''));
+  showInEnglish(<AdminToolWindow />);
+}
+
+beforeEach(answerAsServer);
+
+const MESSAGES = ['1', '2'].map((id) => ({
+  id,
+  senderUid: 'kim=',
+  senderName: 'Kim',
+  subject: `About ${id}`,
+  timestamp: Number(id),
+  read: false,
+}));
+
+test('a message that is opened is read, and its reply goes to whoever wrote it', async () => {
+  const counts: unknown[] = [];
+  const mainWindow = new BroadcastChannel('orvane.windows');
+  mainWindow.onmessage = ({ data }) => data.topic === OFFLINE_MESSAGES_COUNTED.name && counts.push(data.value.unread);
+  onTestFinished(() => mainWindow.close());
+  backEnd.answer('connection:list-offline-messages', MESSAGES);
+  backEnd.answer('connection:get-offline-message', ({ id }) => ({
+    ...MESSAGES[id - 1],
+    message: 'Hello!',
+    read: true,
+  }));
+  await open('mode=inbox');
+  await userEvent.click(await screen.findByText('About 2'));
+  await screen.findByText('Hello!');
+  await screen.findByText('1 unread · 2 total');
+  await waitFor(() => expect(counts).toEqual([2, 1]));
+
+  await press('Reply');
+  await screen.findByRole('heading', { name: 'Kim' });
+  await fillIn('Subject', ' Re ');
+  await fillIn('Message', 'Yes');
+  backEnd.answer('connection:send-offline-message', () => Promise.reject(new Error('insufficient client permissions')));
+  await press('Send offline message');
+  await screen.findByText(/You lack the required permission/);
+  expect(backEnd.windowOperations).not.toContain('close');
+  backEnd.answer('connection:send-offline-message', null);
+  await press('Send offline message');
+  await waitFor(() => expect(backEnd.windowOperations).toContain('close'));
+  expect(backEnd.sent('connection:send-offline-message').at(-1)).toEqual({
+    recipientUid: 'kim=',
+    subject: 'Re',
+    message: 'Yes',
+    connectionId: 'a',
+  });
+});
+
+test('a complaint about somebody goes to the server that he is on, whichever is active', async () => {
+  await open('mode=complaintForm&db=7&name=Kim&connectionId=b');
+  await screen.findByRole('heading', { name: 'Kim' });
+  await act(async () => backEnd.emit('connection:on-connections-changed', tabs('a')));
+  await fillIn('Reason', 'Shouts');
+  await press('Submit complaint');
+  await act(settled);
+  expect(backEnd.sent('connection:add-complaint')).toEqual([
+    { targetDatabaseId: 7, message: 'Shouts', connectionId: 'b' },
+  ]);
+});
+
+test("what is typed for one server's guests is gone when the window shows another server", async () => {
+  await open('mode=tempPasswords');
+  await fillIn('Password', 'guest');
+  await act(async () => backEnd.emit('connection:on-connections-changed', tabs('b')));
+  expect((await screen.findByLabelText<HTMLInputElement>('Password')).value).toBe('');
+  await press(/Random/);
+  await press('1 week', 'radio');
+  await press('Create password');
+  await act(settled);
+  expect(backEnd.sent('connection:create-temporary-server-password')).toEqual([
+    expect.objectContaining({
+      password: expect.stringMatching(/^[0-9a-f]{16}$/),
+      durationSeconds: 604_800,
+      connectionId: 'b',
+    }),
+  ]);
+});
+
+test('older entries of the log are put behind the newer ones, until there are none', async () => {
+  backEnd.answer('connection:view-server-log', ({ beginPosition }) =>
+    beginPosition === undefined
+      ? { lines: ['[2024-05-01 12:00:00.123][ERROR] BanAdded — Kim id=5'], lastPosition: 9, fileSize: 0 }
+      : { lines: beginPosition === 9 ? ['old'] : [], lastPosition: beginPosition === 9 ? 4 : 0, fileSize: 0 },
+  );
+  await open('mode=serverLog');
+  await screen.findByText('BanAdded');
+  await press(/Load older/);
+  await screen.findByText('2 of 2 lines');
+  await press('Errors 1', 'radio');
+  await screen.findByText('1 of 2 lines');
+  await press(/Load older/);
+  await waitFor(() =>
+    expect(screen.getByRole<HTMLButtonElement>('button', { name: /Load older/ }).disabled).toBe(true),
+  );
+});
+
+test('the overview names where each permission comes from, and what takes effect', async () => {
+  backEnd.answer('permissions:get-catalog', { permissions: [{ id: 1, name: 'i_power', description: '' }], groups: [] });
+  backEnd.answer('permissions:list-groups', ({ target }) => [{ id: 6, name: `${target} admins`, type: 1 }]);
+  const entry = { type: 0, id1: 6, id2: 0, permissionId: 1, value: 75, negated: false, skip: false, granted: false };
+  backEnd.answer('connection:get-permission-overview', [entry, { ...entry, type: 3, id1: 1, id2: 6, value: 10 }]);
+  await open('mode=permissionOverview&db=7&cid=1&name=Kim');
+  await screen.findByText('server admins (Server group)');
+  await press('Effective 1', 'radio');
+  await screen.findByText('channel admins · Lobby (Channel group)');
+  expect(screen.queryByText('server admins (Server group)')).toBeNull();
+});

@@ -1,0 +1,51 @@
+import type { ClientDbEntry } from '../../contract';
+import { useI18n } from '../../i18n';
+import { Badge, Button, Facts, formatCount, formatDate, Row, toMilliseconds } from '../../ui';
+import { Monogram } from '../shared/Monogram';
+
+interface Props {
+  client: ClientDbEntry;
+  online: boolean;
+  busy: boolean;
+  onBan(): void;
+  onDelete(): void;
+  onPermissions(): void;
+}
+
+export function ClientDetail({ client, online, busy, onBan, onDelete, onPermissions }: Props) {
+  const { t } = useI18n();
+  const { clientDatabaseId, nickname, uniqueId, lastConnected, created, totalConnections, lastIp, description } =
+    client;
+  return (
+    <>
+      <Row>
+        <Monogram name={nickname || '?'} />
+        <h2>{nickname || '—'}</h2>
+        <Badge kind={online ? 'success' : undefined}>{t(online ? 'clientDb.online' : 'clientDb.offline')}</Badge>
+      </Row>
+      <Facts
+        facts={[
+          { label: t('clientDb.dbId'), value: clientDatabaseId },
+          { label: t('clientDb.uniqueId'), value: uniqueId || '—', code: true, copy: uniqueId },
+          { label: t('clientDb.nickname'), value: nickname || '—', copy: nickname },
+          { label: t('clientDb.lastConnected'), value: formatDate(toMilliseconds(lastConnected)) },
+          { label: t('clientDb.firstConnected'), value: formatDate(toMilliseconds(created)) },
+          { label: t('clientDb.connections'), value: formatCount(totalConnections) },
+          { label: t('clientDb.lastIp'), value: lastIp || '—', code: true },
+          { label: t('clientDb.description'), value: description },
+        ]}
+      />
+      <Row className="client-db-actions">
+        <Button disabled={busy} onClick={onPermissions}>
+          {t('clientDb.openPermissions')}
+        </Button>
+        <Button variant="danger" disabled={busy || (!uniqueId && !nickname)} onClick={onBan}>
+          {t('clientDb.addBan')}
+        </Button>
+        <Button variant="danger" disabled={busy} onClick={onDelete}>
+          {t('clientDb.delete')}
+        </Button>
+      </Row>
+    </>
+  );
+}

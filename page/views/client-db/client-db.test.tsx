@@ -1,0 +1,38 @@
+import { act, screen } from '@testing-library/react';
+import userEvent from '@testing-library/user-event';
+import { beforeEach, expect, test } from 'vitest';
+import { backEnd } from '../../testing/backEnd';
+import { answerAsServer, lateAnswer, settled } from '../../testing/server';
+import { press, showInEnglish } from '../../testing/views';
+import ClientDbWindow from './ClientDbWindow';
+
+const row = (clientDatabaseId: number, nickname: string, uniqueId = '') => ({
+  clientDatabaseId,
+  nickname,
+  uniqueId,
+  created: 1,
+  lastConnected: clientDatabaseId,
+  totalConnections: 1,
+});
+
+beforeEach(answerAsServer);
+
+test('a late list does not replace what was searched, and a name is banned as it is written', async () => {
+  const list = lateAnswer();
+  backEnd.answer('connection:list-client-db', list.ask);
+  backEnd.answer('connection:find-client-db', [row(7, 'A.l'), row(7, 'A.l')]);
+  showInEnglish(<ClientDbWindow />);
+  await act(settled);
+  await userEvent.type(screen.getByRole('searchbox'), ' a {Enter}');
+  await screen.findByText('1 results for “a”');
+  await act(async () => list.give([row(1, 'Late')]));
+  expect(screen.queryByText('Late')).toBeNull();
+
+  await userEvent.click(screen.getByText('A.l'));
+  await press('Add ban');
+  await act(settled);
+  expect(backEnd.sent('connection:add-ban')).toEqual([
+    { name: '^A\\.l$', reason: '', durationSeconds: 0, connectionId: 'a' },
+  ]);
+  expect(backEnd.sent('app:open-dialog-window')).toEqual([{ view: 'ban-list', params: {} }]);
+});

@@ -1,0 +1,45 @@
+import './privilege-keys.css';
+import { orvaneInvoke } from '../../bridge';
+import { useI18n } from '../../i18n';
+import { mainStore, useMainStore } from '../../store';
+import { Button } from '../../ui';
+import { Modal } from '../../ui/Modal';
+import { useAction } from '../../window/use-action';
+import { RedeemKeyFields, useRedeeming } from './RedeemKeyForm';
+
+function FirstAdmin({ connectionId }: { connectionId: string }) {
+  const { t } = useI18n();
+  const action = useAction();
+  const typing = useRedeeming(action, (token) => orvaneInvoke('connection:use-privilege-key', { token, connectionId }));
+  const close = () => mainStore().dismissPrivilegeKeyPrompt(connectionId);
+  return (
+    <Modal
+      title={t('privilegeKey.useTitle')}
+      icon="client-permission_server_groups"
+      width={500}
+      onClose={() => action.busy || close()}
+      onSubmit={async () => (await typing.redeem()) && close()}
+      footer={
+        <>
+          <Button disabled={action.busy} onClick={close}>
+            {t('common.cancel')}
+          </Button>
+          <Button type="submit" variant="primary" disabled={action.busy || !typing.token.trim()}>
+            {action.busy ? t('common.loading') : t('privilegeKey.redeem')}
+          </Button>
+        </>
+      }
+    >
+      <RedeemKeyFields firstAdmin busy={action.busy} error={action.error} typing={typing} />
+    </Modal>
+  );
+}
+
+/** A new server asks whoever comes first for the key that makes an administrator. */
+export function FirstAdminDialog() {
+  const connectionId = useMainStore((store) => {
+    const isAsked = store.privilegeKeyPrompts.some((asking) => asking.connectionId === store.activeConnectionId);
+    return isAsked && store.connectionState === 'connected' ? store.activeConnectionId : null;
+  });
+  return connectionId && <FirstAdmin key={connectionId} connectionId={connectionId} />;
+}

@@ -1,0 +1,109 @@
+import { useState } from 'react';
+import type { PermissionGroupInfo, PrivilegeKeyAction, PrivilegeKeyEntry } from '../../contract';
+import { useI18n } from '../../i18n';
+import { mainStore } from '../../store';
+import { Button, Facts, formatDate, IconButton, LineIcon, Notice, Row, TextField, toMilliseconds } from '../../ui';
+import type { ConnectionCall } from '../../window/connection';
+import { useAction } from '../../window/use-action';
+import { useConnectionLoader } from '../../window/use-loader';
+
+interface Props {
+  entry: PrivilegeKeyEntry;
+  group: string;
+  kind: string;
+  serverGroups: PermissionGroupInfo[];
+  call: ConnectionCall;
+  busy: boolean;
+  onChanged(): Promise<void>;
+  onDelete(): void;
+}
+
+export function KeyDetail({ entry, group, kind, serverGroups, call, busy, onChanged, onDelete }: Props) {
+  const { t } = useI18n();
+  const { token, description, created } = entry;
+  const [typed, setTyped] = useState(description);
+  const [asks, setAsks] = useState(false);
+  const action = useAction('', { holdsWindow: true });
+  const actions = useConnectionLoader((call) => call('connection:get-privilege-key-actions', { token }), [token]);
+  const disabled = busy || action.busy;
+
+  const detailOf = ({ type, id1, id2, text }: PrivilegeKeyAction) => {
+    const group = (type === 1 || type === 2) && serverGroups.find(({ id }) => id === id1)?.name;
+    return group || id1 || id2 || text || '—';
+  };
+
+  async function save() {
+    if (typed === description) return;
+    const change = { token, description: typed, deleteActionIds: [] };
+    if (!(await action.run(() => call('connection:edit-privilege-key', change)))) return;
+    mainStore().pushLocalEvent(t('privilegeKey.updated'));
+    await onChanged();
+  }
+
+  async function removeAction(actionId: number) {
+    await action.run(() => call('connection:edit-privilege-key', { token, deleteActionIds: [actionId] }));
+    await actions.reload();
+  }
+
+  return (
+    <>
+      <h2>{group}</h2>
+      <Facts
+        facts={[
+          { label: t('privilegeKey.type'), value: kind },
+          { label: t('privilegeKey.field'), value: token, code: true, copy: token },
+          { label: t('privilegeKey.created'), value: formatDate(toMilliseconds(created)) },
+        ]}
+      />
+      <form
+        className="privilege-key-field yorn-row"
+        onSubmit={(event) => {
+          event.preventDefault();
+          void save();
+        }}
+      >
+        <TextField
+          label={t('privilegeKey.description')}
+          placeholder={t('privilegeKey.descriptionPlaceholder')}
+          maxLength={255}
+          value={typed}
+          onChange={setTyped}
+        />
+        <Button type="submit" disabled={disabled || typed === description}>
+          {t('common.save')}
+        </Button>
+      </form>
+      <h3>{t('privilegeKey.actions')}</h3>
+      {actions.loading && !actions.data && <span className="yorn-hint">{t('common.loading')}</span>}
+      {actions.data?.length === 0 && <span className="yorn-hint">{t('privilegeKey.noActions')}</span>}
+      {actions.data?.map((one) => (
+        <Row key={one.actionId}>
+          <span className="privilege-key-action">
+            {t(`privilegeKey.actionType${one.type}`)}: <strong>{detailOf(one)}</strong>
+          </span>
+          <IconButton label={t('common.delete')} disabled={disabled} onClick={() => removeAction(one.actionId)}>
+            <LineIcon name="trash" />
+          </IconButton>
+        </Row>
+      ))}
+      {(action.error || actions.error) && <Notice kind="error">{action.error || actions.error}</Notice>}
+      <Row className="privilege-key-delete">
+        {asks ? (
+          <>
+            <span>{t('privilegeKey.deleteConfirm')}</span>
+            <Button autoFocus disabled={disabled} onClick={() => setAsks(false)}>
+              {t('common.cancel')}
+            </Button>
+            <Button variant="danger" disabled={disabled} onClick={onDelete}>
+              {t('common.remove')}
+            </Button>
+          </>
+        ) : (
+          <Button variant="danger" disabled={disabled} onClick={() => setAsks(true)}>
+            {t('privilegeKey.deleteKey')}
+          </Button>
+        )}
+      </Row>
+    </>
+  );
+}

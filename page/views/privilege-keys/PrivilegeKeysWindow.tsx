@@ -1,0 +1,166 @@
+import './privilege-keys.css';
+import { type MouseEvent, useEffect, useState } from 'react';
+import type { PermissionGroupInfo, PrivilegeKeyEntry } from '../../contract';
+import { useI18n } from '../../i18n';
+import { showPrivilegeKeyMenu } from '../../menus/small-menus';
+import { mainStore } from '../../store';
+import {
+  Button,
+  type Column,
+  CopyButton,
+  EmptyState,
+  formatDate,
+  LineIcon,
+  Table,
+  toMilliseconds,
+  TwoLines,
+} from '../../ui';
+import { useAction } from '../../window/use-action';
+import { useConnectionLoader } from '../../window/use-loader';
+import { useDocumentTitle, useEscapeClosesWindow } from '../../window/use-window';
+import { ServerTable } from '../shared/ServerTable';
+import { KeyDetail } from './KeyDetail';
+import { NewKey } from './NewKey';
+
+const CHANNEL_GROUP = 1;
+
+const shortened = (token: string) => (token.length > 22 ? `${token.slice(0, 10)}…${token.slice(-8)}` : token);
+
+export default function PrivilegeKeysWindow() {
+  const { t } = useI18n();
+  useEscapeClosesWindow();
+  useDocumentTitle(t('privilegeKey.managerTitle'));
+  const keys = useConnectionLoader((call) => call('connection:list-privilege-keys'), [], { emptiesOnFailure: true });
+  const { call, visit } = keys.connection;
+  const { data: groups } = useConnectionLoader(async (call) => {
+    const of = (target: 'server' | 'channel') =>
+      call('permissions:list-groups', { target }).catch(() => [] as PermissionGroupInfo[]);
+    return { server: await of('server'), channel: await of('channel') };
+  });
+  const action = useAction('', { holdsWindow: true });
+  const [selected, select] = useState<string>();
+  const [creates, setCreates] = useState(false);
+  useEffect(() => {
+    select(undefined);
+    setCreates(false);
+  }, [visit]);
+
+  const groupName = ({ type, groupId }: PrivilegeKeyEntry) => {
+    const known = type === CHANNEL_GROUP ? groups?.channel : groups?.server;
+    return groupId ? (known?.find(({ id }) => id === groupId)?.name ?? String(groupId)) : '—';
+  };
+  const kindOf = ({ type, channelId }: PrivilegeKeyEntry) =>
+    [
+      t(type === CHANNEL_GROUP ? 'privilegeKey.channelGroup' : 'privilegeKey.serverGroup'),
+      channelId > 0 && `${t('privilegeKey.channel')} ${channelId}`,
+    ]
+      .filter(Boolean)
+      .join(' · ');
+
+  async function remove(token: string) {
+    if (await action.run(() => call('connection:delete-privilege-key', { token }))) {
+      mainStore().pushLocalEvent(t('privilegeKey.removed'));
+      select(undefined);
+    }
+    await keys.reload();
+  }
+
+  async function openMenu(token: string, { clientX, clientY }: MouseEvent) {
+    const choice = await showPrivilegeKeyMenu(clientX, clientY);
+    if (choice === 'privilegeKey.copy') await navigator.clipboard.writeText(token).catch(() => {});
+    else if (choice === 'privilegeKey.delete') await remove(token);
+  }
+
+  const columns: Column<PrivilegeKeyEntry>[] = [
+    {
+      id: 'key',
+      label: t('privilegeKey.columnKey'),
+      width: 'minmax(0, 3fr)',
+      value: ({ description, token }) => description || token,
+      cell: ({ description, token }) => (
+        <span title={token}>
+          <TwoLines name={description || t('privilegeKey.noDescription')}>{shortened(token)}</TwoLines>
+        </span>
+      ),
+    },
+    {
+      id: 'group',
+      label: t('privilegeKey.group'),
+      width: 'minmax(0, 2fr)',
+      value: groupName,
+      cell: (key) => <TwoLines name={groupName(key)}>{kindOf(key)}</TwoLines>,
+    },
+    {
+      id: 'created',
+      label: t('privilegeKey.created'),
+      width: '128px',
+      extra: true,
+      value: ({ created }) => created ?? 0,
+      cell: ({ created }) => formatDate(toMilliseconds(created), 'short'),
+    },
+    { id: 'copy', label: '', width: '28px', cell: ({ token }) => <CopyButton text={token} /> },
+  ];
+
+  const data = keys.data ?? [];
+  const chosen = data.find(({ token }) => token === selected);
+  const newKey = (
+    <Button disabled={!keys.connection.id || creates} onClick={() => setCreates(true)}>
+      <LineIcon name="plus" /> {t('privilegeKey.newKey')}
+    </Button>
+  );
+  return (
+    <ServerTable
+      of={keys}
+      rows={data}
+      searchLabel={t('privilegeKey.search')}
+      textsOf={(key) => [key.token, key.description, groupName(key)]}
+      action={action}
+      toolbar={newKey}
+      detail={
+        creates ? (
+          <NewKey call={call} groups={groups?.server ?? []} onCreated={keys.reload} onClose={() => setCreates(false)} />
+        ) : chosen ? (
+          <KeyDetail
+            key={chosen.token}
+            entry={chosen}
+            group={groupName(chosen)}
+            kind={kindOf(chosen)}
+            serverGroups={groups?.server ?? []}
+            call={call}
+            busy={action.busy}
+            onChanged={keys.reload}
+            onDelete={() => remove(chosen.token)}
+          />
+        ) : (
+          <EmptyState title={t('privilegeKey.noneSelected')}>{t('privilegeKey.noneSelectedHint')}</EmptyState>
+        )
+      }
+      summary={(shown) => t('adminTools.count', { shown: shown.length, total: data.length })}
+      failed={t('privilegeKey.loadFailed')}
+      empty={
+        <>
+          <strong>{t('privilegeKey.empty')}</strong>
+          {t('privilegeKey.emptyHint')}
+        </>
+      }
+      noMatch={t('privilegeKey.noMatch')}
+    >
+      {(shown) => (
+        <Table
+          label={t('privilegeKey.managerTitle')}
+          columns={columns}
+          rows={shown}
+          rowHeight={44}
+          idOf={({ token }) => token}
+          selection={selected === undefined || creates ? [] : [selected]}
+          onSelect={([token]) => {
+            select(token);
+            setCreates(false);
+          }}
+          onContextMenu={({ token }, event) => openMenu(token, event)}
+          sortedBy={{ column: 'created', descending: true }}
+        />
+      )}
+    </ServerTable>
+  );
+}

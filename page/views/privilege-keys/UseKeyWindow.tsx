@@ -1,0 +1,36 @@
+import './privilege-keys.css';
+import { closeWindow } from '../../bridge';
+import { useI18n } from '../../i18n';
+import { Button, Spacer, WindowLayout } from '../../ui';
+import { useWindowConnection } from '../../window/connection';
+import { useAction } from '../../window/use-action';
+import { useDocumentTitle, useEscapeClosesWindow } from '../../window/use-window';
+import { RedeemKeyFields, useRedeeming } from './RedeemKeyForm';
+
+export default function UseKeyWindow() {
+  const { t } = useI18n();
+  const { id, call } = useWindowConnection();
+  const action = useAction('', { holdsWindow: true });
+  const typing = useRedeeming(action, (token) => call('connection:use-privilege-key', { token }));
+  useEscapeClosesWindow();
+  useDocumentTitle(t('privilegeKey.useTitle'));
+  return (
+    <WindowLayout
+      className="privilege-key-use"
+      onSubmit={async () => (await typing.redeem()) && closeWindow()}
+      footer={
+        <>
+          <Spacer />
+          <Button disabled={action.busy} onClick={closeWindow}>
+            {t('common.cancel')}
+          </Button>
+          <Button type="submit" variant="primary" disabled={!id || action.busy || !typing.token.trim()}>
+            {action.busy ? t('common.loading') : t('privilegeKey.redeem')}
+          </Button>
+        </>
+      }
+    >
+      <RedeemKeyFields busy={action.busy} error={action.error} typing={typing} />
+    </WindowLayout>
+  );
+}

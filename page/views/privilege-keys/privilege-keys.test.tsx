@@ -1,0 +1,60 @@
+import { act, screen, waitFor } from '@testing-library/react';
+import userEvent from '@testing-library/user-event';
+import { expect, test } from 'vitest';
+import { backEnd } from '../../testing/backEnd';
+import { answerAsServer, settled, startConnected, tabs } from '../../testing/server';
+import { fillIn, press, showInEnglish } from '../../testing/views';
+import { FirstAdminDialog } from './FirstAdminDialog';
+import PrivilegeKeysWindow from './PrivilegeKeysWindow';
+
+test('a new server asks for its key once, while it is shown, and says when the key is wrong', async () => {
+  await startConnected();
+  showInEnglish(<FirstAdminDialog />);
+  const ask = (connectionId: string) =>
+    act(() => backEnd.emit('connection:on-privilege-key-requested', { connectionId, serverName: 'Home' }));
+  ask('b');
+  expect(screen.queryByText('Become server admin')).toBeNull();
+  ask('a');
+  await screen.findByText('Become server admin');
+  backEnd.answer('connection:use-privilege-key', () => Promise.reject(new Error('privilege-key-invalid')));
+  await userEvent.type(screen.getByPlaceholderText('Paste the key here'), ' wrong ');
+  await press('Redeem');
+  await screen.findByText('Wrong privilege key, please check it.');
+  expect(backEnd.sent('connection:use-privilege-key')).toEqual([{ token: 'wrong', connectionId: 'a' }]);
+  await press('Cancel');
+  await act(async () => backEnd.emit('connection:on-connections-changed', tabs('b')));
+  await screen.findByText('Become server admin');
+  await act(async () => backEnd.emit('connection:on-connections-changed', tabs('a')));
+  expect(screen.queryByText('Become server admin')).toBeNull();
+});
+
+test('a key gives a normal group unless told otherwise, and only a changed description can be saved', async () => {
+  answerAsServer();
+  const group = { iconId: 0, sortId: 0, savedb: true, nameMode: 0 };
+  backEnd.answer('permissions:list-groups', [
+    { ...group, id: 1, name: 'Template', type: 0 },
+    { ...group, id: 6, name: 'Admins', type: 1 },
+  ]);
+  const token = '12345678901234567890123';
+  backEnd.answer('connection:list-privilege-keys', [{ token, type: 0, groupId: 6, channelId: 0, description: 'Ada' }]);
+  backEnd.answer('connection:create-privilege-key', { token: 'fresh' });
+  showInEnglish(<PrivilegeKeysWindow />);
+  await screen.findByText('1234567890…67890123');
+  await press('New key');
+  await press('Create key');
+  await screen.findByText('fresh');
+  expect(backEnd.sent('connection:create-privilege-key')).toEqual([
+    { type: 0, groupId: 6, channelId: 0, description: '', connectionId: 'a' },
+  ]);
+  await userEvent.click(screen.getByText('Ada'));
+  const save = await screen.findByRole<HTMLButtonElement>('button', { name: 'Save' });
+  expect(save.disabled).toBe(true);
+  await fillIn('Description', 'Bo');
+  await press('Save');
+  await waitFor(() =>
+    expect(backEnd.sent('connection:edit-privilege-key')).toEqual([
+      { token, description: 'Bo', deleteActionIds: [], connectionId: 'a' },
+    ]),
+  );
+  await act(settled);
+});

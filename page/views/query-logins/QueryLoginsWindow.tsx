@@ -1,0 +1,155 @@
+import './query-logins.css';
+import { useEffect, useState } from 'react';
+import { closeWindow } from '../../bridge';
+import { isEmptyResultError } from '../../bridge/errors';
+import type { CreateQueryResponse, QueryEntry } from '../../contract';
+import { useI18n } from '../../i18n';
+import { Badge, Button, type Column, CopyButton, LineIcon, Row, Table, TwoLines } from '../../ui';
+import { useAction } from '../../window/use-action';
+import { useConnectionLoader } from '../../window/use-loader';
+import { useDocumentTitle, useEscapeClosesWindow } from '../../window/use-window';
+import { ServerTable } from '../shared/ServerTable';
+import { Credentials, NewLogin } from './NewLogin';
+
+const stays = () => {};
+
+export default function QueryLoginsWindow() {
+  const { t } = useI18n();
+  const logins = useConnectionLoader(
+    (call) =>
+      call('connection:list-queries').catch((error) => {
+        if (isEmptyResultError(error)) return [];
+        throw error;
+      }),
+    [],
+    { emptiesOnFailure: true },
+  );
+  const { call, id: connectionId, visit } = logins.connection;
+  const action = useAction('', { holdsWindow: true });
+  const [selection, select] = useState<string[]>([]);
+  const [creates, setCreates] = useState(false);
+  const [created, setCreated] = useState<CreateQueryResponse>();
+  const [asksFor, setAsksFor] = useState<string>();
+  useEffect(() => {
+    select([]);
+    setCreates(false);
+    setAsksFor(undefined);
+  }, [visit]);
+  useDocumentTitle(
+    t(created ? 'queryManage.credentialsTitle' : creates ? 'queryManage.createTitle' : 'queryManage.title'),
+  );
+  // The password is shown only once, so Escape leaves it there.
+  useEscapeClosesWindow(creates || created ? stays : closeWindow);
+
+  async function remove(username: string) {
+    await action.run(() => call('connection:delete-query', { username }));
+    setAsksFor(undefined);
+    await logins.reload();
+  }
+
+  const columns: Column<QueryEntry>[] = [
+    {
+      id: 'login',
+      label: t('queryManage.username'),
+      value: ({ username }) => username,
+      cell: ({ username, uniqueId }) => <TwoLines name={username}>{uniqueId}</TwoLines>,
+    },
+    {
+      id: 'copy',
+      label: '',
+      width: '28px',
+      cell: ({ uniqueId }) => uniqueId && <CopyButton label={t('queryManage.copyUniqueId')} text={uniqueId} />,
+    },
+    {
+      id: 'server',
+      label: '',
+      width: '76px',
+      extra: true,
+      cell: ({ boundedServer = 0 }) =>
+        boundedServer > 0 && <Badge>{t('queryManage.server', { id: boundedServer })}</Badge>,
+    },
+    {
+      id: 'delete',
+      label: '',
+      width: '190px',
+      atEnd: true,
+      cell: ({ username }) =>
+        asksFor === username ? (
+          <span className="query-login-question">
+            {t('queryManage.deleteConfirm')}
+            <Button autoFocus disabled={action.busy} onClick={() => setAsksFor(undefined)}>
+              {t('common.cancel')}
+            </Button>
+            <Button variant="danger" disabled={action.busy} onClick={() => remove(username)}>
+              {action.busy ? t('common.loading') : t('common.delete')}
+            </Button>
+          </span>
+        ) : (
+          <Button variant="quiet" disabled={action.busy} onClick={() => setAsksFor(username)}>
+            {t('common.delete')}
+          </Button>
+        ),
+    },
+  ];
+
+  const data = logins.data ?? [];
+  return (
+    <ServerTable
+      of={logins}
+      rows={data}
+      searchLabel={t('queryManage.search')}
+      textsOf={({ username, uniqueId }) => [username, uniqueId]}
+      action={action}
+      toolbar={
+        <Button disabled={!connectionId || creates || Boolean(created)} onClick={() => setCreates(true)}>
+          <LineIcon name="plus" /> {t('queryManage.newLogin')}
+        </Button>
+      }
+      detail={
+        created ? (
+          <Credentials of={created} onDone={() => setCreated(undefined)} />
+        ) : creates ? (
+          <NewLogin
+            create={(username) => call('connection:create-query', { username })}
+            onCancel={() => setCreates(false)}
+            onCreated={(credentials) => {
+              setCreated(credentials);
+              setCreates(false);
+              void logins.reload();
+            }}
+          />
+        ) : (
+          <>
+            <Row>
+              <LineIcon name="key" size={18} />
+              <h2>{t('queryManage.introTitle')}</h2>
+            </Row>
+            <span className="yorn-hint">{t('queryManage.intro')}</span>
+          </>
+        )
+      }
+      summary={() => (data.length === 1 ? t('queryManage.countOne') : t('queryManage.count', { count: data.length }))}
+      failed={t('queryManage.loadFailed')}
+      empty={
+        <>
+          <strong>{t('queryManage.empty')}</strong>
+          {t('queryManage.emptyHint')}
+        </>
+      }
+      noMatch={t('queryManage.noMatch')}
+    >
+      {(shown) => (
+        <Table
+          label={t('queryManage.title')}
+          columns={columns}
+          rows={shown}
+          rowHeight={46}
+          idOf={({ username }) => username}
+          selection={selection}
+          onSelect={select}
+          sortedBy={{ column: 'login', descending: false }}
+        />
+      )}
+    </ServerTable>
+  );
+}

@@ -1,0 +1,108 @@
+#include "features/admin/admin.hpp"
+
+#include "base/text.hpp"
+#include "features/admin/commands.hpp"
+
+namespace orvane_yorn::features::admin {
+namespace {
+
+bool says(const Error& refusal, std::initializer_list<const char*> words)
+{
+    const std::string text = ascii_lower(refusal.text);
+    return std::ranges::any_of(words, [&](const char* word) { return text.contains(word); });
+}
+
+bool is_answer_all_the_same(const Error& refusal)
+{
+    return link::is_empty_or_partial(refusal) || is_duplicate(refusal)
+        || says(refusal, {"sql empty", "more data", "more messages to send"});
+}
+
+} // namespace
+
+Task<Reply> exec(Ctx ctx, std::string name, Result<link::Parameters> parameters, std::string log_line)
+{
+    if (!parameters)
+        co_return fail(parameters.error());
+    co_return co_await orvane_yorn::exec(ctx, {std::move(name), std::move(*parameters)}, std::move(log_line));
+}
+
+Task<Result<Rows>> gather(Ctx ctx, link::Command question, std::vector<std::string> identity)
+{
+    question.is_harmless = is_answer_all_the_same;
+    co_return co_await ctx.collect(std::move(question), {.identity = std::move(identity)});
+}
+
+json shaped(const Rows& rows, json (*shape)(const Row&))
+{
+    json entries = json::array();
+    for (const Row& row : rows)
+        if (json entry = shape(row); !entry.is_null())
+            entries.push_back(std::move(entry));
+    return entries;
+}
+
+Task<Reply> list(Ctx ctx, link::Command question, json (*shape)(const Row&), std::vector<std::string> identity)
+{
+    const Result<Rows> rows = co_await gather(ctx, std::move(question), std::move(identity));
+    if (!rows)
+        co_return fail(rows.error());
+    co_return shaped(*rows, shape);
+}
+
+bool is_duplicate(const Error& refusal)
+{
+    return says(refusal, {"duplicate"});
+}
+
+bool is_denied(const Error& refusal)
+{
+    return says(refusal, {"insufficient client permissions", "missing permission"});
+}
+
+const Feature feature = {
+    .name = "admin",
+    .commands =
+        {
+            {"connection:list-bans", list_bans},
+            {"connection:list-ban-triggers", list_ban_triggers},
+            {"connection:add-ban", add_ban},
+            {"connection:edit-ban", edit_ban},
+            {"connection:delete-ban", delete_ban},
+            {"connection:ban-client", ban_client},
+            {"connection:list-complaints", list_complaints},
+            {"connection:add-complaint", add_complaint},
+            {"connection:delete-complaint", delete_complaint},
+            {"connection:delete-complaints", delete_complaints},
+            {"connection:list-privilege-keys", list_keys},
+            {"connection:get-privilege-key-actions", list_key_actions},
+            {"connection:create-privilege-key", create_key},
+            {"connection:edit-privilege-key", edit_key},
+            {"connection:delete-privilege-key", delete_key},
+            {"connection:use-privilege-key", use_key},
+            {"connection:list-temporary-server-passwords", list_passwords},
+            {"connection:create-temporary-server-password", create_password},
+            {"connection:delete-temporary-server-password", delete_password},
+            {"connection:list-queries", list_logins},
+            {"connection:create-query", create_login},
+            {"connection:delete-query", delete_login},
+            {"connection:list-client-db", list_client_db},
+            {"connection:find-client-db", find_client_db},
+            {"connection:get-client-db-info", get_client_db_info},
+            {"connection:delete-client-db", delete_client_db},
+            {"connection:list-offline-messages", list_messages},
+            {"connection:get-offline-message", get_message},
+            {"connection:send-offline-message", send_message},
+            {"connection:delete-offline-message", delete_message},
+            {"connection:view-server-log", view_server_log},
+            {"connection:get-permission-overview", get_permission_overview},
+            {"server-nicknames:list", list_nicknames},
+            {"server-nicknames:create", create_nickname},
+            {"server-nicknames:update", update_nickname},
+            {"server-nicknames:delete", delete_nickname},
+            {"server-nicknames:resolve", resolve_nickname},
+        },
+    .on_row = on_row,
+};
+
+} // namespace orvane_yorn::features::admin

@@ -1,0 +1,155 @@
+#include "base/text.hpp"
+#include "features/admin/commands.hpp"
+#include "features/admin/readers.hpp"
+#include "session/event_log.hpp"
+#include "session/texts.hpp"
+
+namespace orvane_yorn::features::admin {
+namespace {
+
+constexpr int from_server = 5;
+
+struct Kinds {
+    bool uid, ip, hwid, name;
+};
+
+Kinds chosen_kinds(const json& payload)
+{
+    return {boolean(payload, "banUid", true), boolean(payload, "banIp", true), boolean(payload, "banHwid", true),
+            boolean(payload, "banName")};
+}
+
+// Names of bans are regular expressions.
+std::string exact_name_pattern(const std::string& nickname)
+{
+    std::string pattern = "^";
+    for (char c : nickname) {
+        if (std::string_view(R"(\^$.|?*+()[]{})").contains(c))
+            pattern += '\\';
+        pattern += c;
+    }
+    return pattern + "$";
+}
+
+std::string hardware_id(const Row& row)
+{
+    return telling(row, {"client_hwid", "client_hardware_id", "hwid"});
+}
+
+// The server's database may know it when the client's own record doesn't.
+Task<std::string> find_hardware_id(Ctx ctx, Row client)
+{
+    const std::string unique_id = telling(client, {"client_unique_identifier"});
+    if (std::string known = hardware_id(client); !known.empty() || unique_id.empty())
+        co_return known;
+    const Result<Rows> rows = co_await gather(
+        ctx, {.name = "clientdbfind", .parameters = {{"pattern", unique_id}}, .flags = {"uid", "details"}});
+    for (const Row& row : rows ? *rows : Rows()) {
+        const std::string& whose = arg(row, "client_unique_identifier");
+        if (std::string known = hardware_id(row); !known.empty() && (whose.empty() || whose == unique_id))
+            co_return known;
+    }
+    co_return "";
+}
+
+// What the ban goes by, beside the unique id. A kind for which the server gives no value has none here either.
+using Traits = std::vector<std::pair<std::string, std::string>>;
+
+Task<Traits> find_traits(Ctx ctx, Row client, Kinds kinds)
+{
+    Traits traits;
+    if (kinds.ip)
+        traits.emplace_back("ip", telling(client, {"connection_client_ip", "client_ip"}));
+    if (kinds.hwid)
+        traits.emplace_back("hwid", co_await find_hardware_id(ctx, client));
+    const std::string nickname = telling(client, {"client_nickname"});
+    if (kinds.name)
+        traits.emplace_back("name", nickname.empty() ? "" : exact_name_pattern(nickname));
+    co_return traits;
+}
+
+// One that is banned already still has to go, so a ban that the server has is no failure.
+Task<Result<>> ban_traits(Ctx ctx, Traits traits, link::Parameters terms)
+{
+    for (const auto& [kind, value] : traits) {
+        if (value.empty())
+            continue;
+        link::Parameters pairs = terms;
+        pairs.emplace(pairs.begin(), kind, value);
+        if (const Result<Rows> banned = co_await ctx.ask({"banadd", pairs}); !banned && !is_duplicate(banned.error()))
+            co_return fail(fmt::format("Bann ({}) fehlgeschlagen: {}", kind, banned.error().text), banned.error().id);
+    }
+    co_return {};
+}
+
+// By now somebody else may have got that id.
+bool is_still(const Tab& tab, std::int64_t client_id, const Row& client)
+{
+    const std::string &now = arg(tab.clients[client_id], "client_unique_identifier"),
+                      &then = arg(client, "client_unique_identifier");
+    return now.empty() || then.empty() || now == then;
+}
+
+link::Command removal(std::int64_t client_id, bool banning, const std::string& reason, const link::Parameters& terms)
+{
+    link::Command command{banning ? "banclient" : "clientkick", {{"clid", std::to_string(client_id)}}};
+    if (banning)
+        command.parameters.insert(command.parameters.end(), terms.begin(), terms.end());
+    else
+        command.parameters.emplace_back("reasonid", std::to_string(from_server));
+    if (!banning && !reason.empty())
+        command.parameters.emplace_back("reasonmsg", reason);
+    return command;
+}
+
+std::string told(std::int64_t client_id, const Row& client, const std::vector<std::string>& banned)
+{
+    const std::string nickname = telling(client, {"client_nickname"});
+    const std::string who = nickname.empty()
+        ? fmt::format("Client {}", client_id)
+        : fmt::format("„{}“", session::without_client_links(session::strip_bbcode(nickname)));
+    std::string kinds = join(banned, ", ");
+    std::ranges::transform(kinds, kinds.begin(), g_ascii_toupper);
+    return fmt::format("{} gebannt ({})", who, kinds);
+}
+
+} // namespace
+
+Task<Reply> ban_client(Ctx ctx, json payload)
+{
+    const Result<std::int64_t> id = positive(payload, "clientId");
+    if (!id)
+        co_return fail(id.error());
+    const Kinds kinds = chosen_kinds(payload);
+    if (!kinds.uid && !kinds.ip && !kinds.hwid && !kinds.name)
+        co_return fail("Bitte mindestens eine Bann-Art wählen");
+    if (!ctx.connected_tab())
+        co_return not_connected();
+    const Result<Row> client = co_await session::client_row(*ctx.tab, *id);
+    if (!client)
+        co_return fail(client.error());
+
+    const Traits traits = co_await find_traits(ctx, *client, kinds);
+    std::vector<std::string> banned, missing;
+    for (const auto& [kind, value] : traits)
+        (value.empty() ? missing : banned).push_back(kind);
+    if (banned.empty() && !kinds.uid)
+        co_return fail("Der Server nennt nichts, wonach dieser Client gebannt werden könnte");
+
+    const std::string reason = trimmed(text(payload, "reason"));
+    link::Parameters terms = {{"time", std::to_string(ban_seconds(payload))}};
+    if (!reason.empty())
+        terms.emplace_back("banreason", reason);
+    if (const Result<> done = co_await ban_traits(ctx, traits, terms); !done)
+        co_return fail(done.error());
+    if (!is_still(*ctx.tab, *id, *client))
+        co_return fail("Dieser Client ist nicht mehr auf dem Server");
+    if (kinds.uid)
+        banned.insert(banned.begin(), "uid");
+    Reply removed = co_await orvane_yorn::exec(ctx, removal(*id, kinds.uid, reason, terms), told(*id, *client, banned));
+    if (!removed)
+        co_return removed;
+    co_return json{{"banned", banned}, {"missing", missing}};
+}
+
+} // namespace orvane_yorn::features::admin

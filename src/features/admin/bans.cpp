@@ -1,0 +1,133 @@
+#include "base/text.hpp"
+#include "features/admin/commands.hpp"
+#include "features/admin/readers.hpp"
+
+namespace orvane_yorn::features::admin {
+namespace {
+
+constexpr std::array kinds = {"name", "uid", "ip", "hwid"};
+
+json ban(const Row& row)
+{
+    const std::int64_t id = parse_int(either(row, "banid", "ban_id"), -1);
+    if (id < 0)
+        return nullptr;
+    json entry = {{"banId", id},
+                  {"reason", either(row, "reason", "banreason")},
+                  {"durationSeconds", parse_int(either(row, "duration", "time"))}};
+    for (const char* kind : kinds)
+        add_known(entry, {{kind, arg(row, kind)}});
+    add_known(entry,
+              {{"invokerName", arg(row, "invokername")},
+               {"invokerUid", arg(row, "invokeruid")},
+               {"created", int_of(row, "created")}});
+    return entry;
+}
+
+json trigger(const Row& row)
+{
+    return {{"nickname", arg(row, "client_nickname")},
+            {"uniqueId", arg(row, "client_unique_identifier")},
+            {"hardwareId", arg(row, "client_hardware_identifier")},
+            {"ip", arg(row, "connection_client_ip")},
+            {"timestamp", int_of(row, "timestamp")}};
+}
+
+Result<link::Parameters> described(const json& payload)
+{
+    link::Parameters pairs;
+    for (const char* kind : kinds)
+        if (std::string value = trimmed(text(payload, kind)); !value.empty())
+            pairs.emplace_back(kind, std::move(value));
+    if (pairs.empty())
+        return fail("Ban benötigt Name, Unique ID, IP oder Hardware-ID");
+    if (std::string reason = trimmed(text(payload, "reason")); !reason.empty())
+        pairs.emplace_back("banreason", std::move(reason));
+    pairs.emplace_back("time", std::to_string(ban_seconds(payload)));
+    return pairs;
+}
+
+Task<Reply> lift(Ctx ctx, std::int64_t id)
+{
+    return exec(ctx, "bandel", link::Parameters{{"banid", std::to_string(id)}}, fmt::format("Ban #{} entfernt", id));
+}
+
+// Whether the list has a ban that says just what the payload says.
+bool has_same(const json& bans, const json& payload)
+{
+    return std::ranges::any_of(bans, [&](const json& entry) {
+        return entry["durationSeconds"] == ban_seconds(payload)
+            && trimmed(text(entry, "reason")) == trimmed(text(payload, "reason"))
+            && std::ranges::all_of(
+                   kinds, [&](const char* kind) { return trimmed(text(entry, kind)) == trimmed(text(payload, kind)); });
+    });
+}
+
+std::set<json> ids_of(const json& bans)
+{
+    std::set<json> ids;
+    for (const json& entry : bans)
+        ids.insert(entry["banId"]);
+    return ids;
+}
+
+} // namespace
+
+std::int64_t ban_seconds(const json& payload)
+{
+    return std::max<std::int64_t>(integer(payload, "durationSeconds").value_or(0), 0);
+}
+
+Task<Reply> list_bans(Ctx ctx, json)
+{
+    return list(ctx, {"banlist"}, ban, {"banid", "ban_id"});
+}
+
+Task<Reply> list_ban_triggers(Ctx ctx, json payload)
+{
+    Result<link::Parameters> which = parameters(payload, {{"banId", id_or_0, "banid"}});
+    if (!which)
+        co_return fail(which.error());
+    const std::int64_t offset = integer(payload, "offset").value_or(0), limit = integer(payload, "limit").value_or(100);
+    which->emplace_back("offset", std::to_string(std::max<std::int64_t>(offset, 0)));
+    which->emplace_back("limit", std::to_string(std::clamp<std::int64_t>(limit, 1, 500)));
+    co_return co_await list(ctx, {"bantriggerlist", *which}, trigger);
+}
+
+Task<Reply> add_ban(Ctx ctx, json payload)
+{
+    return exec(ctx, "banadd", described(payload), "Ban hinzugefügt");
+}
+
+Task<Reply> delete_ban(Ctx ctx, json payload)
+{
+    const Result<std::int64_t> old = not_negative(payload, "banId");
+    if (!old)
+        co_return fail(old.error());
+    co_return co_await lift(ctx, *old);
+}
+
+// No command changes a ban. So the old one goes only when the list shows that the new one is there.
+Task<Reply> edit_ban(Ctx ctx, json payload)
+{
+    const Result<std::int64_t> old = not_negative(payload, "banId");
+    if (!old)
+        co_return fail(old.error());
+    const Reply before = co_await list_bans(ctx, {});
+    if (!before)
+        co_return before;
+    if (Reply added = co_await add_ban(ctx, payload); !added) {
+        const bool holds_already = is_duplicate(added.error()) && has_same(*before, payload);
+        co_return holds_already ? Reply(nullptr) : added;
+    }
+    const Reply after = co_await list_bans(ctx, {});
+    if (!after)
+        co_return after;
+    const std::set<json> known = ids_of(*before), now = ids_of(*after);
+    const bool is_new = std::ranges::any_of(now, [&](const json& id) { return !known.contains(id); });
+    if (is_new && now.contains(*old))
+        co_return co_await lift(ctx, *old);
+    co_return nullptr;
+}
+
+} // namespace orvane_yorn::features::admin

@@ -1,0 +1,115 @@
+#include "base/text.hpp"
+#include "features/admin/commands.hpp"
+#include "features/admin/readers.hpp"
+#include "features/app.hpp"
+
+namespace orvane_yorn::features::admin {
+namespace {
+
+constexpr std::int64_t largest_page = 200;
+constexpr std::size_t most_listed = 2000, most_found = 50;
+
+// Long listings, one at a time over all connections.
+struct Listings {
+    Gate gate;
+};
+
+json client_record(const Row& row)
+{
+    const std::int64_t id = parse_int(either(row, "cldbid", "client_database_id", "cdb_id"), -1);
+    if (id < 1)
+        return nullptr;
+    json record = {{"clientDatabaseId", id},
+                   {"nickname", either(row, "client_nickname", "nickname")},
+                   {"uniqueId", trimmed(either(row, "client_unique_identifier", "uid"))},
+                   {"created", parse_int(either(row, "client_created", "created"))},
+                   {"lastConnected", parse_int(either(row, "client_lastconnected", "lastconnected"))},
+                   {"totalConnections", parse_int(either(row, "client_totalconnections", "totalconnections"))}};
+    add_known(record,
+              {{"lastIp", trimmed(either(row, "client_lastip", "lastip"))},
+               {"description", trimmed(arg(row, "client_description"))}});
+    return record;
+}
+
+// Null when the server doesn't know the client.
+Task<Reply> fetch_record(Ctx ctx, std::int64_t id)
+{
+    const std::string cldbid = std::to_string(id);
+    const Result<Rows> rows = co_await gather(ctx, {"clientdbinfo", {{"cldbid", cldbid}}});
+    if (!rows)
+        co_return fail(rows.error());
+    if (rows->empty())
+        co_return nullptr;
+    Row row = rows->front();
+    row["cldbid"] = cldbid;
+    co_return client_record(row);
+}
+
+} // namespace
+
+Task<Reply> list_client_db(Ctx ctx, json payload)
+{
+    const Gate::Pass pass = co_await ctx.app->part<Listings>().gate.enter();
+    const std::int64_t page_size =
+        std::clamp<std::int64_t>(integer(payload, "duration").value_or(largest_page), 1, largest_page);
+    std::int64_t start = std::max<std::int64_t>(integer(payload, "start").value_or(0), 0);
+    json records = json::array();
+    for (std::set<json> known; records.size() < most_listed; start += page_size) {
+        const Reply page = co_await list(
+            ctx, {"clientdblist", {{"start", std::to_string(start)}, {"duration", std::to_string(page_size)}}},
+            client_record);
+        if (!page)
+            co_return page;
+        for (const json& record : *page)
+            if (known.insert(record["clientDatabaseId"]).second)
+                records.push_back(record);
+        if (std::ssize(*page) < page_size)
+            break;
+    }
+    co_return records;
+}
+
+Task<Reply> find_client_db(Ctx ctx, json payload)
+{
+    const std::string pattern = trimmed(text(payload, "pattern"));
+    if (pattern.empty())
+        co_return json::array();
+    link::Command question{"clientdbfind", {{"pattern", pattern}}};
+    if (boolean(payload, "byUniqueId"))
+        question.flags = {"uid"};
+    const Result<Rows> rows = co_await gather(ctx, question);
+    if (!rows)
+        co_return fail(rows.error());
+    std::vector<std::int64_t> ids;
+    for (const Row& row : *rows) {
+        const std::int64_t id = parse_int(either(row, "cldbid", "client_database_id"));
+        if (id > 0 && ids.size() < most_found && std::ranges::count(ids, id) == 0)
+            ids.push_back(id);
+    }
+    json records = json::array();
+    for (std::int64_t id : ids) {
+        const Reply record = co_await fetch_record(ctx, id);
+        if (!record)
+            co_return record;
+        if (!record->is_null())
+            records.push_back(*record);
+    }
+    co_return records;
+}
+
+Task<Reply> get_client_db_info(Ctx ctx, json payload)
+{
+    const Result<std::int64_t> id = positive(payload, "clientDatabaseId");
+    if (!id)
+        co_return fail(id.error());
+    co_return co_await fetch_record(ctx, *id);
+}
+
+Task<Reply> delete_client_db(Ctx ctx, json payload)
+{
+    const std::int64_t which = integer(payload, "clientDatabaseId").value_or(0);
+    return exec(ctx, "clientdbdelete", parameters(payload, {{"clientDatabaseId", id, "cldbid"}}),
+                fmt::format("Client-DB #{} gelöscht", which));
+}
+
+} // namespace orvane_yorn::features::admin

@@ -1,0 +1,45 @@
+#include "features/admin/commands.hpp"
+#include "features/admin/readers.hpp"
+
+namespace orvane_yorn::features::admin {
+namespace {
+
+json complaint(const Row& row)
+{
+    auto name = [&](std::string_view property) { return row.contains(property) ? arg(row, property) : "Unbekannt"; };
+    return {{"targetDatabaseId", int_of(row, "tcldbid")},
+            {"targetName", name("tname")},
+            {"fromDatabaseId", int_of(row, "fcldbid")},
+            {"fromName", name("fname")},
+            {"message", arg(row, "message")},
+            {"timestamp", int_of(row, "timestamp")}};
+}
+
+} // namespace
+
+Task<Reply> list_complaints(Ctx ctx, json payload)
+{
+    link::Command question{"complainlist"};
+    if (const std::int64_t target = integer(payload, "targetDatabaseId").value_or(0); target > 0)
+        question.parameters = {{"tcldbid", std::to_string(target)}};
+    return list(ctx, question, complaint);
+}
+
+Task<Reply> add_complaint(Ctx ctx, json payload)
+{
+    return exec(ctx, "complainadd",
+                parameters(payload, {{"targetDatabaseId", id, "tcldbid"}, {"message", filled, "message"}}));
+}
+
+Task<Reply> delete_complaint(Ctx ctx, json payload)
+{
+    return exec(ctx, "complaindel",
+                parameters(payload, {{"targetDatabaseId", id, "tcldbid"}, {"fromDatabaseId", id, "fcldbid"}}));
+}
+
+Task<Reply> delete_complaints(Ctx ctx, json payload)
+{
+    return exec(ctx, "complaindelall", parameters(payload, {{"targetDatabaseId", id, "tcldbid"}}));
+}
+
+} // namespace orvane_yorn::features::admin

@@ -1,0 +1,84 @@
+#include "features/admin/commands.hpp"
+#include "features/admin/readers.hpp"
+
+namespace orvane_yorn::features::admin {
+namespace {
+
+json summary(const Row& row, const std::string& sender_name)
+{
+    return {{"id", arg(row, "msgid")},
+            {"senderUid", arg(row, "cluid")},
+            {"senderName", sender_name},
+            {"subject", arg(row, "subject")},
+            {"timestamp", int_of(row, "timestamp")},
+            {"read", arg(row, "flag_read") == "1"}};
+}
+
+// The unique id itself when the server doesn't know whose it is.
+Task<std::string> name_of(Ctx ctx, std::string unique_id)
+{
+    const Result<Rows> rows = co_await gather(
+        ctx,
+        {.name = "clientgetnamefromuid", .parameters = {{"cluid", unique_id}}, .gather = {"notifyclientnamefromuid"}});
+    if (!rows || rows->empty())
+        co_return unique_id;
+    auto same = std::ranges::find_if(*rows, [&](const Row& row) { return arg(row, "cluid") == unique_id; });
+    const Row& row = same == rows->end() ? rows->front() : *same;
+    const bool has_name = row.contains("name") || row.contains("client_nickname");
+    co_return has_name ? either(row, "name", "client_nickname") : unique_id;
+}
+
+} // namespace
+
+Task<Reply> list_messages(Ctx ctx, json)
+{
+    const Result<Rows> rows = co_await gather(ctx, {"messagelist"}, {"msgid"});
+    if (!rows)
+        co_return fail(rows.error());
+    std::map<std::string, std::string> names = {{"", ""}};
+    json messages = json::array();
+    for (const Row& row : *rows) {
+        const std::string& sender = arg(row, "cluid");
+        if (!names.contains(sender))
+            names[sender] = co_await name_of(ctx, sender);
+        messages.push_back(summary(row, names[sender]));
+    }
+    co_return messages;
+}
+
+Task<Reply> get_message(Ctx ctx, json payload)
+{
+    const Result<std::string> id = filled(payload, "id");
+    if (!id)
+        co_return fail(id.error());
+    const Result<Rows> rows = co_await gather(
+        ctx,
+        {.name = "messageget", .parameters = {{"msgid", *id}}, .gather = {"notifymessage"}, .about = {{"msgid", *id}}});
+    if (!rows)
+        co_return fail(rows.error());
+    if (rows->empty())
+        co_return fail("Offline-Nachricht nicht gefunden");
+    const Row& row = rows->front();
+    if (Reply marked = co_await exec(ctx, "messageupdateflag", link::Parameters{{"msgid", *id}, {"flag", "1"}});
+        !marked)
+        co_return marked;
+    json message = summary(row, co_await name_of(ctx, arg(row, "cluid")));
+    message.update({{"id", *id}, {"read", true}, {"message", arg(row, "message")}});
+    co_return message;
+}
+
+Task<Reply> send_message(Ctx ctx, json payload)
+{
+    return exec(
+        ctx, "messageadd",
+        parameters(
+            payload,
+            {{"recipientUid", filled, "cluid"}, {"subject", filled, "subject"}, {"message", filled, "message"}}));
+}
+
+Task<Reply> delete_message(Ctx ctx, json payload)
+{
+    return exec(ctx, "messagedel", parameters(payload, {{"id", filled, "msgid"}}));
+}
+
+} // namespace orvane_yorn::features::admin

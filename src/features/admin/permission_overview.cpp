@@ -1,0 +1,34 @@
+#include "base/text.hpp"
+#include "features/admin/commands.hpp"
+#include "features/admin/readers.hpp"
+
+namespace orvane_yorn::features::admin {
+namespace {
+
+json overview_entry(const Row& row)
+{
+    // With this bit the number means the right to give the permission to others.
+    constexpr std::int64_t grant = 0x8000;
+    const std::int64_t permission = int_of(row, "p");
+    return {{"type", int_of(row, "t")},
+            {"id1", int_of(row, "id1")},
+            {"id2", int_of(row, "id2")},
+            {"permissionId", permission & ~grant},
+            {"granted", (permission & grant) != 0},
+            {"value", json_number(parse_decimal(trim(arg(row, "v"))).value_or(0))},
+            {"negated", arg(row, "n") == "1"},
+            {"skip", arg(row, "s") == "1"}};
+}
+
+} // namespace
+
+Task<Reply> get_permission_overview(Ctx ctx, json payload)
+{
+    Result<link::Parameters> whose = parameters(payload, {{"clientDatabaseId", id, "cldbid"}});
+    if (!whose)
+        co_return fail(whose.error());
+    whose->emplace_back("cid", std::to_string(std::max<std::int64_t>(integer(payload, "channelId").value_or(0), 0)));
+    co_return co_await list(ctx, {"permoverview", *whose}, overview_entry);
+}
+
+} // namespace orvane_yorn::features::admin

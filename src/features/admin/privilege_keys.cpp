@@ -1,0 +1,170 @@
+#include "base/text.hpp"
+#include "features/admin/commands.hpp"
+#include "features/admin/readers.hpp"
+
+#include <cmath>
+
+namespace orvane_yorn::features::admin {
+namespace {
+
+// What a key gives: its group is one of the server or, with a channel, of channels.
+constexpr std::int64_t of_server = 0, of_channel = 1;
+
+struct KeyRequest {
+    bool asked = false;
+};
+
+json privilege_key(const Row& row)
+{
+    const std::string token = trimmed(arg(row, "token"));
+    if (token.empty())
+        return nullptr;
+    json entry = {{"token", token},
+                  {"type", parse_int(either(row, "token_type", "tokentype"))},
+                  {"groupId", parse_int(either(row, "token_id1", "tokenid1"))},
+                  {"channelId", parse_int(either(row, "token_id2", "tokenid2"))},
+                  {"description", either(row, "token_description", "tokendescription")}};
+    if (const std::int64_t id = parse_int(either(row, "token_id", "tokenid"), -1); id >= 0)
+        entry["tokenId"] = id;
+    add_known(entry, {{"created", parse_int(either(row, "token_created", "tokencreated"))}});
+    return entry;
+}
+
+json key_action(const Row& row)
+{
+    if (int_of(row, "action_id") <= 0)
+        return nullptr;
+    return {{"actionId", int_of(row, "action_id")},
+            {"type", int_of(row, "action_type")},
+            {"id1", int_of(row, "action_id1")},
+            {"id2", int_of(row, "action_id2")},
+            {"text", arg(row, "action_text")}};
+}
+
+link::Command actions_of(const std::string& token)
+{
+    return {.name = "tokenactionlist", .parameters = {{"token", token}}, .gather = {"notifytokenactions"}};
+}
+
+// Newer keys name their group only in their actions.
+void fill_group(json& key, const json& actions)
+{
+    constexpr int add_to_server_group = 1, set_channel_group = 3;
+    for (const json& action : actions) {
+        const bool sets_channel_group = action["type"] == set_channel_group;
+        if ((action["type"] != add_to_server_group && !sets_channel_group) || action["id1"] <= 0)
+            continue;
+        key["groupId"] = action["id1"];
+        if (sets_channel_group) {
+            key["type"] = of_channel;
+            key["channelId"] = action["id2"];
+        }
+        return;
+    }
+}
+
+bool is_refused_key(const Error& refusal)
+{
+    const std::string text = ascii_lower(refusal.text);
+    return std::ranges::any_of(std::array{"token unknown", "invalid privilege key", "token invalid", "invalid token"},
+                               [&](const char* words) { return text.contains(words); });
+}
+
+bool wants_key(const Row& server)
+{
+    const std::string asks = ascii_lower(trim(arg(server, "virtualserver_ask_for_privilegekey")));
+    return asks == "1" || asks == "true";
+}
+
+} // namespace
+
+Task<Reply> list_keys(Ctx ctx, json)
+{
+    constexpr int most_questions = 50;
+    Reply keys = co_await list(ctx, {"tokenlist"}, privilege_key, {"token"});
+    if (!keys)
+        co_return keys;
+    int asked = 0;
+    for (json& key : *keys) {
+        if (key["groupId"] > 0 || asked == most_questions)
+            continue;
+        ++asked;
+        if (const Reply actions = co_await list(ctx, actions_of(key["token"]), key_action))
+            fill_group(key, *actions);
+    }
+    co_return keys;
+}
+
+Task<Reply> list_key_actions(Ctx ctx, json payload)
+{
+    const Result<std::string> token = filled(payload, "token");
+    if (!token)
+        co_return fail(token.error());
+    co_return co_await list(ctx, actions_of(*token), key_action);
+}
+
+Task<Reply> create_key(Ctx ctx, json payload)
+{
+    const std::int64_t type = integer(payload, "type").value_or(of_server);
+    if (type != of_server && type != of_channel)
+        co_return invalid_value("type");
+    const Result<std::int64_t> group = positive(payload, "groupId");
+    if (!group)
+        co_return fail(group.error());
+    const std::int64_t channel = type == of_channel ? integer(payload, "channelId").value_or(0) : 0;
+    const Result<Rows> rows = co_await gather(ctx,
+                                              {"tokenadd",
+                                               {{"tokentype", std::to_string(type)},
+                                                {"tokenid1", std::to_string(*group)},
+                                                {"tokenid2", std::to_string(std::max<std::int64_t>(channel, 0))},
+                                                {"tokendescription", trimmed(text(payload, "description"))}}});
+    if (!rows)
+        co_return fail(rows.error());
+    const std::string token = rows->empty() ? "" : trimmed(arg(rows->front(), "token"));
+    if (token.empty())
+        co_return fail("Server lieferte keinen Privilege Key");
+    ctx.tab->log("Privilege Key erstellt");
+    co_return json{{"token", token}};
+}
+
+// tokenedit token=… token_description=…|action_id=3|action_id=4: each of these actions is deleted
+Task<Reply> edit_key(Ctx ctx, json payload)
+{
+    Result<link::Parameters> changes = parameters(payload, {{"token", filled, "token"}});
+    if (const auto description = opt_text(payload, "description"); changes && description)
+        changes->emplace_back("token_description", *description);
+    for (const json& id : changes ? member(payload, "deleteActionIds") : json()) {
+        if (!id.is_number() || id <= 0)
+            continue;
+        changes->emplace_back("|", "");
+        changes->emplace_back("action_id", std::to_string(*integer(id, bare)));
+    }
+    return exec(ctx, "tokenedit", changes, "Privilege Key aktualisiert");
+}
+
+Task<Reply> delete_key(Ctx ctx, json payload)
+{
+    return exec(ctx, "tokendelete", parameters(payload, {{"token", filled, "token"}}), "Privilege Key entfernt");
+}
+
+Task<Reply> use_key(Ctx ctx, json payload)
+{
+    Reply used =
+        co_await exec(ctx, "tokenuse", parameters(payload, {{"token", filled, "token"}}), "Privilege Key verwendet");
+    if (!used && is_refused_key(used.error()))
+        co_return fail("privilege-key-invalid", used.error().id);
+    co_return used;
+}
+
+void on_row(Tab& tab, const codec::ParsedCommand& item)
+{
+    if (item.name != "initserver" && item.name != "notifyserveredited")
+        return;
+    KeyRequest& request = tab.part<KeyRequest>();
+    if (item.name == "initserver")
+        request.asked = false;
+    if (wants_key(item.row) && trim(tab.privilege_key).empty() && !std::exchange(request.asked, true))
+        tab.emit_own("connection:on-privilege-key-requested", {{"serverName", tab.server_name}});
+}
+
+} // namespace orvane_yorn::features::admin

@@ -1,0 +1,92 @@
+#include "base/text.hpp"
+#include "features/admin/commands.hpp"
+#include "features/admin/readers.hpp"
+#include "features/app.hpp"
+#include "features/permissions/permissions.hpp"
+
+namespace orvane_yorn::features::admin {
+namespace {
+
+json query_login(const Row& row)
+{
+    const std::string& name = either(row, "client_login_name", "username");
+    if (name.empty())
+        return nullptr;
+    json entry = {{"username", name}};
+    add_known(
+        entry,
+        {{"uniqueId", arg(row, "client_unique_identifier")}, {"boundedServer", int_of(row, "client_bound_server")}});
+    return entry;
+}
+
+Task<Result<std::string>> password_of_new(Ctx ctx, link::Parameters login)
+{
+    const Result<Rows> rows =
+        co_await ctx.collect({"querycreate", std::move(login), {"querycreate", "notifyquerycreated"}});
+    if (!rows)
+        co_return fail(rows.error());
+    for (const Row& row : *rows)
+        if (const std::string& password = arg(row, "client_login_password"); !password.empty())
+            co_return password;
+    co_return fail(ctx.app->t("queryManage.error.noPassword"));
+}
+
+// Who may not create any login may still create an own one.
+Task<Result<std::string>> create(Ctx ctx, std::string name)
+{
+    link::Parameters login = {{"client_login_name", name}};
+    const Result<std::string> any = co_await password_of_new(ctx, login);
+    if (any || !is_denied(any.error()))
+        co_return any;
+    const auto own_id = co_await permissions::client_database_id(ctx.tab, ctx.tab->own_client_id, "");
+    if (!own_id)
+        co_return any;
+    login.emplace_back("cldbid", std::to_string(*own_id));
+    const Result<std::string> own = co_await password_of_new(ctx, login);
+    // Of two refusals by the server, the missing permission tells more.
+    const bool server_refused = !own && own.error().id != 0;
+    co_return server_refused ? any : own;
+}
+
+Error explained(const Ctx& ctx, const Error& error, std::string_view action, const std::string& name = {})
+{
+    if (is_denied(error)) {
+        log::warn("[query] denied by server: {}", error.text);
+        return {ctx.app->t(fmt::format("queryManage.error.{}Permission", action)), error.id};
+    }
+    const std::string text = ascii_lower(error.text);
+    if (action == "create" && (text.contains("query account already exists") || text.contains("query_already_exists")))
+        return {ctx.app->t("queryManage.error.alreadyExists", {{"name", name}}), error.id};
+    return error;
+}
+
+} // namespace
+
+Task<Reply> list_logins(Ctx ctx, json)
+{
+    Reply logins = co_await list(ctx, {"querylist"}, query_login);
+    co_return logins ? logins : Reply(fail(explained(ctx, logins.error(), "list")));
+}
+
+Task<Reply> create_login(Ctx ctx, json payload)
+{
+    const std::string name = trimmed(text(payload, "username"));
+    if (const std::size_t length = count_chars(name); length < 3 || length > 64)
+        co_return fail(ctx.app->t("queryManage.invalidUsername"));
+    if (!ctx.connected_tab())
+        co_return not_connected();
+    const Result<std::string> password = co_await create(ctx, name);
+    if (!password)
+        co_return fail(explained(ctx, password.error(), "create", name));
+    ctx.tab->log(fmt::format("Query „{}“ erstellt", name));
+    co_return json{{"username", name}, {"password", *password}};
+}
+
+Task<Reply> delete_login(Ctx ctx, json payload)
+{
+    Reply deleted = co_await exec(ctx, "querydelete", parameters(payload, {{"username", filled, "client_login_name"}}),
+                                  fmt::format("Query „{}“ gelöscht", text(payload, "username")));
+    co_return deleted ? deleted : Reply(fail(explained(ctx, deleted.error(), "delete")));
+}
+
+} // namespace orvane_yorn::features::admin

@@ -1,0 +1,59 @@
+#include "features/admin/readers.hpp"
+
+#include "base/text.hpp"
+
+namespace orvane_yorn::features::admin {
+
+static Result<std::int64_t> at_least(std::int64_t least, const json& payload, std::string_view name)
+{
+    const std::optional<std::int64_t> value = integer(payload, name);
+    if (!value || *value < least)
+        return invalid_value(name);
+    return *value;
+}
+
+Result<std::int64_t> positive(const json& payload, std::string_view name)
+{
+    return at_least(1, payload, name);
+}
+
+Result<std::int64_t> not_negative(const json& payload, std::string_view name)
+{
+    return at_least(0, payload, name);
+}
+
+Result<std::string> filled(const json& payload, std::string_view name)
+{
+    if (std::string value = text(payload, name); !value.empty())
+        return value;
+    return invalid_value(name);
+}
+
+Result<link::Parameters> parameters(const json& payload, const std::vector<Needed>& needed)
+{
+    link::Parameters pairs;
+    for (const auto& [member, read, parameter] : needed) {
+        Result<std::string> value = read(payload, member);
+        if (!value)
+            return fail(value.error());
+        pairs.emplace_back(parameter, std::move(*value));
+    }
+    return pairs;
+}
+
+std::string telling(const Row& row, std::initializer_list<std::string_view> names)
+{
+    for (std::string_view name : names)
+        if (std::string value = trimmed(arg(row, name)); !value.empty())
+            return value;
+    return "";
+}
+
+void add_known(json& object, const json& members)
+{
+    for (const auto& [name, value] : members.items())
+        if (value != "" && value != 0)
+            object[name] = value;
+}
+
+} // namespace orvane_yorn::features::admin

@@ -1,0 +1,72 @@
+#include "base/text.hpp"
+#include "features/admin/commands.hpp"
+#include "features/admin/readers.hpp"
+
+#include <fmt/chrono.h>
+
+namespace orvane_yorn::features::admin {
+namespace {
+
+// A line break in somebody's name would look like an entry of its own.
+std::string on_one_line(std::string text)
+{
+    std::ranges::replace_if(text, [](char c) { return g_ascii_iscntrl(c); }, ' ');
+    return text;
+}
+
+// 2023-11-14 22:13:20.123, in UTC
+std::string time_text(std::int64_t milliseconds)
+{
+    constexpr std::int64_t end_of_calendar = 253'402'300'800'000;
+    if (milliseconds < 1 || milliseconds >= end_of_calendar)
+        return "";
+    return fmt::format("{:%Y-%m-%d %H:%M:%S}.{:03}", fmt::gmtime(std::time_t(milliseconds / 1000)),
+                       milliseconds % 1000);
+}
+
+const char* level_of(const std::string& action)
+{
+    const std::string word = ascii_lower(action);
+    auto has = [&](const char* part) { return word.contains(part); };
+    if (std::ranges::any_of(std::array{"error", "failed", "ban", "kick"}, has))
+        return "ERROR";
+    return has("warn") ? "WARN" : "INFO";
+}
+
+// [2023-11-14 22:13:20.123][ERROR] ClientKick — admin reason=spam
+json line(const Row& row)
+{
+    static const std::set<std::string_view> shown_elsewhere = {
+        "sid", "action", "timestamp", "return_code", "invoker_nickname", "invoker_database_id"};
+    const std::string &action = arg(row, "action"), &invoker = arg(row, "invoker_nickname");
+    std::string text = fmt::format("[{}][{}] {}", time_text(int_of(row, "timestamp")), level_of(action), action);
+    if (!invoker.empty())
+        text += " — " + invoker;
+    for (const auto& [name, value] : row)
+        if (!value.empty() && !shown_elsewhere.contains(name))
+            text += fmt::format(" {}={}", name, value);
+    return on_one_line(std::move(text));
+}
+
+} // namespace
+
+Task<Reply> view_server_log(Ctx ctx, json payload)
+{
+    const std::int64_t limit = integer(payload, "lines").value_or(100);
+    link::Command question{"logquery",
+                           {{"limit", std::to_string(std::clamp<std::int64_t>(limit, 1, 1000))},
+                            {"instance", boolean(payload, "instance") ? "1" : "0"}}};
+    // Only what is older than the page before.
+    if (const std::int64_t begin = integer(payload, "beginPosition").value_or(-1); begin >= 0)
+        question.parameters.emplace_back("end", std::to_string(std::max<std::int64_t>(begin - 1, 0)));
+    const Result<Rows> rows = co_await gather(ctx, question);
+    if (!rows)
+        co_return fail(rows.error());
+    std::int64_t oldest = 0;
+    for (const Row& row : *rows)
+        if (const std::int64_t time = int_of(row, "timestamp"); time > 0 && (oldest == 0 || time < oldest))
+            oldest = time;
+    co_return json{{"lines", shaped(*rows, line)}, {"lastPosition", oldest}, {"fileSize", 0}};
+}
+
+} // namespace orvane_yorn::features::admin

@@ -1,0 +1,171 @@
+#include "base/text.hpp"
+#include "features/admin/commands.hpp"
+#include "features/admin/readers.hpp"
+#include "features/app.hpp"
+#include "platform/build.hpp"
+
+#include <cmath>
+
+// The short names for server addresses that the user's forum account has.
+namespace orvane_yorn::features::admin {
+namespace {
+
+const std::string service_name = "Server-Nickname-API";
+
+// As the forum login left it; "" without one.
+std::string forum_token(const json& login)
+{
+    const json& raw = member(login, "raw");
+    for (const std::string& token :
+         {text(login, "token"), text(login, "authKey"), text(raw, "auth-key"), text(raw, "auth_key"), text(raw, "key")})
+        if (!trim(token).empty())
+            return trimmed(token);
+    return "";
+}
+
+json entry(const json& item)
+{
+    const double id = number(item, "id").value_or(0), port = number(item, "port").value_or(0);
+    const std::string nickname = plain_text(item, "nickname"), host = plain_text(item, "host");
+    if (!std::isfinite(id) || !std::isfinite(port) || id <= 0 || port <= 0 || nickname.empty() || host.empty())
+        return nullptr;
+    json shown = {{"id", saturate(id)},
+                  {"nickname", nickname},
+                  {"host", host},
+                  {"port", saturate(port)},
+                  {"targetType", resolve::target_type(item)}};
+    for (const char* name : {"expiresAt", "expires_at"})
+        if (const auto expiry = opt_text(item, name))
+            shown["expiresAt"] = *expiry;
+    return shown;
+}
+
+json list_result(const json& envelope)
+{
+    auto whole = [&](const char* name, std::int64_t otherwise) {
+        const json& value = member(envelope, name);
+        return value.is_number() ? saturate(value.get<double>()) : otherwise;
+    };
+    json items = json::array();
+    if (const json& given = member(envelope, "items"); given.is_array())
+        for (const json& item : given)
+            if (json shown = entry(item); !shown.is_null())
+                items.push_back(std::move(shown));
+    return {{"items", std::move(items)}, {"max", whole("max", 5)}, {"expiryDays", whole("expiry_days", 30)}};
+}
+
+// The service's answer when it says yes. The token goes to no other address.
+Task<Reply> ask_service(Ctx ctx, json request, std::string if_it_gives_no_reason)
+{
+    const std::string token = forum_token(ctx.app->store.read("forum.json"));
+    if (token.empty())
+        co_return fail("Forum-Login erforderlich, um Server-Nicknames zu verwalten");
+    const Result<std::string> url =
+        platform::service_url(ctx.app->setup.services, "nicknames", resolve::nicknames_path);
+    if (!url)
+        co_return fail(url.error());
+    const platform::HttpRequest call{.url = *url,
+                                     .method = "POST",
+                                     .headers = {{"Content-Type", "application/json"},
+                                                 {"Accept", "application/json"},
+                                                 {"X-Forum-Auth", token},
+                                                 {"Authorization", "Bearer " + token}},
+                                     .body = to_text(request),
+                                     .whole_limit = 8s,
+                                     .redirects = platform::HttpRequest::Redirects::None};
+    const Result<platform::HttpResponse> response = co_await platform::http(call);
+    if (!response)
+        co_return fail(resolve::explained(response.error()));
+    Result<json> envelope = resolve::read_envelope(*response, service_name);
+    if (!envelope)
+        co_return fail(envelope.error());
+    if (boolean(*envelope, "ok"))
+        co_return std::move(*envelope);
+    if (response->status >= 400)
+        if_it_gives_no_reason = fmt::format("{}-Fehler ({})", service_name, response->status);
+    co_return fail(resolve::refusal_in(*envelope, if_it_gives_no_reason));
+}
+
+Result<json> target(const json& payload)
+{
+    const std::string type = text(payload, "targetType"), nickname = text(payload, "nickname"),
+                      host = text(payload, "host");
+    const std::int64_t port = integer(payload, "port").value_or(0);
+    if (type != "domain" && type != "ip")
+        return fail("Ungültiger Zieltyp");
+    if (nickname.empty() || host.empty() || port <= 0)
+        return fail("Nickname, Host und Port angeben");
+    return json{{"nickname", nickname}, {"host", host}, {"port", port}, {"target_type", type}};
+}
+
+// The new name leads to its server at once, also before the service's directory has it.
+Task<Reply> save(Ctx ctx, Result<json> wanted, json action, std::string if_it_gives_no_reason)
+{
+    if (!wanted)
+        co_return fail(wanted.error());
+    action.update(*wanted);
+    if (Reply saved = co_await ask_service(ctx, action, std::move(if_it_gives_no_reason)); !saved)
+        co_return saved;
+    ctx.app->nicknames.remember(text(*wanted, "nickname"), *wanted);
+    ctx.app->nicknames.refresh_in_background(true);
+    co_return co_await list_nicknames(ctx, {});
+}
+
+Result<std::int64_t> nickname_id(const json& payload)
+{
+    const std::int64_t id = integer(payload, "id").value_or(0);
+    if (id <= 0)
+        return fail("Ungültige Server-Nickname-ID");
+    return id;
+}
+
+} // namespace
+
+Task<Reply> list_nicknames(Ctx ctx, json)
+{
+    const Reply envelope =
+        co_await ask_service(ctx, {{"action", "list"}}, "Server-Nicknames konnten nicht geladen werden");
+    if (!envelope)
+        co_return envelope;
+    co_return list_result(*envelope);
+}
+
+Task<Reply> create_nickname(Ctx ctx, json payload)
+{
+    return save(ctx, target(payload), {{"action", "create"}}, "Server-Nickname konnte nicht angelegt werden");
+}
+
+Task<Reply> update_nickname(Ctx ctx, json payload)
+{
+    const Result<std::int64_t> id = nickname_id(payload);
+    if (!id)
+        co_return fail(id.error());
+    co_return co_await save(ctx, target(payload), {{"action", "update"}, {"id", *id}},
+                            "Server-Nickname konnte nicht aktualisiert werden");
+}
+
+Task<Reply> delete_nickname(Ctx ctx, json payload)
+{
+    const Result<std::int64_t> id = nickname_id(payload);
+    if (!id)
+        co_return fail(id.error());
+    const json action = {{"action", "delete"}, {"id", *id}};
+    if (Reply deleted = co_await ask_service(ctx, action, "Server-Nickname konnte nicht gelöscht werden"); !deleted)
+        co_return deleted;
+    ctx.app->nicknames.refresh_in_background(true);
+    co_return co_await list_nicknames(ctx, {});
+}
+
+Task<Reply> resolve_nickname(Ctx ctx, json payload)
+{
+    const std::string nickname = trimmed(text(payload, "nickname"));
+    if (nickname.empty())
+        co_return fail("Server-Nickname fehlt");
+    json found = co_await ctx.app->nicknames.entry(nickname);
+    if (found.is_null())
+        co_return fail(fmt::format("Server-Nickname „{}“ nicht gefunden", nickname));
+    found["nickname"] = nickname;
+    co_return found;
+}
+
+} // namespace orvane_yorn::features::admin

@@ -1,0 +1,39 @@
+#include "features/admin/commands.hpp"
+#include "features/admin/readers.hpp"
+
+namespace orvane_yorn::features::admin {
+namespace {
+
+json temporary_password(const Row& row)
+{
+    return {{"password", arg(row, "pw_clear")},    {"description", arg(row, "desc")}, {"creatorUid", arg(row, "uid")},
+            {"creatorName", arg(row, "nickname")}, {"start", int_of(row, "start")},   {"end", int_of(row, "end")},
+            {"channelId", int_of(row, "tcid")}};
+}
+
+} // namespace
+
+Task<Reply> list_passwords(Ctx ctx, json)
+{
+    return list(ctx, {"servertemppasswordlist"}, temporary_password);
+}
+
+Task<Reply> create_password(Ctx ctx, json payload)
+{
+    Result<link::Parameters> wanted =
+        parameters(payload, {{"password", filled, "pw"}, {"durationSeconds", id, "duration"}});
+    if (wanted) {
+        const std::int64_t channel = std::max<std::int64_t>(integer(payload, "channelId").value_or(0), 0);
+        wanted->emplace(wanted->begin() + 1, "desc", text(payload, "description"));
+        wanted->emplace_back("tcid", std::to_string(channel));
+        wanted->emplace_back("tcpw", text(payload, "channelPassword"));
+    }
+    return exec(ctx, "servertemppasswordadd", wanted);
+}
+
+Task<Reply> delete_password(Ctx ctx, json payload)
+{
+    return exec(ctx, "servertemppassworddel", parameters(payload, {{"password", filled, "pw"}}));
+}
+
+} // namespace orvane_yorn::features::admin

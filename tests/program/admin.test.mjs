@@ -1,0 +1,55 @@
+// The road of an administrator through the real program, from a guest with a key to a ban that is lifted.
+import { test } from 'node:test';
+import { deskFor, stepsOf, until } from './driver.mjs';
+import { standInFor } from './standin.mjs';
+import { User } from './user.mjs';
+
+test('a guest becomes an administrator and runs the server', async (t) => {
+  const server = await standInFor(t, { demo: true, guests: true });
+  const ann = await User.start(await deskFor(t), 'Ann');
+  const { program } = ann;
+  const step = stepsOf(t, ann.desk);
+  const groupsOf = async (who) => (await server.clients(who))[0]?.properties.client_servergroups.split(',') ?? [];
+
+  /** Into a dialog's own window, from the menu bar. */
+  async function open(entry, route) {
+    await program.click('[role=menubar] [role=menuitem]', 'Permissions');
+    await program.click('.oyn-menu-item', entry);
+    await program.window(route);
+  }
+
+  await step('the server asks for its key, and the key makes her an administrator', async () => {
+    await ann.connect(server);
+    await server.say('notifyserveredited virtualserver_ask_for_privilegekey=1', 'Ann');
+    await program.sees('Become server admin', '.modal');
+    await ann.answers('wrong');
+    await program.sees('Wrong privilege key', '.modal');
+    await program.onElement('.modal input', '', 'clear', {});
+    await ann.answers('Rk4nWz7uPq1xVb8yCt5mLs2hJg6dFa9e');
+    await ann.readsInLog('Privilege key used');
+    await until(async () => (await groupsOf('Ann')).includes('6'), 'the group of administrators');
+  });
+
+  await step('she bans somebody', async () => {
+    await ann.choose('Tomek', 'Moderation', 'Ban client');
+    await program.type('.modal input', 'shouts');
+    await program.click('.modal-footer button', 'Ban client');
+    await program.waitFor(() => ![...document.querySelectorAll('.tree-label')].some((it) => it.innerText === 'Tomek'));
+    await ann.readsInLog('„Tomek“ gebannt');
+  });
+
+  await step('she lifts the ban, and he can come back', async () => {
+    await open('Ban list', 'dialog/ban-list');
+    await program.type('input[type=search]', 'shouts');
+    await program.click('.yorn-table-row');
+    await program.screenshot('admin-bans');
+    for (let left = 3; left > 0; left--) {
+      await program.click('.yorn-table-row');
+      await program.click('.yorn-table-detail button', 'Unban');
+      await program.click('.modal-footer button', 'Unban');
+      await program.waitFor((count) => document.querySelectorAll('.yorn-table-row').length === count, left - 1);
+    }
+    await ann.closeWindowBy('.yorn-layout-footer button:last-child');
+    await program.sees('Tomek', '.tree-row');
+  });
+});
