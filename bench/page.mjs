@@ -158,6 +158,21 @@ try {
   await report('scrolling through 2,000 known clients', 200, 'scrolled frame of that list', () =>
     program.run(scroll, '.yorn-table', 200),
   );
+
+  await program.invoke('app:open-permission-editor-window', { tab: 'groups-server' });
+  await program.window('permission-editor');
+  await program.find('.permission-table .yorn-table-row');
+  await report('scrolling through all permissions', 200, 'scrolled frame of the permissions', () =>
+    program.run(scroll, '.permission-table', 200),
+  );
+  const wanted = 'i_client_needed_poke_power';
+  await program.click('.permission-filters input[type=search]');
+  await report('searching permissions', wanted.length, 'typed key of the search', async () => {
+    await program.type('.permission-filters input[type=search]', '\uE009a');
+    await program.request('DELETE', '/actions');
+    desk.run('xdotool', 'type', '--delay', '200', wanted);
+    await program.waitFor((text) => document.querySelector('.permission-filters input').value === text, wanted);
+  });
 } finally {
   server.end();
   desk.stop();

@@ -200,7 +200,6 @@ void World::admit(Client& client, const Row& hello)
             client.row[property] = value;
     client.row["client_nickname"] = nickname;
     client.row["client_servergroups"] = arg(server, "virtualserver_default_server_group");
-    client.row["client_talk_power"] = is_admin(client) ? "75" : "10";
 
     // The rest of the variables comes only when it is asked for.
     Row welcome = with(variables(), {{"aclid", to_string(client.id)}, {"acn", nickname}});
@@ -215,13 +214,16 @@ void World::admit(Client& client, const Row& hello)
     tell(client, "channellistfinished", {});
     enter(client, first_channel(hello));
     show_channels(client, {client.channel}, true);
-    tell(client, "notifyclientneededpermissions", own_permissions(client));
+    tell(client, "notifyclientneededpermissions", own_permissions(*this, client));
 }
 
 void World::enter(Client& client, int channel_id)
 {
     client.channel = channel_id;
     register_visit(*this, client);
+    remember_groups(*this, client);
+    if (client.seat)
+        client.row["client_talk_power"] = to_string(talk_power(*this, client));
     tell_all("notifycliententerview", with(listed(client), because(Reason::Own, {{"cfid", "0"}})), channel_id);
 }
 

@@ -6,6 +6,7 @@
 #include "standin/files.hpp"
 #include "standin/music.hpp"
 #include "standin/records.hpp"
+#include "standin/rights.hpp"
 
 #include <functional>
 #include <set>
@@ -36,7 +37,6 @@ struct Channel {
     Row row; // "cid", "cpid", "channel_…"
     std::string description;
     std::string password; // hashed, as clients send it
-    Row permissions;
 };
 
 // Why a client moved or left, by the server's numbers.
@@ -118,6 +118,7 @@ public:
     // What a command's handler leaves to be done once its "error" line has gone out.
     std::vector<std::function<void()>> afterwards;
     Records records;
+    Rights rights;
     std::int64_t clock_ahead_ms = 0;
 
 private:

@@ -47,7 +47,7 @@ Result<> move_client(const Request& request)
     World& world = request.world;
     const int who = request.number("clid"), target = request.number("cid");
     const Channel& channel = world.channels.at(target);
-    if (who != request.sender.id && !is_admin(request.sender))
+    if (who != request.sender.id && !may(request.world, request.sender, "i_client_move_power"))
         return fail("insufficient client permissions", missing_permission);
     if (world.clients.at(who).channel == target)
         return fail("already member of channel", 770);
@@ -220,13 +220,6 @@ Result<> delete_channel(const Request& request)
     return {};
 }
 
-Result<> add_channel_permission(const Request& request)
-{
-    request.world.channels.at(request.number("cid")).permissions[arg(request.row, "permsid")] =
-        arg(request.row, "permvalue");
-    return {};
-}
-
 Result<> set_channel_group(const Request& request)
 {
     Client* client = by_database_id(request);
@@ -238,15 +231,6 @@ Result<> set_channel_group(const Request& request)
     client->row["client_channel_group_id"] = group;
     const Row change = {{"clid", to_string(client->id)}, {"cgid", group}, {"cid", channel}, {"cgi", channel}};
     request.world.tell_all("notifyclientchannelgroupchanged", with(request.invoker(), change), client->channel);
-    return {};
-}
-
-template <bool added> Result<> change_member(const Request& request)
-{
-    Client* client = by_database_id(request);
-    if (!client)
-        return fail("invalid clientID", 512);
-    change_server_group(request, *client, arg(request.row, "sgid"), added);
     return {};
 }
 
@@ -280,9 +264,10 @@ void change_server_group(const Request& request, Client& client, const std::stri
     if (added)
         groups.push_back(group);
     client.row["client_servergroups"] = join(groups, ",");
+    request.world.rights.groups[int(num(client.row, "client_database_id"))] = groups_of(client);
     request.world.tell_all(added ? "notifyservergroupclientadded" : "notifyservergroupclientdeleted",
                            with(request.invoker(), {{"clid", to_string(client.id)}, {"sgid", group}}));
-    request.world.tell(client, "notifyclientneededpermissions", own_permissions(client));
+    apply_rights(request.world);
 }
 
 const std::vector<Known> acting_commands = {
@@ -307,10 +292,7 @@ const std::vector<Known> acting_commands = {
     {"channeledit", edit_channel, {"cid"}, "i_channel_modify_power"},
     {"channelmove", move_channel, {"cid"}, "b_channel_modify_parent"},
     {"channeldelete", delete_channel, {"cid"}, "b_channel_delete_permanent"},
-    {"channeladdperm", add_channel_permission, {"cid"}, "i_permission_modify_power"},
     {"setclientchannelgroup", set_channel_group, {"cid"}, "i_group_member_add_power"},
-    {"servergroupaddclient", change_member<true>, {}, "i_group_member_add_power"},
-    {"servergroupdelclient", change_member<false>, {}, "i_group_member_add_power"},
     {"serveredit", edit_server, {}, "b_virtualserver_modify_name"},
 };
 

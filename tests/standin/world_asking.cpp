@@ -61,14 +61,6 @@ Result<> channel_description(const Request& request)
     return list(request, "notifychanneledited", {with(text, {{"reasonid", "9"}})});
 }
 
-Result<> channel_permissions(const Request& request)
-{
-    Rows rows;
-    for (const auto& [name, value] : request.world.channels.at(request.number("cid")).permissions)
-        rows.push_back({{"cid", arg(request.row, "cid")}, {"permsid", name}, {"permvalue", value}});
-    return list(request, "notifychannelpermlist", rows);
-}
-
 Result<> history(const Request& request)
 {
     const Rows& all = request.world.conversations[request.number("cid")];
@@ -135,15 +127,11 @@ const std::vector<Known> asking_commands = {
     {"clientinfo", client_info, {"clid"}},
     {"channelinfo", channel_info, {"cid"}},
     {"channelgetdescription", channel_description, {"cid"}},
-    {"channelpermlist", channel_permissions, {"cid"}},
     {"conversationhistory", history},
     {"getconnectioninfo", connection_info, {"clid"}},
     {"serverrequestconnectioninfo", server_connection_info},
     {"serverinfo", [](const Request& it) { return list(it, "", {it.world.variables()}); }},
     {"servergetvariables", [](const Request& it) { return list(it, "notifyserverupdated", {it.world.variables()}); }},
-    {"servergrouplist", [](const Request& it) { return list(it, "notifyservergrouplist", it.world.server_groups); }},
-    {"channelgrouplist", [](const Request& it) { return list(it, "notifychannelgrouplist", it.world.channel_groups); }},
-    {"permissionlist", [](const Request& it) { return list(it, "notifypermissionlist", permission_names()); }},
 };
 
 } // namespace orvane_yorn::standin

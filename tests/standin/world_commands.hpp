@@ -25,12 +25,12 @@ struct Known {
     Result<> (*run)(const Request&);
     // These properties have to name a channel ("cid") or a client ("clid") of the server.
     std::vector<std::string_view> ids;
-    // Only admins have it; commands without one are open to all.
+    // Commands without one are open to all.
     std::string_view permission;
 };
 
-extern const std::vector<Known> acting_commands, asking_commands, ban_commands, file_commands, music_commands,
-    record_commands, video_commands;
+extern const std::vector<Known> acting_commands, asking_commands, ban_commands, file_commands, group_commands,
+    music_commands, record_commands, video_commands;
 
 // A row for each; nothing at all is an error.
 Result<> list(const Request& request, std::string_view name, const Rows& rows);
@@ -40,11 +40,7 @@ void change_server_group(const Request& request, Client& client, const std::stri
 
 Result<> carry_out(std::string_view name, const Request& request);
 
-bool is_admin(const Client& client);
 // The id of the permission that the command needs.
 int permission_for(std::string_view command);
-// "permid" with "permname", and "permid" with the client's "permvalue".
-Rows permission_names();
-Rows own_permissions(const Client& client);
 
 } // namespace orvane_yorn::standin

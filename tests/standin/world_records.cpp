@@ -313,36 +313,6 @@ Result<> read_log(const Request& request)
     return list(request, "notifylogquery", rows);
 }
 
-// "t" says what gives the permission: 0 a server group, 1 the client, 2 a channel, 3 a channel group.
-Result<> permission_overview(const Request& request)
-{
-    constexpr int grant = 0x8000;
-    const Client* client = by_database_id(request);
-    const std::string group = client ? arg(client->row, "client_servergroups") : "8", cid = arg(request.row, "cid");
-    Rows rows;
-    for (int id = 1; const Row& permission : permission_names()) {
-        const bool is_power = arg(permission, "permname").starts_with("i_");
-        auto add = [&](const char* type, const std::string& id1, const std::string& id2, int number, int value) {
-            rows.push_back({{"t", type},
-                            {"id1", id1},
-                            {"id2", id2},
-                            {"p", to_string(number)},
-                            {"v", to_string(value)},
-                            {"n", "0"},
-                            {"s", id % 7 == 0 ? "1" : "0"}});
-        };
-        add("0", group.substr(0, group.find(',')), "0", id, is_power ? 75 : 1);
-        if (id % 3 == 0 && cid != "0")
-            add("3", cid, "8", id, is_power ? 10 : 0);
-        if (id % 4 == 0)
-            add("1", arg(request.row, "cldbid"), "0", id, is_power ? 50 : 1);
-        if (id % 5 == 0)
-            add("0", group.substr(0, group.find(',')), "0", id | grant, 75);
-        ++id;
-    }
-    return list(request, "notifypermoverview", rows);
-}
-
 } // namespace
 
 int Records::visitor(std::string_view unique_id) const
@@ -434,7 +404,6 @@ const std::vector<Known> record_commands = {
     {"messageupdateflag", flag_message},
     {"messagedel", delete_message},
     {"messageadd", send_message},
-    {"permoverview", permission_overview, {}, "b_client_permissionoverview_view"},
     {"logquery", read_log, {}, "b_virtualserver_log_view"},
 };
 

@@ -64,6 +64,27 @@ TEST(World, VoiceStaysInItsChannelAndAWhisperGoesToItsTargets)
     EXPECT_THAT(far.heard, ElementsAre(near.id));
 }
 
+TEST(World, WhatAGroupMayDoHoldsForItsMembersAtOnce)
+{
+    World world;
+    const int ann = world.add_person("Ann", 1, {{"client_servergroups", "6"}});
+    world.server["virtualserver_default_server_group"] = std::to_string(guest_group);
+    Visitor bob(world, "client_nickname=Bob");
+    const std::string who = fmt::format("sgid=9 cldbid={}", arg(world.clients.at(bob.id).row, "client_database_id"));
+    world.take(ann, "servergroupcopy ssgid=8 tsgid=0 name=Crew type=1");
+    world.take(ann, "servergroupaddclient " + who);
+    bob.news();
+    world.take(bob.id, "channelcreate channel_name=Den");
+    EXPECT_THAT(bob.news(), ElementsAre("error 2568"));
+    world.take(ann, "servergroupaddperm sgid=9 permsid=b_channel_create_permanent permvalue=1");
+    world.take(bob.id, "channelcreate channel_name=Den");
+    EXPECT_THAT(bob.news(), ElementsAre("notifyclientneededpermissions", "notifychannelcreated", "error 0"));
+    world.take(ann, "servergroupdel sgid=9 force=1");
+    bob.news();
+    world.take(bob.id, "channelcreate channel_name=Hut");
+    EXPECT_THAT(bob.news(), ElementsAre("error 2568"));
+}
+
 TEST(World, RefusesWhatAServerRefuses)
 {
     World world;
