@@ -145,6 +145,16 @@ describe('when connected', () => {
     expect(mainStore().banRequest).toEqual({ uniqueId: 'uid-Kim', nickname: 'Kim', connectionId: 'a' });
   });
 
+  test('a ban is done with, although its client leaves before the answer is there', async () => {
+    mainStore().openBanRequest({ clientId: 2, nickname: 'Kim' });
+    backEnd.answer('connection:ban-client', () => {
+      const tree = serverTree(channel(1, 'Lobby', [client(1, 'Me', ['self'])]));
+      backEnd.emit('connection:on-tree-changed', { connectionId: 'a', tree });
+    });
+    await mainStore().confirmBanRequest('', 0);
+    expect(mainStore().banRequest).toBeNull();
+  });
+
   test.each(['disconnect', 'disconnectAll'] as const)('%s saves the recording, also at a second try', async (leave) => {
     const paths = ['/full/a.wav', '/roomy/a.wav'];
     backEnd.answer('voice:stop-recording', { empty: false, recording: 'token' });

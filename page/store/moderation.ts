@@ -98,7 +98,9 @@ async function confirm<Field extends 'kickRequest' | 'banRequest'>(
     pushError(error);
     throw error;
   }
-  if (get()[field] === request) set({ [field]: null });
+  // It is written anew when its client leaves, as one who was banned does before the answer is there.
+  const now = (get() as typeof NO_REQUESTS)[field];
+  if (now?.nickname === request?.nickname && now?.connectionId === request?.connectionId) set({ [field]: null });
 }
 
 let activeConnectionLeft = new AbortController();
