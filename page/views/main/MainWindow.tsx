@@ -12,7 +12,7 @@ import { applyPersistedAudioSettings } from '../../voice-control/start-audio';
 import { MenuBar } from '../menubar/MenuBar';
 import { SeasonalEffects } from '../seasons/SeasonalEffects';
 import { FirstStart } from '../setup/FirstStart';
-import { FirstAdminDialog } from '../privilege-keys/FirstAdminDialog';
+import { FirstAdminDialog } from './FirstAdminDialog';
 import { SmallDialogs } from '../small-dialogs/SmallDialogs';
 import { StatusBar } from '../status-bar/StatusBar';
 import { Toolbar } from '../toolbar/Toolbar';

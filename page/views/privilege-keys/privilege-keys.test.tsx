@@ -4,7 +4,7 @@ import { expect, test } from 'vitest';
 import { backEnd } from '../../testing/backEnd';
 import { answerAsServer, settled, startConnected, tabs } from '../../testing/server';
 import { fillIn, press, showInEnglish } from '../../testing/views';
-import { FirstAdminDialog } from './FirstAdminDialog';
+import { FirstAdminDialog } from '../main/FirstAdminDialog';
 import PrivilegeKeysWindow from './PrivilegeKeysWindow';
 
 test('a new server asks for its key once, while it is shown, and says when the key is wrong', async () => {

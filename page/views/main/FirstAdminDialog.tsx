@@ -1,11 +1,11 @@
-import './privilege-keys.css';
+import '../privilege-keys/privilege-keys.css';
 import { orvaneInvoke } from '../../bridge';
 import { useI18n } from '../../i18n';
 import { mainStore, useMainStore } from '../../store';
 import { Button } from '../../ui';
 import { Modal } from '../../ui/Modal';
 import { useAction } from '../../window/use-action';
-import { RedeemKeyFields, useRedeeming } from './RedeemKeyForm';
+import { RedeemKeyFields, useRedeeming } from '../privilege-keys/RedeemKeyForm';
 
 function FirstAdmin({ connectionId }: { connectionId: string }) {
   const { t } = useI18n();
