@@ -23,7 +23,7 @@ import { hasRoute } from '../window/windows';
 import { get, isConnected, sameConnection, set, unlessOvertaken } from './access';
 import { chatOfConnections, labelServerChat, loadShownChat } from './chat';
 import { forgetClosed, noteSeen, recomputeClientAudio } from './client-audio';
-import { pushError, pushLocalEvent } from './event-log';
+import { pushError } from './event-log';
 import { dropRequests } from './moderation';
 import { countOfflineMessages } from './offline-messages';
 import { NOTHING_SELECTED, selectNode } from './selection';
