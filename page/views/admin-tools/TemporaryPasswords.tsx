@@ -145,7 +145,7 @@ export function TemporaryPasswords() {
     {
       id: 'expires',
       label: t('adminTools.expires'),
-      width: '118px',
+      width: '136px',
       value: ({ end }) => end,
       cell: ({ end }) =>
         end > 0 && end <= now ? (
