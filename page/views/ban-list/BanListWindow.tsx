@@ -17,7 +17,7 @@ function useColumns(): ui.Column<BanEntry>[] {
   const { t, locale } = useI18n();
   return useMemo(
     () => [
-      { id: 'id', label: t('banList.columnId'), width: '52px', value: ({ banId }) => banId },
+      { id: 'id', label: t('banList.columnId'), width: '36px', value: ({ banId }) => banId },
       {
         id: 'target',
         label: t('banList.yorn.columnTarget'),
@@ -42,7 +42,7 @@ function useColumns(): ui.Column<BanEntry>[] {
       {
         id: 'created',
         label: t('banList.columnCreated'),
-        width: 'minmax(0, 2fr)',
+        width: '124px',
         extra: true,
         value: ({ created }) => ui.toMilliseconds(created),
         cell: ({ created, invokerName }) => (
@@ -54,7 +54,7 @@ function useColumns(): ui.Column<BanEntry>[] {
       {
         id: 'duration',
         label: t('banList.columnDuration'),
-        width: '92px',
+        width: '82px',
         value: ({ durationSeconds }) => durationSeconds || Infinity,
         cell: ({ durationSeconds }) =>
           durationSeconds ? (

@@ -207,7 +207,8 @@ export default function ServerListWindow() {
       >
         <ui.Table
           label={t('serverList.windowTitle')}
-          columns={columns}
+          // The filters take the room of what they filter by.
+          columns={showsFilters ? columns.filter(({ extra }) => !extra) : columns}
           rows={shown}
           rowHeight={48}
           idOf={addressOf}
