@@ -12,10 +12,12 @@ interface CopyProps {
   text: string | (() => string);
   label?: string;
   disabled?: boolean;
+  /** The clipboard takes no text. */
+  onRefused?(): void;
 }
 
 /** Shows a tick for a moment once the text is in the clipboard. */
-export function CopyButton({ text, label, disabled }: CopyProps) {
+export function CopyButton({ text, label, disabled, onRefused }: CopyProps) {
   const { t } = useI18n();
   const [copied, setCopied] = useState(0);
   useEffect(() => {
@@ -25,7 +27,7 @@ export function CopyButton({ text, label, disabled }: CopyProps) {
   const copy = () =>
     navigator.clipboard.writeText(typeof text === 'string' ? text : text()).then(
       () => setCopied(copied + 1),
-      () => {},
+      () => onRefused?.(),
     );
   return (
     <IconButton className="yorn-copy" label={label ?? t('common.copy')} disabled={disabled} onClick={copy}>

@@ -15,6 +15,7 @@ import {
   WindowLayout,
 } from '../../ui';
 import { closeWindow } from '../../bridge';
+import { pushLocalEvent } from '../../store/event-log';
 import * as figures from './figures';
 
 interface FrameProps {
@@ -45,7 +46,13 @@ export function Frame({ icon, name, address, hidden, pills = [], latest, error, 
             <h2 className="yorn-ellipsis">{name}</h2>
             <div className="connection-address">
               {address ? <span className="yorn-ellipsis">{address}</span> : <span className="yorn-hint">{hidden}</span>}
-              {address && <CopyButton text={address} label={t('connInfo.copyAddress')} />}
+              {address && (
+                <CopyButton
+                  text={address}
+                  label={t('connInfo.copyAddress')}
+                  onRefused={() => pushLocalEvent(t('connInfo.copyFailed'), 'error')}
+                />
+              )}
               {pills.filter(Boolean).map((pill) => (
                 <Badge key={pill}>{pill}</Badge>
               ))}
