@@ -7,6 +7,7 @@ import { useI18n } from '../i18n';
 import { useBlankPopout } from '../services/appearance/popout';
 import { useMediaPanel } from '../store/media-panel';
 import { Button, classes, EmptyState, IconButton, Notice } from '../ui';
+import { drawInto } from '../ui/page-document';
 import { SpriteIcon } from '../ui/SpriteIcon';
 import { type Broadcaster, keyOf, useBroadcasters } from './broadcasts';
 import { useSharing } from './sharing-state';
@@ -147,7 +148,7 @@ export function ChannelVideo() {
   return (
     <>
       {(all.length > 0 || own) && (dock ? createPortal(content, dock) : content)}
-      {popout.root && createPortal(<PopoutContent all={all} />, popout.root)}
+      {popout.root && drawInto(popout.root, <PopoutContent all={all} />)}
     </>
   );
 }

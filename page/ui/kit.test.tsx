@@ -2,6 +2,7 @@ import { act, fireEvent, render, renderHook, screen } from '@testing-library/rea
 import userEvent from '@testing-library/user-event';
 import { useState } from 'react';
 import { expect, test, vi } from 'vitest';
+import { I18nProvider } from '../i18n';
 import {
   formatBytes,
   formatDuration,
@@ -14,6 +15,8 @@ import {
   TextField,
   useDraft,
 } from '.';
+import { Modal } from './Modal';
+import { drawInto } from './page-document';
 
 test.each([
   ['Zire Rize Dizav', {}, 'ZR'],
@@ -143,4 +146,20 @@ test('what is typed into a password field is no attribute, where a theme could r
   await userEvent.type(container.querySelector('input')!, 'X');
   expect(screen.getByLabelText<HTMLInputElement>('storedX').value).toBe('storedX');
   expect(container.innerHTML).not.toContain('value=');
+});
+
+test('a dialog of what is drawn into another window appears there', () => {
+  const other = document.implementation.createHTMLDocument();
+  const root = other.body.appendChild(other.createElement('div'));
+  render(
+    <I18nProvider>
+      {drawInto(
+        root,
+        <Modal title="there">
+          <button />
+        </Modal>,
+      )}
+    </I18nProvider>,
+  );
+  expect([other.querySelectorAll('.modal').length, document.querySelectorAll('.modal').length]).toEqual([1, 0]);
 });

@@ -7,6 +7,7 @@ import { usePopoutWindow } from '../../services/appearance/popout';
 import { useMainStore } from '../../store';
 import { useMediaPanel } from '../../store/media-panel';
 import { Button, Checkbox, EmptyState, Notice, TextField } from '../../ui';
+import { drawInto } from '../../ui/page-document';
 import { Avatar } from '../../views/shared/Avatar';
 import { useMovingPictures } from '../shown';
 import { embedUrl, videoIdOf } from './links';
@@ -261,7 +262,7 @@ export function WatchTogether() {
           </div>,
           dock,
         )}
-      {root && setup && createPortal(<Running setup={setup} />, root)}
+      {root && setup && drawInto(root, <Running setup={setup} />)}
     </>
   );
 }
