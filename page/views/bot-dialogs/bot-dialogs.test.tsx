@@ -74,7 +74,8 @@ test('settings are sent one by one, and a blank name never', async () => {
   const name = await screen.findByLabelText('Name');
   fireEvent.change(name, { target: { value: '  ' } });
   fireEvent.blur(name);
-  fireEvent.click(screen.getByLabelText('Channel commander'));
+  // The hash that was set tells of itself only now, and opens the window anew.
+  fireEvent.click(await screen.findByLabelText('Channel commander'));
   await fillIn('Replay mode', '3');
   await waitFor(() =>
     expect(backEnd.sent('bot:edit-settings')).toEqual([
