@@ -23,6 +23,4 @@ block()
   target_compile_options(rnnoise PRIVATE -O2 -w -fno-sanitize=all "-DWASM_RT_TRAP_HANDLER(code)=abort()")
   set_source_files_properties(src/voice/denoiser.cpp PROPERTIES
     COMPILE_DEFINITIONS "${definitions}" COMPILE_OPTIONS -isystem${made})
-
-  install(FILES ${package}/COPYING DESTINATION share/doc/orvane-yorn RENAME rnnoise-copyright)
 endblock()

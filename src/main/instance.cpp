@@ -70,9 +70,8 @@ std::unique_ptr<Instance> Instance::claim(const fs::path& path, const std::vecto
     }
     unlinkat(folder, socket_name, 0);
     instance->socket = new_socket();
-    if (g_socket_bind(instance->socket, address_in(folder), false, nullptr))
-        fchmodat(folder, socket_name, 0600, 0);
-    else
+    if (!g_socket_bind(instance->socket, address_in(folder), false, nullptr)
+        || fchmodat(folder, socket_name, 0600, 0) != 0)
         instance->socket = {};
     return instance;
 }
