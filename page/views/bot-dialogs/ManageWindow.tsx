@@ -1,5 +1,5 @@
 import './bot-dialogs.css';
-import { useEffect, useState } from 'react';
+import { useState } from 'react';
 import { useI18n } from '../../i18n';
 import { BOT_CHANGED } from '../../store/told';
 import { EmptyState, Tabs, WindowLayout } from '../../ui';
@@ -15,13 +15,14 @@ export default function ManageWindow() {
   const { t } = useI18n();
   const params = useDialogParams('bot-manage');
   const [tab, setTab] = useState<(typeof TABS)[number]>('settings');
-  const [openings, setOpenings] = useState(0);
+  const [opening, setOpening] = useState({ params, count: 0 });
   const { botId } = params;
 
-  useEffect(() => {
+  // The window may be opened again for another bot: what was shown of the last one goes.
+  if (opening.params !== params) {
+    setOpening({ params, count: opening.count + 1 });
     setTab('settings');
-    setOpenings((count) => count + 1);
-  }, [params]);
+  }
 
   if (!botId) return <EmptyState>{t('musicBot.noBot')}</EmptyState>;
   return (
@@ -35,10 +36,10 @@ export default function ManageWindow() {
         />
       }
     >
-      {tab === 'settings' && <SettingsTab key={openings} botId={botId} />}
+      {tab === 'settings' && <SettingsTab key={opening.count} botId={botId} />}
       {tab === 'permissions' && (
         <PermissionPane
-          key={openings}
+          key={opening.count}
           subject={botId}
           ofBot
           load={async (call, client) => {
@@ -52,7 +53,7 @@ export default function ManageWindow() {
           }}
         />
       )}
-      {tab === 'playlists' && <PlaylistsTab key={openings} />}
+      {tab === 'playlists' && <PlaylistsTab key={opening.count} />}
     </WindowLayout>
   );
 }
