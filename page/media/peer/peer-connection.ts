@@ -65,6 +65,7 @@ export class PeerConnection {
 
   private worker?: MediaWorker;
   private own!: Credentials;
+  private opening = deferred<Credentials>();
   private outputs = new Map<string, Deferred<MediaStreamTrack>>();
   private remote?: RemoteDescription;
   private version = 0;
@@ -77,6 +78,7 @@ export class PeerConnection {
     connectionId?: string,
   ) {
     this.ready = this.open(connectionId);
+    this.opening.promise.catch(() => {}); // heard through `ready`
     this.ready.catch((error) => this.become('failed', String(error?.message ?? error)));
   }
 
@@ -182,6 +184,7 @@ export class PeerConnection {
 
   close(): void {
     this.signalingState = this.connectionState = 'closed';
+    this.opening.reject(new Error('Geschlossen')); // whoever still waits for it must not wait for ever
     this.worker?.close();
     for (const { received } of this.transceivers) received?.stop();
     void this.sound?.then((context) => context.close());
@@ -190,14 +193,13 @@ export class PeerConnection {
   private async open(connectionId?: string): Promise<void> {
     const { address, localAddress, ...stun } = await openRoad(connectionId);
     if (this.signalingState === 'closed') throw new Error('Geschlossen');
-    const own = deferred<Credentials>();
     this.worker = startWorker(address, { openPeer: { ...stun, onlyAddress: localAddress } }, (message) => {
-      if (message.own) own.resolve(message.own);
-      if (message.state === 'failed') own.reject(new Error(message.why));
+      if (message.own) this.opening.resolve(message.own);
+      if (message.state === 'failed') this.opening.reject(new Error(message.why));
       this.take(message);
     });
     for (const transceiver of this.transceivers) if (transceiver.sent) this.send(transceiver, transceiver.sent);
-    this.own = await own.promise;
+    this.own = await this.opening.promise;
   }
 
   private take({ output, mid, candidate, state, why = '' }: FromWorker): void {
