@@ -98,7 +98,7 @@ test('windows under a window manager', async (t) => {
       }
     });
     const preview = await until(() => windowsOn(desk).find(({ title }) => title.startsWith('found')));
-    assert.equal(preview.title, 'found []');
+    assert.equal(preview.title, 'found [] – site.example');
     assert.equal(await program.run(() => document.documentElement.lang), 'en');
     await logged('[links] blocked ftp: link');
     await logged('[url-preview] blocked navigation to http: link');
