@@ -48,7 +48,7 @@ function adminTool(what: string, tool: (node: TreeNode, info: UserInfo | null) =
 
 async function changeDescription({ node, connectionId }: Subject, info: UserInfo | null) {
   const initialValue = info?.description ?? '';
-  const question = { title: 'Beschreibung ändern', label: 'Beschreibung:', initialValue, allowEmpty: true };
+  const question = { title: t('context.user.description'), label: `${t('infoPanel.description')}:`, initialValue, allowEmpty: true };
   const description = await promptForConnection(question);
   if (description === null || description === initialValue) return;
   await orvaneInvoke('connection:edit-client-description', { clientId: clientIdOf(node)!, description, connectionId });
@@ -69,8 +69,8 @@ function whisperToClient({ node }: Subject) {
 }
 
 const STATUS_TEXTS = {
-  friend: { what: 'Freund markieren', given: 'als Freund markiert', taken: 'ist kein Freund mehr' },
-  blocked: { what: 'Client blockieren', given: 'blockiert', taken: 'nicht mehr blockiert' },
+  friend: { what: 'Freund markieren', given: 'event.friendAdded', taken: 'event.friendRemoved' },
+  blocked: { what: 'Client blockieren', given: 'event.clientBlocked', taken: 'event.clientUnblocked' },
 };
 
 function contactStatus(status: 'friend' | 'blocked', { onlyTake = false } = {}) {
@@ -80,7 +80,7 @@ function contactStatus(status: 'friend' | 'blocked', { onlyTake = false } = {}) 
     const take = onlyTake || findContact(uniqueId)?.status === status;
     const contact = setContactStatus(uniqueId, take ? 'acquaintance' : status, nicknameOf(node));
     if (!take || status === 'blocked') store.applyContactLocalMute(uniqueId, !take && contact.ignore.mute);
-    store.pushLocalEvent(`${nicknameOf(node)} ${take ? texts.taken : texts.given}`);
+    store.pushLocalEvent(t(take ? texts.taken : texts.given, { name: nicknameOf(node) }));
   };
 }
 
@@ -107,22 +107,22 @@ async function unban({ node, store, connectionId }: Subject) {
   if (!uniqueId) throw new Error('Entbannen fehlgeschlagen: Unique ID unbekannt.');
   const bans = await bansOf(uniqueId);
   for (const { banId } of bans) await orvaneInvoke('connection:delete-ban', { banId, connectionId });
-  const texts = [`${nickname} ist nicht gebannt`, `${nickname} entbannt`];
-  store.pushLocalEvent(texts[bans.length] ?? `${nickname}: ${bans.length} Bans entfernt`);
+  const key = ['notBanned', 'unbanned'][bans.length] ?? 'bansRemoved';
+  store.pushLocalEvent(t(`event.${key}`, { name: nickname, count: bans.length }));
 }
 
 function toggleMute({ node, store }: Subject) {
   const { clientId, nickname } = targetOf(node, 'Client-Aktion');
   const muted = !store.clientAudio[clientId]?.muted;
   store.setClientLocalAudio(clientId, { muted });
-  store.pushLocalEvent(muted ? `${nickname} lokal stumm geschaltet` : `${nickname} nicht mehr stumm`);
+  store.pushLocalEvent(t(muted ? 'event.mutedLocally' : 'event.unmutedLocally', { name: nickname }));
 }
 
 async function changeLatency({ node, store }: Subject) {
   const { clientId } = targetOf(node, 'Client-Aktion');
   const answer = await promptForConnection({
-    title: 'Wiedergabe-Latenz',
-    label: 'Wiedergabe-Latenz in ms (80–400):',
+    title: t('context.user.latency'),
+    label: t('event.latencyQuestion'),
     initialValue: String((store.clientAudio[clientId] ?? DEFAULT_CLIENT_AUDIO).latencyMs),
     type: 'number',
   });
@@ -148,7 +148,7 @@ async function toggleServerGroup(subject: Subject) {
   const isMember = members.some((member) => member.clientDatabaseId === clientDatabaseId);
   const change = isMember ? 'permissions:remove-group-client' : 'permissions:add-group-client';
   await orvaneInvoke(change, { groupId, clientDatabaseId, connectionId });
-  store.pushLocalEvent(`Servergruppe ${groupId} ${isMember ? 'entfernt' : 'zugewiesen'}`);
+  store.pushLocalEvent(t(isMember ? 'event.serverGroupRemoved' : 'event.serverGroupAssigned', { id: groupId }));
 }
 
 async function setChannelGroup(subject: Subject) {
@@ -188,7 +188,7 @@ export const CLIENT_ACTIONS: Actions = {
     cid: channelOf(node) ?? 0,
   })),
   changeNickname: ({ node }) =>
-    askForOwnNickname({ title: 'Nickname ändern', label: 'Neuer Nickname:', initialValue: nicknameOf(node) }),
+    askForOwnNickname({ title: t('context.user.changeNickname'), label: `${t('menu.self.changeNicknamePrompt')}:`, initialValue: nicknameOf(node) }),
   description: withUserInfo('Beschreibung', changeDescription),
   copyNickname: ({ node }) => copyText('Nickname (kopieren):', nicknameOf(node)),
   copyUid: ({ node }) => copyUniqueId('Unique ID (kopieren):', uniqueIdOf(node)),

@@ -42,7 +42,7 @@ const isForumIdentity = (id: string | undefined) => isForumProfile(id, get().for
 
 async function addCurrentServerBookmark(): Promise<void> {
   const { serverInfo, tree, bookmarks: before, saveBookmark } = get();
-  if (!serverInfo) return showToast('Kein Server verbunden — Favorit nicht speicherbar');
+  if (!serverInfo) return showToast(t('event.bookmarkNoServer'));
   const own = ownNode(tree);
   await saveBookmark({
     label: serverInfo.name || serverInfo.address,
@@ -52,7 +52,7 @@ async function addCurrentServerBookmark(): Promise<void> {
     useForumIdentity: isForumIdentity(defaultIdentityId()),
   });
   const added = get().bookmarks.find(({ id }) => !before.some((old) => old.id === id));
-  const text = `Zu Favoriten hinzugefügt: ${added?.label ?? serverInfo.name}`;
+  const text = t('event.bookmarkAdded', { name: added?.label ?? serverInfo.name });
   pushLocalEvent(text);
   showToast(text);
 }

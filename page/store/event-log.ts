@@ -1,6 +1,7 @@
 // The event log and the toast line.
 import { errorText } from '../bridge/errors';
 import type { EventLogEntry } from '../contract';
+import { t } from '../i18n';
 import { randomText } from '../lib/numbers';
 import { viewPreferences } from '../services/appearance/view-preferences';
 import { SERVER_CHAT } from '../services/chat/chat-ids';
@@ -62,5 +63,5 @@ export function takeEventLogEntry(entry: EventLogEntry): void {
   if (kind && !shouldLogEvent(kind)) return;
   prepend(entry);
   // These three have events of their own, which notify.
-  if (kind && !['poke', 'chat', 'disconnect'].includes(kind)) void showOsNotification('Ereignis', entry.text, kind);
+  if (kind && !['poke', 'chat', 'disconnect'].includes(kind)) void showOsNotification(t('settings.notifications.colEvent'), entry.text, kind);
 }

@@ -1,6 +1,7 @@
 // What others send: messages, typing and pokes. Only the main window takes these.
 import { orvaneInvoke } from '../bridge';
 import type { ChatMessage, PokeReceived, PrivateChatStatusEvent } from '../contract';
+import { t } from '../i18n';
 import { clientIdOfChat, isPrivateMessage, privateChatId, SERVER_CHAT } from '../services/chat/chat-ids';
 import { isMessageIgnored, isPokeIgnored } from '../services/contacts/rules';
 import { showOsNotification } from '../services/events/notifications';
@@ -114,5 +115,5 @@ export function takePoke(poke: PokeReceived): void {
   if (isPokeIgnored(poke.invokerUid || uniqueIdOf(inTree))) return;
   void playSound('user.poked.self');
   orvaneInvoke('app:open-poke-received-window', poke).catch(() => keepPoke(poke));
-  void showOsNotification('Anstupsen', `${poke.invokerName}: ${poke.message}`, 'poke');
+  void showOsNotification(t('poke.title'), `${poke.invokerName}: ${poke.message}`, 'poke');
 }

@@ -61,7 +61,7 @@ export const moderationSlice = {
     const channelIds = [...new Set(ids)].filter((id) => id.startsWith('ch-'));
     if (channelIds.length === 0 || !targetChannelId.startsWith('ch-')) return;
     await orvaneInvoke('connection:move-channels', { channelIds, targetChannelId, mode }).catch((error) =>
-      pushError(errorText(error) || 'Channel konnte nicht verschoben werden'),
+      pushError(errorText(error) || t('event.channelMoveFailed')),
     );
   },
 

@@ -2,7 +2,7 @@
 import { orvaneInvoke, orvaneOn, orvaneSend } from '../bridge';
 import type { EventArgument } from '../contract';
 import type { EventChannel } from '../contract/channels';
-import { onLanguageChanged } from '../i18n';
+import { onLanguageChanged, t } from '../i18n';
 import { CLIENT_AUDIO_PREFIX } from '../services/audio/client-audio';
 import { onTold } from '../window/tell';
 import { isMainWindow } from '../window/windows';
@@ -73,9 +73,9 @@ const takePendingLink = () => orvaneInvoke('app:get-pending-connect-url').catch(
 async function warnOfMissingParts(): Promise<void> {
   const status = await orvaneInvoke('native:get-status').catch(() => null);
   if (status?.connectionUsable === false)
-    pushLocalEvent('Verbindungsprotokoll konnte nicht initialisiert werden.', 'warn');
+    pushLocalEvent(t('event.connectionUnavailable'), 'warn');
   else if (status?.audioUsable === false)
-    pushLocalEvent('Audio wird über die neue WebAudio/Opus-Pipeline initialisiert.', 'warn');
+    pushLocalEvent(t('event.audioFallback'), 'warn');
 }
 
 function onActive<C extends EventChannel>(

@@ -1,6 +1,7 @@
 // Microphone, speakers, being away and whispering.
 import { orvaneInvoke } from '../bridge';
 import type { TreeNode, VoiceState, WhisperTarget } from '../contract';
+import { t } from '../i18n';
 import { readText, writeSetting } from '../lib/settings';
 import { sendPttHeld, sendWhisper, syncNativePtt } from '../services/audio/transmit';
 import { AWAY_MESSAGE_KEY } from '../services/chat/message-presets';
@@ -60,13 +61,13 @@ export const voiceSlice = {
   async toggleWhisper(client?: { userId?: string; nickname: string }): Promise<void> {
     const { whisperTarget, whisperHeld } = get().voiceState;
     if (whisperTarget || whisperHeld) return setWhisper(null);
-    if (!client?.userId) return pushLocalEvent('Kein Whisper-Ziel gewählt', 'warn');
+    if (!client?.userId) return pushLocalEvent(t('event.whisperNoTarget'), 'warn');
     const { userId, nickname } = client;
     const clientId = clientIdOf({ id: userId });
     const target = { userId, nickname, clientIds: clientId ? [clientId] : [], channelIds: [], label: nickname };
     await orvaneInvoke('voice:start-whisper', target);
     patchVoiceState({ whisperTarget: target });
-    pushLocalEvent(`Whisper an ${nickname}: Hotkey der Whisperliste halten oder erneut „Anflüstern“ zum Beenden`);
+    pushLocalEvent(t('event.whisperReady', { name: nickname }));
   },
 };
 
@@ -119,14 +120,15 @@ export function endWhisperToNobody(oldTree: TreeNode[]): void {
 }
 
 const WHISPER_ERRORS: Record<string, string | undefined> = {
-  list_empty: 'Whisperliste ist leer — bitte Ziele hinzufügen',
-  targets_unresolved: 'Whisper-Ziele konnten nicht aufgelöst werden (Client-/Channel-ID fehlt)',
-  no_server_targets: 'Whisper: keine erreichbaren Ziele (Channel leer oder Clients offline)',
-  mic_muted: 'Mikrofon ist stumm — Whisper wird nicht gesendet. Erst Unmute, dann Hotkey halten.',
+  list_empty: 'event.whisperListEmpty',
+  targets_unresolved: 'event.whisperUnresolved',
+  no_server_targets: 'event.whisperNobodyThere',
+  mic_muted: 'event.whisperMicMuted',
 };
 
 export function takeWhisperError({ code, message }: { code: string; message?: string }): void {
   const earlierGoesOn = get().voiceState.whisperHeld && (code === 'list_empty' || code === 'targets_unresolved');
-  const text = WHISPER_ERRORS[code] ?? message;
+  const known = WHISPER_ERRORS[code];
+  const text = known ? t(known) : message;
   if (text && !earlierGoesOn) pushLocalEvent(text, 'warn');
 }

@@ -117,9 +117,9 @@ TEST_F(Bots, AFailedReloadKeepsTheSongsAndIsToldOnce)
         act("add-song", {{"url", "https://radio.example/new.mp3"}});
         EXPECT_GE(info()["playlist"].size(), 2u);
     }
-    EXPECT_EQ(std::ranges::count_if(log(), [](const std::string& line) { return line.contains("Playlist konnte"); }),
+    EXPECT_EQ(std::ranges::count_if(log(), [](const std::string& line) { return line.contains("playlist could not"); }),
               1);
-    EXPECT_EQ(std::ranges::count_if(log(), [](const std::string& line) { return line.contains("Informationen"); }), 1);
+    EXPECT_EQ(std::ranges::count_if(log(), [](const std::string& line) { return line.contains("information"); }), 1);
 }
 
 TEST_F(Bots, SongsComeFromAddressesAndFromTheChannelsFiles)
@@ -131,7 +131,7 @@ TEST_F(Bots, SongsComeFromAddressesAndFromTheChannelsFiles)
     EXPECT_EQ(playlist.back()["title"], "Evening bell.wav");
     EXPECT_EQ(act("remove-song", {{"trackId", playlist.back()["id"]}})["playlist"].size(), 3u);
     EXPECT_EQ(rig.error_of("bot:remove-song", {{"botId", bot}, {"trackId", 0}, {"songId", 1}}), "Ungültiger Titel");
-    EXPECT_EQ(log().back(), "Titel aus Playlist entfernt");
+    EXPECT_EQ(log().back(), "Song deleted from the playlist");
 }
 
 TEST_F(Bots, SettingsAreReadAndOnlyWhatIsGivenIsSent)
@@ -189,8 +189,8 @@ TEST_F(Bots, BotsAndPlaylistsAreMadeAndDeleted)
     Texts own_lines = log();
     std::erase_if(own_lines, [](const std::string& line) { return line.contains("[URL="); });
     EXPECT_THAT(own_lines,
-                ElementsAre("MusicBot erstellt", "MusicBot umbenannt zu „Radio“", "MusicBot gelöscht",
-                            "Playlist erstellt", "Playlist gelöscht"));
+                ElementsAre("MusicBot created", "MusicBot renamed to “Radio”", "MusicBot deleted", "Playlist created",
+                            "Playlist deleted"));
 }
 
 } // namespace

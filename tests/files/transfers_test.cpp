@@ -40,7 +40,7 @@ TEST_F(Transfers, AFileGoesUpAndComesBackTheSame)
     EXPECT_THAT(cues(),
                 ElementsAre("file.upload.finished", "file.download.finished", "file.upload.finished",
                             "file.download.finished"));
-    EXPECT_EQ(log().back(), "Datei „song.mp3“ heruntergeladen");
+    EXPECT_EQ(log().back(), "File “song.mp3” downloaded");
     const json end = last("connection:on-file-transfer-progress");
     EXPECT_EQ(end, json::parse(R"({"id": 4, "connectionId": ")" + tab->id + R"(", "direction": "download",
         "name": "song.mp3", "path": "/song.mp3", "bytesTransferred": 300000, "totalBytes": 300000, "percent": 100,
@@ -150,9 +150,9 @@ TEST_F(Transfers, FoldersAreMadeRenamedAndDeleted)
     EXPECT_THAT(listed("/docs"), ElementsAre("b"));
     rig.get("connection:delete-channel-file", {{"channelId", 1}, {"path", "/docs"}, {"name", "b"}});
     EXPECT_THAT(listed("/docs"), IsEmpty());
-    EXPECT_THAT(log(),
-                ElementsAre("Ordner „docs“ erstellt", "Ordner „Ne w“ erstellt", "„Ne w“ umbenannt in „b“",
-                            "Datei „b“ gelöscht"));
+    EXPECT_THAT(
+        log(),
+        ElementsAre("Folder “docs” created", "Folder “Ne w” created", "“Ne w” renamed to “b”", "File “b” deleted"));
 
     for (const char* name : {" / ", ".."})
         EXPECT_EQ(rig.error_of("connection:create-channel-folder", {{"channelId", 1}, {"name", name}}),

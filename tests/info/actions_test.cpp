@@ -14,14 +14,14 @@ TEST_F(Info, ActionsBecomeOneCommandEachAndAreLoggedOnlyWhenTheyWorked)
         {"request-talk-power", R"({"enabled": false, "message": "hi"})", "clientupdate client_talk_request=0"},
         {"set-own-channel-commander", "{}", "clientupdate client_is_channel_commander=0"},
         {"edit-client-description", R"({"clientId": 2, "description": "x"})", "clientedit clid=2 client_description=x",
-         "Beschreibung von Client 2 aktualisiert"},
+         "Description of client 2 updated"},
         {"set-client-channel-group", R"({"channelId": "ch-1", "clientDatabaseId": 7, "channelGroupId": 5})",
-         "setclientchannelgroup cldbid=7 cgid=5 cid=1", "Channelgruppe gesetzt"},
+         "setclientchannelgroup cldbid=7 cgid=5 cid=1", "Channel group set"},
         {"send-private-chat-status", R"({"channelId": "pm-uid-kim%2B%3D", "status": "composing"})",
          "clientchatcomposing clid=2"},
         {"send-private-chat-status", R"({"channelId": "pm-9"})", "clientchatclosed clid=9"},
-        {"subscribe-channel", R"({"channelId": "ch-2"})", "channelunsubscribe cid=2", "Channel ch-2 abbestellt"},
-        {"subscribe-all-channels", R"({"subscribe": true})", "channelsubscribeall", "Alle Channels abonniert"},
+        {"subscribe-channel", R"({"channelId": "ch-2"})", "channelunsubscribe cid=2", "Unsubscribed from channel ch-2"},
+        {"subscribe-all-channels", R"({"subscribe": true})", "channelsubscribeall", "Subscribed to all channels"},
         {"move-channel", R"({"channelId": "ch-3"})", "channelmove cid=3 cpid=0 order=0"},
     };
     for (const auto& [channel, payload, command, logged] : cases) {

@@ -57,7 +57,7 @@ TEST_F(Info, AChannelEditSendsWhatTheFormHolds)
     EXPECT_EQ(shown_tree(), "N(Chess(Lee)) Lobby(Kim Me)");
     EXPECT_FALSE(tab->channels[2].contains("channel_password"));
     EXPECT_EQ(cues().back(), "channel.edited.self");
-    EXPECT_EQ(log().back(), "Channel aktualisiert");
+    EXPECT_EQ(log().back(), "Channel updated");
 
     for (const char* useless : {" ", "optional"})
         EXPECT_NE(rig.error_of("connection:edit-channel", {{"channelId", "ch-2"}, {"password", useless}}), "");

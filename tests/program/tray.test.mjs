@@ -30,7 +30,9 @@ test('the program starts into the tray, which shows its state and steers it', as
   await windowTitled(desk, 'Orvane Yorn');
   await icon.choose('Collapse main window');
   await noWindowTitled(desk, 'Orvane Yorn');
-  await icon.choose('Quit');
+  await program.invoke('app:sync-application-language', { language: 'nl' });
+  await until(() => icon.layout().includes('Afsluiten'));
+  await icon.choose('Afsluiten');
   assert.equal(await program.ended(), 0);
   assert.doesNotMatch(program.process.output, /\[ERROR\].*g_(variant|dbus)/);
 });

@@ -50,7 +50,7 @@ export async function runReporting(run: () => unknown): Promise<void> {
 /** A refusal names the permission that the user lacks. */
 export function needing(permission: string, asked: Promise<unknown>): Promise<unknown> {
   return asked.catch((error) => {
-    const text = isMissingPermissionError(error) ? `Dafür fehlt dir das Recht „${permission}“.` : errorText(error);
+    const text = isMissingPermissionError(error) ? t('event.missingPermission', { permission }) : errorText(error);
     mainStore().pushLocalEvent(text, 'warn');
   });
 }

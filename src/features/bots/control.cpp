@@ -1,5 +1,6 @@
 #include "base/number.hpp"
 #include "base/text.hpp"
+#include "features/app.hpp"
 #include "features/bots/commands.hpp"
 #include "session/event_log.hpp"
 
@@ -64,7 +65,8 @@ Task<Reply> create(Ctx ctx, json payload)
     const std::optional<std::int64_t> channel = channel_id(payload, "channelId");
     if (!channel)
         co_return fail("Ungültiger Channel");
-    co_return co_await order(ctx, {"musicbotcreate", {{"cid", std::to_string(*channel)}}}, "MusicBot erstellt");
+    co_return co_await order(ctx, {"musicbotcreate", {{"cid", std::to_string(*channel)}}},
+                             ctx.app->t("event.botCreated"));
 }
 
 Task<Reply> remove(Ctx ctx, json payload)
@@ -72,7 +74,8 @@ Task<Reply> remove(Ctx ctx, json payload)
     const Result<NamedBot> bot = co_await require_info(ctx, text(payload, "botId"), InfoMode::Load);
     if (!bot)
         co_return fail(bot.error());
-    co_return co_await order(ctx, {"musicbotdelete", {{"bot_id", std::to_string(bot->database)}}}, "MusicBot gelöscht");
+    co_return co_await order(ctx, {"musicbotdelete", {{"bot_id", std::to_string(bot->database)}}},
+                             ctx.app->t("event.botDeleted"));
 }
 
 Task<Reply> rename(Ctx ctx, json payload)
@@ -84,7 +87,7 @@ Task<Reply> rename(Ctx ctx, json payload)
     if (!bot)
         co_return fail(bot.error());
     co_return co_await order(ctx, {"clientedit", {{"clid", std::to_string(bot->client)}, {"client_nickname", name}}},
-                             fmt::format("MusicBot umbenannt zu „{}“", session::without_client_links(name)));
+                             ctx.app->t("event.botRenamed", {{"name", session::without_client_links(name)}}));
 }
 
 Task<Reply> player_action(Ctx ctx, json payload)
@@ -183,7 +186,7 @@ Task<Reply> edit_settings(Ctx ctx, json payload)
             co_return edited;
         ctx.tab->part<TabBots>().playlist_infos.erase(bot->playlist);
     }
-    ctx.tab->log("Bot-Einstellungen gespeichert");
+    ctx.tab->log(ctx.app->t("event.botSaved"));
     co_return nullptr;
 }
 

@@ -13,7 +13,7 @@ namespace {
 constexpr Loop::Time patience_for_late_songs = 250ms;
 
 // The panel asks every few seconds, so the same trouble is told once, until it is over.
-Task<std::optional<Rows>> ask_quietly(TabRef tab, link::Command command, std::string trouble)
+Task<std::optional<Rows>> ask_quietly(TabRef tab, link::Command command, std::string_view trouble)
 {
     const std::pair about(command.name, parse_integer(command.parameters.front().second).value_or(0));
     const Result<Rows> answer = co_await tab->ask(command);
@@ -24,14 +24,14 @@ Task<std::optional<Rows>> ask_quietly(TabRef tab, link::Command command, std::st
     }
     const bool is_of_connection = !tab->connected() || answer.error().text.starts_with("Command timeout");
     if (!is_of_connection && complained.insert(about).second)
-        tab->log(fmt::format("{}: {}", trouble, answer.error().text), session::Level::Warn);
+        tab->log(fmt::format("{}: {}", tab->t(trouble), answer.error().text), session::Level::Warn);
     co_return std::nullopt;
 }
 
 Task<> ask_player(TabRef tab, std::int64_t database_id)
 {
     const auto rows = co_await ask_quietly(tab, {"musicbotplayerinfo", {{"bot_id", std::to_string(database_id)}}},
-                                           "Bot-Informationen konnten nicht geladen werden");
+                                           "event.botLoadFailed");
     for (const Row& row : rows.value_or(Rows()))
         take_player(*tab, database_id, row);
 }
@@ -45,7 +45,7 @@ Task<> ask_client(TabRef tab, std::int64_t client_id)
 Task<> load(TabRef tab, Bot bot)
 {
     const std::string id = std::to_string(bot.database);
-    co_await ask_quietly(tab, {"musicbotsetsubscription", {{"bot_id", id}}}, "Bot-Abonnement fehlgeschlagen");
+    co_await ask_quietly(tab, {"musicbotsetsubscription", {{"bot_id", id}}}, "event.botSubscriptionFailed");
     co_await ask_player(tab, bot.database);
     const Row view = player_view(*tab, bot);
     const std::int64_t playlist = int_of(view, "client_playlist_id");
@@ -204,14 +204,14 @@ Task<> load_playlist(TabRef tab, std::int64_t playlist)
         co_return;
     const std::string id = std::to_string(playlist);
     tab->part<TabBots>().last_loaded = playlist;
-    co_await ask_quietly(tab, {"playlistsetsubscription", {{"playlist_id", id}}}, "Playlist-Abonnement fehlgeschlagen");
+    co_await ask_quietly(tab, {"playlistsetsubscription", {{"playlist_id", id}}}, "event.playlistSubscriptionFailed");
 
     const auto late = session::watch(*tab, [](const auto& item) { return item.name == "notifyplaylistsonglist"; });
     link::Command list{.name = "playlistsonglist",
                        .parameters = {{"playlist_id", id}, {"extract-metadata", "1"}},
                        .gather = {"notifyplaylistsonglist"},
                        .is_harmless = session::is_empty_or_shortened};
-    std::optional<Rows> rows = co_await ask_quietly(tab, std::move(list), "Playlist konnte nicht geladen werden");
+    std::optional<Rows> rows = co_await ask_quietly(tab, std::move(list), "event.playlistLoadFailed");
     if (rows && rows->empty()) {
         co_await sleep(patience_for_late_songs);
         rows = late->rows;

@@ -1,4 +1,5 @@
 #include "base/text.hpp"
+#include "features/app.hpp"
 #include "features/bots/commands.hpp"
 #include "protocol/escape.hpp"
 #include "session/event_log.hpp"
@@ -105,7 +106,7 @@ Task<Reply> add_song(Ctx ctx, json payload)
     const Result<NamedBot> bot = co_await require_playlist(ctx, text(payload, "botId"), InfoMode::Refresh);
     if (!bot)
         co_return fail(bot.error());
-    co_return co_await add(ctx, bot->playlist, url, "url", "Titel zur Bot-Playlist hinzugefügt");
+    co_return co_await add(ctx, bot->playlist, url, "url", ctx.app->t("event.songAdded"));
 }
 
 // A file of a channel. Its address is a text of its own, escaped in itself.
@@ -124,7 +125,7 @@ Task<Reply> add_file_song(Ctx ctx, json payload)
     const std::string address =
         fmt::format("cid={} path={} name={}", *channel, protocol::escape_cmd(folder), protocol::escape_cmd(name));
     co_return co_await add(ctx, bot->playlist, address, "channel",
-                           fmt::format("Datei „{}“ zur Bot-Playlist hinzugefügt", session::without_client_links(name)));
+                           ctx.app->t("event.fileAddedToPlaylist", {{"name", session::without_client_links(name)}}));
 }
 
 Task<Reply> remove_song(Ctx ctx, json payload)
@@ -137,7 +138,7 @@ Task<Reply> remove_song(Ctx ctx, json payload)
     if (!bot)
         co_return fail(bot.error());
     const Reply removed =
-        co_await order(ctx, {"playlistsongremove", song_on(bot->playlist, song)}, "Titel aus Playlist entfernt");
+        co_await order(ctx, {"playlistsongremove", song_on(bot->playlist, song)}, ctx.app->t("event.songRemoved"));
     if (!removed)
         co_return removed;
     std::erase_if(ctx.tab->part<TabBots>().tracks[bot->playlist], [&](const Track& track) { return track.id == song; });
@@ -164,7 +165,7 @@ Task<Reply> playlist_create(Ctx ctx, json)
     const std::int64_t id = rows->empty() ? 0 : int_of(rows->front(), "playlist_id");
     if (id <= 0)
         co_return fail("Server hat keine Playlist-ID zurückgegeben");
-    ctx.tab->log("Playlist erstellt");
+    ctx.tab->log(ctx.app->t("event.playlistCreated"));
     co_return id;
 }
 
@@ -173,7 +174,8 @@ Task<Reply> playlist_delete(Ctx ctx, json payload)
     const Result<std::int64_t> id = playlist_in(payload);
     if (!id)
         co_return fail(id.error());
-    co_return co_await order(ctx, {"playlistdelete", {{"playlist_id", std::to_string(*id)}}}, "Playlist gelöscht");
+    co_return co_await order(ctx, {"playlistdelete", {{"playlist_id", std::to_string(*id)}}},
+                             ctx.app->t("event.playlistDeleted"));
 }
 
 Task<Reply> playlist_info(Ctx ctx, json payload)

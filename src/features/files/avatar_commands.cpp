@@ -1,5 +1,6 @@
 #include "base/number.hpp"
 #include "base/text.hpp"
+#include "features/app.hpp"
 #include "features/files/avatar.hpp"
 #include "features/files/coalesced.hpp"
 #include "features/files/commands.hpp"
@@ -101,7 +102,7 @@ Task<Reply> upload_avatar(Ctx ctx, json payload)
     const std::string hash = md5_hex(prepared);
     if (const Result<Rows> told = co_await ctx.ask({"clientupdate", {{"client_flag_avatar", hash}}}); !told)
         co_return fail(told.error());
-    ctx.tab->log("Avatar hochgeladen");
+    ctx.tab->log(ctx.app->t("event.avatarUploaded"));
     const Row& own = ctx.tab->clients[ctx.tab->own_client_id];
     if (const std::string unique_id = arg(own, "client_unique_identifier"); !unique_id.empty())
         co_await keep_avatar(ctx.app, avatar_cache_path(*ctx.app, unique_id, hash), prepared);
@@ -117,7 +118,7 @@ Task<Reply> delete_avatar(Ctx ctx, json)
         co_return fail(gone.error());
     if (const Result<Rows> told = co_await ctx.ask({"clientupdate", {{"client_flag_avatar", ""}}}); !told)
         co_return fail(told.error());
-    ctx.tab->log("Avatar entfernt");
+    ctx.tab->log(ctx.app->t("event.avatarRemoved"));
     co_return nullptr;
 }
 

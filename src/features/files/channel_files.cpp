@@ -1,6 +1,7 @@
 #include "features/files/channel_files.hpp"
 
 #include "base/text.hpp"
+#include "features/app.hpp"
 #include "features/files/coalesced.hpp"
 #include "features/files/commands.hpp"
 #include "features/files/remote.hpp"
@@ -127,7 +128,7 @@ Task<Reply> create_folder(Ctx ctx, Place parent, std::string name)
                                                  {"dirname", paths::remote_path(parent.dir, name)}}});
     if (!made)
         co_return fail(made.error());
-    ctx.tab->log(fmt::format("Ordner „{}“ erstellt", session::without_client_links(name)));
+    ctx.tab->log(ctx.app->t("event.folderCreated", {{"name", session::without_client_links(name)}}));
     co_return nullptr;
 }
 
@@ -162,7 +163,7 @@ Task<Reply> delete_channel_file(Ctx ctx, json payload)
     const FtPath file = paths::resolve_for_channel(place->channel, place->dir, name);
     if (const Result<> gone = co_await ft_delete(ctx.tab, file, place->channel, place->password); !gone)
         co_return fail(gone.error());
-    ctx.tab->log(fmt::format("Datei „{}“ gelöscht", session::without_client_links(name)));
+    ctx.tab->log(ctx.app->t("event.fileDeleted", {{"name", session::without_client_links(name)}}));
     co_return nullptr;
 }
 
@@ -181,8 +182,9 @@ Task<Reply> rename_channel_file(Ctx ctx, json payload)
                                                     {"newname", paths::remote_path(place->dir, new_name)}}});
     if (!renamed)
         co_return fail(renamed.error());
-    ctx.tab->log(fmt::format("„{}“ umbenannt in „{}“", session::without_client_links(name),
-                             session::without_client_links(new_name)));
+    ctx.tab->log(ctx.app->t(
+        "event.fileRenamed",
+        {{"name", session::without_client_links(name)}, {"newName", session::without_client_links(new_name)}}));
     co_return nullptr;
 }
 

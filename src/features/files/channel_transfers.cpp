@@ -48,7 +48,7 @@ Reply end_progress(const Ctx& ctx, Progress& progress, const Result<>& outcome, 
     progress.bytes_transferred = progress.total_bytes;
     tell(ctx.app, progress, "finished");
     ctx.tab->emit_own("connection:on-sound-event", {{"key", fmt::format("file.{}.finished", progress.direction)}});
-    ctx.tab->log(fmt::format("Datei „{}“ {}", session::without_client_links(progress.name), done));
+    ctx.tab->log(ctx.app->t(done, {{"name", session::without_client_links(progress.name)}}));
     return nullptr;
 }
 
@@ -80,7 +80,7 @@ Task<Reply> upload_file(Ctx ctx, Place place, std::string name, Source source)
         : co_await transfer::upload(ctx.app, info->endpoint, std::move(source.bytes), on_progress);
     if (sent)
         sent = co_await upload_taken(*info);
-    co_return end_progress(ctx, *progress, sent, "hochgeladen");
+    co_return end_progress(ctx, *progress, sent, "event.fileUploaded");
 }
 
 Task<Reply> upload_channel_file(Ctx ctx, json payload)
@@ -119,7 +119,7 @@ Task<Reply> download_channel_file(Ctx ctx, json payload)
     const auto progress = begin_progress(ctx, "download", *place, name, info->size);
     const Result<> received =
         co_await transfer::download(ctx.app, info->endpoint, info->size, destination, telling(ctx.app, progress));
-    co_return end_progress(ctx, *progress, received, "heruntergeladen");
+    co_return end_progress(ctx, *progress, received, "event.fileDownloaded");
 }
 
 } // namespace orvane_yorn::features::files

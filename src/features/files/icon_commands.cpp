@@ -1,4 +1,5 @@
 #include "base/text.hpp"
+#include "features/app.hpp"
 #include "features/files/channel_files.hpp"
 #include "features/files/coalesced.hpp"
 #include "features/files/commands.hpp"
@@ -48,7 +49,7 @@ Task<Reply> fetch_icon_list(TabRef tab)
 void tell_change(const Ctx& ctx, std::string_view action, std::uint32_t id, std::string_view done)
 {
     ctx.emit("icons:on-changed", {{"action", action}, {"iconId", id}});
-    ctx.tab->log(fmt::format("Icon {} {}", id, done));
+    ctx.tab->log(ctx.app->t(done, {{"id", std::to_string(id)}}));
 }
 
 } // namespace
@@ -98,7 +99,7 @@ Task<Reply> upload_icon(Ctx ctx, json payload)
     if (const Result<> sent = co_await upload_bytes(ctx.app, *tab, file, *bytes); !sent)
         co_return fail(sent.error());
     co_await icons::keep(ctx.app, (*tab)->server_uid, id, *bytes);
-    tell_change(ctx, "uploaded", id, "hochgeladen");
+    tell_change(ctx, "uploaded", id, "event.iconUploaded");
     co_return json{{"iconId", id}};
 }
 
@@ -119,7 +120,7 @@ Task<Reply> delete_icon(Ctx ctx, json payload)
     if (!deleted)
         co_return fail(deleted.error());
     co_await icons::forget(ctx.app, (*tab)->server_uid, id);
-    tell_change(ctx, "deleted", id, "gelöscht");
+    tell_change(ctx, "deleted", id, "event.iconDeleted");
     co_return nullptr;
 }
 

@@ -145,7 +145,7 @@ Task<Reply> edit_channel(Ctx ctx, json payload)
     if (Reply stored = co_await store_powers(ctx.tab, *id, member(payload, "neededPowers")); !stored)
         co_return stored;
     ctx.tab->queue_sound("channel.edited.self");
-    ctx.tab->log("Channel aktualisiert");
+    ctx.tab->log(ctx.tab->t("event.channelSaved"));
     co_return nullptr;
 }
 

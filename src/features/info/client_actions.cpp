@@ -93,7 +93,7 @@ Task<Reply> edit_client_description(Ctx ctx, json payload)
     const std::string description = text(payload, "description");
     const Reply reply =
         co_await exec(ctx, {"clientedit", {{"clid", std::to_string(id)}, {"client_description", description}}},
-                      fmt::format("Beschreibung von Client {} aktualisiert", id));
+                      ctx.app->t("event.descriptionSaved", {{"id", std::to_string(id)}}));
     if (Row* client = reply ? ctx.tab->clients.find(id) : nullptr) {
         (*client)["client_description"] = description;
         broadcast_user_if_selected(*ctx.tab, id);
@@ -109,7 +109,7 @@ Task<Reply> set_client_channel_group(Ctx ctx, json payload)
     const link::Parameters parameters = {{"cldbid", id_of(payload, "clientDatabaseId")},
                                          {"cgid", id_of(payload, "channelGroupId")},
                                          {"cid", std::to_string(*channel)}};
-    co_return co_await exec(ctx, {"setclientchannelgroup", parameters}, "Channelgruppe gesetzt");
+    co_return co_await exec(ctx, {"setclientchannelgroup", parameters}, ctx.app->t("event.channelGroupSet"));
 }
 
 Task<Reply> send_private_chat_status(Ctx ctx, json payload)
@@ -128,16 +128,17 @@ Task<Reply> subscribe_channel(Ctx ctx, json payload)
     if (!channel)
         co_return fail(channel.error());
     const bool wanted = boolean(payload, "subscribe");
-    co_return co_await exec(
-        ctx, {wanted ? "channelsubscribe" : "channelunsubscribe", {{"cid", std::to_string(*channel)}}},
-        fmt::format("Channel {} {}", text(payload, "channelId"), wanted ? "abonniert" : "abbestellt"));
+    co_return co_await exec(ctx,
+                            {wanted ? "channelsubscribe" : "channelunsubscribe", {{"cid", std::to_string(*channel)}}},
+                            ctx.app->t(wanted ? "event.channelSubscribed" : "event.channelUnsubscribed",
+                                       {{"id", text(payload, "channelId")}}));
 }
 
 Task<Reply> subscribe_all(Ctx ctx, json payload)
 {
     if (boolean(payload, "subscribe"))
-        return exec(ctx, {"channelsubscribeall"}, "Alle Channels abonniert");
-    return exec(ctx, {"channelunsubscribeall"}, "Alle Channels abbestellt");
+        return exec(ctx, {"channelsubscribeall"}, ctx.app->t("event.allSubscribed"));
+    return exec(ctx, {"channelunsubscribeall"}, ctx.app->t("event.allUnsubscribed"));
 }
 
 } // namespace orvane_yorn::features::info

@@ -33,7 +33,7 @@ Task<Reply> edit_server(Ctx ctx, json payload)
     session::note_server_patch(tab, sent);
     session::choose_voice_encryption(tab);
     tab.snapshot();
-    tab.log("Server-Einstellungen aktualisiert");
+    tab.log(tab.t("event.serverSaved"));
     tab.directory.emit_connection_list();
     co_return nullptr;
 }
