@@ -67,6 +67,8 @@ export const RequestTalkPowerSchema = z.object({ message: text.max(2000).optiona
 
 export const EditClientDescriptionRequestSchema = z.object({ clientId: positive, description: text.default('') });
 
+const BanKindSchema = z.enum(['uid', 'ip', 'hwid', 'name']);
+
 export const SetClientChannelGroupRequestSchema = z.object({
   clientDatabaseId: positive,
   channelGroupId: count,
@@ -78,7 +80,10 @@ export const SetOwnNicknameRequestSchema = z.object({ nickname: filled.max(30), 
 export const actionsCommands = {
   'connection:join-channel': command(JoinChannelRequestSchema),
   'connection:kick-client': command(KickClientRequestSchema),
-  'connection:ban-client': command(BanClientRequestSchema),
+  'connection:ban-client': command(
+    BanClientRequestSchema,
+    z.object({ banned: z.array(BanKindSchema), missing: z.array(BanKindSchema) }),
+  ),
   'connection:move-client': command(MoveClientRequestSchema),
   'connection:move-clients': command(MoveClientsRequestSchema),
   'connection:move-channel': command(MoveChannelRequestSchema),

@@ -150,9 +150,11 @@ describe('when connected', () => {
     backEnd.answer('connection:ban-client', () => {
       const tree = serverTree(channel(1, 'Lobby', [client(1, 'Me', ['self'])]));
       backEnd.emit('connection:on-tree-changed', { connectionId: 'a', tree });
+      return { banned: ['uid'], missing: ['ip', 'hwid'] };
     });
     await mainStore().confirmBanRequest('', 0);
     expect(mainStore().banRequest).toBeNull();
+    expect(mainStore().eventLog[0].text).toMatch(/Kim.*IP.*Hardware/);
   });
 
   test.each(['disconnect', 'disconnectAll'] as const)('%s saves the recording, also at a second try', async (leave) => {

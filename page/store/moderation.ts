@@ -72,19 +72,29 @@ export const moderationSlice = {
   },
 
   confirmBanRequest(reason: string, durationSeconds: number, kinds?: BanKinds): Promise<void> {
-    return confirm('banRequest', async ({ clientId, uniqueId }, connectionId) => {
+    return confirm('banRequest', async ({ clientId, uniqueId, nickname }, connectionId) => {
       const ban = {
         reason: reason.slice(0, MAX_REASON),
         durationSeconds: Math.max(0, Math.ceil(durationSeconds) || 0),
         connectionId,
       };
       const flags = kinds && { banUid: kinds.uid, banIp: kinds.ip, banHwid: kinds.hwid, banName: kinds.name };
-      if (clientId && clientId > 0) return orvaneInvoke('connection:ban-client', { clientId, ...ban, ...flags });
+      if (clientId && clientId > 0) {
+        const answer = await orvaneInvoke('connection:ban-client', { clientId, ...ban, ...flags });
+        tellMissing(nickname, answer.missing);
+        return;
+      }
       if (!uniqueId) throw new Error('Ban fehlgeschlagen: Unique ID unbekannt.');
-      return orvaneInvoke('connection:add-ban', { uid: uniqueId, ...ban });
+      await orvaneInvoke('connection:add-ban', { uid: uniqueId, ...ban });
     });
   },
 };
+
+/** Servers keep some of what a ban goes by to themselves; then the client can come back with another identity. */
+function tellMissing(name: string, missing: readonly string[]): void {
+  const kinds = missing.map((kind) => t(`moderation.banKind.${kind}`)).join(', ');
+  if (kinds) pushLocalEvent(t('moderation.bannedPartly', { name, kinds }), 'warn');
+}
 
 async function confirm<Field extends 'kickRequest' | 'banRequest'>(
   field: Field,
