@@ -122,7 +122,8 @@ TEST_F(Admin, AnEditedBanReplacesTheOldOneOnlyWhenItIsThere)
         {"banid=8 uid=u", "id=0 msg=ok", "x", "", "banlist"},
         {"banid=7 uid=u", "id=0 msg=ok", "x", "", "banlist"},
         {"", "id=1282 msg=duplicate\\sentry", "", "", "banadd uid=u time=0"},
-        {"", "id=1282 msg=duplicate\\sentry", "x", "duplicate entry", "banadd uid=u banreason=x time=0"},
+        {"", "id=1282 msg=duplicate\\sentry", "x", "duplicate entry\nDer alte Ban ist entfernt: duplicate entry",
+         "banadd uid=u time=0"},
     };
     for (const auto& [after, outcome, reason, answer, last_sent] : cases) {
         lines["banlist"] = {"banid=7 uid=u"};
@@ -136,6 +137,23 @@ TEST_F(Admin, AnEditedBanReplacesTheOldOneOnlyWhenItIsThere)
         EXPECT_EQ(rig.error_of("connection:edit-ban", {{"banId", 7}, {"uid", "u"}, {"reason", reason}}), answer);
         EXPECT_EQ(all_sent().back(), last_sent);
     }
+}
+
+TEST_F(Admin, WhereAPersonHasOneBanOnlyTheOldOneGoesFirst)
+{
+    lines["banlist"] = {"banid=7 uid=u reason=old"};
+    outcomes["banadd"] = "id=1282 msg=duplicate\\sentry";
+    auto& server = rig.server();
+    server.on_command = [&, old = server.on_command](const codec::ParsedCommand& command) {
+        if (command.name == "bandel")
+            outcomes.erase("banadd");
+        old(command);
+    };
+    all_sent();
+    EXPECT_EQ(rig.error_of("connection:edit-ban", {{"banId", 7}, {"uid", "u"}, {"reason", "new"}}), "");
+    EXPECT_THAT(all_sent(),
+                ElementsAre("banlist", "banadd uid=u banreason=new time=0", "bandel banid=7",
+                            "banadd uid=u banreason=new time=0"));
 }
 
 TEST_F(Admin, ABannedClientIsBannedByAllThatIsKnownOfIt)

@@ -52,14 +52,18 @@ Task<Reply> lift(Ctx ctx, std::int64_t id)
     return exec(ctx, "bandel", link::Parameters{{"banid", std::to_string(id)}}, fmt::format("Ban #{} entfernt", id));
 }
 
+bool is_about_same(const json& entry, const json& payload)
+{
+    return std::ranges::all_of(
+        kinds, [&](const char* kind) { return trimmed(text(entry, kind)) == trimmed(text(payload, kind)); });
+}
+
 // Whether the list has a ban that says just what the payload says.
 bool has_same(const json& bans, const json& payload)
 {
     return std::ranges::any_of(bans, [&](const json& entry) {
         return entry["durationSeconds"] == ban_seconds(payload)
-            && trimmed(text(entry, "reason")) == trimmed(text(payload, "reason"))
-            && std::ranges::all_of(
-                   kinds, [&](const char* kind) { return trimmed(text(entry, kind)) == trimmed(text(payload, kind)); });
+            && trimmed(text(entry, "reason")) == trimmed(text(payload, "reason")) && is_about_same(entry, payload);
     });
 }
 
@@ -69,6 +73,19 @@ std::set<json> ids_of(const json& bans)
     for (const json& entry : bans)
         ids.insert(entry["banId"]);
     return ids;
+}
+
+// The server takes no second ban of the same person, so the old one has to go first. It comes back if the new one
+// fails.
+Task<Reply> renew(Ctx ctx, json old, json payload)
+{
+    if (Reply lifted = co_await lift(ctx, integer(old, "banId").value_or(0)); !lifted)
+        co_return lifted;
+    Reply added = co_await add_ban(ctx, payload);
+    if (!added)
+        if (Reply restored = co_await add_ban(ctx, old); !restored)
+            co_return fail(fmt::format("{}\nDer alte Ban ist entfernt: {}", added.error().text, restored.error().text));
+    co_return added;
 }
 
 } // namespace
@@ -117,8 +134,13 @@ Task<Reply> edit_ban(Ctx ctx, json payload)
     if (!before)
         co_return before;
     if (Reply added = co_await add_ban(ctx, payload); !added) {
-        const bool holds_already = is_duplicate(added.error()) && has_same(*before, payload);
-        co_return holds_already ? Reply(nullptr) : added;
+        if (!is_duplicate(added.error()))
+            co_return added;
+        if (has_same(*before, payload))
+            co_return nullptr;
+        auto same = std::ranges::find_if(
+            *before, [&](const json& entry) { return entry["banId"] == *old && is_about_same(entry, payload); });
+        co_return same == before->end() ? added : co_await renew(ctx, *same, payload);
     }
     const Reply after = co_await list_bans(ctx, {});
     if (!after)
