@@ -15,3 +15,6 @@ export function indexAfterKey(
   const target = { [back]: index - step, [forward]: index + step, Home: 0, End: count - 1 }[key];
   return target === undefined ? undefined : Math.min(Math.max(target, 0), count - 1);
 }
+
+/** The arrow keys that lead out of a branch and into one. */
+export const keysOutAndIn = () => (document.dir === 'rtl' ? ['ArrowRight', 'ArrowLeft'] : ['ArrowLeft', 'ArrowRight']);

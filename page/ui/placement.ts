@@ -17,8 +17,10 @@ export function insideWindow(wanted: Point, size: Size, margin = 4, view: Window
   };
 }
 
-/** A submenu's place: right of its entry, or left of it where there is no room. */
+/** A submenu's place: after its entry in reading direction, or before it where there is no room. */
 export function besideEntry(entry: DOMRect, size: Size): Point {
-  const fitsRight = entry.right + 2 + size.width <= window.innerWidth - 4;
-  return insideWindow({ left: fitsRight ? entry.right + 2 : entry.left - 2 - size.width, top: entry.top - 6 }, size);
+  const [left, right] = [entry.left - 2 - size.width, entry.right + 2];
+  const fitsRight = right + size.width <= window.innerWidth - 4;
+  const goesLeft = document.dir === 'rtl' ? left >= 4 : !fitsRight;
+  return insideWindow({ left: goesLeft ? left : right, top: entry.top - 6 }, size);
 }

@@ -1,6 +1,6 @@
 import { act, render, screen } from '@testing-library/react';
 import userEvent from '@testing-library/user-event';
-import { expect, test } from 'vitest';
+import { expect, onTestFinished, test } from 'vitest';
 import { IPC_CHANNELS, orvaneInvoke } from '../../bridge';
 import type { MenuItem } from '../../contract/context-menu';
 import { ContextMenuHost } from './ContextMenu';
@@ -35,6 +35,15 @@ test.each([
   await userEvent.keyboard(keys);
   expect(await answer).toBe(id);
   expect(screen.queryByRole('menu')).toBeNull();
+});
+
+test('from right to left, the left arrow key leads into a submenu', async () => {
+  onTestFinished(() => void (document.dir = ''));
+  document.dir = 'rtl';
+  render(<ContextMenuHost />);
+  const answer = show();
+  await userEvent.keyboard('{ArrowUp}{ArrowRight}{ArrowLeft}{ArrowDown}{Enter}');
+  expect(await answer).toBe('inner');
 });
 
 test('a new menu dismisses the old one, and the pointer picks only what is enabled', async () => {

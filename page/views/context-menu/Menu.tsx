@@ -9,7 +9,10 @@ import { activate, type Level, levelOf, openSubmenu, pick, pressKey, type Step, 
 
 export interface MenuProps extends MenuRequest {
   answer(id: string | null): void;
-  /** For a menu of a menu bar: the arrow keys lead to its neighbours, and other buttons mean something too. */
+  /**
+   * For a menu of a menu bar: it begins at `x` in reading direction, the arrow keys lead to its neighbours, and other
+   * buttons mean something too.
+   */
   bar?: {
     goSideways(by: 1 | -1): void;
     onOtherButton(id: string, click: ReactMouseEvent): void;
@@ -69,19 +72,21 @@ interface LevelProps {
 
 function MenuLevel({ menu, level, depth, parentEntry, onEnter, onPick }: LevelProps) {
   const box = useRef<HTMLDivElement>(null);
+  const onBar = Boolean(menu.bar);
 
   useLayoutEffect(() => {
     const element = box.current!;
     const size = element.getBoundingClientRect();
+    const before = onBar && document.dir === 'rtl' ? size.width : 0;
     const { left, top } = parentEntry
       ? besideEntry(document.getElementById(parentEntry)!.getBoundingClientRect(), size)
-      : insideWindow({ left: Math.round(menu.x ?? 0), top: Math.round(menu.y ?? 0) }, size);
+      : insideWindow({ left: Math.round((menu.x ?? 0) - before), top: Math.round(menu.y ?? 0) }, size);
     Object.assign(element.style, { left: `${left}px`, top: `${top}px` });
 
-    const before = document.activeElement as HTMLElement | null;
+    const focused = document.activeElement as HTMLElement | null;
     element.focus();
-    return () => before?.focus({ preventScroll: true });
-  }, [menu.x, menu.y, parentEntry]);
+    return () => focused?.focus({ preventScroll: true });
+  }, [menu.x, menu.y, onBar, parentEntry]);
 
   useEffect(() => {
     document.getElementById(entryId(depth, level.active))?.scrollIntoView?.({ block: 'nearest' });

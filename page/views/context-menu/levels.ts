@@ -1,4 +1,5 @@
 import type { MenuItem } from '../../contract/context-menu';
+import { keysOutAndIn } from '../../ui/keys';
 
 /** A menu, or one of its open submenus. */
 export interface Level {
@@ -54,6 +55,7 @@ function move(levels: Level[], by: 1 | -1): Level[] {
 /** Undefined for a key that menus don't know. */
 export function pressKey(levels: Level[], key: string): Step | undefined {
   const outer = levels.length > 1 ? levels.slice(0, -1) : null;
+  const [out, into] = keysOutAndIn();
   switch (key) {
     case 'Escape':
       return outer;
@@ -61,9 +63,9 @@ export function pressKey(levels: Level[], key: string): Step | undefined {
     case 'Tab':
     case 'F10':
       return null;
-    case 'ArrowLeft':
+    case out:
       return outer ?? levels;
-    case 'ArrowRight':
+    case into:
       return openSubmenu(levels);
     case 'ArrowDown':
       return move(levels, 1);

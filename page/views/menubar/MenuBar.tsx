@@ -100,6 +100,7 @@ interface DropdownProps {
 }
 
 function Dropdown({ menu, below, close, goSideways }: DropdownProps) {
+  const { rtl } = useI18n();
   const [entries, setEntries] = useState<Entry[]>();
   useEffect(() => void Promise.resolve(menu.entries(mainStore())).then(setEntries), [menu]);
   if (!entries) return null;
@@ -113,7 +114,7 @@ function Dropdown({ menu, below, close, goSideways }: DropdownProps) {
   return createPortal(
     <Menu
       items={numbered(entries, byId)}
-      x={below.left}
+      x={rtl ? below.right : below.left}
       y={below.bottom + 4}
       answer={(id) => finishWith(byId.get(id ?? '')?.run)}
       bar={{

@@ -128,7 +128,7 @@ interface Props {
 
 /** The catalog with one line for each permission; only those in sight are drawn. */
 export function PermissionTable({ catalog, assigned, isShown, applying, disabled, folded, onFold, onChange }: Props) {
-  const { t } = useI18n();
+  const { t, rtl } = useI18n();
   const scroller = useRef<HTMLDivElement>(null);
   // The field that is being typed in stays, however far it is scrolled away.
   const [focused, setFocused] = useState(-1);
@@ -164,7 +164,7 @@ export function PermissionTable({ catalog, assigned, isShown, applying, disabled
         aria-expanded={!isFolded}
         onClick={() => fold(chapter.id)}
       >
-        <span aria-hidden>{isFolded ? '▸' : '▾'}</span>
+        <span aria-hidden>{isFolded ? (rtl ? '◂' : '▸') : '▾'}</span>
         <strong className="yorn-ellipsis">{chapter.name}</strong>
         {line.assigned > 0 && <Badge kind="accent">{line.assigned}</Badge>}
         <span className="yorn-hint">{count}</span>

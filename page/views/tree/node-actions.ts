@@ -11,6 +11,7 @@ import { mainStore } from '../../store';
 import { isConnected } from '../../store/access';
 import { pushError } from '../../store/event-log';
 import { indexAfterKey } from '../../ui';
+import { keysOutAndIn } from '../../ui/keys';
 import { nodeOf, within } from './row-events';
 import type { Row } from './rows';
 
@@ -85,7 +86,7 @@ export function onTreeKey(event: KeyboardEvent, { rows, rowsInView, moveTo, rena
   const parent = Boolean(node.children?.length);
   const go = (index: number) => moveTo(rows[clamp(index, 0, rows.length - 1)].node.id);
   const fold = (collapsed: boolean) => mainStore().setTreeNodeCollapsed(node.id, collapsed);
-  const [outward, inward] = document.dir === 'rtl' ? ['ArrowRight', 'ArrowLeft'] : ['ArrowLeft', 'ArrowRight'];
+  const [outward, inward] = keysOutAndIn();
   const actions: Record<string, () => unknown> = {
     [outward]: () => parent && !isCollapsed(node) && fold(true),
     [inward]: () => parent && isCollapsed(node) && fold(false),
