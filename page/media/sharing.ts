@@ -40,12 +40,17 @@ interface Share {
 const SECOND_FAILURE_MS = 60_000;
 
 const shares: Partial<Record<VideoSlot, Share>> = {};
-/** Whoever waits compares it, and gives up when something newer has begun. */
-let operation = 0;
+/** Whoever waits compares them, and gives up when something newer has begun in that slot. */
+const operations: Record<VideoSlot, number> = { screen: 0, camera: 0 };
+let sourceChanges = 0;
 let failedAt = -Infinity;
 
 const other = (slot: VideoSlot): VideoSlot => (slot === 'screen' ? 'camera' : 'screen');
-const isStale = (own: number) => () => own !== operation;
+/** The result tells whether something newer has begun in the slot. */
+function begin(slot: VideoSlot): () => boolean {
+  const own = ++operations[slot];
+  return () => own !== operations[slot];
+}
 class Stale extends Error {}
 
 function show(): void {
@@ -204,10 +209,10 @@ export async function start(choice: Choice): Promise<void> {
     return complain(t('screenShare.error.watchingElsewhere'));
   }
   if (sharing.owner && sharing.owner !== owner) stopAll();
-  if (shares[slot] && choice.slot === 'screen') return changeScreen(choice.preset);
+  if (choice.slot === 'screen' && shares.screen && isShared('screen')) return changeScreen(choice.preset);
   if (shares[slot]) await stop(slot);
 
-  const stale = isStale(++operation);
+  const stale = begin(slot);
   useSharing.setState({ owner });
   rtc.bind(owner);
   setStatus(slot, 'starting');
@@ -228,8 +233,9 @@ export async function start(choice: Choice): Promise<void> {
     setStatus(slot, 'sharing');
     show();
   } catch (error) {
-    share?.end();
-    if (share && shares[slot] === share) drop(slot);
+    // A stale start leaves its capture to whoever publishes it again.
+    if (shares[slot] !== share) share?.end();
+    else if (!stale()) drop(slot);
     if (!stale()) {
       const wasCancelled = slot === 'screen' && (error as Partial<Error>).name === 'AbortError';
       setStatus(slot, wasCancelled || error instanceof Stale ? 'idle' : 'error');
@@ -249,13 +255,13 @@ function failureText(slot: VideoSlot, error: unknown): string {
 async function changeScreen(preset: Preset): Promise<void> {
   const old = shares.screen!;
   const owner = useSharing.getState().owner!;
-  const stale = isStale(++operation);
+  const own = ++sourceChanges;
   useSharing.setState({ isSwitching: true });
   let next: Share | undefined;
   try {
     const limit = await fetchLimit(owner);
     next = await openScreen(preset, limit, owner);
-    if (stale() || shares.screen !== old) throw new Stale();
+    if (own !== sourceChanges || shares.screen !== old) throw new Stale();
     shares.screen = { ...next, requestedBps: old.requestedBps, grantedBps: old.grantedBps };
     endWith('screen', shares.screen);
     await rtc.setVideoTrack('screen', next.stream.getVideoTracks()[0]);
@@ -283,15 +289,21 @@ function drop(slot: VideoSlot): void {
 }
 
 function settle(): void {
-  if (SLOTS.some((slot) => shares[slot])) return;
+  const { status } = useSharing.getState();
+  if (SLOTS.some((slot) => shares[slot] || status[slot] === 'starting')) return;
   useSharing.setState({ owner: null });
   rtc.releaseIfIdle();
 }
 
 export async function stop(slot: VideoSlot): Promise<void> {
   const connectionId = useSharing.getState().owner ?? mainStore().activeConnectionId ?? undefined;
-  if (!shares[slot]) return;
-  operation++;
+  if (!shares[slot]) {
+    if (useSharing.getState().status[slot] !== 'starting') return;
+    begin(slot);
+    setStatus(slot, 'idle');
+    return settle();
+  }
+  begin(slot);
   drop(slot);
   setStatus(slot, 'idle');
   // Before the session ends, which the server would take for a failure.
@@ -313,16 +325,17 @@ export function stopAll(): void {
 async function publishAgain(): Promise<void> {
   const owner = useSharing.getState().owner;
   const shared = SLOTS.filter((slot) => shares[slot]);
-  const stale = isStale(++operation);
+  if (!owner || shared.length === 0) return;
+  const publishing = shared.map((slot) => ({ slot, stale: begin(slot) }));
   const again = performance.now() - failedAt < SECOND_FAILURE_MS;
   failedAt = performance.now();
-  if (!owner || shared.length === 0) return;
   console.warn(`[screen-share] RTC transport failed${again ? ' again' : ''} — ${shared.join('+')}`);
   try {
     if (again) throw new Error('again');
     rtc.bind(owner);
     rtc.localTrackCount = shared.length;
-    for (const slot of shared) {
+    for (const { slot, stale } of publishing) {
+      if (stale()) continue;
       const share = shares[slot]!;
       share.requestedBps = share.grantedBps = 0;
       await rtc.setVideoTrack(slot, share.stream.getVideoTracks()[0]);
@@ -330,9 +343,13 @@ async function publishAgain(): Promise<void> {
     }
     await rtc.negotiate();
     const limit = await fetchLimit(owner);
-    for (const slot of shared) if (!stale() && shares[slot]) await announce(slot, limit);
+    for (const { slot, stale } of publishing) {
+      if (!stale()) await announce(slot, limit);
+      if (!stale()) setStatus(slot, 'sharing');
+    }
+    show();
   } catch (error) {
-    if (stale()) return;
+    if (publishing.every(({ stale }) => stale())) return;
     console.warn('[screen-share] re-publish after transport failure failed', error);
     stopAll();
     complain(t('screenShare.error.transportFailed'));
@@ -341,8 +358,8 @@ async function publishAgain(): Promise<void> {
 
 /** The connection is gone, and the server has forgotten the broadcasts. */
 function dropWithoutWord(): void {
-  operation++;
   for (const slot of SLOTS) {
+    begin(slot);
     drop(slot);
     setStatus(slot, 'idle');
   }

@@ -1,0 +1,74 @@
+import { beforeEach, expect, test, vi } from 'vitest';
+import { backEnd } from '../testing/backEnd';
+import { lateAnswer, settled, startConnected } from '../testing/server';
+import { followSharing, start, stop } from './sharing';
+import { useSharing } from './sharing-state';
+
+const made = vi.hoisted(() => ({
+  fail: (_: string | null) => {},
+  negotiate: (): Promise<unknown> => Promise.resolve(),
+  openCamera: (): Promise<unknown> => Promise.resolve(),
+}));
+const capture = () => {
+  const track = Object.assign(new EventTarget(), { stop: vi.fn() });
+  return { getTracks: () => [track], getVideoTracks: () => [track], track };
+};
+vi.mock('./rtc-client', () => ({
+  rtc: {
+    localTrackCount: 0,
+    remoteWatchCount: 0,
+    bind: () => {},
+    ssrcOf: () => 7,
+    setVideoTrack: async () => {},
+    clearVideoTrack: () => {},
+    limit: () => {},
+    negotiate: () => made.negotiate(),
+    releaseIfIdle: () => {},
+    onTransportFailure: (listener: typeof made.fail) => {
+      made.fail = listener;
+      return () => {};
+    },
+  },
+}));
+vi.mock('./peer/screen-capture', () => ({ captureScreen: async () => capture() }));
+vi.mock('./cameras', async (original) => ({
+  ...(await original<object>()),
+  listCameras: async () => [],
+  openCamera: () => made.openCamera(),
+}));
+
+const CAMERA = { slot: 'camera', camera: '', background: 'off', image: '' } as const;
+const status = () => useSharing.getState().status;
+
+beforeEach(async () => {
+  await startConnected();
+  backEnd.answer('media:get-video-permissions', { screen: true, camera: true });
+  return followSharing();
+});
+
+test('a camera that is starting goes on when the screen is stopped', async () => {
+  const camera = lateAnswer();
+  made.openCamera = camera.ask;
+  await start({ slot: 'screen', preset: 'standard' });
+  const started = start(CAMERA);
+  await settled();
+  await stop('screen');
+  camera.give({ stream: capture() });
+  await started;
+  expect(status()).toEqual({ screen: 'idle', camera: 'sharing' });
+  expect(backEnd.sent('media:start-camera')).toMatchObject([{ connectionId: 'a' }]);
+});
+
+test('a start that loses its path is published again, with the same capture', async () => {
+  const stream = capture();
+  made.openCamera = async () => ({ stream });
+  made.negotiate = () => {
+    made.negotiate = async () => {};
+    made.fail('a');
+    return Promise.reject(new Error('released'));
+  };
+  await start(CAMERA);
+  await settled();
+  expect(status().camera).toBe('sharing');
+  expect(stream.track.stop).not.toHaveBeenCalled();
+});
