@@ -185,7 +185,7 @@ export const mediaCommands = {
     VideoBroadcastConfigureSchema,
     z.object({ ok: flag, bitrate: number.optional(), reason: text.optional(), message: text.optional() }),
   ),
-  'media:watch-together-send': command(WatchTogetherMessageSchema),
+  'media:watch-together-send': command(WatchTogetherMessageSchema.extend(ofConnection)),
   'media:watch-together-search': command(text, FoundVideoSchema.array()),
   'media:native-capture-start': command(
     z.object({ sourceId: text, maxWidth: number, maxHeight: number, fps: number, audio: flag }),

@@ -1,5 +1,6 @@
 import { readFileSync } from 'node:fs';
 import { afterEach, expect, test, vi } from 'vitest';
+import { mainStore } from '../store';
 import { backEnd } from '../testing/backEnd';
 import { settled, startConnected } from '../testing/server';
 import { withPictureNotes } from './background/model';
@@ -10,6 +11,7 @@ import { combinedRequest, divide, effectivePreset, limitOf, qualityOf } from './
 import { type RemoteVideo, RtcClient } from './rtc-client';
 import { videoIdOf } from './together/links';
 import { afterPause, afterReport, type Room } from './together/rooms';
+import { hostVideo, runSession } from './together/session';
 
 const OWN = { ufrag: 'abcd', password: 'secret-secret-secret-22', fingerprint: '0a'.repeat(32) };
 
@@ -103,6 +105,18 @@ test('rooms are known from what people report, and forgotten when they stop', ()
   expect(names(afterPause(rooms, 11_500))).toEqual(['n1()']);
   expect(names(afterReport(rooms, report(2, 0, 9500, 'update-status')))).toEqual(['n1()', 'n2()']);
   expect(names(afterReport(rooms, report(1, 0, 9500, 'player-closed')))).toEqual([]);
+});
+
+test('a session ends with its tab, and only its own server is told', async () => {
+  await startConnected();
+  const end = runSession();
+  hostVideo('abcdefghi-_');
+  await mainStore().setActiveConnection('b');
+  end();
+  expect(backEnd.sent('media:watch-together-send')).toMatchObject([
+    { type: 'update-status', connectionId: 'a' },
+    { type: 'player-closed', connectionId: 'a' },
+  ]);
 });
 
 // ── The client, with a made-up transport below ──

@@ -5,7 +5,7 @@ import { errorText } from '../../bridge/errors';
 import type { WatchTogetherMessage, WatchTogetherNotify } from '../../contract';
 import { readText, writeSetting } from '../../lib/settings';
 import { clientIdOf, nicknameOf, ownNode, uniqueIdOf } from '../../services/tree/nodes';
-import { mainStore } from '../../store';
+import { mainStore, useMainStore } from '../../store';
 import { isOfActiveConnection } from '../../store/access';
 import { videoIdOf, watchUrl } from './links';
 import { Player, type Status } from './player';
@@ -45,6 +45,8 @@ export const useSession = create<SessionState>(() => ({
 const state = useSession.getState;
 const set = useSession.setState;
 
+/** Whose channel watches. */
+let connectionId: string | null = null;
 let player: Player | undefined;
 /** Until then the player's changes are our own doing, and nobody is told. */
 let quietUntil = 0;
@@ -63,17 +65,24 @@ export function ownIdentity() {
   return own && clientId && uniqueId ? { clientId, uniqueId, name: nicknameOf(own) } : undefined;
 }
 
+const hasLeftTab = () => mainStore().activeConnectionId !== connectionId;
+
 function send(message: WatchTogetherMessage): void {
-  const own = ownIdentity();
-  if (!own) return;
-  takeReport({
-    message,
-    clientId: own.clientId,
-    clientUniqueId: own.uniqueId,
-    clientName: own.name,
-    timestamp: Date.now(),
-  });
-  orvaneInvoke('media:watch-together-send', message).catch((error) => set({ error: errorText(error) }));
+  // The tree and the rooms are those of the active connection.
+  if (!hasLeftTab()) {
+    const own = ownIdentity();
+    if (!own) return;
+    takeReport({
+      message,
+      clientId: own.clientId,
+      clientUniqueId: own.uniqueId,
+      clientName: own.name,
+      timestamp: Date.now(),
+    });
+  }
+  orvaneInvoke('media:watch-together-send', { ...message, connectionId: connectionId ?? undefined }).catch(
+    (error) => hasLeftTab() || set({ error: errorText(error) }),
+  );
 }
 
 const position = () => Math.max(0, player?.time() ?? applied?.time ?? 0);
@@ -90,6 +99,7 @@ export function report(): void {
 }
 
 export function hostVideo(videoId: string): void {
+  connectionId = mainStore().activeConnectionId;
   applied = sample = undefined;
   set({ mode: 'host', host: null, status: 'paused', videoId, error: '' });
   report();
@@ -99,6 +109,7 @@ export function follow(host: Room): void {
   const videoId = videoIdOf(host.videoUrl);
   const own = ownIdentity();
   if (!videoId || (own && isSame(own, host))) return;
+  connectionId = mainStore().activeConnectionId;
   applied = sample = undefined;
   set({ mode: 'follow', host, status: host.status, videoId, error: '' });
   report();
@@ -220,10 +231,16 @@ export function attachPlayer(frame: HTMLIFrameElement): () => void {
   };
 }
 
+function endWithTab(): void {
+  if (state().mode && hasLeftTab()) stopWatching();
+}
+
 /** While the window is open. */
 export function runSession(): () => void {
+  endWithTab();
   const timers = [setInterval(report, REPORT_MS), setInterval(watchForSeeks, SAMPLE_MS)];
   const ends = [
+    useMainStore.subscribe(endWithTab),
     useRooms.subscribe(lookAtHost),
     orvaneOn('media:on-watch-together', (notice) => isOfActiveConnection(notice) && obeyGuest(notice)),
   ];
