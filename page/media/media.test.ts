@@ -1,10 +1,13 @@
 import { readFileSync } from 'node:fs';
 import { afterEach, expect, test, vi } from 'vitest';
+import type { ChannelVideoBroadcast } from '../contract';
 import { mainStore } from '../store';
+import { useMediaPanel } from '../store/media-panel';
 import { backEnd } from '../testing/backEnd';
 import { settled, startConnected } from '../testing/server';
 import { withPictureNotes } from './background/model';
 import { findPerson } from './background/person-mask';
+import { useBroadcasts } from './broadcasts';
 import { readDescription, writeDescription } from './peer/description';
 import type { PeerConnection, PeerEvents, Transceiver } from './peer/peer-connection';
 import { combinedRequest, divide, effectivePreset, limitOf, qualityOf } from './quality';
@@ -12,6 +15,7 @@ import { type RemoteVideo, RtcClient } from './rtc-client';
 import { videoIdOf } from './together/links';
 import { afterPause, afterReport, type Room } from './together/rooms';
 import { hostVideo, runSession } from './together/session';
+import { followWatching, useWatching } from './watching';
 
 const OWN = { ufrag: 'abcd', password: 'secret-secret-secret-22', fingerprint: '0a'.repeat(32) };
 
@@ -215,4 +219,16 @@ test('a picture is shown once the server says whose it is, and a failed session 
   peer.events.onState('failed', 'no path');
   expect([failures, backEnd.sent('media:rtc-session-reset')]).toEqual([['a'], [{ connectionId: 'a' }]]);
   vi.unstubAllGlobals();
+});
+
+test('cameras are watched by themselves once there is a dock for them', async () => {
+  await startConnected();
+  const camera = { broadcastId: 5, type: 0, clientId: 2 } as ChannelVideoBroadcast;
+  useBroadcasts.setState({ list: [camera] });
+  const end = followWatching();
+  const count = () => Object.keys(useWatching.getState().watched).length;
+  expect(count()).toBe(0);
+  useMediaPanel.getState().setSlot({} as HTMLElement);
+  expect(count()).toBe(1);
+  end();
 });

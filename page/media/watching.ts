@@ -5,6 +5,7 @@ import { errorText, isRtcNotOwnerError, isVideoBroadcastGoneError } from '../bri
 import type { ChannelVideoBroadcast } from '../contract';
 import { t } from '../i18n';
 import { mainStore } from '../store';
+import { useMediaPanel } from '../store/media-panel';
 import { type Broadcaster, keyOf, ownClientId, useBroadcasts } from './broadcasts';
 import { rtc } from './rtc-client';
 
@@ -147,8 +148,9 @@ export function leaveAllOf({ screen, camera }: Broadcaster): void {
   for (const broadcast of [screen, camera]) if (broadcast) leave(keyOf(broadcast));
 }
 
-/** Cameras show by themselves, each once; a screen waits for its viewer. */
+/** Cameras show by themselves in the side panel's dock, each once; a screen waits for its viewer. */
 async function watchCameras(): Promise<void> {
+  if (!useMediaPanel.getState().slot) return;
   const own = ownClientId();
   for (const broadcast of useBroadcasts.getState().list) {
     const key = keyOf(broadcast);
@@ -201,6 +203,7 @@ export function followWatching(): () => void {
       cancel = leaveThoseGone();
       void watchCameras();
     }),
+    useMediaPanel.subscribe((now, before) => now.slot !== before.slot && void watchCameras()),
   ];
   return () => {
     cancel();
