@@ -1,7 +1,7 @@
 import { beforeEach, expect, test } from 'vitest';
 import { client, homeTree } from '../../testing/server';
 import { upsertContact } from '../contacts/contacts';
-import { historyLifetime, mayRecordWhisper, recordWhisper, whisperHistory } from './history';
+import { findWhisperer, historyLifetime, mayRecordWhisper, recordWhisper, whisperHistory } from './history';
 
 const RIGHTS = 'orvane.settings.whisper.incomingRights';
 const TTL = 'orvane.settings.whisper.historyTtlMinutes';
@@ -31,9 +31,17 @@ test.each([
 });
 
 test('the newest forty are kept, for their time', () => {
-  for (let id = 0; id < 41; id++) recordWhisper(`u-${id}`, `${id}`, 1000 + id);
-  recordWhisper('u-40', 'again', 2000);
+  for (let id = 0; id < 41; id++) recordWhisper({ clientId: `u-${id}`, nickname: `${id}` }, 1000 + id);
+  recordWhisper({ clientId: 'u-40', nickname: 'again' }, 2000);
   const kept = whisperHistory(2000);
   expect([kept.length, kept[0].nickname, kept.at(-1)!.clientId]).toEqual([40, 'again', 'u-1']);
   expect(whisperHistory(2000 + 5 * 60_000)).toHaveLength(1);
 });
+
+test.each([
+  ['uid-Friend', 'u-3'],
+  ['uid-Gone', undefined],
+  [undefined, undefined],
+])('whoever has the number of "%s" by now is not taken for him', (uniqueId, found) =>
+  expect(findWhisperer({ clientId: 'u-4', uniqueId, nickname: '', lastAt: 0 }, tree)?.id).toBe(found),
+);

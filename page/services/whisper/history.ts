@@ -12,7 +12,7 @@ import {
   writeJson,
 } from '../../lib/settings';
 import { isWhisperAllowed } from '../contacts/rules';
-import { clientIdOf, clientNodes, findNode, uniqueIdOf } from '../tree/nodes';
+import { clientIdOf, clientNodes, findClientByUniqueId, findNode, uniqueIdOf } from '../tree/nodes';
 
 const KEY = 'orvane.whisperHistory';
 const CHANGED = 'orvane-whisper-history-changed';
@@ -22,6 +22,8 @@ const KEPT = 40;
 export interface Whisperer {
   /** A node of the tree, or the client's number. */
   clientId: string;
+  /** Tells him from whoever gets that number after him, or has it on another server. */
+  uniqueId?: string;
   nickname: string;
   /** In milliseconds. */
   lastAt: number;
@@ -61,9 +63,19 @@ export function mayRecordWhisper(reference: string, tree: TreeNode[]): boolean {
   return isWhisperAllowed(uniqueIdBehind(reference, tree)) ?? rights !== 'contacts-deny';
 }
 
-export function recordWhisper(clientId: string, nickname: string, now = Date.now()): void {
-  const others = whisperHistory(now).filter((entry) => entry.clientId !== clientId);
-  writeJson(KEY, pruned([{ clientId, nickname, lastAt: now }, ...others], now), CHANGED);
+/** One entry for each person. */
+export const whispererKey = ({ uniqueId, clientId }: Omit<Whisperer, 'lastAt'>) => uniqueId ?? clientId;
+
+export function recordWhisper(whisperer: Omit<Whisperer, 'lastAt'>, now = Date.now()): void {
+  const others = whisperHistory(now).filter((entry) => whispererKey(entry) !== whispererKey(whisperer));
+  writeJson(KEY, pruned([{ ...whisperer, lastAt: now }, ...others], now), CHANGED);
+}
+
+/** The one who whispered, if he is in this tree. */
+export function findWhisperer({ uniqueId, clientId }: Whisperer, tree: TreeNode[]): TreeNode | undefined {
+  if (!uniqueId) return undefined;
+  const node = findNode(tree, clientId);
+  return node && uniqueIdOf(node) === uniqueId ? node : findClientByUniqueId(tree, uniqueId);
 }
 
 export const followWhisperHistory = (changed: () => void) => followSetting(KEY, changed);

@@ -5,15 +5,17 @@ import { t } from '../../i18n';
 import { followSetting } from '../../lib/settings';
 import { handleContextAction } from '../../menus/actions';
 import {
+  findWhisperer,
   followWhisperHistory,
   mayRecordWhisper,
   notifiesOfWhispers,
   opensHistoryItself,
   recordWhisper,
+  whispererKey,
   whisperHistory,
   type Whisperer,
 } from '../../services/whisper/history';
-import { findNode, hasFlag } from '../../services/tree/nodes';
+import { findNode, hasFlag, uniqueIdOf } from '../../services/tree/nodes';
 import { mainStore, useMainStore } from '../../store';
 import { playSound } from '../../store/sounds';
 import { EmptyState, IconButton } from '../../ui';
@@ -32,18 +34,19 @@ function followWhisperers(noted: () => void): () => void {
     );
     const recorded = begun.filter((id) => mayRecordWhisper(id, tree));
     for (const id of recorded) {
-      recordWhisper(id, findNode(tree, id)?.name || t('common.unknown'));
+      const node = findNode(tree, id);
+      recordWhisper({ clientId: id, uniqueId: uniqueIdOf(node), nickname: node?.name || t('common.unknown') });
       if (notifiesOfWhispers()) void playSound('whisper.received');
     }
     if (recorded.length > 0 && opensHistoryItself()) noted();
   });
 }
 
-function whisperBack({ clientId, nickname }: Whisperer): void {
+function whisperBack(whisperer: Whisperer): void {
   const { tree, pushLocalEvent } = mainStore();
-  const node = findNode(tree, clientId) ?? findNode(tree, `u-${clientId}`);
+  const node = findWhisperer(whisperer, tree);
   if (node) void handleContextAction('user.whisper', node);
-  else pushLocalEvent(t('whisperHistory.gone', { nickname }), 'warn');
+  else pushLocalEvent(t('whisperHistory.gone', { nickname: whisperer.nickname }), 'warn');
 }
 
 function ageText(lastAt: number): string {
@@ -76,7 +79,7 @@ function Panel({ onClose }: { onClose(): void }) {
       {entries.length === 0 && <EmptyState>{t('whisperHistory.empty')}</EmptyState>}
       {entries.map((entry) => (
         <button
-          key={entry.clientId}
+          key={whispererKey(entry)}
           type="button"
           title={t('whisperHistory.whisperBack')}
           onClick={() => whisperBack(entry)}
