@@ -16,7 +16,8 @@ const SERVER_ACTIONS: Actions = {
   'server.edit': ({ connectionId }) => orvaneInvoke('app:open-server-edit-window', { connectionId }),
   'server.viewIcons': () => orvaneInvoke('app:open-icon-viewer-window'),
   'server.copyUid': ({ store }) => copyUniqueId('Server Unique ID (kopieren):', store.serverInfo?.uniqueId),
-  'server.invite': ({ store }) => openDialog('invite-friend', { selected: store.selectedNodeId ?? '' }),
+  'server.invite': ({ store, connectionId }) =>
+    openDialog('invite-friend', { selected: store.selectedNodeId ?? '', connectionId }),
   'server.banList': () => openDialog('ban-list'),
   'server.temporaryPasswords': () => openDialog('admin-tool', { mode: 'tempPasswords' }),
   'server.clientDbList': () => openDialog('client-db'),
@@ -77,7 +78,7 @@ const CHANNEL_ACTIONS: Actions = {
   'channel.copyName': ({ node }) => copyText('Channelname (kopieren):', node.name),
   'channel.files': ({ node, connectionId }) =>
     orvaneInvoke('app:open-channel-files-window', { channelId: node.id, channelName: node.name, connectionId }),
-  'channel.invite': ({ node }) => openDialog('invite-friend', { channel: node.id }),
+  'channel.invite': ({ node, connectionId }) => openDialog('invite-friend', { channel: node.id, connectionId }),
   'channel.whisper': whisperToChannel,
   'channel.createBot': ({ node }) => orvaneInvoke('bot:create', { channelId: node.id }),
   'channel.subscribe': subscribe(true),

@@ -19,7 +19,7 @@ const PARAMETERS = {
   contacts: { focus: 'text' },
   favorites: { focus: 'text' },
   'feature-request': {},
-  'invite-friend': { channel: 'text', selected: 'text' },
+  'invite-friend': { channel: 'text', selected: 'text', connectionId: 'text' },
   'privilege-key-use': {},
   'privilege-keys': {},
   'problem-report': {},

@@ -5,7 +5,7 @@ import { useI18n } from '../../i18n';
 import { channelNumberOf } from '../../services/tree/nodes';
 import { pushLocalEvent } from '../../store/event-log';
 import * as ui from '../../ui';
-import { useServerInfo } from '../../window/connection';
+import { useServerInfo, useWindowConnection } from '../../window/connection';
 import { useDialogParams } from '../../window/dialogs';
 import { copyText } from '../../window/prompt';
 import { useAction } from '../../window/use-action';
@@ -16,13 +16,14 @@ import { channelFor, channelPath, invitationLink, type Kind, KINDS } from './lin
 const WEEK = 604_800;
 const COPIED_MS = 1600;
 
-/** Opened for another channel, everything begins anew. */
+/** For another channel or server everything begins anew: a password or key is for one server only. */
 export default function InviteWindow() {
   const { t } = useI18n();
   useDocumentTitle(t('invite.title'));
   useEscapeClosesWindow();
   const { channel, selected } = useDialogParams('invite-friend');
-  return <Invite key={`${channel} ${selected}`} channelId={channel} selectedId={selected} />;
+  const { visit } = useWindowConnection();
+  return <Invite key={`${visit} ${channel} ${selected}`} channelId={channel} selectedId={selected} />;
 }
 
 function Invite({ channelId, selectedId }: { channelId?: string; selectedId?: string }) {

@@ -197,7 +197,11 @@ async function extrasMenu(store: MainStore): Promise<Entry[]> {
     item(
       t('menu.extras.inviteFriend'),
       'invite_buddy',
-      () => openDialog('invite-friend', { selected: store.selectedNodeId ?? '' }),
+      () =>
+        openDialog('invite-friend', {
+          selected: store.selectedNodeId ?? '',
+          connectionId: store.activeConnectionId ?? undefined,
+        }),
       connected(),
     ),
     item(t('menu.extras.contacts'), 'contact', () => openDialog('contacts')),
