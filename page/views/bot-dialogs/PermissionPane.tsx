@@ -64,11 +64,13 @@ export function PermissionPane({ subject, ofBot, load, listClients, set }: Props
     else setClient(wanted.trim());
   }
 
+  /** The old value shows until the server has taken the new one. */
   function change(permission: string, old: number | undefined, typed: string, clientDatabaseId?: number) {
     const value = typed.trim() === '' ? null : Number(typed);
     const isNothing = value === null ? old === undefined : !Number.isInteger(value) || value === old;
-    if (isNothing) return false;
-    void run(() => call && set(call, { permission, value, clientDatabaseId })).then(() => loaded.reload());
+    if (!isNothing)
+      void run(() => call && set(call, { permission, value, clientDatabaseId })).then(() => loaded.reload());
+    return false;
   }
 
   const cell = (permission: string | undefined, values: Values, label: string, of?: number) => (

@@ -1,7 +1,7 @@
 import { useEffect, useState } from 'react';
 import type { PlaylistEntry } from '../../contract';
 import { useI18n } from '../../i18n';
-import { Button, List, ListState, Notice, Row, Segmented, Stack, TextArea, TextField } from '../../ui';
+import { Button, List, ListState, Notice, Row, Segmented, Stack, TextArea, TextField, useDraft } from '../../ui';
 import { askConfirm } from '../../ui/confirm';
 import type { ConnectionCall } from '../../window/connection';
 import { useAction } from '../../window/use-action';
@@ -89,19 +89,19 @@ function Details({ playlist, onChanged }: { playlist: PlaylistEntry; onChanged()
     (call) => call('bot:playlist-info', { playlistId }),
     [playlistId],
   );
-  const [title, setTitle] = useState(playlist.title);
-  const [description, setDescription] = useState('');
+  const listed = playlist.title ?? '';
+  const draft = useDraft({ title: listed, description: '' });
+  const { receive, value, set, changes } = draft;
   const action = useAction();
 
   useEffect(() => {
-    if (!data) return;
-    setTitle((typed) => text(data.playlist_title) || typed);
-    setDescription(text(data.playlist_description));
-  }, [data]);
+    if (data) receive({ title: text(data.playlist_title) || listed, description: text(data.playlist_description) });
+  }, [receive, data, listed]);
 
   const save = () =>
     action.run(async () => {
-      await connection.call('bot:playlist-edit', { playlistId, title: title.trim(), description });
+      await connection.call('bot:playlist-edit', { playlistId, ...changes, title: changes.title?.trim() });
+      draft.saved(changes);
       await onChanged();
     });
 
@@ -117,17 +117,22 @@ function Details({ playlist, onChanged }: { playlist: PlaylistEntry; onChanged()
 
   return (
     <>
-      <TextField label={t('musicBot.playlistTitle')} maxLength={128} value={title} onChange={setTitle} />
+      <TextField
+        label={t('musicBot.playlistTitle')}
+        maxLength={128}
+        value={value.title}
+        onChange={(title) => set({ title })}
+      />
       <TextArea
         label={t('musicBot.playlistDescription')}
         maxLength={1024}
         rows={5}
-        value={description}
-        onChange={setDescription}
+        value={value.description}
+        onChange={(description) => set({ description })}
       />
       {(action.error || error) && <Notice kind="error">{action.error || error}</Notice>}
       <Row>
-        <Button variant="primary" disabled={action.busy || !title.trim()} onClick={save}>
+        <Button variant="primary" disabled={action.busy || !draft.changed || !value.title.trim()} onClick={save}>
           {t('common.save')}
         </Button>
         <Button variant="danger" disabled={action.busy} onClick={remove}>

@@ -107,14 +107,15 @@ test('an emptied right is removed, an unchanged one is left alone', async () => 
   await screen.findByText('Client #42');
 });
 
-test('a playlist is renamed, and deleted after a question', async () => {
+test('a playlist is renamed, which leaves its description alone, and deleted after a question', async () => {
+  backEnd.answer('bot:playlist-info', () => Promise.reject(new Error('refused')));
   open(<ManageWindow />, 'bot-manage');
   await press('Playlists', 'tab');
-  await waitFor(() => expect(screen.getByLabelText('Description')).toHaveProperty('value', 'Quiet'));
+  await screen.findByText('refused');
   await fillIn('Title', 'Day');
   await press('Save');
   await waitFor(() =>
-    expect(backEnd.sent('bot:playlist-edit')).toMatchObject([{ playlistId: 3, title: 'Day', description: 'Quiet' }]),
+    expect(backEnd.sent('bot:playlist-edit')).toEqual([{ connectionId: 'b', playlistId: 3, title: 'Day' }]),
   );
   await press('Delete');
   fireEvent.click((await screen.findAllByRole('button', { name: 'Delete' })).at(-1)!);
