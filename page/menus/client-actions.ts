@@ -8,7 +8,7 @@ import { privateChatId } from '../services/chat/chat-ids';
 import { findContact, setContactStatus } from '../services/contacts/contacts';
 import { databaseIdIn } from '../services/permissions/database-id';
 import * as nodes from '../services/tree/nodes';
-import { promptForConnection } from '../store';
+import { mainStore, promptForConnection } from '../store';
 import { sameConnection } from '../store/access';
 import { type DialogParams, openDialog } from '../window/dialogs';
 import { copyText } from '../window/prompt';
@@ -30,13 +30,20 @@ export async function bansOf(uniqueId: string) {
   return (await orvaneInvoke('connection:list-bans')).filter((ban) => ban.uid?.trim() === uniqueId);
 }
 
+/** Ends the action when the number is somebody else's by now. */
+function stillHis(node: TreeNode, uniqueId: string | null | undefined, what: string): void {
+  needed(!uniqueIdOf(node) || uniqueId === uniqueIdOf(node), what);
+}
+
 /** Goes on with what the back end knows of the client, unless another connection became active meanwhile. */
 function withUserInfo(what: string, act: (subject: Subject, info: UserInfo | null) => unknown) {
   return async (subject: Subject) => {
     const stillHere = sameConnection();
     const id = `u-${needed(clientIdOf(subject.node), what)}`;
     const info = await orvaneInvoke('connection:get-user-info', id).catch(() => null);
-    if (stillHere()) await act(subject, info);
+    if (!stillHere()) return;
+    if (info?.uniqueId) stillHis(subject.node, info.uniqueId, what);
+    await act(subject, info);
   };
 }
 
@@ -51,6 +58,7 @@ async function changeDescription({ node, connectionId }: Subject, info: UserInfo
   const question = { title: t('context.user.description'), label: `${t('infoPanel.description')}:`, initialValue, allowEmpty: true };
   const description = await promptForConnection(question);
   if (description === null || description === initialValue) return;
+  stillHis(node, uniqueIdOf(nodes.findNode(mainStore().tree, node.id)), 'Beschreibung');
   await orvaneInvoke('connection:edit-client-description', { clientId: clientIdOf(node)!, description, connectionId });
 }
 

@@ -4,6 +4,8 @@ import type { TreeNode } from '../contract';
 import type { MenuItem } from '../contract/context-menu';
 import { mainStore, useMainStore } from '../store';
 import { backEnd } from '../testing/backEnd';
+import { settled } from '../testing/server';
+import { useShownPrompt } from '../window/prompt';
 import { handleContextAction } from './actions';
 import { isAllowed } from './permissions';
 import { nodeOfClientLink, showClientLinkMenu, showTreeMenu } from './tree-menus';
@@ -79,6 +81,20 @@ test('a link to somebody who left never bans the one who has that id now', async
   await showClientLinkMenu({ clid: 2, uid: 'uid-Gone', name: 'Gone' }, 0, 0);
   expect(shown['user.unban']).toBeDefined();
   expect(mainStore().banRequest).toEqual({ uniqueId: 'uid-Gone', nickname: 'Gone', connectionId: 'a' });
+});
+
+test('a description never goes to whoever got the id while it was typed', async () => {
+  backEnd.answer('connection:get-user-info', { uniqueId: 'uid-Ada', description: 'old' });
+  for (const present of [ada, client(2, 'Newcomer')]) {
+    const done = handleContextAction('user.description', ada);
+    await settled();
+    useMainStore.setState({ tree: [{ ...tree[0], children: [{ ...lobby, children: [me, present] }] }] });
+    useShownPrompt.getState().shown!.answer(present.name);
+    await done;
+  }
+  expect(backEnd.sent('connection:edit-client-description')).toEqual([
+    { clientId: 2, description: 'Ada', connectionId: 'a' },
+  ]);
 });
 
 test('whispering to a channel ends when it is chosen again, and failures reach the log', async () => {
