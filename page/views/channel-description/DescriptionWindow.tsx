@@ -32,7 +32,13 @@ async function apply({ mode, source, channelId, connectionId }: ChannelDescripti
   await clearPreview();
 }
 
-function Editor({ state }: { state: ChannelDescriptionWindowState }) {
+interface EditorProps {
+  state: ChannelDescriptionWindowState;
+  /** While the window learns what it was opened on anew. */
+  loading: boolean;
+}
+
+function Editor({ state, loading }: EditorProps) {
   const { t } = useI18n();
   const [text, setText] = useState(state.initialDescription);
   const { busy, error, run } = useAction('', { holdsWindow: true });
@@ -109,7 +115,7 @@ function Editor({ state }: { state: ChannelDescriptionWindowState }) {
           <Button disabled={busy} onClick={cancel}>
             {t('common.cancel')}
           </Button>
-          <Button variant="primary" disabled={busy} onClick={submit}>
+          <Button variant="primary" disabled={busy || loading} onClick={submit}>
             {busy ? t('channelDescription.applying') : t('common.apply')}
           </Button>
         </>
@@ -134,11 +140,16 @@ export default function DescriptionWindow() {
   useDocumentTitle(t('channelDescription.title'));
   useEscapeClosesWindow(cancel);
   const opening = useOpening();
-  const { data, error, loading } = useLoader(
-    async () => ({ state: await orvaneInvoke('app:get-channel-description-window-state'), opening }),
-    [opening],
-  );
-  if (data?.state) return <Editor key={data.opening.hash} state={data.state} />;
+  const { data, error, loading } = useLoader(() => orvaneInvoke('app:get-channel-description-window-state'), [opening]);
+  const last = useRef(data);
+  if (!loading) last.current = data;
+  const state = last.current;
+  if (state) {
+    // Opened again for the same text, it keeps what was typed.
+    const { connectionId, channelId, mode, initialDescription } = state;
+    const key = JSON.stringify([connectionId, channelId, mode, initialDescription]);
+    return <Editor key={key} state={state} loading={loading} />;
+  }
   if (loading) return null;
   return (
     <EmptyState title={error || 'missing-state'}>

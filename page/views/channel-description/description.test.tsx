@@ -33,6 +33,19 @@ test('a live description is previewed, saved and closed; a refusal stays on the 
   expect(backEnd.sent('app:clear-channel-description-preview')).toHaveLength(1);
 });
 
+test('opened again for the same text, it keeps what was typed; for another one it begins anew', async () => {
+  const openAgain = () => act(async () => void window.dispatchEvent(new HashChangeEvent('hashchange')));
+  backEnd.answer('app:get-channel-description-window-state', state);
+  showInEnglish(<DescriptionWindow />);
+  fireEvent.change(await screen.findByRole('textbox'), { target: { value: 'new' } });
+  await openAgain();
+  await act(settled);
+  expect(screen.getByRole('textbox')).toHaveProperty('value', 'new');
+  backEnd.answer('app:get-channel-description-window-state', { ...state, channelId: 'ch-2' });
+  await openAgain();
+  await waitFor(() => expect(screen.getByRole('textbox')).toHaveProperty('value', 'old'));
+});
+
 test('a form gets its text back, and its editor has no preview', async () => {
   backEnd.answer('app:get-channel-description-window-state', { ...state, mode: 'form', source: 's' });
   showInEnglish(<DescriptionWindow />);
