@@ -97,6 +97,23 @@ TEST_F(HostileServer, CannotFillTheMemory)
     EXPECT_TRUE(tab->clients.empty());
 }
 
+TEST_F(HostileServer, CannotFillTheMemoryWithPermissions)
+{
+    connect();
+    std::vector<codec::ParsedCommand> rows = {
+        {"notifyclientneededpermissions", {{"permid", "1"}, {"permsid", std::string(4 << 20, 'x')}}}};
+    for (int id = 1; id <= 30'000; ++id) {
+        const std::string number = std::to_string(id);
+        rows.push_back({"notifypermissionlist", {{"permid", number}, {"permname", "i_" + number}}});
+        rows.push_back({"notifyclientneededpermissions", {{"permid", number}, {"permsid", "b_" + number}}});
+    }
+    rig.server().listener->on_rows(rows);
+    rig.loop.settle();
+    const json own = rig.get("permissions:get-own");
+    EXPECT_EQ(own["values"].size(), 20'000u); // by number and by name
+    EXPECT_LT(to_text(own).size(), 1u << 20);
+}
+
 TEST_F(HostileServer, CannotKeepTheCoreBusy)
 {
     TabRef tab = connect();

@@ -56,7 +56,8 @@ void client_moved(Tab& tab, const Row& row)
     if (id <= 0 || to <= 0)
         return;
     TabMedia& media = tab.part<TabMedia>();
-    const std::int64_t known = std::exchange(media.client_channels[id], to);
+    // A client that isn't there would stay for ever.
+    const std::int64_t known = tab.clients.find(id) ? std::exchange(media.client_channels[id], to) : 0;
     const std::int64_t from = row_number(row, "cfid");
     if ((from > 0 ? from : known) == to)
         return;

@@ -9,6 +9,8 @@ constexpr std::int64_t grant_bit = 0x8000;
 
 void Names::learn(std::int64_t id, const std::string& name)
 {
+    if (name.size() > longest_name || !has_room(by_id, id) || !has_room(known, name))
+        return;
     by_id[id] = name;
     known.insert(name);
 }

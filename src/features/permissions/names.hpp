@@ -7,6 +7,15 @@
 
 namespace orvane_yorn::features::permissions {
 
+// Whether a table that the server fills may take this entry. No real server comes near the limit.
+template <class Table, class Key> bool has_room(const Table& table, const Key& key)
+{
+    return table.size() < 10'000 || table.contains(key);
+}
+
+// Longer ones are nobody's.
+constexpr std::size_t longest_name = 255;
+
 // A server's permissions and the numbers that it gives them; other servers give them other ones.
 class Names {
 public:

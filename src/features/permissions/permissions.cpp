@@ -58,8 +58,10 @@ void take_own_value(Tab& tab, const Row& row)
         return;
     Learnt& learnt = tab.part<TabPermissions>().learnt;
     const std::int64_t value = parse_optional_int(either(row, "permvalue", "value")).value_or(0);
-    learnt.own[id] = value;
-    if (const std::string& name = arg(row, "permsid"); !name.empty())
+    if (has_room(learnt.own, id))
+        learnt.own[id] = value;
+    const std::string& name = arg(row, "permsid");
+    if (!name.empty() && name.size() <= longest_name && has_room(learnt.own_by_name, name))
         learnt.own_by_name[name] = value;
     tell_own_changed(tab);
 }
