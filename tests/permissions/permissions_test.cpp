@@ -128,6 +128,23 @@ TEST_F(Permissions, GroupsComeInTheirOrderAndFollowOtherAdministrators)
     EXPECT_EQ(rig.get("permissions:list-groups", {{"target", "server"}, {"live", true}}).size(), 2u);
 }
 
+TEST_F(Permissions, GroupsThatComeAfterTheEndOfTheAnswerDontLeadToQuestionsWithoutEnd)
+{
+    const std::string groups = "notifyservergrouplist sgid=6 name=Crew type=1";
+    int questions = 0;
+    rig.server().on_command = [&, &server = rig.server()](const codec::ParsedCommand& command) {
+        server.answer(command, {});
+        questions += command.name == "servergrouplist";
+    };
+    say(groups);
+    for (int second = 0, answered = 0; second < 60; ++second) {
+        pass(1s);
+        if (std::exchange(answered, questions) != questions)
+            say(groups);
+    }
+    EXPECT_THAT(questions, testing::AllOf(testing::Ge(1), testing::Le(10)));
+}
+
 TEST_F(Permissions, AValueAndItsGrantAreOneEntryWhateverTheServerCallsThem)
 {
     const json group = {{"kind", "server-group"}, {"groupId", 6}};

@@ -92,15 +92,22 @@ std::string names_of(const Tab& tab, const Family& family)
 // The server tells all when somebody has changed groups. It names those that there are, not those that are gone.
 Task<> follow_groups(TabRef tab, const Family* family)
 {
-    auto& refreshing = tab->part<TabPermissions>().refreshing;
-    if (!refreshing.insert(family->id).second)
+    Following& following = tab->part<TabPermissions>().following[family->id];
+    if (std::exchange(following.under_way, true))
         co_return;
-    co_await sleep(200ms); // more lines may follow
+    if (Loop::here().now() >= following.late_until)
+        following.pause = Following::shortest_pause;
+    co_await sleep(following.pause); // more lines may follow
     const std::string before = names_of(*tab, *family);
     co_await fetch_groups(tab, family);
-    if (names_of(*tab, *family) != before)
+    // Some rows of the answer may come after its end and look like news. Those must not lead to questions without end.
+    following.pause = std::min<Loop::Time>(following.pause * 2, 60s);
+    if (names_of(*tab, *family) != before) {
+        following.pause = Following::shortest_pause;
         tell_changed(*tab, *family, "update");
-    refreshing.erase(family->id);
+    }
+    following.late_until = Loop::here().now() + 5s;
+    following.under_way = false;
 }
 
 struct Wanted {

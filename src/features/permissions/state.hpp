@@ -22,11 +22,20 @@ struct Learnt {
     std::map<std::string, std::int64_t> own_values() const;
 };
 
+// Looking again at a family of groups after somebody else may have changed them.
+struct Following {
+    static constexpr Loop::Time shortest_pause = 200ms;
+
+    bool under_way = false;
+    Loop::Time pause = shortest_pause; // before the next question
+    Loop::Time late_until{}; // rows that come before may still belong to the last answer
+};
+
 struct TabPermissions {
     Learnt learnt;
     Gate asking;
     bool has_news = false; // of the user's own permissions, which the page is about to hear
-    std::set<std::string_view> refreshing; // groups, by the property with their id
+    std::map<std::string_view, Following> following; // by the property with the groups' id
 };
 
 // 1 and more, or "without limit".
