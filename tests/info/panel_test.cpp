@@ -246,6 +246,13 @@ TEST_F(Info, AChangedDescriptionIsFetchedOnceWhileItsChannelIsShown)
     say("notifychanneldescriptionchanged cid=1");
     EXPECT_THAT(all_sent(), ElementsAre("channelgetdescription cid=1"));
     EXPECT_EQ(last("connection:on-channel-info-changed")["channelInfo"]["description"], "new");
+
+    // Not kept waiting by another channel's.
+    unanswered = {"channelgetdescription"};
+    say("notifychanneldescriptionchanged cid=1");
+    rig.get("connection:select-node", "ch-2");
+    say("notifychanneldescriptionchanged cid=2");
+    EXPECT_THAT(all_sent(), ElementsAre("channelgetdescription cid=1", "channelgetdescription cid=2"));
 }
 
 } // namespace

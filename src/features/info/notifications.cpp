@@ -8,8 +8,8 @@
 namespace orvane_yorn::features::info {
 namespace {
 
-struct DescriptionFetch {
-    bool under_way = false;
+struct DescriptionFetches {
+    std::set<std::int64_t> under_way; // the channels' ids
 };
 
 void server_started(Tab& tab, const Row& row)
@@ -38,10 +38,11 @@ void channel_changed(Tab& tab, const Row& row)
 Task<> show_new_description(TabRef tab, std::int64_t channel_id)
 {
     // The answer may be the same notification again.
-    if (std::exchange(tab->part<DescriptionFetch>().under_way, true))
+    auto& under_way = tab->part<DescriptionFetches>().under_way;
+    if (!under_way.insert(channel_id).second)
         co_return;
     co_await fetch_channel_description(tab, channel_id);
-    tab->part<DescriptionFetch>().under_way = false;
+    under_way.erase(channel_id);
     broadcast_side_info(*tab, channel_id);
 }
 
