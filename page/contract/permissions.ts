@@ -24,6 +24,8 @@ const PermissionChapterSchema: z.ZodType<PermissionChapter> = z.lazy(() =>
 export const PermissionCatalogSchema = z.object({
   permissions: PermissionInfoSchema.array(),
   groups: PermissionChapterSchema.array(),
+  /** Another server's, whose numbers may mean other permissions here. */
+  isForeign: flag.optional(),
 });
 export type PermissionCatalog = z.infer<typeof PermissionCatalogSchema>;
 

@@ -242,10 +242,13 @@ TEST_F(Permissions, TheCatalogHasChaptersAndAnotherServersOneIsOnlyShown)
     };
     say("notifyclientneededpermissions permid=1 permvalue=1");
     rig.lines.clear();
-    EXPECT_EQ(rig.get("permissions:get-catalog"), catalog);
+    json foreign = catalog;
+    foreign["isForeign"] = true;
+    EXPECT_EQ(rig.get("permissions:get-catalog"), foreign);
     EXPECT_EQ(rig.get("permissions:get-own")["values"], json({{"b_x", 1}}));
     EXPECT_EQ(rig.events("permissions:on-own-changed").size(), 1u);
     const json own = rig.get("permissions:get-catalog");
+    EXPECT_FALSE(own.contains("isForeign"));
     EXPECT_EQ(own["permissions"][2], json::parse(R"({"id": 3, "name": "b_z", "description": ""})"));
     EXPECT_EQ(own["groups"][0]["name"], "Boolean");
     EXPECT_EQ(own["groups"][1]["id"], "prefix-custom");

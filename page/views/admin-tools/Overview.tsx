@@ -6,6 +6,7 @@ import { Badge, type Column, Segmented, Table } from '../../ui';
 import { useConnectionLoader } from '../../window/use-loader';
 import { ChannelSelect } from '../shared/ChannelSelect';
 import { ServerTable } from '../shared/ServerTable';
+import { usePermissionCatalog } from '../shared/use-permission-catalog';
 import type { ToolProps } from './AdminToolWindow';
 import { effectiveEntries, SOURCE } from './effective';
 import { useTool } from './use-tool';
@@ -52,16 +53,18 @@ export function Overview({ target }: ToolProps) {
   const [selection, select] = useState<number[]>([]);
   const clientDatabaseId = target.db ?? 0;
 
+  const catalog = usePermissionCatalog();
+  // The entries have only numbers, and those are the server's own.
+  const permissions = catalog.data?.isForeign ? undefined : catalog.data?.permissions;
   const { data: known } = useConnectionLoader(async (call) => {
     const groups = (target: 'server' | 'channel') =>
       call('permissions:list-groups', { target, live: true }).catch(() => [] as PermissionGroupInfo[]);
-    const [catalog, serverGroups, channelGroups, tree] = await Promise.all([
-      call('permissions:get-catalog'),
+    const [serverGroups, channelGroups, tree] = await Promise.all([
       groups('server'),
       groups('channel'),
       call('connection:get-tree'),
     ]);
-    return { permissions: catalog.permissions, serverGroups, channelGroups, tree };
+    return { serverGroups, channelGroups, tree };
   });
   const { loaded, data, action } = useTool(
     async (call) =>
@@ -70,8 +73,8 @@ export function Overview({ target }: ToolProps) {
   );
 
   const rows = useMemo(() => {
-    const names = new Map(known?.permissions.map(({ id, name }) => [id, name]));
-    const skipPermissionId = known?.permissions.find(({ name }) => name === SKIPPING)?.id;
+    const names = new Map(permissions?.map(({ id, name }) => [id, name]));
+    const skipPermissionId = permissions?.find(({ name }) => name === SKIPPING)?.id;
     const effective = effectiveEntries(data ?? [], { clientDatabaseId, channelId, skipPermissionId });
     const { serverGroups = [], channelGroups = [], tree = [] } = known ?? {};
     return (data ?? []).map((entry, index): Shown => ({
@@ -81,7 +84,7 @@ export function Overview({ target }: ToolProps) {
       source: sourceOf(entry, { serverGroups, channelGroups, tree }, t),
       effective: effective.has(entry),
     }));
-  }, [known, data, clientDatabaseId, channelId, t]);
+  }, [permissions, known, data, clientDatabaseId, channelId, t]);
   const effective = rows.filter((row) => row.effective);
 
   const columns: Column<Shown>[] = [

@@ -110,12 +110,17 @@ test('older entries of the log are put behind the newer ones, until there are no
 });
 
 test('the overview names where each permission comes from, and what takes effect', async () => {
-  backEnd.answer('permissions:get-catalog', { permissions: [{ id: 1, name: 'i_power', description: '' }], groups: [] });
+  const permissions = [{ id: 1, name: 'i_power', description: '' }];
+  backEnd.answer('permissions:get-catalog', { permissions, groups: [], isForeign: true });
   backEnd.answer('permissions:list-groups', ({ target }) => [{ id: 6, name: `${target} admins`, type: 1 }]);
   const entry = { type: 0, id1: 6, id2: 0, permissionId: 1, value: 75, negated: false, skip: false, granted: false };
   backEnd.answer('connection:get-permission-overview', [entry, { ...entry, type: 3, id1: 1, id2: 6, value: 10 }]);
   await open('mode=permissionOverview&db=7&cid=1&name=Kim');
   await screen.findByText('server admins (Server group)');
+  expect(screen.getAllByText('#1')).toHaveLength(2);
+  backEnd.answer('permissions:get-catalog', { permissions, groups: [] });
+  await act(async () => backEnd.emit('permissions:on-own-changed', { connectionId: 'a' }));
+  expect(await screen.findAllByText('i_power')).toHaveLength(2);
   await press('Effective 1', 'radio');
   await screen.findByText('channel admins · Lobby (Channel group)');
   expect(screen.queryByText('server admins (Server group)')).toBeNull();

@@ -12,6 +12,7 @@ import { useAction } from '../../window/use-action';
 import { useConnectionLoader } from '../../window/use-loader';
 import { useDocumentTitle } from '../../window/use-window';
 import { IconPicker } from '../shared/IconPicker';
+import { usePermissionCatalog } from '../shared/use-permission-catalog';
 import { CopyDialog } from './CopyDialog';
 import { Members } from './Members';
 import { PermissionTable } from './PermissionTable';
@@ -40,13 +41,6 @@ const TAB_TEXTS: Record<EditorTab, string> = {
 };
 const GROUP_TYPES = ['template', 'normal', 'query'];
 
-/** The catalog that is shown first may be another server's; the right one is there when the own permissions change. */
-function useCatalog() {
-  const catalog = useConnectionLoader((call) => call('permissions:get-catalog'));
-  useConnectionEvent('permissions:on-own-changed', () => void catalog.reload());
-  return catalog;
-}
-
 export default function PermissionEditor() {
   const { t } = useI18n();
   const { query } = useOpening();
@@ -69,7 +63,7 @@ export default function PermissionEditor() {
     [target],
   );
   const { call } = groups.connection;
-  const catalog = useCatalog();
+  const catalog = usePermissionCatalog();
   const server = useServerInfo();
   const channels = useChannels();
 

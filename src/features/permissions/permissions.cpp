@@ -20,6 +20,7 @@ Task<Reply> get_catalog(Ctx ctx, json)
     // Another server's has nearly the same permissions. The page hears when the right one is there.
     if (json stored = stored_catalog(ctx.app->store); !stored.is_null()) {
         ctx.tab->tasks.spawn(learn_permissions(ctx.tab));
+        stored["isForeign"] = true;
         co_return stored;
     }
     if (!ctx.connected_tab())
