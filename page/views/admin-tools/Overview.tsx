@@ -86,6 +86,11 @@ export function Overview({ target }: ToolProps) {
     }));
   }, [permissions, known, data, clientDatabaseId, channelId, t]);
   const effective = rows.filter((row) => row.effective);
+  const listed = {
+    ...loaded,
+    error: loaded.error || (rows.length > 0 ? catalog.error : ''),
+    reload: async () => void (await Promise.all([loaded.reload(), catalog.reload()])),
+  };
 
   const columns: Column<Shown>[] = [
     {
@@ -113,7 +118,7 @@ export function Overview({ target }: ToolProps) {
 
   return (
     <ServerTable
-      of={loaded}
+      of={listed}
       rows={only === 'all' ? rows : effective}
       searchLabel={t('adminTools.search')}
       textsOf={({ name, entry, source }) => [`${name} ${entry.value} ${source}`]}

@@ -124,4 +124,9 @@ test('the overview names where each permission comes from, and what takes effect
   await press('Effective 1', 'radio');
   await screen.findByText('channel admins · Lobby (Channel group)');
   expect(screen.queryByText('server admins (Server group)')).toBeNull();
+
+  backEnd.answer('permissions:get-catalog', () => Promise.reject(new Error('refused')));
+  await press('Refresh');
+  await screen.findByText('refused');
+  screen.getByText('channel admins · Lobby (Channel group)');
 });
