@@ -16,7 +16,7 @@ const FEW = 8;
 
 /**
  * In which of the groups the client is, filled as the server tells: one question after another, since a hundred at once
- * would look like an attack to it.
+ * would look like an attack to it. A group whose members it doesn't tell is left out.
  */
 function useMembership(clientDatabaseId: number | undefined, groupIds: readonly number[]) {
   const [assigned, setAssigned] = useState<ReadonlyMap<number, boolean>>(new Map());
@@ -26,18 +26,23 @@ function useMembership(clientDatabaseId: number | undefined, groupIds: readonly 
     async (call) => {
       const mine = (newest.current = {});
       setAssigned(new Map());
+      const refusals: unknown[] = [];
       for (const groupId of clientDatabaseId ? groupIds : []) {
-        const members = await call('permissions:list-group-clients', { groupId }).catch(() => []);
-        const isMember = members.some((member) => member.clientDatabaseId === clientDatabaseId);
+        const members = await call('permissions:list-group-clients', { groupId }).catch(
+          (refusal) => void refusals.push(refusal),
+        );
         if (mine !== newest.current) return;
+        if (!members) continue;
+        const isMember = members.some((member) => member.clientDatabaseId === clientDatabaseId);
         // What was ticked meanwhile is newer.
         setAssigned((old) => (old.has(groupId) ? old : new Map(old).set(groupId, isMember)));
       }
+      if (refusals.length > 0) throw refusals[0];
     },
     [clientDatabaseId, key],
   );
   const assign = (groupId: number, isMember: boolean) => setAssigned((old) => new Map(old).set(groupId, isMember));
-  return { assigned, assign, loading: asked.loading };
+  return { assigned, assign, loading: asked.loading, refusal: asked.error };
 }
 
 export default function GroupAssignmentWindow() {
@@ -62,11 +67,12 @@ export default function GroupAssignmentWindow() {
   const groups = useConnectionLoader((call) => call('permissions:list-groups', { target: 'server', live: true }));
   const { data: clientDatabaseId, connection } = client;
   const all = groups.data ?? [];
-  const { assigned, assign, loading } = useMembership(
+  const { assigned, assign, loading, refusal } = useMembership(
     clientDatabaseId,
     all.map((group) => group.id),
   );
   const { error, run } = useAction();
+  const failure = error || client.error || refusal;
   const { reload } = groups;
   useEffect(() => {
     window.addEventListener('focus', reload);
@@ -104,7 +110,7 @@ export default function GroupAssignmentWindow() {
           </span>
         </Notice>
       )}
-      {(error || client.error) && <Notice kind="error">{error || client.error}</Notice>}
+      {failure && <Notice kind="error">{failure}</Notice>}
       {all.length > FEW && (
         <SearchField label={t('serverGroups.filterPlaceholder')} value={filter} onChange={setFilter} />
       )}

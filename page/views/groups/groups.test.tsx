@@ -63,10 +63,13 @@ test('memberships are asked for one after another, also those of the last groups
     expect(++atOnce).toBe(1);
     await Promise.resolve();
     atOnce--;
+    if (groupId === 2) throw new Error('not told');
     return groupId === 90 ? [{ clientDatabaseId: 42 }] : [];
   });
   await open(GroupAssignmentWindow, 'clientId=7&nickname=Kim');
   await screen.findByText(/In 1 of 90 groups/);
+  screen.getByText('not told');
+  expect(screen.getByLabelText<HTMLInputElement>('Group 2').disabled).toBe(true);
   backEnd.answer('permissions:remove-group-client', () => Promise.reject(new Error('refused')));
   fireEvent.click(screen.getByLabelText('Group 90'));
   await screen.findByText('refused');
