@@ -37,7 +37,7 @@ export function BotCard({ bot }: { bot: BotInfo }) {
   }
 
   return (
-    <article className="bot-card">
+    <article className="bot-card music-bot-panel">
       <div className="bot-actions">
         <span className="yorn-ellipsis">
           {t('musicBot.title')} <b>{bot.name}</b>
@@ -96,7 +96,7 @@ function Player({ bot }: { bot: BotInfo }) {
   );
 
   return (
-    <section className="bot-player">
+    <section className="bot-player player-deck">
       <div className={classes('bot-cover', isTurning && 'is-turning')}>
         {bot.thumbnailUrl ? (
           <img src={bot.thumbnailUrl} alt="" draggable={false} />
@@ -213,7 +213,7 @@ function SongRow({ song, place, bot, t }: SongProps) {
 
   return (
     <li
-      className={classes('bot-song', isCurrent && 'is-current')}
+      className={classes('bot-song music-playlist-item', isCurrent && 'is-current')}
       tabIndex={0}
       aria-current={isCurrent}
       title={`${title}\n${song.url || subtitle}`}

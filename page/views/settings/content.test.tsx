@@ -83,6 +83,17 @@ test('the template of themes has the values of the page, and each of its tokens 
   expect(Object.keys(own).filter((token) => !new RegExp(`var\\(${token}[),]`).test(rules))).toEqual([]);
 });
 
+test('each class that the template of themes names is one of the page', () => {
+  const template = ['theme.css', 'README.txt'].map((name) => readFileSync(`resources/theme-template/${name}`, 'utf8'));
+  const named = new Set([...template.join().matchAll(/(?<=[\s(>])\.([a-z][a-z-]*[a-z])(?![-\w])/g)].map((found) => found[1]));
+  expect(named).toContain('player-deck');
+  const sources = readdirSync('page', { recursive: true, encoding: 'utf8' })
+    .filter((name) => /(?<!test)\.(tsx|css)$/.test(name))
+    .map((name) => readFileSync(`page/${name}`, 'utf8'))
+    .join();
+  expect([...named].filter((name) => !new RegExp(`[\\s'"\`.]${name}(?![\\w-])`).test(sources))).toEqual([]);
+});
+
 test('plugins are installed from a chosen folder, and switched on', async () => {
   const board = {
     id: 'board',
