@@ -34,6 +34,11 @@ AppVersion app_version()
     return {fmt::format("{}.{}.{}", part("major", 4), part("minor", 0), part("patch", 0)), part("timestamp", 0)};
 }
 
+std::pair<std::string, std::string> user_agent()
+{
+    return {"User-Agent", "Orvane-Yorn/" + app_version().text};
+}
+
 std::string service_address(const Services& replaced, const std::string& name)
 {
     const auto found = replaced.contains(name) ? replaced.find(name) : replaced.find("*");

@@ -14,6 +14,8 @@ struct AppVersion {
     std::uint64_t timestamp; // of the build, in milliseconds since 1970
 };
 AppVersion app_version();
+// The header that names the program to its web services.
+std::pair<std::string, std::string> user_agent();
 
 // Base addresses in place of the build's own, by service. "*" stands for all that aren't named.
 using Services = std::map<std::string, std::string>;

@@ -84,6 +84,8 @@ TEST_F(Catalog, APackReplacesItsEarlierDownloadOrLeavesItWhole)
     EXPECT_EQ(contents(sound), "new");
     EXPECT_EQ(rig.get("soundpack:get-active")["id"], first["id"]);
     EXPECT_EQ(rig.get("soundpack:list-imported").size(), 1u);
+    for (const WebServer::Request& request : server.requests())
+        EXPECT_THAT(request.headers, testing::Contains(StartsWith("User-Agent: Orvane-Yorn/"))) << request.target;
 
     EXPECT_EQ(rig.error_of("soundpack:download", {{"catalogId", " "}}), "Ungültige Katalog-ID");
     EXPECT_EQ(rig.error_of("theme:download", {{"catalogId", "7"}, {"downloadUrl", "ftp://x/"}}),

@@ -183,7 +183,7 @@ Task<Result<std::size_t>> download_catalog(App* app)
         co_return fail(url.error());
     const platform::HttpRequest request{
         .url = *url,
-        .headers = {{"User-Agent", "Orvane-Yorn/" + platform::app_version().text}},
+        .headers = {platform::user_agent()},
         .whole_limit = {},
         .silence_limit = 30s,
     };

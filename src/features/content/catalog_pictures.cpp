@@ -4,6 +4,7 @@
 #include "base/system.hpp"
 #include "base/text.hpp"
 #include "features/content/catalog.hpp"
+#include "platform/build.hpp"
 #include "platform/http.hpp"
 
 namespace orvane_yorn::features::content {
@@ -103,8 +104,10 @@ Task<std::optional<CatalogPictures::Picture>> CatalogPictures::fetch(std::string
     if (known && is_file(file(hash, known->extension)))
         kept = Picture{file(hash, known->extension), known->media_type, source};
 
-    platform::HttpRequest request{
-        .url = source, .headers = {{"Accept", "image/*,*/*;q=0.8"}}, .whole_limit = 20s, .most_bytes = largest_picture};
+    platform::HttpRequest request{.url = source,
+                                  .headers = {{"Accept", "image/*,*/*;q=0.8"}, platform::user_agent()},
+                                  .whole_limit = 20s,
+                                  .most_bytes = largest_picture};
     if (kept && !known->tag.empty())
         request.headers.emplace_back("If-None-Match", known->tag);
     if (kept && !known->modified.empty())

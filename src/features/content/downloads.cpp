@@ -39,7 +39,11 @@ Task<Result<Temporary>> download(App* app, std::string url, std::string prefix, 
     auto progress = [tell](std::uint64_t received, std::uint64_t announced) {
         tell(announced ? std::min(double(received) / double(announced), 1.) : 0);
     };
-    platform::HttpRequest request{.url = url, .whole_limit = 60s, .most_bytes = largest_download, .progress = progress};
+    platform::HttpRequest request{.url = url,
+                                  .headers = {{"Accept", "*/*"}, platform::user_agent()},
+                                  .whole_limit = 60s,
+                                  .most_bytes = largest_download,
+                                  .progress = progress};
     const Result<platform::Download> done = co_await platform::download(&app->pool, file->path, std::move(request));
     if (!done)
         co_return platform::timed_out(done.error()) ? fail("Download-Zeitüberschreitung") : fail(done.error());
@@ -111,7 +115,8 @@ Task<Reply> list_available(Ctx ctx, json payload)
                               "/api/packs.php" + (type.empty() ? "" : "?" + form_encode({{"type", type}})));
     if (!url)
         co_return fail(url.error());
-    platform::HttpRequest request{.url = *url, .headers = {{"Accept", "application/json"}}, .whole_limit = 20s};
+    platform::HttpRequest request{
+        .url = *url, .headers = {{"Accept", "application/json"}, platform::user_agent()}, .whole_limit = 20s};
     const Result<platform::HttpResponse> response = co_await platform::http(std::move(request));
     if (!response)
         co_return platform::timed_out(response.error()) ? fail("Pack-Katalog antwortet zu langsam")
