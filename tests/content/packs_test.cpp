@@ -147,6 +147,23 @@ TEST_F(Packs, ThatAreDeletedLeaveTheDefaultAndNoOtherPackGone)
     EXPECT_EQ(rig.events("soundpack:on-active-changed").back(), R"({"id": "speech"})"_json);
 }
 
+TEST(ReplacedPacks, ComeBackUnlessTheNewOneIsWhole)
+{
+    TempFolder folder;
+    const SoundPacks packs{folder.path};
+    for (const char* name : {"cache/replaced-a/a.wav", "cache/replaced-b/a.wav", "cache/replaced-c/a.wav"})
+        put_file(folder.path / name, "old");
+    put_file(packs.root() / "b/a.wav", "ne");
+    put_file(packs.root() / "c/a.wav", "new");
+    put_file(packs.root() / "c/pack.json", "{}");
+    put_file(packs.root() / "c/mapping.json", "[]");
+    packs.restore_replaced();
+    EXPECT_EQ(contents(packs.root() / "a/a.wav"), "old");
+    EXPECT_EQ(contents(packs.root() / "b/a.wav"), "old");
+    EXPECT_EQ(contents(packs.root() / "c/a.wav"), "new");
+    EXPECT_FALSE(fs::exists(folder.path / "cache/replaced-c"));
+}
+
 TEST_F(Packs, GiveTheirFilesToThePageAndNoOthers)
 {
     put_file(kept("my pack/pack-image.PNG"), "picture");

@@ -50,7 +50,9 @@ Task<Reply> play_local_sound(Ctx ctx, json payload)
 
 void start(App& app)
 {
-    app.pool.post([packs = SoundPacks{app.store.folder()}] { packs.prune_cache(); });
+    const SoundPacks packs{app.store.folder()};
+    packs.restore_replaced();
+    app.pool.post([packs] { packs.prune_cache(); });
 }
 
 desktop::SchemeResponse not_found()

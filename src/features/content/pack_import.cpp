@@ -11,6 +11,8 @@ namespace {
 
 using platform::Temporary;
 
+constexpr std::string_view replaced = "replaced-";
+
 struct Found {
     PackInfo info;
     SoundMapping files;
@@ -135,7 +137,7 @@ Result<ImportedPack> SoundPacks::import(const fs::path& path) const
 
 Result<ImportedPack> SoundPacks::import_over(const std::string& old_id, const fs::path& path) const
 {
-    const fs::path old = root() / old_id, aside = data / "cache" / ("replaced-" + old_id);
+    const fs::path old = root() / old_id, aside = data / "cache" / (std::string(replaced) + old_id);
     remove_folder(aside);
     std::error_code problem;
     fs::create_directories(aside.parent_path(), problem);
@@ -148,6 +150,23 @@ Result<ImportedPack> SoundPacks::import_over(const std::string& old_id, const fs
     else
         fs::rename(aside, old, problem);
     return pack;
+}
+
+void SoundPacks::restore_replaced() const
+{
+    std::error_code ignored;
+    for (const fs::path& aside : platform::entries_of(data / "cache")) {
+        const std::string name = aside.filename();
+        if (!name.starts_with(replaced))
+            continue;
+        const fs::path pack = root() / name.substr(replaced.size());
+        if (load_native_pack(pack)) {
+            remove_folder(aside);
+            continue;
+        }
+        remove_folder(pack);
+        fs::rename(aside, pack, ignored);
+    }
 }
 
 } // namespace orvane_yorn::features::content

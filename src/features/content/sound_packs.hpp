@@ -46,6 +46,8 @@ struct SoundPacks {
     Result<ImportedPack> import(const fs::path& path) const;
     // The same in place of an older one, which stays when that fails.
     Result<ImportedPack> import_over(const std::string& old_id, const fs::path& path) const;
+    // Puts back the older ones for which the program ended before the new one was whole.
+    void restore_replaced() const;
     // An empty pack, for the user to fill.
     Result<ImportedPack> create(std::string_view name) const;
     Result<> remove(const std::string& id) const;
