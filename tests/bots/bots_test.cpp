@@ -108,6 +108,21 @@ TEST_F(Bots, ANewSongHasNothingOfTheOneBefore)
     EXPECT_EQ(info("connection:get-bot-info")["currentTrack"], "News");
 }
 
+TEST_F(Bots, TheClientsNewerRowCountsWhenThePlayerIsNotTold)
+{
+    act("player-action", {{"action", "play"}});
+    say(fmt::format("notifymusicstatusupdate bot_id={} player_max_index=0", database_id()));
+    world->refusals["musicbotplayerinfo"] = {"insufficient client permissions", 2568};
+    scripted = [this](std::string_view name, const Row& row) {
+        if (name == "clientinfo") {
+            say(fmt::format("notifyclientinfo clid={} player_max_index=70000", bot.substr(2)));
+            say("error id=0 msg=ok return_code=" + arg(row, "return_code"));
+        }
+        return name == "clientinfo";
+    };
+    EXPECT_EQ(rig.get("bot:refresh", {{"botId", bot}})["maxIndex"], 70'000);
+}
+
 TEST_F(Bots, AFailedReloadKeepsTheSongsAndIsToldOnce)
 {
     info();
@@ -120,6 +135,31 @@ TEST_F(Bots, AFailedReloadKeepsTheSongsAndIsToldOnce)
     EXPECT_EQ(std::ranges::count_if(log(), [](const std::string& line) { return line.contains("playlist could not"); }),
               1);
     EXPECT_EQ(std::ranges::count_if(log(), [](const std::string& line) { return line.contains("information"); }), 1);
+}
+
+TEST_F(Bots, SongsThatComeAfterTheAnswerAreShown)
+{
+    scripted = [this](std::string_view name, const Row& row) {
+        if (name == "playlistsonglist")
+            say("error id=0 msg=ok return_code=" + arg(row, "return_code"));
+        return name == "playlistsonglist";
+    };
+    rig.begin("connection:load-bot-info", bot);
+    pass(500ms);
+    EXPECT_EQ(info("connection:get-bot-info")["playlist"], json::array());
+    say("notifyplaylistsonglist playlist_id=1 song_id=1 song_title=Bell");
+    say("notifyplaylistsonglist playlist_id=1 song_id=2 song_title=News");
+    EXPECT_EQ(info("connection:get-bot-info")["playlist"].size(), 2u);
+}
+
+TEST_F(Bots, AnEmptyPlaylistIsLoadedAgain)
+{
+    auto songs = std::exchange(music().playlists.at(1).songs, {});
+    rig.begin("connection:load-bot-info", bot);
+    pass(500ms);
+    EXPECT_EQ(info("connection:get-bot-info")["playlist"], json::array());
+    music().playlists.at(1).songs = std::move(songs);
+    EXPECT_EQ(info()["playlist"].size(), 2u);
 }
 
 TEST_F(Bots, SongsComeFromAddressesAndFromTheChannelsFiles)

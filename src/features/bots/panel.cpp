@@ -3,9 +3,10 @@
 #include "base/number.hpp"
 #include "base/text.hpp"
 #include "runtime/wait.hpp"
-#include "session/watch.hpp"
+#include "session/collect.hpp"
 
 #include <cmath>
+#include <set>
 
 namespace orvane_yorn::features::bots {
 namespace {
@@ -38,8 +39,11 @@ Task<> ask_player(TabRef tab, std::int64_t database_id)
 
 Task<> ask_client(TabRef tab, std::int64_t client_id)
 {
-    if (Result<Row> row = co_await session::client_row(*tab, client_id))
-        tab->part<TabBots>().details[client_id] = std::move(*row);
+    const Result<Row> row = co_await session::client_row(*tab, client_id);
+    if (!row)
+        co_return;
+    tab->part<TabBots>().details[client_id] = *row;
+    take_client(*tab, client_id, *row);
 }
 
 Task<> load(TabRef tab, Bot bot)
@@ -49,7 +53,9 @@ Task<> load(TabRef tab, Bot bot)
     co_await ask_player(tab, bot.database);
     const Row view = player_view(*tab, bot);
     const std::int64_t playlist = int_of(view, "client_playlist_id");
-    if (!tab->part<TabBots>().tracks.contains(playlist) || is_title_missing(*tab, view))
+    const auto& tracks = tab->part<TabBots>().tracks;
+    const auto list = tracks.find(playlist);
+    if (list == tracks.end() || list->second.empty() || is_title_missing(*tab, view))
         co_await load_playlist(tab, playlist);
 }
 
@@ -200,31 +206,35 @@ Task<Reply> refreshed(Ctx ctx, std::string reference)
 
 Task<> load_playlist(TabRef tab, std::int64_t playlist)
 {
-    if (playlist <= 0 || !tab->connected() || !tab->part<TabBots>().loading.insert(playlist).second)
+    if (playlist <= 0 || !tab->connected() || !tab->part<TabBots>().loading.try_emplace(playlist).second)
         co_return;
     const std::string id = std::to_string(playlist);
     tab->part<TabBots>().last_loaded = playlist;
     co_await ask_quietly(tab, {"playlistsetsubscription", {{"playlist_id", id}}}, "event.playlistSubscriptionFailed");
 
-    const auto late = session::watch(*tab, [](const auto& item) { return item.name == "notifyplaylistsonglist"; });
     link::Command list{.name = "playlistsonglist",
                        .parameters = {{"playlist_id", id}, {"extract-metadata", "1"}},
                        .gather = {"notifyplaylistsonglist"},
                        .is_harmless = session::is_empty_or_shortened};
-    std::optional<Rows> rows = co_await ask_quietly(tab, std::move(list), "event.playlistLoadFailed");
-    if (rows && rows->empty()) {
+    const std::optional<Rows> rows = co_await ask_quietly(tab, std::move(list), "event.playlistLoadFailed");
+    if (rows && rows->empty())
         co_await sleep(patience_for_late_songs);
-        rows = late->rows;
-    }
 
     TabBots& bots = tab->part<TabBots>();
-    bots.loading.erase(playlist);
-    if (!rows)
+    const auto loaded = bots.loading.extract(playlist);
+    if (!rows || !loaded)
         co_return;
     std::vector<Track> tracks;
-    for (const Row& row : *rows)
-        if (Track track = track_from(row); track.id > 0 && int_of(row, "playlist_id", playlist) == playlist)
+    std::set<std::int64_t> known;
+    auto add = [&](Track track) {
+        if (track.id > 0 && known.insert(track.id).second)
             tracks.push_back(std::move(track));
+    };
+    for (const Row& row : *rows)
+        if (int_of(row, "playlist_id", playlist) == playlist)
+            add(track_from(row));
+    for (const Track& track : loaded.mapped())
+        add(track);
     bots.tracks[playlist] = std::move(tracks);
 }
 

@@ -40,21 +40,6 @@ bool changes_song(const Row& before, const Row& row)
     return differs("song_id") || differs("song_url");
 }
 
-// What a client's own row says of its player, for those that are music bots.
-void take_client(Tab& tab, const Row& row)
-{
-    // People have a playlist too: the one with the number 0.
-    const bool has_player = std::ranges::any_of(row, [](const auto& entry) {
-        return is_of_player(entry.first) && !(entry.first == "client_playlist_id" && entry.second == "0");
-    });
-    const std::optional<Bot> bot = has_player ? find_bot(tab, int_of(row, "clid")) : std::nullopt;
-    if (!bot)
-        return;
-    Row of_player = row;
-    std::erase_if(of_player, [](const auto& entry) { return !is_of_player(entry.first); });
-    take_player(tab, bot->database, of_player);
-}
-
 // The server may leave the playlist out; while one is being loaded, nobody can tell which is meant.
 std::int64_t playlist_of(const Tab& tab, const TabBots& bots, const Row& row)
 {
@@ -72,6 +57,15 @@ void take_song(Tab& tab, TabBots& bots, const Row& row)
         *known = std::move(track);
     else if (list->second.size() < most_songs)
         list->second.push_back(std::move(track));
+}
+
+void take_listed_song(Tab& tab, TabBots& bots, const Row& row)
+{
+    const auto loading = bots.loading.find(playlist_of(tab, bots, row));
+    if (loading == bots.loading.end())
+        take_song(tab, bots, row);
+    else if (loading->second.size() < most_songs)
+        loading->second.push_back(track_from(row));
 }
 
 void drop_track(Tab& tab, TabBots& bots, const Row& row)
@@ -188,6 +182,20 @@ void take_player(Tab& tab, std::int64_t database_id, const Row& row)
         player[key] = value;
 }
 
+void take_client(Tab& tab, std::int64_t client_id, const Row& row)
+{
+    // People have a playlist too: the one with the number 0.
+    const bool has_player = std::ranges::any_of(row, [](const auto& entry) {
+        return is_of_player(entry.first) && !(entry.first == "client_playlist_id" && entry.second == "0");
+    });
+    const std::optional<Bot> bot = has_player ? find_bot(tab, client_id) : std::nullopt;
+    if (!bot)
+        return;
+    Row of_player = row;
+    std::erase_if(of_player, [](const auto& entry) { return !is_of_player(entry.first); });
+    take_player(tab, bot->database, of_player);
+}
+
 void on_row(Tab& tab, const codec::ParsedCommand& item)
 {
     const std::string_view name = item.name;
@@ -199,11 +207,13 @@ void on_row(Tab& tab, const codec::ParsedCommand& item)
     else if (name.starts_with("notifymusic"))
         take_player(tab, int_of(item.row, "bot_id"), item.row);
     else if (name == "notifyclientupdated" || name == "notifycliententerview")
-        take_client(tab, item.row);
+        take_client(tab, int_of(item.row, "clid"), item.row);
     else if (name == "notifyclientleftview")
         bots.details.erase(int_of(item.row, "clid"));
     else if (name == "notifyplaylistsongadd")
         take_song(tab, bots, item.row);
+    else if (name == "notifyplaylistsonglist")
+        take_listed_song(tab, bots, item.row);
     else if (name == "notifyplaylistsongremove")
         drop_track(tab, bots, item.row);
     else if (name == "notifyplaylistinfo" && bots.playlist_infos.size() < most_playlists)

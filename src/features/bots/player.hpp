@@ -28,7 +28,9 @@ struct TabBots {
     std::map<std::int64_t, std::vector<Track>> tracks; // by playlist, in its order
     std::map<std::int64_t, Row> playlist_infos;
     std::set<std::pair<std::int64_t, std::int64_t>> title_lookups; // bot and song
-    std::set<std::int64_t> loading; // playlists
+    // Playlists that are being loaded, with the songs that came by notification. The server may send them after its
+    // answer.
+    std::map<std::int64_t, std::vector<Track>> loading;
     std::int64_t last_loaded = 0;
     std::set<std::pair<std::string, std::int64_t>> complained; // a failed command and its bot or playlist
 };
@@ -51,6 +53,8 @@ const Track* find_track(Tab& tab, const Row& view);
 
 // What the server says of a bot's player, in a notification or an answer.
 void take_player(Tab& tab, std::int64_t database_id, const Row& row);
+// What a client's own row says of its player, for those that are music bots.
+void take_client(Tab& tab, std::int64_t client_id, const Row& row);
 
 // Every row from the server.
 void on_row(Tab& tab, const codec::ParsedCommand& item);
