@@ -107,7 +107,10 @@ async function theirs(size) {
     response.end();
   }).listen(0, '127.0.0.1');
   await once(web, 'listening');
-  run.after(() => web.close().closeAllConnections());
+  run.after(() => {
+    web.close();
+    web.closeAllConnections();
+  });
   const address = `http://127.0.0.1:${web.address().port}/`;
   const chromium = startChromium(desk, address, ['--kiosk', '--auto-select-desktop-capture-source=Entire screen']);
   // A page captures only after a click.

@@ -90,9 +90,12 @@ export class Chromium {
     const chromium = Object.assign(new Chromium(), { answer, candidate });
     const web = createServer((request, response) => chromium.serve(request, response)).listen(0, '127.0.0.1');
     await once(web, 'listening');
-    test.after(() => web.close().closeAllConnections());
+    test.after(() => {
+      chromium.isOver = true;
+      web.close(); // answers nothing in Debian's Node
+      web.closeAllConnections();
+    });
     startChromium(desk, `http://127.0.0.1:${web.address().port}/`);
-    test.after(() => (chromium.isOver = true));
     return chromium;
   }
 

@@ -1,5 +1,6 @@
 // The real program when things go wrong: it keeps running, loses nothing that was stored, and says what happened.
 import assert from 'node:assert/strict';
+import { execFileSync } from 'node:child_process';
 import { createSocket } from 'node:dgram';
 import { once } from 'node:events';
 import { existsSync, readdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
@@ -210,10 +211,7 @@ test('trouble with the data folder', async (t) => {
       [...before.bookmarks, ...confirmed].filter((label) => !bookmarks.includes(label)),
       [],
     );
-    assert.deepEqual(
-      readdirSync(data, { recursive: true }).filter((name) => name.includes('.corrupt')),
-      [],
-    );
+    assert.equal(execFileSync('find', [data, '-name', '*.corrupt*'], { encoding: 'utf8' }), '');
     ann.program.kill();
     await ann.program.ended();
   });
