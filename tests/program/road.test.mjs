@@ -74,7 +74,7 @@ test('two people meet on a server', async (t) => {
     await bob.hearsNothing();
 
     await ann.choose('Bob', 'Whisper');
-    await ann.readsInLog('Whisper an Bob aktiv');
+    await ann.readsInLog('You are whispering to Bob');
     await bob.hearsVoice();
     await bob.program.sees('Ann', '.tree-row.whispering');
     await bob.program.screenshot('road-whisper');
