@@ -90,10 +90,10 @@ export const WhisperHoldSchema = z.object({
 });
 export type WhisperHold = z.input<typeof WhisperHoldSchema>;
 
-/** While a plugin places the voices, it says neither name nor place. */
+/** While a plugin places the voices, it says neither name nor place; who was placed by number alone has no name. */
 export const SpatialClientSchema = z.object({
   clientId: count,
-  nickname: text.optional(),
+  nickname: text.nullish(),
   /** To the right and to the back, in metres from the listener, up to 10. */
   uiX: number.optional(),
   uiZ: number.optional(),
