@@ -84,6 +84,7 @@ struct Core {
     Core()
     {
         Setup setup = assemble(folder.path, desktop);
+        setup.services = {{"*", ""}};
         setup.voice = [](App&) { return std::make_shared<tests::MadeUpVoice>(); };
         setup.dial = [this](App&) -> link::Dial {
             return [this](link::ConnectParams params, link::Listener listener) {
