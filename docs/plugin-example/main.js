@@ -34,7 +34,7 @@ export async function activate({ events, storage, log }) {
   log.info('the board is at port', server.address().port);
 }
 
-// What "Open" in the settings does.
+// What choosing the plugin in the menu does.
 export async function openUi() {
   if (board && !board.isDestroyed()) return board.focus();
   board = new BrowserWindow({ width: 360, height: 420, backgroundColor: '#1f2329', show: false });

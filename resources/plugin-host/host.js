@@ -20,7 +20,8 @@ async function ask(permission, op, args = {}) {
 const guarded = async (...request) => (await ask(...request)) ?? undefined;
 
 function formatted(value) {
-  if (value instanceof Error) return value.stack || value.message;
+  // This engine's stack lists the calls alone.
+  if (value instanceof Error) return `${value}\n${value.stack ?? ''}`.trimEnd();
   if (typeof value === 'string') return value;
   try {
     return JSON.stringify(value) ?? '';
@@ -29,13 +30,14 @@ function formatted(value) {
   }
 }
 
+// Nobody sees the console of a hidden page, so it writes into the program's log too.
 const logger =
   (level) =>
   (...args) => {
-    (console[level] ?? console.log)(`[plugin:${info.id}]`, ...args);
     rpc('log', { level, text: args.map(formatted).join(' ') }).catch(() => {});
   };
 const log = { info: logger('info'), warn: logger('warn'), error: logger('error') };
+Object.assign(console, log, { log: log.info, debug: log.info });
 
 const subscription = (kind) => (handler) => {
   requirePermission(`events.${kind}`);

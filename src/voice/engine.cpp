@@ -80,7 +80,7 @@ void Engine::update_threads()
     // While the microphone is being tested, the user talks to themself.
     controls.audience =
         controls.level_test ? std::nullopt : whisper.audience(view.transmitting_connection, view.may_whisper);
-    controls.whisper_held = whisper.is_held();
+    controls.whisper_held = whisper.opens_microphone();
     const Terms now{controls.audience, controls.ptt_held || !prefs().push_to_talk, controls.whisper_held};
     if (std::exchange(terms, now) != now)
         controls.since_position = capture->position();
@@ -204,13 +204,13 @@ void Engine::start_whisper(json target)
     emit_state();
 }
 
-bool Engine::hold_whisper(const std::string& connection_id)
+bool Engine::hold_whisper(const std::string& connection_id, bool opens_microphone)
 {
     if (whisper.target.is_null()) {
         log::warn("[whisper] hold ignored — no whisper target set");
         return false;
     }
-    if (!whisper.hold(connection_id)) {
+    if (!whisper.hold(connection_id, opens_microphone)) {
         outbox.emit("voice:on-whisper-error",
                     {{"code", "list_empty"}, {"message", "Whisperliste ist leer"}, {"targetCount", 0}});
         return false;

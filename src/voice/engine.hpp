@@ -41,8 +41,9 @@ public:
     void set_ptt_held(bool held);
     void start_whisper(json target);
     const json& whisper_target() const { return whisper.target; }
-    // The target's ids are those of that connection. False when they name nobody.
-    bool hold_whisper(const std::string& connection_id);
+    // The target's ids are those of that connection. False when they name nobody. Without `opens_microphone` only what
+    // the user says anyway goes to them.
+    bool hold_whisper(const std::string& connection_id, bool opens_microphone = true);
     void set_whisper_list(const std::string& connection_id, protocol::WhisperTargets targets);
     void configure_whisper_holds(const json& holds);
     hotkeys::Hotkeys hotkeys;

@@ -12,7 +12,7 @@ protocol::WhisperTargets whisper_targets(const json& payload, std::uint64_t leas
     return {.channels = id_list(payload, "channelIds", least, UINT64_MAX), .clients = {clients.begin(), clients.end()}};
 }
 
-bool Whisper::hold(const std::string& connection_id)
+bool Whisper::hold(const std::string& connection_id, bool opens_microphone)
 {
     protocol::WhisperTargets targets = whisper_targets(target, 1);
     if (const std::string user = text(target, "userId"); targets.clients.empty() && user.starts_with("u-"))
@@ -22,6 +22,7 @@ bool Whisper::hold(const std::string& connection_id)
         return false;
     held = {connection_id, std::move(targets)};
     held_list_id = opt_text(target, "listId");
+    held_opens_microphone = opens_microphone;
     return true;
 }
 

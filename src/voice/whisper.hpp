@@ -9,11 +9,13 @@ public:
     // The page's record of whom the next hold is for; null when there is none.
     json target;
 
-    // Takes the ids from the target. False when it has none; an earlier hold then goes on.
-    bool hold(const std::string& connection_id);
+    // Takes the ids from the target. False when it has none; an earlier hold then goes on. Either the voice is sent
+    // whatever keys and level say, or only its way changes.
+    bool hold(const std::string& connection_id, bool opens_microphone = true);
     // True when there was a hold.
     bool release();
     bool is_held() const { return held.has_value(); }
+    bool opens_microphone() const { return held && held_opens_microphone; }
     bool is_held_on(const std::string& connection_id) const { return held && held->connection_id == connection_id; }
     // Whether the hold came from a list that isn't among these {"id", "binding"}.
     bool is_held_list_missing_from(const json& holds) const;
@@ -29,6 +31,7 @@ public:
 private:
     std::optional<Audience> held, list;
     std::optional<std::string> held_list_id;
+    bool held_opens_microphone = false;
 };
 
 // "clientIds" and "channelIds", without the ids below `least` and those that no client can have.

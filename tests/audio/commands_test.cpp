@@ -20,15 +20,6 @@ struct Voice : testing::Test, Lamps, Studio {
 
     std::size_t state_events() { return rig.events("voice:on-state-changed").size(); }
 
-    // What one loud frame becomes.
-    protocol::Uplink next_frame(const Ear& ear)
-    {
-        const std::size_t before = ear.heard().size();
-        sound.speak(tone(frame_size));
-        rig.loop.until([&] { return ear.heard().size() > before && !ear.heard().back().opus.empty(); });
-        return ear.heard().back();
-    }
-
     float loudness_of(std::uint16_t client, const std::string& connection = "a")
     {
         hear(connection, client, tone(6 * frame_size));

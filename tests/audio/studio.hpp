@@ -107,6 +107,15 @@ struct Studio {
         return ear;
     }
 
+    // What one loud frame becomes.
+    protocol::Uplink next_frame(const Ear& ear)
+    {
+        const std::size_t before = ear.heard().size();
+        sound.speak(tone(frame_size));
+        rig.loop.until([&] { return ear.heard().size() > before && !ear.heard().back().opus.empty(); });
+        return ear.heard().back();
+    }
+
     // A burst from that client, with its end.
     void hear(const std::string& connection, std::uint16_t client, std::span<const float> samples)
     {

@@ -347,11 +347,11 @@ TEST_F(Plugins, WhateverItChangedIsTheUsersAgain)
     put_file(folder() / "long.wav", voice::dsp::encode_wav(std::vector<std::int16_t>(480'000, 9000)));
     ask("voice.setClientVolume", {{"clientId", 3}, {"volume", 0}});
     ask("voice.setClientMuted", {{"clientId", 4}, {"muted", true}});
-    ask("voice.setWhisperTargets", {{"clientIds", {3, "4", 3, 0}}});
+    ask("voice.setWhisperTargets", {{"clientIds", {3}}});
     ask("voice.playTransmitSound", {{"filePath", "long.wav"}, {"muteMic", true}, {"hearLocal", false}});
     const int port = ask("http.listen")["port"];
     ask("window.open", {{"winId", 1}, {"url", fmt::format("http://localhost:{}/", port)}});
-    EXPECT_EQ(state()["whisperTarget"], json({{"channelIds", json::array()}, {"clientIds", {3}}}));
+    EXPECT_EQ(state()["whisperHeld"], true);
 
     auto loudness_of = [&](std::uint16_t client) {
         hear("a", client, tone(6 * frame_size));
@@ -366,6 +366,27 @@ TEST_F(Plugins, WhateverItChangedIsTheUsersAgain)
     EXPECT_EQ(rig.desktop_lines("close").size(), 2u);
     const auto again = rig.loop.wait(platform::run_program({"curl", "-s", fmt::format("http://127.0.0.1:{}/", port)}));
     EXPECT_EQ(again->status, 7); // nobody listens
+}
+
+TEST_F(Plugins, AWhisperTakesOnlyWhatTheUserSays)
+{
+    const auto ear = connect("a");
+    rig.get("voice:set-voice-activation", {{"enabled", false}, {"pushToTalk", true}});
+    ask("voice.setWhisperTargets", {{"clientIds", {3, "4", 3, 0}}});
+    EXPECT_EQ(state()["whisperTarget"],
+              json({{"channelIds", json::array()}, {"clientIds", {3}}, {"label", "The <own>"}}));
+    sound.speak(tone(3 * frame_size));
+    rig.get("voice:set-ptt-held", true);
+    EXPECT_EQ(next_frame(*ear).whisper, (protocol::WhisperTargets{.clients = {3}}));
+    EXPECT_EQ(ear->heard().size(), 1u);
+    ask("voice.clearWhisper");
+    EXPECT_EQ(next_frame(*ear).whisper, std::nullopt);
+
+    // The user's own is none of its business.
+    rig.get("voice:start-whisper", {{"clientIds", {5}}});
+    rig.get("voice:set-whisper-held", true);
+    ask("voice.clearWhisper");
+    EXPECT_EQ(next_frame(*ear).whisper, (protocol::WhisperTargets{.clients = {5}}));
 }
 
 TEST_F(Plugins, ACrashedPageKeepsNothing)

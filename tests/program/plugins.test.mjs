@@ -97,6 +97,31 @@ test('plugins run beside the page', async (t) => {
     });
   });
 
+  await step('a window does what it is asked while it opens', async () => {
+    await inPlugin(program, async (context, require) => {
+      const { BrowserWindow } = require('electron');
+      const page = `http://127.0.0.1:${require('fs').readFileSync('port', 'utf8')}/`;
+      const [closed, shown] = ['Closed early', 'Shown early'].map((title) => {
+        const window = new BrowserWindow({ title, show: title === 'Closed early' });
+        window.loadURL(page);
+        return window;
+      });
+      closed.close();
+      shown.show();
+      await new Promise((end) => closed.once('closed', end));
+    });
+    const titles = () => desk.run('wmctrl', '-l');
+    await until(() => titles().includes('Shown early'), 'the window');
+    assert.ok(!titles().includes('Closed early'));
+  });
+
+  await step('its exceptions are in the log', async () => {
+    await inPlugin(program, () => void Promise.reject(new TypeError('a promise broke')));
+    const [log] = readdirSync(`${program.data}/logs`);
+    const line = 'unhandled rejection TypeError: a promise broke';
+    await until(() => readFileSync(`${program.data}/logs/${log}`, 'utf8').includes(line), 'the log line');
+  });
+
   await step('it gets to nobody else', async () => {
     const gained = await inPlugin(program, async () => {
       const found = [];

@@ -177,7 +177,7 @@ function viewMenu(): Entry[] {
 async function pluginEntries(): Promise<Entry[]> {
   const plugins = (await orNothing(orvaneInvoke('plugins:list'))) ?? [];
   const entries = plugins
-    .filter((plugin) => plugin.enabled && plugin.ui?.openable)
+    .filter((plugin) => plugin.enabled && (plugin.canOpenUi || plugin.ui?.openable))
     .sort((one, other) => one.name.localeCompare(other.name, 'de'))
     .map(({ id, name, canOpenUi }) =>
       canOpenUi

@@ -44,6 +44,7 @@ export class BrowserWindow extends EventEmitter {
   #options;
   #title;
   #visible;
+  #loading; // settles when no page is being opened; undefined before the first one
   #opened = false;
   #destroyed = false;
 
@@ -66,7 +67,13 @@ export class BrowserWindow extends EventEmitter {
     return windows.get(id) ?? null;
   }
 
-  async loadURL(url) {
+  loadURL(url) {
+    const opening = this.#open(url);
+    this.#loading = Promise.allSettled([this.#loading, opening]);
+    return opening;
+  }
+
+  async #open(url) {
     if (this.#destroyed) throw new Error('Object has been destroyed');
     const { width, height, minWidth, minHeight, resizable, alwaysOnTop, backgroundColor } = this.#options;
     const options = { width, height, minWidth, minHeight, resizable, alwaysOnTop, backgroundColor };
@@ -85,7 +92,9 @@ export class BrowserWindow extends EventEmitter {
     );
   }
 
+  /** What is asked while the window opens, happens when it is there. */
   async #ask(action, more = {}) {
+    await this.#loading;
     if (this.#opened && !this.#destroyed) await rpc('window.action', { winId: this.id, action, ...more });
   }
   #act(action, more) {
@@ -108,8 +117,8 @@ export class BrowserWindow extends EventEmitter {
     this.#act('focus');
   }
   close() {
-    if (this.#opened) this.#act('close');
-    else this.#closed();
+    if (!this.#loading) this.#closed();
+    else this.#loading.then(() => (this.#opened ? this.#act('close') : this.#closed()));
   }
   destroy() {
     this.close();

@@ -179,12 +179,13 @@ export class Server extends EventEmitter {
   }
 
   listen(...args) {
-    let port = 0;
+    let wanted;
     for (const value of args) {
       if (typeof value === 'function') this.once('listening', value);
-      else if (port === 0 && /^\d+$/.test(String(value))) port = Number(value);
-      else if (typeof value === 'object' && value !== null && 'port' in value) port = Number(value.port) || 0;
+      else if (typeof value === 'object' && value !== null && 'port' in value) wanted = value.port;
+      else if (/^\d+$/.test(String(value))) wanted ??= value; // a second number is the backlog
     }
+    const port = Number(wanted) || 0;
     rpc('http.listen', { port }).then(
       (answer) => {
         this.#port = answer.port;

@@ -225,8 +225,10 @@ Task<Outcome> run_script(Caller caller, std::string label, std::string script)
     const std::optional<Url> page = Url::parse(window ? window->address : "");
     const bool is_own =
         page && desktop::is_plugin_page(*page) && caller.host->servers.contains(page->port.value_or(80));
-    if (!is_own || !co_await caller.app->desktop.run_script(label, script, page->origin()))
+    if (!is_own)
         co_return refuse("Plugin-Fenster: Skripte laufen nur in Seiten eigener Server");
+    if (!co_await caller.app->desktop.run_script(label, script, page->origin()))
+        co_return refuse("Plugin-Fenster: ungültiges Skript");
     co_return nullptr;
 }
 

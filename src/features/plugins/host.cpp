@@ -69,10 +69,7 @@ void give_back_voice(App& app, Host& host, const char* reason)
         log::info("[spatial] restored {} client gain(s) set by {} (plugin {})", host.volumes.size(), host.id, reason);
     if (transmits)
         engine.stop_transmit_sound();
-    if (!host.whisper_target.is_null() && engine.whisper_target() == host.whisper_target) {
-        engine.end_whisper_hold();
-        engine.start_whisper(nullptr);
-    }
+    end_whisper(app, host);
 }
 
 } // namespace
@@ -143,6 +140,7 @@ Task<Result<>> start_host(App* app, Installed plugin)
         tear_down(*app, host, true);
         co_return fail(activated.error());
     }
+    host->activated = true;
     host->opens_ui = member(*activated, "hasOpenUi") == json(true);
     log::info("[plugins] started {} v{}", id, plugin.manifest.version);
     co_return {};
@@ -176,6 +174,15 @@ void give_back(App& app, Host& host, const char* reason)
     }
     for (const auto& [number, answer] : std::exchange(host.calls, {}))
         answer(fail(fmt::format("Plugin {} wurde beendet", host.id)));
+}
+
+void end_whisper(App& app, Host& host)
+{
+    const json target = std::exchange(host.whisper_target, nullptr);
+    if (voice::Engine& engine = audio::engine(app); !target.is_null() && engine.whisper_target() == target) {
+        engine.end_whisper_hold();
+        engine.start_whisper(nullptr);
+    }
 }
 
 void tear_down(App& app, const HostRef& host, bool crashed)

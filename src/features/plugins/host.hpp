@@ -34,6 +34,7 @@ struct Host {
     std::string label; // of its hidden window
 
     bool key_taken = false;
+    bool activated = false;
     bool opens_ui = false;
     bool torn_down = false;
     Later<bool>::Giver on_ready;
@@ -41,6 +42,7 @@ struct Host {
     std::map<std::uint64_t, std::string> bodies; // of requests to its servers, for its page to fetch
     std::map<std::string, std::string> pieces; // of long calls that are still coming
     Pace pace;
+    std::size_t logged = 0; // bytes
     Loop::Time next_link{}; // a loop of links would fill the screen with browser windows
     Gate file_work, dialogs; // one after another, so that a plugin takes neither the whole pool nor the whole screen
 
@@ -84,6 +86,8 @@ void give_back(App& app, Host& host, const char* reason);
 // The same, and ends it at once.
 void tear_down(App& app, const HostRef& host, bool crashed = false);
 void tear_down_all(App& app);
+// Only its own. The user's goes on: what is meant for one person must not go to the whole channel.
+void end_whisper(App& app, Host& host);
 
 // Has the host's page run a method; its answer, or an error when that takes longer.
 Task<Reply> call_host(App* app, HostRef host, std::string method, json arguments, Loop::Time limit);

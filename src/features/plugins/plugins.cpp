@@ -111,10 +111,10 @@ Task<Reply> install_from_url(Ctx ctx, json payload)
         ctx.app, co_await install_from(ctx.app, text(payload, "catalogId"), text(payload, "downloadUrl")));
 }
 
-// It may have been disabled, or removed, while this waited for its turn.
+// It may have been disabled, or removed, while this waited for its turn. One that is just starting holds the turn.
 Task<Result<HostRef>> running_host(App* app, std::string id)
 {
-    if (HostRef host = app->part<Hosts>().by_id(id))
+    if (HostRef host = app->part<Hosts>().by_id(id); host && host->activated)
         co_return host;
     {
         const Gate::Pass turn = co_await app->part<Hosts>().operations.enter();

@@ -3,6 +3,7 @@
 #include "features/plugins/connections.hpp"
 #include "features/plugins/files.hpp"
 #include "features/plugins/watch.hpp"
+#include "session/audio.hpp"
 #include "voice/engine.hpp"
 #include "voice/wav.hpp"
 
@@ -131,10 +132,11 @@ Outcome reset_scene(const Caller& caller, const json&)
 
 Outcome clear_whisper(const Caller& caller, const json&)
 {
-    engine(caller).end_whisper_hold();
+    end_whisper(*caller.app, *caller.host);
     return nullptr;
 }
 
+// The user is told the plugin's name, and can end it. The plugin can't open the microphone.
 Outcome aim_whisper(const Caller& caller, const json& arguments)
 {
     json ids = json::array();
@@ -143,8 +145,11 @@ Outcome aim_whisper(const Caller& caller, const json& arguments)
             ids.push_back(id);
     if (ids.empty())
         return clear_whisper(caller, arguments);
-    caller.host->whisper_target = {{"channelIds", json::array()}, {"clientIds", ids}};
-    engine(caller).start_whisper(caller.host->whisper_target);
+    const auto& [app, host] = caller;
+    host->whisper_target = {{"channelIds", json::array()}, {"clientIds", ids}, {"label", host->manifest.name}};
+    engine(caller).start_whisper(host->whisper_target);
+    if (const TabRef tab = voice_tab(*app); tab && engine(caller).hold_whisper(tab->id, false))
+        session::aim_whisper(app->directory, tab->id);
     return nullptr;
 }
 
