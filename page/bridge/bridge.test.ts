@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import { backEnd } from '../testing/backEnd';
-import { orvaneInvoke, orvaneOn } from '.';
+import { holdWindowOpen, installBridge, orvaneInvoke, orvaneOn } from '.';
 
 test('bytes travel as lists, and a view only with its own window', async () => {
   const buffer = Uint8Array.from({ length: 16 }, (_, i) => i).buffer;
@@ -21,4 +21,21 @@ test('a listener that throws or leaves does not disturb the others', () => {
   stop();
   backEnd.emit('app:on-quit-confirm');
   expect(heard.mock.calls).toEqual([[], []]);
+});
+
+test('what holds a window decides when it closes, also by the desktop', async () => {
+  installBridge();
+  const close = async () => {
+    dispatchEvent(new Event('yorn:close'));
+    await Promise.resolve();
+    return backEnd.windowOperations.length;
+  };
+  const answers = [false, true];
+  const letGo = holdWindowOpen(() => answers.shift()!);
+  expect([await close(), await close()]).toEqual([0, 1]);
+  const stop = holdWindowOpen();
+  letGo();
+  expect(await close()).toBe(1);
+  stop();
+  expect(await close()).toBe(2);
 });

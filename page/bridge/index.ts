@@ -1,9 +1,9 @@
 import type { Answer, EventArgument, Payload } from '../contract/calls';
 import type { CommandChannel, EventChannel } from '../contract/channels';
-import { closeWindow, holdWindowOpen, shell } from './shell';
+import { closeWindow, holdWindowOpen, leaveWindow, shell } from './shell';
 
 export { IPC_CHANNELS } from '../contract/channels';
-export { closeWindow, holdWindowOpen, shell };
+export { closeWindow, holdWindowOpen, leaveWindow, shell };
 
 type Handler = (...args: never[]) => void;
 type PayloadArguments<C extends CommandChannel> = undefined extends Payload<C> ? [payload?: Payload<C>] : [Payload<C>];
@@ -100,5 +100,6 @@ function getPathForFile({ name }: File): string {
 
 export function installBridge(): void {
   if (isOrvaneAvailable()) window.close = () => void closeWindow();
+  window.addEventListener('yorn:close', () => void closeWindow());
   Object.assign(window, { orvane: { invoke: orvaneInvoke, send: orvaneSend, on: orvaneOn, getPathForFile } });
 }

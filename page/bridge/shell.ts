@@ -7,6 +7,8 @@ export interface Shell {
   listen(channel: string, listener: (args: unknown) => void): () => void;
   close(): Promise<void>;
   destroy(): Promise<void>;
+  /** While it is held, a close by the desktop (Alt+F4) only sends the event "yorn:close" to this page. */
+  hold(held: boolean): Promise<void>;
   minimize(): Promise<void>;
   toggleMaximize(): Promise<void>;
   isMaximized(): Promise<boolean>;
@@ -34,16 +36,30 @@ export function shell(): Shell {
   return window.yornShell;
 }
 
-let holds = 0;
+type MayClose = () => boolean | Promise<boolean>;
 
-/** Until the answer is called, the page doesn't close its window: for what must not be torn off. */
-export function holdWindowOpen(): () => void {
-  holds++;
-  return () => void holds--;
+const holds = new Set<{ mayClose: MayClose }>();
+
+/** For what must not be torn off: until the answer is called, the window closes only if this allows it. */
+export function holdWindowOpen(mayClose: MayClose = () => false): () => void {
+  const hold = { mayClose };
+  const tell = () => window.yornShell?.hold(holds.size > 0).catch(() => {});
+  holds.add(hold);
+  void tell();
+  return () => {
+    holds.delete(hold);
+    void tell();
+  };
 }
 
+/** However it is closed: by its buttons, by a key or by the desktop. */
 export async function closeWindow(): Promise<void> {
-  if (holds > 0) return;
+  for (const { mayClose } of [...holds]) if (!(await mayClose())) return;
+  await leaveWindow();
+}
+
+/** Without asking what holds it. */
+export async function leaveWindow(): Promise<void> {
   try {
     await shell().close();
   } catch (error) {

@@ -46,6 +46,7 @@ export const madeUpShell: Shell = {
   },
   close: noting('close'),
   destroy: noting('destroy'),
+  hold: async () => {},
   minimize: noting('minimize'),
   toggleMaximize: noting('toggleMaximize'),
   startDragging: noting('startDragging'),

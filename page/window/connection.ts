@@ -2,7 +2,7 @@
 // and hears goes through here, so that none acts on another server than the one it shows.
 import { useCallback, useEffect, useMemo, useRef, useState } from 'react';
 import { create } from 'zustand';
-import { closeWindow, isOrvaneAvailable, orvaneInvoke, orvaneOn } from '../bridge';
+import { isOrvaneAvailable, leaveWindow, orvaneInvoke, orvaneOn } from '../bridge';
 import type {
   Answer,
   ConnectionsSnapshot,
@@ -69,7 +69,7 @@ export function closeWithPinnedConnection(): void {
   if (!isOrvaneAvailable()) return;
   const closeIf = (ended: (id: string) => boolean) => {
     const id = pinnedIn(queryOf());
-    if (id && ended(id)) void closeWindow();
+    if (id && ended(id)) void leaveWindow();
   };
   orvaneOn('connection:on-connections-changed', (snapshot) => closeIf((id) => ENDED.includes(stateIn(snapshot, id))));
   orvaneOn('connection:on-state-changed', (event) => {

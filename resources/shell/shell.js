@@ -76,6 +76,7 @@ if (location.pathname === '/index.html') {
     },
     close: () => request('window', 'close'),
     destroy: () => request('window', 'destroy'),
+    hold: (held) => request('window', 'hold', held),
     minimize: () => request('window', 'minimize'),
     toggleMaximize: () => request('window', 'toggle-maximize'),
     isMaximized: () => request('window', 'is-maximized'),

@@ -1,9 +1,10 @@
 import { act, fireEvent, screen, waitFor, within } from '@testing-library/react';
 import { beforeEach, expect, test } from 'vitest';
+import { closeWindow } from '../../bridge';
 import type { ChannelFileEntry } from '../../contract';
 import { ConfirmHost } from '../../ui/confirm';
 import { backEnd } from '../../testing/backEnd';
-import { answerAsServer } from '../../testing/server';
+import { answerAsServer, lateAnswer } from '../../testing/server';
 import { fillIn, press, showInEnglish } from '../../testing/views';
 import ChannelFilesWindow from './ChannelFilesWindow';
 import {
@@ -138,6 +139,20 @@ test('one failure among several is told, and the others are deleted', async () =
   fireEvent.click(within(await screen.findByRole('alertdialog')).getByRole('button', { name: 'Delete' }));
   await screen.findByText('“notes.txt” was not deleted: in use');
   await waitFor(() => expect(selected()).toEqual(['notes.txt']));
+});
+
+test('the window asks before it leaves with files undone', async () => {
+  const added = lateAnswer();
+  backEnd.answer('bot:add-file-song', added.ask);
+  await open('&pickAudioForBotId=b-5');
+  fireEvent.doubleClick(entry('song.mp3'));
+  for (const name of ['Cancel', 'Close window']) {
+    act(() => void closeWindow());
+    expect(backEnd.windowOperations).toEqual([]);
+    await press(name);
+  }
+  await waitFor(() => expect(backEnd.windowOperations).toEqual(['close']));
+  await act(async () => added.give(null));
 });
 
 test('dropped files go up under their own names, empty ones stay here', async () => {

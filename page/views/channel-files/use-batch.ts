@@ -1,11 +1,21 @@
 import { useState } from 'react';
+import { holdWindowOpen } from '../../bridge';
 import { errorText } from '../../bridge/errors';
+import { t } from '../../i18n';
+import { askConfirm } from '../../ui/confirm';
 import { useAction } from '../../window/use-action';
 
 export interface Batch {
   index: number;
   count: number;
 }
+
+const mayClose = () =>
+  askConfirm({
+    title: t('window.close'),
+    message: t('channelFiles.closeWhileBusy'),
+    confirmLabel: t('window.close'),
+  });
 
 /** What is done to several files, one after the other. One that fails is told of, and the next one follows. */
 export function useBatch() {
@@ -20,6 +30,7 @@ export function useBatch() {
     failure: (item: Item, error: string) => string,
   ): Promise<Item[]> {
     const done: Item[] = [];
+    const letGo = holdWindowOpen(mayClose);
     for (const [at, item] of items.entries()) {
       if (items.length > 1) setBatch({ index: at + 1, count: items.length });
       try {
@@ -28,6 +39,7 @@ export function useBatch() {
         setError(failure(item, errorText(problem)));
       }
     }
+    letGo();
     setBatch(undefined);
     return done;
   }

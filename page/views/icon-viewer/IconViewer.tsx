@@ -26,7 +26,7 @@ export default function IconViewer() {
     emptiesOnFailure: true,
   });
   useConnectionEvent('icons:on-changed', () => void reload());
-  const action = useAction();
+  const action = useAction('', { holdsWindow: true });
   const [selected, setSelected] = useState(Number(query.get('iconId')) >>> 0);
   const [picked, setPicked] = useState(false);
   const icons = data?.icons ?? [];

@@ -1,6 +1,6 @@
 import './updater.css';
 import { useCallback, useEffect, useLayoutEffect, useRef, useState } from 'react';
-import { closeWindow, orvaneInvoke, orvaneOn } from '../../bridge';
+import { closeWindow, holdWindowOpen, orvaneInvoke, orvaneOn } from '../../bridge';
 import { errorText } from '../../bridge/errors';
 import type { UpdaterStatus } from '../../contract';
 import { useI18n } from '../../i18n';
@@ -206,11 +206,14 @@ export default function UpdaterWindow() {
 
   async function update() {
     setState(updater.begun);
+    const letGo = holdWindowOpen();
     try {
       await orvaneInvoke('updater:download');
     } catch (error) {
       console.warn('Download/apply failed:', error);
       setState((old) => updater.withRefusal(old, errorText(error)));
+    } finally {
+      letGo();
     }
   }
 

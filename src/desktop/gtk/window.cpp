@@ -116,7 +116,12 @@ void Window::begin_as_popout()
 void Window::watch_frame()
 {
     connect(window, "delete-event", [this](GtkWidget*, GdkEvent*) -> gboolean {
-        report(CloseRequested);
+        if (is_held) {
+            gtk_window_present(window); // the page may ask something
+            evaluate("dispatchEvent(new Event('yorn:close'));");
+        } else {
+            report(CloseRequested);
+        }
         return true;
     });
     connect(window, "configure-event", [this](GtkWidget*, GdkEventConfigure*) -> gboolean {
@@ -146,6 +151,7 @@ void Window::watch_loading()
     connect(view, "load-changed", [this](WebKitWebView*, WebKitLoadEvent step) {
         if (step == WEBKIT_LOAD_COMMITTED) {
             has_document = true;
+            is_held = false;
             if (late_route)
                 set_route(*std::exchange(late_route, {}));
             if (label == preview_label)
@@ -170,7 +176,7 @@ void Window::watch_loading()
     });
     connect(view, "web-process-terminated", [this](WebKitWebView*, WebKitWebProcessTerminationReason) {
         report(PageCrashed);
-        has_document = false;
+        has_document = is_held = false;
         if (is_popout(label)) // what it showed was drawn by its opener
             report(CloseRequested);
         if (bridge) // not at once: a page that always crashes would take a whole processor
@@ -361,6 +367,8 @@ Result<json> Window::operate(std::string_view operation, const json& argument)
         return nullptr;
     if (operation == "close" || operation == "destroy")
         report(CloseRequested);
+    else if (operation == "hold")
+        is_held = argument == true;
     else if (operation == "minimize")
         act(WindowAction::Minimize);
     else if (operation == "toggle-maximize")

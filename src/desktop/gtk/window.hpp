@@ -79,6 +79,7 @@ private:
     WindowState state;
     bool own_background;
     bool has_document = false;
+    bool is_held = false; // its page decides when it closes
     bool has_mailed_unasked = false;
     std::optional<std::string> late_route;
     Loop::Timer revival;
