@@ -37,11 +37,17 @@ test('the program starts into the tray, which shows its state and steers it', as
   assert.doesNotMatch(program.process.output, /\[ERROR\].*g_(variant|dbus)/);
 });
 
-test('without a tray the window shows, a late tray gets the icon, and a crashed page comes back', async (t) => {
+test('a tray that comes late is waited for, the window comes back when it goes, and a crashed page too', async (t) => {
   const desk = await deskFor(t);
-  const program = await hiddenStart(desk);
+  const starting = hiddenStart(desk);
+  const { pid } = await until(() => desk.children.find(({ spawnfile }) => spawnfile.endsWith('yorn-driven')));
+  await until(() => desk.run('pgrep', '-P', pid, '-f', 'WebKitWebProcess'));
+  const panel = await startPanel(desk);
+  const program = await starting;
+  assert.match((await panel.icon()).layout(), /Show Orvane Yorn/);
+  assert.deepEqual(windowsOn(desk), []);
+  desk.end(panel);
   const main = await windowTitled(desk, 'Orvane Yorn');
-  assert.match((await (await startPanel(desk)).icon()).layout(), /Show Orvane Yorn/);
 
   const pageProcess = () => Number(desk.run('pgrep', '-P', program.process.pid, '-f', 'WebKitWebProcess'));
   const first = pageProcess();

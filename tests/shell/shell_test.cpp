@@ -137,6 +137,7 @@ TEST(ShellStart, IsHiddenOnlyWhenAllSpeaksForIt)
             if (tray)
                 give_tray(setup);
         });
+        rig.loop->advance(15s), rig.loop.settle(); // for a tray that comes late
         EXPECT_EQ(rig.desktop_lines("show").size(), visible);
     }
 }

@@ -26,10 +26,15 @@ bool wants_hidden_start(const App& app)
         && std::ranges::none_of(arguments, connect_url::is_connect_url) && starts_hidden(app);
 }
 
-// Without a tray a hidden window would be out of reach.
+// Without a tray a hidden window would be out of reach. At login the desktop's own may come up later than this program.
 Task<> show_unless_hidden(App* app, Later<bool> has_tray)
 {
-    if (!wants_hidden_start(*app) || !co_await has_tray)
+    bool hidden = wants_hidden_start(*app);
+    if (hidden && !co_await has_tray) {
+        co_await sleep(15s);
+        hidden = is_in_tray(*app);
+    }
+    if (!hidden)
         app->set_visible("main", true);
 }
 

@@ -179,11 +179,16 @@ void on_tray(App& app, const desktop::TrayEvent& event)
     }
 }
 
+bool is_in_tray(App& app)
+{
+    return app.part<Tray>().is_placed;
+}
+
 void hide_main_window(App& app)
 {
     if (const desktop::WindowState* main = app.window("main"); !main || !main->visible)
         return;
-    if (app.part<Tray>().is_placed)
+    if (is_in_tray(app))
         app.set_visible("main", false);
     else
         app.desktop.act("main", desktop::WindowAction::Minimize);

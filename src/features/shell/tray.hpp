@@ -7,6 +7,7 @@ namespace orvane_yorn::features::shell {
 // The value tells whether the desktop shows it.
 Later<bool> start_tray(App& app);
 void on_tray(App& app, const desktop::TrayEvent& event);
+bool is_in_tray(App& app);
 
 // Into the tray; where there is none to bring it back from, into the task bar.
 void hide_main_window(App& app);
