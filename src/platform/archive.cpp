@@ -1,17 +1,13 @@
 #include "platform/archive.hpp"
 
-#include "base/system.hpp"
 #include "base/text.hpp"
+#include "platform/paths.hpp"
 
-#include <algorithm>
 #include <archive.h>
 #include <archive_entry.h>
 #include <clocale>
-#include <fcntl.h>
-#include <fmt/format.h>
 #include <fstream>
 #include <glib.h>
-#include <unistd.h>
 
 namespace orvane_yorn::platform {
 namespace {
@@ -121,6 +117,28 @@ Result<> copy_file(const fs::path& source, const fs::path& target, Allowance& le
     return problem ? Result<>(system_error(problem)) : Result<>();
 }
 
+// An entry's name as a path below its folder; nothing when it leads out of it.
+std::optional<fs::path> enclosed_name(std::string_view name)
+{
+    const std::string slashed = replace_all(name, "\\", "/");
+    const bool has_drive = slashed.size() >= 2 && slashed[1] == ':' && g_ascii_isalpha(slashed[0]);
+    if (name.empty() || name.contains('\0') || slashed.starts_with('/') || has_drive)
+        return {};
+    std::vector<std::string_view> pieces;
+    for (std::string_view piece : split(slashed, '/')) {
+        if (piece == ".." && pieces.empty())
+            return {};
+        if (piece == "..")
+            pieces.pop_back();
+        else if (!piece.empty() && piece != ".")
+            pieces.push_back(piece);
+    }
+    fs::path path;
+    for (std::string_view piece : pieces)
+        path /= piece;
+    return path;
+}
+
 Result<> unpack_entry(const Reader& reader, archive_entry* entry, const fs::path& folder, const fs::path& name,
                       ArchiveKind kind, Allowance& left)
 {
@@ -172,20 +190,6 @@ Result<> copy_below(const fs::path& source, const fs::path& target, Allowance& l
     return problem ? Result<>(system_error(problem)) : Result<>();
 }
 
-fs::path resolved(const fs::path& path)
-{
-    std::error_code problem;
-    fs::path canonical = fs::weakly_canonical(path, problem);
-    if (problem)
-        canonical = fs::absolute(path, problem).lexically_normal();
-    return canonical.has_filename() ? canonical : canonical.parent_path();
-}
-
-fs::path temporary_path(std::string_view prefix, std::string_view suffix)
-{
-    return fs::path(g_get_tmp_dir()) / fmt::format("{}-{}{}", prefix, to_hex(random_bytes(16)), suffix);
-}
-
 } // namespace
 
 Result<> unpack(const fs::path& archive, const fs::path& folder, ArchiveKind kind, BadNames bad_names, Allowance left)
@@ -221,100 +225,6 @@ Result<> copy_folder(const fs::path& source, const fs::path& target, Allowance l
     if (is_inside(source, target))
         return fail("Der Ordner enthält sein eigenes Ziel");
     return copy_below(source, target, left);
-}
-
-std::optional<fs::path> enclosed_name(std::string_view name)
-{
-    const std::string slashed = replace_all(name, "\\", "/");
-    const bool has_drive = slashed.size() >= 2 && slashed[1] == ':' && g_ascii_isalpha(slashed[0]);
-    if (name.empty() || name.contains('\0') || slashed.starts_with('/') || has_drive)
-        return {};
-    std::vector<std::string_view> pieces;
-    for (std::string_view piece : split(slashed, '/')) {
-        if (piece == ".." && pieces.empty())
-            return {};
-        if (piece == "..")
-            pieces.pop_back();
-        else if (!piece.empty() && piece != ".")
-            pieces.push_back(piece);
-    }
-    fs::path path;
-    for (std::string_view piece : pieces)
-        path /= piece;
-    return path;
-}
-
-std::optional<fs::path> safe_relative(std::string_view name)
-{
-    if (name.contains('\0'))
-        return {};
-    fs::path path;
-    const std::string slashed = replace_all(name, "\\", "/");
-    for (std::string_view piece : split(slashed, '/')) {
-        if (piece == ".." || piece.contains(':'))
-            return {};
-        if (!piece.empty() && piece != ".")
-            path /= piece;
-    }
-    return path.empty() ? std::nullopt : std::optional(path);
-}
-
-std::optional<fs::path> file_within(const fs::path& folder, std::string_view name)
-{
-    const auto relative = safe_relative(name);
-    std::error_code ignored;
-    if (relative)
-        for (const fs::path& path : {folder / *relative, folder / relative->filename()})
-            if (fs::is_regular_file(path, ignored))
-                return path;
-    return {};
-}
-
-std::vector<fs::path> entries_of(const fs::path& folder)
-{
-    std::vector<fs::path> paths;
-    std::error_code problem;
-    for (fs::directory_iterator entry(folder, problem), end; !problem && entry != end; entry.increment(problem))
-        paths.push_back(*entry);
-    std::ranges::sort(paths);
-    return paths;
-}
-
-bool is_inside(const fs::path& folder, const fs::path& path)
-{
-    const fs::path root = resolved(folder), place = resolved(path);
-    return std::ranges::mismatch(root, place).in1 == root.end();
-}
-
-std::string extension(const fs::path& path)
-{
-    const std::string found = path.extension();
-    return valid_utf8(found) == found ? lower(found) : "";
-}
-
-Result<Temporary> Temporary::folder(std::string_view prefix)
-{
-    fs::path path = temporary_path(prefix, "");
-    if (mkdir(path.c_str(), 0700) != 0)
-        return system_error({errno, std::generic_category()});
-    return Temporary(std::move(path));
-}
-
-Result<Temporary> Temporary::file(std::string_view prefix, std::string_view suffix)
-{
-    fs::path path = temporary_path(prefix, suffix);
-    const int file = open(path.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0600);
-    if (file < 0)
-        return system_error({errno, std::generic_category()});
-    close(file);
-    return Temporary(std::move(path));
-}
-
-Temporary::~Temporary()
-{
-    std::error_code ignored;
-    if (!path.empty())
-        fs::remove_all(path, ignored);
 }
 
 } // namespace orvane_yorn::platform

@@ -3,6 +3,7 @@
 #include "base/payload.hpp"
 #include "base/text.hpp"
 #include "base/url.hpp"
+#include "platform/paths.hpp"
 #include "platform/process.hpp"
 #include "runtime/wait.hpp"
 
@@ -83,14 +84,11 @@ Task<Result<Target>> find_target()
 Result<fs::path> place_for(const Target& target, const std::string& version, const std::string& name)
 {
     if (target.kind == &app_image)
-        return target.program.parent_path() / fmt::format(".{}.new", target.program.filename().string());
-    std::error_code problem;
-    std::string folder = fs::temp_directory_path(problem) / fmt::format("orvane-yorn-{}-XXXXXX", version);
-    if (problem)
-        return fail(problem.message());
-    if (!mkdtemp(folder.data()))
-        return fail(g_strerror(errno));
-    return fs::path(folder) / name;
+        return target.program.parent_path() / fmt::format(".{}.update", target.program.filename().string());
+    Result<Temporary> folder = Temporary::folder("orvane-yorn-" + version);
+    if (!folder)
+        return fail(folder.error());
+    return std::exchange(folder->path, {}) / name; // so it stays
 }
 
 std::unexpected<Error> image_not_replaced(const fs::path& image, const std::string& why)
@@ -120,7 +118,7 @@ Task<Result<>> fetch_package(Installation job, const Kind* kind, fs::path file, 
         co_return fail(fetched.error());
     if (!fetched->response.succeeded())
         co_return fail(fmt::format("Update-Download HTTP {} ({})", fetched->response.status_text(), url));
-    job.log("Package SHA-256 " + fetched->sha256_hex);
+    job.log(fmt::format("{} SHA-256 {}", kind == &app_image ? "AppImage" : "Package", fetched->sha256_hex));
     if (fetched->size == 0)
         co_return fail("Das heruntergeladene Paket ist leer. " + download_hint());
     if (!co_await on(*job.pool, [file, kind] { return begins_with(file, kind->first_bytes); }))
@@ -213,16 +211,18 @@ Task<Result<fs::path>> install_update(Installation job)
     if (!package)
         co_return fail(package.error());
     const bool is_image = target->kind == &app_image;
-    Result<> done = co_await fetch_package(job, target->kind, *package, package_url, https_only);
-    if (done) {
-        done = is_image ? replace_app_image(target->program, *package)
-                        : co_await install_package(job, target->kind, *package);
-    } else {
-        std::error_code ignored;
+    const Result<> fetched = co_await fetch_package(job, target->kind, *package, package_url, https_only);
+    Result<> done = fetched;
+    if (fetched && is_image)
+        done = replace_app_image(target->program, *package);
+    else if (fetched)
+        done = co_await install_package(job, target->kind, *package);
+    else if (is_image && fetched.error().id == http_not_stored)
+        done = image_not_replaced(target->program, fetched.error().text);
+    // A whole package stays: the user is told where it lies.
+    std::error_code ignored;
+    if (!done && (is_image || !fetched))
         fs::remove_all(is_image ? *package : package->parent_path(), ignored);
-        if (is_image && done.error().id == http_not_stored)
-            done = image_not_replaced(target->program, done.error().text);
-    }
     if (!done)
         co_return fail(done.error());
     if (is_image)

@@ -2,6 +2,7 @@
 #include "base/text.hpp"
 #include "features/content/mapping.hpp"
 #include "platform/archive.hpp"
+#include "platform/paths.hpp"
 #include "target.hpp"
 
 #include <fmt/format.h>

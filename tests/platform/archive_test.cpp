@@ -1,4 +1,5 @@
 #include "platform/archive.hpp"
+#include "platform/paths.hpp"
 
 #include "support/files.hpp"
 

@@ -19,7 +19,7 @@ TEST(Placeholders, AreNeverAsked)
 {
     if (!text(platform::build_record(), "updateApiBase").contains(".invalid"))
         GTEST_SKIP() << "this build has real services";
-    Rig rig([](orvane_yorn::Setup& setup) { setup.services = {}; });
+    Rig rig([](orvane_yorn::Setup& setup) { setup.services = {{"games", ""}}; });
     for (const char* channel : {"weblist:list-servers", "forum:login", "updater:download"})
         EXPECT_THAT(rig.error_of(channel), HasSubstr("nicht eingerichtet")) << channel;
     EXPECT_EQ(rig.get("updater:refresh")["phase"], "unavailable");
@@ -128,6 +128,7 @@ TEST_F(Update, ReplacesItsOwnAppImageOnceAndEnds)
     for (int call : {first, second})
         EXPECT_EQ(*rig.finish(call), json({{"ok", true}, {"version", "5.1.0"}}));
     EXPECT_EQ(rig.events("updater:on-finish").size(), 1u);
+    EXPECT_THAT(to_text(rig.events("updater:on-log")), HasSubstr("AppImage SHA-256 "));
     umask(mask);
     EXPECT_EQ(contents(image), next);
     EXPECT_EQ(fs::status(image).permissions(), fs::perms(0755));

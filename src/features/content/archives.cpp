@@ -2,6 +2,7 @@
 
 #include "base/text.hpp"
 #include "platform/archive.hpp"
+#include "platform/paths.hpp"
 
 #include <fstream>
 

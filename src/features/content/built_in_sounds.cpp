@@ -3,8 +3,8 @@
 #include "base/text.hpp"
 #include "features/content/documents.hpp"
 #include "features/content/sound_packs.hpp"
-#include "platform/archive.hpp"
 #include "platform/build.hpp"
+#include "platform/paths.hpp"
 
 #include <fstream>
 

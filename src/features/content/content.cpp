@@ -8,7 +8,7 @@
 #include "features/content/catalog_pictures.hpp"
 #include "features/content/commands.hpp"
 #include "features/windows/windows.hpp"
-#include "platform/archive.hpp"
+#include "platform/paths.hpp"
 #include "voice/engine.hpp"
 #include "voice/wav.hpp"
 

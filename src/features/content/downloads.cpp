@@ -4,9 +4,9 @@
 #include "features/content/catalog.hpp"
 #include "features/content/catalog_pictures.hpp"
 #include "features/content/commands.hpp"
-#include "platform/archive.hpp"
 #include "platform/build.hpp"
 #include "platform/http.hpp"
+#include "platform/paths.hpp"
 
 namespace orvane_yorn::features::content {
 namespace {

@@ -2,7 +2,7 @@
 #include "base/text.hpp"
 #include "features/content/documents.hpp"
 #include "features/content/sound_packs.hpp"
-#include "platform/archive.hpp"
+#include "platform/paths.hpp"
 
 namespace orvane_yorn::features::content {
 namespace {

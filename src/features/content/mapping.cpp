@@ -2,7 +2,7 @@
 
 #include "base/glib.hpp"
 #include "base/text.hpp"
-#include "platform/archive.hpp"
+#include "platform/paths.hpp"
 
 #include <algorithm>
 

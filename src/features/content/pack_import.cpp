@@ -2,7 +2,7 @@
 #include "features/content/archives.hpp"
 #include "features/content/documents.hpp"
 #include "features/content/sound_packs.hpp"
-#include "platform/archive.hpp"
+#include "platform/paths.hpp"
 
 #include <set>
 

@@ -6,7 +6,7 @@
 #include "base/system.hpp"
 #include "base/text.hpp"
 #include "features/content/documents.hpp"
-#include "platform/archive.hpp"
+#include "platform/paths.hpp"
 
 #include <glib.h>
 

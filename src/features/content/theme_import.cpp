@@ -3,6 +3,7 @@
 #include "features/content/documents.hpp"
 #include "features/content/themes.hpp"
 #include "platform/archive.hpp"
+#include "platform/paths.hpp"
 
 namespace orvane_yorn::features::content {
 namespace {

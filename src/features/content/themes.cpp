@@ -5,7 +5,7 @@
 #include "base/system.hpp"
 #include "base/text.hpp"
 #include "features/content/documents.hpp"
-#include "platform/archive.hpp"
+#include "platform/paths.hpp"
 
 namespace orvane_yorn::features::content {
 namespace {

@@ -7,6 +7,7 @@
 #include "features/plugins/plugins.hpp"
 #include "platform/archive.hpp"
 #include "platform/http.hpp"
+#include "platform/paths.hpp"
 
 namespace orvane_yorn::features::plugins {
 namespace {

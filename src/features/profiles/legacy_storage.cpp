@@ -1,30 +1,16 @@
 #include "features/profiles/legacy_storage.hpp"
 
-#include "base/system.hpp"
 #include "base/text.hpp"
 #include "features/profiles/encodings.hpp"
+#include "platform/paths.hpp"
 
-#include <glib.h>
 #include <leveldb/db.h>
-#include <sys/stat.h>
 
 namespace orvane_yorn::features::profiles::legacy_storage {
 namespace {
 
-struct TemporaryCopy {
-    const fs::path path = fs::path(g_get_tmp_dir()) / ("orvane-yorn-legacy-" + to_hex(random_bytes(16)));
-
-    ~TemporaryCopy()
-    {
-        std::error_code ignored;
-        fs::remove_all(path, ignored);
-    }
-};
-
 std::error_code copy_files(const fs::path& from, const fs::path& to)
 {
-    if (g_mkdir_with_parents(to.c_str(), S_IRWXU) != 0)
-        return {errno, std::generic_category()};
     try {
         for (const fs::directory_entry& entry : fs::directory_iterator(from))
             if (entry.is_regular_file() && entry.path().filename() != "LOCK")
@@ -66,11 +52,13 @@ Result<Values> read_values(const fs::path& folder, const std::vector<std::string
 {
     if (std::error_code ignored; !fs::is_directory(folder, ignored))
         return fail("Keine Daten von Orvane 2 gefunden (" + valid_utf8(folder.string()) + ")");
-    const TemporaryCopy copy;
-    if (std::error_code problem = copy_files(folder, copy.path))
+    const Result<platform::Temporary> copy = platform::Temporary::folder("orvane-yorn-legacy");
+    if (!copy)
+        return unreadable(copy.error().text);
+    if (std::error_code problem = copy_files(folder, copy->path))
         return unreadable(problem.message());
     leveldb::DB* opened = nullptr;
-    if (leveldb::Status status = leveldb::DB::Open({}, copy.path, &opened); !status.ok())
+    if (leveldb::Status status = leveldb::DB::Open({}, copy->path, &opened); !status.ok())
         return unreadable(status.ToString());
     const std::unique_ptr<leveldb::DB> database(opened);
 
