@@ -30,6 +30,11 @@ bool is_this_machine(const std::string& host)
     return host == "localhost" || host.ends_with(".localhost");
 }
 
+bool is_app_url(const Url& url)
+{
+    return url.text() == blank || url.scheme == page_scheme;
+}
+
 bool is_popout_document(std::string_view address)
 {
     std::optional<Url> url = Url::parse(address);
@@ -37,11 +42,6 @@ bool is_popout_document(std::string_view address)
 }
 
 } // namespace
-
-bool is_app_url(const Url& url)
-{
-    return url.text() == blank || url.scheme == page_scheme;
-}
 
 std::optional<Url> preview_target(std::string_view address)
 {

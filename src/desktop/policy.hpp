@@ -5,7 +5,6 @@
 // What a web view may do. It wants its answers at once, so these depend on nothing but a label and an address.
 namespace orvane_yorn::desktop {
 
-bool is_app_url(const Url& url);
 // A public web address: nothing on this machine.
 std::optional<Url> preview_target(std::string_view address);
 

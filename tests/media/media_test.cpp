@@ -254,7 +254,7 @@ TEST_F(Media, WatchMessagesAreCheckedInBothDirections)
 TEST(VideoSearch, FindsEachVideoOnce)
 {
     WebServer server;
-    Rig rig([&](orvane_yorn::Setup& setup) { setup.services = {{"videoSearch", server.address()}}; });
+    Rig rig([&](orvane_yorn::Setup& setup) { setup.services = {{"*", ""}, {"videoSearch", server.address()}}; });
     const std::string video =
         R"({"videoRenderer": {"videoId": "abcdefghi-_", "title": {"runs": [{"text": "A "}, {"text": "song"}]},
         "lengthText": {"simpleText": "3:20"}, "longBylineText": {"runs": [{"text": "Kim"}]}}})";

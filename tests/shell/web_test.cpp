@@ -116,7 +116,7 @@ TEST(News, AreKeptThroughFailuresAndSpareTheServices)
     site.serve("/api/news-ticker", R"({"ok": true, "items": [{"id": 3, "sort_order": 1, "text": " c ", "url": " "},
         {"id": 2, "sort_order": 1, "text": "b", "url": "https://site.example"}, {"id": 1, "sort_order": 0, "text": " "}]})");
     Rig rig([&](orvane_yorn::Setup& setup) {
-        setup.services = {{"news", site.address() + "//"}, {"updates", updates.address()}};
+        setup.services = {{"*", ""}, {"news", site.address() + "//"}, {"updates", updates.address()}};
     });
     rig.loop->advance(0s);
     rig.loop.until([&] { return !rig.events("app:on-status-news-changed").empty(); });

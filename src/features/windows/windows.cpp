@@ -15,31 +15,14 @@
 namespace orvane_yorn::features::windows {
 namespace {
 
+constexpr char updater[] = "updater", profiles[] = "profiles", profile_create[] = "profile-create",
+               server_list[] = "server-list";
+
 // For the kinds whose route is their label.
-Reply focus_or_open(const Ctx& ctx, const char* label)
+template <const auto& label> Reply open_plain(const Ctx& ctx, const json&)
 {
     open(*ctx.app, {label});
     return ok();
-}
-
-Reply open_updater(const Ctx& ctx, const json&)
-{
-    return focus_or_open(ctx, "updater");
-}
-
-Reply open_profiles(const Ctx& ctx, const json&)
-{
-    return focus_or_open(ctx, "profiles");
-}
-
-Reply open_profile_create(const Ctx& ctx, const json&)
-{
-    return focus_or_open(ctx, "profile-create");
-}
-
-Reply open_server_list(const Ctx& ctx, const json&)
-{
-    return focus_or_open(ctx, "server-list");
 }
 
 Reply open_connect(const Ctx& ctx, const json&)
@@ -73,8 +56,8 @@ void on_destroyed(App& app, const std::string& label)
     app.part<Registry>().bindings.erase(label);
     if (label == tree_label)
         tree_window_closed(app);
-    else if (label == "profile-create")
-        raise(app, "profiles");
+    else if (label == profile_create)
+        raise(app, profiles);
     else if (label == "channel-description")
         description_closed(app);
 }
@@ -129,12 +112,12 @@ const Feature feature = {
     .name = "windows",
     .commands =
         {
-            {"updater:check", open_updater},
-            {"app:open-updater-window", open_updater},
+            {"updater:check", open_plain<updater>},
+            {"app:open-updater-window", open_plain<updater>},
             {"app:open-connect-window", open_connect},
-            {"app:open-profiles-window", open_profiles},
-            {"app:open-profile-create-window", open_profile_create},
-            {"app:open-server-list-window", open_server_list},
+            {"app:open-profiles-window", open_plain<profiles>},
+            {"app:open-profile-create-window", open_plain<profile_create>},
+            {"app:open-server-list-window", open_plain<server_list>},
             {"app:hide-main-window", hide_main},
             {"app:focus-main-window", focus_main},
             {"app:log-renderer-error", log_renderer_error},
