@@ -182,8 +182,15 @@ export function labelServerChat(): void {
   if (chatTabs.includes(SERVER_CHAT)) set(withTab(get(), SERVER_CHAT, serverInfo?.name));
 }
 
-/** The change that puts the old active connection's tabs aside, takes out the new one's, and drops those of closed ones. */
-export function chatOfConnections(connections: ConnectionTabInfo[], activeId: string | null): Partial<typeof EMPTY> {
+/**
+ * The change that puts the old active server's tabs aside, takes out the new one's, and drops those of servers that
+ * were left.
+ */
+export function chatOfConnections(
+  connections: ConnectionTabInfo[],
+  activeId: string | null,
+  isSameServer: boolean,
+): Partial<typeof EMPTY> {
   const {
     activeConnectionId: oldId,
     chatByConnection: saved,
@@ -196,7 +203,8 @@ export function chatOfConnections(connections: ConnectionTabInfo[], activeId: st
     id === oldId ? { chatTabs, chatTabLabels, unreadChatTabs, activeChatChannelId } : saved[id];
   const background = connections.filter(({ id }) => id !== activeId && tabsOf(id));
   const chatByConnection = Object.fromEntries(background.map(({ id }) => [id, tabsOf(id)]));
-  if (activeId === oldId) return { chatByConnection };
-  const tabs = activeId === null ? NO_TABS : (saved[activeId] ?? FIRST_TABS);
+  if (isSameServer) return { chatByConnection };
+  const isKnown = connections.some(({ id }) => id === activeId);
+  const tabs = activeId === null ? NO_TABS : (isKnown && saved[activeId]) || FIRST_TABS;
   return { ...EMPTY, ...tabs, unreadChatTabs: unreadOf(tabs), chatByConnection };
 }

@@ -15,6 +15,7 @@ import {
   startStore,
   tabs,
 } from '../testing/server';
+import { draftIn, draftPlace, keepDraft } from './drafts';
 import { unreadHere } from './offline-messages';
 
 const REQUEST = { address: 'A.test', nickname: 'Me' };
@@ -121,6 +122,17 @@ describe('when connected', () => {
     leave();
     expect(await asked).toBeNull();
     expect(mainStore()).toMatchObject({ kickRequest: null, pokeSendTarget: null });
+  });
+
+  test("a tab that enters another server brings nothing of the old one's chats and key questions along", async () => {
+    keepDraft(draftPlace(mainStore(), 'server-root'), 'only for them');
+    await mainStore().activateChat('pm-uid-uid-Kim', 'Kim');
+    backEnd.emit('connection:on-privilege-key-requested', { connectionId: 'a', serverName: 'Home' });
+    const { connections, ...rest } = tabs('a', ['a', 'b'], 'connecting');
+    connections[0].address = 'elsewhere.test';
+    backEnd.emit('connection:on-connections-changed', { ...rest, connections });
+    expect(mainStore()).toMatchObject({ chatTabs: ['server-root'], privilegeKeyPrompts: [], tree: [] });
+    expect(draftIn(draftPlace(mainStore(), 'server-root'))).toBe('');
   });
 
   test('unread offline messages are counted for each server, and a switch keeps the count', async () => {

@@ -165,20 +165,31 @@ async function askAgain(): Promise<void> {
   await loadServerInfo();
 }
 
+/** A tab keeps its id when it enters another server, where the old one's chats and people mean nothing. */
+function withoutMoved(connections: ConnectionTabInfo[]): ConnectionTabInfo[] {
+  const addresses = new Map(get().connections.map(({ id, address }) => [id, address]));
+  return connections.filter(({ id, address }) => (addresses.get(id) ?? address) === address);
+}
+
 export function takeSnapshot({ connections, activeConnectionId }: ConnectionsSnapshot): void {
   const before = get();
+  const staying = withoutMoved(connections);
   const tab = connections.find(({ id }) => id === activeConnectionId);
+  const isSameServer = activeConnectionId === before.activeConnectionId && (!tab || staying.includes(tab));
   const tabs = {
     connections,
     activeConnectionId,
     away: tab?.away ? tab.awayMessage?.trim() || true : false,
-    ...chatOfConnections(connections, activeConnectionId),
+    ...chatOfConnections(staying, activeConnectionId, isSameServer),
+    privilegeKeyPrompts: before.privilegeKeyPrompts.filter((asking) =>
+      staying.some(({ id }) => id === asking.connectionId),
+    ),
   };
-  forgetClosed(connections);
+  forgetClosed(staying);
   // Only the main window records, but the last server may have been left in another one.
   if (activeConnectionId === null && before.activeConnectionId !== null && before.recording)
     void get().toggleRecording();
-  if (activeConnectionId === before.activeConnectionId) return set(tabs);
+  if (isSameServer) return set(tabs);
   // The first tab gets its id while the cached tree already stands in for it.
   const keepsTree = before.treeFromCache && before.activeConnectionId === null;
   set({

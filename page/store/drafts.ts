@@ -1,21 +1,28 @@
-// What the user has begun to write, in each chat of each connection.
+// What the user has begun to write, in each chat of each server.
+import type { MainStore } from '.';
+
 const drafts = new Map<string, string>();
 
-const placeOf = (connectionId: string | null | undefined, chatId: string | null) =>
-  `${connectionId ?? ''} ${chatId ?? ''}`;
+/** By the address too, since a tab keeps its id when it enters another server. */
+export function draftPlace(
+  { connections, activeConnectionId }: Pick<MainStore, 'connections' | 'activeConnectionId'>,
+  chatId: string | null,
+  connectionId = activeConnectionId,
+): string {
+  const address = connections.find(({ id }) => id === connectionId)?.address;
+  return JSON.stringify([connectionId, address, chatId]);
+}
 
-export const draftOf = (connectionId: string | null, chatId: string | null): string =>
-  drafts.get(placeOf(connectionId, chatId)) ?? '';
+export const draftIn = (place: string): string => drafts.get(place) ?? '';
 
-export function keepDraft(connectionId: string | null, chatId: string | null, text: string): void {
-  if (text) drafts.set(placeOf(connectionId, chatId), text);
-  else drafts.delete(placeOf(connectionId, chatId));
+export function keepDraft(place: string, text: string): void {
+  if (text) drafts.set(place, text);
+  else drafts.delete(place);
 }
 
 /** The chat has got another id. */
-export function moveDraft(connectionId: string | undefined, from: string, to: string): void {
-  const text = drafts.get(placeOf(connectionId, from));
-  if (!text) return;
-  drafts.delete(placeOf(connectionId, from));
-  drafts.set(placeOf(connectionId, to), text);
+export function moveDraft(from: string, to: string): void {
+  if (!draftIn(from)) return;
+  keepDraft(to, draftIn(from));
+  keepDraft(from, '');
 }

@@ -8,7 +8,7 @@ import { showOsNotification } from '../services/events/notifications';
 import { findClient, findNode, nicknameOf, uniqueIdOf } from '../services/tree/nodes';
 import { get, isOfActiveConnection, set } from './access';
 import { asShown, type ChatTabs, FIRST_TABS, KEPT_LOG_LINES, unreadOf, withTab } from './chat';
-import { moveDraft } from './drafts';
+import { draftPlace, moveDraft } from './drafts';
 import { playSound } from './sounds';
 
 const STATUS_MS = 5000;
@@ -39,7 +39,8 @@ function withMessage(tabs: ChatTabs, message: ChatMessage, id: string, name?: st
   const fromPartner = isPrivateMessage(message) && !message.own && !message.system;
   const earlier = fromPartner && message.authorClid ? privateChatId(message.authorClid) : message.channelId;
   const renamed = withTabRenamed(withTabRenamed(tabs, message.channelId, id), earlier, id);
-  if (earlier !== id) moveDraft(message.connectionId, earlier, id);
+  const place = (chat: string) => draftPlace(get(), chat, message.connectionId);
+  if (earlier !== id) moveDraft(place(earlier), place(id));
   const author = fromPartner ? message.author : undefined;
   return withUnread(withTab(renamed, id, renamed.chatTabLabels[id] ?? author ?? name), id);
 }

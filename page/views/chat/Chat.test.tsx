@@ -3,9 +3,9 @@ import userEvent from '@testing-library/user-event';
 import { afterEach, expect, test, vi } from 'vitest';
 import type { ChatMessage, TreeNode } from '../../contract';
 import { I18nProvider, t } from '../../i18n';
-import { type MainStore, useMainStore } from '../../store';
+import { type MainStore, mainStore, useMainStore } from '../../store';
 import { backEnd } from '../../testing/backEnd';
-import { keepDraft } from '../../store/drafts';
+import { draftPlace, keepDraft } from '../../store/drafts';
 import { ConfirmHost } from '../../ui/confirm';
 import { Chat } from './Chat';
 
@@ -41,7 +41,7 @@ function show(chatId: string, more?: Partial<MainStore>) {
 
 afterEach(() => {
   vi.useRealTimers();
-  for (const chat of ['ch-4', 'pm-7']) keepDraft('c1', chat, '');
+  for (const chat of ['ch-4', 'pm-7']) keepDraft(draftPlace(mainStore(), chat), '');
 });
 
 test('messages of one author are grouped for five minutes, until a system line comes between', () => {

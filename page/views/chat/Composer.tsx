@@ -17,7 +17,7 @@ import { prepareOutgoing } from '../../services/chat-text/outgoing';
 import { useFormatting } from '../../services/chat-text/preferences';
 import { isPrivateChatId, SERVER_CHAT } from '../../services/chat/chat-ids';
 import { mainStore, useMainStore } from '../../store';
-import { draftOf, keepDraft } from '../../store/drafts';
+import { draftIn, draftPlace, keepDraft } from '../../store/drafts';
 import { Button, IconButton, Spinner } from '../../ui';
 import { SpriteIcon } from '../../ui/SpriteIcon';
 import { EmojiButton } from './EmojiButton';
@@ -75,14 +75,13 @@ function useRows(field: RefObject<HTMLTextAreaElement | null>, text: string): nu
 }
 
 /** A text of its own for each chat: nobody gets what was meant for somebody else. */
-function useDraft(connectionId: string | null, chatId: string | null) {
-  const [shown, setShown] = useState({ connectionId, chatId, text: draftOf(connectionId, chatId) });
-  const isHere = shown.connectionId === connectionId && shown.chatId === chatId;
-  const text = isHere ? shown.text : draftOf(connectionId, chatId);
-  if (!isHere) setShown({ connectionId, chatId, text });
+function useDraft(place: string) {
+  const [shown, setShown] = useState({ place, text: draftIn(place) });
+  const text = shown.place === place ? shown.text : draftIn(place);
+  if (shown.place !== place) setShown({ place, text });
   const write = (next: string) => {
-    keepDraft(connectionId, chatId, next);
-    setShown((now) => (now.connectionId === connectionId && now.chatId === chatId ? { ...now, text: next } : now));
+    keepDraft(place, next);
+    setShown((now) => (now.place === place ? { place, text: next } : now));
   };
   return [text, write] as const;
 }
@@ -90,9 +89,9 @@ function useDraft(connectionId: string | null, chatId: string | null) {
 export function Composer({ connected }: { connected: boolean }) {
   const { t } = useI18n();
   const chatId = useMainStore((state) => state.activeChatChannelId);
-  const connectionId = useMainStore((state) => state.activeConnectionId);
+  const place = useMainStore((state) => draftPlace(state, state.activeChatChannelId));
   const formatting = useFormatting();
-  const [text, setText] = useDraft(connectionId, chatId);
+  const [text, setText] = useDraft(place);
   const field = useRef<HTMLTextAreaElement>(null);
   const lastNotice = useRef(0);
 
@@ -130,8 +129,7 @@ export function Composer({ connected }: { connected: boolean }) {
     setText('');
     field.current!.focus();
     // What did not go out comes back, unless the next message is already being written.
-    if (!(await mainStore().sendChat(prepareOutgoing(text, formatting))) && !draftOf(connectionId, chatId))
-      setText(text);
+    if (!(await mainStore().sendChat(prepareOutgoing(text, formatting))) && !draftIn(place)) setText(text);
   }
 
   function onKeyDown(event: KeyboardEvent): void {

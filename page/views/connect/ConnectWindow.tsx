@@ -51,7 +51,7 @@ function firstFields({ identities, active }: Start) {
     ? { id: stored, name: forumIdentity.username }
     : (identities.find(({ id }) => id === stored) ?? active);
   return {
-    address: readText(LAST_ADDRESS_KEY) || serverInfo?.address || '',
+    address: readText(LAST_ADDRESS_KEY) || serverInfo?.serverNickname || serverInfo?.address || '',
     password: '',
     nickname: firstRealNickname(chosen?.name, lastNickname()) ?? '',
     defaultChannel: '',

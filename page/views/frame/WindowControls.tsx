@@ -40,7 +40,12 @@ const onControl = ({ target, currentTarget }: MouseEvent) =>
 
 /** Spread on a title bar: it then moves the window, and a double click maximises. Controls in it stay controls. */
 export const dragRegion = {
-  onMouseDown: (event: MouseEvent) => void (onControl(event) || onceDragged(event, () => shell().startDragging())),
+  onMouseDown(event: MouseEvent): void {
+    if (onControl(event)) return;
+    // Else the text below is selected until the desktop has taken the pointer over.
+    event.preventDefault();
+    onceDragged(event, () => shell().startDragging());
+  },
   onDoubleClick: (event: MouseEvent) => void (onControl(event) || window.yornShell?.toggleMaximize()),
 };
 

@@ -18,12 +18,7 @@ import { translatedUptime } from '../shared/uptime';
 export function InfoPanel() {
   const { t } = useI18n();
   return (
-    <section
-      className="info-panel info-panel-shell"
-      aria-label={t('infoPanel.title')}
-      tabIndex={0}
-      {...foreignText}
-    >
+    <section className="info-panel info-panel-shell" aria-label={t('infoPanel.title')} tabIndex={0} {...foreignText}>
       <SelectedCard />
     </section>
   );
@@ -45,7 +40,8 @@ function SelectedCard() {
   if (bot) return <BotCard key={bot.id} bot={bot} />;
   if (client) return <ClientCard key={client.id} client={client} />;
   if (selected && selected !== SERVER_NODE) return <EmptyState>{t('common.loading')}</EmptyState>;
-  if (server) return <ServerCard server={server} />;
+  // Until a server has accepted us, it has no name.
+  if (server?.name) return <ServerCard server={server} />;
   return <EmptyState>{state === 'connected' ? t('common.loading') : t('status.connecting')}</EmptyState>;
 }
 

@@ -81,6 +81,17 @@ test('the subscription button flips only on success and is on again after a drop
   expect(button.title).toBe(t('toolbar.unsubscribeAll'));
 });
 
+test('a microphone that is open on another server does not look muted, and a click fetches it', async () => {
+  const voiceState = { ...useMainStore.getInitialState().voiceState, pushToTalk: false, muted: true };
+  useMainStore.setState({ ...CONNECTED, voiceState: { ...voiceState, micElsewhereActive: true } });
+  render(<Toolbar showMasterVolume />, { wrapper: I18nProvider });
+  const button = screen.getByLabelText(t('toolbar.micClaim'));
+  expect(button.ariaPressed).toBe('false');
+  expect(button.querySelector('.client-activate_microphone')).toBeTruthy();
+  await userEvent.click(button);
+  expect(backEnd.sent('voice:set-muted')).toEqual([false]);
+});
+
 test('the status bar keeps stored choices against a fresh back end, and shows the first news not dismissed', async () => {
   localStorage.setItem('dvk2.statusBar.display', '{"ping":true}');
   localStorage.setItem('dvk2.statusNews.dismissed', '["old"]');

@@ -36,13 +36,14 @@ function VoiceButtons({ connected }: { connected: boolean }) {
   const away = useMainStore((state) => state.away !== false);
   const recording = useMainStore((state) => state.recording);
   const isElsewhere = voice.muted && voice.micElsewhereActive;
+  const isSilenced = voice.muted && !isElsewhere;
   return (
     <>
       <ToolbarButton
-        icon={voice.muted ? 'client-input_muted' : 'client-activate_microphone'}
+        icon={isSilenced ? 'client-input_muted' : 'client-activate_microphone'}
         label={microphoneTitle(voice, t)}
         className={isElsewhere ? 'is-claim' : 'is-silencing'}
-        pressed={voice.muted}
+        pressed={isSilenced}
         disabled={!connected || away}
         onClick={() => mainStore().toggleMuted().catch(pushError)}
       />
