@@ -76,3 +76,14 @@ test('other windows ask for their own connection, not the main store', () => {
   );
   expect(readers).toEqual([]);
 });
+
+test('every window that the program opens has its view', () => {
+  const kinds = readFileSync('src/features/windows/kinds.cpp', 'utf8').matchAll(/^ {4}\{"([\w-]+)"/gm);
+  const [routes, dialogs] = ['routes.tsx', 'dialogs.ts'].map((file) => readFileSync(join(root, 'views', file), 'utf8'));
+  const views = [
+    ...Array.from(routes.matchAll(/word: '([\w-]+)'/g), ([, word]) => word),
+    ...Array.from(dialogs.matchAll(/^ {2}'?([\w-]+)'?: lazy/gm), ([, name]) => `dialog-${name}`),
+    'url-preview', // a foreign page
+  ];
+  expect(Array.from(kinds, ([, label]) => label).sort()).toEqual(views.sort());
+});

@@ -2,7 +2,7 @@ import { type ComponentType, lazy } from 'react';
 import type { DialogName } from '../window/dialogs';
 
 /** The dialogs that have a window of their own. Their parameters stand in `window/dialogs.ts`. */
-export const DIALOGS: Partial<Record<DialogName, ComponentType>> = {
+export const DIALOGS: Record<DialogName, ComponentType> = {
   about: lazy(() => import('./about/AboutWindow')),
   'admin-tool': lazy(() => import('./admin-tools/AdminToolWindow')),
   'ban-list': lazy(() => import('./ban-list/BanListWindow')),

@@ -1,6 +1,5 @@
 import { type ComponentType, lazy, Suspense } from 'react';
 import { useOpening } from '../window/route';
-import { UnknownWindow } from './window/UnknownWindow';
 
 interface Route {
   word: string;
@@ -8,7 +7,7 @@ interface Route {
   exact?: boolean;
   /** Made anew whenever the hash changes. */
   remounts?: boolean;
-  View?: ComponentType;
+  View: ComponentType;
 }
 
 const MainWindow = lazy(() => import('./main/MainWindow'));
@@ -38,7 +37,7 @@ const ROUTES: Route[] = [
 export function RouteSwitch({ route }: { route: string }) {
   const opening = useOpening();
   const found = ROUTES.find(({ word, exact }) => (exact ? route === word : route.startsWith(word)));
-  const View = found ? (found.View ?? UnknownWindow) : MainWindow;
+  const View = found?.View ?? MainWindow;
   return (
     <Suspense>
       <View key={found?.remounts ? opening.hash : ''} />

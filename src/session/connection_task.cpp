@@ -36,6 +36,12 @@ bool is_lasting(const Error& refusal)
     return std::ranges::count(ids, refusal.id) > 0;
 }
 
+// "client version outdated" and "client is modified": the server found no signature that it trusts.
+bool concerns_version(const Error& refusal)
+{
+    return refusal.id == 522 || refusal.id == 525;
+}
+
 std::optional<std::uint8_t> required_security_level(std::string_view refusal)
 {
     constexpr std::string_view word = "Sicherheitslevel";
@@ -52,8 +58,9 @@ Verdict lost(const Tab& tab)
 
 Verdict failed(const Tab& tab, const Error& error, State next)
 {
-    return {next,      "connectionEnd.failed", tab.t("log.connectionFailed", {{"error", error.text}}), Level::Error, "",
-            error.text};
+    const std::string text =
+        concerns_version(error) ? tab.t("log.versionRefused", {{"error", error.text}}) : error.text;
+    return {next, "connectionEnd.failed", tab.t("log.connectionFailed", {{"error", text}}), Level::Error, "", text};
 }
 
 Verdict removed(const Tab& tab, const Row& leave)

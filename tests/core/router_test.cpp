@@ -24,25 +24,45 @@ struct Router : testing::Test {
     Rig rig{[](orvane_yorn::Setup& setup) { setup.features.push_back(&probe); }};
 };
 
-TEST(Commands, EveryHandlerIsOneThatThePageKnows)
+// What the page's table names: its events, or its commands.
+std::set<std::string> contract(bool events)
 {
-    std::set<std::string> known;
+    std::set<std::string> names;
     const std::string table = contents(source_folder() / "page/contract/channels.ts");
     for (std::string_view line : split(table, '\n'))
-        if (line.ends_with("',") && !line.contains(":on-"))
-            known.emplace(split(line, '\'')[1]);
-    ASSERT_EQ(known.size(), 327u);
+        if (line.ends_with("',") && line.contains(":on-") == events)
+            names.emplace(split(line, '\'')[1]);
+    return names;
+}
 
+TEST(Contract, EveryCommandHasOneHandler)
+{
+    std::set<std::string> known = contract(false);
+    ASSERT_GT(known.size(), 300u);
+    known.emplace("app:log-renderer-error");
     Rig rig;
-    std::set<std::string_view> handled;
+    std::vector<std::string> handled;
     for (const Feature* feature : rig.app->setup.features)
-        for (const auto& [name, handler] : feature->commands) {
-            if (name == "app:log-renderer-error")
-                continue;
-            EXPECT_TRUE(known.contains(std::string(name))) << name;
-            EXPECT_TRUE(handled.insert(name).second) << name << " has two handlers";
+        for (const auto& [name, handler] : feature->commands)
+            handled.emplace_back(name);
+    EXPECT_THAT(handled, testing::UnorderedElementsAreArray(known));
+}
+
+TEST(Contract, EveryEventHasASender)
+{
+    std::set<std::string> named = {
+        "voice:on-hotkey-action", // only where a program sees keys that are meant for others
+        "voice:on-frame", "media:on-native-capture-ended", // the engine plays, and GStreamer captures
+        "bot:on-state-changed", // the tree tells
+    };
+    for (const auto& entry : fs::recursive_directory_iterator(source_folder() / "src")) {
+        const std::string text = entry.is_regular_file() ? contents(entry) : "";
+        for (std::size_t at = text.find(":on-"); at != text.npos; at = text.find(":on-", at + 1)) {
+            const std::size_t start = text.rfind('"', at) + 1;
+            named.insert(text.substr(start, text.find('"', at) - start));
         }
-    fmt::print("{} of {} page commands have a handler\n", handled.size(), known.size());
+    }
+    EXPECT_THAT(named, testing::UnorderedElementsAreArray(contract(true)));
 }
 
 TEST_F(Router, AnswersEveryCallOnce)

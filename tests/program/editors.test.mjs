@@ -1,4 +1,4 @@
-// The windows that edit a server, tell of a connection and manage people, each opened at its least size and used.
+// The windows that edit a server, whisper and place voices in a room, each opened and used.
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { deskFor, Program, until } from './driver.mjs';
@@ -14,37 +14,13 @@ async function connected(desk, server, nickname, options) {
   return program;
 }
 
-const DIALOGS = [
-  ['about', 560, 480],
-  ['ban-list', 680, 420],
-  ['changelog', 560, 420],
-  ['client-log', 640, 420],
-  ['contacts', 620, 440],
-  ['feature-request', 540, 440],
-  ['invite-friend', 480, 440],
-  ['problem-report', 560, 480],
-  ['server-connection-info', 460, 520],
-  ['spatial-3d', 600, 460],
-];
-
-test('every window opens on a server and fits its least size', async (t) => {
+test('the editors of a server send what was changed', async (t) => {
   const server = await standInFor(t, { demo: true });
   const program = await connected(await deskFor(t), server, 'Visitor');
-
-  await t.test('dialogs', async () => {
-    for (const [view, width, height] of DIALOGS) {
-      await openDialog(program, view);
-      await program.find('footer button');
-      await resize(program, width, height);
-      await lookAt(program, view);
-    }
-  });
 
   await t.test('a channel is edited with the keyboard, and only its topic is sent', async () => {
     await open(program, 'channel-edit', 'app:open-channel-edit-window', { mode: 'edit', channelId: 'ch-1' });
     await program.waitFor(() => document.querySelector('[name=topic]')?.value);
-    await resize(program, 560, 340);
-    await lookAt(program, 'channel-edit');
     await program.onElement('[name=topic]', '', 'clear', {});
     await program.type('[name=topic]', 'News');
     await program.click('button:enabled', 'Apply');
@@ -55,8 +31,6 @@ test('every window opens on a server and fits its least size', async (t) => {
   await t.test("the server's name is changed, and a window of another tab goes with its connection", async () => {
     await open(program, 'server-edit', 'app:open-server-edit-window');
     await program.find('[name=name]');
-    await resize(program, 560, 340);
-    await lookAt(program, 'server-edit');
     await program.type('[name=name]', ' II');
     await program.click('button:enabled', 'Apply');
     assert.match(await server.hears(/^serveredit /), /^serveredit virtualserver_name=\S+\\sII return_code=\S+$/);

@@ -1,18 +1,26 @@
-// Opening windows and looking at them: in both colour schemes and languages, at their least size.
+// Opening windows and looking at them, in both colour schemes and two languages.
 import assert from 'node:assert/strict';
+import { readdirSync } from 'node:fs';
+import { join } from 'node:path';
+import { root } from './driver.mjs';
 
 const LOOKS = [
-  ['de', 'light'],
-  ['en', 'dark'],
+  ['de', 'light', 'least'],
+  ['en', 'dark', 'usual'],
 ];
+const AREAS = readdirSync(join(root, 'page/i18n/catalogs/en')).map((file) => file.replace('.json', ''));
 
-/** What a user would stumble over: a control without a name, a catalog key in place of its text, a view too wide. */
-function flaws() {
+/**
+ * What a user would stumble over: nothing to see, a control without a name, a catalog key in place of its text, a view
+ * too wide.
+ */
+function flaws(areas) {
   const scope = document.querySelector('.modal') ?? document.body;
   const nameOf = (it) => it.ariaLabel || it.labels?.[0]?.textContent || (it.matches('button') && it.textContent);
   const scrollsSideways = (it) => getComputedStyle(it).overflowX === 'auto' && it.scrollWidth > it.clientWidth + 1;
-  const isKey = (word) => /^[a-z]\w+(\.[a-z]\w*)+$/.test(word) && !/\.(log|example|org|invalid)$/.test(word);
+  const isKey = (word) => /^\w+(\.[\w-]+)+$/.test(word) && areas.includes(word.split('.')[0]);
   return [
+    ...(/\p{L}{3}/u.test(scope.innerText) ? [] : ['nothing to see']),
     ...[...scope.querySelectorAll('button, input, select')].filter((it) => !nameOf(it)).map((it) => it.outerHTML),
     ...scope.innerText.split(/\s+/).filter(isKey),
     ...[...scope.querySelectorAll('div:not([role=log])')]
@@ -21,13 +29,15 @@ function flaws() {
   ];
 }
 
-export async function lookAt(program, name) {
-  for (const [language, scheme] of LOOKS) {
+/** With the window's sizes, { least, usual }, the first look is at its least size. */
+export async function lookAt(program, name, sizes) {
+  for (const [language, scheme, size] of LOOKS) {
+    if (sizes) await resize(program, sizes[size].width, sizes[size].height);
     await program.invoke('app:sync-application-language', { language });
     await program.store('orvane.settings.appearance.theme', scheme);
     await program.waitFor((code) => document.documentElement.lang === code, language);
     await program.screenshot(`${name}-${language}-${scheme}`);
-    assert.deepEqual(await program.run(flaws), [], `${name} in "${language}"`);
+    assert.deepEqual(await program.run(flaws, AREAS), [], `${name} in "${language}"`);
   }
 }
 

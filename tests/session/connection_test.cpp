@@ -185,6 +185,13 @@ TEST_F(Connection, TheSecurityLevelIsRaisedOnce)
     EXPECT_EQ(states().back(), "error");
 }
 
+TEST_F(Connection, ARefusedVersionTellsOfItsSetting)
+{
+    dial();
+    say("error id=522 msg=outdated");
+    EXPECT_THAT(last("connection:on-state-changed")["error"], HasSubstr("clientVersion"));
+}
+
 TEST_F(Connection, DisconnectingWorksInEveryState)
 {
     rig.get("connection:set-quit-message", {{"message", std::string(300, 'x')}});

@@ -124,7 +124,7 @@ function IdentityKey({ identity, onFailure }: { identity: ClientIdentity; onFail
           {t('profiles.securityLevel')}
           <div className="yorn-hint">{t('profiles.improveLater')}</div>
         </div>
-        <Button disabled title={t('common.notInThisVersion')}>
+        <Button disabled title={t('profiles.improveLater')}>
           {t('profiles.improveSecurity')}
         </Button>
       </Row>
