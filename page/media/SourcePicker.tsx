@@ -70,7 +70,7 @@ function ScreenPicker({ replacing }: { replacing: boolean }) {
       {setup?.capture === 'whole-screen' && <Notice kind="warn">{t('screenShare.wholeScreenHint')}</Notice>}
       {setup?.capture === 'none' && <Notice kind="error">{t('screenShare.noScreenSources')}</Notice>}
       <fieldset className="video-choices">
-        <legend>{t('screenShare.quality')}</legend>
+        <legend className="yorn-field-label">{t('screenShare.quality')}</legend>
         {PRESETS.map((id) => {
           const { target, least } = qualityOf(id, limit);
           return (
@@ -268,7 +268,7 @@ function CameraPicker() {
       )}
       {notice && <Notice kind="warn">{notice}</Notice>}
       <fieldset className="video-choices">
-        <legend>{t('screenShare.background')}</legend>
+        <legend className="yorn-field-label">{t('screenShare.background')}</legend>
         <Radio
           name="background"
           label={t('screenShare.bgOff')}

@@ -3,7 +3,7 @@ import assert from 'node:assert/strict';
 import { readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
-import { deskFor, root, stepsOf, until } from './driver.mjs';
+import { deskFor, root, until } from './driver.mjs';
 import { lookAt } from './looks.mjs';
 import { windowsOn } from './screen.mjs';
 import { standInFor } from './standin.mjs';
@@ -68,16 +68,16 @@ test('every window and dialog has something to show', async (t) => {
   const server = await standInFor(t, { demo: true });
   const user = await User.start(await deskFor(t), 'Visitor');
   const { program, desk } = user;
-  const step = stepsOf(t, desk);
   await user.connect(server);
   await program.sees('DJ Tide', '.tree-row');
 
   const [main] = windowsOn(desk);
   const others = () => windowsOn(desk).filter(({ id }) => id !== main.id);
-  async function closeOthers() {
+  t.beforeEach(async () => {
     for (const { id } of others()) desk.run('wmctrl', '-ic', id);
     await until(() => others().length === 0, 'the other windows to close');
-  }
+    await program.window('');
+  });
 
   const [jonas] = await server.clients('Jonas');
   const [bot] = await server.clients('DJ Tide');
@@ -98,21 +98,18 @@ test('every window and dialog has something to show', async (t) => {
       const view = label.startsWith('dialog-') && label.slice('dialog-'.length);
       const kind = payload?.mode ?? payload?.tab ?? payload?.page;
       const name = [label.replace(/^dialog-/, ''), kind].filter(Boolean).join('-');
-      await step(name, async () => {
-        await program.window('');
+      await t.test(name, async () => {
         if (view) await program.invoke('app:open-dialog-window', { view, params: payload ?? {} });
         else await program.invoke(`app:open-${label}-window`, payload);
         await program.window(view ? `dialog/${view}` : label);
         await lookAt(program, `window-${name}`, label === 'poke-received' || label === 'connect' ? undefined : sizes);
-        await closeOthers();
       });
     }
   }
 
   for (const { menu, entry, row, entries } of IN_MAIN_WINDOW) {
     const name = entry ?? entries.at(-1);
-    await step(name, async () => {
-      await program.window('');
+    await t.test(name, async () => {
       if (row) await user.choose(row, ...entries);
       else {
         await program.click('[role=menubar] [role=menuitem]', menu);
@@ -125,10 +122,13 @@ test('every window and dialog has something to show', async (t) => {
     });
   }
 
-  await step('no page has reported an error', async () => {
+  await t.test('no page has reported an error', async () => {
     const logs = join(program.data, 'logs');
     const lines = readdirSync(logs).flatMap((file) => readFileSync(join(logs, file), 'utf8').split('\n'));
     assert.ok(lines.length > 10);
-    assert.deepEqual(lines.filter((line) => line.includes('[ui]')), []);
+    assert.deepEqual(
+      lines.filter((line) => line.includes('[ui]')),
+      [],
+    );
   });
 });

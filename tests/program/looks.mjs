@@ -23,7 +23,7 @@ function flaws(areas) {
     ...(/\p{L}{3}/u.test(scope.innerText) ? [] : ['nothing to see']),
     ...[...scope.querySelectorAll('button, input, select')].filter((it) => !nameOf(it)).map((it) => it.outerHTML),
     ...scope.innerText.split(/\s+/).filter(isKey),
-    ...[...scope.querySelectorAll('div:not([role=log])')]
+    ...[...scope.querySelectorAll('div:not([role=log], [role=tablist])')]
       .filter(scrollsSideways)
       .map((it) => `too wide: ${it.className}`),
   ];

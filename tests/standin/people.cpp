@@ -34,6 +34,16 @@ const std::vector<std::string> remarks = {
     "Notes from last time: [url]https://example.org/notes[/url]",
     "brb, the kettle is calling",
     "The password of the [i]Back room[/i] is [b]sesame[/b] ;)",
+    "Who left the lights on in the Music channel?",
+    "I can host from [b]eight[/b], if nobody minds my old router",
+    "That was close!",
+    "Found it: you have to hold the key [u]before[/u] you jump",
+    "Somebody should answer the complaints from last week",
+    "Back. What did I miss?",
+    "There is a photo of the harbour in the files of this channel",
+    "Two more and we have a full team",
+    "My neighbour says hello. Through the wall",
+    "See you on Thursday then",
 };
 
 void write(World& world, int author, int mode, const std::string& text, int target = 0)

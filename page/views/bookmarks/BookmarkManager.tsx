@@ -9,6 +9,7 @@ import { Badge, Button, List, MasterDetail, matchesSearch, SearchField, Spacer, 
 import { SpriteIcon } from '../../ui/SpriteIcon';
 import { useDialogParams } from '../../window/dialogs';
 import { useAction } from '../../window/use-action';
+import { useEscapeClosesWindow } from '../../window/use-window';
 import { BookmarkEditor } from './BookmarkEditor';
 import { canBeSaved, type Draft, draftOf, newDraft, recordOf } from './draft';
 import { exportBookmarks, importBookmarks, takeOverBookmarks } from './transfer';
@@ -33,6 +34,7 @@ function BookmarkManager() {
   const [editing, setEditing] = useState<Editing>({ id: opened.focus ?? '' });
   const labelField = useRef<HTMLInputElement>(null);
   const { run } = useAction();
+  useEscapeClosesWindow();
 
   useEffect(() => {
     if (mainStore().bookmarks.some(({ id }) => id === opened.focus)) setEditing({ id: opened.focus! });

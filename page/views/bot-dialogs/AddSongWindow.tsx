@@ -8,6 +8,7 @@ import { useWindowConnection } from '../../window/connection';
 import { useDialogParams } from '../../window/dialogs';
 import { useAction } from '../../window/use-action';
 import { tell } from '../../window/tell';
+import { useEscapeClosesWindow } from '../../window/use-window';
 
 export default function AddSongWindow() {
   const { t } = useI18n();
@@ -17,6 +18,7 @@ export default function AddSongWindow() {
   const [typed, setTyped] = useState('');
   const { botId } = params;
   const url = typed.trim();
+  useEscapeClosesWindow();
 
   useEffect(() => {
     setTyped('');

@@ -5,6 +5,7 @@ import { BOT_CHANGED } from '../../store/told';
 import { EmptyState, Tabs, WindowLayout } from '../../ui';
 import { useDialogParams } from '../../window/dialogs';
 import { tell } from '../../window/tell';
+import { useEscapeClosesWindow } from '../../window/use-window';
 import { PermissionPane } from './PermissionPane';
 import { PlaylistsTab } from './PlaylistsTab';
 import { SettingsTab } from './SettingsTab';
@@ -17,6 +18,7 @@ export default function ManageWindow() {
   const [tab, setTab] = useState<(typeof TABS)[number]>('settings');
   const [opening, setOpening] = useState({ params, count: 0 });
   const { botId } = params;
+  useEscapeClosesWindow();
 
   // The window may be opened again for another bot: what was shown of the last one goes.
   if (opening.params !== params) {

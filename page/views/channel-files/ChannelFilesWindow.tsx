@@ -2,7 +2,7 @@ import { useMemo } from 'react';
 import { EmptyState } from '../../ui';
 import { useI18n } from '../../i18n';
 import { useOpening } from '../../window/route';
-import { useDocumentTitle } from '../../window/use-window';
+import { useDocumentTitle, useEscapeClosesWindow } from '../../window/use-window';
 import { FileBrowser } from './FileBrowser';
 
 /** The files that a server keeps for a channel. For a music bot it offers songs to add to its playlist. */
@@ -14,6 +14,7 @@ export default function ChannelFilesWindow() {
   );
   const channel = useMemo(() => ({ id: channelId, name: channelName || 'Channel' }), [channelId, channelName]);
   useDocumentTitle(t(botId ? 'channelFiles.pickTitle' : 'channelFiles.windowTitle', { channel: channel.name }));
+  useEscapeClosesWindow();
   if (!channelId) return <EmptyState>{t('channelFiles.noChannel')}</EmptyState>;
   return <FileBrowser key={`${channelId}/${botId}`} channel={channel} botId={botId} />;
 }

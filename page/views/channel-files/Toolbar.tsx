@@ -134,7 +134,9 @@ function PathField(props: { folder: string; disabled: boolean; onFolder(typed: s
       onBlur={go}
       onKeyDown={(event) => {
         if (event.key === 'Enter') go();
-        if (event.key === 'Escape') setTyped(folder);
+        if (event.key !== 'Escape' || typed === folder) return;
+        event.preventDefault();
+        setTyped(folder);
       }}
     />
   );

@@ -7,7 +7,7 @@ import { useConnectionEvent } from '../../window/connection';
 import { useOpening } from '../../window/route';
 import { useAction } from '../../window/use-action';
 import { useConnectionLoader } from '../../window/use-loader';
-import { useDocumentTitle } from '../../window/use-window';
+import { useDocumentTitle, useEscapeClosesWindow } from '../../window/use-window';
 import { ServerIcon } from '../shared/ServerIcon';
 
 const BUILT_IN = [100, 200, 300, 500, 600];
@@ -21,6 +21,7 @@ export default function IconViewer() {
   const picking = query.get('select') === '1';
   const source = query.get('source') ?? undefined;
   useDocumentTitle(picking ? t('iconViewer.selectTitle') : t('iconViewer.title'));
+  useEscapeClosesWindow();
 
   const { data, error, loading, reload, connection } = useConnectionLoader((call) => call('icons:list'), [], {
     emptiesOnFailure: true,

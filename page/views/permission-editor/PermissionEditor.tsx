@@ -10,7 +10,7 @@ import { useConnectionEvent, useServerInfo } from '../../window/connection';
 import { useOpening } from '../../window/route';
 import { useAction } from '../../window/use-action';
 import { useConnectionLoader } from '../../window/use-loader';
-import { useDocumentTitle } from '../../window/use-window';
+import { useDocumentTitle, useEscapeClosesWindow } from '../../window/use-window';
 import { IconPicker } from '../shared/IconPicker';
 import { usePermissionCatalog } from '../shared/use-permission-catalog';
 import { CopyDialog } from './CopyDialog';
@@ -46,6 +46,7 @@ export default function PermissionEditor() {
   const { query } = useOpening();
   const [opened] = useState(() => openedOn(query));
   useDocumentTitle(t('permissions.windowTitle'));
+  useEscapeClosesWindow();
 
   const [tab, setTab] = useState<EditorTab>(opened.tab);
   const [selection, setSelection] = useState<Selection>(opened.selection);

@@ -7,7 +7,7 @@ import { DEFAULT_IDENTITY_KEY } from '../../services/profiles/identities';
 import { Button, EmptyState, List, MasterDetail, matchesSearch, Notice, SearchField, Spacer, TwoLines } from '../../ui';
 import { confirmRemoval } from '../../ui/confirm';
 import { useAction } from '../../window/use-action';
-import { useDocumentTitle } from '../../window/use-window';
+import { useDocumentTitle, useEscapeClosesWindow } from '../../window/use-window';
 import { Monogram } from '../shared/Monogram';
 import { ProfileDetail, RoleBadges } from './ProfileDetail';
 import { type Profile, useProfiles } from './profile-list';
@@ -17,6 +17,7 @@ const IDENTITY_FILES = { name: 'Orvane Identity', extensions: ['ini', 'txt'] };
 export default function ProfilesWindow() {
   const { t } = useI18n();
   useDocumentTitle(t('profiles.windowTitle'));
+  useEscapeClosesWindow();
   const { busy, error, setError, run } = useAction();
   const showFailure = useCallback((failure: unknown) => setError(errorText(failure)), [setError]);
   const { profiles, activeId, loaded, reload } = useProfiles(showFailure);

@@ -180,7 +180,7 @@ export default function WhisperListsDialog() {
 
   return (
     <Modal
-      title={t('menu.self.whisperLists')}
+      title={t('settings.whisper.listsButton')}
       icon="client-whisperlists"
       className="whisper-lists"
       width={980}

@@ -261,8 +261,9 @@ private:
     WebKitWebView* pop_out()
     {
         auto make_view = [this](WebKitUserContentManager*) { return views.for_popout(main_view()); };
-        Window& window = add(popout_options(++popouts), make_view);
-        window.begin_as_popout();
+        const WindowOptions options = popout_options(++popouts);
+        Window& window = add(options, make_view);
+        window.begin_as_popout(options.size, find("main"));
         return window.web_view();
     }
 

@@ -106,8 +106,9 @@ void Window::begin(const WindowOptions& options, const Window* main)
         act(WindowAction::Show);
 }
 
-void Window::begin_as_popout()
+void Window::begin_as_popout(Size size, const Window* main)
 {
+    centre_on_monitor(window, size, main ? main->window : nullptr);
     report(PoppedOut);
     connect(view, "ready-to-show", [this](WebKitWebView*) { act(WindowAction::Show); });
     connect(view, "close", [this](WebKitWebView*) { report(CloseRequested); });

@@ -29,7 +29,7 @@ public:
     // Places it, loads its page and shows it.
     void begin(const WindowOptions& options, const Window* main);
     // Its opener fills it.
-    void begin_as_popout();
+    void begin_as_popout(Size size, const Window* main);
 
     void act(WindowAction action);
     void set_route(const std::string& route);
