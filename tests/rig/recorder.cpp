@@ -144,11 +144,8 @@ void Recorder::note(std::string_view what, const std::string& label, json more)
 void Recorder::open(desktop::WindowOptions options)
 {
     windows[options.label] = {{options.route, options.title, options.size, options.visible}, options.serial};
-    json line = {{"route", options.route},
-                 {"title", options.title},
-                 {"width", options.size.width},
-                 {"height", options.size.height},
-                 {"visible", options.visible}};
+    json line = {{"route", options.route},        {"title", options.title},     {"width", options.size.width},
+                 {"height", options.size.height}, {"visible", options.visible}, {"background", options.background}};
     if (options.child_of_main)
         line["parent"] = "main";
     if (!options.address.empty())

@@ -200,6 +200,16 @@ TEST_F(Windows, TheTreePopsOutAndDocksWhenItsWindowIsClosed)
     EXPECT_EQ(next.get("app:get-channel-tree-popout-state")["open"], true);
 }
 
+TEST_F(Windows, NoneFlashesDarkInTheLightScheme)
+{
+    for (const auto& [scheme, background] : {std::pair{"light", "#e6eaef"}, {"dark", "#23272e"}}) {
+        rig.get("app:set-color-scheme", {{"scheme", scheme}});
+        rig.get("app:open-settings-window");
+        EXPECT_EQ(rig.desktop_lines("open").back()["background"], background);
+        person("close", "settings");
+    }
+}
+
 TEST_F(Windows, SizesStayWithinBounds)
 {
     rig.get("app:open-settings-window");

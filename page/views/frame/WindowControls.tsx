@@ -60,22 +60,25 @@ function useMaximized(): boolean {
   return maximized;
 }
 
-export function WindowButtons({ maximizable = true }: { maximizable?: boolean }) {
+/** A fixed window can only be closed. */
+export function WindowButtons({ fixed = false }: { fixed?: boolean }) {
   const { t } = useI18n();
   const maximized = useMaximized();
   if (!isOrvaneAvailable()) return null;
   return (
     <div className="yorn-window-buttons">
-      <IconButton label={t('window.minimize')} onClick={() => shell().minimize()}>
-        <Sign of="minimize" />
-      </IconButton>
-      {maximizable && (
-        <IconButton
-          label={maximized ? t('window.restore') : t('window.maximize')}
-          onClick={() => shell().toggleMaximize()}
-        >
-          <Sign of={maximized ? 'restore' : 'maximize'} />
-        </IconButton>
+      {!fixed && (
+        <>
+          <IconButton label={t('window.minimize')} onClick={() => shell().minimize()}>
+            <Sign of="minimize" />
+          </IconButton>
+          <IconButton
+            label={maximized ? t('window.restore') : t('window.maximize')}
+            onClick={() => shell().toggleMaximize()}
+          >
+            <Sign of={maximized ? 'restore' : 'maximize'} />
+          </IconButton>
+        </>
       )}
       <IconButton className="is-close" label={t('window.close')} onClick={closeWindow}>
         <Sign of="close" />

@@ -9,7 +9,7 @@ import {
 } from 'react';
 import { createPortal } from 'react-dom';
 import { useI18n } from '../../i18n';
-import { useOpening } from '../../window/route';
+import { routeOf, useOpening } from '../../window/route';
 import { dragRegion, WindowButtons } from './WindowControls';
 
 const PROGRAM = 'Orvane Yorn';
@@ -32,9 +32,10 @@ function useWindowTitle(): string {
   const opening = useOpening();
   const { locale } = useI18n();
   useEffect(() => {
-    window.yornShell?.title().then(setTitle, () => {});
+    const show = (title?: string) => setTitle(title || PROGRAM);
+    window.yornShell?.title().then(show, () => show());
   }, [opening, locale]);
-  return own || title || PROGRAM;
+  return own || title;
 }
 
 /** Around every window but the main one, whose menu bar is its title bar. */
@@ -47,7 +48,7 @@ export function WindowFrame({ children }: { children: ReactNode }) {
         <h1 className="yorn-window-title yorn-ellipsis">{useWindowTitle()}</h1>
         <span className="yorn-window-drag" />
         <div className="yorn-window-titlebar-actions" ref={setSlot} />
-        <WindowButtons />
+        <WindowButtons fixed={routeOf() === 'poke-received'} />
       </header>
       <main className="yorn-window-body">
         <ActionsSlot.Provider value={slot}>{children}</ActionsSlot.Provider>

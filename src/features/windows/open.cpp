@@ -31,24 +31,25 @@ void open(App& app, const Request& request)
 {
     const WindowSpec& kind = *find_kind(request.label);
     // First of all: the page's first call needs it.
-    auto& bindings = app.part<Registry>().bindings;
+    Registry& registry = app.part<Registry>();
     if (request.binding && request.binding->empty())
-        bindings.erase(request.label);
+        registry.bindings.erase(request.label);
     else if (request.binding)
-        bindings[request.label] = *request.binding;
+        registry.bindings[request.label] = *request.binding;
 
     const std::string title = request.title.value_or(app.t(kind.title_key));
     if (!app.window(request.label))
-        return app.open_window({.label = request.label,
-                                .route = request.route,
-                                .title = title,
-                                .size = kind.size,
-                                .least_size = kind.least_size,
-                                .background = std::string(kind.background),
-                                .visible = !request.hidden,
-                                .centred = true,
-                                .child_of_main = request.child_of_main,
-                                .fixed = request.fixed});
+        return app.open_window(
+            {.label = request.label,
+             .route = request.route,
+             .title = title,
+             .size = kind.size,
+             .least_size = kind.least_size,
+             .background = registry.background.empty() ? std::string(kind.background) : registry.background,
+             .visible = !request.hidden,
+             .centred = true,
+             .child_of_main = request.child_of_main,
+             .fixed = request.fixed});
     app.desktop.set_route(request.label, request.route);
     if (request.retitle)
         app.desktop.set_title(request.label, title);

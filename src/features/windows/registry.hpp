@@ -10,6 +10,7 @@ struct Registry {
     std::vector<std::string> popouts; // those that show a channel's video, the newest last
     json description; // what the description editor was opened with
     std::uint64_t description_rev = 0;
+    std::string background; // of new windows in the light scheme; "" for that of their kind
 };
 
 } // namespace orvane_yorn::features::windows

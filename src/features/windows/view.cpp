@@ -3,6 +3,7 @@
 #include "features/windows/kinds.hpp"
 #include "features/windows/open.hpp"
 #include "features/windows/pokes.hpp"
+#include "features/windows/registry.hpp"
 
 namespace orvane_yorn::features::windows {
 namespace {
@@ -142,6 +143,7 @@ Reply resize_current(const Ctx& ctx, const json& payload)
 Reply set_color_scheme(const Ctx& ctx, const json& payload)
 {
     const bool light = text(payload, "scheme") == "light";
+    ctx.app->part<Registry>().background = light ? light_background : "";
     ctx.app->desktop.set_colours(light, light ? light_background : dark_background);
     return nullptr;
 }
