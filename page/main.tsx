@@ -19,6 +19,7 @@ import { Toast } from './views/window/Toast';
 import { closeWithPinnedConnection } from './window/connection';
 import { routeOf } from './window/route';
 import { watchStorage } from './window/storage-trouble';
+import { hasChannelTree } from './window/windows';
 
 watchStorage();
 startAppearance();
@@ -26,8 +27,8 @@ startAppearance();
 const route = routeOf();
 if (route) closeWithPinnedConnection();
 else followEventLog();
-// The two windows that show the tree have all the keys, and start them themselves.
-if (route && !route.startsWith('channel-tree')) void import('./voice-control/keys').then((keys) => keys.startHoldKeys());
+// The two others start their keys themselves.
+if (!hasChannelTree()) void import('./voice-control/keys').then((keys) => keys.startHoldKeys());
 const view = (
   <ErrorBoundary>
     <RouteSwitch route={route} />

@@ -34,9 +34,21 @@ export function syncedPreference<T extends Switches>(about: Description<T>) {
     writeJson(about.key, over(read(), patch), about.event);
   }
 
-  function update(patch: Partial<T>): void {
+  /** What the back end tells while it is being told may be older than the newest choice here. */
+  let telling = 0;
+  let heard: object = {};
+  function hear(patch: unknown): void {
+    if (telling > 0) heard = { ...heard, ...asRecord(patch) };
+    else take(patch);
+  }
+
+  async function update(patch: Partial<T>): Promise<void> {
     take(patch);
-    about.tell(read()).catch(() => {});
+    telling++;
+    await about.tell(read()).catch(() => {});
+    if (--telling > 0) return;
+    take(heard);
+    heard = {};
   }
 
   async function load(): Promise<void> {
@@ -45,13 +57,13 @@ export function syncedPreference<T extends Switches>(about: Description<T>) {
     const fresh = Object.keys(answer).every((name) => answer[name] === about.defaults[name]);
     const kept = about.keepLocal(fresh && readText(about.key) !== null ? read() : undefined, answer);
     if (changes !== before) return;
-    if (kept) update(kept);
+    if (kept) await update(kept);
     else take(answer);
   }
 
   function subscribe(changed: () => void): () => void {
     if (users++ === 0) {
-      stopFollowing = about.follow(take);
+      stopFollowing = about.follow(hear);
       load().catch(() => {});
     }
     const stop = followSetting(about.key, changed);

@@ -1,4 +1,4 @@
-import { beforeEach, expect, test } from 'vitest';
+import { beforeEach, expect, onTestFinished, test } from 'vitest';
 import { answerInPage } from '../bridge';
 import type { TreeNode } from '../contract';
 import type { MenuItem } from '../contract/context-menu';
@@ -81,6 +81,20 @@ test('a link to somebody who left never bans the one who has that id now', async
   await showClientLinkMenu({ clid: 2, uid: 'uid-Gone', name: 'Gone' }, 0, 0);
   expect(shown['user.unban']).toBeDefined();
   expect(mainStore().banRequest).toEqual({ uniqueId: 'uid-Gone', nickname: 'Gone', connectionId: 'a' });
+});
+
+test('in a window without the tree, a link leads to the same menu, and its dialogs open in the main window', async () => {
+  location.hash = '#poke-received';
+  onTestFinished(() => void (location.hash = ''));
+  const mainWindow = new BroadcastChannel('orvane.windows');
+  onTestFinished(() => mainWindow.close());
+  const told = new Promise((take) => (mainWindow.onmessage = ({ data }) => take(data.value)));
+  useMainStore.setState({ tree: [] });
+  backEnd.answer('connection:get-tree', tree);
+  userChooses(() => 'user.poke');
+  await showClientLinkMenu({ clid: 2, uid: 'uid-Ada', name: 'Ada' }, 0, 0);
+  expect(await told).toEqual({ pokeSendTarget: { clientId: 2, nickname: 'Ada' } });
+  expect(mainStore().pokeSendTarget).toBeNull();
 });
 
 test('a description never goes to whoever got the id while it was typed', async () => {

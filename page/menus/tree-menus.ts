@@ -7,6 +7,8 @@ import { findContact } from '../services/contacts/contacts';
 import * as nodes from '../services/tree/nodes';
 import { mainStore } from '../store';
 import { isConnected, sameConnection } from '../store/access';
+import { loadActiveConnection } from '../store/connection';
+import { hasChannelTree } from '../window/windows';
 import { handleContextAction } from './actions';
 import { bansOf, isOffline } from './client-actions';
 import * as entries from './node-entries';
@@ -111,6 +113,8 @@ export function nodeOfClientLink({ clid, uid, name }: ClientLink): TreeNode | un
 }
 
 export async function showClientLinkMenu(link: ClientLink, x: number, y: number): Promise<void> {
+  // Most windows do without the tree. Here it tells whether the client is still on the server.
+  if (!hasChannelTree()) await loadActiveConnection();
   const node = nodeOfClientLink(link);
   if (node) await showTreeMenu(node, x, y);
 }

@@ -24,6 +24,7 @@ import {
 } from '../services/tree/nodes';
 import { hasRoute } from '../window/windows';
 import { get, set } from './access';
+import { showRequest } from './dialogs';
 
 type Entry = ClientAudio & { uid?: string };
 
@@ -34,7 +35,7 @@ export const clientAudioSlice = {
 
   setClientLocalAudio,
   openVolumeDialog: (volumeDialogTarget: { clientId: number; nickname: string; uniqueId?: string }): void =>
-    set({ volumeDialogTarget }),
+    showRequest({ volumeDialogTarget }),
   clearVolumeDialog: (): void => set({ volumeDialogTarget: null }),
   applyContactLocalMute(uniqueId: string, muted: boolean): void {
     const node = findClientByUniqueId(get().tree, uniqueId);

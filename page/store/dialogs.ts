@@ -1,16 +1,21 @@
 // The dialogs inside the main window. Those with a window of their own are in window/dialogs.ts.
+import type { MainStore } from '.';
 import { orvaneSend } from '../bridge';
 import type { ChannelDescriptionPreviewEvent } from '../contract';
 import { tell } from '../window/tell';
-import { hasRoute } from '../window/windows';
+import { hasChannelTree, hasRoute } from '../window/windows';
 import { get, isOfActiveConnection, set } from './access';
 import { DIALOG_ASKED } from './told';
 
-function setMainWindowDialog(flag: 'whisperListsDialogOpen' | 'echoTestOpen', open: boolean): void {
-  if (!open || !hasRoute()) return set({ [flag]: open });
-  tell(DIALOG_ASKED, flag);
+function showInMainWindow(request: Partial<MainStore>): void {
+  if (!hasRoute()) return set(request);
+  tell(DIALOG_ASKED, request);
   orvaneSend('app:focus-main-window');
 }
+
+/** For a dialog about somebody: beside the tree where there is one. */
+export const showRequest = (request: Partial<MainStore>): void =>
+  hasChannelTree() ? set(request) : showInMainWindow(request);
 
 export const dialogsSlice = {
   whisperListsDialogOpen: false,
@@ -20,11 +25,10 @@ export const dialogsSlice = {
   /** Servers that ask for a privilege key, one for each connection. */
   privilegeKeyPrompts: [] as { connectionId: string; serverName: string }[],
 
-  setWhisperListsDialogOpen: (open: boolean): void => setMainWindowDialog('whisperListsDialogOpen', open),
-  setEchoTestOpen(open: boolean): void {
-    setMainWindowDialog('echoTestOpen', open);
-    if (!open) set({ echoTestActive: false });
-  },
+  setWhisperListsDialogOpen: (whisperListsDialogOpen: boolean): void =>
+    whisperListsDialogOpen ? showInMainWindow({ whisperListsDialogOpen }) : set({ whisperListsDialogOpen }),
+  setEchoTestOpen: (echoTestOpen: boolean): void =>
+    echoTestOpen ? showInMainWindow({ echoTestOpen }) : set({ echoTestOpen, echoTestActive: false }),
   setEchoTestActive: (echoTestActive: boolean): void => set({ echoTestActive }),
   setChannelDescriptionPreview(channelId: string | null | undefined, text: string | null, connectionId?: string): void {
     set({ channelDescriptionPreview: channelId && text !== null ? { channelId, text, connectionId } : null });

@@ -6,6 +6,7 @@ import { t } from '../i18n';
 import { findClient, findNode, hasFlag, positiveInteger, uniqueIdOf } from '../services/tree/nodes';
 import { prompt, type PromptRequest } from '../window/prompt';
 import { get, sameConnection, set } from './access';
+import { showRequest } from './dialogs';
 import { pushError, pushLocalEvent, showToast } from './event-log';
 import { selectNode } from './selection';
 
@@ -43,11 +44,11 @@ export const moderationSlice = {
   /** Newest first; filled only when the poke window fails to open. */
   receivedPokes: [] as PokeReceived[],
 
-  openPokeSend: (pokeSendTarget: ClientTarget): void => set({ pokeSendTarget }),
+  openPokeSend: (pokeSendTarget: ClientTarget): void => showRequest({ pokeSendTarget }),
   openKickRequest: (request: Omit<KickRequest, 'connectionId'>): void =>
-    set({ kickRequest: { ...request, connectionId: get().activeConnectionId } }),
+    showRequest({ kickRequest: { ...request, connectionId: get().activeConnectionId } }),
   openBanRequest: (request: Omit<BanRequest, 'connectionId'>): void =>
-    set({ banRequest: { ...request, connectionId: get().activeConnectionId } }),
+    showRequest({ banRequest: { ...request, connectionId: get().activeConnectionId } }),
   clearChannelPasswordRequest: (): void => set({ channelPasswordRequest: null }),
   clearPokeSendTarget: (): void => set({ pokeSendTarget: null }),
   clearKickRequest: (): void => set({ kickRequest: null }),

@@ -72,10 +72,8 @@ const takePendingLink = () => orvaneInvoke('app:get-pending-connect-url').catch(
 
 async function warnOfMissingParts(): Promise<void> {
   const status = await orvaneInvoke('native:get-status').catch(() => null);
-  if (status?.connectionUsable === false)
-    pushLocalEvent(t('event.connectionUnavailable'), 'warn');
-  else if (status?.audioUsable === false)
-    pushLocalEvent(t('event.audioFallback'), 'warn');
+  if (status?.connectionUsable === false) pushLocalEvent(t('event.connectionUnavailable'), 'warn');
+  else if (status?.audioUsable === false) pushLocalEvent(t('event.audioFallback'), 'warn');
 }
 
 function onActive<C extends EventChannel>(
@@ -178,7 +176,7 @@ function listenInMainWindow(): void {
   onTold(LOGGED, ({ text, level }) => pushLocalEvent(text, level));
   onTold(RECORDING_TOGGLED, () => void get().toggleRecording());
   onTold(CONTACT_MUTED, ({ uniqueId, muted }) => get().applyContactLocalMute(uniqueId, muted));
-  onTold(DIALOG_ASKED, (flag) => set({ [flag]: true }));
+  onTold(DIALOG_ASKED, set);
   onTold(NODE_CHOSEN, (node) => isOfActiveConnection(node) && void get().selectNode(node.id, node.type));
   onTold(CHAT_BEGUN, (chat) => isOfActiveConnection(chat) && void get().beginChat(chat.id, chat.label));
 

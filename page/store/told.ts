@@ -1,4 +1,5 @@
 // What other windows ask of the main one.
+import type { MainStore } from '.';
 import type { EventLogEntry, TreeNodeType } from '../contract';
 import { topic } from '../window/tell';
 
@@ -6,7 +7,8 @@ export const LOGGED = topic<{ text: string; level: EventLogEntry['level'] }>('lo
 export const NODE_CHOSEN = topic<{ id: string; type: TreeNodeType; connectionId: string | null }>('node-chosen');
 export const CHAT_BEGUN = topic<{ id: string; label?: string; connectionId: string | null }>('chat-begun');
 export const RECORDING_TOGGLED = topic('recording-toggled');
-export const DIALOG_ASKED = topic<'whisperListsDialogOpen' | 'echoTestOpen'>('dialog-asked');
+/** With what opens the dialog. */
+export const DIALOG_ASKED = topic<Partial<MainStore>>('dialog-asked');
 /** Another window has changed the music bot that may be shown. */
 export const BOT_CHANGED = topic('bot-changed');
 export const CONTACT_MUTED = topic<{ uniqueId: string; muted: boolean }>('contact-muted');

@@ -1,11 +1,12 @@
-import { renderHook, waitFor } from '@testing-library/react';
-import { expect, test, vi } from 'vitest';
+import { act, renderHook, waitFor } from '@testing-library/react';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { writeSetting } from '../../lib/settings';
 import { backEnd } from '../../testing/backEnd';
+import { lateAnswer, settled } from '../../testing/server';
 import { applyAppearance } from './appearance';
 import { useBlankPopout } from './popout';
 import { startAppearance } from './themes';
-import { useViewPreferences } from './view-preferences';
+import { useStatusBarPreferences, useViewPreferences } from './view-preferences';
 
 const root = document.documentElement;
 const property = (name: string) => root.style.getPropertyValue(name);
@@ -58,4 +59,22 @@ test('a pop-out mirrors styles that come later, and is forgotten when it goes', 
   );
   popout.dispatchEvent(new Event('pagehide'));
   await waitFor(() => expect(result.current.root).toBeNull());
+});
+
+test('two quick choices both hold, whatever the back end still tells of the first', async () => {
+  const told = lateAnswer();
+  backEnd.answer('app:patch-status-bar-display-preferences', told.ask);
+  const { result, unmount } = renderHook(useStatusBarPreferences);
+  onTestFinished(unmount);
+  await settled();
+  const [, update] = result.current;
+  act(() => void update({ ping: true }));
+  act(() => void update({ identity: true }));
+  const tell = (identity: boolean) =>
+    backEnd.emit('app:on-status-bar-display-preferences-changed', { ...result.current[0], identity });
+  act(() => tell(false));
+  expect(result.current[0]).toMatchObject({ ping: true, identity: true });
+  act(() => tell(true));
+  await act(async () => told.give(null));
+  expect(result.current[0]).toMatchObject({ ping: true, identity: true });
 });
