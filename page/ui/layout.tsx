@@ -2,6 +2,7 @@ import { type HTMLAttributes, type ReactNode, useEffect, useRef } from 'react';
 import { useI18n } from '../i18n';
 import { IconButton } from './Button';
 import { classes } from './classes';
+import { Form } from './Form';
 import './layout.css';
 
 type Box = HTMLAttributes<HTMLDivElement>;
@@ -18,20 +19,17 @@ interface WindowLayoutProps {
 
 /** Fills a window: the content scrolls between a header and a footer that stay. */
 export function WindowLayout({ header, footer, onSubmit, className, children }: WindowLayoutProps) {
-  const Whole = onSubmit ? 'form' : 'div';
-  return (
-    <Whole
-      className={classes('yorn-layout', className)}
-      onSubmit={(event) => {
-        event.preventDefault();
-        onSubmit?.();
-      }}
-    >
-      {header && <header className="yorn-layout-header">{header}</header>}
-      <div className="yorn-layout-content">{children}</div>
-      {footer && <footer className="yorn-layout-footer">{footer}</footer>}
-    </Whole>
-  );
+  const all = {
+    className: classes('yorn-layout', className),
+    children: (
+      <>
+        {header && <header className="yorn-layout-header">{header}</header>}
+        <div className="yorn-layout-content">{children}</div>
+        {footer && <footer className="yorn-layout-footer">{footer}</footer>}
+      </>
+    ),
+  };
+  return onSubmit ? <Form onSubmit={onSubmit} {...all} /> : <div {...all} />;
 }
 
 /** A glass surface that groups what belongs together. */

@@ -8,6 +8,7 @@ import {
   type Column,
   CopyButton,
   DurationField,
+  Form,
   formatDate,
   formatDuration,
   IconButton,
@@ -46,13 +47,7 @@ function NewPassword({ tree, busy, create }: FormProps) {
   }
 
   return (
-    <form
-      className="yorn-stack"
-      onSubmit={(event) => {
-        event.preventDefault();
-        void submit();
-      }}
-    >
+    <Form className="yorn-stack" onSubmit={submit}>
       <h2>{t('adminTools.newPassword')}</h2>
       <span className="yorn-hint">{t('adminTools.newPasswordHint')}</span>
       <div className="admin-password">
@@ -101,7 +96,7 @@ function NewPassword({ tree, busy, create }: FormProps) {
       <Button type="submit" variant="primary" disabled={busy || !ready}>
         {t('adminTools.createPassword')}
       </Button>
-    </form>
+    </Form>
   );
 }
 

@@ -1,6 +1,7 @@
 import { act, screen, waitFor } from '@testing-library/react';
 import userEvent from '@testing-library/user-event';
 import { beforeEach, expect, onTestFinished, test } from 'vitest';
+import { mainStore } from '../../store';
 import { OFFLINE_MESSAGES_COUNTED } from '../../store/told';
 import { backEnd } from '../../testing/backEnd';
 import { answerAsServer, settled, tabs } from '../../testing/server';
@@ -53,6 +54,7 @@ test('a message that is opened is read, and its reply goes to whoever wrote it',
   backEnd.answer('connection:send-offline-message', null);
   await press('Send offline message');
   await waitFor(() => expect(backEnd.windowOperations).toContain('close'));
+  expect(mainStore().eventLog[0].text).toBe('Action completed.');
   expect(backEnd.sent('connection:send-offline-message').at(-1)).toEqual({
     recipientUid: 'kim=',
     subject: 'Re',

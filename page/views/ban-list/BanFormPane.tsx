@@ -2,7 +2,7 @@ import { useState } from 'react';
 import type { BanEntry } from '../../contract';
 import { useI18n } from '../../i18n';
 import { MAX_REASON } from '../../store/moderation';
-import { Button, DurationField, Notice, Row, TextArea, TextField } from '../../ui';
+import { Button, DurationField, Form, Notice, Row, TextArea, TextField } from '../../ui';
 import type { ConnectionCall } from '../../window/connection';
 import { useAction } from '../../window/use-action';
 import { PresetPicker } from '../shared/PresetPicker';
@@ -35,13 +35,7 @@ export function BanFormPane({ ban, call, onClose, onSaved }: Props) {
   }
 
   return (
-    <form
-      className="yorn-stack"
-      onSubmit={(event) => {
-        event.preventDefault();
-        void submit();
-      }}
-    >
+    <Form className="yorn-stack" onSubmit={submit}>
       <h2>{ban ? t('banList.editTitle', { id: ban.banId }) : t('banList.add')}</h2>
       <fieldset className="action-fields" disabled={busy}>
         {RULES.map((rule, index) => (
@@ -81,6 +75,6 @@ export function BanFormPane({ ban, call, onClose, onSaved }: Props) {
           {ban ? t('common.save') : t('banList.ban')}
         </Button>
       </Row>
-    </form>
+    </Form>
   );
 }

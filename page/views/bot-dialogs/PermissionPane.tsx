@@ -1,6 +1,6 @@
 import { useState } from 'react';
 import { useI18n } from '../../i18n';
-import { Button, ListState, Notice, Row, TextField } from '../../ui';
+import { Button, Form, ListState, Notice, Row, TextField } from '../../ui';
 import type { ConnectionCall } from '../../window/connection';
 import { useAction } from '../../window/use-action';
 import { useConnectionLoader } from '../../window/use-loader';
@@ -89,13 +89,7 @@ export function PermissionPane({ subject, ofBot, load, listClients, set }: Props
 
   return (
     <div className="bot-permissions">
-      <form
-        className="yorn-row"
-        onSubmit={(event) => {
-          event.preventDefault();
-          choose(typed);
-        }}
-      >
+      <Form className="yorn-row" onSubmit={() => choose(typed)}>
         <TextField
           label={t('musicBot.perm.searchClient')}
           placeholder={t('musicBot.perm.searchPlaceholder')}
@@ -108,7 +102,7 @@ export function PermissionPane({ subject, ofBot, load, listClients, set }: Props
         <Button disabled={busy} onClick={() => run(async () => setClients(await listClients(call)))}>
           {t('musicBot.listClients')}
         </Button>
-      </form>
+      </Form>
       {clients && (
         <Row className="bot-clients">
           {clients.length === 0 && <span className="yorn-hint">{t('musicBot.noClientsWithPermissions')}</span>}

@@ -1,6 +1,6 @@
 import { useState } from 'react';
 import { useI18n } from '../../i18n';
-import { Button } from '../../ui';
+import { Button, Form } from '../../ui';
 import { validName } from './entries';
 
 interface Props {
@@ -13,13 +13,7 @@ export function NewFolderField({ busy, onCreate, onCancel }: Props) {
   const { t } = useI18n();
   const [name, setName] = useState(t('channelFiles.newFolder'));
   return (
-    <form
-      className="file-tools"
-      onSubmit={(event) => {
-        event.preventDefault();
-        void onCreate(name);
-      }}
-    >
+    <Form className="file-tools" onSubmit={() => onCreate(name)}>
       <input
         className="yorn-input"
         aria-label={t('channelFiles.newFolder')}
@@ -41,6 +35,6 @@ export function NewFolderField({ busy, onCreate, onCancel }: Props) {
       <Button disabled={busy} onClick={onCancel}>
         {t('common.cancel')}
       </Button>
-    </form>
+    </Form>
   );
 }

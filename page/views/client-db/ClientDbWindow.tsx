@@ -121,13 +121,7 @@ export default function ClientDbWindow() {
   return (
     <ui.TableWindow
       toolbar={
-        <form
-          className="yorn-toolbar client-db-search"
-          onSubmit={(event) => {
-            event.preventDefault();
-            search();
-          }}
-        >
+        <ui.Form className="yorn-toolbar client-db-search" onSubmit={search}>
           <ui.Segmented
             label={t('clientDb.searchBy')}
             options={[
@@ -150,7 +144,7 @@ export default function ClientDbWindow() {
           <ui.IconButton label={t('common.refresh')} disabled={clients.loading} onClick={clients.reload}>
             <ui.LineIcon name="refresh" />
           </ui.IconButton>
-        </form>
+        </ui.Form>
       }
       notice={
         <>

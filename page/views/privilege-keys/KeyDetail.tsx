@@ -2,7 +2,18 @@ import { useState } from 'react';
 import type { PermissionGroupInfo, PrivilegeKeyAction, PrivilegeKeyEntry } from '../../contract';
 import { useI18n } from '../../i18n';
 import { mainStore } from '../../store';
-import { Button, Facts, formatDate, IconButton, LineIcon, Notice, Row, TextField, toMilliseconds } from '../../ui';
+import {
+  Button,
+  Facts,
+  Form,
+  formatDate,
+  IconButton,
+  LineIcon,
+  Notice,
+  Row,
+  TextField,
+  toMilliseconds,
+} from '../../ui';
 import type { ConnectionCall } from '../../window/connection';
 import { useAction } from '../../window/use-action';
 import { useConnectionLoader } from '../../window/use-loader';
@@ -55,13 +66,7 @@ export function KeyDetail({ entry, group, kind, serverGroups, call, busy, onChan
           { label: t('privilegeKey.created'), value: formatDate(toMilliseconds(created)) },
         ]}
       />
-      <form
-        className="privilege-key-field yorn-row"
-        onSubmit={(event) => {
-          event.preventDefault();
-          void save();
-        }}
-      >
+      <Form className="privilege-key-field yorn-row" onSubmit={save}>
         <TextField
           label={t('privilegeKey.description')}
           placeholder={t('privilegeKey.descriptionPlaceholder')}
@@ -72,7 +77,7 @@ export function KeyDetail({ entry, group, kind, serverGroups, call, busy, onChan
         <Button type="submit" disabled={disabled || typed === description}>
           {t('common.save')}
         </Button>
-      </form>
+      </Form>
       <h3>{t('privilegeKey.actions')}</h3>
       {actions.loading && !actions.data && <span className="yorn-hint">{t('common.loading')}</span>}
       {actions.data?.length === 0 && <span className="yorn-hint">{t('privilegeKey.noActions')}</span>}

@@ -2,7 +2,7 @@ import { useState } from 'react';
 import type { PermissionGroupInfo } from '../../contract';
 import { useI18n } from '../../i18n';
 import { mainStore } from '../../store';
-import { Button, Facts, Notice, Row, Select, TextField } from '../../ui';
+import { Button, Facts, Form, Notice, Row, Select, TextField } from '../../ui';
 import type { ConnectionCall } from '../../window/connection';
 import { useAction } from '../../window/use-action';
 
@@ -57,13 +57,7 @@ export function NewKey({ call, groups, onCreated, onClose }: Props) {
     );
 
   return (
-    <form
-      className="yorn-stack"
-      onSubmit={(event) => {
-        event.preventDefault();
-        void submit();
-      }}
-    >
+    <Form className="yorn-stack" onSubmit={submit}>
       <h2>{t('privilegeKey.addTitle')}</h2>
       <Select
         autoFocus
@@ -94,6 +88,6 @@ export function NewKey({ call, groups, onCreated, onClose }: Props) {
           {t('privilegeKey.create')}
         </Button>
       </Row>
-    </form>
+    </Form>
   );
 }

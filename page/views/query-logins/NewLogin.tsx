@@ -1,7 +1,7 @@
 import { useState } from 'react';
 import type { CreateQueryResponse } from '../../contract';
 import { useI18n } from '../../i18n';
-import { Button, CopyButton, Facts, Notice, Row, TextField } from '../../ui';
+import { Button, CopyButton, Facts, Form, Notice, Row, TextField } from '../../ui';
 import { useAction } from '../../window/use-action';
 
 const SHORTEST = 3;
@@ -27,17 +27,14 @@ export function NewLogin({ create, onCreated, onCancel }: NewLoginProps) {
     });
 
   return (
-    <form
+    <Form
       className="yorn-stack"
       onKeyDown={(event) => {
         if (event.key !== 'Escape' || busy) return;
         event.preventDefault();
         onCancel();
       }}
-      onSubmit={(event) => {
-        event.preventDefault();
-        void submit();
-      }}
+      onSubmit={submit}
     >
       <h2>{t('queryManage.createTitle')}</h2>
       <span className="yorn-hint">{t('queryManage.createHint')}</span>
@@ -60,7 +57,7 @@ export function NewLogin({ create, onCreated, onCancel }: NewLoginProps) {
           {t('common.create')}
         </Button>
       </Row>
-    </form>
+    </Form>
   );
 }
 

@@ -6,7 +6,7 @@ import { useI18n } from '../../../i18n';
 import { readText, writeSetting } from '../../../lib/settings';
 import { mainStore, useMainStore } from '../../../store';
 import { takeForumIdentity } from '../../../store/forum';
-import { Badge as Pill, Button, Notice, Row, TextField } from '../../../ui';
+import { Badge as Pill, Button, Form, Notice, Row, TextField } from '../../../ui';
 import { useAction } from '../../../window/use-action';
 import { ForumBadge } from '../../shared/ForumBadge';
 import { ServerNicknames } from '../../shared/ServerNicknames';
@@ -24,19 +24,13 @@ function Login() {
   const { busy, error, run } = useAction();
   return (
     <Group title={t('settings.forum.login')} description={t('settings.forum.loginDescription')}>
-      <form
-        className="forum-login"
-        onSubmit={(event) => {
-          event.preventDefault();
-          void run(() => mainStore().loginForum(username.trim(), password));
-        }}
-      >
+      <Form className="forum-login" onSubmit={() => run(() => mainStore().loginForum(username.trim(), password))}>
         <TextField label={t('settings.forum.username')} value={username} onChange={setUsername} />
         <TextField label={t('settings.forum.password')} type="password" value={password} onChange={setPassword} />
         <Button type="submit" variant="primary" disabled={busy || !username.trim() || !password}>
           {t(busy ? 'settings.forum.loggingIn' : 'settings.forum.login')}
         </Button>
-      </form>
+      </Form>
       {error && <Notice kind="error">{error}</Notice>}
     </Group>
   );
