@@ -1,6 +1,7 @@
 #include "main/instance.hpp"
 
 #include "base/payload.hpp"
+#include "base/system.hpp"
 #include "runtime/wait.hpp"
 
 #include <fcntl.h>
@@ -29,7 +30,8 @@ Ref<GSocketAddress> address_in(int folder)
 
 bool hand_over(int folder, const std::vector<std::string>& arguments)
 {
-    const std::string message = to_text(arguments);
+    const std::string message =
+        to_text({{"arguments", arguments}, {"activationToken", environment("XDG_ACTIVATION_TOKEN")}});
     Ref<GSocket> socket = new_socket();
     g_socket_set_timeout(socket, 1);
     return g_socket_send_to(socket, address_in(folder), message.data(), message.size(), nullptr, nullptr) >= 0;
@@ -95,9 +97,11 @@ Task<> Instance::serve(std::function<void(std::vector<std::string>)> on_launch)
         gssize size = g_socket_receive_with_blocking(socket, message.data(), message.size(), false, nullptr, nullptr);
         if (size <= 0)
             continue;
+        const json start = parse_json(message.substr(0, size)).value_or(json());
         std::vector<std::string> arguments;
-        for (const json& argument : parse_json(message.substr(0, size)).value_or(json()))
+        for (const json& argument : member(start, "arguments"))
             arguments.push_back(text(argument, bare));
+        on_activation_token(text(start, "activationToken"));
         on_launch(std::move(arguments));
     }
 }

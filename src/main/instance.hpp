@@ -15,6 +15,9 @@ public:
     // Hands on the arguments of later starts, also of those that came before this call.
     Task<> serve(std::function<void(std::vector<std::string>)> on_launch);
 
+    // Gets what lets this program's window come to the front for a later start, before its arguments.
+    std::function<void(std::string)> on_activation_token = [](const std::string&) {};
+
     // This program is ending: a later start waits for that, and then runs itself.
     void send_away();
 

@@ -1,4 +1,5 @@
 #include "base/system.hpp"
+#include "desktop/gtk/activation.hpp"
 #include "desktop/gtk/start.hpp"
 #include "main/program.hpp"
 #include "platform/build.hpp"
@@ -21,6 +22,9 @@ int run_with_windows(const Launch& launch)
         fmt::print(stderr, "{}\n", desktop.error().text);
         return 1;
     }
+    instance->on_activation_token = [home = Loop::here().address()](std::string token) {
+        home.post([token = std::move(token)] { desktop::take_activation_token(token); });
+    };
     auto ready = [](App& app) {
         if (environment("ORVANE_YORN_TRIAL").empty()) // else a trial would take the user's links
             app.tasks.spawn(platform::register_schemes(&app.pool));

@@ -2,6 +2,7 @@
 
 #include "base/log.hpp"
 #include "base/text.hpp"
+#include "desktop/gtk/activation.hpp"
 #include "runtime/wait.hpp"
 
 namespace orvane_yorn::desktop {
@@ -75,15 +76,23 @@ Task<> Notifications::send(std::string title, std::string body)
         bus = Ref<GDBusConnection>(g_bus_get_finish(answer, nullptr));
         if (!bus)
             co_return;
-        auto clicked = [](GDBusConnection*, const char*, const char*, const char*, const char*, GVariant* values,
+        auto clicked = [](GDBusConnection*, const char*, const char*, const char*, const char* signal, GVariant* values,
                           gpointer self) {
             std::uint32_t id = 0;
-            g_variant_get(values, "(u&s)", &id, nullptr);
-            if (auto& it = *static_cast<Notifications*>(self); it.shown.contains(id))
+            const char* detail = "";
+            auto& it = *static_cast<Notifications*>(self);
+            if (g_variant_is_of_type(values, G_VARIANT_TYPE("(us)")))
+                g_variant_get(values, "(u&s)", &id, &detail);
+            if (!it.shown.contains(id))
+                return;
+            if (std::string_view(signal) == "ActivationToken") // comes first
+                take_activation_token(detail);
+            else
                 it.on_click();
         };
-        g_dbus_connection_signal_subscribe(bus, service, service, "ActionInvoked", service_path, nullptr,
-                                           G_DBUS_SIGNAL_FLAGS_NONE, clicked, this, nullptr);
+        for (const char* signal : {"ActivationToken", "ActionInvoked"})
+            g_dbus_connection_signal_subscribe(bus, service, service, signal, service_path, nullptr,
+                                               G_DBUS_SIGNAL_FLAGS_NONE, clicked, this, nullptr);
     }
     // Asked each time: another program may have taken over the service.
     if (reads_markup((co_await call("GetCapabilities", nullptr)).get()))

@@ -3,6 +3,7 @@
 #include "base/assets.hpp"
 #include "base/log.hpp"
 #include "base/text.hpp"
+#include "desktop/gtk/activation.hpp"
 
 namespace orvane_yorn::desktop {
 namespace {
@@ -195,6 +196,8 @@ GVariant* TrayIcon::call(std::string_view method, GVariant* arguments)
         return g_variant_new("(@ai@ai)", list_of("i"), list_of("i"));
     if (method == "Event")
         menu_event(arguments);
+    if (method == "ProvideXdgActivationToken")
+        take_activation_token(g_variant_get_string(first, nullptr));
     if (method == "Activate")
         tell({TrayEvent::Kind::Activated});
     return nullptr;
