@@ -2,10 +2,11 @@
 import { execFileSync } from 'node:child_process';
 import { renameSync } from 'node:fs';
 import { join } from 'node:path';
-import { build, Desk, Program, sleep, until } from '../tests/program/driver.mjs';
+import { build, Desk, sleep, until } from '../tests/program/driver.mjs';
 import { SoundCard } from '../tests/program/soundCard.mjs';
 import { StandIn } from '../tests/program/standin.mjs';
 import { family, loadOf, median, memoryOf, sum } from './support/processes.mjs';
+import { startProgram } from './support/start.mjs';
 
 const STARTS = 7;
 const desk = await Desk.start();
@@ -22,23 +23,12 @@ async function startBareView() {
   return { process, paint: painted - began };
 }
 
-async function startProgram(options) {
-  const program = await Program.start(desk, options);
-  const marks = () =>
-    ['first-contentful-paint', 'main-window'].map((name) => performance.getEntriesByName(name)[0]?.startTime);
-  await until(async () => (await program.run(marks)).every(Boolean), 'the main window');
-  const loaded = (await program.run(() => performance.timeOrigin)) - program.began;
-  const [paint, usable] = (await program.run(marks)).map((time) => loaded + time);
-  await program.store('orvane.seasonal.override', 'none');
-  return Object.assign(program, { paint, usable });
-}
-
 async function startUp() {
   const runs = [];
   for (let run = 0, data; run < STARTS; run++) {
     const bare = await startBareView();
     desk.end(bare.process);
-    const program = await startProgram({ data });
+    const program = await startProgram(desk, { data });
     program.kill();
     await program.ended();
     data = program.data;
@@ -64,7 +54,7 @@ async function costOf({ process }) {
 }
 
 async function joining(server, card = new SoundCard(desk), nickname = 'Visitor') {
-  const program = await startProgram({ env: card.env });
+  const program = await startProgram(desk, { env: card.env });
   await program.invoke('connection:connect', { address: server.address, nickname });
   await program.sees('Lobby', '.tree-row');
   return program;
@@ -90,7 +80,7 @@ async function memoryAndLoad() {
   const bareView = await startBareView();
   const bare = await costOf(bareView);
   desk.end(bareView.process);
-  const program = await startProgram({ env: new SoundCard(desk).env });
+  const program = await startProgram(desk, { env: new SoundCard(desk).env });
   const idle = await costOf(program);
   program.kill();
   row('memory, idle', 'MiB', idle.memory, bare.memory, 'an empty web view');

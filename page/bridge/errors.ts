@@ -1,4 +1,5 @@
-// The back end fails with a text, so failures are told apart by their words.
+// The back end fails with a text in the user's language. What it means is told by the server's number, by a code in
+// the text, or by words that come from elsewhere.
 
 export const PRIVILEGE_KEY_INVALID_ERROR = 'privilege-key-invalid';
 export const NATIVE_CAPTURE_SOURCE_GONE_ERROR = 'native-capture-source-gone';
@@ -20,7 +21,7 @@ export const isVideoBroadcastGoneError = containing(VIDEO_BROADCAST_GONE_ERROR);
 
 /** Servers answer a list without rows with an error. */
 export function isEmptyResultError(error: unknown): boolean {
-  return /empty result|id=1281/i.test(errorText(error));
+  return [1281, 2563].includes(idOf(error)) || /empty result|id=1281/i.test(errorText(error));
 }
 
 export function isMissingPermissionError(error: unknown): boolean {
@@ -32,18 +33,20 @@ export function isMissingPermissionError(error: unknown): boolean {
 
 export interface ChannelSwitchError {
   kind: 'max_clients' | 'password' | 'permissions' | 'other';
-  message: string;
+  /** The key of the text that tells it; none when the error's own says more. */
+  key?: string;
 }
 
 export function classifyChannelSwitchError(error: unknown): ChannelSwitchError {
   const text = errorText(error);
   if (idOf(error) === 777 || /maxclient|max clients|maximum.*client/i.test(text)) {
-    return { kind: 'max_clients', message: 'Maximale Client-Anzahl im Channel erreicht' };
+    return { kind: 'max_clients', key: 'event.channelFull' };
   }
-  if ([781, 520].includes(idOf(error)) || /channel.*password|(invalid|wrong|bad) password|passwort/i.test(text)) {
-    const wrong = /invalid|wrong|falsch|bad/i.test(text);
-    return { kind: 'password', message: wrong ? 'Channel-Passwort ist falsch' : 'Channel-Passwort erforderlich' };
+  const isRefusedPassword = [781, 520].includes(idOf(error));
+  if (isRefusedPassword || /channel.*password|(invalid|wrong|bad) password|passwort/i.test(text)) {
+    const isWrong = isRefusedPassword || /invalid|wrong|falsch|bad/i.test(text);
+    return { kind: 'password', key: isWrong ? 'channelPassword.wrong' : 'channelPassword.needed' };
   }
-  if (isMissingPermissionError(error)) return { kind: 'permissions', message: 'Unzureichende Client-Berechtigungen' };
-  return { kind: 'other', message: text || 'Channel-Wechsel fehlgeschlagen' };
+  if (isMissingPermissionError(error)) return { kind: 'permissions', key: 'event.missingPermissions' };
+  return { kind: 'other', key: text ? undefined : 'event.channelSwitchFailed' };
 }

@@ -1,7 +1,8 @@
 import { act, render } from '@testing-library/react';
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { backEnd } from '../testing/backEnd';
 import { I18nProvider, locale, startLanguage, useI18n } from '.';
+import { LANGUAGES } from './languages';
 import { translate } from './translate';
 
 test.each([
@@ -27,4 +28,13 @@ test('an announced language reaches the views, falls back to English, and is not
 
 test('placeholders are filled in one pass', () => {
   expect(translate('en', '{a} {b} {c} {constructor}', { a: '{b}', b: 0, c: null })).toBe('{b} 0 {c} {constructor}');
+});
+
+test('a window loads the texts of its own language beside English and German, and no others', async () => {
+  vi.resetModules();
+  const window = await import('./translate');
+  await window.loadLanguage('hu');
+  const loaded = LANGUAGES.filter(({ code }) => 'common.ok' in window.textsOf(code, 'common'));
+  expect(loaded.map(({ code }) => code)).toEqual(['en', 'hu', 'de']);
+  expect(window.textsOf('de', 'error')).toEqual({});
 });

@@ -4,9 +4,18 @@ export type Values = Record<string, string | number | null | undefined>;
 type Catalog = Record<string, string>;
 
 // catalogs/LANGUAGE/AREA.json, where the area is the first word of its keys. The back end embeds the same files.
-// Every window has to read what it loads: so only its own language, and these two, which fill the gaps.
-const files = import.meta.glob<Catalog>('./catalogs/{en,de}/*.json', { eager: true, import: 'default' });
-const others = import.meta.glob<Catalog>(['./catalogs/*/*.json', '!./catalogs/{en,de}/*.json'], { import: 'default' });
+// Every window has to read what it loads: so only its own language, and these two, which fill the gaps. Errors come
+// from the back end in the user's language.
+const files = import.meta.glob<Catalog>(['./catalogs/{en,de}/*.json', '!./catalogs/*/error.json'], {
+  eager: true,
+  import: 'default',
+});
+const others = import.meta.glob<Catalog>(
+  ['./catalogs/*/*.json', '!./catalogs/{en,de}/*.json', '!./catalogs/*/error.json'],
+  {
+    import: 'default',
+  },
+);
 
 /** Until it is done, `translate` answers in English. Answers whether there was anything to fetch. */
 export async function loadLanguage(language: Language): Promise<boolean> {

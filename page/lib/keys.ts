@@ -21,24 +21,6 @@ const ALIASES = new Map(
 );
 const BY_CODE = new Map(Object.entries({ Space: 'space', NumpadSubtract: '-', NumpadMultiply: '*' }));
 const MOUSE_BUTTONS: Record<number, string | undefined> = { 1: 'mouse3', 3: 'mouse4', 4: 'mouse5' };
-const SHOWN = new Map(
-  Object.entries({
-    ctrl: 'Strg',
-    ctrlleft: 'Strg Links',
-    ctrlright: 'Strg Rechts',
-    altleft: 'Alt Links',
-    altright: 'Alt Rechts',
-    shift: 'Umschalt',
-    shiftleft: 'Umschalt Links',
-    shiftright: 'Umschalt Rechts',
-    space: 'Leertaste',
-    mouse3: 'Maus 3 (Mitte)',
-    mouse4: 'Maus 4',
-    mouse5: 'Maus 5',
-    '-': '−',
-    plus: '+',
-  }),
-);
 
 /** "ctrl" for "ctrlleft" and "ctrlright"; nothing for a name without a side. */
 export const modifierOfSide = (name: string) => /^(ctrl|alt|shift)(?:left|right)$/.exec(name)?.[1];
@@ -55,11 +37,6 @@ export function normalizeKeyName(key: string): string {
 export const partsOf = (binding: string) => binding.split('+').map(normalizeKeyName).filter(Boolean);
 export const lastPartOf = (binding: string) => partsOf(binding).at(-1);
 export const normalizeBinding = (binding: string) => partsOf(binding).join('+');
-
-export function displayBinding(binding: string): string {
-  const shown = partsOf(binding).map((part) => SHOWN.get(part) ?? part[0].toUpperCase() + part.slice(1));
-  return shown.join('+') || 'Nicht belegt';
-}
 
 export function heldModifiers(event: Modifiers): string[] {
   const held = [event.ctrlKey || event.metaKey, event.altKey, event.shiftKey];

@@ -61,7 +61,7 @@ function Frame(props: FrameProps) {
       <figcaption>
         <span className="video-name">
           {isLive && <span className="state-dot error" />}
-          <strong>{name}</strong> <span className="video-kinds">{kinds}</span>
+          <strong dir="auto">{name}</strong> <span className="video-kinds">{kinds}</span>
         </span>
         <span className="video-actions">
           {actions}

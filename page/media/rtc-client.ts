@@ -2,6 +2,7 @@
 // end carries its signalling, and the server says which stream belongs to whom.
 import { orvaneInvoke, orvaneOn } from '../bridge';
 import type { RtcIceCandidate, RtcSessionDescription, RtcStreamAssignment, VideoBroadcastType } from '../contract';
+import { t } from '../i18n';
 import { type Deferred, deferred } from '../lib/deferred';
 import { mainStore } from '../store';
 import { ownClientId } from './broadcasts';
@@ -190,7 +191,7 @@ export class RtcClient {
     if (peer === this.peer && isBusy()) await this.nextDescription(BUSY_WAIT_MS).catch(ignore);
     if (peer !== this.peer) throw new Error(RELEASED);
     if (isBusy()) {
-      throw new Error('WebRTC-Signalisierung ist beschäftigt. Bitte erneut versuchen.');
+      throw new Error(t('screenShare.busy'));
     }
     const sdp = peer.offer();
     const answered = this.nextDescription(ANSWER_WAIT_MS);
@@ -207,10 +208,7 @@ export class RtcClient {
   private async nextDescription(patience: number): Promise<void> {
     const waiter = deferred();
     this.waiters.add(waiter);
-    const timer = setTimeout(
-      () => waiter.reject(new Error('Der Server hat die Videoübertragung nicht bestätigt.')),
-      patience,
-    );
+    const timer = setTimeout(() => waiter.reject(new Error(t('screenShare.notConfirmed'))), patience);
     await waiter.promise.finally(() => {
       clearTimeout(timer);
       this.waiters.delete(waiter);
@@ -254,7 +252,9 @@ export class RtcClient {
       console.error('[rtc] description failed', error);
       if (peer !== this.peer) return;
       for (const waiter of this.waiters) {
-        waiter.reject(error instanceof Error ? error : new Error(`SDP-Verarbeitung fehlgeschlagen: ${error}`));
+        waiter.reject(
+          error instanceof Error ? error : new Error(t('screenShare.descriptionFailed', { error: `${error}` })),
+        );
       }
     }
   }

@@ -18,17 +18,18 @@ export type Actions = Record<string, (subject: Subject) => unknown>;
 
 export class NotAvailable extends Error {
   constructor(what: string) {
-    super(`${what}: noch nicht verfügbar`);
+    super(t('action.notAvailable', { what }));
   }
 }
 
-/** Ends the action with a warning when the value is missing. */
-export function needed<T>(value: T | null | undefined, what: string): T {
-  if (!value) throw new NotAvailable(what);
+/** Ends the action with a warning when the value is missing; `action` is the key of its name. */
+export function needed<T>(value: T | null | undefined, action: string): T {
+  if (!value) throw new NotAvailable(t(action));
   return value;
 }
 
-export const copyUniqueId = (label: string, id?: string | null) => copyText(label, needed(id, 'Unique ID kopieren'));
+export const copy = (name: string, text: string) => copyText(t('action.copyName', { what: t(name) }), text);
+export const copyUniqueId = (name: string, id?: string | null) => copy(name, needed(id, 'action.copyUniqueId'));
 
 /** Chosen a second time, it ends the whisper. */
 export async function toggleWhisperTo(target: WhisperTarget, entry: string): Promise<void> {

@@ -5,8 +5,7 @@ import { channelNumberOf } from '../services/tree/nodes';
 import { mainStore } from '../store';
 import { askConfirm } from '../ui/confirm';
 import { openDialog } from '../window/dialogs';
-import { copyText } from '../window/prompt';
-import { type Actions, copyUniqueId, needed, NotAvailable, type Subject, toggleWhisperTo } from './action';
+import { type Actions, copy, copyUniqueId, needed, NotAvailable, type Subject, toggleWhisperTo } from './action';
 import { CLIENT_ACTIONS } from './client-actions';
 
 const SERVER_ACTIONS: Actions = {
@@ -15,7 +14,7 @@ const SERVER_ACTIONS: Actions = {
   'server.expandAll': ({ store }) => store.expandAllTreeChannels(),
   'server.edit': ({ connectionId }) => orvaneInvoke('app:open-server-edit-window', { connectionId }),
   'server.viewIcons': () => orvaneInvoke('app:open-icon-viewer-window'),
-  'server.copyUid': ({ store }) => copyUniqueId('Server Unique ID (kopieren):', store.serverInfo?.uniqueId),
+  'server.copyUid': ({ store }) => copyUniqueId('action.serverUniqueId', store.serverInfo?.uniqueId),
   'server.invite': ({ store, connectionId }) =>
     openDialog('invite-friend', { selected: store.selectedNodeId ?? '', connectionId }),
   'server.banList': () => openDialog('ban-list'),
@@ -37,7 +36,7 @@ const createBelow = (parentChannelId: string | undefined, { connectionId }: Subj
   orvaneInvoke('app:open-channel-edit-window', { mode: 'create', parentChannelId, name: '', connectionId });
 
 function whisperToChannel({ node: { id, name } }: Subject) {
-  const channelIds = [needed(channelNumberOf(id), 'Channel anflüstern')];
+  const channelIds = [needed(channelNumberOf(id), 'context.channel.whisper')];
   return toggleWhisperTo(
     { userId: '', nickname: name, clientIds: [], channelIds, label: name },
     t('context.channel.whisper'),
@@ -75,7 +74,7 @@ async function deleteChannel({ node, connectionId }: Subject) {
 const CHANNEL_ACTIONS: Actions = {
   'channel.join': ({ node, store }) => store.joinChannel(node.id),
   'channel.info': CLIENT_ACTIONS.info,
-  'channel.copyName': ({ node }) => copyText('Channelname (kopieren):', node.name),
+  'channel.copyName': ({ node }) => copy('action.channelName', node.name),
   'channel.files': ({ node, connectionId }) =>
     orvaneInvoke('app:open-channel-files-window', { channelId: node.id, channelName: node.name, connectionId }),
   'channel.invite': ({ node, connectionId }) => openDialog('invite-friend', { channel: node.id, connectionId }),
@@ -100,7 +99,7 @@ function run(id: string, subject: Subject): unknown {
   const name = /^(?:user|bot)\.(.*)/.exec(id)?.[1];
   if (name === undefined) return (SERVER_ACTIONS[id] ?? CHANNEL_ACTIONS[id])?.(subject);
   const stem = name.slice(0, name.lastIndexOf('.') + 1);
-  const action = needed(CLIENT_ACTIONS[name] ?? CLIENT_ACTIONS[stem], 'Client-Aktion');
+  const action = needed(CLIENT_ACTIONS[name] ?? CLIENT_ACTIONS[stem], 'action.client');
   return action({ ...subject, argument: name.slice(stem.length) });
 }
 

@@ -11,8 +11,7 @@ import * as nodes from '../services/tree/nodes';
 import { mainStore, promptForConnection } from '../store';
 import { sameConnection } from '../store/access';
 import { type DialogParams, openDialog } from '../window/dialogs';
-import { copyText } from '../window/prompt';
-import { type Actions, copyUniqueId, needed, type Subject, toggleWhisperTo } from './action';
+import { type Actions, copy, copyUniqueId, needed, NotAvailable, type Subject, toggleWhisperTo } from './action';
 
 const { nicknameOf, uniqueIdOf } = nodes;
 
@@ -20,8 +19,8 @@ export const isOffline = (node: TreeNode) => nodes.hasFlag(node, 'offline') || n
 
 /** None for somebody who has left: the id may be another's by now. */
 const clientIdOf = (node: TreeNode) => (isOffline(node) ? undefined : nodes.clientIdOf(node));
-const targetOf = (node: TreeNode, what: string) => ({
-  clientId: needed(clientIdOf(node), what),
+const targetOf = (node: TreeNode, action: string) => ({
+  clientId: needed(clientIdOf(node), action),
   nickname: nicknameOf(node),
 });
 const channelOf = (node: TreeNode) => nodes.channelNumberOf(node.parentId ?? '');
@@ -31,34 +30,39 @@ export async function bansOf(uniqueId: string) {
 }
 
 /** Ends the action when the number is somebody else's by now. */
-function stillHis(node: TreeNode, uniqueId: string | null | undefined, what: string): void {
-  needed(!uniqueIdOf(node) || uniqueId === uniqueIdOf(node), what);
+function stillHis(node: TreeNode, uniqueId: string | null | undefined, action: string): void {
+  needed(!uniqueIdOf(node) || uniqueId === uniqueIdOf(node), action);
 }
 
 /** Goes on with what the back end knows of the client, unless another connection became active meanwhile. */
-function withUserInfo(what: string, act: (subject: Subject, info: UserInfo | null) => unknown) {
+function withUserInfo(action: string, act: (subject: Subject, info: UserInfo | null) => unknown) {
   return async (subject: Subject) => {
     const stillHere = sameConnection();
-    const id = `u-${needed(clientIdOf(subject.node), what)}`;
+    const id = `u-${needed(clientIdOf(subject.node), action)}`;
     const info = await orvaneInvoke('connection:get-user-info', id).catch(() => null);
     if (!stillHere()) return;
-    if (info?.uniqueId) stillHis(subject.node, info.uniqueId, what);
+    if (info?.uniqueId) stillHis(subject.node, info.uniqueId, action);
     await act(subject, info);
   };
 }
 
-function adminTool(what: string, tool: (node: TreeNode, info: UserInfo | null) => DialogParams<'admin-tool'>) {
-  return withUserInfo(what, ({ node, connectionId }, info) =>
+function adminTool(action: string, tool: (node: TreeNode, info: UserInfo | null) => DialogParams<'admin-tool'>) {
+  return withUserInfo(action, ({ node, connectionId }, info) =>
     openDialog('admin-tool', { ...tool(node, info), name: nicknameOf(node), connectionId }),
   );
 }
 
 async function changeDescription({ node, connectionId }: Subject, info: UserInfo | null) {
   const initialValue = info?.description ?? '';
-  const question = { title: t('context.user.description'), label: `${t('infoPanel.description')}:`, initialValue, allowEmpty: true };
+  const question = {
+    title: t('context.user.description'),
+    label: `${t('infoPanel.description')}:`,
+    initialValue,
+    allowEmpty: true,
+  };
   const description = await promptForConnection(question);
   if (description === null || description === initialValue) return;
-  stillHis(node, uniqueIdOf(nodes.findNode(mainStore().tree, node.id)), 'Beschreibung');
+  stillHis(node, uniqueIdOf(nodes.findNode(mainStore().tree, node.id)), 'infoPanel.description');
   await orvaneInvoke('connection:edit-client-description', { clientId: clientIdOf(node)!, description, connectionId });
 }
 
@@ -69,7 +73,7 @@ export async function askForOwnNickname(question: { title: string; label: string
 
 function whisperToClient({ node }: Subject) {
   if (nodes.hasFlag(node, 'self')) return;
-  const { clientId, nickname } = targetOf(node, 'Anflüstern');
+  const { clientId, nickname } = targetOf(node, 'context.user.whisper');
   return toggleWhisperTo(
     { userId: node.id, nickname, clientIds: [clientId], channelIds: [], label: nickname },
     t('context.user.whisper'),
@@ -77,14 +81,14 @@ function whisperToClient({ node }: Subject) {
 }
 
 const STATUS_TEXTS = {
-  friend: { what: 'Freund markieren', given: 'event.friendAdded', taken: 'event.friendRemoved' },
-  blocked: { what: 'Client blockieren', given: 'event.clientBlocked', taken: 'event.clientUnblocked' },
+  friend: { name: 'action.friend', given: 'event.friendAdded', taken: 'event.friendRemoved' },
+  blocked: { name: 'context.user.block', given: 'event.clientBlocked', taken: 'event.clientUnblocked' },
 };
 
 function contactStatus(status: 'friend' | 'blocked', { onlyTake = false } = {}) {
   return ({ node, store }: Subject) => {
     const texts = STATUS_TEXTS[status];
-    const uniqueId = needed(uniqueIdOf(node), texts.what);
+    const uniqueId = needed(uniqueIdOf(node), texts.name);
     const take = onlyTake || findContact(uniqueId)?.status === status;
     const contact = setContactStatus(uniqueId, take ? 'acquaintance' : status, nicknameOf(node));
     if (!take || status === 'blocked') store.applyContactLocalMute(uniqueId, !take && contact.ignore.mute);
@@ -94,25 +98,25 @@ function contactStatus(status: 'friend' | 'blocked', { onlyTake = false } = {}) 
 
 function moveTo(channelId: string | undefined, { node, store }: Subject) {
   const clientIds = store.resolveMoveClientIds(node);
-  needed(channelId?.startsWith('ch-') && clientIds.length, 'Verschieben');
+  needed(channelId?.startsWith('ch-') && clientIds.length, 'context.user.move');
   return store.moveClientsToChannel(clientIds, channelId!);
 }
 
 const kick = (reasonId: 4 | 5) => (subject: Subject) => {
   const clientId = clientIdOf(subject.node);
-  if (!clientId) throw new Error('Kick fehlgeschlagen: Client-ID unbekannt.');
+  if (!clientId) throw new Error(t('event.kickNoClient'));
   subject.store.openKickRequest({ clientId, nickname: nicknameOf(subject.node), reasonId });
 };
 
 function ban({ node, store }: Subject) {
   const [clientId, uniqueId] = [clientIdOf(node), uniqueIdOf(node)];
-  if (!clientId && !uniqueId) throw new Error('Ban fehlgeschlagen: Client-ID oder Unique ID unbekannt.');
+  if (!clientId && !uniqueId) throw new Error(t('event.banNoClient'));
   store.openBanRequest({ clientId, uniqueId, nickname: nicknameOf(node) });
 }
 
 async function unban({ node, store, connectionId }: Subject) {
   const [uniqueId, nickname] = [uniqueIdOf(node), nicknameOf(node)];
-  if (!uniqueId) throw new Error('Entbannen fehlgeschlagen: Unique ID unbekannt.');
+  if (!uniqueId) throw new Error(t('event.unbanNoUniqueId'));
   const bans = await bansOf(uniqueId);
   for (const { banId } of bans) await orvaneInvoke('connection:delete-ban', { banId, connectionId });
   const key = ['notBanned', 'unbanned'][bans.length] ?? 'bansRemoved';
@@ -120,14 +124,14 @@ async function unban({ node, store, connectionId }: Subject) {
 }
 
 function toggleMute({ node, store }: Subject) {
-  const { clientId, nickname } = targetOf(node, 'Client-Aktion');
+  const { clientId, nickname } = targetOf(node, 'action.client');
   const muted = !store.clientAudio[clientId]?.muted;
   store.setClientLocalAudio(clientId, { muted });
   store.pushLocalEvent(t(muted ? 'event.mutedLocally' : 'event.unmutedLocally', { name: nickname }));
 }
 
 async function changeLatency({ node, store }: Subject) {
-  const { clientId } = targetOf(node, 'Client-Aktion');
+  const { clientId } = targetOf(node, 'action.client');
   const answer = await promptForConnection({
     title: t('context.user.latency'),
     label: t('event.latencyQuestion'),
@@ -140,18 +144,20 @@ async function changeLatency({ node, store }: Subject) {
   });
 }
 
-async function databaseIdOf({ node, connectionId }: Subject, what: string): Promise<number> {
-  const { clientId } = targetOf(node, what);
+async function databaseIdOf({ node, connectionId }: Subject, action: string): Promise<number> {
+  const { clientId } = targetOf(node, action);
   // With both, a newcomer who has got the id meanwhile isn't taken for the one who was meant.
   const who = { clientId, uniqueId: uniqueIdOf(node), connectionId };
   const answer = await orvaneInvoke('permissions:resolve-client-database-id', who);
-  return needed(databaseIdIn(answer), `${what} (keine Database-ID)`);
+  const id = databaseIdIn(answer);
+  if (!id) throw new NotAvailable(t('action.noDatabaseId', { what: t(action) }));
+  return id;
 }
 
 async function toggleServerGroup(subject: Subject) {
   const { connectionId, store } = subject;
-  const groupId = needed(nodes.positiveInteger(subject.argument), 'Servergruppe');
-  const clientDatabaseId = await databaseIdOf(subject, 'Servergruppe');
+  const groupId = needed(nodes.positiveInteger(subject.argument), 'context.user.serverGroup');
+  const clientDatabaseId = await databaseIdOf(subject, 'context.user.serverGroup');
   const members = await orvaneInvoke('permissions:list-group-clients', { groupId, connectionId });
   const isMember = members.some((member) => member.clientDatabaseId === clientDatabaseId);
   const change = isMember ? 'permissions:remove-group-client' : 'permissions:add-group-client';
@@ -161,46 +167,50 @@ async function toggleServerGroup(subject: Subject) {
 
 async function setChannelGroup(subject: Subject) {
   await orvaneInvoke('connection:set-client-channel-group', {
-    channelGroupId: needed(nodes.positiveInteger(subject.argument), 'Channelgruppe'),
-    channelId: nodes.channelNodeId(needed(channelOf(subject.node), 'Channelgruppe')),
-    clientDatabaseId: await databaseIdOf(subject, 'Channelgruppe'),
+    channelGroupId: needed(nodes.positiveInteger(subject.argument), 'context.user.channelGroup'),
+    channelId: nodes.channelNodeId(needed(channelOf(subject.node), 'context.user.channelGroup')),
+    clientDatabaseId: await databaseIdOf(subject, 'context.user.channelGroup'),
     connectionId: subject.connectionId,
   });
 }
 
 const talkPower = (enabled: boolean) => (subject: Subject) =>
-  orvaneInvoke('connection:set-client-talker', { clientId: targetOf(subject.node, 'Client-Aktion').clientId, enabled });
+  orvaneInvoke('connection:set-client-talker', { clientId: targetOf(subject.node, 'action.client').clientId, enabled });
 
 const select = ({ node, store }: Subject) => store.selectNode(node.id, node.type);
 
 export const CLIENT_ACTIONS: Actions = {
   chat({ node, store }) {
-    needed(clientIdOf(node) ?? uniqueIdOf(node), 'Client-Aktion');
+    needed(clientIdOf(node) ?? uniqueIdOf(node), 'action.client');
     return store.beginChat(privateChatId(clientIdOf(node), uniqueIdOf(node)), nicknameOf(node));
   },
   info: select,
   volumeRemote: select,
   volumeLocal: select,
-  connectionInfo: ({ node }) => openDialog('client-connection-info', targetOf(node, 'Verbindungsinformationen')),
-  complain: adminTool('Beschwerde', (_, info) => ({
+  connectionInfo: ({ node }) => openDialog('client-connection-info', targetOf(node, 'context.user.connectionInfo')),
+  complain: adminTool('action.complaint', (_, info) => ({
     mode: 'complaintForm',
-    db: needed(info?.databaseId, 'Beschwerde'),
+    db: needed(info?.databaseId, 'action.complaint'),
   })),
-  offlineMessage: adminTool('Offline-Nachricht', (node, info) => ({
+  offlineMessage: adminTool('action.offlineMessage', (node, info) => ({
     mode: 'offlineMessageForm',
-    uid: needed(uniqueIdOf(node) ?? info?.uniqueId, 'Offline-Nachricht'),
+    uid: needed(uniqueIdOf(node) ?? info?.uniqueId, 'action.offlineMessage'),
   })),
-  permissionOverview: adminTool('Rechte-Übersicht', (node, info) => ({
+  permissionOverview: adminTool('action.permissionOverview', (node, info) => ({
     mode: 'permissionOverview',
-    db: needed(info?.databaseId, 'Rechte-Übersicht'),
+    db: needed(info?.databaseId, 'action.permissionOverview'),
     cid: channelOf(node) ?? 0,
   })),
   changeNickname: ({ node }) =>
-    askForOwnNickname({ title: t('context.user.changeNickname'), label: `${t('menu.self.changeNicknamePrompt')}:`, initialValue: nicknameOf(node) }),
-  description: withUserInfo('Beschreibung', changeDescription),
-  copyNickname: ({ node }) => copyText('Nickname (kopieren):', nicknameOf(node)),
-  copyUid: ({ node }) => copyUniqueId('Unique ID (kopieren):', uniqueIdOf(node)),
-  poke: ({ node, store }) => store.openPokeSend(targetOf(node, 'Anstupsen')),
+    askForOwnNickname({
+      title: t('context.user.changeNickname'),
+      label: `${t('menu.self.changeNicknamePrompt')}:`,
+      initialValue: nicknameOf(node),
+    }),
+  description: withUserInfo('infoPanel.description', changeDescription),
+  copyNickname: ({ node }) => copy('action.nickname', nicknameOf(node)),
+  copyUid: ({ node }) => copyUniqueId('action.uniqueId', uniqueIdOf(node)),
+  poke: ({ node, store }) => store.openPokeSend(targetOf(node, 'context.user.poke')),
   whisper: whisperToClient,
 
   contacts: ({ node }) => openDialog('contacts', { focus: uniqueIdOf(node) }),
@@ -210,7 +220,7 @@ export const CLIENT_ACTIONS: Actions = {
   unblock: contactStatus('blocked', { onlyTake: true }),
   mute: toggleMute,
   volume: ({ node, store }) =>
-    store.openVolumeDialog({ ...targetOf(node, 'Client-Aktion'), uniqueId: uniqueIdOf(node) }),
+    store.openVolumeDialog({ ...targetOf(node, 'action.client'), uniqueId: uniqueIdOf(node) }),
   latency: changeLatency,
 
   moveOwnChannel: (subject) => moveTo(nodes.ownChannelId(subject.store.tree), subject),
@@ -224,7 +234,7 @@ export const CLIENT_ACTIONS: Actions = {
 
   'serverGroup.dialog': ({ node, connectionId }) =>
     orvaneInvoke('app:open-server-group-assignment-window', {
-      clientId: needed(clientIdOf(node), 'Servergruppen-Dialog'),
+      clientId: needed(clientIdOf(node), 'context.user.serverGroupDialog'),
       nickname: node.name,
       isSelf: nodes.hasFlag(node, 'self') || Boolean(node.meta?.isSelf),
       connectionId,
@@ -234,13 +244,13 @@ export const CLIENT_ACTIONS: Actions = {
   'permissions.client': ({ node, connectionId }) =>
     orvaneInvoke('app:open-permission-editor-window', {
       tab: 'client',
-      clientId: needed(clientIdOf(node), 'Client-Berechtigungen'),
+      clientId: needed(clientIdOf(node), 'action.clientPermissions'),
       connectionId,
     }),
   'permissions.channel': ({ node, connectionId }) =>
     orvaneInvoke('app:open-permission-editor-window', {
       tab: 'client-channel',
-      clientId: needed(clientIdOf(node), 'Client-Channel-Berechtigungen'),
+      clientId: needed(clientIdOf(node), 'action.channelPermissions'),
       channelId: channelOf(node),
       connectionId,
     }),

@@ -92,7 +92,7 @@ export function takeMessage(given: ChatMessage): void {
 export function takePrivateChatStatus({ clientId, uniqueId, nickname, status }: PrivateChatStatusEvent): void {
   if (!clientId || !status) return;
   const id = privateChatId(clientId, uniqueId);
-  const entry = { nickname: nickname?.trim() || 'Unbekannt', status, updatedAt: Date.now() };
+  const entry = { nickname: nickname?.trim() || t('common.unknown'), status, updatedAt: Date.now() };
   set({ privateChatStatusByChannel: { ...get().privateChatStatusByChannel, [id]: entry } });
   setTimeout(() => {
     const { [id]: current, ...others } = get().privateChatStatusByChannel;

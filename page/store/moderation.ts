@@ -85,7 +85,7 @@ export const moderationSlice = {
         tellMissing(nickname, answer.missing);
         return;
       }
-      if (!uniqueId) throw new Error('Ban fehlgeschlagen: Unique ID unbekannt.');
+      if (!uniqueId) throw new Error(t('event.banNoUniqueId'));
       await orvaneInvoke('connection:add-ban', { uid: uniqueId, ...ban });
     });
   },
@@ -143,8 +143,13 @@ export function dropRequestsAboutGone(old: TreeNode[]): void {
   }
 }
 
+function explained(error: unknown) {
+  const { kind, key } = classifyChannelSwitchError(error);
+  return { kind, message: key ? t(key) : errorText(error) };
+}
+
 function reportSwitchFailure(error: unknown): void {
-  const { kind, message } = classifyChannelSwitchError(error);
+  const { kind, message } = explained(error);
   if (kind === 'other') pushError(message);
   else showToast(message);
 }
@@ -158,7 +163,7 @@ async function joinChannel(channelId: string, password?: string): Promise<void> 
   try {
     await orvaneInvoke('connection:join-channel', { channelId, password });
   } catch (error) {
-    const { kind, message } = classifyChannelSwitchError(error);
+    const { kind, message } = explained(error);
     if (password) throw new Error(message);
     return kind === 'password' && stillHere() ? askForPassword() : reportSwitchFailure(error);
   }

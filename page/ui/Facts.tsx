@@ -56,7 +56,9 @@ export function Facts({ facts }: { facts: readonly (Fact | false | null | undefi
           fact.value !== '' && (
             <div key={fact.label}>
               <dt>{fact.label}</dt>
-              <dd className={classes(fact.code && 'is-code')}>{fact.value}</dd>
+              <dd className={classes(fact.code && 'is-code')} dir="auto">
+                {fact.value}
+              </dd>
               {fact.copy && <CopyButton text={fact.copy} />}
             </div>
           ),

@@ -37,8 +37,12 @@ export function MasterDetail({ heading, count, side, notice, footer, onSubmit, c
 export function TwoLines({ name, children }: { name: string; children: ReactNode }) {
   return (
     <span className="yorn-two-lines">
-      <span className="yorn-ellipsis">{name}</span>
-      <span className="yorn-hint yorn-ellipsis">{children}</span>
+      <span className="yorn-ellipsis" dir="auto">
+        {name}
+      </span>
+      <span className="yorn-hint yorn-ellipsis" dir="auto">
+        {children}
+      </span>
     </span>
   );
 }

@@ -226,7 +226,12 @@ export function Table<Row, Id extends string | number>({
               onDoubleClick={() => onOpen?.(row)}
             >
               {columns.map(({ id: name, cell, value, atEnd, extra }) => (
-                <div key={name} role="gridcell" className={classes(atEnd && 'is-at-end', extra && 'is-extra')}>
+                <div
+                  key={name}
+                  role="gridcell"
+                  className={classes(atEnd && 'is-at-end', extra && 'is-extra')}
+                  dir={cell ? undefined : 'auto'}
+                >
                   {cell ? cell(row) : value?.(row)}
                 </div>
               ))}

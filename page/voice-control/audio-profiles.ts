@@ -40,6 +40,11 @@ export const audioProfiles = cachedJson('orvane.audioProfiles', (stored) =>
   (asList(stored).length > 0 ? asList(stored) : BUILT_IN).map(profileOf),
 );
 
+/** In the user's language, as long as it has the name that it was made with. */
+export function audioProfileName({ id, name }: AudioProfile): string {
+  return BUILT_IN.some((profile) => profile.id === id && profile.name === name) ? t(`menu.audioProfile.${id}`) : name;
+}
+
 /** The one that sends as the voice engine does now; of several, the one chosen last. */
 export function activeAudioProfile({ pushToTalk, voiceActivation }: VoiceState): AudioProfile | undefined {
   const matching = audioProfiles().filter(
@@ -57,5 +62,5 @@ export async function applyAudioProfile(profile: AudioProfile): Promise<void> {
     if (id !== 'default') await chooseDevice(direction, { id, name: '' });
   }
   writeSetting(ACTIVE_KEY, profile.id);
-  mainStore().pushLocalEvent(t('menu.event.audioProfileActive', { name: profile.name }));
+  mainStore().pushLocalEvent(t('menu.event.audioProfileActive', { name: audioProfileName(profile) }));
 }

@@ -14,6 +14,7 @@ import type {
 } from '../contract';
 import type { CommandChannel, EventChannel } from '../contract/channels';
 import { eventBelongsToPinnedConnection, treeForPinnedConnection } from '../contract/connection';
+import { t } from '../i18n';
 import { queryOf, useOpening } from './route';
 
 const ENDED: readonly (ConnectionState | undefined)[] = [undefined, 'disconnected', 'error'];
@@ -85,7 +86,7 @@ export type ConnectionCall = <C extends CommandChannel>(
 
 const callTo = (connectionId: string | null): ConnectionCall =>
   (async (channel: CommandChannel, payload?: object) => {
-    if (!connectionId) throw new Error('Nicht mit einem Server verbunden');
+    if (!connectionId) throw new Error(t('event.noServer'));
     return orvaneInvoke(channel, { ...payload, connectionId } as never);
   }) as ConnectionCall;
 

@@ -46,6 +46,10 @@ if (location.pathname === '/index.html') {
     return isForEarlierDocument ? [] : [[kind, subject, (slots[slot] = patched(slots[slot], value))]];
   }
 
+  // A refusal by the server comes with its number.
+  const failure = (value) =>
+    Array.isArray(value) ? Object.assign(new Error(value[0]), { id: value[1] }) : new Error(value);
+
   addEventListener('yorn:to-page', ({ detail }) => (arrived = JSON.parse(detail).flatMap(completed)));
   // A listener runs at once, a caller only in a later promise job. So an event behind an answer waits for the next
   // round, or the older answer would be the page's last word.
@@ -59,7 +63,7 @@ if (location.pathname === '/index.html') {
         const call = waiting.get(subject);
         waiting.delete(subject);
         if (kind === ANSWER) call?.resolve(value);
-        else call?.reject(new Error(value));
+        else call?.reject(failure(value));
       }
     }
   });

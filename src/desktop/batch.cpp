@@ -37,6 +37,8 @@ std::string BatchWriter::write(const Letters& letters)
         batch += ',';
         if (letter->outline)
             write_change(batch, *letter);
+        else if (const int id = letter->message.error_id)
+            batch.append("[").append(letter->message.text).append(",").append(std::to_string(id)).append("]");
         else
             batch += letter->message.text;
         batch += ']';

@@ -100,6 +100,8 @@ Task<> App::answer(desktop::PageCall call)
         payload = parse_payload(call.payload);
     if (payload)
         reply = co_await this->call(call.window, call.channel, std::move(*payload));
+    if (!reply)
+        reply.error().text = texts.translated(reply.error().text);
     outbox.answer(call.window, call.id, reply);
 }
 

@@ -7,8 +7,43 @@
 
 #include <algorithm>
 #include <fmt/format.h>
+#include <optional>
+#include <tuple>
 
 namespace orvane_yorn::i18n {
+namespace {
+
+struct Reading {
+    std::size_t own_letters = 0; // of the pattern, so not of the values
+    Values values;
+};
+
+// The opposite of `fill`: what stands in the text for the pattern's placeholders. Nothing when it isn't that text.
+std::optional<Reading> read(std::string_view pattern, std::string_view text)
+{
+    Reading reading;
+    for (std::string_view name;;) {
+        const std::size_t open = pattern.find('{');
+        const std::string_view words = pattern.substr(0, open);
+        const bool is_last = open == pattern.npos;
+        const std::size_t at = !is_last ? text.find(words)
+            : text.ends_with(words)     ? text.size() - words.size()
+                                        : text.npos;
+        if (at == text.npos || (name.empty() && at != 0))
+            return {};
+        if (!name.empty())
+            reading.values.emplace_back(name, text.substr(0, at));
+        reading.own_letters += words.size();
+        if (is_last)
+            return reading;
+        const std::size_t close = pattern.find('}', open);
+        name = pattern.substr(open + 1, close - open - 1);
+        pattern.remove_prefix(std::min(close, pattern.size() - 1) + 1);
+        text.remove_prefix(at + words.size());
+    }
+}
+
+} // namespace
 
 std::string system_locale()
 {
@@ -52,10 +87,26 @@ std::string Texts::t(std::string_view key, const Values& values) const
 {
     for (const std::string& code : {language, std::string("en"), std::string("de")}) {
         const Catalog& texts = catalog(code, key.substr(0, key.find('.')));
-        if (auto found = texts.find(key); found != texts.end())
-            return fill(found->second, values);
+        if (auto found = texts.find(key); found != texts.end()) {
+            Values said = values;
+            for (auto& [name, value] : said)
+                if (name.starts_with("error"))
+                    value = translated(value);
+            return fill(found->second, said);
+        }
     }
     return std::string(key);
+}
+
+std::string Texts::translated(std::string_view error) const
+{
+    std::string_view key;
+    Reading best;
+    for (const char* written_in : {"de", "en"})
+        for (const auto& [name, pattern] : catalog(written_in, "error"))
+            if (auto found = read(pattern, error); found && found->own_letters > best.own_letters)
+                std::tie(key, best) = std::pair(std::string_view(name), std::move(*found));
+    return key.empty() ? std::string(error) : t(key, best.values);
 }
 
 const Texts::Catalog& Texts::catalog(const std::string& language, std::string_view area) const

@@ -23,8 +23,13 @@ public:
     // Empty: the system's.
     void set_locale(std::string_view locale);
 
-    // From the current language, else "en", else "de", else the key itself.
+    // From the current language, else "en", else "de", else the key itself. A value "error" is translated too.
     std::string t(std::string_view key, const Values& values = {}) const;
+
+    // What an error says in the current language. Errors arise where no language is known, so they are written in
+    // German there, and put into words where they leave the core. Those that "error.json" doesn't know stay as they
+    // are: the servers' own, and the codes by which the page tells some from others.
+    std::string translated(std::string_view error) const;
 
 private:
     using Catalog = std::map<std::string, std::string, std::less<>>;

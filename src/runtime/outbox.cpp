@@ -13,8 +13,14 @@ constexpr Loop::Time longest_rest = 2s;
 
 PageMessage answer_message(std::string window, std::string call, const Result<json>& reply)
 {
-    return {reply ? PageMessage::Kind::Answer : PageMessage::Kind::Failure, std::move(window), std::move(call),
-            reply ? to_text(*reply) : to_text(reply.error().text)};
+    if (reply)
+        return {PageMessage::Kind::Answer, std::move(window), std::move(call), to_text(*reply)};
+    return {PageMessage::Kind::Failure,
+            std::move(window),
+            std::move(call),
+            to_text(reply.error().text),
+            "",
+            reply.error().id};
 }
 
 Outbox::Outbox(Courier courier)

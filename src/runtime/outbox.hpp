@@ -15,6 +15,7 @@ struct PageMessage {
     std::string subject; // an event's channel, or the id of the call that is answered
     std::string text; // JSON: an event's list of arguments, the answer, or the error text
     std::string series; // of `emit_latest`: those with the same one are mostly alike
+    int error_id = 0; // by which the page tells the server's refusals apart
 };
 
 PageMessage answer_message(std::string window, std::string call, const Result<json>& reply);

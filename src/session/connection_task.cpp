@@ -58,8 +58,8 @@ Verdict lost(const Tab& tab)
 
 Verdict failed(const Tab& tab, const Error& error, State next)
 {
-    const std::string text =
-        concerns_version(error) ? tab.t("log.versionRefused", {{"error", error.text}}) : error.text;
+    const std::string text = concerns_version(error) ? tab.t("log.versionRefused", {{"error", error.text}})
+                                                     : tab.directory.texts.translated(error.text);
     return {next, "connectionEnd.failed", tab.t("log.connectionFailed", {{"error", text}}), Level::Error, "", text};
 }
 
@@ -146,7 +146,7 @@ Task<std::optional<std::uint64_t>> raise_security_level(TabRef tab, std::string 
     Result<std::uint64_t> offset = co_await tab->directory.hooks.improve_security_level(identity_id, level);
     if (offset)
         co_return *offset;
-    tab->log(offset.error().text, Level::Error);
+    tab->log(tab->directory.texts.translated(offset.error().text), Level::Error);
     co_return std::nullopt;
 }
 

@@ -227,7 +227,8 @@ void command_ended(Tab& tab, const Item& item)
     if (permission <= 0 || !permission_name || !tab.connected())
         return;
     if (const std::string name = permission_name(tab, permission); !name.empty())
-        tab.log(fmt::format("{} (failed on {})", link::server_error(item.row).text, name), Level::Error);
+        tab.log(tab.t("event.permissionFailed", {{"error", link::server_error(item.row).text}, {"permission", name}}),
+                Level::Error);
 }
 
 struct Handler {

@@ -17,9 +17,10 @@ float factor_up_to(double most, double factor)
 
 } // namespace
 
-Engine::Engine(store::Store& store, Outbox& outbox, std::unique_ptr<SoundSystem> system)
+Engine::Engine(store::Store& store, Outbox& outbox, const i18n::Texts& texts, std::unique_ptr<SoundSystem> system)
     : store(store)
     , outbox(outbox)
+    , texts(texts)
     , controls{read_prefs(store.read_text(prefs_document).value_or(std::nullopt).value_or(""))}
     , room(store.read(spatial_document))
     , transmitter(mixer.echo_reference,
@@ -115,7 +116,7 @@ json Engine::state() const
                   {"pttHeld", controls.ptt_held},
                   {"whisperTarget", whisper.target},
                   {"whisperHeld", whisper.is_held() && view.may_whisper},
-                  {"audioError", audio_error},
+                  {"audioError", texts.translated(audio_error)},
                   {"nativeVoice", true}}; // else the page would open the microphone itself
     for (const char* key : {"inputDeviceId", "outputDeviceId", "voiceActivation", "pushToTalk", "activationThreshold"})
         state[key] = stored[key];
@@ -212,7 +213,7 @@ bool Engine::hold_whisper(const std::string& connection_id, bool opens_microphon
     }
     if (!whisper.hold(connection_id, opens_microphone)) {
         outbox.emit("voice:on-whisper-error",
-                    {{"code", "list_empty"}, {"message", "Whisperliste ist leer"}, {"targetCount", 0}});
+                    {{"code", "list_empty"}, {"message", texts.t("error.whisperListEmpty")}, {"targetCount", 0}});
         return false;
     }
     update_threads();

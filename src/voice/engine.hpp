@@ -1,4 +1,5 @@
 #pragma once
+#include "i18n/i18n.hpp"
 #include "runtime/outbox.hpp"
 #include "store/store.hpp"
 #include "voice/capture.hpp"
@@ -14,7 +15,7 @@ namespace orvane_yorn::voice {
 //   microphone → Capture → Transmitter → uplink          downlink → Stream → Mixer → Playback → speakers
 class Engine final : public Voice {
 public:
-    Engine(store::Store& store, Outbox& outbox, std::unique_ptr<SoundSystem> system);
+    Engine(store::Store& store, Outbox& outbox, const i18n::Texts& texts, std::unique_ptr<SoundSystem> system);
     // Closes the devices. After this a transport thread may be the last to hold the engine; only it may call it.
     void shut_down();
 
@@ -79,6 +80,7 @@ private:
 
     store::Store& store;
     Outbox& outbox;
+    const i18n::Texts& texts;
     const Loop::Address core = Loop::here().address();
     std::shared_ptr<Engine*> running = std::make_shared<Engine*>(this);
     const std::weak_ptr<Engine*> while_running = running;

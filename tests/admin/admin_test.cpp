@@ -122,7 +122,8 @@ TEST_F(Admin, AnEditedBanReplacesTheOldOneOnlyWhenItIsThere)
         {"banid=8 uid=u", "id=0 msg=ok", "x", "", "banlist"},
         {"banid=7 uid=u", "id=0 msg=ok", "x", "", "banlist"},
         {"", "id=1282 msg=duplicate\\sentry", "", "", "banadd uid=u time=0"},
-        {"", "id=1282 msg=duplicate\\sentry", "x", "duplicate entry\nDer alte Ban ist entfernt: duplicate entry",
+        {"", "id=1282 msg=duplicate\\sentry", "x",
+         "Diesen Eintrag gibt es schon\nDer alte Ban ist entfernt: Diesen Eintrag gibt es schon",
          "banadd uid=u time=0"},
     };
     for (const auto& [after, outcome, reason, answer, last_sent] : cases) {
@@ -169,7 +170,7 @@ TEST_F(Admin, ABannedClientIsBannedByAllThatIsKnownOfIt)
                             "banadd hwid=H time=0 banreason=r",
                             R"(banadd name=^\\[b\\]K\\.\\[\/b\\]$ time=0 banreason=r)",
                             "banclient clid=2 time=0 banreason=r"));
-    EXPECT_EQ(log().back(), "„K.“ gebannt (UID, IP, HWID, NAME)");
+    EXPECT_EQ(log().back(), "“K.” banned (UID, IP, HWID, NAME)");
 
     lines.clear();
     lines["clientinfo"] = {"client_nickname=Kim"};

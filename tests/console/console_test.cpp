@@ -63,6 +63,19 @@ TEST(Console, StartsAnswersAndEndsWithItsInput)
     EXPECT_TRUE(json::parse(contents(folder.path / "data/settings.json")).contains("hwid"));
 }
 
+TEST(Console, ErrorsComeInTheChosenLanguage)
+{
+    TempFolder folder;
+    Console console(folder.path);
+    auto failure = [&] {
+        console.send({{"id", 1}, {"channel", "connection:list-bans"}});
+        return console.next("error")["error"];
+    };
+    EXPECT_EQ(failure(), "Nicht mit einem Server verbunden");
+    console.send({{"id", 2}, {"channel", "app:sync-application-language"}, {"payload", {{"language", "tr"}}}});
+    EXPECT_EQ(failure(), "Bir sunucuya bağlı değil");
+}
+
 TEST(Console, OneProgramHasAFolderUntilItDies)
 {
     TempFolder parent;

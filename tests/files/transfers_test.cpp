@@ -76,7 +76,7 @@ TEST_F(Transfers, ARefusalIsToldWhicheverWayItComes)
     for (const bool late : {false, true}) {
         files().refuses_late = late;
         rig.lines.clear();
-        EXPECT_EQ(download("missing", target, "/docs"), "file not found");
+        EXPECT_EQ(download("missing", target, "/docs"), "Datei nicht gefunden");
         EXPECT_THAT(progress(), IsEmpty());
         EXPECT_FALSE(fs::exists(target));
     }

@@ -163,7 +163,7 @@ TEST_F(Permissions, AValueAndItsGrantAreOneEntryWhateverTheServerCallsThem)
     outcomes["servergrouppermlist"] = "id=2560 msg=invalid\\sgroup\\sID";
     EXPECT_EQ(rig.error_of("permissions:list-values", group),
               "Server-Gruppe #6 wurde vom Server nicht gefunden. Liste neu laden oder eine andere Gruppe wählen. "
-              "(invalid group ID)");
+              "(Diese Gruppe gibt es auf dem Server nicht)");
 }
 
 TEST_F(Permissions, WhatTheTreeShowsOfAGroupChangesAtOnce)

@@ -278,7 +278,7 @@ Later<bool> Recorder::show_message(desktop::MessageBox message)
 
 Later<bool> Recorder::deliver(std::vector<PageMessage> messages)
 {
-    for (const auto& [kind, window, subject, text, series] : messages) {
+    for (const auto& [kind, window, subject, text, series, error_id] : messages) {
         if (kind != PageMessage::Kind::Event)
             write(fmt::format(R"({{"id":{},"{}":{}}})", subject, kind == PageMessage::Kind::Answer ? "answer" : "error",
                               text));

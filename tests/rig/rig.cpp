@@ -67,7 +67,10 @@ int Rig::begin(const std::string& channel, const json& payload, const std::strin
 Reply Rig::finish(int call)
 {
     loop.until([&] { return is_answered(call); });
-    return replies.at(call);
+    Reply reply = replies.at(call);
+    if (!reply) // as it was written, though the log may be in another language
+        reply.error().text = i18n::Texts().translated(reply.error().text);
+    return reply;
 }
 
 Reply Rig::call(const std::string& channel, const json& payload, const std::string& window)

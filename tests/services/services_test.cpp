@@ -33,7 +33,7 @@ TEST(Placeholders, AreNeverAsked)
 TEST(UpdateService, IsNotTrustedOverPlainHttpFromElsewhere)
 {
     Rig rig([](orvane_yorn::Setup& setup) { setup.services["updates"] = "http://127.0.0.2:1"; });
-    EXPECT_THAT(rig.error_of("updater:install"), HasSubstr("scheme is not allowed"));
+    EXPECT_THAT(rig.error_of("updater:install"), HasSubstr("diese Art von Adresse ist nicht erlaubt"));
 }
 
 TEST_F(Services, TheServerListIsPassedOn)

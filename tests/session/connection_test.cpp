@@ -177,11 +177,11 @@ TEST_F(Connection, TheSecurityLevelIsRaisedOnce)
     rig.loop.until([&] { return rig.connections.size() == 2; });
     EXPECT_GE(identity::security_bits(key.public_key, rig.server().params.key_offset), 12);
     say("error id=519 extra_msg=13");
-    EXPECT_EQ(last("connection:on-state-changed")["error"], "Server verlangt Identitäts-Sicherheitslevel 13");
+    EXPECT_EQ(last("connection:on-state-changed")["error"], "The server requires identity security level 13");
 
     dial();
     say("error id=519 extra_msg=40");
-    EXPECT_THAT(log(), testing::Contains(HasSubstr("zu hoch")));
+    EXPECT_THAT(log(), testing::Contains(HasSubstr("too high")));
     EXPECT_EQ(states().back(), "error");
 }
 

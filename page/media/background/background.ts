@@ -1,5 +1,6 @@
 // Hides what is behind the person in front of the camera. Everything happens in the page.
 import type { ImageSegmenter } from '@mediapipe/tasks-vision';
+import { t } from '../../i18n';
 import { blur } from './blur';
 import { mixMask } from './person-mask';
 
@@ -198,9 +199,9 @@ export async function loadImage(address: string): Promise<HTMLImageElement> {
   image.crossOrigin = 'anonymous';
   image.src = address;
   await image.decode().catch(() => {
-    throw new Error('Hintergrundbild konnte nicht geladen werden.');
+    throw new Error(t('screenShare.backgroundNotLoaded'));
   });
-  if (!image.naturalWidth || !image.naturalHeight) throw new Error('Hintergrundbild ist leer oder ungültig.');
+  if (!image.naturalWidth || !image.naturalHeight) throw new Error(t('screenShare.backgroundInvalid'));
   return image;
 }
 

@@ -6,7 +6,7 @@ import { clientNodes, findClient, nicknameOf, uniqueIdOf } from '../tree/nodes';
 import { type Contact, findContact } from './contacts';
 
 export function contactDisplayName(nickname: string, contact?: Contact): string {
-  const name = nickname.trim() || 'Unbekannt';
+  const name = nickname.trim() || t('common.unknown');
   if (!contact || contact.displayMode === 'nickname-only') return name;
   const custom = contact.customName.trim() || name;
   return contact.displayMode === 'custom-only' ? custom : `[${custom}] ${name}`;

@@ -1,7 +1,8 @@
 import { fireEvent } from '@testing-library/react';
 import { expect, test } from 'vitest';
-import { captureKeyBinding, displayBinding, matchesKey } from '../../lib/keys';
+import { captureKeyBinding, matchesKey } from '../../lib/keys';
 import { globalHotkeyList, isMultiSelectHeld, trackPressedKeys, writeBindings } from './hotkeys';
+import { displayBinding } from './shown';
 
 const press = (key: string, code: string, held = '') => ({
   key,

@@ -120,7 +120,9 @@ export function TemporaryPasswords() {
       value: ({ password }) => password,
       cell: ({ password }) => (
         <span className="admin-secret">
-          <code className="yorn-ellipsis">{password}</code>
+          <code className="yorn-ellipsis" dir="auto">
+            {password}
+          </code>
           <CopyButton text={password} />
         </span>
       ),

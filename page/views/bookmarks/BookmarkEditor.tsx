@@ -53,7 +53,9 @@ export function BookmarkEditor({ draft, labelField, onChange }: Props) {
           value={draft.label}
           onChange={(event) => onChange({ label: event.target.value })}
         />
-        <div className="yorn-hint yorn-ellipsis">{draft.address.trim() || t('bookmarks.setAddress')}</div>
+        <div className="yorn-hint yorn-ellipsis" dir="auto">
+          {draft.address.trim() || t('bookmarks.setAddress')}
+        </div>
       </header>
       <Card className="bookmark-section" title={t('bookmarks.connection')}>
         <div className="yorn-hint">

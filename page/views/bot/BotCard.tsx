@@ -39,7 +39,7 @@ export function BotCard({ bot }: { bot: BotInfo }) {
   return (
     <article className="bot-card music-bot-panel">
       <div className="bot-actions">
-        <span className="yorn-ellipsis">
+        <span className="yorn-ellipsis" dir="auto">
           {t('musicBot.title')} <b>{bot.name}</b>
         </span>
         <Button onClick={() => openDialog('bot-manage', { botId: bot.id, connectionId })}>
@@ -108,8 +108,12 @@ function Player({ bot }: { bot: BotInfo }) {
         <span className="bot-state">
           {STATES[bot.playerState] ? t(`musicBot.state.${STATES[bot.playerState]}`) : bot.state}
         </span>
-        <h2 className="yorn-ellipsis">{bot.currentTrack || song?.title || t('musicBot.noTrackLoaded')}</h2>
-        <span className="yorn-ellipsis">{sourceText(source, t('musicBot.stream'))}</span>
+        <h2 className="yorn-ellipsis" dir="auto">
+          {bot.currentTrack || song?.title || t('musicBot.noTrackLoaded')}
+        </h2>
+        <span className="yorn-ellipsis" dir="auto">
+          {sourceText(source, t('musicBot.stream'))}
+        </span>
         {isLive ? (
           <span className="bot-live">
             {bot.playerState === PLAYING && <i aria-hidden />}
@@ -226,8 +230,12 @@ function SongRow({ song, place, bot, t }: SongProps) {
       </span>
       {song.thumbnailUrl ? <img src={song.thumbnailUrl} alt="" draggable={false} /> : <SpriteIcon id="client-music" />}
       <span className="bot-song-text">
-        <span className="yorn-ellipsis">{title}</span>
-        <small className="yorn-ellipsis">{subtitle}</small>
+        <span className="yorn-ellipsis" dir="auto">
+          {title}
+        </span>
+        <small className="yorn-ellipsis" dir="auto">
+          {subtitle}
+        </small>
       </span>
       <span className="bot-place">{song.duration > 0 ? clock(song.duration) : t('musicBot.live')}</span>
     </li>

@@ -108,11 +108,13 @@ export function EntryList({ view, entries, selection, renaming, disabled, ...pro
           {renaming === entry.name ? (
             <RenameField entry={entry} onRename={props.onRename} onEnd={props.onRenameEnd} />
           ) : (
-            <span className="file-name">{entry.shownName}</span>
+            <span className="file-name" dir="auto">
+              {entry.shownName}
+            </span>
           )}
           {view === 'list' && (
             <>
-              <span>{entry.kind === 'folder' ? '' : formatBytes(entry.size, SIZE_RULES.file)}</span>
+              <span dir="auto">{entry.kind === 'folder' ? '' : formatBytes(entry.size, SIZE_RULES.file)}</span>
               <span>{typeText(entry)}</span>
               <span>{timeText(entry.datetime)}</span>
             </>

@@ -317,7 +317,7 @@ function Footer(props: { botId: string; shown: Entry[]; downloadFolder: string; 
     <footer className="file-footer">
       <span>{props.botId ? t('channelFiles.pickHint') : t('channelFiles.footerShortcuts')}</span>
       {!props.botId && (
-        <span className="yorn-ellipsis" title={props.downloadFolder}>
+        <span className="yorn-ellipsis" dir="auto" title={props.downloadFolder}>
           {t('channelFiles.footerDownloads', { dir: props.downloadFolder || '—' })}
         </span>
       )}

@@ -30,7 +30,7 @@ export function TransferBar({ batch }: { batch?: Batch }) {
   return (
     <div className={classes('file-transfer', shown.status === 'error' && 'is-error')}>
       <SpriteIcon id={isUpload ? 'client-upload' : 'client-download'} />
-      <span className="yorn-ellipsis">
+      <span className="yorn-ellipsis" dir="auto">
         {t(isUpload ? 'common.upload' : 'common.download')}: {shown.name}
       </span>
       {batch && (

@@ -10,7 +10,8 @@ import { Previews } from './Previews';
 
 const drawn = (text: string, markdown = false) =>
   render(<ChatText text={text} enabled markdown={markdown} detectUrls emoticons />).container.firstElementChild!;
-const htmlOf = (text: string) => drawn(text).innerHTML.replace(/ (title|target|rel|class|role|tabindex)="[^"]*"/g, '');
+const htmlOf = (text: string) =>
+  drawn(text).innerHTML.replace(/ (title|target|rel|class|role|tabindex|dir)="[^"]*"/g, '');
 
 test.each([
   ['[B]x[/b] [foo=1]y[/foo] \\[b]', '<strong>x</strong> y [b]'],

@@ -79,7 +79,7 @@ function words(text: string, { emoticons, detectUrls, inLink }: Rules): ReactNod
 /** The list around it opens the client's menu; it finds the client in `data-client-href`. */
 export function ClientLink({ address, children }: { address: string; children: ReactNode }) {
   return (
-    <span className="chat-client-link" role="link" tabIndex={0} data-client-href={address}>
+    <span className="chat-client-link" dir="auto" role="link" tabIndex={0} data-client-href={address}>
       {children}
     </span>
   );
@@ -134,7 +134,7 @@ export const ChatText = memo(({ text, enabled, markdown, detectUrls = false, emo
   const [tagged, rest] = [markdown ? markdownToBbcode(start) : start, text.slice(LONGEST_FORMATTED)];
   const pieces = markdown || enabled ? parseBbcode(tagged) : [unescapeBrackets(tagged)];
   return (
-    <span className={classes('chat-bbcode', wrapping(tagged + rest))}>
+    <span className={classes('chat-bbcode', wrapping(tagged + rest))} dir="auto">
       {together(pieces.map((piece) => draw(piece, { detectUrls, emoticons, loadImages })))}
       {rest}
     </span>
@@ -143,7 +143,7 @@ export const ChatText = memo(({ text, enabled, markdown, detectUrls = false, emo
 
 /** A line of the program's own: plain text in which clients are links. */
 export const SystemText = memo(({ text }: { text: string }) => (
-  <span className={wrapping(text)}>
+  <span className={wrapping(text)} dir="auto">
     {together(
       splitAtPairs(text, ({ name, rest }) => name === 'url' && /^=client:\/\//i.test(rest)).map((part) => {
         if (typeof part === 'string') return part;

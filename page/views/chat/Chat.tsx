@@ -30,7 +30,9 @@ function ChatTabs({ connected }: { connected: boolean }) {
     id,
     label: (
       <>
-        <span className="yorn-ellipsis">{label}</span>
+        <span className="yorn-ellipsis" dir="auto">
+          {label}
+        </span>
         {unread.includes(id) && <span className="yorn-screen-reader-only">{t('chat.unread')}</span>}
       </>
     ),
@@ -55,7 +57,7 @@ function PartnerStatus() {
   const partner = useMainStore((state) => state.privateChatStatusByChannel[state.activeChatChannelId ?? '']);
   const nickname = partner?.nickname ?? '';
   return (
-    <div className="chat-private-status yorn-ellipsis" role="status">
+    <div className="chat-private-status yorn-ellipsis" dir="auto" role="status">
       {partner?.status === 'composing' && t('chat.privateComposing', { nickname })}
       {partner?.status === 'closed' && t('chat.privateClosed', { nickname })}
     </div>

@@ -169,7 +169,6 @@ export function Composer({ connected }: { connected: boolean }) {
         value={text}
         rows={rows}
         disabled={!connected}
-        dir="auto"
         title={t('chat.composeHint')}
         aria-label={placeholder}
         placeholder={connected ? placeholder : t('chat.disconnected')}

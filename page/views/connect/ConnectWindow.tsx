@@ -20,7 +20,12 @@ import {
 } from '../../services/profiles/nickname';
 import { mainStore, useMainStore } from '../../store';
 import { Button, EmptyState, Notice, Row, Select, Spacer, TextField } from '../../ui';
-import { activeAudioProfile, applyAudioProfile, audioProfiles } from '../../voice-control/audio-profiles';
+import {
+  activeAudioProfile,
+  applyAudioProfile,
+  audioProfileName,
+  audioProfiles,
+} from '../../voice-control/audio-profiles';
 import { useAction } from '../../window/use-action';
 import { useDocumentTitle, useEscapeClosesWindow } from '../../window/use-window';
 import { NicknamePrompt } from './NicknamePrompt';
@@ -200,7 +205,7 @@ function AudioProfileSelect({ onFailure }: { onFailure(text: string): void }) {
   return (
     <Select
       label={t('connect.audioProfile')}
-      options={profiles.map(({ id, name }) => ({ value: id, label: name }))}
+      options={profiles.map((profile) => ({ value: profile.id, label: audioProfileName(profile) }))}
       value={activeAudioProfile(voiceState)?.id ?? ''}
       onChange={apply}
     />

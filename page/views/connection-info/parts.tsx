@@ -43,9 +43,17 @@ export function Frame({ icon, name, address, hidden, pills = [], latest, error, 
         <div className="connection-head">
           <LineIcon name={icon} size={26} />
           <div>
-            <h2 className="yorn-ellipsis">{name}</h2>
+            <h2 className="yorn-ellipsis" dir="auto">
+              {name}
+            </h2>
             <div className="connection-address">
-              {address ? <span className="yorn-ellipsis">{address}</span> : <span className="yorn-hint">{hidden}</span>}
+              {address ? (
+                <span className="yorn-ellipsis" dir="auto">
+                  {address}
+                </span>
+              ) : (
+                <span className="yorn-hint">{hidden}</span>
+              )}
               {address && (
                 <CopyButton
                   text={address}

@@ -28,14 +28,17 @@ export function ContactDetail({ contact, online, connected, onChange, onRemove }
       <header className="contact-head">
         <Monogram name={name} large />
         <div>
-          <h2 className="yorn-ellipsis">
+          <h2 className="yorn-ellipsis" dir="auto">
             {name} {kind && <Badge kind={kind}>{t(`contacts.status.${status}`)}</Badge>}
           </h2>
           <span className="yorn-hint">
             {presence} · {lastSeenText(contact)}
           </span>
           <span className="yorn-hint contact-id">
-            <span className="yorn-ellipsis">{uniqueId}</span> <CopyButton text={uniqueId} />
+            <span className="yorn-ellipsis" dir="auto">
+              {uniqueId}
+            </span>{' '}
+            <CopyButton text={uniqueId} />
           </span>
         </div>
       </header>

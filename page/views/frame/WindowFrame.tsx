@@ -45,7 +45,9 @@ export function WindowFrame({ children }: { children: ReactNode }) {
     <div className="yorn-window">
       <header className="yorn-window-titlebar" {...dragRegion}>
         <img src="/brand/logo-128.png" alt="" width={18} height={18} draggable={false} />
-        <h1 className="yorn-window-title yorn-ellipsis">{useWindowTitle()}</h1>
+        <h1 className="yorn-window-title yorn-ellipsis" dir="auto">
+          {useWindowTitle()}
+        </h1>
         <span className="yorn-window-drag" />
         <div className="yorn-window-titlebar-actions" ref={setSlot} />
         <WindowButtons fixed={routeOf() === 'poke-received'} />

@@ -14,6 +14,7 @@ import { avatarColour, useAvatarPicture } from '../shared/Avatar';
 import { CountryFlag, countryName } from '../shared/CountryFlag';
 import { ForumBadge } from '../shared/ForumBadge';
 import { Chips, InfoCard, Property } from './parts';
+import { translatedWord } from './words';
 import { durationText } from '../shared/uptime';
 
 export function ClientCard({ client }: { client: UserInfo }) {
@@ -27,7 +28,10 @@ export function ClientCard({ client }: { client: UserInfo }) {
     <InfoCard
       of={client}
       facts={[
-        [client.isOwnClient ? t('infoPanel.youSpeakingIn') : t('infoPanel.speakingIn'), client.channelName],
+        [
+          client.isOwnClient ? t('infoPanel.youSpeakingIn') : t('infoPanel.speakingIn'),
+          translatedWord(client.channelName),
+        ],
         [client.isOwnClient ? t('infoPanel.yourPing') : t('infoPanel.ping'), ping === null ? '…' : `${ping} ms`],
       ]}
       picture={<Portrait client={client} hidden={contact?.ignore.avatar} />}
@@ -49,15 +53,15 @@ export function ClientCard({ client }: { client: UserInfo }) {
       actions={client.isOwnClient && <AvatarActions client={client} />}
       side={
         <>
-          <Chips label={t('infoPanel.channelGroup')} texts={[client.channelGroup]} />
+          <Chips label={t('infoPanel.channelGroup')} texts={[translatedWord(client.channelGroup)]} />
           <Chips label={t('infoPanel.serverGroups')} texts={client.serverGroups} />
         </>
       }
     >
       <Property label={t('infoPanel.onlineSince')}>
-        {client.lastConnectedAt ? <OnlineTime since={client.lastConnectedAt} /> : client.onlineSince}
+        {client.lastConnectedAt ? <OnlineTime since={client.lastConnectedAt} /> : translatedWord(client.onlineSince)}
       </Property>
-      <Property label={t('infoPanel.country')}>{countryName(client.country, intlLocale)}</Property>
+      <Property label={t('infoPanel.country')}>{translatedWord(countryName(client.country, intlLocale))}</Property>
       <Property label={t('infoPanel.forumAccount')} otherwise={t('infoPanel.notLinked')}>
         {client.forumAccount || (forumIdentity && forumText(forumIdentity))}
       </Property>

@@ -13,6 +13,7 @@ import { WebImages } from '../chat-text/Previews';
 import { ClientCard } from './ClientCard';
 import { Chips, CopyButton, InfoCard, Property } from './parts';
 import { translatedUptime } from '../shared/uptime';
+import { translatedCodec, translatedWord } from './words';
 
 /** The details of what is selected in the tree. */
 export function InfoPanel() {
@@ -83,7 +84,7 @@ function ServerCard({ server }: { server: ServerInfo }) {
       <Property label={t('infoPanel.onlineSince')}>{onlineSince}</Property>
       <Property label={t('infoPanel.clients')}>{`${current} / ${max}`}</Property>
       <Property label={t('infoPanel.channel')}>{String(server.channelCount)}</Property>
-      <Property label={t('infoPanel.platform')}>{server.platform}</Property>
+      <Property label={t('infoPanel.platform')}>{translatedWord(server.platform ?? '')}</Property>
     </InfoCard>
   );
 }
@@ -106,7 +107,7 @@ function ChannelCard({ channel }: { channel: ChannelInfo }) {
       ]}
       picture={<SpriteIcon id="client-channel_green_subscribed" size={26} />}
       name={channel.name}
-      role={channel.codec}
+      role={translatedCodec(channel.codec)}
     >
       <Property label={t('infoPanel.channelId')}>
         {number && (
@@ -117,9 +118,9 @@ function ChannelCard({ channel }: { channel: ChannelInfo }) {
           />
         )}
       </Property>
-      <Property label={t('infoPanel.audioCodec')}>{channel.codec}</Property>
+      <Property label={t('infoPanel.audioCodec')}>{translatedCodec(channel.codec)}</Property>
       <Property label={t('infoPanel.clients')}>{`${channel.currentClients} / ${most}`}</Property>
-      <Chips label={t('infoPanel.properties')} texts={channel.properties} />
+      <Chips label={t('infoPanel.properties')} texts={channel.properties.map(translatedWord)} />
       <Property label={t('infoPanel.topic')} otherwise={t('infoPanel.noTopic')}>
         {channel.topic}
       </Property>

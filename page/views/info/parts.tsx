@@ -26,8 +26,11 @@ export function InfoCard({ of, facts, picture, name, role, actions, side, childr
     <article className={classes('info-card', wrapping(...Object.values(of)))}>
       <div className="info-facts">
         {facts.map(([label, value, isWarning]) => (
-          <span key={label} className="yorn-ellipsis">
-            {label} <b className={classes(isWarning && 'is-warning')}>{value}</b>
+          <span key={label} className="yorn-ellipsis" dir="auto">
+            {label}{' '}
+            <b className={classes(isWarning && 'is-warning')} dir="auto">
+              {value}
+            </b>
           </span>
         ))}
       </div>
@@ -54,7 +57,7 @@ export function Property(props: { label: string; otherwise?: string; title?: str
     <div>
       <dt>{props.label}</dt>
       <dd className={classes(!props.children && 'is-empty')} title={props.title}>
-        {props.children || props.otherwise}
+        <bdi>{props.children || props.otherwise}</bdi>
       </dd>
     </div>
   );

@@ -20,7 +20,9 @@ export function ConnectionTabs() {
       label: (
         <>
           <span className={`state-dot ${state}`} />
-          <span className="yorn-ellipsis">{label}</span>
+          <span className="yorn-ellipsis" dir="auto">
+            {label}
+          </span>
           {state !== 'connected' && <span className="yorn-screen-reader-only">{statusTextOf(state)}</span>}
         </>
       ),

@@ -12,7 +12,12 @@ import type { MainStore } from '../../store';
 import { isConnected } from '../../store/access';
 import { unreadHere } from '../../store/offline-messages';
 import * as sounds from '../../store/sounds';
-import { activeAudioProfile, applyAudioProfile, audioProfiles } from '../../voice-control/audio-profiles';
+import {
+  activeAudioProfile,
+  audioProfileName,
+  applyAudioProfile,
+  audioProfiles,
+} from '../../voice-control/audio-profiles';
 import { type DialogName, openDialog } from '../../window/dialogs';
 import * as commands from './commands';
 
@@ -67,7 +72,7 @@ function audioProfileEntries(store: MainStore): Entry[] {
   const profiles = audioProfiles();
   const active = activeAudioProfile(store.voiceState);
   return profiles.map((profile) => {
-    const { name } = profile;
+    const name = audioProfileName(profile);
     const label =
       profile === active ? t('menu.self.audioProfileActive', { name }) : t('menu.self.audioProfile', { name });
     return item(label, 'activate_microphone', () => applyAudioProfile(profile));

@@ -97,8 +97,14 @@ function PermissionRow({ depth, ...props }: CellProps & { depth: number }) {
   return (
     <>
       <span className="permission-name" style={{ '--depth': depth } as CSSProperties} title={description || name}>
-        <span className="yorn-ellipsis">{name}</span>
-        {description && description !== name && <span className="yorn-hint yorn-ellipsis">{description}</span>}
+        <span className="yorn-ellipsis" dir="auto">
+          {name}
+        </span>
+        {description && description !== name && (
+          <span className="yorn-hint yorn-ellipsis" dir="auto">
+            {description}
+          </span>
+        )}
       </span>
       <span>
         <ValueCell {...props} />
@@ -165,7 +171,9 @@ export function PermissionTable({ catalog, assigned, isShown, applying, disabled
         onClick={() => fold(chapter.id)}
       >
         <span aria-hidden>{isFolded ? (rtl ? '◂' : '▸') : '▾'}</span>
-        <strong className="yorn-ellipsis">{chapter.name}</strong>
+        <strong className="yorn-ellipsis" dir="auto">
+          {chapter.name}
+        </strong>
         {line.assigned > 0 && <Badge kind="accent">{line.assigned}</Badge>}
         <span className="yorn-hint">{count}</span>
       </button>

@@ -40,7 +40,9 @@ function Choices<Item extends Choice>({ label, items, of, empty, selected, onSel
       cell: (item) => (
         <span className="permission-choice" style={{ paddingInlineStart: wanted ? 0 : 14 * (item.depth ?? 0) }}>
           {parts.before?.(item)}
-          <span className="yorn-ellipsis">{item.name}</span>
+          <span className="yorn-ellipsis" dir="auto">
+            {item.name}
+          </span>
           {parts.after?.(item)}
         </span>
       ),

@@ -45,7 +45,9 @@ export function ProfileDetail({ profile, onRename, onFailure, ...roles }: Props)
       <header className="profile-header">
         <Monogram name={profile.name} large />
         <div>
-          <h2 className="yorn-ellipsis">{profile.name}</h2>
+          <h2 className="yorn-ellipsis" dir="auto">
+            {profile.name}
+          </h2>
           <p className="yorn-hint">{forum ? t('profiles.forumDescription') : t('profiles.identityDescription')}</p>
           <div className="profile-badges">
             <Badge>{forum ? t('profiles.forumLabel') : t('profiles.orvaneLabel')}</Badge>

@@ -1,6 +1,6 @@
 import { useSyncExternalStore } from 'react';
 import { useI18n } from '../../i18n';
-import { displayBinding } from '../../lib/keys';
+import { displayBinding } from '../../services/keymap/shown';
 import { readFlag } from '../../lib/settings';
 import { useKeyCapture } from '../../lib/use-key-capture';
 import { audioKey } from '../../services/audio/preferences';

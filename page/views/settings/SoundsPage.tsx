@@ -120,7 +120,10 @@ function SoundsPage() {
         <div className="settings-sounds">
           {shown.map((event) => (
             <Button key={event} variant="quiet" onClick={() => playSound(event)}>
-              <span className="yorn-ellipsis yorn-spacer">{event}</span> <span aria-hidden>▶</span>
+              <span className="yorn-ellipsis yorn-spacer" dir="auto">
+                {event}
+              </span>{' '}
+              <span aria-hidden>▶</span>
             </Button>
           ))}
         </div>

@@ -42,7 +42,9 @@ export function PresetPicker({ category, variant = 'select', disabled, onPick }:
       {presets.map(({ id, message }) => (
         <button key={id} type="button" title={message} disabled={disabled} onClick={() => onPick(message)}>
           <small>{kind}</small>
-          <span className="yorn-ellipsis">{message}</span>
+          <span className="yorn-ellipsis" dir="auto">
+            {message}
+          </span>
         </button>
       ))}
     </div>

@@ -51,7 +51,11 @@ export function DisconnectNoticeDialog({
         </>
       }
     >
-      {serverName && <strong className="yorn-ellipsis">{serverName}</strong>}
+      {serverName && (
+        <strong className="yorn-ellipsis" dir="auto">
+          {serverName}
+        </strong>
+      )}
       <p className={wrapping(message)}>{message}</p>
       {reconnecting && <Notice>{t('disconnectNotice.reconnectHint')}</Notice>}
     </Modal>

@@ -22,7 +22,10 @@ function Poke({ invokerName, message, timestamp, newest }: PokeReceived & { newe
         {initials(invokerName)}
       </span>
       <div className="poke-head">
-        <strong className="yorn-ellipsis">{invokerName}</strong> <span>{t('poke.pokesYou')}</span>
+        <strong className="yorn-ellipsis" dir="auto">
+          {invokerName}
+        </strong>{' '}
+        <span>{t('poke.pokesYou')}</span>
         <time>{new Date(timestamp).toTimeString().slice(0, 8)}</time>
       </div>
       <div className="poke-message">
@@ -77,7 +80,9 @@ export function PokeButtons({ serverName, autoFocus, onDismiss }: ButtonsProps) 
   return (
     <div className="poke-buttons">
       <Button variant="quiet" title={t('poke.showMainWindow')} onClick={() => orvaneSend('app:focus-main-window')}>
-        <span className="yorn-ellipsis">{serverName || t('poke.server')}</span>
+        <span className="yorn-ellipsis" dir="auto">
+          {serverName || t('poke.server')}
+        </span>
       </Button>
       <Button variant="primary" autoFocus={autoFocus} onClick={onDismiss}>
         {t('common.ok')}

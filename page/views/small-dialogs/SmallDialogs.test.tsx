@@ -32,7 +32,7 @@ test('a wrong channel password says so, and the next try replaces it', async () 
   );
   await act(() => mainStore().joinChannel('ch-2'));
   await user.keyboard('shut{Enter}');
-  expect((await screen.findByRole('alert')).textContent).toBe('Channel-Passwort ist falsch');
+  expect((await screen.findByRole('alert')).textContent).toBe('Wrong channel password');
   await user.keyboard('open{Enter}');
   await waitFor(() => expect(screen.queryByRole('dialog')).toBeNull());
 });

@@ -60,7 +60,9 @@ function Connected({ shown }: { shown: StatusBarDisplayPreferences }) {
   return (
     <>
       <SpriteIcon id="client-server_green" size={14} />
-      <span className="yorn-ellipsis">{items.filter(Boolean).join(' · ') || connectedAs}</span>
+      <span className="yorn-ellipsis" dir="auto">
+        {items.filter(Boolean).join(' · ') || connectedAs}
+      </span>
       {shown.connectionQuality && (
         <SpriteIcon id={qualityIcon(ping)} size={14} title={t('statusBar.connectionQuality')} />
       )}
@@ -81,7 +83,7 @@ function AudioTrouble() {
       onClick={() => orvaneSend('app:open-settings-window', { page: 'audio' })}
     >
       <SpriteIcon id="client-warning" size={14} />
-      <span className="yorn-ellipsis" role="alert">
+      <span className="yorn-ellipsis" dir="auto" role="alert">
         {t('status.audioFailed', { error })}
       </span>
     </button>

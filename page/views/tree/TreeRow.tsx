@@ -67,7 +67,11 @@ function Label({ node, contact }: { node: TreeNode; contact?: Contact }) {
   const { t } = useI18n();
   const name = hasFlag(node, 'align-repetitive') ? repeatedAcross(node.name) : contactTreeLabel(node, contact);
   const recording = isClientNode(node) && hasFlag(node, 'recording');
-  return <span className="tree-label">{recording ? `${t('channelTree.recordingTag')} ${name}` : name}</span>;
+  return (
+    <span className="tree-label" dir="auto">
+      {recording ? `${t('channelTree.recordingTag')} ${name}` : name}
+    </span>
+  );
 }
 
 interface Props extends Row {

@@ -137,11 +137,15 @@ function Log({ lines }: { lines: updater.Line[] }) {
   );
 }
 
+/** As the back end calls them. */
+const STAGES = ['Download', 'Install'];
+
 function Execute({ state, onToggle }: { state: updater.State; onToggle(): void }) {
   const { t } = useI18n();
   const { failed, progress, log, showsDetails, status } = state;
   const percent = Math.round(Math.min(Math.max(progress.progress, 0), 1) * 100);
-  const title = failed ? t('updater.failed') : progress.message || t('updater.preparing');
+  const stage = STAGES.includes(progress.message) ? t(`updater.stage.${progress.message}`) : progress.message;
+  const title = failed ? t('updater.failed') : stage || t('updater.preparing');
   const lines: updater.Line[] =
     log.length > 0 ? log : [{ type: 'error', text: status?.message || t('updater.unknownError') }];
   return (

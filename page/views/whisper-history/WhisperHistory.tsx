@@ -84,7 +84,9 @@ function Panel({ onClose }: { onClose(): void }) {
           title={t('whisperHistory.whisperBack')}
           onClick={() => whisperBack(entry)}
         >
-          <span className="yorn-ellipsis">{entry.nickname}</span>
+          <span className="yorn-ellipsis" dir="auto">
+            {entry.nickname}
+          </span>
           <span className="yorn-hint">{ageText(entry.lastAt)}</span>
         </button>
       ))}

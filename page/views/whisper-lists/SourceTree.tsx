@@ -56,7 +56,9 @@ export function SourceTree({ tree, connected, onAdd }: Props) {
                 onDoubleClick={(event) => onAdd(node, event.shiftKey)}
               >
                 <SpriteIcon id={ICONS[node.type]} />
-                <span className="yorn-ellipsis">{node.name}</span>
+                <span className="yorn-ellipsis" dir="auto">
+                  {node.name}
+                </span>
                 {node.type !== 'server' && (
                   <IconButton
                     label={t('whisperLists.add', { name: node.name })}

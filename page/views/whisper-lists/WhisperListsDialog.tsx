@@ -3,7 +3,8 @@ import { useEffect, useState, useSyncExternalStore } from 'react';
 import type { TreeNode } from '../../contract';
 import { useI18n } from '../../i18n';
 import { serverKeyOf } from '../../lib/address';
-import { displayBinding, normalizeBinding } from '../../lib/keys';
+import { normalizeBinding } from '../../lib/keys';
+import { displayBinding } from '../../services/keymap/shown';
 import { useKeyCapture } from '../../lib/use-key-capture';
 import {
   followWhisperLists,

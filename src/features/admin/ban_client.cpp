@@ -1,6 +1,7 @@
 #include "base/text.hpp"
 #include "features/admin/commands.hpp"
 #include "features/admin/readers.hpp"
+#include "features/app.hpp"
 #include "session/event_log.hpp"
 #include "session/texts.hpp"
 
@@ -102,15 +103,15 @@ link::Command removal(std::int64_t client_id, bool banning, const std::string& r
     return command;
 }
 
-std::string told(std::int64_t client_id, const Row& client, const std::vector<std::string>& banned)
+std::string told(const Ctx& ctx, std::int64_t client_id, const Row& client, const std::vector<std::string>& banned)
 {
-    const std::string nickname = telling(client, {"client_nickname"});
-    const std::string who = nickname.empty()
-        ? fmt::format("Client {}", client_id)
-        : fmt::format("„{}“", session::without_client_links(session::strip_bbcode(nickname)));
     std::string kinds = join(banned, ", ");
     std::ranges::transform(kinds, kinds.begin(), g_ascii_toupper);
-    return fmt::format("{} gebannt ({})", who, kinds);
+    const std::string nickname = telling(client, {"client_nickname"});
+    if (nickname.empty())
+        return ctx.app->t("log.unnamedBannedKinds", {{"id", std::to_string(client_id)}, {"kinds", kinds}});
+    return ctx.app->t("log.clientBannedKinds",
+                      {{"name", session::without_client_links(session::strip_bbcode(nickname))}, {"kinds", kinds}});
 }
 
 } // namespace
@@ -146,7 +147,8 @@ Task<Reply> ban_client(Ctx ctx, json payload)
         co_return fail("Dieser Client ist nicht mehr auf dem Server");
     if (kinds.uid)
         banned.insert(banned.begin(), "uid");
-    Reply removed = co_await orvane_yorn::exec(ctx, removal(*id, kinds.uid, reason, terms), told(*id, *client, banned));
+    Reply removed =
+        co_await orvane_yorn::exec(ctx, removal(*id, kinds.uid, reason, terms), told(ctx, *id, *client, banned));
     if (!removed)
         co_return removed;
     co_return json{{"banned", banned}, {"missing", missing}};

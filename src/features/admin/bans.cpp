@@ -1,6 +1,7 @@
 #include "base/text.hpp"
 #include "features/admin/commands.hpp"
 #include "features/admin/readers.hpp"
+#include "features/app.hpp"
 
 namespace orvane_yorn::features::admin {
 namespace {
@@ -49,7 +50,8 @@ Result<link::Parameters> described(const json& payload)
 
 Task<Reply> lift(Ctx ctx, std::int64_t id)
 {
-    return exec(ctx, "bandel", link::Parameters{{"banid", std::to_string(id)}}, fmt::format("Ban #{} entfernt", id));
+    const std::string number = std::to_string(id);
+    return exec(ctx, "bandel", link::Parameters{{"banid", number}}, ctx.app->t("event.banRemoved", {{"id", number}}));
 }
 
 bool is_about_same(const json& entry, const json& payload)
@@ -113,7 +115,7 @@ Task<Reply> list_ban_triggers(Ctx ctx, json payload)
 
 Task<Reply> add_ban(Ctx ctx, json payload)
 {
-    return exec(ctx, "banadd", described(payload), "Ban hinzugefügt");
+    return exec(ctx, "banadd", described(payload), ctx.app->t("event.banAdded"));
 }
 
 Task<Reply> delete_ban(Ctx ctx, json payload)

@@ -109,7 +109,7 @@ Task<Reply> delete_client_db(Ctx ctx, json payload)
 {
     const std::int64_t which = integer(payload, "clientDatabaseId").value_or(0);
     return exec(ctx, "clientdbdelete", parameters(payload, {{"clientDatabaseId", id, "cldbid"}}),
-                fmt::format("Client-DB #{} gelöscht", which));
+                ctx.app->t("event.databaseClientDeleted", {{"id", std::to_string(which)}}));
 }
 
 } // namespace orvane_yorn::features::admin

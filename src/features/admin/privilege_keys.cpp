@@ -1,6 +1,7 @@
 #include "base/text.hpp"
 #include "features/admin/commands.hpp"
 #include "features/admin/readers.hpp"
+#include "features/app.hpp"
 
 #include <cmath>
 
@@ -123,7 +124,7 @@ Task<Reply> create_key(Ctx ctx, json payload)
     const std::string token = rows->empty() ? "" : trimmed(arg(rows->front(), "token"));
     if (token.empty())
         co_return fail("Server lieferte keinen Privilege Key");
-    ctx.tab->log("Privilege Key erstellt");
+    ctx.tab->log(ctx.app->t("event.privilegeKeyCreated"));
     co_return json{{"token", token}};
 }
 
@@ -139,18 +140,19 @@ Task<Reply> edit_key(Ctx ctx, json payload)
         changes->emplace_back("|", "");
         changes->emplace_back("action_id", std::to_string(*integer(id, bare)));
     }
-    return exec(ctx, "tokenedit", changes, "Privilege Key aktualisiert");
+    return exec(ctx, "tokenedit", changes, ctx.app->t("event.privilegeKeyChanged"));
 }
 
 Task<Reply> delete_key(Ctx ctx, json payload)
 {
-    return exec(ctx, "tokendelete", parameters(payload, {{"token", filled, "token"}}), "Privilege Key entfernt");
+    return exec(ctx, "tokendelete", parameters(payload, {{"token", filled, "token"}}),
+                ctx.app->t("event.privilegeKeyDeleted"));
 }
 
 Task<Reply> use_key(Ctx ctx, json payload)
 {
-    Reply used =
-        co_await exec(ctx, "tokenuse", parameters(payload, {{"token", filled, "token"}}), "Privilege Key verwendet");
+    Reply used = co_await exec(ctx, "tokenuse", parameters(payload, {{"token", filled, "token"}}),
+                               ctx.app->t("event.privilegeKeyUsed"));
     if (!used && is_refused_key(used.error()))
         co_return fail("privilege-key-invalid", used.error().id);
     co_return used;

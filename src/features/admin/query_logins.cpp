@@ -78,14 +78,14 @@ Task<Reply> create_login(Ctx ctx, json payload)
     const Result<std::string> password = co_await create(ctx, name);
     if (!password)
         co_return fail(explained(ctx, password.error(), "create", name));
-    ctx.tab->log(fmt::format("Query „{}“ erstellt", name));
+    ctx.tab->log(ctx.app->t("event.queryLoginCreated", {{"name", name}}));
     co_return json{{"username", name}, {"password", *password}};
 }
 
 Task<Reply> delete_login(Ctx ctx, json payload)
 {
     Reply deleted = co_await exec(ctx, "querydelete", parameters(payload, {{"username", filled, "client_login_name"}}),
-                                  fmt::format("Query „{}“ gelöscht", text(payload, "username")));
+                                  ctx.app->t("event.queryLoginDeleted", {{"name", text(payload, "username")}}));
     co_return deleted ? deleted : Reply(fail(explained(ctx, deleted.error(), "delete")));
 }
 

@@ -50,6 +50,13 @@ void on_window(App& app, const desktop::WindowEvent& event)
         engine(app).set_level_test(false);
 }
 
+// What the devices lack is said in the user's language.
+void on_language(App& app)
+{
+    if (const auto& running = app.part<Audio>().engine)
+        running->emit_state();
+}
+
 // State and devices
 
 Reply get_state(const Ctx& ctx, const json&)
@@ -271,7 +278,8 @@ Reply ignore_frame(const Ctx&, const json&)
 
 std::shared_ptr<voice::Voice> start_engine(App& app, std::unique_ptr<voice::SoundSystem> system)
 {
-    return app.part<Audio>().engine = std::make_shared<voice::Engine>(app.store, app.outbox, std::move(system));
+    return app.part<Audio>().engine =
+               std::make_shared<voice::Engine>(app.store, app.outbox, app.texts, std::move(system));
 }
 
 voice::Engine& engine(App& app)
@@ -336,6 +344,7 @@ const Feature feature = {
             {"voice:send-frame", ignore_frame},
         },
     .on_window = on_window,
+    .on_language = on_language,
 };
 
 } // namespace orvane_yorn::features::audio

@@ -4,6 +4,7 @@
 #include "base/text.hpp"
 #include "runtime/wait.hpp"
 #include "session/collect.hpp"
+#include "session/directory.hpp"
 
 #include <cmath>
 #include <set>
@@ -25,7 +26,8 @@ Task<std::optional<Rows>> ask_quietly(TabRef tab, link::Command command, std::st
     }
     const bool is_of_connection = !tab->connected() || answer.error().text.starts_with("Command timeout");
     if (!is_of_connection && complained.insert(about).second)
-        tab->log(fmt::format("{}: {}", tab->t(trouble), answer.error().text), session::Level::Warn);
+        tab->log(fmt::format("{}: {}", tab->t(trouble), tab->directory.texts.translated(answer.error().text)),
+                 session::Level::Warn);
     co_return std::nullopt;
 }
 

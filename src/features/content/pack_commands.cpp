@@ -31,9 +31,9 @@ Task<Reply> set_active_pack(Ctx ctx, json payload)
 
 Task<Reply> import_pack(Ctx ctx, json payload)
 {
-    desktop::FileDialog dialog{.title = "Soundpack importieren (TS3 / Orvane 2)",
+    desktop::FileDialog dialog{.title = ctx.app->t("extensions.importPackTitle"),
                                .filters = {{"TeamSpeak / Soundpack", {"zip", "ts3_soundpack", "ini", "json", "wav"}},
-                                           {"Alle Dateien", {"*"}}}};
+                                           {ctx.app->t("common.allFiles"), {"*"}}}};
     const Result<fs::path> path = co_await file_to_import(ctx, payload, std::move(dialog));
     if (!path)
         co_return fail(path.error());

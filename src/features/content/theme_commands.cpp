@@ -45,8 +45,8 @@ Task<Reply> set_active_theme(Ctx ctx, json payload)
 
 Task<Reply> import_theme(Ctx ctx, json payload)
 {
-    desktop::FileDialog dialog{.title = "UI-Theme importieren",
-                               .filters = {{"Theme", {"zip", "css", "json"}}, {"Alle Dateien", {"*"}}}};
+    desktop::FileDialog dialog{.title = ctx.app->t("extensions.importThemeTitle"),
+                               .filters = {{"Theme", {"zip", "css", "json"}}, {ctx.app->t("common.allFiles"), {"*"}}}};
     const Result<fs::path> path = co_await file_to_import(ctx, payload, std::move(dialog));
     if (!path)
         co_return fail(path.error());

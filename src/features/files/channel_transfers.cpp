@@ -42,7 +42,7 @@ std::shared_ptr<Progress> begin_progress(const Ctx& ctx, std::string_view direct
 Reply end_progress(const Ctx& ctx, Progress& progress, const Result<>& outcome, std::string_view done)
 {
     if (!outcome) {
-        tell(ctx.app, progress, "error", outcome.error().text);
+        tell(ctx.app, progress, "error", ctx.app->texts.translated(outcome.error().text));
         return fail(outcome.error());
     }
     progress.bytes_transferred = progress.total_bytes;

@@ -177,7 +177,7 @@ Task<Reply> configure_broadcast(Ctx ctx, json payload)
     if (!set) {
         log::warn("[rtc] broadcastvideoconfigure bt={} bitrate={} failed: {}", kind_of(*mode), bitrate,
                   set.error().text);
-        answer["message"] = set.error().text;
+        answer["message"] = ctx.app->texts.translated(set.error().text);
         answer["reason"] = is_permission_error(set.error().text) ? "permission" : "failed";
         co_return answer;
     }
@@ -273,7 +273,8 @@ Task<> broadcast_again(TabRef tab)
         const std::string& why = accepted.error().text;
         const std::string reason = is_permission_error(why) ? "permission" : "failed";
         log::warn("[rtc] re-broadcast {} failed ({}): {}", name_of(mode), reason, why);
-        ended.push_back({{"message", why}, {"mode", name_of(mode)}, {"reason", reason}});
+        ended.push_back(
+            {{"message", tab->directory.texts.translated(why)}, {"mode", name_of(mode)}, {"reason", reason}});
     }
     for (json& event : ended)
         tab->emit_own("media:on-local-broadcast-ended", std::move(event));

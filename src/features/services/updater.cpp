@@ -21,7 +21,7 @@ std::string channel_of(App& app)
     return platform::update_channel(app.store.ensure_settings());
 }
 
-json findings(const Result<std::optional<Version>>& offer)
+json findings(const App& app, const Result<std::optional<Version>>& offer)
 {
     json found = {{"phase", "upToDate"},
                   {"latestVersion", nullptr},
@@ -29,8 +29,7 @@ json findings(const Result<std::optional<Version>>& offer)
                   {"message", nullptr},
                   {"canUpdate", true}};
     if (!offer)
-        found.update(
-            {{"phase", "unavailable"}, {"message", "Update-Server nicht erreichbar. Bitte später erneut versuchen."}});
+        found.update({{"phase", "unavailable"}, {"message", app.t("error.updateUnreachable")}});
     if (!offer || !*offer)
         return found;
     const Version& latest = **offer;
@@ -116,7 +115,7 @@ Task<Reply> refresh_status(Ctx ctx, json)
                    {"channel", channel},
                    {"releaseChannelEnabled", true}};
     ctx.emit("updater:on-status", status);
-    status.update(findings(co_await platform::fetch_offer(ctx.app->setup.services, channel)));
+    status.update(findings(*ctx.app, co_await platform::fetch_offer(ctx.app->setup.services, channel)));
     ctx.emit("updater:on-status", status);
     co_return status;
 }

@@ -103,6 +103,8 @@ Task<json> send_form(App* app, std::string path, FormFields fields, std::vector<
     const bool with_logs = !attachments.empty();
     json outcome =
         page ? co_await submit(*page, std::move(fields), std::move(attachments)) : network_error(page.error());
+    if (text(outcome, "error") == "network")
+        outcome["message"] = app->texts.translated(text(outcome, "message"));
     if (!boolean(outcome, "ok") && with_logs)
         open_logs_folder(*app);
     if (!boolean(outcome, "ok") && page)

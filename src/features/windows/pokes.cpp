@@ -15,11 +15,12 @@ std::string first_not_blank(std::initializer_list<std::string> texts)
     return *std::ranges::find_if(texts, [](const std::string& it) { return !trim(it).empty(); });
 }
 
-json poke_from(const json& payload, const TabRef& tab)
+json poke_from(const Ctx& ctx, const json& payload)
 {
+    const TabRef& tab = ctx.tab;
     json poke = {
         {"invokerId", integer(payload, "invokerId").value_or(0)},
-        {"invokerName", first_not_blank({trimmed(text(payload, "invokerName")), "Unbekannt"})},
+        {"invokerName", first_not_blank({trimmed(text(payload, "invokerName")), ctx.app->t("common.unknown")})},
         {"message", trimmed(text(payload, "message"))},
         {"serverName",
          first_not_blank(
@@ -56,7 +57,7 @@ Reply open_poke(const Ctx& ctx, const json& payload)
 {
     App& app = *ctx.app;
     std::vector<json>& pokes = app.part<Registry>().pokes;
-    if (json poke = poke_from(payload, ctx.tab); pokes.empty() || !repeats(poke, pokes.front()))
+    if (json poke = poke_from(ctx, payload); pokes.empty() || !repeats(poke, pokes.front()))
         pokes.insert(pokes.begin(), std::move(poke));
     pokes.resize(std::min(pokes.size(), most_pokes));
 
