@@ -19,9 +19,16 @@ async function ask(permission, op, args = {}) {
 
 const guarded = async (...request) => (await ask(...request)) ?? undefined;
 
+const base = new URL('.', location.href).href;
+
+/** This engine's stack lists the calls alone, and is empty for what it can't parse. */
+function described(error) {
+  const place = error.stack || (error.sourceURL ? `${error.sourceURL}:${error.line}` : '');
+  return `${error}\n${place}`.trimEnd().replaceAll(base, '');
+}
+
 function formatted(value) {
-  // This engine's stack lists the calls alone.
-  if (value instanceof Error) return `${value}\n${value.stack ?? ''}`.trimEnd();
+  if (value instanceof Error) return described(value);
   if (typeof value === 'string') return value;
   try {
     return JSON.stringify(value) ?? '';
@@ -111,9 +118,34 @@ const context = Object.freeze({
   },
 });
 
+/** The first import that leads nowhere, from this module on. */
+async function missingImport(url, seen = new Set()) {
+  if (seen.has(url)) return undefined;
+  seen.add(url);
+  const response = await fetch(url);
+  if (!response.ok) return url.replace(`${base}plugin/`, '');
+  const { imports } = JSON.parse(document.querySelector('[type=importmap]').textContent);
+  for (const [, , name] of (await response.text()).matchAll(/\b(?:from|import)\s*(['"])([^'"\n]+)\1/g)) {
+    const isFile = /^\.{0,2}\//.test(name);
+    const missing = isFile ? await missingImport(new URL(name, url).href, seen) : !Object.hasOwn(imports, name) && name;
+    if (missing) return missing;
+  }
+  return undefined;
+}
+
+async function load(url) {
+  try {
+    return await import(url);
+  } catch (error) {
+    // That is all that the engine says.
+    const name = error.message === 'Importing a module script failed.' && (await missingImport(url));
+    throw name ? new Error(`Modul "${name}" ist in Orvane Yorn-Plugins nicht verfügbar`) : error;
+  }
+}
+
 const methods = {
   async activate() {
-    const module = await import(new URL(info.entryUrl, location.href).href);
+    const module = await load(new URL(info.entryUrl, location.href).href);
     const chosen = typeof module.default?.activate === 'function' ? module.default : module;
     if (typeof chosen.activate !== 'function') throw new Error(`Plugin ${info.id} has no activate()`);
     plugin = chosen;
@@ -167,5 +199,5 @@ window.__oynHost = {
 };
 
 addEventListener('unhandledrejection', ({ reason }) => log.warn('unhandled rejection', reason));
-addEventListener('error', ({ message, error }) => log.error(message || 'error', error || ''));
+addEventListener('error', ({ message, error }) => log.error(error || message || 'error'));
 rpc('host.ready', {}).catch((error) => console.error('[plugin-host] ready failed', error));

@@ -118,6 +118,7 @@ struct MessageBox {
     std::string title; // "" for the program's name
     std::string parent = "main"; // a window's label; "" for none
     bool is_warning = true;
+    std::vector<std::string> buttons; // "OK" without any
 };
 
 struct PageCall {
@@ -199,8 +200,8 @@ public:
     virtual Later<bool> show_tray(Tray tray) = 0;
     // The id of the chosen item; "" when the menu was dismissed.
     virtual Later<std::string> show_menu(std::string label, std::vector<MenuItem> items, int x, int y) = 0;
-    // The value comes when the user has closed it.
-    virtual Later<bool> show_message(MessageBox message) = 0;
+    // The number of the button that has closed it; -1 when none of `buttons` has.
+    virtual Later<int> show_message(MessageBox message) = 0;
 
     // No paths when the user cancels.
     virtual Later<std::vector<std::string>> choose_files(FileDialog dialog) = 0;

@@ -199,6 +199,21 @@ TEST_F(Plugins, StorageLosesNothing)
     EXPECT_EQ(copies, 1);
 }
 
+TEST_F(Plugins, AQuestionCanBeRefused)
+{
+    auto answer_to = [&](const json& deed) {
+        const std::size_t before = rig.desktop_lines("message").size();
+        const auto response = request(
+            "rpc", to_text({{"op", "dialog.message"}, {"args", {{"buttons", {"Delete", "Keep"}}, {"cancelId", 1}}}}));
+        rig.loop.until([&] { return rig.desktop_lines("message").size() > before; });
+        rig.desktop.take(deed);
+        rig.loop.until([&] { return response->has_value(); });
+        return json::parse((*response)->body)["value"]["response"];
+    };
+    EXPECT_EQ(answer_to({{"desktop", "answer"}, {"button", 0}}), 0);
+    EXPECT_EQ(answer_to({{"desktop", "answer"}}), 1);
+}
+
 TEST_F(Plugins, NoArgumentUpsetsAnOperation)
 {
     rig.add_tab("a");

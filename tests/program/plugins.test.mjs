@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { execFileSync } from 'node:child_process';
-import { cpSync, existsSync, readFileSync, readdirSync, writeFileSync } from 'node:fs';
+import { cpSync, existsSync, mkdirSync, readFileSync, readdirSync, writeFileSync } from 'node:fs';
 import { test } from 'node:test';
 import { deskFor, Program, root, sleep, stepsOf, until } from './driver.mjs';
 
@@ -120,6 +120,28 @@ test('plugins run beside the page', async (t) => {
     const [log] = readdirSync(`${program.data}/logs`);
     const line = 'unhandled rejection TypeError: a promise broke';
     await until(() => readFileSync(`${program.data}/logs/${log}`, 'utf8').includes(line), 'the log line');
+  });
+
+  await step('one that can not be loaded says why', async () => {
+    const folder = `${desk.home}/broken`;
+    mkdirSync(`${folder}/lib`, { recursive: true });
+    const manifest = { id: 'broken', name: 'Broken', version: '1', permissions: [], entry: 'main.js' };
+    writeFileSync(`${folder}/manifest.json`, JSON.stringify(manifest));
+    writeFileSync(`${folder}/main.js`, "import fs from 'fs';\nimport { a } from './lib/a.js';");
+    const reasons = [
+      ["import net from 'node:net';", /"node:net" ist .* nicht verfügbar/],
+      ["import './b.js';", /"lib\/b.js" ist .* nicht verfügbar/],
+      ['export const a = ;', /Unexpected token/],
+    ];
+    for (const [code, reason] of reasons) {
+      writeFileSync(`${folder}/lib/a.js`, code);
+      await program.invoke('plugins:install', folder);
+      await assert.rejects(program.invoke('plugins:enable', 'broken'), reason);
+      await program.invoke('plugins:disable', 'broken');
+    }
+    const [log] = readdirSync(`${program.data}/logs`);
+    assert.match(readFileSync(`${program.data}/logs/${log}`, 'utf8'), /Unexpected token.*\n *plugin\/lib\/a.js:1/);
+    await program.invoke('plugins:uninstall', 'broken');
   });
 
   await step('it gets to nobody else', async () => {

@@ -76,7 +76,7 @@ void Recorder::person_does(const std::string& deed, const std::string& label, co
         menus.front()(text(line, "item"));
         menus.pop_front();
     } else if (deed == "answer" && !messages.empty()) {
-        messages.front()(true);
+        messages.front()(int(integer(line, "button").value_or(-1)));
         messages.pop_front();
     } else if (deed == "opener") {
         opener_error = text(line, "error");
@@ -265,13 +265,15 @@ Later<std::string> Recorder::show_menu(std::string label, std::vector<desktop::M
     return choice;
 }
 
-Later<bool> Recorder::show_message(desktop::MessageBox message)
+Later<int> Recorder::show_message(desktop::MessageBox message)
 {
     json line = {{"desktop", "message"}, {"text", message.text}};
     if (!message.title.empty())
         line["title"] = message.title;
+    if (!message.buttons.empty())
+        line["buttons"] = message.buttons;
     write(to_text(line));
-    Later<bool> closed;
+    Later<int> closed;
     messages.push_back(closed.giver());
     return closed;
 }

@@ -13,10 +13,10 @@ public:
 
     // What a person or a page does: {"id", "window", "channel", "payload"} or {"desktop": "close", "window"}.
     // A person: "close", "focus", "blur", "resize", "maximize", "minimize", "restore", "choose" (paths), "lose-tray",
-    // "tray" and "menu" (item), "answer" (closes the oldest message box), "opener" (error: "" for one that works). A
-    // page: "popout", "document-title" (title), "link" and "new-window" (url), "load", "crash", and "fetch" (url,
-    // method, headers, body), whose response is written as {"desktop": "fetched", "url", "status", "type", "headers",
-    // "base64"}.
+    // "tray" and "menu" (item), "answer" (closes the oldest message box, by that button), "opener" (error: "" for one
+    // that works). A page: "popout", "document-title" (title), "link" and "new-window" (url), "load", "crash", and
+    // "fetch" (url, method, headers, body), whose response is written as {"desktop": "fetched", "url", "status",
+    // "type", "headers", "base64"}.
     void take(const json& line);
     void fetch(desktop::SchemeRequest request, std::function<void(desktop::SchemeResponse)> answer);
     // Gets each script that a window is to run: here a test plays its page.
@@ -45,7 +45,7 @@ public:
     }
     Later<bool> show_tray(desktop::Tray tray) override;
     Later<std::string> show_menu(std::string label, std::vector<desktop::MenuItem> items, int x, int y) override;
-    Later<bool> show_message(desktop::MessageBox message) override;
+    Later<int> show_message(desktop::MessageBox message) override;
     std::string web_view_version() const override { return ""; }
     Later<bool> deliver(std::vector<PageMessage> messages) override;
     Later<std::vector<std::string>> choose_files(desktop::FileDialog dialog) override;
@@ -70,7 +70,7 @@ private:
     std::deque<Later<std::string>::Giver> menus;
     std::deque<std::vector<std::string>> choices;
     std::deque<Later<std::vector<std::string>>::Giver> dialogs;
-    std::deque<Later<bool>::Giver> messages;
+    std::deque<Later<int>::Giver> messages;
     std::string opener_error;
 };
 

@@ -212,8 +212,14 @@ const saveRequest = (...args) => {
   return { title, defaultPath, filters };
 };
 const messageRequest = (...args) => {
-  const { title, message, detail } = optionsOf(...args);
-  return { title, message: [message, detail].filter(Boolean).join('\n\n') };
+  const { title, message, detail, buttons = [], cancelId } = optionsOf(...args);
+  const refusing = buttons.findIndex((label) => /^(cancel|no)$/i.test(label));
+  return {
+    title,
+    message: [message, detail].filter(Boolean).join('\n\n'),
+    buttons,
+    cancelId: cancelId ?? Math.max(refusing, 0),
+  };
 };
 
 export const dialog = {

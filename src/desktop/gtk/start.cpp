@@ -1,5 +1,6 @@
 #include "desktop/gtk/start.hpp"
 
+#include "base/text.hpp"
 #include "desktop/gtk/context_menu.hpp"
 #include "desktop/gtk/file_dialog.hpp"
 #include "desktop/gtk/page_files.hpp"
@@ -189,19 +190,23 @@ public:
         return choice;
     }
 
-    Later<bool> show_message(MessageBox message) override
+    Later<int> show_message(MessageBox message) override
     {
-        Later<bool> closed;
+        Later<int> closed;
         loop.post([this, message, give = giver_from_afar(closed)] {
             Window* parent = find(message.parent);
             GtkWidget* dialog = gtk_message_dialog_new(parent ? parent->frame() : nullptr, GtkDialogFlags{},
                                                        message.is_warning ? GTK_MESSAGE_WARNING : GTK_MESSAGE_INFO,
-                                                       GTK_BUTTONS_OK, "%s", message.text.c_str());
+                                                       message.buttons.empty() ? GTK_BUTTONS_OK : GTK_BUTTONS_NONE,
+                                                       "%s", message.text.c_str());
+            for (std::size_t number = 0; number < message.buttons.size(); ++number)
+                gtk_dialog_add_button(GTK_DIALOG(dialog), replace_all(message.buttons[number], "_", "__").c_str(),
+                                      int(number));
             gtk_window_set_title(GTK_WINDOW(dialog),
                                  message.title.empty() ? g_get_application_name() : message.title.c_str());
-            connect(dialog, "response", [give](GtkWidget* answered, int) {
+            connect(dialog, "response", [give](GtkWidget* answered, int response) {
                 gtk_widget_destroy(answered);
-                give(true);
+                give(std::max(response, -1)); // GTK's own responses are below 0
             });
             gtk_widget_show(dialog);
         });

@@ -67,18 +67,6 @@ Task<Outcome> set_stored(Caller caller, json arguments)
 
 // Dialogs. A plugin gets one at a time.
 
-Task<Outcome> show_message(Caller caller, json arguments)
-{
-    const Gate::Pass turn = co_await caller.host->dialogs.enter();
-    const std::string title = trimmed(text(arguments, "title"));
-    if (!caller.host->torn_down)
-        co_await caller.app->desktop.show_message({.text = text(arguments, "message"),
-                                                   .title = title.empty() ? caller.host->manifest.name : title,
-                                                   .parent = "",
-                                                   .is_warning = false});
-    co_return json{{"response", 0}};
-}
-
 std::vector<std::string> texts_of(const json& list)
 {
     std::vector<std::string> texts;
@@ -87,6 +75,25 @@ std::vector<std::string> texts_of(const json& list)
             if (entry.is_string())
                 texts.push_back(entry);
     return texts;
+}
+
+// Whoever closes the question without a button has chosen "cancelId".
+Task<Outcome> show_message(Caller caller, json arguments)
+{
+    constexpr std::size_t most_buttons = 8;
+    const Gate::Pass turn = co_await caller.host->dialogs.enter();
+    const std::string title = trimmed(text(arguments, "title"));
+    std::vector<std::string> buttons = texts_of(member(arguments, "buttons"));
+    buttons.resize(std::min(buttons.size(), most_buttons));
+    int pressed = -1;
+    if (!caller.host->torn_down)
+        pressed =
+            co_await caller.app->desktop.show_message({.text = text(arguments, "message"),
+                                                       .title = title.empty() ? caller.host->manifest.name : title,
+                                                       .parent = "",
+                                                       .is_warning = false,
+                                                       .buttons = std::move(buttons)});
+    co_return json{{"response", pressed < 0 ? integer(arguments, "cancelId").value_or(0) : pressed}};
 }
 
 std::vector<desktop::FileDialog::Filter> filters_of(const json& list)
