@@ -77,7 +77,9 @@ TEST_F(Shell, AsksOnceWhileATabIsBusy)
     rig.get("app:quit");
     EXPECT_EQ(questions(), 2u);
     EXPECT_TRUE(rig.app->window("main")->visible);
+    rig.get("app:open-settings-window");
     rig.get("app:confirm-quit", {{"quit", true}});
+    EXPECT_FALSE(rig.app->window("main")->visible || rig.app->window("settings")->visible);
     EXPECT_TRUE(ends()); // though the server never answers
 }
 

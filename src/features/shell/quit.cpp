@@ -56,6 +56,7 @@ void quit_now(App& app)
     if (std::exchange(state.quitting, true))
         return;
     state.when_quitting();
+    windows::hide_all(app); // leaving the servers may take seconds
     app.tasks.spawn(leave(&app));
 }
 
@@ -86,9 +87,7 @@ void on_main_window_event(App& app, const desktop::WindowEvent& event)
 {
     using enum desktop::WindowEvent::Kind;
     Quit& state = app.part<Quit>();
-    if (event.kind == CloseRequested && state.quitting) {
-        app.set_visible("main", false);
-    } else if (event.kind == CloseRequested) {
+    if (event.kind == CloseRequested) {
         request_quit(app);
     } else if (event.kind == LoadStarted || event.kind == LoadFinished || event.kind == PageCrashed) {
         state.prompt_open = false; // it has gone with its document

@@ -15,6 +15,15 @@ void raise(App& app, const std::string& label)
     app.desktop.act(label, WindowAction::Focus);
 }
 
+void hide_all(App& app)
+{
+    app.set_visible("main", false);
+    for (const WindowSpec& kind : all_kinds())
+        app.set_visible(std::string(kind.label), false);
+    for (const std::string& label : app.part<Registry>().popouts)
+        app.set_visible(label, false);
+}
+
 void show_main(App& app)
 {
     raise(app, "main");

@@ -14,6 +14,8 @@ std::string named_connection(App& app, std::string_view label, const json& paylo
 
 // Brings a window to the front, also from hiding.
 void raise(App& app, const std::string& label);
+// For a program that is ending. A plugin's own windows stay till the end.
+void hide_all(App& app);
 
 // Only http, https and mailto: addresses come from servers and web services.
 Result<> open_external_safe(App& app, std::string_view address);
