@@ -1,10 +1,9 @@
 // The back end fails with a text in the user's language. What it means is told by the server's number, by a code in
 // the text, or by words that come from elsewhere.
 
-export const PRIVILEGE_KEY_INVALID_ERROR = 'privilege-key-invalid';
-export const NATIVE_CAPTURE_SOURCE_GONE_ERROR = 'native-capture-source-gone';
-export const RTC_NOT_OWNER_ERROR = 'rtc-not-owner';
-export const VIDEO_BROADCAST_GONE_ERROR = 'video-broadcast-gone';
+const PRIVILEGE_KEY_INVALID_ERROR = 'privilege-key-invalid';
+const RTC_NOT_OWNER_ERROR = 'rtc-not-owner';
+const VIDEO_BROADCAST_GONE_ERROR = 'video-broadcast-gone';
 
 export function errorText(error: unknown): string {
   const message = typeof error === 'object' ? (error as Partial<Error> | null)?.message : error;
@@ -31,7 +30,7 @@ export function isMissingPermissionError(error: unknown): boolean {
   );
 }
 
-export interface ChannelSwitchError {
+interface ChannelSwitchError {
   kind: 'max_clients' | 'password' | 'permissions' | 'other';
   /** The key of the text that tells it; none when the error's own says more. */
   key?: string;

@@ -21,7 +21,7 @@ export const ChatMessageSchema = z.object({
 });
 export type ChatMessage = z.infer<typeof ChatMessageSchema>;
 
-export const SendChatMessageSchema = z.object({ channelId: text, text: filled });
+export const SendChatMessageSchema = z.object({ channelId: text, text: filled, connectionId: text.optional() });
 
 export const DeleteChannelChatMessageSchema = z.object({
   channelId: text.regex(/^ch-\d+$/),

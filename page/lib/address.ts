@@ -7,10 +7,6 @@ export function splitAddress(address: string): { host: string; port: string } {
   return parts ? { host: parts[1], port: parts[2] ?? '' } : { host: `[${text}]`, port: '' };
 }
 
-export function joinAddress(host: string, port?: string | number | null): string {
-  return port ? `${splitAddress(host).host}:${port}` : host;
-}
-
 /** Names a server across connections, for what is stored about it. Empty without a server. */
 export function serverKeyOf(server?: { uniqueId?: string | null; address: string } | null): string {
   if (server?.uniqueId?.trim()) return `uid:${server.uniqueId.trim()}`;

@@ -6,8 +6,8 @@ export interface Modifiers {
   altKey: boolean;
   shiftKey: boolean;
 }
-export type KeyPress = Modifiers & { key: string; code: string };
-export type MousePress = Modifiers & { button: number };
+type KeyPress = Modifiers & { key: string; code: string };
+type MousePress = Modifiers & { button: number };
 
 export const MODIFIERS = ['ctrl', 'alt', 'shift'];
 const ALIASES = new Map(
@@ -26,7 +26,7 @@ const MOUSE_BUTTONS: Record<number, string | undefined> = { 1: 'mouse3', 3: 'mou
 export const modifierOfSide = (name: string) => /^(ctrl|alt|shift)(?:left|right)$/.exec(name)?.[1];
 export const isModifierName = (name: string) => MODIFIERS.includes(modifierOfSide(name) ?? name) || name === 'meta';
 
-export function normalizeKeyName(key: string): string {
+function normalizeKeyName(key: string): string {
   if (key === ' ') return 'space';
   // "+" joins the parts of a binding, so it can't be one.
   if (key === '+') return 'plus';

@@ -34,19 +34,22 @@ export function syncedPreference<T extends Switches>(about: Description<T>) {
     writeJson(about.key, over(read(), patch), about.event);
   }
 
-  /** What the back end tells while it is being told may be older than the newest choice here. */
+  // What the back end tells while it is being told may be older than what was chosen here: that stands until the end.
   let telling = 0;
+  let chosen: object = {};
   let heard: object = {};
   function hear(patch: unknown): void {
     if (telling > 0) heard = { ...heard, ...asRecord(patch) };
-    else take(patch);
+    take({ ...asRecord(patch), ...chosen });
   }
 
   async function update(patch: Partial<T>): Promise<void> {
     take(patch);
+    chosen = { ...chosen, ...patch };
     telling++;
     await about.tell(read()).catch(() => {});
     if (--telling > 0) return;
+    chosen = {};
     take(heard);
     heard = {};
   }

@@ -14,7 +14,7 @@ export interface Tag {
 
 const TAG = /\[(\/?)([a-z*][\w*-]*)(?![\w*-])([^[\]]*)\]/gi;
 
-export const CODE_TAGS = new Set(['codeblock', 'code', 'icode', 'i-code']);
+const CODE_TAGS = new Set(['codeblock', 'code', 'icode', 'i-code']);
 
 /** The BBCode tags of a text in order. "\[" begins none, unless it closes an open one, as in "[code]C:\[/code]". */
 export function tagsOf(text: string): Tag[] {

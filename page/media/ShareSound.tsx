@@ -6,7 +6,7 @@ import { type RemoteSound, rtc } from './rtc-client';
 import { useWatching } from './watching';
 
 /** 0 to 1. What may be anybody's is silent while any shared screen is muted. */
-export function volumeOf(
+function volumeOf(
   { role, clientId }: Pick<RemoteSound, 'role' | 'clientId'>,
   { watched, muted, volumes }: Pick<ReturnType<typeof useWatching.getState>, 'watched' | 'muted' | 'volumes'>,
 ): number {

@@ -24,7 +24,7 @@ export function ownClientId(): number {
 }
 
 /** Without the user's own. */
-export function broadcastersIn(list: readonly ChannelVideoBroadcast[], own: number): Broadcaster[] {
+function broadcastersIn(list: readonly ChannelVideoBroadcast[], own: number): Broadcaster[] {
   const byClient = new Map<number, Broadcaster>();
   for (const broadcast of list) {
     const { clientId, nickname, type } = broadcast;

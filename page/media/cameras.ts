@@ -7,7 +7,7 @@ export interface Camera {
   label: string;
 }
 
-export interface OpenedCamera {
+interface OpenedCamera {
   stream: MediaStream;
   id: string;
 }

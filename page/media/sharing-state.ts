@@ -2,7 +2,7 @@
 import { create } from 'zustand';
 import type { VideoSlot } from './slots';
 
-export type ShareStatus = 'idle' | 'starting' | 'sharing' | 'error';
+type ShareStatus = 'idle' | 'starting' | 'sharing' | 'error';
 
 export interface VideoRights {
   screen: boolean;

@@ -315,7 +315,7 @@ export async function stop(slot: VideoSlot): Promise<void> {
   await stopped;
 }
 
-export function stopAll(): void {
+function stopAll(): void {
   for (const slot of SLOTS) void stop(slot);
 }
 

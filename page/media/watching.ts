@@ -9,7 +9,7 @@ import { useMediaPanel } from '../store/media-panel';
 import { type Broadcaster, keyOf, ownClientId, useBroadcasts } from './broadcasts';
 import { rtc } from './rtc-client';
 
-export interface Watched {
+interface Watched {
   broadcast: ChannelVideoBroadcast;
   /** Null until the picture comes. */
   stream: MediaStream | null;
@@ -122,7 +122,7 @@ function forget(key: string, tellServer: boolean): void {
 
 export const leave = (key: string) => forget(key, true);
 
-export function leaveAll(): void {
+function leaveAll(): void {
   Object.keys(state().watched).forEach(leave);
 }
 

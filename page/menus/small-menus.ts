@@ -55,7 +55,7 @@ export function showReadOnlyChatMenu(hasSelection: boolean, x: number, y: number
   return showMenu(readingEntries(hasSelection), x, y);
 }
 
-export interface ChatMenuState {
+interface ChatMenuState {
   hasSelection: boolean;
   canDeleteMessage: boolean;
   emoticons: boolean;

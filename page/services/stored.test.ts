@@ -5,10 +5,10 @@ import { client, homeTree } from '../testing/server';
 import { watchStorage } from '../window/storage-trouble';
 import { addPreset, editPreset, readPresets } from './chat/message-presets';
 import {
+  contactBook,
   findContact,
   getDefaults,
   importContacts,
-  listContacts,
   setContactStatus,
   upsertContact,
 } from './contacts/contacts';
@@ -23,7 +23,9 @@ test('stored contacts are read leniently, and the later of two holds', () => {
     { uniqueId: 'abc/def=', nickname: 'Old' },
     { uniqueId: 'abc\\/def=', nickname: 'New', status: '?' },
   ]);
-  expect(listContacts()).toMatchObject([{ uniqueId: 'abc/def=', nickname: 'New', status: 'acquaintance' }]);
+  expect([...contactBook().values()]).toMatchObject([
+    { uniqueId: 'abc/def=', nickname: 'New', status: 'acquaintance' },
+  ]);
   expect(importContacts([{ uniqueId: 'abc/def=' }, { uniqueId: 'x' }])).toEqual({ imported: 1, skipped: 1 });
 });
 

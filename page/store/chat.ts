@@ -75,10 +75,11 @@ export const chatSlice = {
 
   /** False when it did not go out; the user has then been told why. */
   async sendChat(text: string): Promise<boolean> {
-    const channelId = get().activeChatChannelId;
+    const { activeChatChannelId: channelId, activeConnectionId } = get();
     if (!channelId || !text.trim()) return false;
     try {
-      await orvaneInvoke('chat:send-message', { channelId, text });
+      // Named, since the back end may already be at the next server while this one's chat is still shown.
+      await orvaneInvoke('chat:send-message', { channelId, text, connectionId: activeConnectionId ?? undefined });
       return true;
     } catch (error) {
       showToast(errorText(error));

@@ -89,7 +89,7 @@ function onActive<C extends EventChannel>(
 }
 
 /** All that the talk keys need to know, which work in every window. */
-export function followConnections(): void {
+function followConnections(): void {
   if (following) return;
   following = true;
   orvaneOn('connection:on-connections-changed', (snapshot) => {

@@ -32,7 +32,7 @@ export interface Column<Row> {
   descendsFirst?: boolean;
 }
 
-export interface Sorting {
+interface Sorting {
   column: string;
   descending: boolean;
 }

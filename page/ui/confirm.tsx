@@ -4,7 +4,7 @@ import { wrapping } from '../lib/wrapping';
 import { Button } from './Button';
 import { Modal } from './Modal';
 
-export interface DialogRequest {
+interface DialogRequest {
   title: string;
   message: string;
   confirmLabel?: string;

@@ -1,4 +1,4 @@
-export interface Point {
+interface Point {
   left: number;
   top: number;
 }

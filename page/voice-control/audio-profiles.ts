@@ -5,7 +5,7 @@ import { asList, asRecord, asText, cachedJson, readText, writeSetting } from '..
 import { chooseDevice } from '../services/audio/devices';
 import { mainStore } from '../store';
 
-export interface AudioProfile {
+interface AudioProfile {
   id: string;
   name: string;
   inputDeviceId: string;

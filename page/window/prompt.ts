@@ -40,7 +40,7 @@ export function prompt(request: PromptRequest): Promise<string | null> {
   });
 }
 
-export async function copyDialog(label: string, value: string): Promise<boolean> {
+async function copyDialog(label: string, value: string): Promise<boolean> {
   return (await prompt({ title: t('common.copy'), label, initialValue: value, readOnly: true })) !== null;
 }
 

@@ -9,7 +9,7 @@ const FARTHEST = 0.52;
 const DISTANCE_WEIGHT = 0.35;
 const NEW_WEIGHT = 0.45;
 
-export interface Mask {
+interface Mask {
   /** How sure the model is of each pixel, 0 to 1. */
   confidence: ArrayLike<number>;
   width: number;

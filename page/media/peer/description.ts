@@ -13,7 +13,7 @@ export interface Credentials {
   fingerprint: string;
 }
 
-export interface OwnSection {
+interface OwnSection {
   mid: string;
   kind: Kind;
   direction: Direction;
@@ -122,7 +122,7 @@ export function readDescription(text: string): RemoteDescription {
   };
 }
 
-export interface OwnDescription {
+interface OwnDescription {
   sections: OwnSection[];
   setup: 'actpass' | 'active' | 'passive';
   /** Counts the descriptions of one session. */

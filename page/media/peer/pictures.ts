@@ -24,7 +24,7 @@ export function readHead(data: ArrayBuffer) {
   };
 }
 
-export interface Pixels {
+interface Pixels {
   /** Four bytes each. */
   source: Uint32Array;
   stride: number;

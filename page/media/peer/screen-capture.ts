@@ -9,7 +9,7 @@ const names = new WeakMap<MediaStreamTrack, string>();
 /** The capture that a track stands for. */
 export const captureOf = (track: MediaStreamTrack | null) => (track ? names.get(track) : undefined);
 
-export interface CaptureSize {
+interface CaptureSize {
   width: number;
   height: number;
   frameRate: number;

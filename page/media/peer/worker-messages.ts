@@ -1,7 +1,7 @@
 // What a window and its media worker say to each other. One worker carries one peer connection or one screen capture.
 import type { Credentials, Kind } from './description';
 
-export interface SenderOrder {
+interface SenderOrder {
   sender: number;
   /** Without one nothing is sent. */
   payloadType?: number;

@@ -144,7 +144,7 @@ function OtherRooms({ rooms }: { rooms: Room[] }) {
   );
 }
 
-export function RoomTile({ room, onJoin }: { room: Room; onJoin(): void }) {
+function RoomTile({ room, onJoin }: { room: Room; onJoin(): void }) {
   const { t } = useI18n();
   const names = room.followers.map(({ name }) => name).join(', ');
   return (

@@ -3,7 +3,7 @@
 
 export type Status = 'playing' | 'paused';
 
-export interface PlayerEvents {
+interface PlayerEvents {
   onReady(): void;
   onStatus(status: Status): void;
 }

@@ -88,7 +88,7 @@ export function applyAppearance(theme = activeTheme): void {
   orvaneInvoke(IPC_CHANNELS.app.syncTalkGlowColor, { color: colourOf(GLOWS[0]) }).catch(() => {});
 }
 
-export function appearanceChanged(): void {
+function appearanceChanged(): void {
   applyAppearance();
   window.dispatchEvent(new CustomEvent('orvane-ui-appearance-changed'));
 }

@@ -2,7 +2,7 @@
 import { useCallback, useEffect, useRef, useState } from 'react';
 import { THEME_STYLE_ID } from './appearance';
 
-export type PopoutName = 'orvane-channel-video' | 'orvane-watch-together';
+type PopoutName = 'orvane-channel-video' | 'orvane-watch-together';
 
 function copyAttributes(from: Element, to: Element): void {
   for (const name of to.getAttributeNames()) if (!from.hasAttribute(name)) to.removeAttribute(name);
@@ -10,7 +10,7 @@ function copyAttributes(from: Element, to: Element): void {
 }
 
 /** Keeps another document looking like this one until the result is called. */
-export function mirrorStyles(target: Document): () => void {
+function mirrorStyles(target: Document): () => void {
   const copied = new WeakSet<Element>();
   const themeStyle = target.documentElement.appendChild(target.createElement('style'));
   const mirror = () => {

@@ -10,7 +10,7 @@ function show(active: ActiveTheme | null | undefined): ActiveTheme | null {
   return active ?? null;
 }
 
-export async function loadActiveTheme(): Promise<ActiveTheme | null> {
+async function loadActiveTheme(): Promise<ActiveTheme | null> {
   return isOrvaneAvailable() ? show(await orvaneInvoke(theme.getActive).catch(() => null)) : null;
 }
 

@@ -6,7 +6,7 @@ import { syncedPreference } from '../../lib/synced-preference';
 const { app } = IPC_CHANNELS;
 const MIGRATED = 'dvk2.view.display.migrated';
 
-export const statusBarPreferences = syncedPreference<StatusBarDisplayPreferences>({
+const statusBarPreferences = syncedPreference<StatusBarDisplayPreferences>({
   key: 'dvk2.statusBar.display',
   event: 'dvk2:status-bar-display-preferences',
   defaults: { nickname: true, identity: false, ping: false, connectionQuality: true, serverAddress: false },

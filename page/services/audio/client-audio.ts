@@ -15,7 +15,7 @@ export const CLIENT_AUDIO_PREFIX = 'orvane.settings.clientAudio.';
 const numberOr100 = (value: unknown) => (typeof value === 'number' && Number.isFinite(value) ? value : 100);
 const isAudible = (gain: number) => Number.isFinite(gain) && gain > 0;
 
-export const clampPercent = (percent: unknown) => clamp(Math.round(numberOr100(percent)), 0, 400);
+const clampPercent = (percent: unknown) => clamp(Math.round(numberOr100(percent)), 0, 400);
 export const gainToPercent = (gain: number) => (isAudible(gain) ? clampPercent(gain * 100) : 0);
 
 /** The slider runs from 0 (-30 dB) over 100 (unchanged) to 200 (+20 dB). */

@@ -12,7 +12,7 @@ export type Piece =
 
 type Element = 'strong' | 'em' | 'u' | 's' | 'code' | 'sub' | 'sup';
 
-export type Wrapper = { children: Piece[] } & (
+type Wrapper = { children: Piece[] } & (
   | { kind: 'element'; element: Element }
   | { kind: 'style'; style: { color: string } | { fontSize: number } }
   | { kind: 'link' | 'client'; address: string }

@@ -1,7 +1,7 @@
 import { readText } from '../../lib/settings';
 
 export const HIGHLIGHT_NAME_KEY = 'orvane.settings.chat.highlightName';
-export const HIGHLIGHT_WORDS_KEY = 'orvane.settings.chat.highlightWords';
+const HIGHLIGHT_WORDS_KEY = 'orvane.settings.chat.highlightWords';
 
 export const highlightWords = () => readText(HIGHLIGHT_WORDS_KEY)?.split(/[\n,]/) ?? [];
 

@@ -32,7 +32,7 @@ const readStored = cachedJson(KEY, (stored) => {
 const readOlder = cachedJson(AWAY_KEY, (stored) => ({ away: normalize('away', stored), kick: [], ban: [] }));
 const readAll = (): Record<PresetCategory, Preset[]> => readStored() ?? readOlder();
 
-export function writePresets(category: PresetCategory, presets: Preset[]): Preset[] {
+function writePresets(category: PresetCategory, presets: Preset[]): Preset[] {
   const all = { ...readAll(), [category]: normalize(category, presets) };
   writeJson(AWAY_KEY, all.away);
   writeJson(KEY, all, 'orvane:message-presets-changed');
@@ -44,7 +44,7 @@ export function readPresets(category: PresetCategory): Preset[] {
   return readAll()[category];
 }
 
-export const followPresets = (changed: () => void) => followSetting(KEY, changed);
+const followPresets = (changed: () => void) => followSetting(KEY, changed);
 export const usePresets = (category: PresetCategory) => useSyncExternalStore(followPresets, () => readAll()[category]);
 
 function isUsable(message: string, others: Preset[]): boolean {

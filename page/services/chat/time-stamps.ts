@@ -3,8 +3,8 @@ import { intlLocale, t } from '../../i18n';
 import { readFlag } from '../../lib/settings';
 import { breath, userAtRest } from '../../lib/user-rest';
 
-export const FIXED_TIMESTAMP_KEY = 'orvane.settings.chat.fixedTimestamp';
-export const COLLOQUIAL_TIMESTAMP_KEY = 'orvane.settings.chat.colloquialTimestamp';
+const FIXED_TIMESTAMP_KEY = 'orvane.settings.chat.fixedTimestamp';
+const COLLOQUIAL_TIMESTAMP_KEY = 'orvane.settings.chat.colloquialTimestamp';
 const DAY_MS = 86_400_000;
 const RENEWAL_MS = 30_000;
 // "12 seconds ago" is wrong soon, "5 minutes ago" is not.

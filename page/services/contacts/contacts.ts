@@ -1,6 +1,5 @@
-// The contact book: how it is stored and changed. What follows from it stands in contact-rules.ts.
+// The contact book: how it is stored and changed. What follows from it stands in rules.ts.
 import { useSyncExternalStore } from 'react';
-import { intlLocale } from '../../i18n';
 import { asList, asRecord, asText, cachedJson, followSetting, readJson, readText, writeJson } from '../../lib/settings';
 
 const CONTACTS_KEY = 'orvane.contacts.v1';
@@ -14,7 +13,7 @@ export const DISPLAY_MODES = ['custom-and-nickname', 'custom-only', 'nickname-on
 export const IGNORE_SWITCHES = ['mute', 'serverChannelChat', 'privateChat', 'poke', 'avatar', 'awayMessage'] as const;
 
 export type ContactStatus = (typeof STATUSES)[number];
-export type ContactIgnore = Record<(typeof IGNORE_SWITCHES)[number], boolean>;
+type ContactIgnore = Record<(typeof IGNORE_SWITCHES)[number], boolean>;
 
 export interface ContactDefaults {
   status: ContactStatus;
@@ -65,7 +64,7 @@ function normalizeContact(stored: unknown): Contact {
   };
 }
 
-export type ContactBook = ReadonlyMap<string, Contact>;
+type ContactBook = ReadonlyMap<string, Contact>;
 
 /** By unique id; the same map while nothing changes. */
 export const contactBook = cachedJson(CONTACTS_KEY, (stored): ContactBook => {
@@ -80,11 +79,6 @@ export const useContactBook = () => useSyncExternalStore(subscribeContacts, cont
 
 export function findContact(uniqueId: string | null | undefined, book = contactBook()): Contact | undefined {
   return uniqueId ? book.get(normalizeUniqueId(uniqueId)) : undefined;
-}
-
-export function listContacts(): Contact[] {
-  const { compare } = new Intl.Collator(intlLocale());
-  return [...contactBook().values()].sort((a, b) => compare(a.customName || a.nickname, b.customName || b.nickname));
 }
 
 export const getDefaults = () => normalizeDefaults(readJson(DEFAULTS_KEY));

@@ -6,7 +6,7 @@ import { readFlag } from '../../lib/settings';
 import { isMainWindow } from '../../window/windows';
 
 /** The place in this list is the number in the setting's key. */
-export const EVENT_KINDS = [
+const EVENT_KINDS = [
   'poke',
   'poke-sent',
   'chat',
@@ -21,7 +21,7 @@ export const EVENT_KINDS = [
 ] as const;
 
 export type SettableEventKind = (typeof EVENT_KINDS)[number];
-export type EventKind = SettableEventKind | 'disconnect';
+type EventKind = SettableEventKind | 'disconnect';
 export type NotificationSwitch = 'notify' | 'focus' | 'log';
 
 const ON_BY_DEFAULT: Record<NotificationSwitch, readonly EventKind[]> = {
@@ -43,8 +43,8 @@ const isOn = (name: NotificationSwitch) => (kind: EventKind) => {
   return readFlag(key, fallback);
 };
 
-export const shouldNotifyOs = isOn('notify');
-export const shouldFlashOnEvent = isOn('focus');
+const shouldNotifyOs = isOn('notify');
+const shouldFlashOnEvent = isOn('focus');
 export const shouldLogEvent = isOn('log');
 
 // Log lines come as plain text. The first rule whose patterns all match decides. The rules know German and English.
@@ -97,12 +97,7 @@ function shareOf(text: string, line: string): number {
   return line.startsWith(start) && pieces.every(holds) ? start.length + pieces.join('').length : 0;
 }
 
-export function shouldLogEventText(text: string): boolean {
-  const kind = classifyEventLogText(text);
-  return !kind || shouldLogEvent(kind);
-}
-
-export const flashMainWindow = () => orvaneSend('app:flash-frame');
+const flashMainWindow = () => orvaneSend('app:flash-frame');
 
 export async function showOsNotification(title: string, body: string, kind: EventKind): Promise<void> {
   if (!isMainWindow()) return;

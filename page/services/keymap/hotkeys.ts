@@ -28,11 +28,11 @@ export const DEFAULT_BINDINGS = {
 export type HotkeyAction = keyof typeof DEFAULT_BINDINGS;
 export type Bindings = Partial<Record<HotkeyAction, string>>;
 
-export const HOTKEY_ACTIONS = Object.keys(DEFAULT_BINDINGS) as HotkeyAction[];
+const HOTKEY_ACTIONS = Object.keys(DEFAULT_BINDINGS) as HotkeyAction[];
 /** Those that run once when pressed; the other two last while their key is held. */
 export const PRESS_ACTIONS = HOTKEY_ACTIONS.filter((action) => action !== 'ptt' && action !== 'treeMultiSelect');
-export const HOTKEYS_KEY = 'orvane.hotkeys';
-export const GLOBAL_HOTKEYS_KEY = 'orvane.settings.hotkeys.global';
+const HOTKEYS_KEY = 'orvane.hotkeys';
+const GLOBAL_HOTKEYS_KEY = 'orvane.settings.hotkeys.global';
 
 /** Only what the user changed; the same object while nothing changes. */
 export const readBindings = cachedJson(HOTKEYS_KEY, (stored): Bindings =>
@@ -52,7 +52,7 @@ export function globalHotkeyList(): { id: HotkeyAction; binding: string }[] {
   );
 }
 
-export function treeMultiSelectBinding(): string {
+function treeMultiSelectBinding(): string {
   const binding = bindingOf('treeMultiSelect');
   return binding === 'dead' ? DEFAULT_BINDINGS.treeMultiSelect : binding;
 }

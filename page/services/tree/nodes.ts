@@ -2,6 +2,8 @@
 import type { TreeNode } from '../../contract';
 
 export const SERVER_NODE = 'server-root';
+/** How a client that is dragged goes to another window: a JSON object with its "nodeId". */
+export const DRAGGED_CLIENT = 'application/x-orvane-client';
 
 export const hasFlag = (node: TreeNode | null | undefined, flag: string) => node?.flags?.includes(flag) ?? false;
 export const isClientNode = (node: TreeNode | null | undefined) => node?.type === 'user' || node?.type === 'bot';

@@ -14,6 +14,8 @@ import {
 import { isWhisperAllowed } from '../contacts/rules';
 import { clientIdOf, clientNodes, findClientByUniqueId, findNode, uniqueIdOf } from '../tree/nodes';
 
+/** Written by another window to have the history shown. */
+export const HISTORY_ASKED_KEY = 'orvane.requestOpenWhisperHistory';
 const KEY = 'orvane.whisperHistory';
 const CHANGED = 'orvane-whisper-history-changed';
 const SETTINGS = 'orvane.settings.whisper.';

@@ -12,6 +12,8 @@ import {
   uniqueIdOf,
 } from '../tree/nodes';
 
+/** Written by another window to have the lists shown. */
+export const LISTS_ASKED_KEY = 'orvane.requestOpenWhisperLists';
 const KEY = 'orvane.whisperLists';
 
 export interface WhisperListTarget {

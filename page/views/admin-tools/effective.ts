@@ -4,7 +4,7 @@ import type { PermissionOverviewEntry } from '../../contract';
 /** What gives a permission, by the server's numbers. */
 export const SOURCE = { serverGroup: 0, client: 1, channel: 2, channelGroup: 3, channelClient: 4 };
 
-export interface OverviewSubject {
+interface OverviewSubject {
   clientDatabaseId: number;
   channelId: number;
   /** The id of "b_client_skip_channelgroup_permissions" on this server. */

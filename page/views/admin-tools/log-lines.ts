@@ -1,6 +1,6 @@
 // The lines of a server's log, taken apart for a table.
 
-export type LogLevel = 'error' | 'warn' | 'debug' | 'info' | 'other';
+type LogLevel = 'error' | 'warn' | 'debug' | 'info' | 'other';
 
 export interface LogLine {
   raw: string;

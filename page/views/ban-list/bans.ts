@@ -30,7 +30,7 @@ export function endOf({ created, durationSeconds }: BanEntry): number | undefine
   return created && durationSeconds ? toMilliseconds(created) + durationSeconds * 1000 : undefined;
 }
 
-export interface BanForm {
+interface BanForm {
   name: string;
   uid: string;
   ip: string;

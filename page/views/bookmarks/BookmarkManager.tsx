@@ -5,7 +5,18 @@ import { closeWindow } from '../../bridge';
 import type { Bookmark } from '../../contract';
 import { useI18n } from '../../i18n';
 import { mainStore, useMainStore, useStartedStore } from '../../store';
-import { Badge, Button, List, MasterDetail, matchesSearch, SearchField, Spacer, TwoLines } from '../../ui';
+import {
+  Badge,
+  Button,
+  EmptyState,
+  List,
+  MasterDetail,
+  matchesSearch,
+  SearchField,
+  Spacer,
+  Spinner,
+  TwoLines,
+} from '../../ui';
 import { SpriteIcon } from '../../ui/SpriteIcon';
 import { useDialogParams } from '../../window/dialogs';
 import { useAction } from '../../window/use-action';
@@ -21,7 +32,9 @@ interface Editing {
 }
 
 export default function BookmarkWindow() {
-  return useStartedStore() && <BookmarkManager />;
+  const { t } = useI18n();
+  if (!useStartedStore()) return <EmptyState icon={<Spinner />}>{t('common.loading')}</EmptyState>;
+  return <BookmarkManager />;
 }
 
 function BookmarkManager() {

@@ -15,7 +15,7 @@ export interface Permissions {
   client?: Values;
 }
 
-export interface PermissionChange {
+interface PermissionChange {
   permission: string;
   value: number | null;
   clientDatabaseId?: number;

@@ -59,7 +59,7 @@ export function passwordIn(typed: string, isNew: boolean): { password?: string }
   return { password: typed === '-' && !isNew ? '' : typed };
 }
 
-export type ChannelRecord = Omit<Payload<'connection:edit-channel'>, 'channelId'>;
+type ChannelRecord = Omit<Payload<'connection:edit-channel'>, 'channelId'>;
 
 /** Of an existing channel only what was changed; nothing when that is nothing. */
 export function changesOf(changes: Partial<ChannelForm>, powers: Partial<Powers>, shownName: string, typed: string) {

@@ -22,7 +22,7 @@ import type { ConnectionCall } from '../../window/connection';
 import { IconPicker } from '../shared/IconPicker';
 import * as form from './form';
 
-export interface TabProps {
+interface TabProps {
   draft: Draft<form.ChannelForm>;
   powers: Draft<form.Powers>;
   disabled: boolean;

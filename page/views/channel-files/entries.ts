@@ -1,6 +1,6 @@
 import type { ChannelFileEntry } from '../../contract';
 
-export type EntryKind = 'folder' | 'music' | 'archive' | 'file';
+type EntryKind = 'folder' | 'music' | 'archive' | 'file';
 
 export interface Entry extends ChannelFileEntry {
   /** Without characters that nobody can see; commands need `name`, as the server gave it. */

@@ -79,7 +79,7 @@ test('Enter sends, but not with Shift or while composing, and a refused message 
   expect(backEnd.sent('chat:send-message')).toEqual([]);
   await userEvent.keyboard('{Enter}');
   expect(backEnd.calls.filter(({ channel }) => channel.includes('send')).map(({ payload }) => payload)).toEqual([
-    { channelId: 'ch-4', text: '[i]a[/i]\nb' },
+    { channelId: 'ch-4', text: '[i]a[/i]\nb', connectionId: 'c1' },
   ]);
   expect(field.value).toBe('');
 
@@ -129,7 +129,9 @@ test('a pasted picture goes into the own channel, and its link to the chat it wa
   const picture = { type: 'image/gif', arrayBuffer: async () => Uint8Array.of(1, 2) };
   fireEvent.paste(show('pm-7'), { clipboardData: { files: [picture] } });
   const text = '[url=ts3file://server?channel=4&path=%2F&filename=a.gif&isDir=0&size=2]📷 a.gif[/url]';
-  await waitFor(() => expect(backEnd.sent('chat:send-message')).toEqual([{ channelId: 'pm-7', text }]));
+  await waitFor(() =>
+    expect(backEnd.sent('chat:send-message')).toEqual([{ channelId: 'pm-7', text, connectionId: 'c1' }]),
+  );
   expect(backEnd.sent('chat:upload-image')).toEqual([{ channelId: 'ch-4', data: { __bytes: [1, 2] } }]);
 });
 

@@ -1,8 +1,7 @@
-import { useEffect, useRef, useState } from 'react';
+import { useEffect, useRef } from 'react';
 import { useI18n } from '../../i18n';
 import { useStoredText, writeSetting } from '../../lib/settings';
-import { IconButton } from '../../ui';
-import { Popover } from '../../ui/Popover';
+import { PopoverButton } from '../../ui/PopoverButton';
 
 const LAST = 'dvk2.chat.lastEmoji';
 const NAMES = import.meta.glob('../../../node_modules/@emoji-mart/data/i18n/{be,de,en,es,fa,it,nl,pl,pt,ru,tr}.json', {
@@ -45,30 +44,14 @@ function EmojiPicker({ onPick }: { onPick(emoji: string): void }) {
 
 export function EmojiButton({ disabled, onPick }: { disabled: boolean; onPick(emoji: string): void }) {
   const { t } = useI18n();
-  const [anchor, setAnchor] = useState<HTMLElement | null>(null);
   const last = useStoredText(LAST) || '😀';
-  const open = anchor !== null && !disabled;
   const pick = (emoji: string) => {
     writeSetting(LAST, emoji);
-    setAnchor(null);
     onPick(emoji);
   };
   return (
-    <>
-      <IconButton
-        label={t('chat.emoticons')}
-        disabled={disabled}
-        aria-haspopup="dialog"
-        aria-expanded={open}
-        onClick={(event) => setAnchor(open ? null : event.currentTarget)}
-      >
-        <span className="chat-emoji">{last}</span>
-      </IconButton>
-      {open && (
-        <Popover anchor={anchor} label={t('chat.emoticons')} onClose={() => setAnchor(null)}>
-          <EmojiPicker onPick={pick} />
-        </Popover>
-      )}
-    </>
+    <PopoverButton label={t('chat.emoticons')} icon={<span className="chat-emoji">{last}</span>} disabled={disabled}>
+      {(close) => <EmojiPicker onPick={(emoji) => (close(), pick(emoji))} />}
+    </PopoverButton>
   );
 }

@@ -1,9 +1,9 @@
-import { createElement, type ReactNode, useState } from 'react';
+import { createElement, type ReactNode } from 'react';
 import { useI18n } from '../../i18n';
 import { useStoredText, writeSetting } from '../../lib/settings';
 import { CODE_LANGUAGES } from '../../services/chat-text/code';
 import { Button, IconButton } from '../../ui';
-import { Popover } from '../../ui/Popover';
+import { PopoverButton } from '../../ui/PopoverButton';
 import { SpriteIcon } from '../../ui/SpriteIcon';
 
 /** Goes around the selection, or around the placeholder where nothing is selected. */
@@ -102,38 +102,22 @@ function Choices({ markdown, insert }: { markdown: boolean; insert(what: Insert)
   );
 }
 
-export function FormatButton({
-  disabled,
-  markdown,
-  onInsert,
-}: {
+interface Props {
   disabled: boolean;
   markdown: boolean;
   onInsert(what: Insert): void;
-}) {
+}
+
+export function FormatButton({ disabled, markdown, onInsert }: Props) {
   const { t } = useI18n();
-  const [anchor, setAnchor] = useState<HTMLElement | null>(null);
-  const open = anchor !== null && !disabled;
-  const insert = (what: Insert) => {
-    setAnchor(null);
-    onInsert(what);
-  };
   return (
-    <>
-      <IconButton
-        label={t('chat.format.title')}
-        disabled={disabled}
-        aria-haspopup="dialog"
-        aria-expanded={open}
-        onClick={(event) => setAnchor(open ? null : event.currentTarget)}
-      >
-        <SpriteIcon id="client-textformat" />
-      </IconButton>
-      {open && (
-        <Popover anchor={anchor} label={t('chat.format.title')} className="chat-format" onClose={() => setAnchor(null)}>
-          <Choices markdown={markdown} insert={insert} />
-        </Popover>
-      )}
-    </>
+    <PopoverButton
+      label={t('chat.format.title')}
+      icon={<SpriteIcon id="client-textformat" />}
+      disabled={disabled}
+      className="chat-format"
+    >
+      {(close) => <Choices markdown={markdown} insert={(what) => (close(), onInsert(what))} />}
+    </PopoverButton>
   );
 }

@@ -5,7 +5,7 @@ import { errorText } from '../../bridge/errors';
 import { useI18n } from '../../i18n';
 import * as book from '../../services/contacts/contacts';
 import { lastSeenText } from '../../services/contacts/rules';
-import { findNode, hasFlag, isClientNode, nicknameOf, uniqueIdOf } from '../../services/tree/nodes';
+import { DRAGGED_CLIENT, findNode, hasFlag, isClientNode, nicknameOf, uniqueIdOf } from '../../services/tree/nodes';
 import { pushLocalEvent } from '../../store/event-log';
 import { CONTACT_MUTED } from '../../store/told';
 import * as ui from '../../ui';
@@ -19,8 +19,6 @@ import { Monogram } from '../shared/Monogram';
 import { ContactDetail, STATUS_BADGES } from './ContactDetail';
 import { DisplayChoice, RuleCards, StatusCard } from './controls';
 import { type Filter, listed, nameOf, onlineClients, STATUSES } from './order';
-
-const DRAGGED_CLIENT = 'application/x-orvane-client';
 
 /** Takes clients that are dropped here from the channel tree, also from another window's. */
 function useDrop(onClient: (nodeId: string) => void) {

@@ -7,7 +7,7 @@ import { ADDRESSES } from '../../lib/build';
 export const KINDS = ['orv2server', 'http', 'html'] as const;
 export type Kind = (typeof KINDS)[number];
 
-export interface Invitation {
+interface Invitation {
   /** The server's, with its port where it has another than usual. */
   address: string;
   channel?: { id: string; path: string };

@@ -9,7 +9,7 @@ import { isConnected } from '../../store/access';
 import { openDialog } from '../../window/dialogs';
 
 export const openSettings = (page?: string) => orvaneInvoke('app:open-settings-window', { page });
-export const openPermissionEditor = (tab: PermissionEditorTab) =>
+const openPermissionEditor = (tab: PermissionEditorTab) =>
   isConnected() && orvaneInvoke('app:open-permission-editor-window', { tab });
 
 /** Ctrl+D is not among them: it is the hotkey "disconnect", and a second handler would close two tabs. */

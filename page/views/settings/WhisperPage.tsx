@@ -1,6 +1,8 @@
 import { orvaneSend } from '../../bridge';
 import { useI18n } from '../../i18n';
 import { writeSetting } from '../../lib/settings';
+import { LISTS_ASKED_KEY } from '../../services/whisper/lists';
+import { HISTORY_ASKED_KEY } from '../../services/whisper/history';
 import { Button, Row } from '../../ui';
 import { openDialog } from '../../window/dialogs';
 import { entriesOf, type Page } from './page';
@@ -14,12 +16,12 @@ const askMainWindow = (key: string, event: string) => () => {
 const OPENERS = [
   {
     label: 'listsButton',
-    open: askMainWindow('orvane.requestOpenWhisperLists', 'orvane-open-whisper-lists'),
+    open: askMainWindow(LISTS_ASKED_KEY, 'orvane-open-whisper-lists'),
   },
   { label: 'contactsButton', open: () => openDialog('contacts') },
   {
     label: 'openHistory',
-    open: askMainWindow('orvane.requestOpenWhisperHistory', 'orvane-whisper-history-open'),
+    open: askMainWindow(HISTORY_ASKED_KEY, 'orvane-whisper-history-open'),
   },
 ];
 

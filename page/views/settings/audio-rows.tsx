@@ -44,7 +44,7 @@ export function sliderSender(channel: `voice:set-${Level}`): (value: number) => 
   return orderedSender((value: number) => orvaneInvoke(channel, value).catch(() => {}));
 }
 
-export interface DeviceList {
+interface DeviceList {
   devices: Devices;
   refresh(): void;
 }

@@ -1,6 +1,7 @@
 import { type ComponentType, lazy, Suspense, useEffect } from 'react';
 import { useI18n } from '../../i18n';
 import { followSetting } from '../../lib/settings';
+import { LISTS_ASKED_KEY } from '../../services/whisper/lists';
 import { mainStore, type MainStore, useMainStore } from '../../store';
 import { Modal } from '../../ui/Modal';
 import { hasRoute } from '../../window/windows';
@@ -11,8 +12,6 @@ import { BanDialog, ChannelPasswordDialog, KickDialog, PokeDialog } from './requ
 import './small-dialogs.css';
 
 const WhisperListsDialog = lazy(() => import('../whisper-lists/WhisperListsDialog'));
-/** Other windows write it to ask for the lists. */
-const OPEN_LISTS_KEY = 'orvane.requestOpenWhisperLists';
 
 interface WhileProps<Field extends keyof MainStore> {
   field: Field;
@@ -44,7 +43,7 @@ function ReceivedPokes() {
 
 function WhisperLists() {
   const open = useMainStore((state) => state.whisperListsDialogOpen);
-  useEffect(() => followSetting(OPEN_LISTS_KEY, () => hasRoute() || mainStore().setWhisperListsDialogOpen(true)), []);
+  useEffect(() => followSetting(LISTS_ASKED_KEY, () => hasRoute() || mainStore().setWhisperListsDialogOpen(true)), []);
   return open ? (
     <Suspense>
       <WhisperListsDialog />

@@ -5,13 +5,13 @@ import { clamp } from '../../lib/numbers';
 export const EDGE = 10;
 export const RINGS = [2.5, 5, 7.5, 10];
 
-export interface Place {
+interface Place {
   uiX: number;
   uiZ: number;
 }
 
 /** In percent of the room, from the left or the top. */
-export const percentOf = (coordinate: number) => ((clamp(coordinate, -EDGE, EDGE) + EDGE) / (2 * EDGE)) * 100;
+const percentOf = (coordinate: number) => ((clamp(coordinate, -EDGE, EDGE) + EDGE) / (2 * EDGE)) * 100;
 
 export function placeAt(pointer: { clientX: number; clientY: number }, room: DOMRect): Place {
   const along = (part: number) => clamp(part * 2 * EDGE - EDGE, -EDGE, EDGE);
@@ -21,7 +21,7 @@ export function placeAt(pointer: { clientX: number; clientY: number }, room: DOM
   };
 }
 
-export interface Marker {
+interface Marker {
   clientId: number;
   left: number;
   top: number;

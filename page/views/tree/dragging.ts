@@ -1,14 +1,13 @@
 import { type DragEvent, useState } from 'react';
 import type { TreeNode } from '../../contract';
 import { isMultiSelectHeld } from '../../services/keymap/hotkeys';
-import { channelNodeId, clientIdOf, findNode, isClientNode } from '../../services/tree/nodes';
+import { channelNodeId, clientIdOf, DRAGGED_CLIENT, findNode, isClientNode } from '../../services/tree/nodes';
 import { mainStore } from '../../store';
 import { isConnected } from '../../store/access';
 import { nodeOf, within } from './row-events';
 
 export type DropHint = 'top' | 'contain' | 'bottom';
 
-const CLIENT = 'application/x-orvane-client';
 const CHANNEL = 'application/x-orvane-channel';
 const MODES = { top: 'before', contain: 'child', bottom: 'after' } as const;
 
@@ -63,7 +62,7 @@ export function useDragging() {
       if (!node || !canBeDragged(node) || isMultiSelectHeld(event)) return event.preventDefault();
       const [type, data] = isChannel(node)
         ? [CHANNEL, { channelId: node.id }]
-        : [CLIENT, { clientId: clientIdOf(node), fromChannelId: channelOf(node) }];
+        : [DRAGGED_CLIENT, { clientId: clientIdOf(node), fromChannelId: channelOf(node) }];
       event.dataTransfer.setData(type, JSON.stringify({ ...data, nodeId: node.id }));
       event.dataTransfer.setData('text/plain', node.name);
       event.dataTransfer.effectAllowed = 'move';

@@ -7,6 +7,7 @@ import { handleContextAction } from '../../menus/actions';
 import {
   findWhisperer,
   followWhisperHistory,
+  HISTORY_ASKED_KEY,
   mayRecordWhisper,
   notifiesOfWhispers,
   opensHistoryItself,
@@ -21,7 +22,6 @@ import { playSound } from '../../store/sounds';
 import { EmptyState, IconButton } from '../../ui';
 
 const RENEWAL_MS = 15_000;
-const REQUEST_KEY = 'orvane.requestOpenWhisperHistory';
 
 /** Remembers who begins to whisper. Calls back once for each change that brought somebody new. */
 function followWhisperers(noted: () => void): () => void {
@@ -99,7 +99,7 @@ export function WhisperHistory() {
   const [open, setOpen] = useState(false);
   useEffect(() => {
     const show = () => setOpen(true);
-    const stops = [followWhisperers(show), followSetting(REQUEST_KEY, show)];
+    const stops = [followWhisperers(show), followSetting(HISTORY_ASKED_KEY, show)];
     return () => stops.forEach((stop) => stop());
   }, []);
   return open ? <Panel onClose={() => setOpen(false)} /> : null;

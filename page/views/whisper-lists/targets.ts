@@ -36,7 +36,7 @@ export function withTargets(targets: WhisperListTarget[], added: WhisperListTarg
 export const FILTERS = ['all', 'contacts', 'clients', 'channels'] as const;
 export type Filter = (typeof FILTERS)[number];
 
-export interface SourceRow {
+interface SourceRow {
   node: TreeNode;
   depth: number;
 }

@@ -12,7 +12,7 @@ export function isTeamBadge({ slug = '', name }: Pick<ForumBadge, 'slug' | 'name
   );
 }
 
-export interface Arrangement {
+interface Arrangement {
   team: ForumBadge[];
   owned: ForumBadge[];
   slots: Slots;
