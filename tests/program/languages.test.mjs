@@ -26,7 +26,7 @@ test('choosing a language changes all open windows, the tray, new log lines and 
   await program.window('dialog/ban-list');
   await program.sees('Kitiltás hozzáadása');
   assert.match(await program.run(() => document.title), /^Kitiltási lista/);
-  await until(() => icon.layout().includes('Kilépés'));
+  await until(() => icon.layout().includes('Kapcsolat'));
 
   await program.window('');
   await server.refuse('clientpoke', 2568, 'insufficient client permissions');
