@@ -51,7 +51,7 @@ for (const Server of [PulseAudio, PipeWire])
       sound.unplug();
       const frames = await framesDuring(() => sleep(3000));
       stop();
-      assert.equal(await error(), 'Kein Mikrofon gefunden');
+      assert.equal(await error(), 'No microphone found');
       assert.equal(frames, 0);
       sound.plugIn();
       await until(async () => (await error()) === '', 'the microphone');
