@@ -5,12 +5,13 @@ if (location.pathname === '/index.html') {
   const SLOW_MS = 4;
   const LONGEST_PAUSE_MS = 50;
 
-  // A message comes after all promise jobs, however many each of them brings.
-  const hop = new MessageChannel();
+  // An event of its own comes after all promise jobs, however many each of them brings. A message port's would travel
+  // through the web view's network process, which takes twenty times as long.
+  const bell = document.createElement('details');
   const promisesDone = () =>
     new Promise((done) => {
-      hop.port1.onmessage = done;
-      hop.port2.postMessage(null);
+      bell.ontoggle = done;
+      bell.open = !bell.open;
     });
 
   const frameDrawn = () =>
@@ -20,20 +21,26 @@ if (location.pathname === '/index.html') {
     });
 
   // All windows share this thread. After real work they get the time for a frame, before anybody gets more.
-  async function step(name, detail) {
+  const restAfter = (began) =>
+    performance.now() - began > SLOW_MS && !document.hidden ? frameDrawn() : Promise.resolve();
+
+  async function handOver(batch) {
     const began = performance.now();
+    dispatchEvent(new CustomEvent('yorn:to-page', { detail: batch }));
+    await restAfter(began);
+
+    const handedOut = performance.now();
     // The page cancels the event to ask for another round.
     for (let done = false; !done;) {
-      done = dispatchEvent(new CustomEvent(name, { detail, cancelable: true }));
-      // The page renders in promise jobs that follow.
+      done = dispatchEvent(new CustomEvent('yorn:hand-out', { cancelable: true }));
+      // The page acts on answers, and renders, in promise jobs that follow.
       await promisesDone();
     }
-    if (performance.now() - began > SLOW_MS && !document.hidden) await frameDrawn();
+    await restAfter(handedOut);
   }
 
   let earlier = Promise.resolve();
-  globalThis.deliver = (batch) =>
-    (earlier = earlier.then(() => step('yorn:to-page', batch)).then(() => step('yorn:hand-out')));
+  globalThis.deliver = (batch) => (earlier = earlier.then(() => handOver(batch)));
 
   addEventListener('yorn:to-shell', (event) => webkit.messageHandlers.yorn.postMessage(String(event.detail)));
   webkit.messageHandlers.yorn.postMessage('hello\t\t\t');
