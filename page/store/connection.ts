@@ -35,7 +35,9 @@ export const connectionSlice = {
   connectionState: 'disconnected' as ConnectionState,
   connections: [] as ConnectionTabInfo[],
   activeConnectionId: null as string | null,
-  serverInfo: null as ServerInfo | null,
+  serverInfo: null as Omit<ServerInfo, 'onlineSince'> | null,
+  /** Apart from the rest: it changes every second, and alone it must not draw the window anew. */
+  serverUptime: '',
   statusText: statusTextOf('disconnected'),
   disconnectNotice: null as (DisconnectNotice & { connectionId?: string }) | null,
 
@@ -222,7 +224,10 @@ export function takeState(state: ConnectionState): void {
   void countOfflineMessages();
 }
 
-export function takeServerInfo(serverInfo: ServerInfo | null): void {
+export function takeServerInfo(news: ServerInfo | null): void {
+  const { onlineSince: serverUptime = '', ...rest } = news ?? {};
+  if (serverUptime !== get().serverUptime) set({ serverUptime });
+  const serverInfo = news && (rest as Omit<ServerInfo, 'onlineSince'>);
   const known = get().serverInfo;
   if (JSON.stringify(serverInfo) === JSON.stringify(known)) return;
   set({ serverInfo });

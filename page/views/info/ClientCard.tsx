@@ -13,7 +13,7 @@ import { Button, classes, initials } from '../../ui';
 import { avatarColour, useAvatarPicture } from '../shared/Avatar';
 import { CountryFlag, countryName } from '../shared/CountryFlag';
 import { ForumBadge } from '../shared/ForumBadge';
-import { Chips, InfoCard, Property } from './parts';
+import { Chips, InfoCard, Property, Ticking } from './parts';
 import { translatedWord } from './words';
 import { durationText } from '../shared/uptime';
 
@@ -89,12 +89,13 @@ function versionText({ version, platform }: UserInfo): string {
 
 function OnlineTime({ since }: { since: number }) {
   const total = Math.max(0, Math.floor(useNow(1000) / 1000 - since));
-  return durationText(
+  const text = durationText(
     Math.floor(total / 86_400),
     Math.floor(total / 3600) % 24,
     Math.floor(total / 60) % 60,
     total % 60,
   );
+  return <Ticking text={text} />;
 }
 
 function Portrait({ client, hidden }: { client: UserInfo; hidden?: boolean }) {

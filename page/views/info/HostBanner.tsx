@@ -17,7 +17,7 @@ export function HostBanner() {
   return <Banner key={`${server.bannerUrl} ${server.bannerInterval}`} address={server.bannerUrl} server={server} />;
 }
 
-function Banner({ address, server }: { address: string; server: ServerInfo }) {
+function Banner({ address, server }: { address: string; server: Omit<ServerInfo, 'onlineSince'> }) {
   const { t } = useI18n();
   const [shown, setShown] = useState<string | null>(address);
   const { bannerInterval, bannerLinkUrl: link, bannerMode: mode = 0 } = server;

@@ -1,5 +1,5 @@
 import './info.css';
-import { useDeferredValue } from 'react';
+import { useDeferredValue, useEffect, useState } from 'react';
 import type { ChannelInfo, ServerInfo } from '../../contract';
 import { useI18n } from '../../i18n';
 import { channelNumberOf, SERVER_NODE } from '../../services/tree/nodes';
@@ -11,7 +11,7 @@ import { ChatText } from '../chat-text/ChatText';
 import { foreignText } from '../chat-text/open-link';
 import { WebImages } from '../chat-text/Previews';
 import { ClientCard } from './ClientCard';
-import { Chips, CopyButton, InfoCard, Property } from './parts';
+import { Chips, CopyButton, InfoCard, Property, Ticking } from './parts';
 import { translatedUptime } from '../shared/uptime';
 import { translatedCodec, translatedWord } from './words';
 
@@ -46,16 +46,29 @@ function SelectedCard() {
   return <EmptyState>{state === 'connected' ? t('common.loading') : t('status.connecting')}</EmptyState>;
 }
 
-function ServerCard({ server }: { server: ServerInfo }) {
+const FOLLOWS_MS = 300;
+
+/** Of two places that change at once, the web view would lay out and paint all that lies between: one follows later. */
+function ServerUptime({ follows = false }) {
+  const newest = useMainStore((store) => store.serverUptime);
+  const [earlier, follow] = useState(newest);
+  useEffect(() => {
+    const timer = follows && setTimeout(() => follow(newest), FOLLOWS_MS);
+    return () => clearTimeout(timer || undefined);
+  }, [follows, newest]);
+  return <Ticking text={translatedUptime(follows ? earlier : newest)} />;
+}
+
+function ServerCard({ server }: { server: Omit<ServerInfo, 'onlineSince'> }) {
   const { t } = useI18n();
   const { currentClients: current, maxClients: max, uniqueId } = server;
-  const onlineSince = translatedUptime(server.onlineSince);
+  const tellsUptime = useMainStore((store) => store.serverUptime !== '');
   return (
     <InfoCard
       of={server}
       facts={[
         [t('infoPanel.server'), server.name],
-        [t('infoPanel.onlineSince'), onlineSince],
+        [t('infoPanel.onlineSince'), <ServerUptime key="uptime" follows />],
       ]}
       picture={<SpriteIcon id="client-server_green" size={26} />}
       name={server.name}
@@ -81,7 +94,7 @@ function ServerCard({ server }: { server: ServerInfo }) {
         )}
       </Property>
       <Property label={t('infoPanel.version')}>{server.version}</Property>
-      <Property label={t('infoPanel.onlineSince')}>{onlineSince}</Property>
+      <Property label={t('infoPanel.onlineSince')}>{tellsUptime && <ServerUptime />}</Property>
       <Property label={t('infoPanel.clients')}>{`${current} / ${max}`}</Property>
       <Property label={t('infoPanel.channel')}>{String(server.channelCount)}</Property>
       <Property label={t('infoPanel.platform')}>{translatedWord(server.platform ?? '')}</Property>

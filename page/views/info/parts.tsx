@@ -6,7 +6,7 @@ import { classes } from '../../ui';
 import { SpriteIcon } from '../../ui/SpriteIcon';
 import { copyText } from '../../window/prompt';
 
-type Fact = [label: string, value: string, isWarning?: boolean];
+type Fact = [label: string, value: ReactNode, isWarning?: boolean];
 
 interface CardProps {
   /** The record that it shows. */
@@ -47,6 +47,15 @@ export function InfoCard({ of, facts, picture, name, role, actions, side, childr
         {side && <dl className="info-side">{side}</dl>}
       </div>
     </article>
+  );
+}
+
+/** A text that changes every second. Its box doesn't, or the web view would lay out and paint the whole panel anew. */
+export function Ticking({ text }: { text: string }) {
+  return (
+    <span className="info-ticking" style={{ width: `${text.length + 1}ch` }}>
+      {text}
+    </span>
   );
 }
 
