@@ -67,9 +67,11 @@ constexpr Timing pipewire_timing{.periods_a_second = 46, .buffered_periods = 3};
 
 class AlsaStream final : public DeviceStream {
 public:
-    AlsaStream(Pcm pcm, Direction direction, Timing timing)
+    // It ends when `is_there` says no.
+    AlsaStream(Pcm pcm, Direction direction, Timing timing, std::function<bool()> is_there)
         : pcm(std::move(pcm))
         , plays(direction == Direction::Output)
+        , is_there(std::move(is_there))
         , timing(timing)
     {
     }
@@ -154,6 +156,7 @@ private:
     void grow_buffer()
     {
         timing.buffered_periods *= 2;
+        breaks = 0;
         log::info("[audio] playback breaks up, {} ms are buffered now", timing.buffer_ms());
         snd_pcm_hw_free(pcm.get());
         if (Result<> done = choose_format(); !done || !prepare())
@@ -175,6 +178,8 @@ private:
                 callbacks.on_data(frames, delay_ms());
             }
             outcome = transfer(frames);
+            if (outcome == 0 && !is_there())
+                outcome = -ENODEV;
             if (outcome == 0 && !plays)
                 callbacks.on_data(frames, delay_ms());
             if (outcome == -ECANCELED)
@@ -244,6 +249,7 @@ private:
 
     const Pcm pcm;
     const bool plays;
+    const std::function<bool()> is_there;
     Timing timing;
     const int stop_signal = eventfd(0, EFD_CLOEXEC);
     Parameters parameters;
@@ -366,8 +372,11 @@ public:
             snd_config_update_free_global();
             return alsa_error(code);
         }
-        auto stream =
-            std::make_unique<AlsaStream>(Pcm(pcm), direction, server_kind == "pipewire" ? pipewire_timing : Timing());
+        auto is_there = [name, from = server && direction == Direction::Input ? &*server : nullptr] {
+            return !from || from->still_has_input(name);
+        };
+        auto stream = std::make_unique<AlsaStream>(
+            Pcm(pcm), direction, server_kind == "pipewire" ? pipewire_timing : Timing(), std::move(is_there));
         if (Result<> chosen = stream->choose_format(); !chosen)
             return fail(chosen.error());
         return stream;

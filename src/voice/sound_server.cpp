@@ -40,6 +40,7 @@ bool mark_usual(std::vector<Device>& devices, const std::string& name)
 struct SoundServer::Answers {
     View view; // its inputs are the microphones at first
     std::vector<Device> monitors;
+    std::map<std::uint32_t, std::string> input_names;
     std::string usual_input, usual_output;
     int missing = 3;
 };
@@ -105,7 +106,9 @@ void SoundServer::follow_state()
         return know({});
     if (state != PA_CONTEXT_READY)
         return;
-    auto on_event = [](pa_context*, pa_subscription_event_type_t, std::uint32_t, void* self) {
+    auto on_event = [](pa_context*, pa_subscription_event_type_t event, std::uint32_t index, void* self) {
+        if (event == (PA_SUBSCRIPTION_EVENT_SOURCE | PA_SUBSCRIPTION_EVENT_REMOVE))
+            static_cast<SoundServer*>(self)->on_input_removed(index);
         static_cast<SoundServer*>(self)->ask();
     };
     pa_context_set_subscribe_callback(context, on_event, this);
@@ -141,6 +144,7 @@ void SoundServer::ask()
             return it.answered();
         const bool is_monitor = info->monitor_of_sink != PA_INVALID_INDEX;
         (is_monitor ? it.answers->monitors : it.answers->view.inputs).push_back(device_of(*info));
+        it.answers->input_names[info->index] = utf8(info->name);
     };
     forget(pa_context_get_server_info(context, on_server, this));
     forget(pa_context_get_sink_info_list(context, on_sink, this));
@@ -157,6 +161,10 @@ void SoundServer::answered()
     view.has_usual_input = mark_usual(view.inputs, all.usual_input);
     mark_usual(all.monitors, all.usual_input);
     std::ranges::move(all.monitors, std::back_inserter(view.inputs));
+    {
+        const std::lock_guard held(lock);
+        input_names = std::move(all.input_names);
+    }
     know(std::move(view));
     if (is_outdated)
         ask();
@@ -172,6 +180,30 @@ void SoundServer::know(std::optional<View> now)
     news.notify_all();
     if (is_news)
         on_change();
+}
+
+void SoundServer::on_input_removed(std::uint32_t index)
+{
+    {
+        const std::lock_guard held(lock);
+        const auto name = input_names.find(index);
+        if (!known || name == input_names.end())
+            return;
+        const auto gone = std::ranges::find(known->inputs, name->second, &Device::name);
+        if (gone == known->inputs.end())
+            return;
+        known->has_usual_input = known->has_usual_input && !gone->is_usual;
+        known->inputs.erase(gone);
+    }
+    on_change();
+}
+
+bool SoundServer::still_has_input(const std::string& name) const
+{
+    const std::lock_guard held(lock);
+    if (!known)
+        return true;
+    return name == "default" ? known->has_usual_input : std::ranges::count(known->inputs, name, &Device::name) > 0;
 }
 
 } // namespace orvane_yorn::voice

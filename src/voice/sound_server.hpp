@@ -2,6 +2,7 @@
 #include "voice/sound_system.hpp"
 
 #include <condition_variable>
+#include <map>
 #include <memory>
 #include <mutex>
 #include <optional>
@@ -29,6 +30,10 @@ public:
     // Nothing while no server answers. Waits a moment for its first answer.
     std::optional<View> view();
 
+    // For the thread that records from it. A server puts the stream of a microphone that is unplugged elsewhere, maybe
+    // on what the speakers play, so this has to know at once. "default" is what the user has chosen on the desktop.
+    bool still_has_input(const std::string& name) const;
+
 private:
     // On the server's thread.
     void follow_state();
@@ -40,6 +45,7 @@ private:
     void disconnect();
 
     void know(std::optional<View> now);
+    void on_input_removed(std::uint32_t index);
 
     const std::function<void()> on_change;
     pa_threaded_mainloop* const loop;
@@ -49,9 +55,10 @@ private:
     std::shared_ptr<Answers> answers; // while a question is under way
     bool is_outdated = false;
 
-    std::mutex lock;
+    mutable std::mutex lock;
     std::condition_variable news;
     std::optional<View> known;
+    std::map<std::uint32_t, std::string> input_names;
     bool is_undecided = false;
 };
 

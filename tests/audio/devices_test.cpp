@@ -167,6 +167,15 @@ struct OnTheCard : testing::Test, SoundCard, Studio {
     {
     }
 
+    Samples played() const
+    {
+        const std::string raw = contents(files.path / "speakers.raw");
+        Samples left;
+        for (std::size_t at = 0; at + 4 <= raw.size(); at += 4)
+            left.push_back(float(std::int8_t(raw[at + 1])) / 128);
+        return left;
+    }
+
     // A slow machine only leaves gaps.
     void expect_sound_both_ways(const Ear& ear)
     {
@@ -174,17 +183,12 @@ struct OnTheCard : testing::Test, SoundCard, Studio {
         rig.loop.until(
             [&] { return loudness(decoded(std::span<const voice::Uplink>(ear.heard()).subspan(before))) > 0.3; });
 
-        const fs::path speakers = files.path / "speakers.raw";
-        fs::remove(speakers);
+        fs::remove(files.path / "speakers.raw");
         rig.loop.until([&] {
             if (engine().remote_talkers("a").empty())
                 hear("a", 7, tone(10 * frame_size, 0.4f, 1000));
             rig.loop->advance(100ms);
-            const std::string raw = contents(speakers);
-            Samples left;
-            for (std::size_t at = 0; at + 4 <= raw.size(); at += 4)
-                left.push_back(float(std::int8_t(raw[at + 1])) / 128);
-            return loudness(left, 1000) > 0.3;
+            return loudness(played(), 1000) > 0.3;
         });
     }
 };
@@ -232,6 +236,17 @@ TEST_F(OnTheCard, StreamsSurviveHiccupsAndComeBackAfterUnplugging)
     fs::remove(files.path / "microphone.fault");
     wait_for_error(false);
     expect_sound_both_ways(*ear);
+}
+
+TEST_F(OnTheCard, TheBufferGrowsUntilItHoldsWhatIsTakenAtOnce)
+{
+    connect();
+    put_file(files.path / "speakers.fault", "GREEDY");
+    rig.loop.until([&] {
+        const std::size_t before = played().size();
+        std::this_thread::sleep_for(500ms);
+        return played().size() - before > 20'000; // of 24,000
+    });
 }
 
 TEST(Alsa, ADeviceWithoutAClockIsHeldToRealTime)

@@ -9,7 +9,7 @@ for (const Server of [PulseAudio, PipeWire])
   test(`a call through ${Server.name}`, async (t) => {
     const desk = await Desk.withoutScreen();
     t.after(() => desk.stop());
-    const sound = await Server.start(desk);
+    const sound = new Server(desk);
     const standin = await standInFor(t);
     await standin.addPerson('Ann');
     const program = new Console(desk);
@@ -30,6 +30,17 @@ for (const Server of [PulseAudio, PipeWire])
       await until(async () => (await framesDuring(() => sleep(500))) > 15, 'the voice at the server');
       stop();
     };
+
+    await step('a server that starts after the program is found', async () => {
+      await until(async () => (await error()) !== '', 'the missing sound to be told');
+      await sound.start();
+      await until(async () => (await error()) === '', 'the sound server to be found');
+      assert.match(sound.control('list', 'sink-inputs'), /application\.name = "Orvane Yorn"/);
+    });
+
+    await step('with nothing to play the speakers may rest', () =>
+      until(() => !/\tspeakers\t.*RUNNING/.test(sound.control('list', 'short', 'sinks')), 'the speakers to rest'),
+    );
 
     await step('voices go both ways', async () => {
       await program.invoke('connection:connect', { address: standin.address, nickname: 'Visitor' });

@@ -10,17 +10,11 @@ const servers = join(root, 'build/sound-servers/usr');
 const libraries = join(servers, 'lib/x86_64-linux-gnu');
 
 class SoundServer {
+  /** Sets the desk up for this server, as its packages do, but doesn't start it yet. */
   constructor(desk) {
     this.desk = desk;
-  }
-
-  static async start(desk) {
-    const server = new this(desk);
-    const configuration = join(desk.home, 'asound.conf');
-    writeFileSync(configuration, `pcm.default { type ${server.plugin} }`);
-    Object.assign(desk.env, { ALSA_CONFIG_PATH: configuration, ...server.alsaEnv });
-    await server.start();
-    return server;
+    writeFileSync(join(desk.home, '.asoundrc'), this.settings());
+    Object.assign(desk.env, { ALSA_CONFIG_PATH: '/usr/share/alsa/alsa.conf' }, this.alsaEnv());
   }
 
   async start() {
@@ -90,7 +84,17 @@ class SoundServer {
 }
 
 export class PulseAudio extends SoundServer {
-  plugin = 'pulse';
+  alsaEnv() {}
+
+  /** ALSA looks for the server when it reads this. */
+  settings() {
+    return `
+      hook_func.pulse_load_if_running {
+        lib "libasound_module_conf_pulse.so"
+        func "conf_pulse_hook_load_if_running"
+      }
+      @hooks [ { func pulse_load_if_running  files [ "${servers}/share/alsa/pulse-alsa.conf" ]  errors false } ]`;
+  }
 
   spawnAll() {
     const modules = join(servers, 'lib/pulse-16.1+dfsg1/modules');
@@ -104,8 +108,14 @@ export class PulseAudio extends SoundServer {
 }
 
 export class PipeWire extends SoundServer {
-  plugin = 'pipewire';
-  alsaEnv = { ALSA_PLUGIN_DIR: join(libraries, 'alsa-lib') };
+  alsaEnv() {
+    return { ALSA_PLUGIN_DIR: join(libraries, 'alsa-lib') };
+  }
+
+  settings() {
+    const files = ['50-pipewire.conf', '99-pipewire-default.conf'];
+    return files.map((name) => `<${servers}/share/alsa/alsa.conf.d/${name}>\n`).join('');
+  }
 
   spawnAll() {
     return [

@@ -6,7 +6,8 @@
 // over and over, so that a slow machine misses nothing; the file may be replaced meanwhile, and without it there is
 // silence. A device lacks the direction that it names no file for. "EPIPE" or "ESTRPIPE" in the fault file breaks the
 // running stream once. Until the file is removed, "ENODEV" unplugs the device, and "STUCK" breaks the stream at every
-// step while letting it be recovered, as a sound server does that has gone.
+// step while letting it be recovered, as a sound server does that has gone. With "GREEDY" the device takes and gives
+// 4096 frames at once, as a server does that was told to spare the processor.
 #include <alsa/asoundlib.h>
 #include <alsa/pcm_external.h>
 #include <chrono>
@@ -30,7 +31,8 @@ struct Card {
     bool plays;
     std::streamoff read_position = wav_header;
     snd_pcm_uframes_t done = 0; // frames since it was prepared
-    Clock::time_point started;
+    Clock::time_point started, looked_for_fault;
+    std::string fault;
 
     unsigned channels() const { return plays ? 2 : 1; }
 };
@@ -40,15 +42,27 @@ Card& card_of(snd_pcm_ioplug_t* io)
     return *static_cast<Card*>(io->private_data);
 }
 
-int take_fault(const Card& card)
+// Not at each call: ALSA asks ten times in a period, and opening files would be what the program costs most.
+const std::string& fault_of(Card& card)
 {
-    std::string word;
-    std::ifstream(card.fault_file) >> word;
+    if (Clock::now() > card.looked_for_fault + std::chrono::milliseconds(5)) {
+        card.looked_for_fault = Clock::now();
+        card.fault.clear();
+        std::ifstream(card.fault_file) >> card.fault;
+    }
+    return card.fault;
+}
+
+int take_fault(Card& card)
+{
+    const std::string word = fault_of(card);
     if (word == "STUCK")
         return -EPIPE;
     const int code = word == "ENODEV" ? -ENODEV : word == "ESTRPIPE" ? -ESTRPIPE : word == "EPIPE" ? -EPIPE : 0;
-    if (code != 0 && code != -ENODEV)
+    if (code != 0 && code != -ENODEV) {
         unlink(card.fault_file.c_str());
+        card.fault.clear();
+    }
     return code;
 }
 
@@ -95,15 +109,30 @@ snd_pcm_sframes_t position(snd_pcm_ioplug_t* io)
         snd_pcm_ioplug_set_state(io, fault == -ENODEV ? SND_PCM_STATE_DISCONNECTED : SND_PCM_STATE_SUSPENDED);
         return long(card.done);
     }
-    const auto due = snd_pcm_uframes_t(std::chrono::duration<double>(Clock::now() - card.started).count() * rate);
+    auto due = snd_pcm_uframes_t(std::chrono::duration<double>(Clock::now() - card.started).count() * rate);
+    due -= due % (fault_of(card) == "GREEDY" ? 4096 : io->period_size);
     const snd_pcm_uframes_t possible = io->appl_ptr + (card.plays ? 0 : io->buffer_size);
     convert(card, std::min(due, possible));
     return due > possible ? -EPIPE : long(card.done);
 }
 
+// Wakes the program once in each period, as hardware does; more often would be felt in what the program costs.
+void tick_every(const Card& card, std::chrono::nanoseconds period)
+{
+    const timespec time = {period.count() / 1'000'000'000, period.count() % 1'000'000'000};
+    const itimerspec timer = {time, time};
+    timerfd_settime(card.io.poll_fd, 0, &timer, nullptr);
+}
+
 const snd_pcm_ioplug_callback_t callbacks = {
-    .start = [](snd_pcm_ioplug_t* io) { return card_of(io).started = Clock::now(), 0; },
-    .stop = [](snd_pcm_ioplug_t*) { return 0; },
+    .start =
+        [](snd_pcm_ioplug_t* io) {
+            Card& card = card_of(io);
+            card.started = Clock::now();
+            tick_every(card, std::chrono::nanoseconds(1'000'000'000 * io->period_size / rate));
+            return 0;
+        },
+    .stop = [](snd_pcm_ioplug_t* io) { return tick_every(card_of(io), {}), 0; },
     .pointer = position,
     .close = [](snd_pcm_ioplug_t* io) { return delete &card_of(io), 0; },
     .prepare = [](snd_pcm_ioplug_t* io) { return card_of(io).done = 0, 0; },
@@ -159,8 +188,6 @@ int _snd_pcm_file_card_open(snd_pcm_t** pcm, const char* name, snd_config_t*, sn
     if (take_fault(*card) == -ENODEV)
         return -ENODEV;
 
-    const itimerspec every_two_ms = {{0, 2'000'000}, {0, 2'000'000}};
-    timerfd_settime(card->io.poll_fd, 0, &every_two_ms, nullptr);
     card->io.version = SND_PCM_IOPLUG_VERSION;
     card->io.name = "file card";
     card->io.flags = SND_PCM_IOPLUG_FLAG_MONOTONIC | SND_PCM_IOPLUG_FLAG_BOUNDARY_WA;
