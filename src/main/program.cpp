@@ -10,6 +10,15 @@
 namespace orvane_yorn {
 namespace {
 
+// However the core, the windows or the disk may hang.
+void end_in_time()
+{
+    std::thread([] {
+        std::this_thread::sleep_for(features::shell::longest_goodbye);
+        std::_Exit(0);
+    }).detach();
+}
+
 // Logout and shutdown end programs so. On this thread's loop.
 void quit_on_signals(App& app)
 {
@@ -59,7 +68,10 @@ void run_core(const fs::path& folder, const Launch& launch, desktop::Desktop& de
     app.start();
     quit_on_signals(app);
     app.tasks.spawn(instance.serve([&app](std::vector<std::string> arguments) { app.launched_again(arguments); }));
-    features::shell::when_quitting(app, [&instance] { instance.send_away(); });
+    features::shell::when_quitting(app, [&instance] {
+        end_in_time();
+        instance.send_away();
+    });
     for (;;)
         loop.iterate();
 }

@@ -1,19 +1,31 @@
 import assert from 'node:assert/strict';
+import { readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { test } from 'node:test';
 import { Console } from './console.mjs';
+import { diskIn } from './disk.mjs';
 import { Desk, deskFor, Program, sleep, until } from './driver.mjs';
 import { windowTitled } from './screen.mjs';
+import { SoundCard } from './soundCard.mjs';
 import { standInFor } from './standin.mjs';
 
-test('at logout the server hears a goodbye, and a start meanwhile waits for its turn', async (t) => {
+test('at logout the server hears a goodbye, a recording is saved, and a start meanwhile waits for its turn', async (t) => {
   const desk = await Desk.withoutScreen();
   t.after(() => desk.stop());
   const standin = await standInFor(t);
-  const first = new Console(desk);
+  const disk = diskIn(desk);
+  const card = new SoundCard(desk);
+  card.playTone(500);
+  const first = new Console(desk, { ...card.env, ...disk.env });
   await first.invoke('connection:connect', { address: standin.address, nickname: 'Visitor' });
   await until(async () => (await first.invoke('connection:get-state')) === 'connected');
+  await first.invoke('voice:set-voice-activation', { enabled: false, pushToTalk: false });
+  await first.invoke('voice:start-recording');
+  await until(async () => (await standin.clients('Visitor'))[0].voiceFrames > 25);
 
-  // A server that doesn't answer makes the goodbye last as long as it may.
+  // A server that doesn't answer, and a disk, make the goodbye last as long as it may.
+  writeFileSync(disk.hanging, '');
+  await first.invoke('voice:set-master-volume', 50);
   standin.process.kill('SIGSTOP');
   const began = Date.now();
   first.process.kill('SIGTERM');
@@ -21,6 +33,10 @@ test('at logout the server hears a goodbye, and a start meanwhile waits for its 
   const second = new Console(desk, first.env);
   assert.equal(await second.invoke('connection:get-state'), 'disconnected');
   assert.equal(first.process.exitCode, 0);
+  rmSync(disk.hanging);
+  const recordings = join(desk.home, 'Orvane/recordings');
+  const [recording] = readdirSync(recordings);
+  assert.ok(readFileSync(join(recordings, recording)).length > 20_000);
   assert.ok(Date.now() - began < 10_000);
   standin.process.kill('SIGCONT');
   await until(async () => !(await standin.clients('Visitor').catch(() => null)), 'the goodbye', 5000);

@@ -3,10 +3,11 @@ import assert from 'node:assert/strict';
 import { execFileSync } from 'node:child_process';
 import { createSocket } from 'node:dgram';
 import { once } from 'node:events';
-import { existsSync, readdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
+import { existsSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { basename, dirname, join } from 'node:path';
 import { test } from 'node:test';
-import { build, deskFor, stepsOf, until } from './driver.mjs';
+import { diskIn } from './disk.mjs';
+import { deskFor, stepsOf, until } from './driver.mjs';
 import { SoundCard } from './soundCard.mjs';
 import { line, standInFor } from './standin.mjs';
 import { User } from './user.mjs';
@@ -136,10 +137,8 @@ test('trouble with the data folder', async (t) => {
   const [server, desk] = await Promise.all([standInFor(t), deskFor(t)]);
   await server.addPerson('Kim');
   const step = stepsOf(t, desk);
-  const [data, diskIsFull, library] = ['data', 'disk-is-full', 'full-disk.so'].map((name) => join(desk.home, name));
-  // A preloaded library's path must be without blanks.
-  symlinkSync(join(build, 'libyorn-full-disk.so'), library);
-  const env = { LD_PRELOAD: library, YORN_DISK_IS_FULL: diskIsFull };
+  const data = join(desk.home, 'data');
+  const { full: diskIsFull, env } = diskIn(desk);
 
   let ann;
   const start = async () => (ann = await User.start(desk, 'Ann', { data, env, args: [linkTo(server)] }));

@@ -1,5 +1,6 @@
 // Preloaded into the program and its web processes: while the file named by YORN_DISK_IS_FULL exists, nothing can be
-// written in the data folder. A limit on file sizes would also hit the memory that these processes share.
+// written in the data folder. A limit on file sizes would also hit the memory that these processes share. While the one
+// named by YORN_DISK_HANGS exists, no write is ever confirmed.
 #include <cerrno>
 #include <climits>
 #include <cstdio>
@@ -10,6 +11,12 @@
 
 namespace {
 
+bool is_there(const char* variable)
+{
+    const char* file = std::getenv(variable);
+    return file && access(file, F_OK) == 0;
+}
+
 bool lacks_space(int descriptor)
 {
     char link[32], path[PATH_MAX] = {};
@@ -17,7 +24,7 @@ bool lacks_space(int descriptor)
     std::snprintf(link, sizeof link, "/proc/self/fd/%d", descriptor);
     const int before = errno;
     const bool full = readlink(link, path, sizeof path - 1) > 0 && std::strncmp(path, folder, std::strlen(folder)) == 0
-        && access(std::getenv("YORN_DISK_IS_FULL"), F_OK) == 0;
+        && is_there("YORN_DISK_IS_FULL");
     errno = full ? ENOSPC : before;
     return full;
 }
@@ -27,6 +34,13 @@ bool lacks_space(int descriptor)
 extern "C" ssize_t write(int descriptor, const void* bytes, size_t size)
 {
     return lacks_space(descriptor) ? -1 : syscall(SYS_write, descriptor, bytes, size);
+}
+
+extern "C" int fsync(int descriptor)
+{
+    while (is_there("YORN_DISK_HANGS"))
+        usleep(50'000);
+    return int(syscall(SYS_fsync, descriptor));
 }
 
 extern "C" ssize_t pwrite64(int descriptor, const void* bytes, size_t size, off64_t offset)

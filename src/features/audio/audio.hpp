@@ -23,6 +23,8 @@ void set_spatial_keeper(App& app, SpatialKeeper keeper);
 
 // Whether one is running, or waits to be saved.
 bool has_recording(App& app);
+// For an end that nobody could be asked about, as at logout: saves them where the page would have suggested.
+Task<> rescue_recordings(App* app);
 // Writes the recording that "voice:stop-recording" kept under that token. It is kept on when that fails.
 Task<Result<>> save_recording(App* app, std::string token, std::string path);
 

@@ -1,5 +1,6 @@
 #include "features/audio/recordings.hpp"
 
+#include "base/glib.hpp"
 #include "base/system.hpp"
 #include "features/app.hpp"
 #include "features/audio/audio.hpp"
@@ -30,6 +31,24 @@ json answer_with_bytes(std::string_view wav)
         text.append(fmt::format_int(byte).c_str()).push_back(',');
     text.back() = ']';
     return already_written(text += R"(,"empty":false})");
+}
+
+// Without waiting for the disk: what the system has taken outlasts the program.
+void write_quickly(const std::vector<std::shared_ptr<const std::string>>& recordings)
+{
+    const char* documents = g_get_user_special_dir(G_USER_DIRECTORY_DOCUMENTS);
+    const fs::path folder = fs::path(documents ? documents : g_get_home_dir()) / "Orvane/recordings";
+    g_mkdir_with_parents(folder.c_str(), 0777);
+    const std::int64_t now = now_ms();
+    for (std::size_t at = 0; at < recordings.size(); ++at) {
+        const fs::path path = folder / fmt::format("dvk-recording-{}.wav", now + std::int64_t(at));
+        Failure failure;
+        if (g_file_set_contents_full(path.c_str(), recordings[at]->data(), std::ssize(*recordings[at]),
+                                     G_FILE_SET_CONTENTS_NONE, 0666, failure.slot()))
+            log::info("[audio] the recording was saved as {}", path.string());
+        else
+            log::error("[audio] the recording was not saved: {}", failure.text());
+    }
 }
 
 } // namespace
@@ -74,6 +93,23 @@ bool has_unsaved_recording(App& app)
 {
     const Unsaved& unsaved = app.part<Unsaved>();
     return unsaved.being_made > 0 || !unsaved.files.empty();
+}
+
+Task<> rescue_recordings(App* app)
+{
+    if (!has_recording(*app))
+        co_return;
+    Unsaved& unsaved = app->part<Unsaved>();
+    while (unsaved.being_made > 0)
+        co_await sleep(50ms);
+    std::vector<std::shared_ptr<const std::string>> recordings;
+    for (const Unsaved::File& file : unsaved.files)
+        recordings.push_back(file.bytes);
+    co_await on(app->pool, [running = engine(*app).stop_recording(), recordings = std::move(recordings)]() mutable {
+        if (std::string wav = running ? running->take_wav() : ""; !wav.empty())
+            recordings.push_back(std::make_shared<const std::string>(std::move(wav)));
+        write_quickly(recordings);
+    });
 }
 
 Task<Result<>> save_recording(App* app, std::string token, std::string path)

@@ -17,18 +17,27 @@ struct Quit {
     std::function<void()> when_quitting = [] {};
 };
 
-Task<bool> all_written(App* app)
+Task<> rescue_recordings(App* app, Later<bool>::Giver give)
 {
+    co_await audio::rescue_recordings(app);
+    give(true);
+}
+
+Task<bool> all_written(App* app, Later<bool> rescued)
+{
+    co_await rescued;
     co_await app->store.written();
     co_return true;
 }
 
 Task<> leave(App* app)
 {
-    const Loop::Time latest = Loop::here().now() + 3s;
+    const Loop::Time latest = Loop::here().now() + longest_goodbye - 100ms;
+    Later<bool> rescued;
+    app->tasks.spawn(rescue_recordings(app, rescued.giver()));
     co_await within(2500ms, app->call("main", "connection:disconnect-all"));
     co_await sleep(300ms); // for the last packets
-    co_await within(latest - Loop::here().now(), all_written(app)); // a disk may hang
+    co_await within(latest - Loop::here().now(), all_written(app, std::move(rescued))); // a disk may hang
     app->outbox.flush();
     app->desktop.exit();
 }

@@ -9,7 +9,9 @@ extern const Feature feature;
 // Once, first thing: from here on all threads log to this run's file in the data folder, and to the standard output.
 void init_logging(const std::filesystem::path& data_folder);
 
-// Leaves the servers, writes out what is pending and ends the process, within three seconds.
+inline constexpr Loop::Time longest_goodbye = 3s;
+
+// Leaves the servers, writes out what is pending and ends the process, within that time.
 void quit_now(App& app);
 // The same, but first the page asks the user if a connection or a recording would be lost.
 void request_quit(App& app);
