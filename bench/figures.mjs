@@ -45,11 +45,15 @@ async function startUp() {
   row('start to the whole main window', 'ms', usable, floor, 'an empty web view');
 }
 
+/** What winter and summer bring by themselves; the figures must not depend on the day on which they are taken. */
+const inWinter = (program) => program.store('orvane.seasonal.override', 'winter');
+const inSummer = (program) => program.store('orvane.seasonal.override', 'none');
+
 /** Of the back end alone, and with the page. */
 async function costOf({ process }) {
   await sleep(15_000); // the web view still compiles and collects for a while
   const pids = family(process.pid);
-  const loads = await loadOf(pids);
+  const loads = await loadOf(pids, 30);
   return { backEnd: loads[0], whole: sum(loads), memory: memoryOf(pids) };
 }
 
@@ -57,6 +61,7 @@ async function joining(server, card = new SoundCard(desk), nickname = 'Visitor')
   const program = await startProgram(desk, { env: card.env });
   await program.invoke('connection:connect', { address: server.address, nickname });
   await program.sees('Lobby', '.tree-row');
+  await inSummer(program);
   return program;
 }
 
@@ -81,17 +86,23 @@ async function memoryAndLoad() {
   const bare = await costOf(bareView);
   desk.end(bareView.process);
   const program = await startProgram(desk, { env: new SoundCard(desk).env });
+  await inWinter(program);
+  const snowing = await costOf(program);
+  await inSummer(program);
   const idle = await costOf(program);
   program.kill();
   row('memory, idle', 'MiB', idle.memory, bare.memory, 'an empty web view');
   row('memory, 2,000 clients', 'MiB', (await costOn({ channels: 500, people: 2000 })).memory, bare.memory, 'the same');
-  row('one core, idle', '%', idle.whole, bare.whole, 'the same');
+  row('one core, not connected (limit 1 %)', '%', idle.whole, bare.whole, 'the same');
+  row('the same while a seasonal effect shows (limit 10 %)', '%', snowing.whole, bare.whole, 'the same');
 
   const { talker, ownVoice } = voiceFloors();
   for (const talkers of [0, 1, 100]) {
     const { backEnd, whole } = await costOn({ talkers });
-    const what = `one core, connected, ${talkers} speaking (${(whole - backEnd).toFixed(1)} % of it the page)`;
-    row(what, '%', whole, ownVoice + talkers * talker, 'Opus, canceller and suppressor alone');
+    const floor = ownVoice + talkers * talker;
+    const times = `${(whole / floor).toFixed(2)} times${talkers ? '' : '; limit 1.5'}`;
+    const what = `one core, connected, ${talkers} speaking (${times}; ${(whole - backEnd).toFixed(1)} % of it the page)`;
+    row(what, '%', whole, floor, 'Opus, canceller and suppressor alone');
   }
 }
 

@@ -8,6 +8,5 @@ export async function startProgram(desk, options) {
   await until(async () => (await program.run(marks)).every(Boolean), 'the main window');
   const loaded = (await program.run(() => performance.timeOrigin)) - program.began;
   const [paint, usable] = (await program.run(marks)).map((time) => loaded + time);
-  await program.store('orvane.seasonal.override', 'none');
   return Object.assign(program, { paint, usable });
 }
