@@ -1,5 +1,7 @@
+import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { deskFor, Key, Program, until } from './driver.mjs';
+import { deskFor, Key, Program, sleep, until } from './driver.mjs';
+import { windowTitled } from './screen.mjs';
 import { standInFor } from './standin.mjs';
 
 test('real keys talk, and the other windows work together with the main one', async (t) => {
@@ -23,6 +25,26 @@ test('real keys talk, and the other windows work together with the main one', as
     await isHeld(true);
     desk.run('xdotool', 'mouseup', '8');
     await isHeld(false);
+  });
+
+  await t.test('in a window without the tree the talk key works too, and a letter mutes nobody', async () => {
+    await program.run(() => localStorage.removeItem('orvane.hotkeys'));
+    // The settings window applies what is stored.
+    await program.store('orvane.settings.audio.pushToTalk', 'true');
+    await program.invoke('app:open-settings-window', { page: 'messages' });
+    const { id } = await windowTitled(desk, 'Settings');
+    desk.run('wmctrl', '-ia', id);
+    await until(() => Number(desk.run('xdotool', 'getactivewindow')) === Number(id), 'the window to get the keyboard');
+    // Nothing shows when the window has learnt that there is a connection to talk on.
+    await until(async () => {
+      desk.run('xdotool', 'keyup', 'space', 'key', 'm', 'keydown', 'space');
+      await sleep(200);
+      return (await program.invoke('voice:get-state')).pttHeld;
+    }, 'the key to be held');
+    desk.run('xdotool', 'keyup', 'space');
+    await isHeld(false);
+    assert.equal((await program.invoke('voice:get-state')).muted, false);
+    desk.run('wmctrl', '-ic', id);
   });
 
   await t.test('the tree in its own window selects in the main one, and has its own dialogs', async () => {

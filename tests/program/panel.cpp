@@ -1,5 +1,5 @@
-// Stands in for a desktop's notification area. Prints the bus name of each icon that registers, then the signals that
-// it sends, one a line.
+// Stands in for a desktop's panel. Prints the bus name of each icon that registers in its notification area, then the
+// signals that it sends, one a line. Notifications are printed too, and the user clicks on each of them.
 #include <cstdio>
 #include <gio/gio.h>
 
@@ -23,16 +23,53 @@ void on_register(GDBusConnection* bus, const char* sender, const char*, const ch
     std::puts(sender);
 }
 
+constexpr char notifications[] = "org.freedesktop.Notifications";
+constexpr char notifications_path[] = "/org/freedesktop/Notifications";
+constexpr char notifications_description[] = R"(<node><interface name="org.freedesktop.Notifications">
+    <method name="GetCapabilities"><arg type="as" direction="out"/></method>
+    <method name="Notify">
+      <arg type="s"/><arg type="u"/><arg type="s"/><arg type="s"/><arg type="s"/><arg type="as"/><arg type="a{sv}"/>
+      <arg type="i"/><arg type="u" direction="out"/>
+    </method></interface></node>)";
+
+gboolean click(gpointer bus)
+{
+    g_dbus_connection_emit_signal(static_cast<GDBusConnection*>(bus), nullptr, notifications_path, notifications,
+                                  "ActionInvoked", g_variant_new("(us)", 1, "default"), nullptr);
+    return G_SOURCE_REMOVE;
+}
+
+void on_notification(GDBusConnection* bus, const char*, const char*, const char*, const char* method,
+                     GVariant* arguments, GDBusMethodInvocation* call, gpointer)
+{
+    if (g_str_equal(method, "GetCapabilities")) {
+        const char* const capabilities[] = {"actions", "body", "body-markup", nullptr};
+        return g_dbus_method_invocation_return_value(call, g_variant_new("(^as)", capabilities));
+    }
+    const char *program, *title, *body;
+    g_variant_get(arguments, "(&su&s&s&sasa{sv}i)", &program, nullptr, nullptr, &title, &body, nullptr, nullptr,
+                  nullptr);
+    std::printf("%s: %s: %s\n", program, title, body);
+    g_dbus_method_invocation_return_value(call, g_variant_new("(u)", 1));
+    g_timeout_add(500, click, bus);
+}
+
+void offer(GDBusConnection* bus, const char* path, const char* interface, const GDBusInterfaceVTable& handlers)
+{
+    g_dbus_connection_register_object(bus, path, g_dbus_node_info_new_for_xml(interface, nullptr)->interfaces[0],
+                                      &handlers, nullptr, nullptr, nullptr);
+}
+
 } // namespace
 
 int main()
 {
     std::setvbuf(stdout, nullptr, _IOLBF, 0);
     GDBusConnection* bus = g_bus_get_sync(G_BUS_TYPE_SESSION, nullptr, nullptr);
-    static const GDBusInterfaceVTable handlers = {.method_call = on_register};
-    g_dbus_connection_register_object(bus, "/StatusNotifierWatcher",
-                                      g_dbus_node_info_new_for_xml(description, nullptr)->interfaces[0], &handlers,
-                                      nullptr, nullptr, nullptr);
+    static const GDBusInterfaceVTable area = {.method_call = on_register}, service = {.method_call = on_notification};
+    offer(bus, "/StatusNotifierWatcher", description, area);
+    offer(bus, notifications_path, notifications_description, service);
+    g_bus_own_name_on_connection(bus, notifications, G_BUS_NAME_OWNER_FLAGS_NONE, nullptr, nullptr, nullptr, nullptr);
     auto acquired = [](GDBusConnection*, const char*, gpointer) { std::puts("ready"); };
     g_bus_own_name_on_connection(bus, watcher, G_BUS_NAME_OWNER_FLAGS_NONE, acquired, nullptr, nullptr, nullptr);
     for (;;)

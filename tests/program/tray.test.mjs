@@ -30,6 +30,11 @@ test('the program starts into the tray, which shows its state and steers it', as
   await windowTitled(desk, 'Orvane Yorn');
   await icon.choose('Collapse main window');
   await noWindowTitled(desk, 'Orvane Yorn');
+
+  // What strangers write is no markup, and a click on it leads back to the program.
+  await program.run(() => void new Notification('Poke', { body: 'Kim: wake <b>up</b> & a<b' }));
+  await until(() => panel.output.includes('Orvane Yorn: Poke: Kim: wake &lt;b&gt;up&lt;/b&gt; &amp; a&lt;b'));
+  await windowTitled(desk, 'Orvane Yorn');
   await program.invoke('app:sync-application-language', { language: 'nl' });
   await until(() => icon.layout().includes('Afsluiten'));
   await icon.choose('Afsluiten');

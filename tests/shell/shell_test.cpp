@@ -264,7 +264,6 @@ TEST_F(Shell, KeepsTheUsersChoices)
     const json patched =
         rig.get("app:patch-status-bar-display-preferences", {{"ping", true}, {"identity", "yes"}, {"foo", true}});
     EXPECT_THAT(rig.events("app:on-status-bar-display-preferences-changed"), ElementsAre(patched));
-    rig.loop.wait(rig.app->store.written());
     EXPECT_EQ(
         contents(rig.folder.path / "status-bar-display-prefs.json"),
         R"({"connectionQuality":true,"identity":false,"nickname":false,"ping":true,"serverAddress":false,"theme":"dark"})");

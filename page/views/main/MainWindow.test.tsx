@@ -5,6 +5,7 @@ import { I18nProvider, t } from '../../i18n';
 import { runViewEntry } from '../../services/appearance/view-preferences';
 import { useMainStore } from '../../store';
 import { backEnd } from '../../testing/backEnd';
+import { ConfirmHost } from '../../ui/confirm';
 import { seasonsOn } from '../seasons/seasons';
 import { StatusBar } from '../status-bar/StatusBar';
 import { Toolbar } from '../toolbar/Toolbar';
@@ -65,6 +66,33 @@ test('a running recording is saved before the program quits', async () => {
   await waitFor(() => expect(backEnd.sent('app:confirm-quit')).toContainEqual({ quit: true, tray: false }));
   const order = backEnd.calls.map(({ channel }) => channel).filter((name) => /write-binary|confirm-quit/.test(name));
   expect(order.slice(-2)).toEqual(['app:write-binary-file', 'app:confirm-quit']);
+});
+
+test('a recording is dropped only when the user says so, not by closing the dialog that saves it', async () => {
+  await showMainWindow();
+  render(<ConfirmHost />, { wrapper: I18nProvider });
+  backEnd.answer('voice:stop-recording', { empty: false, recording: 'token' });
+  const answers = [null, null, '/home/me/call.wav'];
+  backEnd.answer('app:show-save-dialog', () => answers.shift());
+  act(() => useMainStore.setState({ recording: true }));
+  act(() => void useMainStore.getState().toggleRecording());
+  for (const left of [1, 0]) {
+    await screen.findByText(t('recording.discardMessage'));
+    expect(answers).toHaveLength(left + 1);
+    await userEvent.keyboard('{Escape}');
+  }
+  await waitFor(() => expect(backEnd.sent('app:write-binary-file')).toHaveLength(1));
+  expect(backEnd.sent('voice:stop-recording')).toEqual([{ keep: true }]);
+});
+
+test('a whisper begun in a menu shows in the toolbar, and ends there', async () => {
+  useMainStore.setState({ ...useMainStore.getInitialState(), ...CONNECTED });
+  render(<Toolbar showMasterVolume />, { wrapper: I18nProvider });
+  const whisper = { whisperHeld: true, whisperTarget: { userId: 'u-7', nickname: 'Ada' } };
+  act(() => useMainStore.setState(({ voiceState }) => ({ voiceState: { ...voiceState, ...whisper } })));
+  await userEvent.click(screen.getByTitle(t('whisper.stop')));
+  expect(backEnd.sent('voice:set-whisper-held')).toEqual([false]);
+  expect(screen.queryByTitle(t('whisper.stop'))).toBeNull();
 });
 
 test('the subscription button flips only on success and is on again after a drop', async () => {
