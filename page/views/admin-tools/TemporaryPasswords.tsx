@@ -130,6 +130,7 @@ export function TemporaryPasswords() {
     {
       id: 'description',
       label: t('adminTools.description'),
+      extra: true,
       value: ({ description }) => description,
       cell: (entry) => (
         <TwoLines name={entry.description || '—'}>

@@ -4,7 +4,7 @@ import { closeWindow } from '../../bridge';
 import { isEmptyResultError } from '../../bridge/errors';
 import type { CreateQueryResponse, QueryEntry } from '../../contract';
 import { useI18n } from '../../i18n';
-import { Badge, Button, type Column, CopyButton, LineIcon, Row, Table, TwoLines } from '../../ui';
+import { Badge, Button, type Column, CopyButton, IconButton, LineIcon, Row, Table, TwoLines } from '../../ui';
 import { useAction } from '../../window/use-action';
 import { useConnectionLoader } from '../../window/use-loader';
 import { useDocumentTitle, useEscapeClosesWindow } from '../../window/use-window';
@@ -71,7 +71,7 @@ export default function QueryLoginsWindow() {
     {
       id: 'delete',
       label: '',
-      width: '190px',
+      width: asksFor ? '190px' : '28px',
       atEnd: true,
       cell: ({ username }) =>
         asksFor === username ? (
@@ -85,9 +85,9 @@ export default function QueryLoginsWindow() {
             </Button>
           </span>
         ) : (
-          <Button variant="quiet" disabled={action.busy} onClick={() => setAsksFor(username)}>
-            {t('common.delete')}
-          </Button>
+          <IconButton label={t('common.delete')} disabled={action.busy} onClick={() => setAsksFor(username)}>
+            <LineIcon name="trash" />
+          </IconButton>
         ),
     },
   ];

@@ -77,7 +77,7 @@ export default function FeatureRequestWindow() {
         spellCheck
         label={t('featureRequest.subject')}
         placeholder={t('featureRequest.subjectPlaceholder')}
-        hint={`${form.title.length} / ${LONGEST.title}`}
+        hint={`${form.title.length}/${LONGEST.title}`}
         {...field('title')}
       />
       <ui.TextArea
