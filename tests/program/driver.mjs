@@ -39,6 +39,9 @@ export async function freePort() {
   return port;
 }
 
+// A test that is broken off ends its programs too: they'd go on for ever.
+for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.once(signal, () => process.exit(1));
+
 /** A screen with a window manager, a session bus and a home folder. `stop` ends all that was started on it. */
 export class Desk {
   children = [];

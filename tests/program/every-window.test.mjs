@@ -1,4 +1,5 @@
 // Opens every window and dialog while connected, and looks at each: light at its least size, and dark as it opens.
+// YORN_WINDOWS='^settings' opens only those whose names match.
 import assert from 'node:assert/strict';
 import { readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
@@ -9,6 +10,7 @@ import { windowsOn } from './screen.mjs';
 import { standInFor } from './standin.mjs';
 import { User } from './user.mjs';
 
+const wanted = new RegExp(process.env.YORN_WINDOWS ?? '');
 const size = (width, height) => ({ width: Number(width), height: Number(height) });
 const KINDS = Object.fromEntries(
   Array.from(
@@ -98,7 +100,7 @@ test('every window and dialog has something to show', async (t) => {
       const view = label.startsWith('dialog-') && label.slice('dialog-'.length);
       const kind = payload?.mode ?? payload?.tab ?? payload?.page;
       const name = [label.replace(/^dialog-/, ''), kind].filter(Boolean).join('-');
-      await t.test(name, async () => {
+      await t.test(name, { skip: !wanted.test(name) }, async () => {
         if (view) await program.invoke('app:open-dialog-window', { view, params: payload ?? {} });
         else await program.invoke(`app:open-${label}-window`, payload);
         await program.window(view ? `dialog/${view}` : label);
@@ -109,7 +111,7 @@ test('every window and dialog has something to show', async (t) => {
 
   for (const { menu, entry, row, entries } of IN_MAIN_WINDOW) {
     const name = entry ?? entries.at(-1);
-    await t.test(name, async () => {
+    await t.test(name, { skip: !wanted.test(name) }, async () => {
       if (row) await user.choose(row, ...entries);
       else {
         await program.click('[role=menubar] [role=menuitem]', menu);

@@ -18,7 +18,8 @@ function flaws(areas) {
   const scope = document.querySelector('.modal') ?? document.body;
   const nameOf = (it) => it.ariaLabel || it.labels?.[0]?.textContent || (it.matches('button') && it.textContent);
   const scrollsSideways = (it) => getComputedStyle(it).overflowX === 'auto' && it.scrollWidth > it.clientWidth + 1;
-  const isKey = (word) => /^\w+(\.[\w-]+)+$/.test(word) && areas.includes(word.split('.')[0]);
+  const isSound = (word) => word === 'whisper.received';
+  const isKey = (word) => /^\w+(\.[\w-]+)+$/.test(word) && areas.includes(word.split('.')[0]) && !isSound(word);
   return [
     ...(/\p{L}{3}/u.test(scope.innerText) ? [] : ['nothing to see']),
     ...[...scope.querySelectorAll('button, input, select')].filter((it) => !nameOf(it)).map((it) => it.outerHTML),
