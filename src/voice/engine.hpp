@@ -42,6 +42,8 @@ public:
     void set_ptt_held(bool held);
     void start_whisper(json target);
     const json& whisper_target() const { return whisper.target; }
+    // For as long as the user holds a key or has chosen somebody.
+    bool user_whispers() const { return whisper.opens_microphone(); }
     // The target's ids are those of that connection. False when they name nobody. Without `opens_microphone` only what
     // the user says anyway goes to them.
     bool hold_whisper(const std::string& connection_id, bool opens_microphone = true);

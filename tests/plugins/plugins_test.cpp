@@ -400,6 +400,7 @@ TEST_F(Plugins, AWhisperTakesOnlyWhatTheUserSays)
     // The user's own is none of its business.
     rig.get("voice:start-whisper", {{"clientIds", {5}}});
     rig.get("voice:set-whisper-held", true);
+    EXPECT_THAT(refusal("voice.setWhisperTargets", {{"clientIds", {3}}}), HasSubstr("selbst"));
     ask("voice.clearWhisper");
     EXPECT_EQ(next_frame(*ear).whisper, (protocol::WhisperTargets{.clients = {5}}));
 }

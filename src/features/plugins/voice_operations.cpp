@@ -146,6 +146,8 @@ Outcome aim_whisper(const Caller& caller, const json& arguments)
     if (ids.empty())
         return clear_whisper(caller, arguments);
     const auto& [app, host] = caller;
+    if (engine(caller).user_whispers())
+        return refuse("Der Nutzer flüstert gerade selbst");
     host->whisper_target = {{"channelIds", json::array()}, {"clientIds", ids}, {"label", host->manifest.name}};
     engine(caller).start_whisper(host->whisper_target);
     if (const TabRef tab = voice_tab(*app); tab && engine(caller).hold_whisper(tab->id, false))
