@@ -1,5 +1,5 @@
 import { useEffect } from 'react';
-import { closeWindow } from '../bridge';
+import { closeWindow, orvaneSend } from '../bridge';
 
 export function useDocumentTitle(title: string): void {
   useEffect(() => {
@@ -14,4 +14,13 @@ export function useEscapeClosesWindow(close: () => unknown = closeWindow): void 
     window.addEventListener('keydown', onKey);
     return () => window.removeEventListener('keydown', onKey);
   }, [close]);
+}
+
+/** Makes a small form's window higher where the form, with what `grows` shows, needs more room. */
+export function useRoomForForm(grows?: unknown): void {
+  useEffect(() => {
+    const form = document.querySelector('.yorn-layout-content');
+    const missing = form ? form.scrollHeight - form.clientHeight : 0;
+    if (missing > 0) orvaneSend('app:resize-current-window', { height: innerHeight + missing });
+  }, [grows]);
 }

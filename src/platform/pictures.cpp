@@ -69,6 +69,19 @@ Ref<GdkPixbuf> decode_picture(std::string_view bytes, std::int64_t most_pixels)
     return Ref<GdkPixbuf>(gdk_pixbuf_add_alpha(upright, false, 0, 0, 0));
 }
 
+std::string encode_picture(GdkPixbuf* picture, std::optional<int> jpeg_quality)
+{
+    const std::string quality = std::to_string(jpeg_quality.value_or(0));
+    char* buffer = nullptr;
+    gsize size = 0;
+    if (!gdk_pixbuf_save_to_buffer(picture, &buffer, &size, jpeg_quality ? "jpeg" : "png", nullptr,
+                                   jpeg_quality ? "quality" : nullptr, quality.c_str(), nullptr))
+        return {};
+    std::string bytes(buffer, size);
+    g_free(buffer);
+    return bytes;
+}
+
 std::vector<Pixel> resample(GdkPixbuf* source, int width, int height, Filter filter)
 {
     const int old_width = gdk_pixbuf_get_width(source), old_height = gdk_pixbuf_get_height(source);

@@ -3,6 +3,8 @@
 
 #include <array>
 #include <gdk-pixbuf/gdk-pixbuf.h>
+#include <optional>
+#include <string>
 #include <string_view>
 #include <vector>
 
@@ -16,6 +18,9 @@ using Pixel = std::array<float, 4>;
 // PNG or JPEG, with four channels; null for all else. A few bytes can claim to be gigabytes of pixels, so anything
 // with more than `most_pixels` is refused by its header.
 Ref<GdkPixbuf> decode_picture(std::string_view bytes, std::int64_t most_pixels);
+
+// As JPEG or, without a quality, as PNG, which keeps what is transparent. "" when it can't be written.
+std::string encode_picture(GdkPixbuf* picture, std::optional<int> jpeg_quality = {});
 
 enum class Filter { Lanczos, CatmullRom };
 

@@ -156,6 +156,17 @@ TEST_F(Icons, PicturesInTheChatAreFilesOfTheChannel)
     EXPECT_EQ(rig.get("chat:fetch-image", {{"cid", 1}, {"path", "/chat-images"}, {"name", "notes.txt"}}), json());
     EXPECT_EQ(rig.error_of("chat:upload-image", {{"channelId", 1}, {"data", {{"__bytes", {1}}}}}),
               "Kein unterstütztes Bildformat (PNG, JPEG, GIF, WebP)");
+
+    // One that was dropped on the chat is read by its path.
+    TempFolder local;
+    put_file(local.path / "wide.png", noisy_png(2400, 300));
+    const json sent =
+        rig.get("chat:upload-image", {{"channelId", 1}, {"filePath", (local.path / "wide.png").string()}});
+    const std::string& stored = files().stored.at({1, "/chat-images/" + sent["name"].get<std::string>()}).bytes;
+    const Ref<GdkPixbuf> picture = platform::decode_picture(stored, 1 << 20);
+    ASSERT_TRUE(picture);
+    EXPECT_EQ(gdk_pixbuf_get_width(picture), 1920);
+    EXPECT_TRUE(stored.starts_with("\xff\xd8"));
 }
 
 } // namespace

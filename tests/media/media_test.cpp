@@ -122,6 +122,15 @@ TEST_F(Media, RightsComeFromTheServersPermissionsAndAreAskedForOnce)
     EXPECT_EQ(rig.get("media:get-video-permissions")["maxKbps"], -1);
 }
 
+TEST_F(Media, RightsAreKnownAlsoWhereTheServerTellsNumbersOnlyInItsList)
+{
+    outcomes["permidgetbyname"] = refused;
+    lines["permissionlist"] = {"notifypermissionlist permid=11 permname=b_video_screen|permid=13 "
+                               "permname=i_video_max_kbps"};
+    say("notifyclientneededpermissions permid=11 permvalue=0|permid=13 permvalue=700");
+    EXPECT_EQ(rig.get("media:get-video-permissions"), json({{"camera", true}, {"maxKbps", 700}, {"screen", false}}));
+}
+
 TEST_F(Media, AStopThatOvertakesTheQuestionAboutRightsLeavesNothingRunning)
 {
     unanswered = {"permidgetbyname"};

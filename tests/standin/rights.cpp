@@ -78,9 +78,10 @@ Rows make_list()
     return rows;
 }
 
-int usual_value(std::string_view name)
+int usual_value(std::string_view name, int power = 75)
 {
-    return name.starts_with("b_") ? 1 : 75;
+    constexpr int bytes = 200'000;
+    return name.starts_with("b_") ? 1 : name.ends_with("_filesize") ? bytes : power;
 }
 
 void allow(std::map<std::string, Row>& held, const std::string& name, int value)
@@ -101,6 +102,7 @@ constexpr std::string_view for_everybody[] = {
     "b_client_server_textmessage_send",
     "i_client_complain_power",
     "i_ft_file_browse_power",
+    "i_client_max_avatar_filesize",
 };
 
 } // namespace
@@ -121,7 +123,7 @@ Rights::Rights()
             allow(held["sgid=6"], name, usual_value(name));
     for (std::string_view name : for_everybody)
         for (const char* group : {"sgid=7", "sgid=8"})
-            allow(held[group], std::string(name), name.starts_with("b_") ? 1 : 25);
+            allow(held[group], std::string(name), usual_value(name, 25));
     for (const char* name : {"b_channel_modify_name", "b_channel_modify_topic", "b_channel_modify_description",
                              "i_client_kick_from_channel_power", "i_channel_group_member_add_power"})
         allow(held["cgid=5"], name, usual_value(name));

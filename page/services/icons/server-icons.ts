@@ -14,10 +14,15 @@ interface Icon {
   /** The newest question; an older one's answer is dropped. */
   asking?: Promise<RemoteIconResult>;
   answeredAt: number;
+  /** How often in a row it didn't come. */
+  failures: number;
+  hopeless?: boolean;
+  nextTry?: number;
   listeners: Set<() => void>;
 }
 
-const ASK_AGAIN_AFTER_FAILURE = 30_000;
+/** The back end lets a busy server rest nearly as long. In sight each further try waits twice as long. */
+const ASK_AGAIN_AFTER_FAILURE = 10_000;
 const icons = new Map<string, Icon>();
 let shown = 0;
 let stopListening = () => {};
@@ -29,7 +34,8 @@ async function resolve(icon: Icon, retries = 1): Promise<RemoteIconResult> {
   );
   if (result?.status !== 'error') return result ?? { status: 'empty' };
   const why = result.errorMessage ?? '';
-  if (retries === 0 || !TRANSIENT.test(why) || HOPELESS.test(why)) {
+  icon.hopeless = HOPELESS.test(why);
+  if (retries === 0 || !TRANSIENT.test(why) || icon.hopeless) {
     return { status: 'error', errorMessage: `Icon ${iconId} laden fehlgeschlagen` };
   }
   await new Promise((later) => setTimeout(later, 600));
@@ -40,8 +46,15 @@ async function load(icon: Icon): Promise<void> {
   const asking = (icon.asking = resolve(icon));
   const result = await asking;
   if (icon.asking !== asking) return;
-  Object.assign(icon, { result, asking: undefined, answeredAt: Date.now() });
+  const failures = result.status === 'loaded' ? 0 : icon.failures + 1;
+  Object.assign(icon, { result, failures, asking: undefined, answeredAt: Date.now() });
+  clearTimeout(icon.nextTry);
+  if (failures > 0) icon.nextTry = window.setTimeout(tryAgain, ASK_AGAIN_AFTER_FAILURE * 2 ** (failures - 1), icon);
   for (const listener of icon.listeners) listener();
+}
+
+function tryAgain(icon: Icon): void {
+  if (icon.listeners.size > 0 && icon.result?.status !== 'loaded' && !icon.asking && !icon.hopeless) void load(icon);
 }
 
 function onChanged({ iconId }: { iconId: number }): void {
@@ -52,8 +65,19 @@ function onChanged({ iconId }: { iconId: number }): void {
   }
 }
 
+function listen(): () => void {
+  const stops = [
+    orvaneOn(IPC_CHANNELS.icons.onChanged, onChanged),
+    // The tree of the last time shows before its server can be asked for icons.
+    orvaneOn('connection:on-state-changed', (told) => {
+      if ((typeof told === 'string' ? told : told.state) === 'connected') icons.forEach(tryAgain);
+    }),
+  ];
+  return () => stops.forEach((stop) => stop());
+}
+
 export function followServerIcon(icon: Icon, listener: () => void): () => void {
-  if (shown++ === 0) stopListening = orvaneOn(IPC_CHANNELS.icons.onChanged, onChanged);
+  if (shown++ === 0) stopListening = listen();
   icon.listeners.add(listener);
   const outdated = icon.result?.status !== 'loaded' && Date.now() - icon.answeredAt > ASK_AGAIN_AFTER_FAILURE;
   if (!icon.asking && (!icon.result || outdated)) void load(icon);
@@ -68,7 +92,7 @@ export function serverIcon(signedId = 0, serverUniqueId = ''): Icon | undefined 
   const iconId = signedId >>> 0;
   if (iconId === 0 || (iconId > LAST_BUILT_IN && !serverUniqueId)) return undefined;
   const key = `${iconId}/${serverUniqueId}`;
-  if (!icons.has(key)) icons.set(key, { iconId, serverUniqueId, answeredAt: 0, listeners: new Set() });
+  if (!icons.has(key)) icons.set(key, { iconId, serverUniqueId, answeredAt: 0, failures: 0, listeners: new Set() });
   return icons.get(key);
 }
 

@@ -7,6 +7,7 @@ import { showFileMenu } from '../../menus/small-menus';
 import { BOT_CHANGED } from '../../store/told';
 import { EmptyState, Notice, Spinner } from '../../ui';
 import { askConfirm } from '../../ui/confirm';
+import { useWindowConnection } from '../../window/connection';
 import { tell } from '../../window/tell';
 import { useConnectionLoader } from '../../window/use-loader';
 import { DropZone } from './DropZone';
@@ -30,6 +31,7 @@ import { NewFolderField } from './NewFolderField';
 import { Toolbar } from './Toolbar';
 import { TransferBar } from './TransferBar';
 import { useBatch } from './use-batch';
+import { useChannelPassword } from './use-password';
 
 /** Without its path a dropped file is read by the page, which has no room for a film. */
 const MAX_READ_BYTES = 32 * 1024 * 1024;
@@ -57,8 +59,12 @@ export function FileBrowser({ channel, botId }: { channel: Channel; botId: strin
   const [search, setSearch] = useState('');
   const [downloadFolder, rememberDownloadFolder] = useDownloadFolder();
   const { busy, error, setError, status, setStatus, batch, begin, each } = useBatch();
+  const { password, withPassword } = useChannelPassword(channel.name, useWindowConnection().visit);
   const listing = useConnectionLoader(
-    (call) => call('connection:list-channel-files', { channelId: channel.id, path: folder }),
+    (call) =>
+      withPassword((password) =>
+        call('connection:list-channel-files', { channelId: channel.id, path: folder, password }),
+      ),
     [channel.id, folder],
     { emptiesOnFailure: true },
   );
@@ -93,7 +99,7 @@ export function FileBrowser({ channel, botId }: { channel: Channel; botId: strin
     });
     if (!destinationPath) return false;
     rememberDownloadFolder(destinationPath);
-    await call('connection:download-channel-file', { ...placeOf(entry), destinationPath });
+    await call('connection:download-channel-file', { ...placeOf(entry), destinationPath, password: password() });
   }
 
   const download = (files: Entry[]) =>
@@ -109,7 +115,7 @@ export function FileBrowser({ channel, botId }: { channel: Channel; botId: strin
     });
 
   async function uploadOne(source: string | File) {
-    const place = { channelId: channel.id, path: folder };
+    const place = { channelId: channel.id, path: folder, password: password() };
     if (typeof source === 'string') {
       return call('connection:upload-channel-file', { ...place, sourcePath: source });
     }
@@ -145,7 +151,8 @@ export function FileBrowser({ channel, botId }: { channel: Channel; botId: strin
     const name = validName(typed);
     if (!name) return setError(t('channelFiles.invalidName'));
     return begin(async () => {
-      await call('connection:create-channel-folder', { channelId: channel.id, path: folder, name });
+      const place = { channelId: channel.id, path: folder, password: password() };
+      await call('connection:create-channel-folder', { ...place, name });
       setField(null);
       setStatus(t('channelFiles.folderCreated', { name }));
       await listing.reload();
@@ -161,7 +168,7 @@ export function FileBrowser({ channel, botId }: { channel: Channel; botId: strin
     const renamed =
       newName === entry.shownName ||
       (await begin(async () => {
-        await call('connection:rename-channel-file', { ...placeOf(entry), newName });
+        await call('connection:rename-channel-file', { ...placeOf(entry), newName, password: password() });
         setStatus(t('channelFiles.renamed', { oldName: entry.shownName, newName }));
         setSelection({ names: new Set([newName]), anchor: newName });
         await listing.reload();
@@ -181,7 +188,7 @@ export function FileBrowser({ channel, botId }: { channel: Channel; botId: strin
     await begin(async () => {
       const done = await each(
         doomed,
-        (entry) => call('connection:delete-channel-file', placeOf(entry)),
+        (entry) => call('connection:delete-channel-file', { ...placeOf(entry), password: password() }),
         ({ shownName }, problem) => t('channelFiles.deleteFailed', { name: shownName, error: problem }),
       );
       const gone = new Set(done.map((entry) => entry.name));

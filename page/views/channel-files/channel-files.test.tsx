@@ -6,6 +6,7 @@ import { ConfirmHost } from '../../ui/confirm';
 import { backEnd } from '../../testing/backEnd';
 import { answerAsServer, lateAnswer } from '../../testing/server';
 import { fillIn, press, showInEnglish } from '../../testing/views';
+import { TextPromptHost } from '../window/TextPromptHost';
 import ChannelFilesWindow from './ChannelFilesWindow';
 import {
   cleanEntries,
@@ -30,14 +31,19 @@ const namesOf = (entries: { name: string }[]) => entries.map(({ name }) => name)
 
 let stored: Record<string, ChannelFileEntry[]>;
 
-async function open(query = '') {
+function show(query = '') {
   location.hash = `channel-files?channelId=ch-1&channelName=Lobby&connectionId=a${query}`;
   showInEnglish(
     <>
       <ChannelFilesWindow />
       <ConfirmHost />
+      <TextPromptHost />
     </>,
   );
+}
+
+async function open(query = '') {
+  show(query);
   await screen.findAllByRole('option', { name: /song/ });
 }
 
@@ -98,6 +104,24 @@ test('a folder is entered, its file is downloaded, and the save dialog begins wh
     destinationPath: '/home/me/Music/song2.ogg',
   });
   expect(backEnd.sent('app:show-save-dialog')[1]).toMatchObject({ defaultPath: '/home/me/Music/song2.ogg' });
+});
+
+test('a channel with a password asks for it until it fits, and uses it for what follows', async () => {
+  backEnd.answer('connection:list-channel-files', ({ path, password }) => {
+    if (password !== 'sesame') throw Object.assign(new Error('invalid channel password'), { id: 781 });
+    return stored[path];
+  });
+  show();
+  for (const password of ['wrong', 'sesame']) {
+    await fillIn('Enter the password for "Lobby".', password);
+    await press('OK');
+  }
+  fireEvent.click(await screen.findByRole('option', { name: 'notes.txt' }));
+  fireEvent.keyDown(document.body, { key: 'Delete' });
+  fireEvent.click(within(await screen.findByRole('alertdialog')).getByRole('button', { name: 'Delete' }));
+  await waitFor(() =>
+    expect(backEnd.sent('connection:delete-channel-file')).toMatchObject([{ name: 'notes.txt', password: 'sesame' }]),
+  );
 });
 
 test('renaming keeps the field for a bad name, commits once, and Escape leaves the name', async () => {

@@ -5,7 +5,7 @@ import { Button, Field, Notice, Segmented, Select, TextField, WindowLayout } fro
 import { useOpening } from '../../window/route';
 import { useAction } from '../../window/use-action';
 import { useConnectionLoader } from '../../window/use-loader';
-import { useDocumentTitle, useEscapeClosesWindow } from '../../window/use-window';
+import { useDocumentTitle, useEscapeClosesWindow, useRoomForForm } from '../../window/use-window';
 
 const TYPES = { normal: 1, template: 0, query: 2 } as const;
 type GroupType = keyof typeof TYPES;
@@ -21,6 +21,7 @@ export default function GroupCreateWindow() {
   const { busy, error, run } = useAction('', { holdsWindow: true });
   useDocumentTitle(t('permissionGroup.createTitle'));
   useEscapeClosesWindow();
+  useRoomForForm(error);
 
   async function create() {
     const done = await run(async () => {

@@ -6,7 +6,7 @@ import { Button, Notice, TextField, WindowLayout } from '../../ui';
 import { useWindowConnection } from '../../window/connection';
 import { useOpening } from '../../window/route';
 import { useAction } from '../../window/use-action';
-import { useDocumentTitle, useEscapeClosesWindow } from '../../window/use-window';
+import { useDocumentTitle, useEscapeClosesWindow, useRoomForForm } from '../../window/use-window';
 
 export default function GroupRenameWindow() {
   const { t } = useI18n();
@@ -19,6 +19,7 @@ export default function GroupRenameWindow() {
   const { busy, error, run } = useAction('', { holdsWindow: true });
   useDocumentTitle(t('permissionGroup.renameTitle'));
   useEscapeClosesWindow();
+  useRoomForForm(error);
 
   async function rename() {
     const done = await run(async () => {

@@ -1,4 +1,4 @@
-import { type CSSProperties, useMemo, useRef, useState } from 'react';
+import { type CSSProperties, memo, useCallback, useMemo, useRef, useState } from 'react';
 import type { AssignedPermission, PermissionCatalog, PermissionInfo } from '../../contract';
 import { useI18n } from '../../i18n';
 import { Badge, classes } from '../../ui';
@@ -12,11 +12,15 @@ interface CellProps {
   permission: PermissionInfo;
   entry: AssignedPermission | undefined;
   disabled: boolean;
+  /** While a change is under way nothing else is taken. The fields stay enabled, or the next one would lose the focus. */
+  applying: boolean;
   onChange(change: Change): void;
 }
 
 /** Sends a number when it is left. */
-function PowerCell({ permission: { name }, entry, disabled, onChange, mode }: CellProps & { mode: Change['mode'] }) {
+function PowerCell({ mode, ...props }: CellProps & { mode: Change['mode'] }) {
+  const { permission, entry, disabled, applying, onChange } = props;
+  const { name } = permission;
   const { t } = useI18n();
   const held = mode === 'grant' ? entry?.granted : entry?.value;
   const shown = held === undefined ? '' : String(held);
@@ -30,6 +34,7 @@ function PowerCell({ permission: { name }, entry, disabled, onChange, mode }: Ce
       aria-label={`${name}: ${t(mode === 'grant' ? 'permissions.column.granted' : 'permissions.column.value')}`}
       defaultValue={shown}
       disabled={disabled}
+      readOnly={applying}
       onKeyDown={({ key, currentTarget }) => key === 'Enter' && currentTarget.blur()}
       onBlur={({ currentTarget }) => {
         const value = typedValue(currentTarget.value);
@@ -42,10 +47,10 @@ function PowerCell({ permission: { name }, entry, disabled, onChange, mode }: Ce
 
 function ValueCell(props: CellProps) {
   const { t } = useI18n();
-  const { permission, entry, disabled, onChange } = props;
+  const { permission, entry, disabled, applying, onChange } = props;
   const { name } = permission;
   const label = `${name}: ${t('permissions.column.value')}`;
-  const set = (value: number | null) => onChange({ name, mode: 'value', value });
+  const set = (value: number | null) => applying || onChange({ name, mode: 'value', value });
   if (name === 'i_group_show_name_in_tree')
     return (
       <select
@@ -79,9 +84,10 @@ function ValueCell(props: CellProps) {
   );
 }
 
-function PermissionRow({ depth, ...props }: CellProps & { depth: number }) {
+/** A row that stays in sight isn't drawn again. */
+const PermissionRow = memo(({ depth, ...props }: CellProps & { depth: number }) => {
   const { t } = useI18n();
-  const { permission, entry, disabled, onChange } = props;
+  const { permission, entry, disabled, applying, onChange } = props;
   const { name, description } = permission;
   const flag = (which: 'skip' | 'negated', label: string) => (
     <label className={classes('yorn-choice', (disabled || !entry) && 'is-disabled')}>
@@ -90,7 +96,7 @@ function PermissionRow({ depth, ...props }: CellProps & { depth: number }) {
         aria-label={`${name}: ${label}`}
         disabled={disabled || !entry}
         checked={entry?.[which] ?? false}
-        onChange={({ target }) => onChange({ name, mode: 'value', [which]: target.checked })}
+        onChange={({ target }) => applying || onChange({ name, mode: 'value', [which]: target.checked })}
       />
     </label>
   );
@@ -116,7 +122,7 @@ function PermissionRow({ depth, ...props }: CellProps & { depth: number }) {
       </span>
     </>
   );
-}
+});
 
 interface Props {
   catalog: PermissionCatalog;
@@ -136,6 +142,9 @@ interface Props {
 export function PermissionTable({ catalog, assigned, isShown, applying, disabled, folded, onFold, onChange }: Props) {
   const { t, rtl } = useI18n();
   const scroller = useRef<HTMLDivElement>(null);
+  const latest = useRef(onChange);
+  latest.current = onChange;
+  const change = useCallback((wanted: Change) => latest.current(wanted), []);
   // The field that is being typed in stays, however far it is scrolled away.
   const [focused, setFocused] = useState(-1);
   const lines = useMemo(() => linesOf(catalog.groups, isShown, assigned, folded), [catalog, isShown, assigned, folded]);
@@ -156,8 +165,9 @@ export function PermissionTable({ catalog, assigned, isShown, applying, disabled
           permission={line.permission}
           depth={line.depth}
           entry={assigned.get(name)}
-          disabled={disabled || applying.has(`value:${name}`) || applying.has(`grant:${name}`)}
-          onChange={onChange}
+          disabled={disabled}
+          applying={applying.has(`value:${name}`) || applying.has(`grant:${name}`)}
+          onChange={change}
         />
       );
     }

@@ -58,10 +58,10 @@ test('a change shows at once and goes to the group that is shown', async () => {
   const answer = lateAnswer();
   backEnd.answer('permissions:set-value', answer.ask);
   await leave('i_client_poke_power: Value', '-3.7');
-  expect([field('i_client_poke_power: Value').value, field('i_client_poke_power: Value').disabled]).toEqual([
-    '-3',
-    true,
-  ]);
+  const { value, readOnly } = field('i_client_poke_power: Value');
+  expect([value, readOnly]).toEqual(['-3', true]);
+  // Whoever went on with Tab stays there.
+  expect(field('i_client_poke_power: Grant').disabled).toBe(false);
   await act(async () => answer.give(null));
   await leave('i_client_poke_power: Value', 'abc');
   expect(field('i_client_poke_power: Value').value).toBe('-3');

@@ -1,6 +1,6 @@
 import { act, createEvent, fireEvent, render, screen, waitFor } from '@testing-library/react';
 import userEvent from '@testing-library/user-event';
-import { afterEach, expect, test, vi } from 'vitest';
+import { afterEach, expect, onTestFinished, test, vi } from 'vitest';
 import type { TreeNode } from '../../contract';
 import { I18nProvider } from '../../i18n';
 import { useMainStore } from '../../store';
@@ -130,6 +130,18 @@ test.each([
   ['bot', [], { talking: true, whisperActive: true }, 'player_whisper'],
 ] as const)('the icon of a %s with %j and %j', (type, flags, circumstances, icon) => {
   expect(statusIconFor(client(1, '', 1, { type, flags: [...flags] }), circumstances)).toBe(`client-${icon}`);
+});
+
+test('an icon that was not to be had is tried again while it is in sight, and when its server is there', async () => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  const answers = [{ status: 'empty' }, { status: 'empty' }, { status: 'loaded', url: 'c.png' }];
+  backEnd.answer('icons:resolve', () => answers.shift());
+  const { container } = render(<ServerIcon iconId={300} />);
+  await act(() => vi.advanceTimersByTimeAsync(11_000));
+  expect(backEnd.sent('icons:resolve')).toHaveLength(2);
+  await act(async () => backEnd.emit('connection:on-state-changed', 'connected'));
+  expect(container.querySelector('img')?.getAttribute('src')).toBe('c.png');
 });
 
 test('a server icon is asked for once, again after a passing failure or a change, and never after a flood warning', async () => {

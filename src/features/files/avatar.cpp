@@ -13,18 +13,6 @@ constexpr std::uint64_t usual_limit = 200000, highest_limit = 1 << 20;
 constexpr int longest_edge = 320, shortest_edge = 48;
 constexpr std::int64_t most_pixels = (512 << 20) / 4;
 
-std::string as_jpeg(GdkPixbuf* picture, int quality)
-{
-    char* buffer = nullptr;
-    gsize size = 0;
-    if (!gdk_pixbuf_save_to_buffer(picture, &buffer, &size, "jpeg", nullptr, "quality", std::to_string(quality).c_str(),
-                                   nullptr))
-        return {};
-    std::string bytes(buffer, size);
-    g_free(buffer);
-    return bytes;
-}
-
 Ref<GdkPixbuf> scaled(GdkPixbuf* picture, int width, int height)
 {
     Ref<GdkPixbuf> small(gdk_pixbuf_new(GDK_COLORSPACE_RGB, false, 8, width, height));
@@ -65,7 +53,7 @@ std::string prepare_upload(const std::string& bytes, std::uint64_t limit)
         auto side = [&](double full) { return std::max(int(std::round(full * edge / longest)), 1); };
         const Ref<GdkPixbuf> small = scaled(picture, side(width), side(height));
         for (int quality : {90, 80, 70, 60, 50, 40}) {
-            std::string encoded = as_jpeg(small, quality);
+            std::string encoded = platform::encode_picture(small, quality);
             if (!encoded.empty() && encoded.size() <= limit)
                 return encoded;
             if (!encoded.empty() && (smallest.empty() || encoded.size() < smallest.size()))

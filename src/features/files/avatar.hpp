@@ -7,7 +7,7 @@
 // The rules for the user's own picture on a server.
 namespace orvane_yorn::features::files::avatar {
 
-inline constexpr std::string_view size_permission = "i_client_max_avatar_filesize";
+inline constexpr char size_permission[] = "i_client_max_avatar_filesize";
 
 // The most bytes, from the value of that permission; nothing when it isn't known.
 Result<std::uint64_t> effective_max(std::optional<std::int64_t> permitted);

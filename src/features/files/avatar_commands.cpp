@@ -8,6 +8,7 @@
 #include "features/files/image_type.hpp"
 #include "features/files/local_file.hpp"
 #include "features/files/remote.hpp"
+#include "features/permissions/permissions.hpp"
 #include "protocol/hash.hpp"
 
 namespace orvane_yorn::features::files {
@@ -36,20 +37,6 @@ Task<> keep_avatar(App* app, fs::path path, std::string bytes)
     auto write = [path, bytes = std::move(bytes)] { return store::write_atomic(path, bytes); };
     if (const Result<> written = co_await on(app->pool, std::move(write)); !written)
         log::warn("[avatars] {}", written.error().text);
-}
-
-Task<std::optional<std::int64_t>> avatar_size_permission(TabRef tab)
-{
-    if (!tab->part<TabFiles>().avatar_permission) {
-        const Result<Rows> rows =
-            co_await tab->ask({"permidgetbyname", {{"permsid", std::string(avatar::size_permission)}}});
-        for (const Row& row : rows.value_or(Rows()))
-            if (const auto id = parse_integer(trim(arg(row, "permid"))); id && !tab->part<TabFiles>().avatar_permission)
-                tab->part<TabFiles>().avatar_permission = id;
-    }
-    const TabFiles& files = tab->part<TabFiles>();
-    const auto found = files.needed_perms.find(files.avatar_permission.value_or(0));
-    co_return found == files.needed_perms.end() ? std::nullopt : std::optional(found->second);
 }
 
 json empty_answer()
@@ -86,7 +73,8 @@ Task<Reply> upload_avatar(Ctx ctx, json payload)
         co_await given_file(ctx.app, std::move(payload), "filePath", largest_picture, "Bild ist zu groß");
     if (!bytes)
         co_return fail(bytes.error());
-    const Result<std::uint64_t> limit = avatar::effective_max(co_await avatar_size_permission(*tab));
+    co_await permissions::look_up(*tab, {avatar::size_permission});
+    const Result<std::uint64_t> limit = avatar::effective_max(permissions::own_value(**tab, avatar::size_permission));
     if (!limit)
         co_return fail(limit.error());
     auto prepare = [bytes = *bytes, limit = *limit] { return avatar::prepare_upload(bytes, limit); };

@@ -6,18 +6,52 @@
 #include "features/files/image_type.hpp"
 #include "features/files/local_file.hpp"
 #include "features/files/remote.hpp"
+#include "platform/pictures.hpp"
 
 // Pictures in the chat are files of a channel, in a folder of their own.
 namespace orvane_yorn::features::files {
 namespace {
 
-constexpr std::size_t largest_image = 8 << 20;
+constexpr std::size_t largest_image = 8 << 20, largest_photo = 64 << 20;
 constexpr char folder[] = "chat-images";
 
 std::string stored_name(std::string_view type)
 {
     const std::string_view ending = type == "image/jpeg" ? "jpg" : type.substr(type.find('/') + 1);
     return fmt::format("img-{}-{}.{}", now_ms(), random_uuid().substr(0, 6), ending);
+}
+
+bool is_opaque(GdkPixbuf* picture)
+{
+    const guint8* pixels = gdk_pixbuf_read_pixels(picture);
+    const int width = gdk_pixbuf_get_width(picture), height = gdk_pixbuf_get_height(picture),
+              stride = gdk_pixbuf_get_rowstride(picture);
+    for (int y = 0; y < height; ++y)
+        for (int x = 0; x < width; ++x)
+            if (pixels[std::size_t(y) * stride + std::size_t(x) * 4 + 3] != 255)
+                return false;
+    return true;
+}
+
+// As the page does with the pictures that it has itself. Work for the pool.
+std::string shrunk(const std::string& bytes)
+{
+    constexpr int longest_side = 1920, quality = 86;
+    constexpr std::size_t small_enough = 1'500'000;
+    constexpr std::int64_t most_pixels = 100'000'000;
+    const Ref<GdkPixbuf> picture = platform::decode_picture(bytes, most_pixels);
+    if (!picture)
+        return bytes;
+    const int width = gdk_pixbuf_get_width(picture), height = gdk_pixbuf_get_height(picture);
+    const double scale = std::min(1.0, double(longest_side) / std::max(width, height));
+    if (scale == 1 && bytes.size() <= small_enough)
+        return bytes;
+    auto side = [&](int full) { return std::max(1, int(std::round(full * scale))); };
+    const Ref<GdkPixbuf> small(gdk_pixbuf_scale_simple(picture, side(width), side(height), GDK_INTERP_BILINEAR));
+    if (!small)
+        return bytes;
+    std::string encoded = platform::encode_picture(small, is_opaque(small) ? std::optional(quality) : std::nullopt);
+    return encoded.empty() || encoded.size() >= bytes.size() ? bytes : encoded;
 }
 
 } // namespace
@@ -31,10 +65,11 @@ Task<Reply> upload_chat_image(Ctx ctx, json payload)
     } else if (path.empty()) {
         co_return fail("Kein Bild");
     } else {
-        Result<std::string> read = co_await read_local(ctx.app, path, largest_image, too_large);
+        Result<std::string> read = co_await read_local(ctx.app, path, largest_photo, too_large);
         if (!read)
             co_return fail(read.error());
-        bytes = std::move(*read);
+        auto shrink = [bytes = std::move(*read)] { return shrunk(bytes); };
+        bytes = co_await on(ctx.app->pool, std::move(shrink));
     }
     if (bytes.empty())
         co_return fail("Bild ist leer");
@@ -73,7 +108,10 @@ Task<Reply> fetch_chat_image(Ctx ctx, json payload)
     const std::string_view type = bytes ? image_type(*bytes) : "";
     if (type.empty())
         co_return nullptr;
-    auto encode = [type, bytes = std::move(*bytes)] { return data_url(type, bytes); };
+    // It can be eleven million letters long; to look for those that JSON escapes takes the core too long.
+    auto encode = [type, bytes = std::move(*bytes)] {
+        return already_written(fmt::format("\"{}\"", data_url(type, bytes)));
+    };
     co_return co_await on(ctx.app->pool, std::move(encode));
 }
 

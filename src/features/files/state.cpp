@@ -70,14 +70,6 @@ void take_status(TabFiles& files, const Row& row)
     transfer->ended(fail(error));
 }
 
-void take_permission(TabFiles& files, const Row& row)
-{
-    constexpr std::size_t most_permissions = 10000;
-    const auto id = parse_integer(trim(arg(row, "permid"))), value = parse_integer(trim(arg(row, "permvalue")));
-    if (id && value && (files.needed_perms.contains(*id) || files.needed_perms.size() < most_permissions))
-        files.needed_perms[*id] = *value;
-}
-
 } // namespace
 
 PendingStart::PendingStart(App& app, TabRef given)
@@ -108,8 +100,6 @@ bool take_file_row(Tab& tab, const codec::ParsedCommand& item)
     TabFiles& files = tab.part<TabFiles>();
     if (item.name == "notifystartupload" || item.name == "notifystartdownload")
         return take_start(files, item.row);
-    if (item.name == "notifyclientneededpermissions")
-        take_permission(files, item.row);
     if (item.name == "notifystatusfiletransfer")
         take_status(files, item.row);
     if (item.name == "initserver") {

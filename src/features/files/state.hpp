@@ -15,8 +15,6 @@ struct TabFiles {
     std::string ft_ip; // as the server named it last
     std::optional<std::uint16_t> ft_port;
     std::map<std::uint16_t, Awaited> transfers;
-    std::map<std::int64_t, std::int64_t> needed_perms; // the own client's permissions, by their numbers
-    std::optional<std::int64_t> avatar_permission; // the number of the one for an avatar's size
 };
 
 // Both sides of a transfer's start: registered before its command is sent, since the server may tell of it before or

@@ -76,7 +76,7 @@ bool is_current(Tab& tab, Mode mode, std::uint64_t generation)
 // The bitrate that the server accepted. A refused one is tried once more, lower.
 Task<Result<std::int64_t>> announce(TabRef tab, Mode mode, ActiveVideo video, std::uint64_t generation)
 {
-    auto limit = [&] { return tab->part<TabMedia>().rights.limit(); };
+    auto limit = [&] { return limit_on(*tab); };
     video.bitrate = effective_bitrate(video.max_bitrate, limit());
     Result<Rows> answer = co_await tab->ask(announcement(mode, video));
     if (!answer && video.ssrc > 0 && is_permission_error(answer.error().text) && is_current(*tab, mode, generation)) {
@@ -108,15 +108,15 @@ Task<Reply> start(Ctx ctx, json payload, Mode mode)
     const std::uint64_t generation = ++own.generation;
     if (wanted->ssrc == 0)
         own.active.reset();
-    co_await ensure_permission_ids(tab);
+    co_await look_up_rights(tab);
 
     ActiveVideo video = *wanted;
     // A stop that came meanwhile has told the server already.
-    Result<std::int64_t> accepted = effective_bitrate(video.max_bitrate, tab->part<TabMedia>().rights.limit());
+    Result<std::int64_t> accepted = effective_bitrate(video.max_bitrate, limit_on(*tab));
     if (is_current(*tab, mode, generation) || !tab->connected())
         accepted = co_await announce(tab, mode, video, generation);
     if (!accepted && is_permission_error(accepted.error().text))
-        co_return fail(permission_error_text(mode, tab->part<TabMedia>().rights.limit()));
+        co_return fail(permission_error_text(mode, limit_on(*tab)));
     if (!accepted)
         co_return fail(accepted.error());
     video.bitrate = *accepted;
@@ -170,7 +170,7 @@ Task<Reply> configure_broadcast(Ctx ctx, json payload)
         co_return answer;
     }
     const TabRef tab = ctx.tab;
-    const std::int64_t bitrate = effective_bitrate(wanted, tab->part<TabMedia>().rights.limit());
+    const std::int64_t bitrate = effective_bitrate(wanted, limit_on(*tab));
     answer["bitrate"] = bitrate;
     const Result<Rows> set = co_await tab->ask(
         {"broadcastvideoconfigure", {pair_of("bt", kind_of(*mode)), pair_of("broadcast_bitrate_max", bitrate)}});
@@ -251,7 +251,7 @@ Task<> broadcast_again(TabRef tab)
     co_await sleep(200ms);
     if (is_over())
         co_return;
-    co_await ensure_permission_ids(tab);
+    co_await look_up_rights(tab);
     co_await ensure_bitrate_limit(tab);
     std::vector<json> ended;
     for (Mode mode : all_modes) {

@@ -12,7 +12,7 @@ namespace orvane_yorn::features::media {
 namespace {
 
 constexpr std::string_view list_name = "notifybroadcastvideo";
-constexpr std::size_t most_broadcasts = 5000, most_streams = 1000, most_viewers = 5000, most_permissions = 10000;
+constexpr std::size_t most_broadcasts = 5000, most_streams = 1000, most_viewers = 5000;
 // A list comes at once. What comes later begins a new one, also when nothing was said in between.
 constexpr Loop::Time longest_pause = 500ms;
 
@@ -64,8 +64,7 @@ void client_moved(Tab& tab, const Row& row)
     const bool is_own = id == tab.own_client_id;
     if (is_own) {
         ++media.channel_epoch;
-        media.rights.fetched_limit.reset();
-        media.rights.limit_is_unknown = false;
+        media.asked_limit = {};
     }
     drop_broadcasts(tab, [&](const Broadcast& broadcast) { return is_own || broadcast.client_id == id; });
     if (!is_own)
@@ -126,15 +125,6 @@ void stream_assigned(Tab& tab, const Row& row)
     pass_on(tab, "media:on-rtc-stream-assignment", row);
 }
 
-void permission_told(Tab& tab, const Row& row)
-{
-    auto& values = tab.part<TabMedia>().rights.needed_values;
-    const std::int64_t id = row_number(row, "permid");
-    const auto value = parse_integer(trim(arg(row, row.contains("permvalue") ? "permvalue" : "value")));
-    if (value && id > 0 && (values.contains(id) || values.size() < most_permissions))
-        values[id] = *value;
-}
-
 void described(Tab& tab, const Row& row)
 {
     log::info("[rtc] ← {} SDP ({} bytes)", row.contains("mode") ? arg(row, "mode") : "?", arg(row, "sdp").size());
@@ -165,7 +155,6 @@ const std::map<std::string_view, void (*)(Tab&, const Row&)> handlers = {
     {"notifystreamjoined", stream_joined},
     {"notifystreamleft", stream_left},
     {"notifyrtcstreamassignment", stream_assigned},
-    {"notifyclientneededpermissions", permission_told},
     {"notifyrtcsessiondescription", described},
     {"notifyrtcicecandidate", candidate_came},
     {"notifyrtcstreamstate", stream_state_told},

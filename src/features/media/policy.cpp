@@ -3,19 +3,17 @@
 #include "base/number.hpp"
 #include "base/text.hpp"
 #include "features/media/state.hpp"
+#include "features/permissions/permissions.hpp"
 #include "runtime/wait.hpp"
 
 namespace orvane_yorn::features::media {
 namespace {
 
 constexpr std::int64_t assumed_limit = 2'500'000, least_useful = 100'000;
+constexpr char may_share_screen[] = "b_video_screen", may_share_camera[] = "b_video_camera";
 constexpr char max_kbps[] = "i_video_max_kbps";
-const std::string permissions[] = {"b_video_screen", "b_video_camera", max_kbps};
 
 // One look-up for all that need it at the time.
-struct IdLookUp {
-    Gate gate;
-};
 struct LimitLookUp {
     Gate gate;
 };
@@ -58,17 +56,10 @@ std::int64_t row_number(const Row& row, std::string_view property)
     return parse_integer(trim(arg(row, property))).value_or(0);
 }
 
-std::optional<std::int64_t> Rights::value(const std::string& permission) const
+Limit limit_on(Tab& tab)
 {
-    const auto id = ids.find(permission);
-    const auto found = id == ids.end() ? needed_values.end() : needed_values.find(id->second);
-    return found == needed_values.end() ? std::nullopt : std::optional(found->second);
-}
-
-std::optional<std::int64_t> Rights::limit() const
-{
-    const std::optional<std::int64_t> known = value(max_kbps);
-    return known ? known : fetched_limit;
+    const Limit told = permissions::own_value(tab, max_kbps);
+    return told ? told : tab.part<TabMedia>().asked_limit.limit;
 }
 
 std::int64_t effective_bitrate(std::int64_t wanted, Limit limit)
@@ -110,34 +101,16 @@ std::string permission_error_text(Mode mode, Limit limit)
                        mode == Mode::Screen ? "Bildschirm" : "Kamera", shown);
 }
 
-Task<> ensure_permission_ids(TabRef tab)
+Task<> look_up_rights(TabRef tab)
 {
-    const Gate::Pass pass = co_await tab->part<IdLookUp>().gate.enter();
-    if (std::exchange(tab->part<TabMedia>().rights.ids_were_asked_for, true))
-        co_return;
-    link::Parameters all;
-    for (const std::string& permission : permissions) {
-        if (!all.empty())
-            all.emplace_back("|", "");
-        all.emplace_back("permsid", permission);
-    }
-    Rows rows = (co_await tab->ask({"permidgetbyname", all})).value_or(Rows());
-    if (rows.empty())
-        for (const std::string& permission : permissions) {
-            const Result<Rows> alone = co_await tab->ask({"permidgetbyname", {{"permsid", permission}}});
-            for (const Row& row : alone.value_or(Rows()))
-                rows.push_back(row);
-        }
-    for (const Row& row : rows)
-        if (row.contains("permsid"))
-            tab->part<TabMedia>().rights.ids[arg(row, "permsid")] = row_number(row, "permid");
+    return permissions::look_up(tab, {may_share_screen, may_share_camera, max_kbps});
 }
 
 Task<> ensure_bitrate_limit(TabRef tab)
 {
     const Gate::Pass pass = co_await tab->part<LimitLookUp>().gate.enter();
-    const auto is_settled = [](const Rights& rights) { return rights.limit() || rights.limit_is_unknown; };
-    if (is_settled(tab->part<TabMedia>().rights))
+    auto is_settled = [&] { return limit_on(*tab) || tab->part<TabMedia>().asked_limit.is_unknown; };
+    if (is_settled())
         co_return;
     const std::uint64_t epoch = tab->part<TabMedia>().channel_epoch;
     const Result<Rows> answer = co_await tab->ask({"permget", {{"permsid", max_kbps}}}, 2s);
@@ -147,10 +120,10 @@ Task<> ensure_bitrate_limit(TabRef tab)
     if (!answer)
         log::info("[rtc] permget i_video_max_kbps failed: {}", answer.error().text);
     const std::optional<std::int64_t> limit = limit_in(answer.value_or(Rows()));
-    media.rights.limit_is_unknown = !limit;
-    if (limit && !is_settled(media.rights)) {
+    media.asked_limit.is_unknown = !limit;
+    if (limit && !is_settled()) {
         log::info("[rtc] i_video_max_kbps={} (permget)", *limit);
-        media.rights.fetched_limit = limit;
+        media.asked_limit.limit = limit;
     }
 }
 
@@ -158,13 +131,12 @@ Task<Reply> get_video_permissions(Ctx ctx, json)
 {
     if (!ctx.connected_tab())
         co_return json{{"camera", true}, {"maxKbps", nullptr}, {"screen", true}};
-    co_await ensure_permission_ids(ctx.tab);
+    co_await look_up_rights(ctx.tab);
     co_await ensure_bitrate_limit(ctx.tab);
-    const Rights& rights = ctx.tab->part<TabMedia>().rights;
-    const Limit limit = rights.limit();
-    co_return json{{"camera", allows(rights.value("b_video_camera"))},
+    const Limit limit = limit_on(*ctx.tab);
+    co_return json{{"camera", allows(permissions::own_value(*ctx.tab, may_share_camera))},
                    {"maxKbps", limit ? json(std::max<std::int64_t>(*limit, -1)) : json()},
-                   {"screen", allows(rights.value("b_video_screen"))}};
+                   {"screen", allows(permissions::own_value(*ctx.tab, may_share_screen))}};
 }
 
 } // namespace orvane_yorn::features::media

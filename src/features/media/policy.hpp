@@ -12,20 +12,16 @@ std::int64_t kind_of(Mode mode); // the server's number
 // A number from a server's row; blanks around it don't matter.
 std::int64_t row_number(const Row& row, std::string_view property);
 
-// What the server has told of the three permissions. What is unknown counts as allowed.
-struct Rights {
-    std::optional<std::int64_t> value(const std::string& permission) const;
-    // In kbit/s; negative: without limit.
-    std::optional<std::int64_t> limit() const;
-
-    std::map<std::int64_t, std::int64_t> needed_values; // by permission id
-    std::map<std::string, std::int64_t> ids;
-    bool ids_were_asked_for = false;
-    std::optional<std::int64_t> fetched_limit;
-    bool limit_is_unknown = false; // also to the server
-};
-
+// In kbit/s; negative: without limit. What is unknown counts as allowed.
 using Limit = std::optional<std::int64_t>;
+
+// What was asked for because the server hadn't told it by itself.
+struct AskedLimit {
+    Limit limit;
+    bool is_unknown = false; // also to the server
+};
+Limit limit_on(Tab& tab);
+
 // In bit/s; a wish of 0 takes what there is.
 std::int64_t effective_bitrate(std::int64_t wanted, Limit limit);
 // A lower one after the server has refused the first; nothing when another try is pointless.
@@ -36,7 +32,7 @@ bool is_broadcast_missing_error(std::string_view text);
 std::string permission_error_text(Mode mode, Limit limit);
 
 // Each asks the server once, and all callers wait for that.
-Task<> ensure_permission_ids(TabRef tab);
+Task<> look_up_rights(TabRef tab);
 Task<> ensure_bitrate_limit(TabRef tab);
 
 Task<Reply> get_video_permissions(Ctx ctx, json payload);

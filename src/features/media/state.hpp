@@ -42,7 +42,7 @@ struct TabMedia {
     std::set<std::string> live_streams; // the ids that the server gave the own broadcasts
     std::map<std::string, std::map<std::int64_t, std::string>> viewers; // stream → client → nickname
     std::array<OwnVideo, 2> videos;
-    Rights rights;
+    AskedLimit asked_limit;
     std::uint64_t channel_epoch = 0; // rises with every own move
     // While the server lists the broadcasts, one row after the other: when the last one came.
     std::optional<Loop::Time> list_row_came;

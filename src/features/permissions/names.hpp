@@ -1,7 +1,7 @@
 #pragma once
 #include <cstdint>
 #include <map>
-#include <set>
+#include <optional>
 #include <string>
 #include <string_view>
 
@@ -23,6 +23,7 @@ public:
 
     // "" when it is unknown. The number of a grant is its permission's with one more bit.
     std::string of(std::int64_t id) const;
+    std::optional<std::int64_t> number_of(std::string_view name) const;
     // Beside each permission stands its grant: the power that it takes to change it. Some servers name it after the
     // whole name of the permission, others leave out its "b_" or "i_".
     std::string grant_of(std::string_view permission) const;
@@ -34,7 +35,7 @@ private:
     static constexpr std::string_view grant_prefix = "i_needed_modify_power_";
 
     std::map<std::int64_t, std::string> by_id;
-    std::set<std::string, std::less<>> known;
+    std::map<std::string, std::int64_t, std::less<>> by_name;
 };
 
 } // namespace orvane_yorn::features::permissions

@@ -1,5 +1,7 @@
 #include "features/permissions/state.hpp"
 
+#include "base/number.hpp"
+#include "base/text.hpp"
 #include "features/permissions/catalog.hpp"
 #include "session/directory.hpp"
 
@@ -46,6 +48,52 @@ Task<> learn_permissions(TabRef tab)
     state.learnt.names = std::move(list.names);
     store_catalog(tab->directory.store, state.learnt.catalog);
     tell_own_changed(*tab);
+}
+
+std::optional<std::int64_t> own_value(Tab& tab, const std::string& permission)
+{
+    const Learnt& learnt = tab.part<TabPermissions>().learnt;
+    const auto asked_for = learnt.numbers.find(permission);
+    const auto number = asked_for == learnt.numbers.end() ? learnt.names.number_of(permission) : asked_for->second;
+    if (const auto found = learnt.own.find(number.value_or(0)); found != learnt.own.end())
+        return found->second;
+    const auto named = learnt.own_by_name.find(permission);
+    return named == learnt.own_by_name.end() ? std::nullopt : std::optional(named->second);
+}
+
+Task<> look_up(TabRef tab, std::vector<std::string> permissions)
+{
+    TabPermissions& state = tab->part<TabPermissions>();
+    const Gate::Pass pass = co_await state.asking_for_numbers.enter();
+    std::erase_if(permissions, [&](const std::string& permission) {
+        return state.learnt.names.number_of(permission) || !state.learnt.asked_about.insert(permission).second;
+    });
+    if (permissions.empty())
+        co_return;
+
+    link::Parameters all;
+    for (const std::string& permission : permissions) {
+        if (!all.empty())
+            all.emplace_back("|", "");
+        all.emplace_back("permsid", permission);
+    }
+    auto take = [&](const Rows& rows, const std::string& unnamed) {
+        for (const Row& row : rows) {
+            const std::string& permission = row.contains("permsid") ? arg(row, "permsid") : unnamed;
+            const auto number = parse_integer(trim(arg(row, "permid")));
+            if (number && *number > 0 && state.learnt.asked_about.contains(permission))
+                state.learnt.numbers.try_emplace(permission, *number);
+        }
+    };
+    const Rows rows = (co_await tab->ask({"permidgetbyname", all})).value_or(Rows());
+    take(rows, permissions.front());
+    // One that the server doesn't know spoils the answer for the others.
+    if (rows.empty() && permissions.size() > 1)
+        for (const std::string& permission : permissions)
+            take((co_await tab->ask({"permidgetbyname", {{"permsid", permission}}})).value_or(Rows()), permission);
+    // Who may not ask for single ones may still see the list.
+    if (!std::ranges::all_of(permissions, [&](const auto& one) { return state.learnt.numbers.contains(one); }))
+        co_await learn_permissions(tab);
 }
 
 void tell_own_changed(Tab& tab)

@@ -12,6 +12,10 @@ struct Learnt {
     // The user's own values, by the permission's number; where the server tells only a name, by that.
     std::map<std::int64_t, std::int64_t> own;
     std::map<std::string, std::int64_t> own_by_name;
+    // Of single permissions that somebody asked about. They aren't among the names: the page takes a permission without
+    // a value as refused once some have names.
+    std::map<std::string, std::int64_t> numbers;
+    std::set<std::string> asked_about;
     // The groups' places in their order, by the property with their id, and that id.
     std::map<std::pair<std::string_view, std::int64_t>, std::int64_t> sort_ids;
 
@@ -33,7 +37,7 @@ struct Following {
 
 struct TabPermissions {
     Learnt learnt;
-    Gate asking;
+    Gate asking, asking_for_numbers;
     bool has_news = false; // of the user's own permissions, which the page is about to hear
     std::map<std::string_view, Following> following; // by the property with the groups' id
 };
