@@ -20,7 +20,7 @@ const UNTIL_ASKED: VoiceState = {
   pttHeld: false,
   activationThreshold: 50,
   micElsewhereActive: false,
-  nativeVoice: false,
+  nativeVoice: true,
   whisperHeld: false,
 };
 

@@ -37,3 +37,34 @@ test('the echo test plays the microphone back', async (t) => {
   // The web view's made-up microphone beeps at this pitch.
   await card.hearsTone(1500);
 });
+
+/** In the page: its program has no voice engine from now on, and the server gives back what it hears. */
+function withoutEngine() {
+  const [claim, truth] = ['"nativeVoice":true', '"nativeVoice":false'];
+  const deliver = (detail) => dispatchEvent(new CustomEvent('yorn:to-page', { detail }));
+  const correct = (event) => {
+    if (!event.detail.includes(claim)) return;
+    event.stopImmediatePropagation();
+    deliver(event.detail.replaceAll(claim, truth));
+  };
+  addEventListener('yorn:to-page', correct, true);
+  addEventListener('yorn:to-shell', ({ detail }) => {
+    const [, , channel, payload] = detail.split('\t');
+    if (channel !== 'voice:send-frame') return;
+    const { codec, data } = JSON.parse(payload);
+    const frame = { connectionId: 'here', clientId: 7, codec, data: [...Uint8Array.fromBase64(data.__bytes)] };
+    deliver(JSON.stringify([[0, 'voice:on-frame', [frame]]]));
+    dispatchEvent(new Event('yorn:hand-out', { cancelable: true }));
+  });
+}
+
+test('without a voice engine the page itself speaks and plays', async (t) => {
+  const [server, desk] = await Promise.all([standInFor(t), deskFor(t)]);
+  const card = new SoundCard(desk);
+  const program = await Program.start(desk, { env: { ...card.env, ORVANE_YORN_MOCK_CAPTURE: '1' } });
+  await program.invoke('connection:connect', { address: server.address, nickname: 'Speaker' });
+  await program.run(withoutEngine);
+  await program.invoke('voice:set-voice-activation', { enabled: false, pushToTalk: false });
+  // The web view's made-up microphone beeps at this pitch.
+  await card.hearsTone(1500);
+});

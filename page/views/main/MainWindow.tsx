@@ -3,6 +3,7 @@ import { type CSSProperties, useEffect, useState } from 'react';
 import { orvaneInvoke } from '../../bridge';
 import { startLanguage } from '../../i18n';
 import { VideoEntry } from '../../media/VideoEntry';
+import { VoiceInPage } from '../../media/VoiceInPage';
 import { useViewPreferences } from '../../services/appearance/view-preferences';
 import { mainStore } from '../../store';
 import { pushError } from '../../store/event-log';
@@ -64,6 +65,7 @@ function Shell() {
       style={treeOnly ? ({ '--tree-column-width': `${TREE_COLUMN_WIDTH}px` } as CSSProperties) : undefined}
     >
       <h1 className="yorn-screen-reader-only">Orvane Yorn</h1>
+      <VoiceInPage />
       <SoundPack />
       <VoiceControl />
       <WhisperHistory />
