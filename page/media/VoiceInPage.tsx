@@ -8,7 +8,11 @@ export function VoiceInPage() {
     if (!isNeeded) return;
     const started = import('./voice/in-page-voice').then(({ startVoiceInPage }) => startVoiceInPage());
     started.catch((error) => console.error('[voice] the page has no voice', error));
-    return () => void started.then((stop) => stop());
+    return () =>
+      void started.then(
+        (stop) => stop(),
+        () => {},
+      );
   }, [isNeeded]);
   return null;
 }
