@@ -1,67 +1,71 @@
-// Sharing the screen beside Chromium, which does the same in the same place: frames, delay and processor time.
+// Sharing the screen and watching one, beside Chromium, which does the same in the same place.
 import { createServer } from 'node:http';
 import { once } from 'node:events';
 import { Chromium, startChromium } from '../tests/program/chromium.mjs';
 import { Desk, Program, sleep, until } from '../tests/program/driver.mjs';
-import { StandIn } from '../tests/program/standin.mjs';
+import { line, StandIn } from '../tests/program/standin.mjs';
+import { paintClock, readClock } from './support/clock.mjs';
 import { family, loadOf, median, sum } from './support/processes.mjs';
 
 const ends = [];
 const run = { after: (end) => ends.push(end) };
 const SECONDS = 10;
 
-/** Runs in either page: covers it with lines that scroll, and tells the time in black and white. */
-function showClock() {
-  const canvas = Object.assign(document.createElement('canvas'), { width: innerWidth, height: innerHeight });
+/** Runs in either page: covers it with the clock. */
+const showClock = `() => {
+  const canvas = Object.assign(document.createElement('canvas'), { id: 'clock', width: innerWidth, height: innerHeight });
   canvas.style = 'position: fixed; inset: 0; z-index: 99999';
   document.body.append(canvas);
   const painter = canvas.getContext('2d');
-  const paint = () => {
-    const now = Date.now();
-    painter.fillStyle = '#ddd';
-    painter.fillRect(0, 0, canvas.width, canvas.height);
-    painter.fillStyle = '#123';
-    for (let y = 0; y < canvas.height + 20; y += 20)
-      painter.fillText(
-        `line ${y} of a text that scrolls by, like those that people share `.repeat(6),
-        4,
-        y - ((now / 20) % 20),
-      );
-    for (let bit = 0; bit < 16; bit++) {
-      painter.fillStyle = (now >> bit) & 1 ? '#fff' : '#000';
-      painter.fillRect((bit * canvas.width) / 16, 0, canvas.width / 16 + 1, canvas.height * 0.06);
-    }
-    requestAnimationFrame(paint);
-  };
+  const paint = () => canvas.isConnected && ((${paintClock})(painter), requestAnimationFrame(paint));
   paint();
+}`;
+
+/** `picture` tells how many frames have come and how late the last one is, `pid` whose processor time counts. */
+async function measure(picture, pid) {
+  await until(async () => (await picture())?.frames > 30, 'a picture');
+  await sleep(5000); // the bitrate settles
+  const [{ frames: before }, began] = [await picture(), Date.now()];
+  const delays = [];
+  let isOver = false;
+  const watching = (async () => {
+    for (; !isOver; await sleep(250)) delays.push((await picture()).delay);
+  })();
+  const load = sum(await loadOf(family(pid), SECONDS));
+  const frames = (((await picture()).frames - before) * 1000) / (Date.now() - began);
+  isOver = true;
+  await watching;
+  return { frames, delay: median(delays), load };
 }
 
-async function measure(viewer, section, pid) {
-  const picture = () => viewer.seen.videos[section];
-  await until(() => picture()?.frames > 30, 'a picture');
-  await sleep(5000); // the bitrate settles
-  const [before, began] = [picture().frames, Date.now()];
-  const delays = [];
-  const watch = setInterval(() => delays.push(picture().delay), 250);
-  const load = sum(await loadOf(family(pid), SECONDS));
-  clearInterval(watch);
-  return { frames: ((picture().frames - before) * 1000) / (Date.now() - began), delay: median(delays), load };
-}
+const seenBy = (viewer, section) => async () => viewer.seen.videos[section];
 
 async function ours(size) {
   const [desk, far, server] = await Promise.all([Desk.start(size), Desk.start(), StandIn.start()]);
   run.after(() => [desk, far].forEach((it) => it.stop()));
   run.after(() => server.end());
-  const viewer = await Chromium.behind(run, far, server);
+  const viewer = await Chromium.behind(run, far, server, { paint: paintClock, size: size.split('x').map(Number) });
   const program = await Program.start(desk);
   await program.invoke('connection:connect', { address: server.address, nickname: 'Ann' });
-  await program.waitFor(() => document.querySelector('.toolbar button[aria-label="Broadcast your screen"]:enabled'));
   await program.click('.toolbar button', 'Broadcast your screen');
-  await program.click('.modal [type=submit]', '');
+  await program.click('.modal [type=submit]');
   desk.run('wmctrl', '-r', ':ACTIVE:', '-b', 'add,fullscreen');
   await sleep(1000);
   await program.run(showClock);
-  return measure(viewer, '9', program.process.pid);
+  const sending = await measure(seenBy(viewer, '9'), program.process.pid);
+
+  const kim = await server.addPerson('Kim');
+  const [picture] = await viewer.send('10');
+  await server.say(line('notifybroadcastvideo', { bid: 7, bt: 1, sclid: kim }));
+  await server.say(line('notifyrtcstreamassignment', { streamid: picture, sclid: kim, media: 3 }));
+  await program.run(() => document.querySelector('#clock').remove());
+  await program.click('.video-tile button', 'Watch');
+  await program.click('.toolbar button', 'Stop your screen');
+  const look = `() => {
+    const video = document.querySelector('.video-tile video');
+    return video?.videoWidth ? { frames: video.getVideoPlaybackQuality().totalVideoFrames, delay: (${readClock})(video) } : null;
+  }`;
+  return { sending, receiving: await measure(() => program.run(look), program.process.pid) };
 }
 
 /** Chromium shares the screen that it fills itself. */
@@ -89,7 +93,7 @@ async function theirs(size) {
   run.after(() => [desk, far].forEach((it) => it.stop()));
   const words = [];
   const viewer = await Chromium.start(run, far, {
-    answer: (answer) => words.push({ answer }),
+    describe: ({ sdp }) => words.push({ answer: sdp }),
     candidate: (candidate) => words.push({ candidate }),
   });
   const web = createServer(async (request, response) => {
@@ -119,7 +123,8 @@ async function theirs(size) {
     await sleep(1000);
     return viewer.seen.videos['0'];
   }, 'the capture');
-  return measure(viewer, '0', chromium.pid);
+  const picture = seenBy(viewer, '0');
+  return { sending: await measure(picture, chromium.pid), receiving: await measure(picture, viewer.process.pid) };
 }
 
 /** What is still running would spoil the next figure. */
@@ -131,11 +136,17 @@ async function alone(way, size) {
   }
 }
 
-console.log('| sharing a screen of | frames a second | delay | one core |\n| --- | --- | --- | --- |');
+const LIMITS = { sending: { delay: ' (limit 1.2)', load: ' (limit 1.4)' }, receiving: { delay: '', load: '' } };
+console.log('| | frames a second | delay, against Chromium | one core, against Chromium |\n| --- | --- | --- | --- |');
 for (const size of ['1280x720', '1920x1080']) {
   const [own, chromium] = [await alone(ours, size), await alone(theirs, size)];
-  const cell = (name, digits, unit) =>
-    `${own[name].toFixed(digits)}${unit} (Chromium ${chromium[name].toFixed(digits)}${unit})`;
-  console.log(`| ${size} | ${cell('frames', 1, '')} | ${cell('delay', 0, ' ms')} | ${cell('load', 0, ' %')} |`);
+  for (const way of ['sending', 'receiving']) {
+    const cell = (name, unit) => {
+      const [here, there] = [own[way][name], chromium[way][name]];
+      return `${here.toFixed(0)} / ${there.toFixed(0)} ${unit}: ${(here / there).toFixed(2)} times${LIMITS[way][name]}`;
+    };
+    const frames = `${own[way].frames.toFixed(1)} / ${chromium[way].frames.toFixed(1)}`;
+    console.log(`| ${way} ${size} | ${frames} | ${cell('delay', 'ms')} | ${cell('load', '%')} |`);
+  }
 }
 process.exit(0);

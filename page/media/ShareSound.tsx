@@ -1,6 +1,5 @@
 // Plays the sound of shared screens. Voice comes from the voice engine, and must not be heard twice.
-import { useEffect, useReducer, useRef } from 'react';
-import { applySink } from '../services/audio/output-routing';
+import { useEffect, useReducer } from 'react';
 import { useMainStore } from '../store';
 import { type RemoteSound, rtc } from './rtc-client';
 import { useWatching } from './watching';
@@ -16,22 +15,6 @@ function volumeOf(
   return role === 'share' && isWatched && !muted[clientId!] ? (volumes[clientId!] ?? 1) : 0;
 }
 
-function Speaker({ track, volume }: { track: MediaStreamTrack; volume: number }) {
-  const element = useRef<HTMLAudioElement>(null);
-  useEffect(() => {
-    const audio = element.current!;
-    audio.srcObject = new MediaStream([track]);
-    void applySink(audio);
-    audio.play().catch((error) => console.warn('[channel-video] sound', error));
-    return () => void (audio.srcObject = null);
-  }, [track]);
-  useEffect(() => {
-    element.current!.volume = volume;
-    element.current!.muted = volume === 0;
-  }, [volume]);
-  return <audio ref={element} hidden />;
-}
-
 export function useSounds(): RemoteSound[] {
   const [, look] = useReducer((count: number) => count + 1, 0);
   useEffect(() => rtc.onSounds(look), []);
@@ -42,8 +25,9 @@ export function ShareSound() {
   const watching = useWatching();
   const deafened = useMainStore((state) => state.voiceState.deafened);
   const sounds = useSounds();
-  if (Object.keys(watching.watched).length === 0) return null;
-  return sounds.map((sound) => (
-    <Speaker key={sound.track.id} track={sound.track} volume={deafened ? 0 : volumeOf(sound, watching)} />
-  ));
+  const isSilent = deafened || Object.keys(watching.watched).length === 0;
+  useEffect(() => {
+    for (const sound of sounds) sound.speaker.gain.value = isSilent ? 0 : volumeOf(sound, watching);
+  });
+  return null;
 }

@@ -4,7 +4,7 @@ import { orvaneInvoke } from '../bridge';
 import { errorText } from '../bridge/errors';
 import type { VideoSetup } from '../contract';
 import { type Translate, useI18n } from '../i18n';
-import { useMainStore } from '../store';
+import { mainStore, useMainStore } from '../store';
 import { Button, Notice, Radio, Select, Spinner, Switch } from '../ui';
 import { Modal } from '../ui/Modal';
 import { hideBackground, loadImage, shrinkImage } from './background/background';
@@ -40,8 +40,7 @@ function ScreenPicker({ replacing }: { replacing: boolean }) {
 
   useEffect(() => {
     orvaneInvoke('media:get-setup').then(setSetup, (error) => useSharing.setState({ message: errorText(error) }));
-    const { owner } = useSharing.getState();
-    void fetchRights(owner).then((rights) => rights && useSharing.setState({ rights }));
+    void fetchRights(mainStore().activeConnectionId).then((rights) => rights && useSharing.setState({ rights }));
   }, []);
 
   function choose(next: Preset) {
@@ -121,6 +120,8 @@ function CameraPreview({ camera, background, image, onFallback }: PreviewProps) 
   useEffect(() => {
     let isOver = false;
     const ends: (() => void)[] = [];
+    const hide = async (raw: MediaStream) =>
+      hideBackground(raw, background === 'image' ? await loadImage(image) : undefined);
     const show = async () => {
       setNote(t('screenShare.loadingSources'));
       const { stream: raw, id } = await openCamera(camera, {
@@ -133,7 +134,10 @@ function CameraPreview({ camera, background, image, onFallback }: PreviewProps) 
       if (camera && id !== camera) return fallback.current(id);
       if (!isHidden) return setStream(raw);
       setNote(t('screenShare.applyingBackground'));
-      const effect = await hideBackground(raw, background === 'image' ? await loadImage(image) : undefined);
+      const effect = await hide(raw).catch((error) => {
+        console.warn('[camera-preview] background effect failed — raw preview', error);
+        return { stream: raw, stop: () => {} };
+      });
       ends.push(effect.stop);
       if (isOver) return effect.stop();
       setStream(effect.stream);

@@ -17,7 +17,7 @@ export interface RemoteVideo {
 
 /** Voice is played by the voice engine. What is neither known as voice nor as a screen's sound may be either. */
 export interface RemoteSound {
-  track: MediaStreamTrack;
+  speaker: GainNode;
   role: 'voice' | 'share' | 'unknown';
   clientId?: number;
 }
@@ -97,13 +97,14 @@ export class RtcClient {
   }
 
   remoteSounds(): RemoteSound[] {
-    return (this.peer?.transceivers ?? []).flatMap(({ kind, received: track, remoteSsrc }) => {
-      if (kind !== 'audio' || !track || !remoteSsrc) return [];
+    return (this.peer?.transceivers ?? []).flatMap(({ player, remoteSsrc }) => {
+      if (!player || !remoteSsrc) return [];
+      const { speaker } = player;
       const stream = this.streams.get(remoteSsrc);
-      if (!stream) return { track, role: 'unknown' };
+      if (!stream) return { speaker, role: 'unknown' };
       return stream.media === Media.ScreenSound
-        ? { track, role: 'share', clientId: stream.clientId }
-        : { track, role: 'voice' };
+        ? { speaker, role: 'share', clientId: stream.clientId }
+        : { speaker, role: 'voice' };
     });
   }
 
@@ -173,6 +174,11 @@ export class RtcClient {
           if (peer === this.peer && state === 'failed') this.onFailure(why);
         },
         onTrack: (transceiver, track) => peer === this.peer && this.onTrack(transceiver, track),
+        onSound: () => {
+          if (peer !== this.peer) return;
+          this.hearOnlyShares();
+          this.sounds.tell();
+        },
       },
       this.connectionId ?? undefined,
     );
@@ -293,14 +299,9 @@ export class RtcClient {
     this.sounds.tell();
   }
 
-  private onTrack({ kind, remoteSsrc }: Transceiver, track: MediaStreamTrack): void {
-    if (kind === 'video') {
-      this.pictures.set(remoteSsrc, new MediaStream([track]));
-      this.showVideo(remoteSsrc);
-    } else {
-      this.hearOnlyShares();
-      this.sounds.tell();
-    }
+  private onTrack({ remoteSsrc }: Transceiver, track: MediaStreamTrack): void {
+    this.pictures.set(remoteSsrc, new MediaStream([track]));
+    this.showVideo(remoteSsrc);
   }
 
   private hearOnlyShares(): void {

@@ -8,6 +8,8 @@ const made = vi.hoisted(() => ({
   fail: (_: string | null) => {},
   negotiate: (): Promise<unknown> => Promise.resolve(),
   openCamera: (): Promise<unknown> => Promise.resolve(),
+  captures: [] as ReturnType<typeof capture>[],
+  sendTrack: async (_slot: string, _track: unknown) => {},
 }));
 const capture = () => {
   const track = Object.assign(new EventTarget(), { stop: vi.fn() });
@@ -19,7 +21,7 @@ vi.mock('./rtc-client', () => ({
     remoteWatchCount: 0,
     bind: () => {},
     ssrcOf: () => 7,
-    setVideoTrack: async () => {},
+    setVideoTrack: (slot: string, track: unknown) => made.sendTrack(slot, track),
     clearVideoTrack: () => {},
     limit: () => {},
     negotiate: () => made.negotiate(),
@@ -30,7 +32,12 @@ vi.mock('./rtc-client', () => ({
     },
   },
 }));
-vi.mock('./peer/screen-capture', () => ({ captureScreen: async () => capture() }));
+vi.mock('./peer/screen-capture', () => ({
+  captureScreen: async () => {
+    made.captures.push(capture());
+    return made.captures.at(-1);
+  },
+}));
 vi.mock('./cameras', async (original) => ({
   ...(await original<object>()),
   listCameras: async () => [],
@@ -71,4 +78,19 @@ test('a start that loses its path is published again, with the same capture', as
   await settled();
   expect(status().camera).toBe('sharing');
   expect(stream.track.stop).not.toHaveBeenCalled();
+});
+
+test('another source that cannot be sent leaves the shared one as it is', async () => {
+  made.captures = [];
+  await start({ slot: 'screen', preset: 'standard' });
+  const sent: unknown[] = [];
+  made.sendTrack = async (_, track) => {
+    if (sent.push(track) === 1) throw new Error('no path');
+  };
+  await start({ slot: 'screen', preset: 'smooth' });
+  const [shared, refused] = made.captures;
+  expect(useSharing.getState()).toMatchObject({ message: 'no path', isSwitching: false, streams: { screen: shared } });
+  expect([shared, refused].map(({ track }) => track.stop.mock.calls.length)).toEqual([0, 1]);
+  expect(sent).toEqual([refused.track, shared.track]);
+  expect(backEnd.sent('voice:recover-capture-after-media')).toHaveLength(2);
 });

@@ -256,25 +256,40 @@ async function changeScreen(preset: Preset): Promise<void> {
   const old = shares.screen!;
   const owner = useSharing.getState().owner!;
   const own = ++sourceChanges;
+  const check = () => {
+    if (own !== sourceChanges || shares.screen !== old) throw new Stale();
+  };
   useSharing.setState({ isSwitching: true });
   let next: Share | undefined;
   try {
     const limit = await fetchLimit(owner);
     next = await openScreen(preset, limit, owner);
-    if (own !== sourceChanges || shares.screen !== old) throw new Stale();
+    check();
+    await rtc.setVideoTrack('screen', next.stream.getVideoTracks()[0]);
+    check();
     shares.screen = { ...next, requestedBps: old.requestedBps, grantedBps: old.grantedBps };
     endWith('screen', shares.screen);
-    await rtc.setVideoTrack('screen', next.stream.getVideoTracks()[0]);
     old.end();
     show();
     await balance(limit);
   } catch (error) {
-    if (shares.screen?.stream !== next?.stream) next?.end();
+    if (next && shares.screen?.stream !== next.stream) {
+      next.end();
+      putBack();
+    }
     const isQuiet = error instanceof Stale || (error as Partial<Error>).name === 'AbortError';
     if (!isQuiet) complain(errorText(error));
   } finally {
     useSharing.setState({ isSwitching: false });
+    recoverMicrophone();
   }
+}
+
+/** After a change of the source that failed: the others see what the user sees as shared. */
+function putBack(): void {
+  const track = shares.screen?.stream.getVideoTracks()[0];
+  if (track) rtc.setVideoTrack('screen', track).catch((error) => console.warn('[screen-share]', error));
+  else rtc.clearVideoTrack('screen');
 }
 
 /** Takes the broadcast out, here only. */

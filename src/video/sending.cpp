@@ -1,6 +1,8 @@
 // The sending half of a transport: pictures in, packets out.
 #include "video/transport.hpp"
 
+#include "base/log.hpp"
+
 #include <algorithm>
 
 namespace orvane_yorn::video {
@@ -12,6 +14,16 @@ constexpr char encoder[] =
     " buffer-size=1000 buffer-initial-size=500 buffer-optimal-size=600 max-intra-bitrate=900 static-threshold=100"
     " min-quantizer=2 max-quantizer=56 dropframe-threshold=30 undershoot=100 overshoot=15 error-resilient=default"
     " ! rtpvp8pay name=packer picture-id-mode=15-bit mtu=1200";
+
+// Leaves room for the numbers by which the other side reports on every packet.
+std::string reporting(int extension)
+{
+    if (extension == 0)
+        return "";
+    return fmt::format(" ! capsfilter caps=\"application/x-rtp,extmap-{}=(string){}\"", extension,
+                       feedback_extension_uri);
+}
+
 // It looks at sequence numbers only, so every sender needs its own, in front of the funnel.
 constexpr char resender[] = " ! rtprtxqueue name=resender max-size-packets=1000 max-size-time=600";
 
@@ -62,7 +74,7 @@ void Transport::send(std::uint32_t ssrc, GstSample* picture)
 // Key frame requests travel up to the encoder by themselves.
 void Transport::add_sender(std::uint32_t ssrc, Sender& sender)
 {
-    sender.bin = add(std::string(encoder) + " ssrc=" + std::to_string(ssrc) + resender);
+    sender.bin = add(fmt::format("{} ssrc={}{}{}", encoder, ssrc, reporting(remote.feedback_extension), resender));
     if (!sender.bin)
         return;
     apply(sender);
@@ -94,14 +106,22 @@ GstElement* Transport::send_from(const std::string& source)
     return bin;
 }
 
-// Counts requests to resend: the far side's reports hide what resending has mended.
-void Transport::follow_losses()
+void Transport::follow_path()
 {
+    // Requests to resend: the far side's own count of losses hides what resending has mended.
     const double lost = std::min(1.0, missed.exchange(0) / (sent.exchange(0) + 1.0)), before = share;
-    share = std::clamp(share * (lost > 0.2 ? 0.75 : lost < 0.1 ? 1.08 : 1), 0.1, 1.0);
-    if (share != before)
-        for (const auto& [ssrc, sender] : senders)
-            apply(sender);
+    int wanted = 0;
+    for (const auto& [ssrc, sender] : senders)
+        if (sender.bin && sender.settings.payload_type)
+            wanted += sender.settings.bitrate;
+    if (wanted == 0)
+        return;
+    share = path.part_of(wanted, lost);
+    if (share == before)
+        return;
+    log::debug("[video] the path carries {:.0f} % of the wanted bitrate", 100 * share);
+    for (const auto& [ssrc, sender] : senders)
+        apply(sender);
 }
 
 } // namespace orvane_yorn::video

@@ -98,6 +98,10 @@ Result<Credentials> Transport::open(const Settings& settings)
     if (!settings.only_address.empty() && nice_address_set_from_string(&only, settings.only_address.c_str()))
         nice_agent_add_local_address(agent, &only);
     nice_agent_add_stream(agent, 1);
+    // Until the pipeline runs nobody else reads, and a STUN server's answer would be lost.
+    nice_agent_attach_recv(
+        agent, 1, 1, g_main_context_get_thread_default(), [](NiceAgent*, guint, guint, guint, char*, gpointer) {},
+        nullptr);
     watch_ice();
     watch_dtls();
     watch_rtp();
@@ -170,6 +174,15 @@ void Transport::watch_rtp()
     g_signal_emit_by_name(rtp, "get-internal-session", 0, &session);
     // Left alone, feedback gets 5 % of what flows, and the far side never dares to send more.
     g_object_set(session, "bandwidth", 1e6, "rtcp-min-interval", guint64(0), nullptr);
+
+    g_autoptr(GstPad) departures = gst_element_get_static_pad(part("funnel"), "src");
+    auto look = [](GstPad*, GstPadProbeInfo* info, gpointer self) {
+        GstEvent* event = GST_PAD_PROBE_INFO_EVENT(info);
+        if (gst_event_has_name(event, "RTPTWCCPackets"))
+            static_cast<Transport*>(self)->path.take_report(gst_event_get_structure(event));
+        return GST_PAD_PROBE_OK;
+    };
+    gst_pad_add_probe(departures, GST_PAD_PROBE_TYPE_EVENT_UPSTREAM, look, this, nullptr);
 }
 
 // There is no retransmission SSRC: a lost packet is sent again as it was, which libsrtp refuses by default.
@@ -254,7 +267,7 @@ void Transport::look_after()
         std::lock_guard guard(receivers_lock);
         expects_packets |= !receivers.empty();
     }
-    follow_losses();
+    follow_path();
     const gint64 now = g_get_monotonic_time();
     if (!expects_packets && state == State::Connected)
         heard_at = now;
@@ -276,7 +289,7 @@ GstCaps* Transport::caps_of(guint payload_type) const
                                         "rtcp-fb-nack-pli", G_TYPE_BOOLEAN, true, nullptr);
     if (remote.feedback_extension) // makes the session send feedback for congestion control
         gst_caps_set_simple(caps, ("extmap-" + std::to_string(remote.feedback_extension)).c_str(), G_TYPE_STRING,
-                            "http://www.ietf.org/id/draft-holmer-rmcat-transport-wide-cc-extensions-01", nullptr);
+                            feedback_extension_uri, nullptr);
     return caps;
 }
 

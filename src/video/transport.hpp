@@ -1,6 +1,7 @@
 #pragma once
 #include "base/json.hpp"
 #include "video/frame.hpp"
+#include "video/path.hpp"
 #include "video/pipeline.hpp"
 
 #include <nice/agent.h>
@@ -34,6 +35,9 @@ struct SenderSettings {
     bool keeps_frame_rate = false; // rather than sharpness, when the bitrate is short
     bool gives_way = false; // to the others, when the path is narrow
 };
+
+inline constexpr char feedback_extension_uri[] =
+    "http://www.ietf.org/id/draft-holmer-rmcat-transport-wide-cc-extensions-01";
 
 // One bundled ICE and DTLS-SRTP transport with its RTP session. It knows no session descriptions and no transceivers:
 // pictures go in by SSRC and are encoded here; encoded pictures and decoded sound come out by SSRC.
@@ -96,7 +100,7 @@ private:
     void on_certificate();
     void become(State next, std::string why = "");
     void look_after();
-    void follow_losses();
+    void follow_path();
 
     GstCaps* caps_of(guint payload_type) const;
     void add_sender(std::uint32_t ssrc, Sender& sender);
@@ -117,6 +121,7 @@ private:
 
     std::map<std::uint32_t, Sender> senders;
     std::atomic<int> sent = 0, missed = 0;
+    Path path;
     double share = 1; // of the allowed bitrates
 
     std::mutex receivers_lock; // they are made on the network's thread

@@ -7,20 +7,11 @@ import { join } from 'node:path';
 import { until } from './driver.mjs';
 import { line } from './standin.mjs';
 
-/** Runs in Chromium. It answers each offer, shows what comes, and sends a green picture in the section it is told. */
-async function look() {
+/** Runs in Chromium. It shows what comes, and does what it is told. */
+async function look(paint, width, height) {
   const post = (path, body) => fetch(path, { method: 'POST', body: JSON.stringify(body) });
   const peer = new RTCPeerConnection();
   peer.onicecandidate = ({ candidate }) => candidate?.candidate && post('/candidate', candidate.candidate);
-  const canvas = document.body.appendChild(
-    Object.assign(document.createElement('canvas'), { width: 640, height: 360 }),
-  );
-  const painter = canvas.getContext('2d');
-  setInterval(() => {
-    painter.fillStyle = 'lime';
-    painter.fillRect(0, 0, 640, 360);
-  }, 33);
-  const track = canvas.captureStream(30).getVideoTracks()[0];
   const videos = {};
   peer.ontrack = ({ track: received, transceiver }) => {
     if (received.kind !== 'video') return;
@@ -28,7 +19,7 @@ async function look() {
     video.srcObject = new MediaStream([received]);
     videos[transceiver.mid] = document.body.appendChild(video);
   };
-  setInterval(() => {
+  setInterval(async () => {
     const seen = Object.entries(videos).map(([mid, video]) => {
       const canvas = Object.assign(document.createElement('canvas'), {
         width: video.videoWidth,
@@ -46,22 +37,61 @@ async function look() {
       const points = Array.from({ length: 100 }, (_, i) => at((i % 10) / 10 + 0.05, Math.floor(i / 10) / 10 + 0.05));
       return [mid, { size: [canvas.width, canvas.height], frames, delay, points }];
     });
-    post('/seen', { state: peer.connectionState, videos: Object.fromEntries(seen) });
+    const facts = await peer.getStats();
+    const sent = [...facts.values()].find(({ type, kind }) => type === 'outbound-rtp' && kind === 'video');
+    post('/seen', { videos: Object.fromEntries(seen), sends: facts.get(sent?.codecId)?.mimeType });
   }, 250);
+
+  const describe = async () => {
+    await peer.setLocalDescription();
+    await post('/description', peer.localDescription);
+  };
+  const picture = () => {
+    const canvas = document.body.appendChild(Object.assign(document.createElement('canvas'), { width, height }));
+    const painter = canvas.getContext('2d');
+    setInterval(() => paint(painter), 33);
+    return canvas.captureStream(30).getVideoTracks()[0];
+  };
+  const tone = () => {
+    const context = new AudioContext();
+    const sound = context.createMediaStreamDestination();
+    const oscillator = new OscillatorNode(context, { frequency: 1000 });
+    oscillator.connect(sound);
+    oscillator.start();
+    return sound.stream.getAudioTracks()[0];
+  };
+  const orders = {
+    candidate: (candidate) => peer.addIceCandidate({ candidate, sdpMLineIndex: 0 }),
+    answer: (sdp) => peer.setRemoteDescription({ type: 'answer', sdp }),
+    async offer(sdp) {
+      await peer.setRemoteDescription({ type: 'offer', sdp });
+      await describe();
+    },
+    async send(sections) {
+      for (const transceiver of peer.getTransceivers().filter(({ mid }) => sections.includes(mid))) {
+        transceiver.direction = 'sendonly';
+        await transceiver.sender.replaceTrack(transceiver.receiver.track.kind === 'video' ? picture() : tone());
+      }
+      await describe();
+    },
+    async encode({ section, codec }) {
+      const { sender } = peer.getTransceivers().find(({ mid }) => mid === section);
+      const parameters = sender.getParameters();
+      parameters.encodings[0].codec = parameters.codecs.find(({ mimeType }) => mimeType === codec);
+      await sender.setParameters(parameters);
+    },
+  };
   for (;;) {
-    const { offer, candidate, sendIn } = await (await fetch('/next')).json();
-    if (candidate) await peer.addIceCandidate({ candidate, sdpMLineIndex: 0 });
-    if (!offer) continue;
-    await peer.setRemoteDescription({ type: 'offer', sdp: offer });
-    const section = peer.getTransceivers().find(({ mid }) => mid === sendIn);
-    if (section) {
-      section.direction = 'sendonly';
-      await section.sender.replaceTrack(track);
+    for (const [name, details] of Object.entries(await (await fetch('/next')).json())) {
+      await orders[name](details).catch((error) => post('/failed', `${name}: ${error}`));
     }
-    await peer.setLocalDescription(await peer.createAnswer());
-    post('/answer', peer.localDescription.sdp);
   }
 }
+
+const allGreen = (painter) => {
+  painter.fillStyle = 'lime';
+  painter.fillRect(0, 0, painter.canvas.width, painter.canvas.height);
+};
 
 const unescape = (text) =>
   text.replace(/\\(.)/g, (_, letter) => ({ s: ' ', n: '\n', r: '\r', t: '\t', p: '|' })[letter] ?? letter);
@@ -79,56 +109,68 @@ export function startChromium(desk, address, flags = []) {
   return desk.spawn('chromium', [...usual, ...flags, address]);
 }
 
-/** Answers offers. */
 export class Chromium {
   seen = { videos: {} };
   orders = [];
-  ssrc = 0;
+  /** By section. */
+  ssrcs = {};
 
-  /** `answer` and `candidate` carry its words to the other side. */
-  static async start(test, desk, { answer, candidate }) {
-    const chromium = Object.assign(new Chromium(), { answer, candidate });
-    const web = createServer((request, response) => chromium.serve(request, response)).listen(0, '127.0.0.1');
+  /** `describe` and `candidate` carry its words to the other side. `paint` makes the picture that it can send. */
+  static async start(test, desk, { describe, candidate, paint = allGreen, size = [640, 360] }) {
+    const chromium = Object.assign(new Chromium(), { describe, candidate });
+    const page = `<!doctype html><body><script>(${look})(${paint}, ${size})</script>`;
+    const web = createServer((request, response) => chromium.serve(request, response, page)).listen(0, '127.0.0.1');
     await once(web, 'listening');
     test.after(() => {
       chromium.isOver = true;
       web.close(); // answers nothing in Debian's Node
       web.closeAllConnections();
     });
-    startChromium(desk, `http://127.0.0.1:${web.address().port}/`);
+    chromium.process = startChromium(desk, `http://127.0.0.1:${web.address().port}/`);
     return chromium;
   }
 
-  /** In place of the stand-in server's own video side. */
-  static async behind(test, desk, server) {
+  /** In place of the stand-in server's own video side; `network` may lie in between. */
+  static async behind(test, desk, server, { network, ...how } = {}) {
     await server.order('relayVideo');
+    const through = (side, candidate) => (network ? network.candidateOf(side, candidate) : candidate);
     const chromium = await Chromium.start(test, desk, {
-      answer: (sdp) => server.say(line('notifyrtcsessiondescription', { mode: 'answer', sdp })),
-      candidate: (candidate) => server.say(line('notifyrtcicecandidate', { media_line: 0, candidate })),
+      ...how,
+      describe: ({ type, sdp }) => server.say(line('notifyrtcsessiondescription', { mode: type, sdp })),
+      async candidate(text) {
+        const candidate = through('chromium', text);
+        if (candidate) await server.say(line('notifyrtcicecandidate', { media_line: 0, candidate }));
+      },
     });
-    void chromium.relay(server);
+    void chromium.relay(server, (candidate) => through('program', candidate));
     return chromium;
   }
 
   /** Passes on what the client says. */
-  async relay(server) {
+  async relay(server, through) {
     for (let read = 0; !this.isOver;) {
       const lines = await server.heard().catch(() => []);
       for (const said of lines.slice(read)) {
         const value = (name) => unescape(new RegExp(` ${name}=(\\S+)`).exec(said)?.[1] ?? '');
-        if (said.startsWith('rtcsessiondescribe')) this.orders.push({ offer: value('sdp'), sendIn: '10' });
-        if (said.startsWith('rtcicecandidate') && value('candidate'))
-          this.orders.push({ candidate: value('candidate') });
+        if (said.startsWith('rtcsessiondescribe')) this.orders.push({ [value('mode')]: value('sdp') });
+        const candidate = said.startsWith('rtcicecandidate') && through(value('candidate'));
+        if (candidate) this.orders.push({ candidate });
       }
       read = lines.length;
       await new Promise((done) => setTimeout(done, 50));
     }
   }
 
-  async serve(request, response) {
+  /** Sends its picture or a tone of 1000 Hz in each of these sections, by an offer of its own. Answers their SSRCs. */
+  async send(...sections) {
+    this.orders.push({ send: sections });
+    return until(() => sections.every((mid) => this.ssrcs[mid]) && sections.map((mid) => this.ssrcs[mid]), 'its offer');
+  }
+
+  async serve(request, response, page) {
     if (request.url === '/') {
       response.setHeader('Content-Type', 'text/html');
-      return response.end(`<!doctype html><body><script>(${look})()</script>`);
+      return response.end(page);
     }
     if (request.url === '/next') {
       await until(() => this.orders.length > 0 || this.isOver, 'a word from the program', 600_000).catch(() => {});
@@ -140,10 +182,12 @@ export class Chromium {
     const body = JSON.parse(text);
     response.end();
     if (request.url === '/seen') this.seen = body;
+    if (request.url === '/failed') console.error(`Chromium: ${body}`);
     if (request.url === '/candidate') await this.candidate(body);
-    if (request.url === '/answer') {
-      this.ssrc = Number(/a=mid:10[^]*?a=ssrc:(\d+)/.exec(body)?.[1]);
-      await this.answer(body);
+    if (request.url === '/description') {
+      for (const [section, mid] of body.sdp.matchAll(/a=mid:(\d+)(?:(?!\nm=)[^])*/g))
+        this.ssrcs[mid] = Number(/a=ssrc:(\d+)/.exec(section)?.[1] ?? 0);
+      await this.describe(body);
     }
   }
 }

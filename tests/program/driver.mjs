@@ -56,6 +56,7 @@ export class Desk {
     GIO_USE_VFS: 'local',
     GSETTINGS_BACKEND: 'memory',
     GTK_USE_PORTAL: '0',
+    GST_REGISTRY: join(build, 'gstreamer-registry'), // or every program would look through all plugins
     ASAN_OPTIONS: 'detect_leaks=0',
   };
 
@@ -235,8 +236,9 @@ export class Program {
     }, `${selector} ${text} to take a ${path}`);
   }
 
+  /** Waits until the element can be pressed. */
   click(selector, text = '') {
-    return this.onElement(selector, text, 'click', {});
+    return this.onElement(`:is(${selector}):not(:disabled)`, text, 'click', {});
   }
 
   type(selector, text, having = '') {

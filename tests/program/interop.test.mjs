@@ -1,58 +1,82 @@
 import { test } from 'node:test';
 import { Chromium } from './chromium.mjs';
 import { deskFor, stepsOf, until } from './driver.mjs';
+import { Network } from './network.mjs';
 import { line, standInFor } from './standin.mjs';
 import { User } from './user.mjs';
 
-const SCREEN_SECTION = '9';
+const [CAMERA, SCREEN, FIRST_FREE] = ['8', '9', '10'];
 const isBlue = ([red, green, blue]) => blue > 180 && red < 90 && green < 90;
 
-test('another peer connection sees what the program shares, and is seen', async (t) => {
-  const [server, desk, elsewhere] = await Promise.all([standInFor(t), deskFor(t), deskFor(t)]);
-  const chromium = await Chromium.behind(t, elsewhere, server);
-  const ann = await User.start(desk, 'Ann');
-  const step = stepsOf(t, desk, elsewhere);
+/** What somebody's tile shows in its middle. */
+const colourOf = (name) => {
+  const tile = [...document.querySelectorAll('.video-tile')].find((it) => it.innerText.includes(name));
+  const video = tile?.querySelector('video');
+  if (!video?.videoWidth) return null;
+  const context = Object.assign(document.createElement('canvas'), { width: 10, height: 10 }).getContext('2d');
+  context.drawImage(video, 0, 0, 10, 10);
+  return [...context.getImageData(5, 5, 1, 1).data.slice(0, 3)];
+};
 
-  await step('the shared screen arrives', async () => {
+test('another peer connection sees what the program shares, and is seen and heard', async (t) => {
+  const [server, desk, elsewhere] = await Promise.all([standInFor(t), deskFor(t), deskFor(t)]);
+  const network = await Network.between(t, 'program', 'chromium');
+  network.lost = 0.05;
+  const chromium = await Chromium.behind(t, elsewhere, server, { network });
+  const ann = await User.start(desk, 'Ann', { env: { ORVANE_YORN_MOCK_CAPTURE: '1' } });
+  const step = stepsOf(t, desk, elsewhere);
+  const movesOn = async (section) => {
+    const before = chromium.seen.videos[section].frames;
+    await until(() => chromium.seen.videos[section].frames > before + 20, 'a picture that moves on');
+  };
+
+  await step('the shared screen arrives, although packets get lost', async () => {
     await ann.connect(server);
     await ann.program.run(() => {
-      const style = 'position: fixed; inset: 0; background: blue; z-index: 9999; pointer-events: none; opacity: 1';
+      const style = 'position: fixed; inset: 60px 0; background: blue; z-index: 9999; pointer-events: none';
       document.body.append(Object.assign(document.createElement('div'), { id: 'blue', style }));
     });
-    await ann.program.run(() =>
-      [...document.querySelectorAll('.toolbar button')].find((it) => it.ariaLabel === 'Broadcast your screen').click(),
-    );
-    await ann.program.waitFor(() => {
-      const button = document.querySelector('.modal [type=submit]');
-      return button && !button.disabled && (button.click(), true);
-    });
-    const screen = () => chromium.seen.videos[SCREEN_SECTION];
-    await until(() => screen()?.points.filter(isBlue).length > 40, 'a blue screen in Chromium');
-    const before = screen().frames;
-    await until(() => screen().frames > before + 20, 'a picture that moves on');
+    await ann.program.click('.toolbar button', 'Broadcast your screen');
+    await ann.program.click('.modal [type=submit]');
+    await until(() => chromium.seen.videos[SCREEN]?.points.filter(isBlue).length > 40, 'a blue screen in Chromium');
+    await movesOn(SCREEN);
     await ann.program.run(() => document.querySelector('#blue').remove());
   });
 
-  await step('a picture from there shows here', async () => {
+  await step('a picture and a sound that are offered later come here', async () => {
     const kim = await server.addPerson('Kim');
+    const [picture, sound] = await chromium.send(FIRST_FREE, '1');
     await server.say(line('notifybroadcastvideo', { bid: 7, bt: 1, sclid: kim }));
-    await server.say(line('notifyrtcstreamassignment', { streamid: chromium.ssrc, sclid: kim, media: 3 }));
-    await ann.program.sees('Kim', '.video-tile');
-    await ann.program.run(() =>
-      [...document.querySelectorAll('.video-tile')]
-        .find((it) => it.innerText.includes('Kim'))
-        .querySelector('button')
-        .click(),
-    );
-    await ann.program.waitFor(() => {
-      const tile = [...document.querySelectorAll('.video-tile')].find((it) => it.innerText.includes('Kim'));
-      const video = tile.querySelector('video');
-      if (!video?.videoWidth) return false;
-      const canvas = Object.assign(document.createElement('canvas'), { width: 10, height: 10 });
-      const context = canvas.getContext('2d');
-      context.drawImage(video, 0, 0, 10, 10);
-      const [red, green, blue] = context.getImageData(5, 5, 1, 1).data;
+    await server.say(line('notifyrtcstreamassignment', { streamid: picture, sclid: kim, media: 3 }));
+    await server.say(line('notifyrtcstreamassignment', { streamid: sound, sclid: kim, media: 4 }));
+    await ann.program.click('.video-tile button', 'Watch');
+    await until(async () => {
+      const [red, green, blue] = await ann.program.run(colourOf, 'Kim');
       return green > 180 && red < 90 && blue < 90;
-    });
+    }, 'a green picture');
+    await ann.card.hearsTone(1000);
+    await movesOn(SCREEN);
+  });
+
+  await step('so does a picture in another codec', async () => {
+    const frames = () =>
+      ann.program.run(() => document.querySelector('.video-tile video').getVideoPlaybackQuality().totalVideoFrames);
+    chromium.orders.push({ encode: { section: FIRST_FREE, codec: 'video/H264' } });
+    await until(() => chromium.seen.sends === 'video/H264', 'H.264 from Chromium');
+    const before = await frames();
+    await until(async () => (await frames()) > before + 20, 'a picture that moves on');
+  });
+
+  await step('the broadcast goes on in another channel', async () => {
+    await server.addChannel('Quiet');
+    await ann.join('Quiet');
+    await until(async () => (await server.heard()).filter((it) => /^broadcastvideo .*ssrc=[1-9]/.test(it)).length > 1);
+    await movesOn(SCREEN);
+  });
+
+  await step('the camera arrives too', async () => {
+    await ann.program.click('.toolbar button', 'Broadcast your camera');
+    await ann.program.click('.modal [type=submit]');
+    await until(() => chromium.seen.videos[CAMERA], 'the camera');
   });
 });

@@ -7,6 +7,10 @@ add_executable(yorn-panel program/panel.cpp)
 target_link_libraries(yorn-panel PRIVATE PkgConfig::GIO)
 add_dependencies(yorn-driven yorn-panel)
 
+add_executable(yorn-portal program/portal.cpp)
+target_link_libraries(yorn-portal PRIVATE PkgConfig::GIO)
+add_dependencies(yorn-driven yorn-portal)
+
 # Also loaded by the web view's processes, which have no sanitizer.
 add_library(yorn-full-disk MODULE ${CMAKE_CURRENT_LIST_DIR}/full_disk.cpp)
 target_compile_options(yorn-full-disk PRIVATE -fno-sanitize=all)

@@ -1,16 +1,65 @@
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
-import { Desk, Program, until } from './driver.mjs';
+import { build, Desk, Program, stepsOf, until } from './driver.mjs';
+import { standInFor } from './standin.mjs';
 
-test('the program starts under Wayland, without an X server', async (t) => {
-  const desk = await Desk.withoutScreen();
+const SCREEN = 'videotestsrc is-live=true pattern=blue ! video/x-raw,format=BGRx,width=640,height=360,framerate=15/1';
+const PROVIDED = 'pipewiresink mode=provide stream-properties=p,media.class=Video/Source,node.name=screen';
+
+/** The user will choose this PipeWire node in the desktop's picker, or cancel it. */
+async function chooses(desk, node = 0) {
+  const portal = desk.spawn(join(build, 'yorn-portal'), [String(node)]);
+  await desk.firstLine(portal);
+  return portal;
+}
+
+test('the program under Wayland, without an X server', async (t) => {
+  const [server, desk] = await Promise.all([standInFor(t), Desk.withoutScreen()]);
   t.after(() => desk.stop());
   desk.spawn('weston', ['--backend=headless-backend.so', '--use-pixman', '--socket=wayland-test', '--idle-time=0']);
   await until(() => existsSync(join(desk.home, 'wayland-test')), 'the compositor');
   const program = await Program.start(desk, { env: { WAYLAND_DISPLAY: 'wayland-test' } });
-  await program.invoke('app:open-settings-window');
-  await program.window('settings');
-  await program.click('button', 'Playback');
-  await program.sees('Playback device');
+  const step = stepsOf(t);
+  const share = async () => {
+    await program.click('.toolbar button', 'Broadcast your screen');
+    await program.sees('Your desktop will ask', '.modal');
+    await program.click('.modal [type=submit]');
+  };
+
+  await step('windows open', async () => {
+    await program.invoke('app:open-settings-window');
+    await program.window('settings');
+    await program.click('button', 'Playback');
+    await program.sees('Playback device');
+    await program.window('');
+  });
+
+  await step("nothing is shared when the desktop's picker is cancelled", async () => {
+    await program.invoke('connection:connect', { address: server.address, nickname: 'Ann' });
+    const portal = await chooses(desk);
+    await share();
+    await program.find('.toolbar button:enabled', 'Broadcast your screen');
+    desk.end(portal);
+  });
+
+  await step('what was chosen there is shared', async () => {
+    desk.spawn('pipewire');
+    desk.spawn('wireplumber');
+    await until(() => existsSync(join(desk.home, 'pipewire-0')), 'PipeWire');
+    desk.spawn('gst-launch-1.0', `${SCREEN} ! ${PROVIDED}`.split(' '));
+    const nodes = () => JSON.parse(desk.run('pw-dump')).filter(({ info }) => info?.props?.['node.name'] === 'screen');
+    const [{ id }] = await until(() => nodes()[0] && nodes(), 'the screen');
+    await chooses(desk, id);
+    await share();
+    await program.waitFor(() => {
+      const video = document.querySelector('.video-tile video');
+      if (!video?.videoWidth) return false;
+      const context = Object.assign(document.createElement('canvas'), { width: 9, height: 9 }).getContext('2d');
+      context.drawImage(video, 0, 0, 9, 9);
+      const [red, green, blue] = context.getImageData(4, 4, 1, 1).data;
+      return blue > 180 && red < 90 && green < 90;
+    });
+    await program.click('.toolbar button', 'Stop your screen');
+  });
 });

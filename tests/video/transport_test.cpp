@@ -14,6 +14,15 @@ using namespace orvane_yorn::video;
 
 namespace {
 
+bool until(ThreadLoop& loop, const std::function<bool()>& holds, std::chrono::seconds patience = 15s)
+{
+    const auto end = std::chrono::steady_clock::now() + patience;
+    while (!holds() && std::chrono::steady_clock::now() < end)
+        if (!loop.poll())
+            std::this_thread::sleep_for(2ms);
+    return holds();
+}
+
 // Two transports on loopback that hear each other's candidates.
 struct Pair {
     struct End {
@@ -57,11 +66,7 @@ struct Pair {
 
     bool until(const std::function<bool()>& holds, std::chrono::seconds patience = 15s)
     {
-        const auto end = std::chrono::steady_clock::now() + patience;
-        while (!holds() && std::chrono::steady_clock::now() < end)
-            if (!loop.poll())
-                std::this_thread::sleep_for(2ms);
-        return holds();
+        return ::until(loop, holds, patience);
     }
 
     ThreadLoop loop;
@@ -115,4 +120,33 @@ TEST(Transport, gives_nothing_to_a_side_with_another_certificate)
     pair.caller.transport->set_sender(7, {.payload_type = 120});
     pair.until([&] { return send_picture(*pair.caller.transport, 7), false; }, 1s);
     EXPECT_TRUE(pair.callee.frames.empty());
+}
+
+TEST(Transport, asks_a_server_for_its_address_as_others_see_it)
+{
+    gst_init(nullptr, nullptr);
+    Ref<GSocket> server(g_socket_new(G_SOCKET_FAMILY_IPV4, G_SOCKET_TYPE_DATAGRAM, G_SOCKET_PROTOCOL_UDP, nullptr));
+    Ref<GSocketAddress> any(g_inet_socket_address_new_from_string("127.0.0.1", 0));
+    ASSERT_TRUE(g_socket_bind(server, any, false, nullptr));
+    g_socket_set_blocking(server, false);
+    Ref<GSocketAddress> address(g_socket_get_local_address(server, nullptr));
+
+    ThreadLoop loop;
+    std::string candidates;
+    Transport transport({.stun_address = "127.0.0.1",
+                         .stun_port = g_inet_socket_address_get_port(G_INET_SOCKET_ADDRESS(address.get())),
+                         .only_address = "127.0.0.1"},
+                        {.on_candidate = [&](const std::string& line) { candidates += line + "\n"; }});
+    transport.gather(true);
+    EXPECT_TRUE(until(loop, [&] {
+        char request[600];
+        g_autoptr(GSocketAddress) sender = nullptr;
+        if (g_socket_receive_from(server, &sender, request, sizeof request, nullptr, nullptr) >= 20) {
+            // A binding response: 203.0.113.9:5000, hidden behind the magic number.
+            std::string answer("\x01\x01\0\x0c", 4);
+            answer.append(request + 4, 16).append("\0\x20\0\x08\0\x01\x32\x9a\xea\x12\xd5\x4b", 12);
+            g_socket_send_to(server, sender, answer.data(), answer.size(), nullptr, nullptr);
+        }
+        return candidates.contains(" 203.0.113.9 5000 typ srflx");
+    })) << candidates;
 }

@@ -96,7 +96,9 @@ class Painter {
     const began = performance.now();
     const [width, height] = [this.video.videoWidth || 640, this.video.videoHeight || 480];
     if (width >= 2 && height >= 2 && this.video.readyState >= 2) this.paintFrame(width, height);
-    this.again(Math.max(4, 1000 / FRAME_RATE - (performance.now() - began)), () => this.paint());
+    // On a slow machine fewer pictures come, and the page still answers.
+    const spent = performance.now() - began;
+    this.again(Math.max(4, 1000 / FRAME_RATE - spent, spent), () => this.paint());
   }
 
   private paintFrame(width: number, height: number): void {
@@ -161,7 +163,11 @@ class Painter {
       console.warn('[backgroundBlur]', error);
     }
     if (this.slow >= MOST_SLOW) this.useEllipse();
-    else this.again(Math.max(16, SEGMENT_MS - (performance.now() - began)), () => this.segment(model));
+    else {
+      // At most a third of the time, or the page would stall; until then the mask stays.
+      const spent = performance.now() - began;
+      this.again(Math.max(16, SEGMENT_MS - spent, 2 * spent), () => this.segment(model));
+    }
   }
 
   private takeMask(confidence: Float32Array, width: number, height: number): void {

@@ -4,13 +4,17 @@ import landscapeModel from '@mediapipe/selfie_segmentation/selfie_segmentation_l
 import { ImageSegmenter } from '@mediapipe/tasks-vision';
 import wasmLoaderPath from '@mediapipe/tasks-vision/vision_wasm_internal.js?url';
 import wasmBinaryPath from '@mediapipe/tasks-vision/vision_wasm_internal.wasm?url';
+import { orvaneInvoke } from '../../bridge';
 import { withPictureNotes } from './model';
 
 /** Null when this machine can't run it. */
 export async function loadSegmenter(): Promise<ImageSegmenter | null> {
+  const { hasGraphicsCard } = await orvaneInvoke('media:get-setup');
+  // An imitated card takes three times as long as the processor itself.
+  const delegates = hasGraphicsCard ? (['GPU', 'CPU'] as const) : (['CPU', 'GPU'] as const);
   for (const address of [landscapeModel, model]) {
     const modelAssetBuffer = withPictureNotes(await (await fetch(address)).arrayBuffer());
-    for (const delegate of ['GPU', 'CPU'] as const) {
+    for (const delegate of delegates) {
       try {
         return await ImageSegmenter.createFromOptions(
           { wasmLoaderPath, wasmBinaryPath },

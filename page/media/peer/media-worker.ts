@@ -22,7 +22,6 @@ const READ_STEP = 1 << 20;
 const senders = new Map<number, Sender>();
 const receivers = new Map<number, Receiver>();
 const writers = new Map<string, WritableStreamDefaultWriter<VideoFrame>>();
-const speakers = new Map<string, MessagePort>();
 const waiting: Order[] = [];
 let socket: WebSocket | undefined;
 let codecs: Record<number, string> = {};
@@ -105,10 +104,7 @@ class Receiver {
   take(head: Head, data: ArrayBuffer): void {
     const name = codecs[head.payloadType];
     // In pieces of stereo, decoded below: the web view leaks what a page copies out of its own decoder.
-    if (name === 'OPUS') {
-      const piece = new Float32Array(data, HEAD_SIZE);
-      return speakers.get(this.mid)?.postMessage(piece, [data]);
-    }
+    if (name === 'OPUS') return tell({ mid: this.mid, sound: new Float32Array(data, HEAD_SIZE) }, [data]);
     const codec = DECODERS[name];
     if (!codec) return;
     const body = new Uint8Array(data, HEAD_SIZE);
@@ -218,7 +214,6 @@ self.onmessage = ({ data }: MessageEvent<ToWorker>) => {
   if ('open' in data) open(data.open);
   if ('order' in data) order(data.order);
   if ('codecs' in data) codecs = data.codecs;
-  if ('speaker' in data) speakers.set(data.mid, data.speaker);
   if ('receive' in data) receive(data.receive, data.mid, data.kind === 'video');
   if ('drop' in data) {
     receivers.get(data.drop)?.close();

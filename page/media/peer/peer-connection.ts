@@ -1,6 +1,7 @@
 // In place of RTCPeerConnection, which this web view lacks: as much of it as the program uses. Descriptions are plain
 // data here; the transport in the program's video thread learns credentials, fingerprint, role and codecs once.
 import { type Deferred, deferred } from '../../lib/deferred';
+import { applySink, type SinkPlayer } from '../../services/audio/output-routing';
 import {
   type Credentials,
   type Direction,
@@ -16,7 +17,7 @@ import {
 } from './description';
 import { openRoad } from './road';
 import { captureOf } from './screen-capture';
-import soundWorklet from './sound-worklet.js?url&no-inline';
+import { RATE, SoundPlayer } from './sound-player';
 import type { FromWorker } from './worker-messages';
 import { type MediaWorker, startWorker } from './workers';
 
@@ -37,6 +38,7 @@ export interface Transceiver {
   sent: MediaStreamTrack | null;
   limits: SendLimits;
   received: MediaStreamTrack | null;
+  player: SoundPlayer | null;
   /** What the other side sends; 0 for nothing. */
   remoteSsrc: number;
   remote?: RemoteSection;
@@ -48,8 +50,10 @@ export interface PeerEvents {
   /** "" after the last one. */
   onCandidate(candidate: string): void;
   onState(state: ConnectionState, why: string): void;
-  /** A stream has begun, or another one has taken its place. */
+  /** A picture has begun, or another one has taken its place. */
   onTrack(transceiver: Transceiver, track: MediaStreamTrack): void;
+  /** The same of a sound. */
+  onSound(): void;
 }
 
 const randomSsrc = () => (crypto.getRandomValues(new Uint32Array(1))[0] >>> 1) + 1;
@@ -71,7 +75,9 @@ export class PeerConnection {
   private version = 0;
   private isGathering = false;
   private isDescribed = false;
-  private sound?: Promise<AudioContext>;
+  /** Who begins the encryption is settled with the first description. */
+  private role: 'active' | 'passive' = 'active';
+  private sound?: AudioContext;
 
   constructor(
     private events: PeerEvents,
@@ -91,6 +97,7 @@ export class PeerConnection {
       sent: null,
       limits: {},
       received: null,
+      player: null,
       remoteSsrc: 0,
     };
     this.transceivers.push(transceiver);
@@ -144,8 +151,7 @@ export class PeerConnection {
     this.signalingState = 'stable';
     this.applySending();
     this.gather(false);
-    const setup = this.remote!.setup === 'active' ? 'passive' : 'active';
-    return writeDescription({ sections, setup, version: ++this.version }, this.own);
+    return writeDescription({ sections, setup: this.role, version: ++this.version }, this.own);
   }
 
   addCandidate(candidate: string): void {
@@ -187,7 +193,7 @@ export class PeerConnection {
     this.opening.reject(new Error('Geschlossen')); // whoever still waits for it must not wait for ever
     this.worker?.close();
     for (const { received } of this.transceivers) received?.stop();
-    void this.sound?.then((context) => context.close());
+    void this.sound?.close();
   }
 
   private async open(connectionId?: string): Promise<void> {
@@ -202,8 +208,9 @@ export class PeerConnection {
     this.own = await this.opening.promise;
   }
 
-  private take({ output, mid, candidate, state, why = '' }: FromWorker): void {
+  private take({ output, mid, sound, candidate, state, why = '' }: FromWorker): void {
     if (this.connectionState === 'closed') return;
+    if (sound) this.transceivers.find((own) => own.mid === mid)?.player?.play(sound);
     if (output && mid) this.outputs.get(mid)?.resolve(output);
     if (candidate !== undefined) this.events.onCandidate(candidate);
     if (state === 'connected' || state === 'disconnected' || state === 'failed') this.become(state, why);
@@ -258,7 +265,8 @@ export class PeerConnection {
   }: RemoteDescription) {
     const codecs = Object.assign({}, ...sections.map((section) => section.codecs), OWN_CODECS);
     this.worker?.post({ codecs });
-    const dtlsClient = setup !== 'active';
+    this.role = setup === 'active' ? 'passive' : 'active';
+    const dtlsClient = this.role === 'active';
     this.worker?.order({
       start: { ufrag, password, fingerprintType, fingerprint, dtlsClient, feedbackExtension, codecs },
     });
@@ -270,10 +278,9 @@ export class PeerConnection {
     transceiver.remoteSsrc = ssrc;
     if (old) this.worker?.post({ drop: old });
     if (!ssrc) return;
-    const fresh = !this.outputs.has(mid!);
-    if (fresh) this.outputs.set(mid!, deferred());
     this.worker?.post({ receive: ssrc, mid: mid!, kind });
-    if (fresh && kind === 'audio') void this.makeSoundTrack(mid!);
+    if (kind === 'audio') return this.listen(transceiver);
+    if (!this.outputs.has(mid!)) this.outputs.set(mid!, deferred());
     void this.outputs.get(mid!)!.promise.then((track) => {
       if (this.connectionState === 'closed' || transceiver.remoteSsrc !== ssrc) return;
       transceiver.received = track;
@@ -281,13 +288,10 @@ export class PeerConnection {
     });
   }
 
-  private async makeSoundTrack(mid: string): Promise<void> {
+  private listen(transceiver: Transceiver): void {
     this.sound ??= openSound();
-    const context = await this.sound;
-    const node = new AudioWorkletNode(context, 'received-sound', { numberOfInputs: 0, outputChannelCount: [2] });
-    this.worker?.post({ mid, speaker: node.port }, [node.port]);
-    const { stream } = node.connect(context.createMediaStreamDestination()) as MediaStreamAudioDestinationNode;
-    this.outputs.get(mid)!.resolve(stream.getAudioTracks()[0]);
+    transceiver.player ??= new SoundPlayer(this.sound);
+    this.events.onSound();
   }
 
   private applySending(): void {
@@ -306,8 +310,8 @@ export class PeerConnection {
   }
 }
 
-async function openSound(): Promise<AudioContext> {
-  const context = new AudioContext({ sampleRate: 48000 });
-  await context.audioWorklet.addModule(soundWorklet);
+function openSound(): AudioContext {
+  const context = new AudioContext({ sampleRate: RATE });
+  void applySink(context as SinkPlayer);
   return context;
 }

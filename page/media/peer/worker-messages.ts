@@ -32,7 +32,6 @@ export type ToWorker =
   | { send: number; track: MediaStreamTrack | null }
   | { receive: number; mid: string; kind: Kind }
   | { drop: number }
-  | { speaker: MessagePort; mid: string }
   | { close: true };
 
 export interface FromWorker {
@@ -44,6 +43,8 @@ export interface FromWorker {
   /** The track that shows what comes for that section. */
   output?: MediaStreamTrack;
   mid?: string;
+  /** A piece of what is heard in that section. */
+  sound?: Float32Array;
 }
 
 export const PREVIEW = 'preview';

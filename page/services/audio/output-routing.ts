@@ -68,12 +68,17 @@ async function findSinkAnew(device?: DeviceSelection): Promise<string> {
   return sink;
 }
 
+/** A media element or an audio context. */
+export interface SinkPlayer {
+  setSinkId?(sink: string): Promise<void>;
+}
+
 /** A web view that can't choose outputs plays on the system's default. */
-export async function applySink(element: HTMLMediaElement, device?: DeviceSelection): Promise<void> {
-  if (!element.setSinkId) return;
+export async function applySink(player: SinkPlayer, device?: DeviceSelection): Promise<void> {
+  if (!player.setSinkId) return;
   const sink = readText(SINK_KEY) || (await findSink(device)) || (await findSinkAnew(device));
   try {
-    if (sink) await element.setSinkId(sink);
+    if (sink) await player.setSinkId(sink);
   } catch (error) {
     console.warn('[audio] setSinkId failed, clearing cached sink', error);
     forgetSink();

@@ -5,12 +5,8 @@
 
 namespace orvane_yorn::desktop {
 
-// Without a graphics card the web view would imitate one, which takes 66 MB more and stalls the pages for a quarter of
-// a second at times. The user's own choice in the environment holds.
-inline bool paints_directly()
+inline bool has_graphics_card()
 {
-    if (const char* disabled = g_getenv("WEBKIT_DISABLE_COMPOSITING_MODE"))
-        return std::string_view(disabled) != "0";
     static const bool has_card = [] {
         std::error_code ignored;
         for (const char* device : {"/dev/dri", "/dev/nvidiactl", "/dev/dxg"})
@@ -18,7 +14,16 @@ inline bool paints_directly()
                 return true;
         return false;
     }();
-    return !has_card;
+    return has_card;
+}
+
+// Without a graphics card the web view would imitate one, which takes 66 MB more and stalls the pages for a quarter of
+// a second at times. The user's own choice in the environment holds.
+inline bool paints_directly()
+{
+    if (const char* disabled = g_getenv("WEBKIT_DISABLE_COMPOSITING_MODE"))
+        return std::string_view(disabled) != "0";
+    return !has_graphics_card();
 }
 
 } // namespace orvane_yorn::desktop

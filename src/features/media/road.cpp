@@ -2,6 +2,7 @@
 
 #include "base/number.hpp"
 #include "base/text.hpp"
+#include "desktop/gtk/painting.hpp"
 #include "desktop/page_view.hpp"
 #include "features/app.hpp"
 #include "platform/build.hpp"
@@ -76,8 +77,10 @@ Task<Reply> get_setup(Ctx ctx, json)
     constexpr const char* ways[] = {"picker", "whole-screen", "none"};
     const video::CaptureWay way = co_await on(ctx.app->pool, [] { return video::find_capture_way(); });
     auto service = [&](const char* name) { return platform::service_address(ctx.app->setup.services, name); };
-    co_return json{
-        {"capture", ways[int(way)]}, {"player", service("videoPlayer")}, {"thumbnails", service("videoThumbnails")}};
+    co_return json{{"capture", ways[int(way)]},
+                   {"hasGraphicsCard", desktop::has_graphics_card()},
+                   {"player", service("videoPlayer")},
+                   {"thumbnails", service("videoThumbnails")}};
 }
 
 } // namespace orvane_yorn::features::media

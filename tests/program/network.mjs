@@ -1,0 +1,51 @@
+// A network between two peer connections that loses packets, and carries only so much.
+import { once } from 'node:events';
+import { createSocket } from 'node:dgram';
+import { isIPv4 } from 'node:net';
+
+export class Network {
+  /** A share of the packets. */
+  lost = 0;
+  bitsPerSecond = Infinity;
+  sides = {};
+
+  /** It stands between these two sides. */
+  static async between(test, ...names) {
+    const network = new Network();
+    for (const name of names) {
+      const door = createSocket('udp4').bind(0, '127.0.0.1');
+      await once(door, 'listening');
+      test.after(() => door.close());
+      network.sides[name] = { door, freeAt: 0 };
+    }
+    const [one, other] = Object.values(network.sides);
+    one.door.on('message', (packet) => network.carry(packet, other, one));
+    other.door.on('message', (packet) => network.carry(packet, one, other));
+    return network;
+  }
+
+  /** What the other side is told in place of this side's candidate; "" for one that this network doesn't reach. */
+  candidateOf(name, text) {
+    const words = text.split(' ');
+    if (!/^udp$/i.test(words[2]) || !isIPv4(words[4])) return '';
+    const side = this.sides[name];
+    side.place = [Number(words[5]), words[4]];
+    words.splice(4, 2, '127.0.0.1', side.door.address().port);
+    return words.join(' ');
+  }
+
+  /** What comes in at a side's door is for that side, and comes out of the sender's. */
+  carry(packet, sender, receiver) {
+    if (!receiver.place || Math.random() < this.lost) return;
+    const now = performance.now();
+    receiver.freeAt = Math.max(receiver.freeAt, now) + (packet.length * 8000) / this.bitsPerSecond;
+    const pass = () => sender.door.send(packet, ...receiver.place, () => {});
+    if (receiver.freeAt - now < 1) pass();
+    else setTimeout(pass, receiver.freeAt - now);
+  }
+
+  /** How long a packet to that side has to wait now for those before it, in milliseconds. */
+  waitTo(name) {
+    return Math.max(0, this.sides[name].freeAt - performance.now());
+  }
+}
