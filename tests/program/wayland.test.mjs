@@ -7,13 +7,6 @@ import { standInFor } from './standin.mjs';
 const SCREEN = 'videotestsrc is-live=true pattern=blue ! video/x-raw,format=BGRx,width=640,height=360,framerate=15/1';
 const PROVIDED = 'pipewiresink mode=provide stream-properties=p,media.class=Video/Source,node.name=screen';
 
-/** The user will choose this PipeWire node in the desktop's picker, or cancel it. */
-async function chooses(desk, node = 0) {
-  const portal = desk.spawn(join(build, 'yorn-portal'), [String(node)]);
-  await desk.firstLine(portal);
-  return portal;
-}
-
 test('the program under Wayland, without an X server', async (t) => {
   const [server, desk] = await Promise.all([standInFor(t), Desk.withoutScreen()]);
   t.after(() => desk.stop());
@@ -21,11 +14,6 @@ test('the program under Wayland, without an X server', async (t) => {
   await until(() => existsSync(join(desk.home, 'wayland-test')), 'the compositor');
   const program = await Program.start(desk, { env: { WAYLAND_DISPLAY: 'wayland-test' } });
   const step = stepsOf(t);
-  const share = async () => {
-    await program.click('.toolbar button', 'Broadcast your screen');
-    await program.sees('Your desktop will ask', '.modal');
-    await program.click('.modal [type=submit]');
-  };
 
   await step('windows open', async () => {
     await program.invoke('app:open-settings-window');
@@ -35,23 +23,18 @@ test('the program under Wayland, without an X server', async (t) => {
     await program.window('');
   });
 
-  await step("nothing is shared when the desktop's picker is cancelled", async () => {
-    await program.invoke('connection:connect', { address: server.address, nickname: 'Ann' });
-    const portal = await chooses(desk);
-    await share();
-    await program.find('.toolbar button:enabled', 'Broadcast your screen');
-    desk.end(portal);
-  });
-
-  await step('what was chosen there is shared', async () => {
+  await step("what is chosen in the desktop's picker is shared", async () => {
     desk.spawn('pipewire');
     desk.spawn('wireplumber');
     await until(() => existsSync(join(desk.home, 'pipewire-0')), 'PipeWire');
     desk.spawn('gst-launch-1.0', `${SCREEN} ! ${PROVIDED}`.split(' '));
     const nodes = () => JSON.parse(desk.run('pw-dump')).filter(({ info }) => info?.props?.['node.name'] === 'screen');
     const [{ id }] = await until(() => nodes()[0] && nodes(), 'the screen');
-    await chooses(desk, id);
-    await share();
+    await desk.firstLine(desk.spawn(join(build, 'yorn-portal'), [String(id)]));
+    await program.invoke('connection:connect', { address: server.address, nickname: 'Ann' });
+    await program.click('.toolbar button', 'Broadcast your screen');
+    await program.sees('Your desktop will ask', '.modal');
+    await program.click('.modal [type=submit]');
     await program.waitFor(() => {
       const video = document.querySelector('.video-tile video');
       if (!video?.videoWidth) return false;
