@@ -56,7 +56,11 @@ function Frame(props: FrameProps) {
       onClick={(event) => !onButton(event.target) && onSpotlight?.()}
       onDoubleClick={(event) => !onButton(event.target) && primary && toggle()}
     >
-      {primary ? <Picture stream={primary} mirrored={isOwn && !screen} /> : children}
+      {primary ? (
+        <Picture stream={primary} mirrored={isOwn && !screen} waiting={<div className="video-waiting">{children}</div>} />
+      ) : (
+        children
+      )}
       {screen && camera && <Picture className="video-over" stream={camera} mirrored={isOwn} />}
       <figcaption>
         <span className="video-name">
