@@ -72,7 +72,7 @@ test('a guest becomes an administrator and runs the server', async (t) => {
     await program.type('.modal input', 'shouts');
     await program.click('.modal [type=submit]');
     await program.waitFor(() => ![...document.querySelectorAll('.tree-label')].some((it) => it.innerText === 'Tomek'));
-    await ann.readsInLog('„Tomek“ gebannt');
+    await ann.readsInLog('“Tomek” banned');
   });
 
   await step('she lifts the ban, and he can come back', async () => {

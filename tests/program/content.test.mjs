@@ -105,14 +105,14 @@ test('the program looks and sounds like its user', async (context) => {
     zipOf(desk.home, 'Gongs', { 'settings.ini': settings, 'gong.wav': tone(1500) });
     card.forget();
     await program.click('button', 'Import TS3 / ZIP…');
-    await windowTitled(desk, 'Soundpack importieren (TS3 / Orvane 2)');
+    await windowTitled(desk, 'Import a sound pack (TS3 / Orvane 2)');
     desk.run('xdotool', 'key', 'ctrl+l');
     desk.run('xdotool', 'type', '--delay', '20', join(desk.home, 'Gongs.zip'));
     // The first one may only close the dialog's list of suggestions.
     await until(async () => {
       desk.run('xdotool', 'key', 'Return');
       await sleep(300);
-      return !desk.run('wmctrl', '-l').includes('Soundpack importieren');
+      return !desk.run('wmctrl', '-l').includes('Import a sound pack');
     }, 'the dialog to go');
     await card.hearsTone(1500);
     await program.sees('Gongs (imported)', '.settings-page');
