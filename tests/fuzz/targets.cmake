@@ -3,7 +3,8 @@ if(YORN_FLAVOUR STREQUAL check)
   file(GLOB tried CONFIGURE_DEPENDS ${CMAKE_SOURCE_DIR}/src/protocol/*.cpp ${CMAKE_SOURCE_DIR}/src/qlz/*.cpp
     ${CMAKE_SOURCE_DIR}/src/codec/*.cpp ${CMAKE_SOURCE_DIR}/src/base/text.cpp
     ${CMAKE_SOURCE_DIR}/src/features/plugins/http_request.cpp ${CMAKE_SOURCE_DIR}/src/features/plugins/paths.cpp
-    ${CMAKE_SOURCE_DIR}/src/platform/archive.cpp ${CMAKE_SOURCE_DIR}/src/features/content/mapping.cpp
+    ${CMAKE_SOURCE_DIR}/src/platform/archive.cpp ${CMAKE_SOURCE_DIR}/src/platform/paths.cpp
+    ${CMAKE_SOURCE_DIR}/src/features/content/mapping.cpp
     ${CMAKE_SOURCE_DIR}/src/features/content/link_preview.cpp)
   add_library(yorn-fuzzed STATIC ${tried})
   target_compile_options(yorn-fuzzed PUBLIC -O1 -fsanitize=fuzzer-no-link)
