@@ -129,8 +129,8 @@ test('plugins run beside the page', async (t) => {
     writeFileSync(`${folder}/manifest.json`, JSON.stringify(manifest));
     writeFileSync(`${folder}/main.js`, "import fs from 'fs';\nimport { a } from './lib/a.js';");
     const reasons = [
-      ["import net from 'node:net';", /"node:net" ist .* nicht verfügbar/],
-      ["import './b.js';", /"lib\/b.js" ist .* nicht verfügbar/],
+      ["import net from 'node:net';", /no module "node:net"/],
+      ["import './b.js';", /no module "lib\/b.js"/],
       ['export const a = ;', /Unexpected token/],
     ];
     for (const [code, reason] of reasons) {
