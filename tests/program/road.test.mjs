@@ -66,7 +66,7 @@ test('two people meet on a server', async (t) => {
   await step('he goes into a room with a password, where only her whisper reaches him', async () => {
     await bob.join('Back room');
     await bob.answers('barley');
-    await bob.program.sees('Channel-Passwort ist falsch', '.modal');
+    await bob.program.sees('Wrong channel password', '.modal');
     await bob.program.onElement('.modal input', '', 'clear', {});
     await bob.answers('sesame');
     await bothSee('Lobby', 'Ann', 'Back room', 'Bob');
