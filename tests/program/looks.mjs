@@ -16,7 +16,9 @@ const AREAS = readdirSync(join(root, 'page/i18n/catalogs/en')).map((file) => fil
  */
 function flaws(areas) {
   const scope = document.querySelector('.modal') ?? document.body;
-  const nameOf = (it) => it.ariaLabel || it.labels?.[0]?.textContent || (it.matches('button') && it.textContent);
+  // Not by `labels`: the web view aborts now and then when it frees such a list.
+  const labelOf = (it) => it.closest('label') ?? (it.id && document.querySelector(`label[for="${CSS.escape(it.id)}"]`));
+  const nameOf = (it) => it.ariaLabel || labelOf(it)?.textContent || (it.matches('button') && it.textContent);
   const scrollsSideways = (it) => getComputedStyle(it).overflowX === 'auto' && it.scrollWidth > it.clientWidth + 1;
   const isSound = (word) => word === 'whisper.received';
   const isKey = (word) => /^\w+(\.[\w-]+)+$/.test(word) && areas.includes(word.split('.')[0]) && !isSound(word);
