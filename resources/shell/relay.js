@@ -39,9 +39,14 @@ if (location.pathname === '/index.html') {
     await restAfter(handedOut);
   }
 
+  const tell = (kind) => webkit.messageHandlers.yorn.postMessage(`${kind}\t\t\t`);
+
+  // It gives the shell no promise: a window that closes while one is open would never be freed.
   let earlier = Promise.resolve();
-  globalThis.deliver = (batch) => (earlier = earlier.then(() => handOver(batch)));
+  globalThis.deliver = (batch) => {
+    earlier = earlier.then(() => handOver(batch)).finally(() => tell('taken'));
+  };
 
   addEventListener('yorn:to-shell', (event) => webkit.messageHandlers.yorn.postMessage(String(event.detail)));
-  webkit.messageHandlers.yorn.postMessage('hello\t\t\t');
+  tell('hello');
 }

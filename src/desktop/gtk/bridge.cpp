@@ -66,6 +66,14 @@ void Bridge::receive(std::string_view text)
     } else if (kind == "hello") {
         channels.clear();
         writer = {};
+        for (Job& taken : std::exchange(sent, {})) // the document before will answer no more
+            taken();
+    } else if (kind == "taken") {
+        if (!sent.empty()) {
+            Job next = std::move(sent.front());
+            sent.pop_front();
+            next();
+        }
     } else if (kind == "listen") {
         channels.insert(name);
     } else if (kind == "unlisten") {
@@ -111,10 +119,9 @@ Later<bool> Bridge::send_waiting()
     g_variant_builder_add(&builder, "{sv}", "batch", g_variant_new_string(writer.write(letters).c_str()));
     g_autoptr(GVariant) arguments = g_variant_ref_sink(g_variant_builder_end(&builder));
     Later<bool> taken;
-    auto finish = [](GObject*, GAsyncResult*, gpointer job) { (*std::unique_ptr<Job>(static_cast<Job*>(job)))(); };
-    webkit_web_view_call_async_javascript_function(view, "await globalThis.deliver?.(batch)", -1, arguments, world,
-                                                   nullptr, nullptr, finish,
-                                                   new Job([give = taken.giver(), held] { give(true); }));
+    sent.push_back([give = taken.giver(), held] { give(true); });
+    webkit_web_view_call_async_javascript_function(view, "globalThis.deliver?.(batch)", -1, arguments, world, nullptr,
+                                                   nullptr, nullptr, nullptr);
     return taken;
 }
 

@@ -46,6 +46,7 @@ private:
     Letters waiting;
     std::vector<std::shared_ptr<void>> held_for_waiting;
     BatchWriter writer;
+    std::deque<Job> sent; // one for each batch that the page hasn't taken yet
     Tasks tasks;
 };
 
