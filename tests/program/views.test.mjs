@@ -4,14 +4,18 @@ import { test } from 'node:test';
 import { deskFor, Key, Program, until } from './driver.mjs';
 import { standInFor } from './standin.mjs';
 
-/** In the page: the visible controls that a screen reader could not name. */
+/**
+ * In the page: the visible controls that a screen reader could not name. `labels` isn't asked: the web view aborts now
+ * and then when it frees such a list.
+ */
 function namelessControls() {
   const roles = ['button', 'link', 'tab', 'tablist', 'tree', 'treeitem', 'menuitem', 'log', 'dialog', 'img'];
   const controls = `button, input, select, textarea, a[href], [tabindex="0"], ${roles.map((role) => `[role=${role}]`)}`;
   const nameOf = (it) =>
     it.ariaLabel ||
     document.getElementById(it.getAttribute('aria-labelledby'))?.textContent ||
-    it.labels?.[0]?.textContent ||
+    it.closest('label')?.textContent ||
+    document.querySelector(`label[for="${CSS.escape(it.id)}"]`)?.textContent ||
     it.title ||
     (it.matches('button, a, [role=link], [role=treeitem], [role^=menuitem]') ? it.textContent : '');
   return [...document.querySelectorAll(controls)]
