@@ -2,7 +2,7 @@
 import assert from 'node:assert/strict';
 import { readdirSync } from 'node:fs';
 import { join } from 'node:path';
-import { root } from './driver.mjs';
+import { root, until } from './driver.mjs';
 
 const LOOKS = [
   ['de', 'light', 'least'],
@@ -45,8 +45,11 @@ export async function lookAt(program, name, sizes) {
 }
 
 export async function resize(program, width, height) {
-  await program.invoke('app:resize-current-window', { width, height });
-  await program.waitFor((wanted) => innerWidth === wanted, width);
+  // A window that has only just opened may get its first size after this one.
+  await until(async () => {
+    await program.invoke('app:resize-current-window', { width, height });
+    return program.run((wanted) => new Promise((done) => setTimeout(() => done(innerWidth === wanted), 100)), width);
+  }, `the width ${width}`);
 }
 
 export async function open(program, route, command, payload = {}) {
