@@ -1,8 +1,7 @@
 // Sharing the screen and watching one, beside Chromium, which does the same in the same place.
-import { createServer } from 'node:http';
-import { once } from 'node:events';
 import { Chromium, startChromium } from '../tests/program/chromium.mjs';
 import { Desk, Program, sleep, until } from '../tests/program/driver.mjs';
+import { serve } from '../tests/program/screen.mjs';
 import { line, StandIn } from '../tests/program/standin.mjs';
 import { paintClock, readClock } from './support/clock.mjs';
 import { family, loadOf, median, sum } from './support/processes.mjs';
@@ -44,7 +43,11 @@ async function ours(size) {
   const [desk, far, server] = await Promise.all([Desk.start(size), Desk.start(), StandIn.start()]);
   run.after(() => [desk, far].forEach((it) => it.stop()));
   run.after(() => server.end());
-  const viewer = await Chromium.behind(run, far, server, { paint: paintClock, size: size.split('x').map(Number) });
+  const viewer = await Chromium.behind(run, far, server, {
+    paint: paintClock,
+    delayOf: readClock,
+    size: size.split('x').map(Number),
+  });
   const program = await Program.start(desk);
   await program.invoke('connection:connect', { address: server.address, nickname: 'Ann' });
   await program.click('.toolbar button', 'Broadcast your screen');
@@ -95,8 +98,9 @@ async function theirs(size) {
   const viewer = await Chromium.start(run, far, {
     describe: ({ sdp }) => words.push({ answer: sdp }),
     candidate: (candidate) => words.push({ candidate }),
+    delayOf: readClock,
   });
-  const web = createServer(async (request, response) => {
+  const address = await serve(run, async (request, response) => {
     if (request.url === '/') {
       response.setHeader('Content-Type', 'text/html');
       return response.end(`<!doctype html><body><script>(${showClock})(); (${share})()</script>`);
@@ -109,13 +113,7 @@ async function theirs(size) {
     for await (const piece of request) text += piece;
     if (request.url === '/own') viewer.orders.push(JSON.parse(text));
     response.end();
-  }).listen(0, '127.0.0.1');
-  await once(web, 'listening');
-  run.after(() => {
-    web.close();
-    web.closeAllConnections();
   });
-  const address = `http://127.0.0.1:${web.address().port}/`;
   const chromium = startChromium(desk, address, ['--kiosk', '--auto-select-desktop-capture-source=Entire screen']);
   // A page captures only after a click.
   await until(async () => {

@@ -190,7 +190,7 @@ async function moveClientsToChannel(ids: number[], channelId: string, givenPassw
       await orvaneInvoke('connection:move-client', { clientId: clientIds[0], channelId, password });
     } else {
       await orvaneInvoke('connection:move-clients', { clientIds, channelId, password });
-      pushLocalEvent(`${clientIds.length} Clients verschoben`);
+      pushLocalEvent(t('event.clientsMoved', { count: clientIds.length }));
     }
   } catch (error) {
     reportSwitchFailure(error);

@@ -3,9 +3,11 @@
 #include "base/glib.hpp"
 
 #include <algorithm>
+#include <array>
 #include <malloc.h>
 #include <pthread.h>
 #include <sodium.h>
+#include <unistd.h>
 
 namespace orvane_yorn {
 
@@ -40,6 +42,13 @@ std::string environment(const char* name)
 {
     const char* value = g_getenv(name);
     return value ? value : "";
+}
+
+bool has_graphics_card()
+{
+    static const bool has_card = std::ranges::any_of(std::array{"/dev/dri", "/dev/nvidiactl", "/dev/dxg"},
+                                                     [](const char* device) { return access(device, F_OK) == 0; });
+    return has_card;
 }
 
 void keep_freed_memory()

@@ -19,6 +19,8 @@ std::string random_uuid();
 // "" when the variable isn't set.
 std::string environment(const char* name);
 
+bool has_graphics_card();
+
 // Has the allocator keep a few freed megabytes. A large tree is written ten times a second, and fetching its memory
 // from the system anew each time costs as much as writing it.
 void keep_freed_memory();

@@ -100,6 +100,10 @@ std::string Texts::t(std::string_view key, const Values& values) const
 
 std::string Texts::translated(std::string_view error) const
 {
+    // Longer ones come from outside, and would keep the core busy.
+    constexpr std::size_t longest = 2000;
+    if (error.empty() || error.size() > longest)
+        return std::string(error);
     std::string_view key;
     Reading best;
     for (const char* written_in : {"de", "en"})

@@ -59,11 +59,6 @@ std::unexpected<Error> reader_error(const Reader& reader)
     return fail(text ? valid_utf8(text) : "Unrecognized archive format");
 }
 
-std::unexpected<Error> system_error(std::error_code problem)
-{
-    return fail(valid_utf8(problem.message()));
-}
-
 Result<> make_folder(const fs::path& folder)
 {
     std::error_code problem;

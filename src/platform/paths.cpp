@@ -79,11 +79,16 @@ std::string extension(const fs::path& path)
     return valid_utf8(found) == found ? lower(found) : "";
 }
 
+std::unexpected<Error> system_error(std::error_code problem)
+{
+    return fail(valid_utf8(problem.message()));
+}
+
 Result<Temporary> Temporary::folder(std::string_view prefix)
 {
     fs::path path = temporary_path(prefix, "");
     if (mkdir(path.c_str(), 0700) != 0)
-        return fail(g_strerror(errno));
+        return system_error({errno, std::generic_category()});
     return Temporary(std::move(path));
 }
 
@@ -92,7 +97,7 @@ Result<Temporary> Temporary::file(std::string_view prefix, std::string_view suff
     fs::path path = temporary_path(prefix, suffix);
     const int file = open(path.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0600);
     if (file < 0)
-        return fail(g_strerror(errno));
+        return system_error({errno, std::generic_category()});
     close(file);
     return Temporary(std::move(path));
 }

@@ -113,6 +113,7 @@ Result<Credentials> Transport::open(const Settings& settings)
     return Credentials{ufrag, password, fingerprint_of(text_property(part("dec"), "pem"), "sha-256")};
 }
 
+// Once the pipeline runs, what the agent tells comes on the pipeline's thread.
 void Transport::watch_ice()
 {
     g_object_set(part("in"), "agent", agent, nullptr);
@@ -121,15 +122,18 @@ void Transport::watch_ice()
         agent, "new-candidate-full",
         +[](NiceAgent* agent, NiceCandidate* found, Transport* self) {
             const std::string line = take_text(nice_agent_generate_local_candidate_sdp(agent, found));
-            self->events.on_candidate(line.substr(2)); // without "a="
+            self->home.post([self, line = line.substr(2)] { self->events.on_candidate(line); }); // without "a="
         },
         this);
     on(
-        agent, "candidate-gathering-done", +[](NiceAgent*, guint, Transport* self) { self->events.on_candidate(""); },
-        this);
+        agent, "candidate-gathering-done",
+        +[](NiceAgent*, guint, Transport* self) { self->home.post([self] { self->events.on_candidate(""); }); }, this);
     on(
         agent, "component-state-changed",
-        +[](NiceAgent*, guint, guint, guint state, Transport* self) { self->on_ice(state); }, this);
+        +[](NiceAgent*, guint, guint, guint state, Transport* self) {
+            self->home.post([self, state] { self->on_ice(state); });
+        },
+        this);
     g_autoptr(GstPad) arrivals = gst_element_get_static_pad(part("in"), "src");
     const auto kinds = GstPadProbeType(GST_PAD_PROBE_TYPE_BUFFER | GST_PAD_PROBE_TYPE_BUFFER_LIST);
     auto note = [](GstPad*, GstPadProbeInfo*, gpointer self) {
@@ -143,7 +147,11 @@ void Transport::watch_dtls()
 {
     on(
         part("dec"), "notify::peer-pem",
-        +[](GObject*, GParamSpec*, Transport* self) { self->home.post([self] { self->on_certificate(); }); }, this);
+        +[](GstElement* decoder, GParamSpec*, Transport* self) {
+            // Read at once: the decoder's thread may free it for the next one.
+            self->home.post([self, pem = text_property(decoder, "peer-pem")] { self->on_certificate(pem); });
+        },
+        this);
     on(
         part("enc"), "on-key-set",
         +[](GstElement*, Transport* self) {
@@ -234,9 +242,9 @@ void Transport::on_ice(guint ice)
 }
 
 // The DTLS elements accept any certificate. Nothing passes in either direction before this check.
-void Transport::on_certificate()
+void Transport::on_certificate(const std::string& pem)
 {
-    const std::string seen = fingerprint_of(text_property(part("dec"), "peer-pem"), remote.fingerprint_type);
+    const std::string seen = fingerprint_of(pem, remote.fingerprint_type);
     if (seen.empty() || seen != remote.fingerprint)
         return become(State::Failed, "the other side has a wrong certificate");
     g_object_set(part("rtp_gate"), "drop", false, nullptr);

@@ -97,7 +97,7 @@ private:
     void allow_resending();
 
     void on_ice(guint state);
-    void on_certificate();
+    void on_certificate(const std::string& pem);
     void become(State next, std::string why = "");
     void look_after();
     void follow_path();

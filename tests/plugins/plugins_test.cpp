@@ -407,6 +407,7 @@ TEST_F(Plugins, AWhisperTakesOnlyWhatTheUserSays)
 
 TEST_F(Plugins, ACrashedPageKeepsNothing)
 {
+    connect("a");
     ask("voice.setWhisperTargets", {{"clientIds", {3}}});
     const int port = ask("http.listen")["port"];
     rig.desktop.take({{"desktop", "crash"}, {"window", host()->label}});

@@ -1,14 +1,13 @@
 // Debian's Chromium in the place of a voice server's video side: whatever the program sends has to please a peer
 // connection that isn't ours.
-import { once } from 'node:events';
-import { createServer } from 'node:http';
 import { mkdtempSync } from 'node:fs';
 import { join } from 'node:path';
 import { until } from './driver.mjs';
+import { serve } from './screen.mjs';
 import { line } from './standin.mjs';
 
 /** Runs in Chromium. It shows what comes, and does what it is told. */
-async function look(paint, width, height) {
+async function look(paint, delayOf, width, height) {
   const post = (path, body) => fetch(path, { method: 'POST', body: JSON.stringify(body) });
   const peer = new RTCPeerConnection();
   peer.onicecandidate = ({ candidate }) => candidate?.candidate && post('/candidate', candidate.candidate);
@@ -30,12 +29,8 @@ async function look(paint, width, height) {
       context.drawImage(video, 0, 0);
       const frames = video.getVideoPlaybackQuality().totalVideoFrames;
       const at = (x, y) => [...context.getImageData(x * canvas.width, y * canvas.height, 1, 1).data.slice(0, 3)];
-      // Black and white fields along the upper edge may tell the time of day, in milliseconds.
-      const fields = Array.from({ length: 16 }, (_, bit) => at((bit + 0.5) / 16, 0.03)[0] > 128);
-      const told = fields.reduce((sum, isOn, bit) => sum + (isOn ? 2 ** bit : 0), 0);
-      const delay = (Date.now() - told) & 0xffff;
       const points = Array.from({ length: 100 }, (_, i) => at((i % 10) / 10 + 0.05, Math.floor(i / 10) / 10 + 0.05));
-      return [mid, { size: [canvas.width, canvas.height], frames, delay, points }];
+      return [mid, { size: [canvas.width, canvas.height], frames, delay: delayOf(video), points }];
     });
     const facts = await peer.getStats();
     const sent = [...facts.values()].find(({ type, kind }) => type === 'outbound-rtp' && kind === 'video');
@@ -115,18 +110,16 @@ export class Chromium {
   /** By section. */
   ssrcs = {};
 
-  /** `describe` and `candidate` carry its words to the other side. `paint` makes the picture that it can send. */
-  static async start(test, desk, { describe, candidate, paint = allGreen, size = [640, 360] }) {
+  /**
+   * `describe` and `candidate` carry its words to the other side. `paint` makes the picture that it can send, `delayOf`
+   * tells how late one is that it shows.
+   */
+  static async start(test, desk, { describe, candidate, paint = allGreen, delayOf = () => 0, size = [640, 360] }) {
     const chromium = Object.assign(new Chromium(), { describe, candidate });
-    const page = `<!doctype html><body><script>(${look})(${paint}, ${size})</script>`;
-    const web = createServer((request, response) => chromium.serve(request, response, page)).listen(0, '127.0.0.1');
-    await once(web, 'listening');
-    test.after(() => {
-      chromium.isOver = true;
-      web.close(); // answers nothing in Debian's Node
-      web.closeAllConnections();
-    });
-    chromium.process = startChromium(desk, `http://127.0.0.1:${web.address().port}/`);
+    const page = `<!doctype html><body><script>(${look})(${paint}, ${delayOf}, ${size})</script>`;
+    const address = await serve(test, (request, response) => chromium.serve(request, response, page));
+    test.after(() => (chromium.isOver = true));
+    chromium.process = startChromium(desk, address);
     return chromium;
   }
 

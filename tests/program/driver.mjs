@@ -25,6 +25,7 @@ export async function until(attempt, what = String(attempt), limit = 90_000) {
       const result = await attempt();
       if (result) return result;
     } catch (error) {
+      if (/^invalid session id/.test(error.message)) throw error; // the page has crashed, and nothing will answer
       failure = error;
     }
   }

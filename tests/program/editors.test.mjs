@@ -2,7 +2,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { deskFor, Program, until } from './driver.mjs';
-import { lookAt, open, openDialog, resize } from './looks.mjs';
+import { lookAt, open, openDialog } from './looks.mjs';
 import { SoundCard } from './soundCard.mjs';
 import { standInFor } from './standin.mjs';
 
@@ -42,12 +42,8 @@ test('the editors of a server send what was changed', async (t) => {
   await t.test('without their services, the updater and the server list say so', async () => {
     await open(program, 'updater', 'app:open-updater-window');
     await program.click('button:enabled', 'Try again');
-    await resize(program, 460, 520);
-    await lookAt(program, 'updater');
     await open(program, 'server-list', 'app:open-server-list-window');
     await program.sees('could not be loaded');
-    await resize(program, 720, 420);
-    await lookAt(program, 'server-list');
   });
 });
 

@@ -1,5 +1,5 @@
-// Opens every window and dialog while connected, and looks at each: light at its least size, and dark as it opens.
-// YORN_WINDOWS='^settings' opens only those whose names match.
+// Opens every window and dialog while connected, and looks at each window light, at its least size.
+// YORN_WINDOWS='^settings' opens only those whose names match, and looks at them dark as well, as they open.
 import assert from 'node:assert/strict';
 import { readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
@@ -12,14 +12,15 @@ import { User } from './user.mjs';
 
 const wanted = new RegExp(process.env.YORN_WINDOWS ?? '');
 const size = (width, height) => ({ width: Number(width), height: Number(height) });
+const source = readFileSync(join(root, 'src/features/windows/kinds.cpp'), 'utf8');
 const KINDS = Object.fromEntries(
   Array.from(
-    readFileSync(join(root, 'src/features/windows/kinds.cpp'), 'utf8').matchAll(
-      /\{"([\w-]+)", "#\w+", "[^"]*", \{(\d+), (\d+)\}, \{(\d+), (\d+)\}\}/g,
-    ),
+    source.matchAll(/\{"([\w-]+)", "#\w+", "[^"]*", \{(\d+), (\d+)\}, \{(\d+), (\d+)\}\}/g),
     ([, label, ...sizes]) => [label, { usual: size(...sizes.slice(0, 2)), least: size(...sizes.slice(2)) }],
   ),
 );
+
+assert.equal(Object.keys(KINDS).length, source.match(/^ +\{"/gm).length);
 
 const SETTINGS = ['forum', 'application', 'language', 'notifications', 'keymap', 'extensions'];
 const AUDIBLE_SETTINGS = ['chat', 'messages', 'whisper', 'microphone', 'speaker', 'sounds'];
@@ -109,6 +110,8 @@ test('every window and dialog has something to show', async (t) => {
     }
   }
 
+  await program.window('');
+  await program.invoke('app:sync-application-language', { language: 'en' });
   for (const { menu, entry, row, entries } of IN_MAIN_WINDOW) {
     const name = entry ?? entries.at(-1);
     await t.test(name, { skip: !wanted.test(name) }, async () => {

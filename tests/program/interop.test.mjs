@@ -1,22 +1,12 @@
 import { test } from 'node:test';
 import { Chromium } from './chromium.mjs';
 import { deskFor, stepsOf, until } from './driver.mjs';
+import { colourOf, isBlue } from './looks.mjs';
 import { Network } from './network.mjs';
 import { line, standInFor } from './standin.mjs';
 import { User } from './user.mjs';
 
 const [CAMERA, SCREEN, FIRST_FREE] = ['8', '9', '10'];
-const isBlue = ([red, green, blue]) => blue > 180 && red < 90 && green < 90;
-
-/** What somebody's tile shows in its middle. */
-const colourOf = (name) => {
-  const tile = [...document.querySelectorAll('.video-tile')].find((it) => it.innerText.includes(name));
-  const video = tile?.querySelector('video');
-  if (!video?.videoWidth) return null;
-  const context = Object.assign(document.createElement('canvas'), { width: 10, height: 10 }).getContext('2d');
-  context.drawImage(video, 0, 0, 10, 10);
-  return [...context.getImageData(5, 5, 1, 1).data.slice(0, 3)];
-};
 
 test('another peer connection sees what the program shares, and is seen and heard', async (t) => {
   const [server, desk, elsewhere] = await Promise.all([standInFor(t), deskFor(t), deskFor(t)]);

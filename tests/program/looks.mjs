@@ -32,9 +32,25 @@ function flaws(areas) {
   ];
 }
 
-/** With the window's sizes, { least, usual }, the first look is at its least size. */
+export const isBlue = ([red, green, blue]) => blue > 180 && red < 90 && green < 90;
+
+/** In the page: what somebody's video tile shows in its middle; nothing until there is a picture. */
+export function colourOf(name) {
+  const tile = [...document.querySelectorAll('.video-tile')].find((it) => it.innerText.includes(name));
+  const video = tile?.querySelector('video');
+  if (!video?.videoWidth) return null;
+  const context = Object.assign(document.createElement('canvas'), { width: 10, height: 10 }).getContext('2d');
+  context.drawImage(video, 0, 0, 10, 10);
+  return [...context.getImageData(5, 5, 1, 1).data.slice(0, 3)];
+}
+
+/**
+ * With the window's sizes, { least, usual }, the first look is at its least size. There most flaws show, so the second
+ * one is only for those who want the pictures.
+ */
 export async function lookAt(program, name, sizes) {
-  for (const [language, scheme, size] of LOOKS) {
+  await program.waitFor(() => !document.querySelector('.yorn-spinner'));
+  for (const [language, scheme, size] of sizes && !process.env.YORN_WINDOWS ? LOOKS.slice(0, 1) : LOOKS) {
     if (sizes) await resize(program, sizes[size].width, sizes[size].height);
     await program.invoke('app:sync-application-language', { language });
     await program.store('orvane.settings.appearance.theme', scheme);

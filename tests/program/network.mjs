@@ -1,4 +1,4 @@
-// A network between two peer connections that loses packets, and carries only so much.
+// A network between two peer connections that loses packets.
 import { once } from 'node:events';
 import { createSocket } from 'node:dgram';
 import { isIPv4 } from 'node:net';
@@ -6,7 +6,6 @@ import { isIPv4 } from 'node:net';
 export class Network {
   /** A share of the packets. */
   lost = 0;
-  bitsPerSecond = Infinity;
   sides = {};
 
   /** It stands between these two sides. */
@@ -16,7 +15,7 @@ export class Network {
       const door = createSocket('udp4').bind(0, '127.0.0.1');
       await once(door, 'listening');
       test.after(() => door.close());
-      network.sides[name] = { door, freeAt: 0 };
+      network.sides[name] = { door };
     }
     const [one, other] = Object.values(network.sides);
     one.door.on('message', (packet) => network.carry(packet, other, one));
@@ -36,16 +35,6 @@ export class Network {
 
   /** What comes in at a side's door is for that side, and comes out of the sender's. */
   carry(packet, sender, receiver) {
-    if (!receiver.place || Math.random() < this.lost) return;
-    const now = performance.now();
-    receiver.freeAt = Math.max(receiver.freeAt, now) + (packet.length * 8000) / this.bitsPerSecond;
-    const pass = () => sender.door.send(packet, ...receiver.place, () => {});
-    if (receiver.freeAt - now < 1) pass();
-    else setTimeout(pass, receiver.freeAt - now);
-  }
-
-  /** How long a packet to that side has to wait now for those before it, in milliseconds. */
-  waitTo(name) {
-    return Math.max(0, this.sides[name].freeAt - performance.now());
+    if (receiver.place && Math.random() >= this.lost) sender.door.send(packet, ...receiver.place, () => {});
   }
 }

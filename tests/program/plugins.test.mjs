@@ -112,7 +112,7 @@ test('plugins run beside the page', async (t) => {
     });
     const titles = () => desk.run('wmctrl', '-l');
     await until(() => titles().includes('Shown early'), 'the window');
-    assert.ok(!titles().includes('Closed early'));
+    await until(() => !titles().includes('Closed early'), 'the closed window to go');
   });
 
   await step('its exceptions are in the log', async () => {

@@ -35,7 +35,7 @@ for (const Server of [PulseAudio, PipeWire])
       await until(async () => (await error()) !== '', 'the missing sound to be told');
       await sound.start();
       await until(async () => (await error()) === '', 'the sound server to be found');
-      assert.match(sound.control('list', 'sink-inputs'), /application\.name = "Orvane Yorn"/);
+      await until(() => /application\.name = "Orvane Yorn"/.test(sound.control('list', 'sink-inputs')), 'its stream');
     });
 
     await step('with nothing to play the speakers may rest', () =>

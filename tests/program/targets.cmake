@@ -1,6 +1,6 @@
 add_executable(yorn-bare-view ${CMAKE_CURRENT_LIST_DIR}/bare_view.cpp)
 target_include_directories(yorn-bare-view PRIVATE ${PROJECT_SOURCE_DIR}/src)
-target_link_libraries(yorn-bare-view PRIVATE PkgConfig::WEBKIT)
+target_link_libraries(yorn-bare-view PRIVATE yorn-base PkgConfig::WEBKIT)
 add_dependencies(yorn-driven yorn-bare-view)
 
 add_executable(yorn-panel program/panel.cpp)

@@ -2,6 +2,7 @@ import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { build, Desk, Program, stepsOf, until } from './driver.mjs';
+import { colourOf, isBlue } from './looks.mjs';
 import { standInFor } from './standin.mjs';
 
 const SCREEN = 'videotestsrc is-live=true pattern=blue ! video/x-raw,format=BGRx,width=640,height=360,framerate=15/1';
@@ -35,14 +36,7 @@ test('the program under Wayland, without an X server', async (t) => {
     await program.click('.toolbar button', 'Broadcast your screen');
     await program.sees('Your desktop will ask', '.modal');
     await program.click('.modal [type=submit]');
-    await program.waitFor(() => {
-      const video = document.querySelector('.video-tile video');
-      if (!video?.videoWidth) return false;
-      const context = Object.assign(document.createElement('canvas'), { width: 9, height: 9 }).getContext('2d');
-      context.drawImage(video, 0, 0, 9, 9);
-      const [red, green, blue] = context.getImageData(4, 4, 1, 1).data;
-      return blue > 180 && red < 90 && green < 90;
-    });
+    await until(async () => isBlue(await program.run(colourOf, '')), 'the blue picture');
     await program.click('.toolbar button', 'Stop your screen');
   });
 });

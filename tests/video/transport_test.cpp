@@ -1,4 +1,4 @@
-#include "runtime/loop.hpp"
+#include "support/loop.hpp"
 #include "video/transport.hpp"
 
 #include <gtest/gtest.h>
@@ -14,15 +14,6 @@ using namespace orvane_yorn::video;
 
 namespace {
 
-bool until(ThreadLoop& loop, const std::function<bool()>& holds, std::chrono::seconds patience = 15s)
-{
-    const auto end = std::chrono::steady_clock::now() + patience;
-    while (!holds() && std::chrono::steady_clock::now() < end)
-        if (!loop.poll())
-            std::this_thread::sleep_for(2ms);
-    return holds();
-}
-
 // Two transports on loopback that hear each other's candidates.
 struct Pair {
     struct End {
@@ -30,8 +21,6 @@ struct Pair {
         std::vector<State> states;
         std::vector<Frame> frames;
         End* other = nullptr;
-        std::vector<std::string> early;
-        bool is_started = false;
     };
 
     explicit Pair(const std::string& told_fingerprint = "")
@@ -66,7 +55,11 @@ struct Pair {
 
     bool until(const std::function<bool()>& holds, std::chrono::seconds patience = 15s)
     {
-        return ::until(loop, holds, patience);
+        const auto end = std::chrono::steady_clock::now() + patience;
+        while (!holds() && std::chrono::steady_clock::now() < end)
+            if (!loop.poll())
+                std::this_thread::sleep_for(2ms);
+        return holds();
     }
 
     ThreadLoop loop;
@@ -131,14 +124,14 @@ TEST(Transport, asks_a_server_for_its_address_as_others_see_it)
     g_socket_set_blocking(server, false);
     Ref<GSocketAddress> address(g_socket_get_local_address(server, nullptr));
 
-    ThreadLoop loop;
+    tests::TestLoop loop;
     std::string candidates;
     Transport transport({.stun_address = "127.0.0.1",
                          .stun_port = g_inet_socket_address_get_port(G_INET_SOCKET_ADDRESS(address.get())),
                          .only_address = "127.0.0.1"},
                         {.on_candidate = [&](const std::string& line) { candidates += line + "\n"; }});
     transport.gather(true);
-    EXPECT_TRUE(until(loop, [&] {
+    loop.until([&] {
         char request[600];
         g_autoptr(GSocketAddress) sender = nullptr;
         if (g_socket_receive_from(server, &sender, request, sizeof request, nullptr, nullptr) >= 20) {
@@ -148,5 +141,5 @@ TEST(Transport, asks_a_server_for_its_address_as_others_see_it)
             g_socket_send_to(server, sender, answer.data(), answer.size(), nullptr, nullptr);
         }
         return candidates.contains(" 203.0.113.9 5000 typ srflx");
-    })) << candidates;
+    });
 }

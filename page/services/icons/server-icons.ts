@@ -16,7 +16,6 @@ interface Icon {
   answeredAt: number;
   /** How often in a row it didn't come. */
   failures: number;
-  hopeless?: boolean;
   nextTry?: number;
   listeners: Set<() => void>;
 }
@@ -34,8 +33,7 @@ async function resolve(icon: Icon, retries = 1): Promise<RemoteIconResult> {
   );
   if (result?.status !== 'error') return result ?? { status: 'empty' };
   const why = result.errorMessage ?? '';
-  icon.hopeless = HOPELESS.test(why);
-  if (retries === 0 || !TRANSIENT.test(why) || icon.hopeless) {
+  if (retries === 0 || !TRANSIENT.test(why) || HOPELESS.test(why)) {
     return { status: 'error', errorMessage: `Icon ${iconId} laden fehlgeschlagen` };
   }
   await new Promise((later) => setTimeout(later, 600));
@@ -49,12 +47,14 @@ async function load(icon: Icon): Promise<void> {
   const failures = result.status === 'loaded' ? 0 : icon.failures + 1;
   Object.assign(icon, { result, failures, asking: undefined, answeredAt: Date.now() });
   clearTimeout(icon.nextTry);
-  if (failures > 0) icon.nextTry = window.setTimeout(tryAgain, ASK_AGAIN_AFTER_FAILURE * 2 ** (failures - 1), icon);
+  // A delay beyond 32 bits would fire at once.
+  const delay = ASK_AGAIN_AFTER_FAILURE * 2 ** Math.min(failures - 1, 9);
+  if (failures > 0) icon.nextTry = window.setTimeout(tryAgain, delay, icon);
   for (const listener of icon.listeners) listener();
 }
 
 function tryAgain(icon: Icon): void {
-  if (icon.listeners.size > 0 && icon.result?.status !== 'loaded' && !icon.asking && !icon.hopeless) void load(icon);
+  if (icon.listeners.size > 0 && icon.result?.status !== 'loaded' && !icon.asking) void load(icon);
 }
 
 function onChanged({ iconId }: { iconId: number }): void {

@@ -85,18 +85,21 @@ async function loadPermissions(call: ConnectionCall, playlistId: number, typed: 
 function Details({ playlist, onChanged }: { playlist: PlaylistEntry; onChanged(): Promise<void> }) {
   const { t } = useI18n();
   const playlistId = playlist.id;
+  const listed = playlist.title ?? '';
   const { data, error, connection } = useConnectionLoader(
-    (call) => call('bot:playlist-info', { playlistId }),
+    async (call) => {
+      const info = await call('bot:playlist-info', { playlistId });
+      return { title: text(info.playlist_title) || listed, description: text(info.playlist_description) };
+    },
     [playlistId],
   );
-  const listed = playlist.title ?? '';
   const draft = useDraft({ title: listed, description: '' });
   const { receive, value, set, changes } = draft;
   const action = useAction();
 
   useEffect(() => {
-    if (data) receive({ title: text(data.playlist_title) || listed, description: text(data.playlist_description) });
-  }, [receive, data, listed]);
+    if (data) receive(data);
+  }, [receive, data]);
 
   const save = () =>
     action.run(async () => {

@@ -8,7 +8,7 @@ import { gainToPercent, gainToSlider, percentLabel, sliderToGain } from '../../s
 import { showPlaylistMenu } from '../../menus/small-menus';
 import { mainStore, useMainStore } from '../../store';
 import { BOT_CHANGED } from '../../store/told';
-import { Button, classes, IconButton, LineIcon, type LineIconName, Slider } from '../../ui';
+import { Button, classes, IconButton, LineIcon, type LineIconName, Slider, TwoLines } from '../../ui';
 import { confirmRemoval } from '../../ui/confirm';
 import { SpriteIcon } from '../../ui/SpriteIcon';
 import { openDialog } from '../../window/dialogs';
@@ -229,14 +229,7 @@ function SongRow({ song, place, bot, t }: SongProps) {
         {isCurrent && bot.playerState === PLAYING ? <SpriteIcon id="client-player_on" size={12} /> : place}
       </span>
       {song.thumbnailUrl ? <img src={song.thumbnailUrl} alt="" draggable={false} /> : <SpriteIcon id="client-music" />}
-      <span className="bot-song-text">
-        <span className="yorn-ellipsis" dir="auto">
-          {title}
-        </span>
-        <small className="yorn-ellipsis" dir="auto">
-          {subtitle}
-        </small>
-      </span>
+      <TwoLines name={title}>{subtitle}</TwoLines>
       <span className="bot-place">{song.duration > 0 ? clock(song.duration) : t('musicBot.live')}</span>
     </li>
   );

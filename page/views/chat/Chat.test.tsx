@@ -132,7 +132,9 @@ test('a pasted picture goes into the own channel, and its link to the chat it wa
   await waitFor(() =>
     expect(backEnd.sent('chat:send-message')).toEqual([{ channelId: 'pm-7', text, connectionId: 'c1' }]),
   );
-  expect(backEnd.sent('chat:upload-image')).toEqual([{ channelId: 'ch-4', data: { __bytes: [1, 2] } }]);
+  expect(backEnd.sent('chat:upload-image')).toEqual([
+    { channelId: 'ch-4', connectionId: 'c1', data: { __bytes: [1, 2] } },
+  ]);
 });
 
 test('a link opens the preview window, and a channel message is deleted after a question', async () => {

@@ -24,6 +24,7 @@ export const imageDroppedIn = (data: DataTransfer) => filesIn(data).find(isImage
 /** Stores the picture among a channel's files and links to it in the chat that was shown when it was chosen. */
 export async function sendImage(file: Blob | string): Promise<void> {
   const { activeChatChannelId: chatId, activeConnectionId, tree, serverInfo } = mainStore();
+  const connectionId = activeConnectionId ?? undefined;
   const channelId = chatId?.startsWith('ch-') ? chatId : ownChannelId(tree);
   if (!isConnected() || !chatId || !channelId || useUpload.getState().running) return;
   const stillHere = sameConnection();
@@ -34,9 +35,13 @@ export async function sendImage(file: Blob | string): Promise<void> {
         ? { filePath: file }
         : { data: new Uint8Array(await (await shrinkImage(file)).arrayBuffer()) };
     if (!stillHere()) return;
-    const { cid, path, name, size = 0 } = await orvaneInvoke('chat:upload-image', { channelId, ...image });
+    const {
+      cid,
+      path,
+      name,
+      size = 0,
+    } = await orvaneInvoke('chat:upload-image', { channelId, connectionId, ...image });
     const text = linkToUpload({ cid: Number(cid), path, name, size }, serverInfo?.address);
-    const connectionId = activeConnectionId ?? undefined;
     if (stillHere()) await orvaneInvoke('chat:send-message', { channelId: chatId, text, connectionId });
   } catch (error) {
     pushError(`${t('chat.imageUploadFailed')}: ${errorText(error)}`);

@@ -21,7 +21,7 @@ export default function GroupCreateWindow() {
   const { busy, error, run } = useAction('', { holdsWindow: true });
   useDocumentTitle(t('permissionGroup.createTitle'));
   useEscapeClosesWindow();
-  useRoomForForm(error);
+  useRoomForForm(error || groups.error);
 
   async function create() {
     const done = await run(async () => {

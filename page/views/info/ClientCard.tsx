@@ -14,7 +14,7 @@ import { avatarColour, useAvatarPicture } from '../shared/Avatar';
 import { CountryFlag, countryName } from '../shared/CountryFlag';
 import { ForumBadge } from '../shared/ForumBadge';
 import { Chips, InfoCard, Property, Ticking } from './parts';
-import { translatedWord } from './words';
+import { orUnknown } from './words';
 import { durationText } from '../shared/uptime';
 
 export function ClientCard({ client }: { client: UserInfo }) {
@@ -28,10 +28,7 @@ export function ClientCard({ client }: { client: UserInfo }) {
     <InfoCard
       of={client}
       facts={[
-        [
-          client.isOwnClient ? t('infoPanel.youSpeakingIn') : t('infoPanel.speakingIn'),
-          translatedWord(client.channelName),
-        ],
+        [client.isOwnClient ? t('infoPanel.youSpeakingIn') : t('infoPanel.speakingIn'), orUnknown(client.channelName)],
         [client.isOwnClient ? t('infoPanel.yourPing') : t('infoPanel.ping'), ping === null ? '…' : `${ping} ms`],
       ]}
       picture={<Portrait client={client} hidden={contact?.ignore.avatar} />}
@@ -53,15 +50,15 @@ export function ClientCard({ client }: { client: UserInfo }) {
       actions={client.isOwnClient && <AvatarActions client={client} />}
       side={
         <>
-          <Chips label={t('infoPanel.channelGroup')} texts={[translatedWord(client.channelGroup)]} />
+          <Chips label={t('infoPanel.channelGroup')} texts={[orUnknown(client.channelGroup)]} />
           <Chips label={t('infoPanel.serverGroups')} texts={client.serverGroups} />
         </>
       }
     >
       <Property label={t('infoPanel.onlineSince')}>
-        {client.lastConnectedAt ? <OnlineTime since={client.lastConnectedAt} /> : translatedWord(client.onlineSince)}
+        {client.lastConnectedAt ? <OnlineTime since={client.lastConnectedAt} /> : orUnknown(client.onlineSince)}
       </Property>
-      <Property label={t('infoPanel.country')}>{translatedWord(countryName(client.country, intlLocale))}</Property>
+      <Property label={t('infoPanel.country')}>{orUnknown(countryName(client.country, intlLocale))}</Property>
       <Property label={t('infoPanel.forumAccount')} otherwise={t('infoPanel.notLinked')}>
         {client.forumAccount || (forumIdentity && forumText(forumIdentity))}
       </Property>

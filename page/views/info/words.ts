@@ -1,8 +1,10 @@
 import { t } from '../../i18n';
 
+const UNKNOWN = 'Unbekannt';
+
 /** What the back end writes in German, whatever the language: so a change of the language reaches it at once. */
 const KEYS = new Map([
-  ['Unbekannt', 'common.unknown'],
+  [UNKNOWN, 'common.unknown'],
   ['Standard', 'common.standard'],
   ['Permanent', 'channelEdit.type.permanent'],
   ['Semi-Permanent', 'channelEdit.type.semi-permanent'],
@@ -16,6 +18,9 @@ export function translatedWord(word: string): string {
   const key = KEYS.get(word);
   return key ? t(key) : word;
 }
+
+/** Of a name that people gave: only what stands where there is none. */
+export const orUnknown = (name: string) => (name === UNKNOWN ? t('common.unknown') : name);
 
 /** "Opus Voice (Qualität 6)" */
 export function translatedCodec(text: string): string {

@@ -12,14 +12,16 @@ interface CellProps {
   permission: PermissionInfo;
   entry: AssignedPermission | undefined;
   disabled: boolean;
-  /** While a change is under way nothing else is taken. The fields stay enabled, or the next one would lose the focus. */
+  /** While a value is under way no other is taken. The fields stay enabled, or the next one would lose the focus. */
   applying: boolean;
+  /** The same of what may be granted. */
+  granting: boolean;
   onChange(change: Change): void;
 }
 
 /** Sends a number when it is left. */
 function PowerCell({ mode, ...props }: CellProps & { mode: Change['mode'] }) {
-  const { permission, entry, disabled, applying, onChange } = props;
+  const { permission, entry, disabled, applying, granting, onChange } = props;
   const { name } = permission;
   const { t } = useI18n();
   const held = mode === 'grant' ? entry?.granted : entry?.value;
@@ -34,8 +36,14 @@ function PowerCell({ mode, ...props }: CellProps & { mode: Change['mode'] }) {
       aria-label={`${name}: ${t(mode === 'grant' ? 'permissions.column.granted' : 'permissions.column.value')}`}
       defaultValue={shown}
       disabled={disabled}
-      readOnly={applying}
-      onKeyDown={({ key, currentTarget }) => key === 'Enter' && currentTarget.blur()}
+      readOnly={mode === 'grant' ? granting : applying}
+      onKeyDown={(event) => {
+        const field = event.currentTarget;
+        if (event.key === 'Enter') field.blur();
+        if (event.key !== 'Escape' || field.value === shown) return;
+        event.preventDefault(); // else it closes the window
+        field.value = shown;
+      }}
       onBlur={({ currentTarget }) => {
         const value = typedValue(currentTarget.value);
         currentTarget.value = shown;
@@ -166,7 +174,8 @@ export function PermissionTable({ catalog, assigned, isShown, applying, disabled
           depth={line.depth}
           entry={assigned.get(name)}
           disabled={disabled}
-          applying={applying.has(`value:${name}`) || applying.has(`grant:${name}`)}
+          applying={applying.has(`value:${name}`)}
+          granting={applying.has(`grant:${name}`)}
           onChange={change}
         />
       );

@@ -143,10 +143,9 @@ export function ClientForm({ databaseId, busy, onLoad }: ClientFormProps) {
   const [clientId, setClientId] = useState('');
   const ids = { clientDatabaseId: positiveInteger(typed ?? databaseId), clientId: positiveInteger(clientId) };
   return (
-    <form
+    <ui.Form
       className="yorn-stack"
-      onSubmit={(event) => {
-        event.preventDefault();
+      onSubmit={() => {
         if (!ids.clientDatabaseId && !ids.clientId) return;
         onLoad(ids);
         setTyped(undefined);
@@ -175,6 +174,6 @@ export function ClientForm({ databaseId, busy, onLoad }: ClientFormProps) {
       <span className="yorn-hint">
         {databaseId ? t('permissions.activeDbId', { id: databaseId }) : t('permissions.noClientLoaded')}
       </span>
-    </form>
+    </ui.Form>
   );
 }

@@ -3,8 +3,8 @@ import { errorText } from '../../bridge/errors';
 import { useI18n } from '../../i18n';
 import { useAction } from '../../window/use-action';
 
-/** The user has closed a file dialog. */
-const isCancelled = (failure: unknown) => /abgebrochen|canceled/i.test(errorText(failure));
+/** The user has closed a file dialog. The same in every language. */
+const isCancelled = (failure: unknown) => errorText(failure) === 'Import abgebrochen';
 
 /** What a page's buttons do, one at a time: `busy` names it. */
 export function useOperation() {

@@ -46,7 +46,8 @@ export function PokeDialog({ clientId, nickname }: ClientTarget) {
   const [message, setMessage] = useState('');
 
   async function poke() {
-    await orvaneInvoke('connection:poke', { clientId, message });
+    const connectionId = mainStore().activeConnectionId ?? undefined;
+    await orvaneInvoke('connection:poke', { clientId, message, connectionId });
     void showOsNotification(t('poke.title'), `${nickname}: ${message}`, 'poke-sent');
     mainStore().clearPokeSendTarget();
   }

@@ -69,8 +69,8 @@ export class BrowserWindow extends EventEmitter {
 
   loadURL(url) {
     const opening = this.#open(url);
-    this.#loading = Promise.allSettled([this.#loading, opening]);
-    return opening;
+    this.#loading = Promise.allSettled([this.#loading, opening]).then(() => {});
+    return opening.then(); // a promise of its own: its failure is told when nobody catches it
   }
 
   async #open(url) {

@@ -1,21 +1,10 @@
 #pragma once
-#include <filesystem>
+#include "base/system.hpp"
+
 #include <glib.h>
 #include <string_view>
 
 namespace orvane_yorn::desktop {
-
-inline bool has_graphics_card()
-{
-    static const bool has_card = [] {
-        std::error_code ignored;
-        for (const char* device : {"/dev/dri", "/dev/nvidiactl", "/dev/dxg"})
-            if (std::filesystem::exists(device, ignored))
-                return true;
-        return false;
-    }();
-    return has_card;
-}
 
 // Without a graphics card the web view would imitate one, which takes 66 MB more and stalls the pages for a quarter of
 // a second at times. The user's own choice in the environment holds.

@@ -109,9 +109,4 @@ std::error_code remove_folder(const fs::path& path)
     return problem;
 }
 
-std::unexpected<Error> system_error(std::error_code problem)
-{
-    return fail(valid_utf8(problem.message()));
-}
-
 } // namespace orvane_yorn::features::content

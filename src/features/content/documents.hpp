@@ -1,6 +1,6 @@
 #pragma once
 #include "base/json.hpp"
-#include "store/files.hpp"
+#include "platform/paths.hpp"
 
 // What sound packs and themes share: folders with small documents in them, which people edit by hand. All of it blocks.
 namespace orvane_yorn::features::content {
@@ -34,6 +34,6 @@ std::string last_name(const fs::path& path);
 // What an archive without a name inside is called after: its own, without the extension.
 std::string folder_name_for(const fs::path& archive);
 std::error_code remove_folder(const fs::path& path);
-std::unexpected<Error> system_error(std::error_code problem);
+using platform::system_error;
 
 } // namespace orvane_yorn::features::content

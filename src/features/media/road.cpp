@@ -1,8 +1,8 @@
 #include "features/media/road.hpp"
 
 #include "base/number.hpp"
+#include "base/system.hpp"
 #include "base/text.hpp"
-#include "desktop/gtk/painting.hpp"
 #include "desktop/page_view.hpp"
 #include "features/app.hpp"
 #include "platform/build.hpp"
@@ -78,7 +78,7 @@ Task<Reply> get_setup(Ctx ctx, json)
     const video::CaptureWay way = co_await on(ctx.app->pool, [] { return video::find_capture_way(); });
     auto service = [&](const char* name) { return platform::service_address(ctx.app->setup.services, name); };
     co_return json{{"capture", ways[int(way)]},
-                   {"hasGraphicsCard", desktop::has_graphics_card()},
+                   {"hasGraphicsCard", has_graphics_card()},
                    {"player", service("videoPlayer")},
                    {"thumbnails", service("videoThumbnails")}};
 }

@@ -23,9 +23,7 @@ bool is_granted(std::int64_t value)
 
 bool may(Tab& tab, const std::string& permission)
 {
-    const auto values = tab.part<TabPermissions>().learnt.own_values();
-    const auto found = values.find(permission);
-    return found != values.end() && is_granted(found->second);
+    return is_granted(own_value(tab, permission).value_or(0));
 }
 
 Task<> learn_permissions(TabRef tab)

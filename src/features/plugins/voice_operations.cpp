@@ -148,9 +148,12 @@ Outcome aim_whisper(const Caller& caller, const json& arguments)
     const auto& [app, host] = caller;
     if (engine(caller).user_whispers())
         return refuse("Der Nutzer flüstert gerade selbst");
+    const TabRef tab = voice_tab(*app);
+    if (!tab) // else all that the user says after connecting would go to the whole channel
+        return refuse("Nicht mit einem Server verbunden");
     host->whisper_target = {{"channelIds", json::array()}, {"clientIds", ids}, {"label", host->manifest.name}};
     engine(caller).start_whisper(host->whisper_target);
-    if (const TabRef tab = voice_tab(*app); tab && engine(caller).hold_whisper(tab->id, false))
+    if (engine(caller).hold_whisper(tab->id, false))
         session::aim_whisper(app->directory, tab->id);
     return nullptr;
 }
