@@ -130,7 +130,7 @@ test('every window and dialog has something to show', async (t) => {
   await t.test('no page has reported an error', async () => {
     const logs = join(program.data, 'logs');
     const lines = readdirSync(logs).flatMap((file) => readFileSync(join(logs, file), 'utf8').split('\n'));
-    assert.ok(lines.length > 10);
+    assert.match(lines[0], /Orvane Yorn client log/);
     assert.deepEqual(
       lines.filter((line) => line.includes('[ui]')),
       [],
