@@ -1,5 +1,5 @@
 // What a program costs together with the web view's processes.
-import { readdirSync, readFileSync } from 'node:fs';
+import { existsSync, readdirSync, readFileSync } from 'node:fs';
 import { setTimeout as sleep } from 'node:timers/promises';
 
 const read = (path) => readFileSync(`/proc/${path}`, 'utf8');
@@ -16,12 +16,13 @@ export const memoryOf = (pids) => sum(pids.map((pid) => /^Pss: +(\d+)/m.exec(rea
 
 export const threadNamed = (pid, name) => threadsOf(pid).find((thread) => read(`${thread}/comm`).trim() === name);
 
-/** Of processes or threads, in per cent of one core. */
+/** Of processes or threads, in per cent of one core; one that ends meanwhile counts for nothing. */
 export async function loadOf(tasks, seconds = 10) {
   const ticksOf = (task) => sum(read(`${task}/stat`).split(') ').at(-1).split(' ').slice(11, 13).map(Number));
-  const before = tasks.map(ticksOf);
+  const lives = (task) => existsSync(`/proc/${task}/stat`);
+  const before = tasks.map((task) => lives(task) && ticksOf(task));
   await sleep(seconds * 1000);
-  return tasks.map((task, at) => (ticksOf(task) - before[at]) / seconds);
+  return tasks.map((task, at) => (lives(task) ? (ticksOf(task) - before[at]) / seconds : 0));
 }
 
 export const median = (numbers) => [...numbers].sort((a, b) => a - b)[numbers.length >> 1];
