@@ -5,6 +5,7 @@
 #include <cstdint>
 #include <limits>
 #include <optional>
+#include <stop_token>
 #include <string_view>
 
 namespace orvane_yorn::identity {
@@ -44,7 +45,9 @@ std::uint8_t security_bits(std::string_view public_key, std::uint64_t key_offset
 struct OffsetSearch {
     std::uint8_t target_level = 0;
     std::uint64_t last_offset = std::numeric_limits<std::uint64_t>::max();
-    std::optional<std::chrono::milliseconds> time_limit; // looked at after every 200,000 offsets
+    // Looked at after every 200,000 offsets.
+    std::optional<std::chrono::milliseconds> time_limit;
+    std::stop_token given_up;
 };
 
 struct FoundOffset {

@@ -53,8 +53,10 @@ std::optional<FoundOffset> search_offset(std::string_view public_key, const Offs
             return FoundOffset{offset, level};
         if (offset == search.last_offset)
             return {};
-        if (offset % block == block - 1 && search.time_limit
-            && std::chrono::steady_clock::now() - begun > *search.time_limit)
+        if (offset % block != block - 1)
+            continue;
+        const bool is_late = search.time_limit && std::chrono::steady_clock::now() - begun > *search.time_limit;
+        if (is_late || search.given_up.stop_requested())
             return {};
     }
 }

@@ -275,9 +275,10 @@ TEST_F(Admin, WhoMayNotCreateAnyLoginCreatesAnOwnOne)
 TEST_F(Admin, TheClientDatabaseIsReadInPagesOneListingAtATime)
 {
     int clients = 450;
+    bool turns_pages = true;
     rig.server().on_command = [&, &server = rig.server()](const codec::ParsedCommand& command) {
         Texts rows;
-        const std::int64_t start = num(command.row, "start");
+        const std::int64_t start = turns_pages ? num(command.row, "start") : 0;
         for (std::int64_t id = start; id < std::min<std::int64_t>(clients, start + num(command.row, "duration")); ++id)
             rows.push_back(fmt::format("cldbid={} client_nickname=n", id == 200 ? id : id + 1));
         server.answer(command, {join(rows, "|")}, rows.empty() ? "id=1281 msg=empty" : "id=0 msg=ok");
@@ -286,6 +287,8 @@ TEST_F(Admin, TheClientDatabaseIsReadInPagesOneListingAtATime)
     EXPECT_EQ(rig.server().asked("clientdblist").size(), 3u);
     clients = 9999;
     EXPECT_EQ(rig.get("connection:list-client-db", {{"duration", 500}}).size(), 2199u);
+    turns_pages = false;
+    EXPECT_EQ(rig.get("connection:list-client-db").size(), 200u);
 
     rig.server().on_command = {};
     rig.server().lines.clear();

@@ -145,11 +145,13 @@ TEST_F(Bots, SongsThatComeAfterTheAnswerAreShown)
         return name == "playlistsonglist";
     };
     rig.begin("connection:load-bot-info", bot);
-    pass(500ms);
-    EXPECT_EQ(info("connection:get-bot-info")["playlist"], json::array());
+    pass(100ms);
+    say("notifyplaylistsongadd playlist_id=1 song_id=3 song_title=New");
+    pass(400ms);
+    EXPECT_EQ(info("connection:get-bot-info")["playlist"].size(), 1u);
     say("notifyplaylistsonglist playlist_id=1 song_id=1 song_title=Bell");
     say("notifyplaylistsonglist playlist_id=1 song_id=2 song_title=News");
-    EXPECT_EQ(info("connection:get-bot-info")["playlist"].size(), 2u);
+    EXPECT_EQ(info("connection:get-bot-info")["playlist"].size(), 3u);
 }
 
 TEST_F(Bots, AnEmptyPlaylistIsLoadedAgain)

@@ -60,6 +60,9 @@ TEST_F(Identities, TheSearchTakesTheFirstOffsetWithinItsLimits)
     EXPECT_EQ(search_offset(client.public_key, {12, 358}), (FoundOffset{358, 12}));
     EXPECT_FALSE(search_offset(client.public_key, {12, 357}));
     EXPECT_FALSE(search_offset(client.public_key, {.target_level = 100, .time_limit = 0ms}));
+    std::stop_source search;
+    search.request_stop();
+    EXPECT_FALSE(search_offset(client.public_key, {.target_level = 100, .given_up = search.get_token()}));
 }
 
 TEST_F(Identities, SignaturesAndAgreementsHoldWithOtherImplementations)

@@ -28,19 +28,21 @@ struct State {
 // The tree asks for every client, again and again.
 struct Decoded {
     std::map<std::string, json, std::less<>> by_text;
+    std::size_t bytes = 0;
 };
 
 json decode_once(App& app, std::string_view meta_data)
 {
-    constexpr std::size_t most_texts = 5000;
+    constexpr std::size_t most_bytes = 4 << 20;
     if (meta_data.empty())
         return nullptr;
-    auto& known = app.part<Decoded>().by_text;
-    if (const auto found = known.find(meta_data); found != known.end())
+    auto& known = app.part<Decoded>();
+    if (const auto found = known.by_text.find(meta_data); found != known.by_text.end())
         return found->second;
-    if (known.size() >= most_texts)
-        known.clear();
-    return known[std::string(meta_data)] = decode(meta_data);
+    if (known.bytes + meta_data.size() > most_bytes)
+        known = {};
+    known.bytes += meta_data.size();
+    return known.by_text[std::string(meta_data)] = decode(meta_data);
 }
 
 // What a tab has told its server, and whom it has asked about.

@@ -55,6 +55,7 @@ Task<Reply> list_client_db(Ctx ctx, json payload)
     std::int64_t start = std::max<std::int64_t>(integer(payload, "start").value_or(0), 0);
     json records = json::array();
     for (std::set<json> known; records.size() < most_listed; start += page_size) {
+        const std::size_t known_before = known.size();
         const Reply page = co_await list(
             ctx, {"clientdblist", {{"start", std::to_string(start)}, {"duration", std::to_string(page_size)}}},
             client_record);
@@ -63,7 +64,8 @@ Task<Reply> list_client_db(Ctx ctx, json payload)
         for (const json& record : *page)
             if (known.insert(record["clientDatabaseId"]).second)
                 records.push_back(record);
-        if (std::ssize(*page) < page_size)
+        // Some servers answer every question with the same page.
+        if (std::ssize(*page) < page_size || known.size() == known_before)
             break;
     }
     co_return records;

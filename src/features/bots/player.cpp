@@ -59,13 +59,15 @@ void take_song(Tab& tab, TabBots& bots, const Row& row)
         list->second.push_back(std::move(track));
 }
 
-void take_listed_song(Tab& tab, TabBots& bots, const Row& row)
+// False when the song's playlist isn't being loaded.
+bool keep_for_loading(Tab& tab, TabBots& bots, const Row& row)
 {
     const auto loading = bots.loading.find(playlist_of(tab, bots, row));
     if (loading == bots.loading.end())
-        take_song(tab, bots, row);
-    else if (loading->second.size() < most_songs)
+        return false;
+    if (loading->second.size() < most_songs)
         loading->second.push_back(track_from(row));
+    return true;
 }
 
 void drop_track(Tab& tab, TabBots& bots, const Row& row)
@@ -210,11 +212,11 @@ void on_row(Tab& tab, const codec::ParsedCommand& item)
         take_client(tab, int_of(item.row, "clid"), item.row);
     else if (name == "notifyclientleftview")
         bots.details.erase(int_of(item.row, "clid"));
-    else if (name == "notifyplaylistsongadd")
-        take_song(tab, bots, item.row);
-    else if (name == "notifyplaylistsonglist")
-        take_listed_song(tab, bots, item.row);
-    else if (name == "notifyplaylistsongremove")
+    else if (name == "notifyplaylistsonglist" || name == "notifyplaylistsongadd") {
+        const bool is_loading = keep_for_loading(tab, bots, item.row);
+        if (!is_loading || name == "notifyplaylistsongadd")
+            take_song(tab, bots, item.row);
+    } else if (name == "notifyplaylistsongremove")
         drop_track(tab, bots, item.row);
     else if (name == "notifyplaylistinfo" && bots.playlist_infos.size() < most_playlists)
         bots.playlist_infos[int_of(item.row, "playlist_id")] = item.row;

@@ -47,7 +47,7 @@ std::optional<CatalogPictures::Record> CatalogPictures::read_record(const std::s
     return record;
 }
 
-void CatalogPictures::write_record(const std::string& hash, const Record& record) const
+Task<> CatalogPictures::write_record(std::string hash, Record record) const
 {
     json stored = {{"url", record.source},
                    {"contentType", record.media_type},
@@ -56,7 +56,9 @@ void CatalogPictures::write_record(const std::string& hash, const Record& record
     for (const auto& [name, value] : {std::pair("etag", record.tag), {"lastModified", record.modified}})
         if (!value.empty())
             stored[name] = value;
-    (void)store::write_atomic(file(hash, ".meta.json"), to_text(stored));
+    co_await on(app.pool, [path = file(hash, ".meta.json"), text = to_text(stored)] {
+        (void)store::write_atomic(path, text); // without it the picture is only asked for again
+    });
 }
 
 std::optional<std::string> CatalogPictures::source_of(const std::string& hash)
@@ -119,7 +121,7 @@ Task<std::optional<CatalogPictures::Picture>> CatalogPictures::fetch(std::string
     }
     if (kept && response->status == not_modified) {
         known->fetched_at = now_ms();
-        write_record(hash, *known);
+        co_await write_record(hash, *known);
         co_return kept;
     }
     if (!response->succeeded()) {
@@ -142,7 +144,7 @@ Task<std::optional<CatalogPictures::Picture>> CatalogPictures::fetch(std::string
     std::error_code ignored;
     if (kept && kept->path != path)
         fs::remove(kept->path, ignored);
-    write_record(hash, record);
+    co_await write_record(hash, record);
     co_return Picture{path, record.media_type, source};
 }
 

@@ -29,7 +29,7 @@ private:
 
     fs::path file(const std::string& hash, std::string_view ending) const;
     std::optional<Record> read_record(const std::string& hash) const;
-    void write_record(const std::string& hash, const Record& record) const;
+    Task<> write_record(std::string hash, Record record) const;
     std::optional<std::string> source_of(const std::string& hash);
     Task<std::optional<Picture>> fetch(std::string hash, std::string source, std::optional<Record> known);
 

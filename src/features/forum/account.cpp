@@ -4,10 +4,14 @@
 #include "base/text.hpp"
 #include "platform/build.hpp"
 #include "platform/http.hpp"
-#include "session/snapshot.hpp"
 
 namespace orvane_yorn::features::forum {
 namespace {
+
+// What a tab's server has last got.
+struct ToldBadges {
+    std::optional<std::string> text;
+};
 
 constexpr char login_needed[] = "Forum-Login erforderlich für Abzeichen";
 
@@ -109,10 +113,10 @@ void Account::show_badges(Tab& tab, const std::string& text, bool tell)
         (*own)["client_badges"] = text;
         tab.snapshot();
     }
-    const auto before = told.find(tab.id);
-    if (!tell || (before != told.end() && before->second == text))
+    std::optional<std::string>& told = tab.part<ToldBadges>().text;
+    if (!tell || told == text)
         return;
-    told[tab.id] = text;
+    told = text;
     tab.tasks.spawn(tell_server(tab.shared_from_this(), text));
 }
 
@@ -126,7 +130,7 @@ void Account::show_badges_everywhere(bool tell_servers)
 
 void Account::show_badges_on(Tab& tab)
 {
-    told.erase(tab.id);
+    tab.part<ToldBadges>() = {};
     show_badges(tab, shown_badges(), true);
 }
 

@@ -50,7 +50,6 @@ private:
 
     App& app;
     std::optional<Badges> known; // of the user who was last seen
-    std::map<std::string, std::string> told; // the text that each connection's server has last got
     Gate badge_actions, renewals;
     bool told_of_missing_keys = false;
 };

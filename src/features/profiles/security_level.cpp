@@ -39,8 +39,13 @@ Task<Result<std::uint64_t>> improve_security_level(App* app, std::string id, uns
         co_return fail(
             fmt::format("Identitäts-Sicherheitslevel {} ist zu hoch für die automatische Verbesserung", level));
 
-    auto search = [public_key = key->public_key, level] {
-        return identity::search_offset(public_key, {.target_level = std::uint8_t(level), .time_limit = search_time});
+    // Nobody waits for it any more once the connection is given up.
+    struct Search : std::stop_source {
+        ~Search() { request_stop(); }
+    } running;
+    auto search = [public_key = key->public_key, level, given_up = running.get_token()] {
+        return identity::search_offset(
+            public_key, {.target_level = std::uint8_t(level), .time_limit = search_time, .given_up = given_up});
     };
     const std::optional<identity::FoundOffset> found = co_await on(app->pool, search);
     if (!found)
