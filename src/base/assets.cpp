@@ -1,6 +1,5 @@
 #include "base/assets.hpp"
 
-#include <algorithm>
 #include <gio/gio.h>
 
 namespace orvane_yorn {
@@ -13,14 +12,6 @@ std::optional<std::string> asset(const std::string& path)
     gsize size = 0;
     auto* data = static_cast<const char*>(g_bytes_get_data(bytes, &size));
     return std::string(data, data + size);
-}
-
-std::vector<std::string> asset_names(const std::string& folder)
-{
-    g_auto(GStrv) children = g_resources_enumerate_children(folder.c_str(), G_RESOURCE_LOOKUP_FLAGS_NONE, nullptr);
-    std::vector<std::string> names(children, children + (children ? g_strv_length(children) : 0));
-    std::ranges::sort(names);
-    return names;
 }
 
 } // namespace orvane_yorn

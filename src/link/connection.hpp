@@ -11,13 +11,13 @@ struct ClientVersion {
     std::string version, platform, sign;
 };
 
-// What one attempt needs. Passwords are as the user typed them.
 // What the maker's forum has signed about the user.
 struct ForumIdentity {
     std::string data;
     std::string proof;
 };
 
+// What one attempt needs. Passwords are as the user typed them.
 struct ConnectParams {
     std::string address; // as typed: a host, a server nickname or a link
     std::string nickname;

@@ -35,11 +35,6 @@ constexpr std::size_t largest_payload(Direction direction)
     return largest_packet - header_size(direction);
 }
 
-constexpr Direction opposite(Direction direction)
-{
-    return direction == Direction::ToServer ? Direction::FromServer : Direction::ToServer;
-}
-
 struct Header {
     Direction direction;
     PacketType type;

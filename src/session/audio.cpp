@@ -195,23 +195,6 @@ void aim_whisper(Directory& directory, std::string tab_id)
     directory.uplink->end_burst();
 }
 
-std::optional<protocol::WhisperTargets> resolve_whisper_targets(const Directory& directory,
-                                                                const std::vector<std::string>& unique_ids,
-                                                                const std::vector<std::uint64_t>& channel_ids)
-{
-    const TabRef tab = directory.find(directory.transmit.empty() ? directory.active : directory.transmit);
-    if (!tab)
-        return {};
-    protocol::WhisperTargets targets;
-    for (const Row& client : tab->clients)
-        if (const std::int64_t id = num(client, "clid");
-            id != tab->own_client_id && std::ranges::count(unique_ids, arg(client, "client_unique_identifier")) > 0)
-            targets.clients.push_back(std::uint16_t(id));
-    std::ranges::copy_if(channel_ids, std::back_inserter(targets.channels),
-                         [&](std::uint64_t id) { return tab->channels.find(std::int64_t(id)); });
-    return targets;
-}
-
 PreferredAudio load_preferred_audio(store::Store& store)
 {
     const json document = store.read(preferences_document);

@@ -22,10 +22,6 @@ void audio_changed(Directory& directory);
 // Call it whenever whisper targets are set or a hold begins: they are ids on this tab's server. Whispers reach no
 // other tab from then on, and the hold ends with this tab's connection.
 void aim_whisper(Directory& directory, std::string tab_id);
-// Those that exist on the tab which would carry the whisper; nothing without such a tab.
-std::optional<protocol::WhisperTargets> resolve_whisper_targets(const Directory& directory,
-                                                                const std::vector<std::string>& unique_ids,
-                                                                const std::vector<std::uint64_t>& channel_ids);
 
 PreferredAudio load_preferred_audio(store::Store& store);
 // For a tab that is about to join the list.

@@ -231,8 +231,9 @@ TEST_F(Plugins, NoArgumentUpsetsAnOperation)
     }
     int tried = 0;
     for (const plugins::Operations* some :
-         {&plugins::file_operations, &plugins::desktop_operations, &plugins::server_operations,
-          &plugins::connection_operations, &plugins::voice_operations})
+         {&plugins::file_operations, &plugins::storage_operations, &plugins::desktop_operations,
+          &plugins::window_operations, &plugins::server_operations, &plugins::connection_operations,
+          &plugins::voice_operations})
         for (const auto& [op, handler] : *some)
             for (const json& arguments : all) {
                 rig.desktop.take({{"desktop", "choose"}, {"paths", json::array()}});

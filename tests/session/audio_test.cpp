@@ -120,8 +120,6 @@ TEST_F(Microphone, AWhisperNeverReachesAnotherServer)
     session::aim_whisper(directory, two->id);
     EXPECT_EQ(speak(true), "");
     EXPECT_EQ(speak(), "0");
-    EXPECT_EQ(session::resolve_whisper_targets(directory, {"kim+=", "me=", "x"}, {3, 9}),
-              protocol::WhisperTargets({3}, {2}));
 
     rig.server().listener->on_voice({});
     EXPECT_EQ(rig.voice->frames_heard, 1);

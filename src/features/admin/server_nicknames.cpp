@@ -2,6 +2,7 @@
 #include "features/admin/commands.hpp"
 #include "features/admin/readers.hpp"
 #include "features/app.hpp"
+#include "features/forum/forum.hpp"
 #include "platform/build.hpp"
 
 #include <cmath>
@@ -11,17 +12,6 @@ namespace orvane_yorn::features::admin {
 namespace {
 
 const std::string service_name = "Server-Nickname-API";
-
-// As the forum login left it; "" without one.
-std::string forum_token(const json& login)
-{
-    const json& raw = member(login, "raw");
-    for (const std::string& token :
-         {text(login, "token"), text(login, "authKey"), text(raw, "auth-key"), text(raw, "auth_key"), text(raw, "key")})
-        if (!trim(token).empty())
-            return trimmed(token);
-    return "";
-}
 
 json entry(const json& item)
 {
@@ -54,11 +44,11 @@ json list_result(const json& envelope)
     return {{"items", std::move(items)}, {"max", whole("max", 5)}, {"expiryDays", whole("expiry_days", 30)}};
 }
 
-// The service's answer when it says yes. The token goes to no other address.
+// The service's answer when it says yes. The account's key goes to no other address.
 Task<Reply> ask_service(Ctx ctx, json request, std::string if_it_gives_no_reason)
 {
-    const std::string token = forum_token(ctx.app->store.read("forum.json"));
-    if (token.empty())
+    const std::string key = forum::auth_key(*ctx.app);
+    if (key.empty())
         co_return fail("Forum-Login erforderlich, um Server-Nicknames zu verwalten");
     const Result<std::string> url =
         platform::service_url(ctx.app->setup.services, "nicknames", resolve::nicknames_path);
@@ -68,8 +58,8 @@ Task<Reply> ask_service(Ctx ctx, json request, std::string if_it_gives_no_reason
                                      .method = "POST",
                                      .headers = {{"Content-Type", "application/json"},
                                                  {"Accept", "application/json"},
-                                                 {"X-Forum-Auth", token},
-                                                 {"Authorization", "Bearer " + token}},
+                                                 {"X-Forum-Auth", key},
+                                                 {"Authorization", "Bearer " + key}},
                                      .body = to_text(request),
                                      .whole_limit = 8s,
                                      .redirects = platform::HttpRequest::Redirects::None};

@@ -1,5 +1,6 @@
 #pragma once
 #include "features/bots/panel.hpp"
+#include "features/exec.hpp"
 
 namespace orvane_yorn::features::bots {
 
@@ -34,9 +35,6 @@ Task<Reply> list_permission_clients(Ctx ctx, json payload);
 Task<Reply> playlist_permissions(Ctx ctx, json payload);
 Task<Reply> playlist_set_permission(Ctx ctx, json payload);
 Task<Reply> playlist_permission_clients(Ctx ctx, json payload);
-
-// Sends the command; answers null or what went wrong. Success writes the line into the tab's log.
-Task<Reply> order(Ctx ctx, link::Command command, std::string log_line = {});
 
 // The first row about that playlist, as the server has it now; empty when it says nothing. It is remembered.
 Task<Result<Row>> fetch_playlist_info(Ctx ctx, std::int64_t playlist);

@@ -18,9 +18,9 @@ link::Command player_command(const NamedBot& bot, Action action)
 }
 
 // Sends the command, and answers what the bot is like afterwards.
-Task<Reply> order_and_show(Ctx ctx, link::Command command, std::string reference)
+Task<Reply> exec_and_show(Ctx ctx, link::Command command, std::string reference)
 {
-    if (const Reply done = co_await order(ctx, std::move(command)); !done)
+    if (const Reply done = co_await exec(ctx, std::move(command)); !done)
         co_return done;
     co_return co_await refreshed(ctx, reference);
 }
@@ -32,16 +32,6 @@ void add_flag(link::Parameters& parameters, const json& payload, std::string_vie
 }
 
 } // namespace
-
-Task<Reply> order(Ctx ctx, link::Command command, std::string log_line)
-{
-    const Result<Rows> answer = co_await ctx.ask(command);
-    if (!answer)
-        co_return fail(answer.error());
-    if (!log_line.empty())
-        ctx.tab->log(std::move(log_line));
-    co_return nullptr;
-}
 
 Task<Reply> get_bot_info(Ctx ctx, json payload)
 {
@@ -65,8 +55,8 @@ Task<Reply> create(Ctx ctx, json payload)
     const std::optional<std::int64_t> channel = channel_id(payload, "channelId");
     if (!channel)
         co_return fail("Ungültiger Channel");
-    co_return co_await order(ctx, {"musicbotcreate", {{"cid", std::to_string(*channel)}}},
-                             ctx.app->t("event.botCreated"));
+    co_return co_await exec(ctx, {"musicbotcreate", {{"cid", std::to_string(*channel)}}},
+                            ctx.app->t("event.botCreated"));
 }
 
 Task<Reply> remove(Ctx ctx, json payload)
@@ -74,8 +64,8 @@ Task<Reply> remove(Ctx ctx, json payload)
     const Result<NamedBot> bot = co_await require_info(ctx, text(payload, "botId"), InfoMode::Load);
     if (!bot)
         co_return fail(bot.error());
-    co_return co_await order(ctx, {"musicbotdelete", {{"bot_id", std::to_string(bot->database)}}},
-                             ctx.app->t("event.botDeleted"));
+    co_return co_await exec(ctx, {"musicbotdelete", {{"bot_id", std::to_string(bot->database)}}},
+                            ctx.app->t("event.botDeleted"));
 }
 
 Task<Reply> rename(Ctx ctx, json payload)
@@ -86,8 +76,8 @@ Task<Reply> rename(Ctx ctx, json payload)
     const Result<NamedBot> bot = co_await require_info(ctx, text(payload, "botId"), InfoMode::Load);
     if (!bot)
         co_return fail(bot.error());
-    co_return co_await order(ctx, {"clientedit", {{"clid", std::to_string(bot->client)}, {"client_nickname", name}}},
-                             ctx.app->t("event.botRenamed", {{"name", session::without_client_links(name)}}));
+    co_return co_await exec(ctx, {"clientedit", {{"clid", std::to_string(bot->client)}, {"client_nickname", name}}},
+                            ctx.app->t("event.botRenamed", {{"name", session::without_client_links(name)}}));
 }
 
 Task<Reply> player_action(Ctx ctx, json payload)
@@ -101,7 +91,7 @@ Task<Reply> player_action(Ctx ctx, json payload)
     const Result<NamedBot> bot = co_await require_info(ctx, text(payload, "botId"), InfoMode::Refresh);
     if (!bot)
         co_return fail(bot.error());
-    co_return co_await order_and_show(ctx, player_command(*bot, Action(action - actions.begin())), bot->reference);
+    co_return co_await exec_and_show(ctx, player_command(*bot, Action(action - actions.begin())), bot->reference);
 }
 
 // A bot can only be told how far to go from where it is.
@@ -119,7 +109,7 @@ Task<Reply> seek(Ctx ctx, json payload)
         co_return co_await get_info(ctx, bot->reference, InfoMode::Cached);
     link::Command command = player_command(*bot, way > 0 ? Action::Forward : Action::Rewind);
     command.parameters.emplace_back("units", std::to_string(std::abs(way)));
-    co_return co_await order_and_show(ctx, std::move(command), bot->reference);
+    co_return co_await exec_and_show(ctx, std::move(command), bot->reference);
 }
 
 Task<Reply> set_volume(Ctx ctx, json payload)
@@ -132,7 +122,7 @@ Task<Reply> set_volume(Ctx ctx, json payload)
     if (!bot)
         co_return fail(bot.error());
     const double share = std::clamp(*number(payload, "volume"), 0.0, 200.0) / 100;
-    co_return co_await order_and_show(
+    co_return co_await exec_and_show(
         ctx, {"clientedit", {{"clid", std::to_string(bot->client)}, {"player_volume", fmt::format("{:.2f}", share)}}},
         bot->reference);
 }
@@ -170,7 +160,7 @@ Task<Reply> edit_settings(Ctx ctx, json payload)
     add_flag(of_client, payload, "prioritySpeaker", "client_is_priority_speaker");
     add_flag(of_client, payload, "notifySongChange", "client_flag_notify_song_change");
     if (of_client.size() > 1)
-        if (const Reply edited = co_await order(ctx, {"clientedit", of_client}); !edited)
+        if (const Reply edited = co_await exec(ctx, {"clientedit", of_client}); !edited)
             co_return edited;
 
     link::Parameters of_playlist = {{"playlist_id", std::to_string(bot->playlist)}};
@@ -182,7 +172,7 @@ Task<Reply> edit_settings(Ctx ctx, json payload)
     if (of_playlist.size() > 1) {
         if (bot->playlist < 1)
             co_return fail("MusicBot-Playlist nicht gefunden");
-        if (const Reply edited = co_await order(ctx, {"playlistedit", of_playlist}); !edited)
+        if (const Reply edited = co_await exec(ctx, {"playlistedit", of_playlist}); !edited)
             co_return edited;
         ctx.tab->part<TabBots>().playlist_infos.erase(bot->playlist);
     }

@@ -1,3 +1,4 @@
+#include "features/permissions/permissions.hpp"
 #include "base/number.hpp"
 #include "base/text.hpp"
 #include "features/bots/commands.hpp"
@@ -83,7 +84,7 @@ Task<Reply> set_on(Ctx ctx, std::int64_t playlist, json payload)
         command.parameters.emplace_back("permskip", "0");
         command.parameters.emplace_back("permnegated", "0");
     }
-    co_return co_await order(ctx, std::move(command));
+    co_return co_await exec(ctx, std::move(command));
 }
 
 // The number itself, or somebody's unique id.
@@ -93,12 +94,7 @@ Task<Result<std::int64_t>> database_id(Ctx ctx, std::string client)
         const std::optional<std::int64_t> id = parse_integer(client);
         co_return id ? Result<std::int64_t>(*id) : fail(unknown_client);
     }
-    const Result<Rows> rows = co_await ctx.collect(
-        {.name = "clientgetdbidfromuid", .parameters = {{"cluid", client}}, .gather = {"notifyclientdbidfromuid"}});
-    if (!rows)
-        co_return fail(rows.error());
-    const std::int64_t id = rows->empty() ? 0 : int_of(rows->front(), "cldbid");
-    co_return id > 0 ? Result<std::int64_t>(id) : fail(unknown_client);
+    co_return co_await permissions::client_database_id(ctx.tab, 0, client);
 }
 
 } // namespace

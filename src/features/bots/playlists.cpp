@@ -1,4 +1,3 @@
-#include "base/text.hpp"
 #include "features/app.hpp"
 #include "features/bots/commands.hpp"
 #include "protocol/escape.hpp"
@@ -56,7 +55,7 @@ Task<Reply> add(Ctx ctx, std::int64_t playlist, std::string url, std::string typ
     link::Command command{
         "playlistsongadd",
         {{"playlist_id", std::to_string(playlist)}, {"url", std::move(url)}, {"type", std::move(type)}}};
-    if (const Reply added = co_await order(ctx, std::move(command)); !added)
+    if (const Reply added = co_await exec(ctx, std::move(command)); !added)
         co_return added;
     co_await load_playlist(ctx.tab, playlist);
     ctx.tab->log(std::move(log_line));
@@ -90,10 +89,10 @@ Task<Reply> select_track(Ctx ctx, json payload)
     const Result<NamedBot> bot = co_await bot_with_playlist(ctx, text(payload, "botId"));
     if (!bot)
         co_return fail(bot.error());
-    if (const Reply set = co_await order(ctx, {"playlistsongsetcurrent", song_on(bot->playlist, song)}); !set)
+    if (const Reply set = co_await exec(ctx, {"playlistsongsetcurrent", song_on(bot->playlist, song)}); !set)
         co_return set;
     const link::Parameters play = {{"bot_id", std::to_string(bot->database)}, {"action", "1"}};
-    if (const Reply playing = co_await order(ctx, {"musicbotplayeraction", play}); !playing)
+    if (const Reply playing = co_await exec(ctx, {"musicbotplayeraction", play}); !playing)
         co_return playing;
     co_return co_await refreshed(ctx, bot->reference);
 }
@@ -138,7 +137,7 @@ Task<Reply> remove_song(Ctx ctx, json payload)
     if (!bot)
         co_return fail(bot.error());
     const Reply removed =
-        co_await order(ctx, {"playlistsongremove", song_on(bot->playlist, song)}, ctx.app->t("event.songRemoved"));
+        co_await exec(ctx, {"playlistsongremove", song_on(bot->playlist, song)}, ctx.app->t("event.songRemoved"));
     if (!removed)
         co_return removed;
     std::erase_if(ctx.tab->part<TabBots>().tracks[bot->playlist], [&](const Track& track) { return track.id == song; });
@@ -174,8 +173,8 @@ Task<Reply> playlist_delete(Ctx ctx, json payload)
     const Result<std::int64_t> id = playlist_in(payload);
     if (!id)
         co_return fail(id.error());
-    co_return co_await order(ctx, {"playlistdelete", {{"playlist_id", std::to_string(*id)}}},
-                             ctx.app->t("event.playlistDeleted"));
+    co_return co_await exec(ctx, {"playlistdelete", {{"playlist_id", std::to_string(*id)}}},
+                            ctx.app->t("event.playlistDeleted"));
 }
 
 Task<Reply> playlist_info(Ctx ctx, json payload)
@@ -196,7 +195,7 @@ Task<Reply> playlist_edit(Ctx ctx, json payload)
     for (const auto& [key, property] : {std::pair("title", "playlist_title"), {"description", "playlist_description"}})
         if (const auto value = opt_text(payload, key))
             parameters.emplace_back(property, *value);
-    Reply edited = co_await order(ctx, {"playlistedit", parameters});
+    Reply edited = co_await exec(ctx, {"playlistedit", parameters});
     if (edited)
         ctx.tab->part<TabBots>().playlist_infos.erase(*id);
     co_return edited;

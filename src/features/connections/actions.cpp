@@ -2,6 +2,7 @@
 
 #include "base/text.hpp"
 #include "features/app.hpp"
+#include "features/exec.hpp"
 #include "session/chat.hpp"
 #include "session/reasons.hpp"
 
@@ -58,9 +59,7 @@ Task<Reply> carry_out(Ctx ctx, json payload, Planner plan)
     const Plan command = plan(*ctx.tab, payload);
     if (!command)
         co_return fail(command.error());
-    if (Result<Rows> answer = co_await ctx.ask(*command); !answer)
-        co_return fail(answer.error());
-    co_return nullptr;
+    co_return co_await exec(ctx, *command);
 }
 
 Task<Reply> join_channel(Ctx ctx, json payload)

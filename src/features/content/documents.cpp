@@ -1,5 +1,6 @@
 #include "features/content/documents.hpp"
 
+#include "base/encodings.hpp"
 #include "base/system.hpp"
 #include "base/text.hpp"
 
@@ -17,18 +18,13 @@ Result<std::string> read_lenient(const fs::path& path)
         return fail(bytes.error());
     if (!*bytes)
         return system_error(std::make_error_code(std::errc::no_such_file_or_directory));
-    std::string text = valid_utf8(**bytes);
-    while (text.starts_with(byte_order_mark))
-        text.erase(0, 3);
-    return text;
+    return std::string(without_byte_order_marks(valid_utf8(**bytes)));
 }
 
 json read_json(const fs::path& path)
 {
-    const auto bytes = store::read_file(path, largest_document);
-    if (!bytes || !*bytes || (*bytes)->starts_with(byte_order_mark))
-        return {};
-    return parse_json(**bytes).value_or(json());
+    const Result<std::string> text = read_lenient(path);
+    return text ? parse_json(*text).value_or(json()) : json();
 }
 
 Result<> write_json(const fs::path& path, const json& value, std::string_view ending)
@@ -84,22 +80,9 @@ std::pair<std::string, std::string> name_order(const std::string& name)
     return {folded, name};
 }
 
-std::string folder_below(const fs::path& root, const fs::path& path)
-{
-    std::error_code ignored;
-    const fs::path below = fs::relative(path, root, ignored);
-    return below.empty() || !is_folder_name(below.begin()->string()) ? "" : below.begin()->string();
-}
-
 std::string last_name(const fs::path& path)
 {
     return valid_utf8((path.has_filename() ? path : path.parent_path()).filename().string());
-}
-
-std::string folder_name_for(const fs::path& archive)
-{
-    const std::string name = last_name(archive.stem());
-    return is_folder_name(name) ? name : "Import";
 }
 
 std::error_code remove_folder(const fs::path& path)

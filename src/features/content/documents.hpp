@@ -5,11 +5,9 @@
 // What sound packs and themes share: folders with small documents in them, which people edit by hand. All of it blocks.
 namespace orvane_yorn::features::content {
 
-inline constexpr char byte_order_mark[] = "\xEF\xBB\xBF";
-
 // With bad bytes replaced, and without byte-order marks at its start.
 Result<std::string> read_lenient(const fs::path& path);
-// Null when it can't be read. A byte-order mark makes it unreadable.
+// The same; null when it can't be read.
 json read_json(const fs::path& path);
 // Writes only what differs from the file.
 Result<> write_json(const fs::path& path, const json& value, std::string_view ending = "");
@@ -27,12 +25,7 @@ Result<std::string> make_fresh_folder(const fs::path& root, const std::string& n
 // To sort by: letter case and umlauts don't count, then all does.
 std::pair<std::string, std::string> name_order(const std::string& name);
 
-// The name of the folder directly below `root` in which the path lies; "" for the root itself.
-std::string folder_below(const fs::path& root, const fs::path& path);
-
 std::string last_name(const fs::path& path);
-// What an archive without a name inside is called after: its own, without the extension.
-std::string folder_name_for(const fs::path& archive);
 std::error_code remove_folder(const fs::path& path);
 using platform::system_error;
 

@@ -1,15 +1,12 @@
 #include "base/text.hpp"
-#include "features/content/archives.hpp"
 #include "features/content/documents.hpp"
+#include "features/content/import_source.hpp"
 #include "features/content/sound_packs.hpp"
-#include "platform/paths.hpp"
 
 #include <set>
 
 namespace orvane_yorn::features::content {
 namespace {
-
-using platform::Temporary;
 
 constexpr std::string_view replaced = "replaced-";
 
@@ -99,40 +96,24 @@ Result<ImportedPack> import_folder(const SoundPacks& packs, const fs::path& fold
     return pack;
 }
 
-// Only a folder directly among the packs is one.
-Result<ImportedPack> recognise(const SoundPacks& packs, const fs::path& folder)
-{
-    if (const std::string id = folder_below(packs.root(), folder); !id.empty())
-        if (auto pack = packs.discover(id, packs.root() / id))
-            return *pack;
-    return fail("Ordner erkannt, aber noch keine Sounds. Dateien (.wav) oder settings.ini ergänzen.");
-}
-
 } // namespace
 
 Result<ImportedPack> SoundPacks::import(const fs::path& path) const
 {
-    std::error_code ignored;
-    if (!fs::exists(path, ignored))
-        return fail("Pfad nicht gefunden");
-    const bool is_folder = fs::is_directory(path, ignored);
-    const std::string ending = platform::extension(path);
-    if (!is_folder && (ending.empty() || ending == ".zip" || ending == ".ts3_soundpack")) {
-        const Result<Temporary> unpacked = Temporary::folder("oyn-soundpack");
-        if (!unpacked)
-            return fail(unpacked.error());
-        // A pack of loose sounds is named after its folder.
-        const fs::path folder = unpacked->path / folder_name_for(path);
-        if (Result<> done = extract(path, folder, "ZIP-Soundpack konnte nicht entpackt werden"); !done)
-            return fail(done.error());
-        return import_folder(*this, folder);
-    }
-    const fs::path folder = is_folder ? path : path.parent_path();
-    if (platform::is_inside(root(), path))
-        return recognise(*this, folder);
-    if (!is_folder && ending != ".ini" && ending != ".wav" && ending != ".json")
-        return fail("Unsupported soundpack format (use folder, zip, settings.ini, pack.json or .wav)");
-    return import_folder(*this, folder);
+    const Result<ImportSource> source =
+        open_import(path, root(),
+                    {.archives = {".zip", ".ts3_soundpack"},
+                     .files = {".ini", ".wav", ".json"},
+                     .refusal = "Unsupported soundpack format (use folder, zip, settings.ini, pack.json or .wav)",
+                     .unpack = unpack_pack});
+    if (!source)
+        return fail(source.error());
+    if (!source->is_imported)
+        return import_folder(*this, source->folder);
+    if (!source->id.empty())
+        if (auto pack = discover(source->id, root() / source->id))
+            return *pack;
+    return fail("Ordner erkannt, aber noch keine Sounds. Dateien (.wav) oder settings.ini ergänzen.");
 }
 
 Result<ImportedPack> SoundPacks::import_over(const std::string& old_id, const fs::path& path) const

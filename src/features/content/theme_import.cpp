@@ -1,14 +1,12 @@
 #include "base/assets.hpp"
 #include "base/text.hpp"
 #include "features/content/documents.hpp"
+#include "features/content/import_source.hpp"
 #include "features/content/themes.hpp"
 #include "platform/archive.hpp"
-#include "platform/paths.hpp"
 
 namespace orvane_yorn::features::content {
 namespace {
-
-using platform::Temporary;
 
 constexpr std::size_t longest_name = 60;
 
@@ -71,48 +69,33 @@ Result<ThemeInfo> copy_theme(const Themes& themes, const fs::path& source, const
     return *theme;
 }
 
-Result<ThemeInfo> import_folder(const Themes& themes, const fs::path& folder, const std::string& catalog_id,
-                                std::string_view name)
+Result<> unpack_theme(const fs::path& archive, const fs::path& folder)
 {
-    const fs::path source = find_theme_root(folder);
-    if (!is_theme_folder(source))
-        return fail("Kein gültiges UI-Theme (theme.css / theme.json fehlt).");
-    return copy_theme(themes, source, catalog_id, name);
-}
-
-Result<ThemeInfo> recognise(const Themes& themes, const fs::path& folder)
-{
-    if (const std::string id = folder_below(themes.root(), folder); !id.empty())
-        if (const auto theme = discover_theme(id, themes.root() / id))
-            return *theme;
-    return fail("Ordner erkannt, aber keine theme.css / theme.json gefunden.");
+    if (!platform::unpack(archive, folder, platform::ArchiveKind::Zip))
+        return fail("Theme-ZIP konnte nicht entpackt werden.");
+    return {};
 }
 
 } // namespace
 
 Result<ThemeInfo> Themes::import(const fs::path& path, const std::string& catalog_id, std::string_view name) const
 {
-    std::error_code ignored;
-    if (!fs::exists(path, ignored))
-        return fail("Pfad nicht gefunden");
-    const bool is_folder = fs::is_directory(path, ignored);
-    const std::string ending = platform::extension(path);
-    if (!is_folder && (ending.empty() || ending == ".zip")) {
-        const Result<Temporary> unpacked = Temporary::folder("oyn-theme");
-        if (!unpacked)
-            return fail(unpacked.error());
-        // A theme without a name of its own is called after its folder.
-        const fs::path folder = unpacked->path / folder_name_for(path);
-        if (!platform::unpack(path, folder, platform::ArchiveKind::Zip))
-            return fail("Theme-ZIP konnte nicht entpackt werden.");
-        return import_folder(*this, folder, catalog_id, name);
+    const Result<ImportSource> source =
+        open_import(path, root(),
+                    {.archives = {".zip"},
+                     .files = {".css", ".json"},
+                     .refusal = "Unsupported theme format (use folder, zip, or theme.css)",
+                     .unpack = unpack_theme});
+    if (!source)
+        return fail(source.error());
+    if (source->is_imported) {
+        const auto theme = discover_theme(source->id, root() / source->id);
+        return theme ? Result<ThemeInfo>(*theme) : fail("Ordner erkannt, aber keine theme.css / theme.json gefunden.");
     }
-    const fs::path folder = is_folder ? path : path.parent_path();
-    if (platform::is_inside(root(), path))
-        return recognise(*this, folder);
-    if (!is_folder && ending != ".css" && ending != ".json")
-        return fail("Unsupported theme format (use folder, zip, or theme.css)");
-    return import_folder(*this, folder, catalog_id, name);
+    const fs::path theme = find_theme_root(source->folder);
+    if (!is_theme_folder(theme))
+        return fail("Kein gültiges UI-Theme (theme.css / theme.json fehlt).");
+    return copy_theme(*this, theme, catalog_id, name);
 }
 
 Result<ThemeInfo> Themes::create_from_template(std::string_view given) const

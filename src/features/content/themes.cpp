@@ -24,14 +24,6 @@ std::optional<fs::path> first_file(const fs::path& folder, const std::vector<con
     return {};
 }
 
-// Null unless it holds an object.
-json read_object(const fs::path& path)
-{
-    const Result<std::string> text = read_lenient(path);
-    const json value = text ? parse_json(*text).value_or(json()) : json();
-    return value.is_object() ? value : json();
-}
-
 fs::path active_record(const fs::path& data)
 {
     return data / "settings/active-ui-theme.json";
@@ -59,7 +51,7 @@ bool is_theme_folder(const fs::path& folder)
 ThemeMeta read_theme_meta(const fs::path& folder)
 {
     const auto path = first_file(folder, descriptions);
-    const json object = path ? read_object(*path) : json();
+    const json object = path ? read_json(*path) : json();
     ThemeMeta meta{opt_text(object, "name"), opt_text(object, "author"), opt_text(object, "version"),
                    opt_text(object, "colorScheme"), opt_text(object, "catalogId")};
     if (meta.colour_scheme != "light" && meta.colour_scheme != "dark")
@@ -70,8 +62,8 @@ ThemeMeta read_theme_meta(const fs::path& folder)
 Result<> write_theme_meta(const fs::path& folder, const json& members)
 {
     const fs::path path = first_file(folder, descriptions).value_or(folder / descriptions[0]);
-    json object = read_object(path);
-    if (object.is_null())
+    json object = read_json(path);
+    if (!object.is_object())
         object = json::object();
     object.update(members);
     return write_json(path, object, "\n");
@@ -125,7 +117,7 @@ std::vector<ThemeInfo> Themes::list() const
 
 json Themes::active() const
 {
-    const json record = read_object(active_record(data));
+    const json record = read_json(active_record(data));
     const std::string id = active_id(record);
     const auto folder = folder_of(id);
     if (!folder)
@@ -164,7 +156,7 @@ Result<> Themes::remove(std::string_view given) const
         return fail("Löschen außerhalb des Theme-Ordners verweigert");
     if (const std::error_code problem = remove_folder(*folder))
         return system_error(problem);
-    if (active_id(read_object(active_record(data))) == id)
+    if (active_id(read_json(active_record(data))) == id)
         if (const auto reset = set_active(""); !reset)
             return fail(reset.error());
     return {};

@@ -1,8 +1,9 @@
 #include "base/number.hpp"
 #include "base/text.hpp"
 #include "features/app.hpp"
+#include "features/coalesced.hpp"
+#include "features/exec.hpp"
 #include "features/files/avatar.hpp"
-#include "features/files/coalesced.hpp"
 #include "features/files/commands.hpp"
 #include "features/files/icons.hpp"
 #include "features/files/image_type.hpp"
@@ -104,10 +105,7 @@ Task<Reply> delete_avatar(Ctx ctx, json)
         co_return fail(tab.error());
     if (const Result<> gone = co_await ft_delete(*tab, paths::resolve_for_channel(0, "/avatar_"), 0, ""); !gone)
         co_return fail(gone.error());
-    if (const Result<Rows> told = co_await ctx.ask({"clientupdate", {{"client_flag_avatar", ""}}}); !told)
-        co_return fail(told.error());
-    ctx.tab->log(ctx.app->t("event.avatarRemoved"));
-    co_return nullptr;
+    co_return co_await exec(ctx, {"clientupdate", {{"client_flag_avatar", ""}}}, ctx.app->t("event.avatarRemoved"));
 }
 
 Task<Reply> resolve_avatar(Ctx ctx, json payload)

@@ -2,7 +2,8 @@
 
 #include "base/text.hpp"
 #include "features/app.hpp"
-#include "features/files/coalesced.hpp"
+#include "features/coalesced.hpp"
+#include "features/exec.hpp"
 #include "features/files/commands.hpp"
 #include "features/files/remote.hpp"
 #include "session/event_log.hpp"
@@ -122,14 +123,12 @@ Task<Result<Rows>> collect_file_list(TabRef tab, Place folder, bool (*is_empty)(
 
 Task<Reply> create_folder(Ctx ctx, Place parent, std::string name)
 {
-    const Result<Rows> made = co_await ctx.ask({"ftcreatedir",
-                                                {{"cid", std::to_string(parent.channel)},
-                                                 {"cpw", link::password_for("ftcreatedir", parent.password)},
-                                                 {"dirname", paths::remote_path(parent.dir, name)}}});
-    if (!made)
-        co_return fail(made.error());
-    ctx.tab->log(ctx.app->t("event.folderCreated", {{"name", session::without_client_links(name)}}));
-    co_return nullptr;
+    const link::Command command{"ftcreatedir",
+                                {{"cid", std::to_string(parent.channel)},
+                                 {"cpw", link::password_for("ftcreatedir", parent.password)},
+                                 {"dirname", paths::remote_path(parent.dir, name)}}};
+    co_return co_await exec(ctx, command,
+                            ctx.app->t("event.folderCreated", {{"name", session::without_client_links(name)}}));
 }
 
 Task<Reply> list_channel_files(Ctx ctx, json payload)
@@ -175,17 +174,15 @@ Task<Reply> rename_channel_file(Ctx ctx, json payload)
     const std::string name = text(payload, "name"), new_name = clean_name(text(payload, "newName"));
     if (new_name.empty() || new_name == "." || new_name == "..")
         co_return fail("Ungültiger Name");
-    const Result<Rows> renamed = co_await ctx.ask({"ftrenamefile",
-                                                   {{"cid", std::to_string(place->channel)},
-                                                    {"cpw", link::password_for("ftrenamefile", place->password)},
-                                                    {"oldname", paths::remote_path(place->dir, name)},
-                                                    {"newname", paths::remote_path(place->dir, new_name)}}});
-    if (!renamed)
-        co_return fail(renamed.error());
-    ctx.tab->log(ctx.app->t(
-        "event.fileRenamed",
-        {{"name", session::without_client_links(name)}, {"newName", session::without_client_links(new_name)}}));
-    co_return nullptr;
+    const link::Command command{"ftrenamefile",
+                                {{"cid", std::to_string(place->channel)},
+                                 {"cpw", link::password_for("ftrenamefile", place->password)},
+                                 {"oldname", paths::remote_path(place->dir, name)},
+                                 {"newname", paths::remote_path(place->dir, new_name)}}};
+    co_return co_await exec(ctx, command,
+                            ctx.app->t("event.fileRenamed",
+                                       {{"name", session::without_client_links(name)},
+                                        {"newName", session::without_client_links(new_name)}}));
 }
 
 } // namespace orvane_yorn::features::files

@@ -1,7 +1,7 @@
 #include "base/text.hpp"
 #include "features/app.hpp"
+#include "features/coalesced.hpp"
 #include "features/files/channel_files.hpp"
-#include "features/files/coalesced.hpp"
 #include "features/files/commands.hpp"
 #include "features/files/errors.hpp"
 #include "features/files/icons.hpp"

@@ -1,7 +1,6 @@
 #include "features/files/icons.hpp"
 
-#include "base/text.hpp"
-#include "features/files/coalesced.hpp"
+#include "features/coalesced.hpp"
 #include "features/files/errors.hpp"
 #include "features/files/image_type.hpp"
 #include "features/files/remote.hpp"

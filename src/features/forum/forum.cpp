@@ -128,6 +128,11 @@ void on_connected(App& app, Tab& tab)
 
 } // namespace
 
+std::string auth_key(App& app)
+{
+    return app.part<Account>().login().value_or(Login{}).auth_key;
+}
+
 const Feature feature = {
     .name = "forum",
     .commands =

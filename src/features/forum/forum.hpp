@@ -6,4 +6,7 @@ namespace orvane_yorn::features::forum {
 
 extern const Feature feature;
 
+// With which the user's account asks the maker's services; "" when nobody is logged in.
+std::string auth_key(App& app);
+
 } // namespace orvane_yorn::features::forum

@@ -1,6 +1,5 @@
 #include "features/info/queries.hpp"
 
-#include "features/info/model/values.hpp"
 #include "features/info/state.hpp"
 #include "session/server.hpp"
 #include "session/watch.hpp"

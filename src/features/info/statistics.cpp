@@ -1,4 +1,5 @@
 #include "features/info/model/statistics.hpp"
+#include "features/coalesced.hpp"
 #include "features/info/commands.hpp"
 #include "features/info/model/values.hpp"
 #include "features/info/queries.hpp"
@@ -10,24 +11,10 @@ namespace {
 
 constexpr std::int64_t whole_server = 0;
 
-// Who waits for the request that is under way, by the client that it is about.
-struct Polls {
-    std::map<std::int64_t, std::vector<Later<Reply>::Giver>> waiting;
-};
-
-// Windows ask every two seconds, and a silent server takes longer: whoever comes meanwhile shares the outcome.
-Task<Reply> one_at_a_time(TabRef tab, std::int64_t subject, Task<Reply> request)
+// Windows ask every two seconds, and a silent server takes longer.
+Task<Reply> one_at_a_time(const Ctx& ctx, std::int64_t subject, Task<Reply> request)
 {
-    auto& waiting = tab->part<Polls>().waiting;
-    if (const auto [others, is_first] = waiting.try_emplace(subject); !is_first) {
-        Later<Reply> outcome;
-        others->second.push_back(outcome.giver());
-        co_return co_await outcome;
-    }
-    const Reply reply = co_await request;
-    for (const auto others = waiting.extract(subject); const auto& give : others.mapped())
-        give(reply);
-    co_return reply;
+    return coalesced(ctx.app, fmt::format("statistics|{}|{}", ctx.tab->id, subject), std::move(request));
 }
 
 bool is_younger(const TabInfo::Answer& answer, Loop::Time age)
@@ -90,7 +77,7 @@ Task<Reply> get_server_connection_info(Ctx ctx, json)
 {
     if (!ctx.connected_tab())
         co_return not_connected();
-    co_return co_await one_at_a_time(ctx.tab, whole_server, ask_server_connection(ctx.tab));
+    co_return co_await one_at_a_time(ctx, whole_server, ask_server_connection(ctx.tab));
 }
 
 Task<Reply> get_client_connection_info(Ctx ctx, json payload)
@@ -98,7 +85,7 @@ Task<Reply> get_client_connection_info(Ctx ctx, json payload)
     const std::int64_t id = integer(payload, "clientId").value_or(0);
     if (!ctx.connected_tab() || id <= 0)
         co_return nullptr;
-    co_return co_await one_at_a_time(ctx.tab, id, ask_client_connection(ctx.tab, id));
+    co_return co_await one_at_a_time(ctx, id, ask_client_connection(ctx.tab, id));
 }
 
 } // namespace orvane_yorn::features::info

@@ -1,6 +1,7 @@
 #include "features/permissions/groups.hpp"
 
 #include "base/sort.hpp"
+#include "features/exec.hpp"
 #include "features/permissions/order.hpp"
 #include "features/permissions/state.hpp"
 
@@ -208,12 +209,8 @@ Task<Reply> change_member(Ctx ctx, json payload, std::string command)
     const Result<std::int64_t> group = positive(payload, "groupId"), client = positive(payload, "clientDatabaseId");
     if (!group || !client)
         co_return fail((group ? client : group).error());
-    if (!ctx.connected_tab())
-        co_return not_connected();
     const link::Parameters who = {{"sgid", std::to_string(*group)}, {"cldbid", std::to_string(*client)}};
-    if (const Result<Rows> answer = co_await ctx.ask({command, who}); !answer)
-        co_return fail(answer.error());
-    co_return nullptr;
+    co_return co_await exec(ctx, {command, who});
 }
 
 } // namespace

@@ -3,6 +3,7 @@
 #include "base/either.hpp"
 #include "base/sort.hpp"
 #include "base/text.hpp"
+#include "features/exec.hpp"
 #include "features/permissions/groups.hpp"
 #include "features/permissions/order.hpp"
 #include "features/permissions/state.hpp"
@@ -149,14 +150,9 @@ Task<Reply> copy_values(Ctx ctx, json payload)
         co_return fail((source ? target : source).error());
     if (*source == *target)
         co_return fail("Quelle und Zielgruppe müssen unterschiedlich sein");
-    if (!ctx.connected_tab())
-        co_return not_connected();
     const std::string& id = (*family)->id;
-    const Result<Rows> answer = co_await ctx.ask(
-        {(*family)->stem + "copy", {{"s" + id, std::to_string(*source)}, {"t" + id, std::to_string(*target)}}});
-    if (!answer)
-        co_return fail(answer.error());
-    co_return nullptr;
+    co_return co_await exec(
+        ctx, {(*family)->stem + "copy", {{"s" + id, std::to_string(*source)}, {"t" + id, std::to_string(*target)}}});
 }
 
 Task<Rows> with_permission_names(TabRef tab, Rows rows)

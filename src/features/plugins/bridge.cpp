@@ -98,8 +98,9 @@ const Operation* find(std::string_view name)
 {
     static const auto all = [] {
         std::map<std::string_view, Operation> all;
-        for (const Operations* some : {&own_operations, &file_operations, &desktop_operations, &server_operations,
-                                       &connection_operations, &voice_operations})
+        for (const Operations* some :
+             {&own_operations, &file_operations, &storage_operations, &desktop_operations, &window_operations,
+              &server_operations, &connection_operations, &voice_operations})
             all.insert(some->begin(), some->end());
         return all;
     }();

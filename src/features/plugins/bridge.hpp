@@ -47,9 +47,15 @@ Task<Outcome> operate(Caller caller, std::string name, json arguments);
 // Base64 as plugins must send it: padded, and without bits that belong to no byte.
 std::optional<std::string> read_base64(std::string_view text);
 
+// Only these links leave the program, and none sooner after another.
+bool is_safe_link(std::string_view address);
+inline constexpr Loop::Time link_pause = 1s;
+
 // The operations' own homes.
 extern const Operations file_operations;
-extern const Operations desktop_operations; // storage, dialogs, windows, links and shortcuts
+extern const Operations storage_operations;
+extern const Operations desktop_operations; // dialogs, links and shortcuts
+extern const Operations window_operations;
 extern const Operations connection_operations;
 extern const Operations voice_operations;
 

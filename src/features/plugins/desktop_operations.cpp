@@ -1,69 +1,11 @@
-// What a plugin may show and keep: its storage, dialogs, windows, links and shortcuts.
+// Dialogs, links and shortcuts for plugins.
 #include "base/text.hpp"
-#include "base/url.hpp"
-#include "desktop/page_view.hpp"
-#include "desktop/policy.hpp"
-#include "features/plugins/files.hpp"
+#include "features/plugins/bridge.hpp"
 #include "features/plugins/paths.hpp"
 #include "features/windows/windows.hpp"
 
 namespace orvane_yorn::features::plugins {
 namespace {
-
-using desktop::WindowAction;
-
-// Storage
-
-const fs::path storage_file = "storage.json";
-
-// Nothing when the file can't be read: it must not be replaced then. What isn't an object counts as empty.
-std::expected<json, Refusal> read_storage(const fs::path& path, bool* is_damaged = nullptr)
-{
-    const Result<std::optional<std::string>> text = store::read_file(path);
-    if (!text)
-        return refuse(fmt::format("EIO: {}, '{}'", text.error().text, valid_utf8(path.string())), "EIO");
-    const std::optional<json> stored = parse_json(text->value_or("{}"));
-    const bool is_object = stored && stored->is_object();
-    if (is_damaged)
-        *is_damaged = !is_object;
-    return is_object ? *stored : json::object();
-}
-
-Outcome change_storage(const fs::path& path, const std::string& key, const json& value)
-{
-    bool is_damaged = false;
-    std::expected<json, Refusal> storage = read_storage(path, &is_damaged);
-    if (!storage)
-        return storage;
-    if (is_damaged)
-        if (const Result<> kept = store::quarantine(path); !kept)
-            return refuse(fmt::format("EIO: {}, '{}'", kept.error().text, valid_utf8(path.string())), "EIO");
-    (*storage)[key] = value;
-    if (const Result<> written = store::write_atomic(path, to_pretty_text(*storage)); !written)
-        return refuse(fmt::format("EIO: {}, '{}'", written.error().text, valid_utf8(path.string())), "EIO");
-    return nullptr;
-}
-
-Task<Outcome> get_stored(Caller caller, json arguments)
-{
-    const Gate::Pass turn = co_await caller.host->file_work.enter();
-    const auto storage = co_await on(caller.app->pool, [path = caller.host->folder / storage_file] {
-        return read_storage(path).value_or(json::object());
-    });
-    const auto found = storage.find(text(arguments, "key"));
-    co_return found == storage.end() ? json{{"found", false}} : json{{"found", true}, {"value", *found}};
-}
-
-Task<Outcome> set_stored(Caller caller, json arguments)
-{
-    const Gate::Pass turn = co_await caller.host->file_work.enter();
-    if (caller.host->torn_down)
-        co_return nullptr;
-    co_return co_await on(caller.app->pool,
-                          [path = caller.host->folder / storage_file, arguments = std::move(arguments)] {
-                              return change_storage(path, text(arguments, "key"), member(arguments, "value"));
-                          });
-}
 
 // Dialogs. A plugin gets one at a time.
 
@@ -155,130 +97,6 @@ Task<Outcome> save_dialog(Caller caller, json arguments)
     co_return json{{"canceled", false}, {"filePath", valid_utf8(paths[0])}};
 }
 
-// Windows
-
-constexpr int longest_side = 16'384;
-
-// "#rrggbb" or "#rrggbbaa" as the style sheet writes it; "" for anything else.
-std::string colour(std::string_view given)
-{
-    const std::string_view text = trim(given);
-    const bool is_colour = text.starts_with('#') && (text.size() == 7 || text.size() == 9);
-    const std::string bytes = is_colour ? from_hex(text.substr(1)).value_or("") : "";
-    if (bytes.empty())
-        return "";
-    auto part = [&](std::size_t at) { return unsigned(static_cast<unsigned char>(bytes[at])); };
-    return bytes.size() == 3 ? std::string(text)
-                             : fmt::format("rgba({},{},{},{:.3f})", part(0), part(1), part(2), part(3) / 255.);
-}
-
-int side(const json& value, double otherwise)
-{
-    const double number = value.is_number() ? value.get<double>() : otherwise;
-    return int(std::clamp(std::isnan(number) ? otherwise : number, 1., double(longest_side)));
-}
-
-int positive_side(const json& options, const char* name, int otherwise)
-{
-    const json& value = member(options, name);
-    return value.is_number() && value.get<double>() > 0 ? side(value, otherwise) : otherwise;
-}
-
-desktop::WindowOptions window_options(const Host& host, const json& options)
-{
-    const int least_width = positive_side(options, "minWidth", 0),
-              least_height = positive_side(options, "minHeight", 0);
-    const bool has_least = least_width && least_height;
-    return {.title = opt_text(options, "title").value_or(host.manifest.name),
-            .size = {positive_side(options, "width", 800), positive_side(options, "height", 600)},
-            .least_size = has_least ? desktop::Size{least_width, least_height} : desktop::Size{},
-            .background = colour(text(options, "backgroundColor")),
-            .visible = boolean(options, "show", true),
-            .resizable = boolean(options, "resizable", true),
-            .centred = true};
-}
-
-Outcome open_window(const Caller& caller, const json& arguments)
-{
-    constexpr std::size_t most_windows = 32;
-    const auto& [app, host] = caller;
-    const json& number = member(arguments, "winId");
-    if (!number.is_number_unsigned())
-        return refuse("winId fehlt");
-    const std::optional<Url> url = Url::parse(text(arguments, "url"));
-    if (!url || !desktop::is_plugin_page(*url))
-        return refuse("Plugin-Fenster: nur lokale Seiten (http://127.0.0.1:…) werden unterstützt");
-    if (const auto open = host->windows.find(number); open != host->windows.end()) {
-        app->desktop.navigate(open->second, url->text());
-        return nullptr;
-    }
-    if (host->windows.size() >= most_windows)
-        return refuse("Plugin-Fenster: zu viele Fenster");
-    desktop::WindowOptions options = window_options(*host, member(arguments, "options"));
-    options.label = desktop::plugin_window_prefix + std::to_string(app->part<Hosts>().counter++);
-    options.address = url->text();
-    host->windows[number] = options.label;
-    const std::string label = options.label;
-    app->open_window(std::move(options));
-    if (boolean(member(arguments, "options"), "alwaysOnTop"))
-        app->desktop.act(label, WindowAction::KeepAbove);
-    return nullptr;
-}
-
-// Only in a page that one of the plugin's own servers has sent.
-Task<Outcome> run_script(Caller caller, std::string label, std::string script)
-{
-    const desktop::WindowState* window = caller.app->window(label);
-    const std::optional<Url> page = Url::parse(window ? window->address : "");
-    const bool is_own =
-        page && desktop::is_plugin_page(*page) && caller.host->servers.contains(page->port.value_or(80));
-    if (!is_own)
-        co_return refuse("Plugin-Fenster: Skripte laufen nur in Seiten eigener Server");
-    if (!co_await caller.app->desktop.run_script(label, script, page->origin()))
-        co_return refuse("Plugin-Fenster: ungültiges Skript");
-    co_return nullptr;
-}
-
-const std::map<std::string_view, WindowAction> window_actions = {
-    {"minimize", WindowAction::Minimize},
-    {"maximize", WindowAction::Maximize},
-    {"restore", WindowAction::Unminimize},
-    {"center", WindowAction::Centre},
-};
-
-Task<Outcome> act_on_window(Caller caller, json arguments)
-{
-    const auto& [app, host] = caller;
-    const json& number = member(arguments, "winId");
-    const auto open = host->windows.find(number.is_number_unsigned() ? number.get<std::uint64_t>() : 0);
-    if (open == host->windows.end())
-        co_return nullptr;
-    const std::string label = open->second, action = text(arguments, "action");
-    if (const auto known = window_actions.find(action); known != window_actions.end()) {
-        app->desktop.act(label, known->second);
-    } else if (action == "focus") {
-        windows::raise(*app, label);
-    } else if (action == "show" || action == "hide") {
-        app->set_visible(label, action == "show");
-    } else if (action == "close" || action == "destroy") {
-        app->close_window(label);
-    } else if (action == "setTitle") {
-        app->desktop.set_title(label, text(arguments, "title"));
-    } else if (action == "setSize") {
-        app->desktop.resize(label, {side(member(arguments, "width"), 800), side(member(arguments, "height"), 600)});
-    } else if (action == "setAlwaysOnTop") {
-        app->desktop.act(label, boolean(arguments, "value") ? WindowAction::KeepAbove : WindowAction::StopKeepingAbove);
-    } else if (action == "setBackgroundColor") {
-        if (const std::string name = colour(text(arguments, "color")); !name.empty())
-            app->desktop.set_background(label, name);
-    } else if (action == "eval") {
-        co_return co_await run_script(caller, label, text(arguments, "code"));
-    } else {
-        co_return refuse("Unbekannte Fensteraktion: " + action);
-    }
-    co_return nullptr;
-}
-
 // Links
 
 Task<Outcome> open_link(Caller caller, json arguments)
@@ -330,13 +148,9 @@ bool is_safe_link(std::string_view address)
 }
 
 const Operations desktop_operations = {
-    {"storage.get", get_stored},
-    {"storage.set", set_stored},
     {"dialog.message", show_message},
     {"dialog.open", open_dialog},
     {"dialog.save", save_dialog},
-    {"window.open", open_window},
-    {"window.action", act_on_window},
     {"shell.open", open_link},
     {"shortcut.register", register_shortcut},
     {"shortcut.unregister", unregister_shortcut},

@@ -50,7 +50,7 @@ Outcome read(const fs::path& path, const fs::path&, const json&)
         return file_problem(problem ? problem.value() : EISDIR, path);
     const auto bytes = store::read_file(path, largest_file);
     if (!bytes)
-        return refuse(fmt::format("EIO: {}, '{}'", bytes.error().text, valid_utf8(path.string())), "EIO");
+        return disk_problem(bytes.error(), path);
     return *bytes ? Outcome(to_base64(**bytes)) : file_problem(ENOENT, path);
 }
 
@@ -222,6 +222,11 @@ std::unexpected<Refusal> file_problem(int number, const fs::path& path)
         : number == EEXIST                    ? "EEXIST"
                                               : "EIO";
     return refuse(fmt::format("{}: {}, '{}'", code, g_strerror(number), valid_utf8(path.string())), code);
+}
+
+std::unexpected<Refusal> disk_problem(const Error& error, const fs::path& path)
+{
+    return refuse(fmt::format("EIO: {}, '{}'", error.text, valid_utf8(path.string())), "EIO");
 }
 
 std::unexpected<Refusal> no_access(const fs::path& path)

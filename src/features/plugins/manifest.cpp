@@ -1,5 +1,6 @@
 #include "features/plugins/manifest.hpp"
 
+#include "base/encodings.hpp"
 #include "base/log.hpp"
 #include "base/payload.hpp"
 #include "base/sort.hpp"
@@ -66,9 +67,7 @@ std::unexpected<Error> invalid_id(const json& id)
 
 Result<Manifest> parse_manifest(std::string_view text)
 {
-    constexpr std::string_view mark = "\uFEFF";
-    while (text.starts_with(mark))
-        text.remove_prefix(mark.size());
+    text = without_byte_order_marks(text);
     const std::optional<json> document = parse_json(text);
     if (!document)
         return fail("manifest.json ist kein gültiges JSON: " + why_not_json(text));

@@ -3,7 +3,7 @@
 #include "desktop/page_view.hpp"
 #include "features/audio/audio.hpp"
 #include "features/plugins/assets.hpp"
-#include "features/plugins/files.hpp"
+#include "features/plugins/bridge.hpp"
 #include "features/plugins/install.hpp"
 #include "features/plugins/watch.hpp"
 #include "features/windows/windows.hpp"

@@ -1,9 +1,9 @@
 #include "features/profiles/legacy.hpp"
 
+#include "base/encodings.hpp"
 #include "base/system.hpp"
 #include "base/text.hpp"
 #include "features/profiles/bookmarks.hpp"
-#include "features/profiles/encodings.hpp"
 #include "features/profiles/identities.hpp"
 #include "features/profiles/legacy_storage.hpp"
 

@@ -1,7 +1,7 @@
 #include "features/profiles/legacy_storage.hpp"
 
+#include "base/encodings.hpp"
 #include "base/text.hpp"
-#include "features/profiles/encodings.hpp"
 #include "platform/paths.hpp"
 
 #include <leveldb/db.h>
@@ -36,7 +36,7 @@ std::optional<std::string> text_in(std::string_view value)
     if (value.starts_with('\x01'))
         return from_latin1(value.substr(1));
     if (value.starts_with('\0'))
-        if (Decoded decoded = from_utf16(value.substr(1), std::endian::little); decoded.whole)
+        if (DecodedText decoded = from_utf16(value.substr(1), std::endian::little); decoded.whole)
             return decoded.text;
     return {};
 }

@@ -1,8 +1,8 @@
 #include "features/profiles/ts3.hpp"
 
+#include "base/encodings.hpp"
 #include "base/number.hpp"
 #include "base/text.hpp"
-#include "features/profiles/encodings.hpp"
 #include "protocol/hash.hpp"
 
 #include <fmt/format.h>

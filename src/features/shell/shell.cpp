@@ -1,6 +1,5 @@
 #include "features/shell/shell.hpp"
 
-#include "base/text.hpp"
 #include "connect_url/connect_url.hpp"
 #include "features/app.hpp"
 #include "features/shell/context_menu.hpp"

@@ -3,17 +3,17 @@
 #include <string>
 #include <string_view>
 
-namespace orvane_yorn::features::profiles {
+namespace orvane_yorn {
 
-struct Decoded {
+struct DecodedText {
     std::string text;
     bool whole = true; // false when an unpaired surrogate had to be replaced
 };
 
 // An odd last byte is dropped.
-Decoded from_utf16(std::string_view bytes, std::endian order);
+DecodedText from_utf16(std::string_view bytes, std::endian order);
 std::string from_latin1(std::string_view bytes);
 
 std::string_view without_byte_order_marks(std::string_view text);
 
-} // namespace orvane_yorn::features::profiles
+} // namespace orvane_yorn

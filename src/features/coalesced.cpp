@@ -1,6 +1,6 @@
-#include "features/files/coalesced.hpp"
+#include "features/coalesced.hpp"
 
-namespace orvane_yorn::features::files {
+namespace orvane_yorn {
 namespace {
 
 struct Inflight {
@@ -15,7 +15,7 @@ struct InflightGuard {
 
     ~InflightGuard()
     {
-        for (const auto& give : app.part<Inflight>().waiting.extract(key).mapped())
+        for (const auto others = app.part<Inflight>().waiting.extract(key); const auto& give : others.mapped())
             give(reply);
     }
 };
@@ -36,4 +36,4 @@ Task<Reply> coalesced(App* app, std::string key, Task<Reply> work)
     co_return guard.reply;
 }
 
-} // namespace orvane_yorn::features::files
+} // namespace orvane_yorn

@@ -1,8 +1,8 @@
-#include "features/profiles/encodings.hpp"
+#include "base/encodings.hpp"
 
 #include <glib.h>
 
-namespace orvane_yorn::features::profiles {
+namespace orvane_yorn {
 namespace {
 
 void append(std::string& text, gunichar code)
@@ -13,13 +13,13 @@ void append(std::string& text, gunichar code)
 
 } // namespace
 
-Decoded from_utf16(std::string_view bytes, std::endian order)
+DecodedText from_utf16(std::string_view bytes, std::endian order)
 {
     const std::size_t count = bytes.size() / 2, high_byte = order == std::endian::little;
     auto unit = [&](std::size_t at) -> gunichar {
         return at < count ? guchar(bytes[2 * at + high_byte]) << 8 | guchar(bytes[2 * at + 1 - high_byte]) : 0;
     };
-    Decoded decoded;
+    DecodedText decoded;
     for (std::size_t at = 0; at < count; ++at) {
         gunichar code = unit(at);
         if ((code & 0xfc00) == 0xd800 && (unit(at + 1) & 0xfc00) == 0xdc00) {
@@ -49,4 +49,4 @@ std::string_view without_byte_order_marks(std::string_view text)
     return text;
 }
 
-} // namespace orvane_yorn::features::profiles
+} // namespace orvane_yorn
