@@ -1,5 +1,6 @@
 import { type ReactNode, useEffect, useRef, useState } from 'react';
 import { classes } from '../ui';
+import { captureOf, followPreview } from './peer/screen-capture';
 import { useMovingPictures } from './shown';
 
 interface Props {
@@ -12,7 +13,27 @@ interface Props {
 }
 
 /** A moving picture. Its sound is played elsewhere. */
-export function Picture({ stream, mirrored, className, waiting }: Props) {
+export function Picture(props: Props) {
+  return captureOf(props.stream.getVideoTracks()[0]) ? <OwnScreen {...props} /> : <Video {...props} />;
+}
+
+/** A few pictures a second, without what it costs to paint the page for videos. */
+function OwnScreen({ stream, className }: Props) {
+  const canvas = useRef<HTMLCanvasElement>(null);
+  useEffect(() => {
+    const painter = canvas.current!.getContext('2d')!;
+    return followPreview(stream.getVideoTracks()[0], (preview) => {
+      const { width, height } = preview;
+      if (painter.canvas.width !== width || painter.canvas.height !== height) {
+        Object.assign(painter.canvas, { width, height });
+      }
+      painter.putImageData(preview, 0, 0);
+    });
+  }, [stream]);
+  return <canvas ref={canvas} className={className} />;
+}
+
+function Video({ stream, mirrored, className, waiting }: Props) {
   const video = useRef<HTMLVideoElement>(null);
   const [shown, setShown] = useState<MediaStream>();
   useMovingPictures();

@@ -24,13 +24,6 @@ std::uint32_t ssrc_of(const json& payload, std::string_view name)
     return std::uint32_t(integer(payload, name).value_or(0));
 }
 
-GstVideoInfo info_of(GstSample* sample)
-{
-    GstVideoInfo info;
-    gst_video_info_from_caps(&info, gst_sample_get_caps(sample));
-    return info;
-}
-
 } // namespace
 
 Line::Line(All& all, SoupWebsocketConnection* connection)
@@ -153,11 +146,9 @@ void Line::open_screen(const json& wanted)
                 },
             .on_picture = [this](const Sample& picture) { share_picture(picture); },
             .on_preview =
-                [this](const Sample& picture) {
-                    const GstVideoInfo info = info_of(picture.get());
-                    with_bytes(gst_sample_get_buffer(picture.get()), [&](std::string_view bytes) {
-                        hand_up({.width = std::uint16_t(info.width), .height = std::uint16_t(info.height)}, bytes);
-                    });
+                [this](const Preview& preview) {
+                    hand_up({.width = std::uint16_t(preview.width), .height = std::uint16_t(preview.height)},
+                            preview.rgba);
                 },
         });
 }

@@ -11,19 +11,11 @@ namespace orvane_yorn::video {
 namespace {
 
 constexpr int most_pictures_under_way = 2;
+constexpr gint64 preview_pause = G_USEC_PER_SEC / 5;
 
 bool was_abandoned(GAsyncResult* result)
 {
     return g_cancellable_is_cancelled(g_task_get_cancellable(G_TASK(result)));
-}
-
-// Never enlarged, and the shape is kept. VP8 is always BT.601.
-std::string fitted(int rate, int width, int height)
-{
-    return fmt::format(" ! queue leaky=downstream max-size-buffers=1 ! videorate drop-only=true max-rate={}"
-                       " ! videoconvertscale n-threads=2"
-                       " ! video/x-raw,format=I420,colorimetry=bt601,pixel-aspect-ratio=1/1,width=[2,{}],height=[2,{}]",
-                       rate, width, height);
 }
 
 // A PipeWire source's own timestamps can make videorate drop every picture but the first.
@@ -39,21 +31,41 @@ void stamp_anew(GstPad* pad)
                       g_free);
 }
 
-// Pictures wait for the thread that they go to; those that would pile up are dropped.
-std::function<void(GstSample*)> brought_home(const Home& home, std::function<void(Sample)> take)
-{
-    auto under_way = std::make_shared<std::atomic<int>>(0);
-    return [road = home.road(), under_way, take = std::move(take)](GstSample* sample) {
-        if (++*under_way > most_pictures_under_way) {
-            --*under_way;
+// Turns pictures into what the events take and brings them home. Those that would pile up are dropped.
+class Bringer {
+public:
+    Bringer(const Home& home, const Screen::Settings& settings, const Screen::Events& events)
+        : road(home.road())
+        , settings(settings)
+        , events(events)
+    {
+    }
+
+    void operator()(GstSample* captured)
+    {
+        if (*under_way >= most_pictures_under_way)
             return;
-        }
-        road.post([take, under_way, kept = keep(sample)] {
+        Sample picture = fitted(captured, settings.width, settings.height);
+        if (!picture)
+            return;
+        ++*under_way;
+        road.post([take = events.on_picture, under_way = under_way, picture] {
             --*under_way;
-            take(kept);
+            take(picture);
         });
-    };
-}
+        if (const gint64 now = g_get_monotonic_time(); now >= preview_due) {
+            preview_due = now + preview_pause;
+            road.post([take = events.on_preview, preview = preview_of(picture, 480, 270)] { take(preview); });
+        }
+    }
+
+private:
+    Home::Road road;
+    Screen::Settings settings;
+    Screen::Events events;
+    std::shared_ptr<std::atomic<int>> under_way = std::make_shared<std::atomic<int>>(0);
+    gint64 preview_due = 0;
+};
 
 } // namespace
 
@@ -135,19 +147,18 @@ void Screen::capture_without_portal()
 
 void Screen::run(const std::string& source)
 {
-    // Behind a scaler, the tee would let the preview choose the size for both.
     Result<GstElement*> parsed =
-        parse_pipeline(source + " ! tee name=both" + fitted(settings.frame_rate, settings.width, settings.height)
-                       + " ! appsink name=full sync=false async=false both." + fitted(10, 640, 360)
-                       + " ! appsink name=small sync=false async=false");
+        parse_pipeline(fmt::format("{} ! videorate name=pace drop-only=true max-rate={} ! videoconvert n-threads=2"
+                                   " ! video/x-raw,format=BGRx,pixel-aspect-ratio=1/1"
+                                   " ! appsink name=pictures sync=false async=false max-buffers=1 drop=true",
+                                   source, settings.frame_rate));
     if (!parsed)
         return home.post([this, why = parsed.error().text] { fail_with(why); });
     pipeline = *parsed;
     on_errors(pipeline, [this, road = home.road()](std::string why) { road.post([this, why] { fail_with(why); }); });
-    g_autoptr(GstPad) pad = gst_element_get_static_pad(part_of(pipeline, "both"), "sink");
+    g_autoptr(GstPad) pad = gst_element_get_static_pad(part_of(pipeline, "pace"), "sink");
     stamp_anew(pad);
-    on_samples(part_of(pipeline, "full"), brought_home(home, events.on_picture));
-    on_samples(part_of(pipeline, "small"), brought_home(home, events.on_preview));
+    on_samples(part_of(pipeline, "pictures"), Bringer(home, settings, events));
     starter = std::thread([this, pipeline = pipeline, road = home.road()] {
         const bool started = gst_element_set_state(pipeline, GST_STATE_PLAYING) != GST_STATE_CHANGE_FAILURE;
         road.post([this, started] {

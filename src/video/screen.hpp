@@ -1,5 +1,5 @@
 #pragma once
-#include "video/pipeline.hpp"
+#include "video/picture.hpp"
 
 typedef struct _XdpPortal XdpPortal;
 typedef struct _XdpSession XdpSession;
@@ -17,7 +17,7 @@ public:
     struct Events {
         std::function<void(State, std::string why)> on_state;
         std::function<void(Sample)> on_picture; // I420
-        std::function<void(Sample)> on_preview; // the same, small and seldom
+        std::function<void(Preview)> on_preview; // the same, small and seldom
     };
 
     Screen(const Settings& settings, Events events);

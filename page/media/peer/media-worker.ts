@@ -1,7 +1,7 @@
 // Tracks to pictures, and what arrives to tracks. A worker, because only workers have the web view's track processor
 // and generator.
-import { COLOURS, HEAD_SIZE, paddedLayout, readHead, toI420 } from './pictures';
-import { type FromWorker, type Order, PREVIEW, type ToWorker } from './worker-messages';
+import { COLOURS, HEAD_SIZE, readHead, toI420 } from './pictures';
+import type { FromWorker, Order, ToWorker } from './worker-messages';
 
 interface TrackGenerator {
   track: MediaStreamTrack;
@@ -153,20 +153,6 @@ class Receiver {
   }
 }
 
-function showPreview({ width, height }: Head, data: ArrayBuffer): void {
-  const frame = new VideoFrame(new Uint8Array(data, HEAD_SIZE), {
-    format: 'I420',
-    codedWidth: width & ~1,
-    codedHeight: height & ~1,
-    layout: paddedLayout(width, height),
-    colorSpace: COLOURS,
-    timestamp: performance.now() * 1000,
-  });
-  const writer = writers.get(PREVIEW);
-  if (writer) writer.write(frame).catch(complain);
-  else frame.close();
-}
-
 function fromBelow({ data }: MessageEvent<string | ArrayBuffer>): void {
   if (typeof data === 'string') {
     const news = JSON.parse(data);
@@ -181,7 +167,7 @@ function fromBelow({ data }: MessageEvent<string | ArrayBuffer>): void {
     read = 0;
   }
   const head = readHead(data);
-  if (head.width) showPreview(head, data);
+  if (head.width) tell({ preview: { width: head.width, pixels: new Uint8ClampedArray(data, HEAD_SIZE) } }, [data]);
   else receivers.get(head.ssrc)?.take(head, data);
 }
 

@@ -69,16 +69,3 @@ function convertTwoRows(
     out[chroma + quarter] = (112 * red - 94 * green - 18 * blue + 131584) >> 10;
   }
 }
-
-/** GStreamer pads the rows of its I420 pictures to four bytes. */
-export function paddedLayout(width: number, height: number): PlaneLayout[] {
-  const padded = (size: number, to: number) => Math.ceil(size / to) * to;
-  const rows = padded(height, 2);
-  const stride = padded(width, 4);
-  const half = padded(Math.ceil(width / 2), 4);
-  return [
-    { offset: 0, stride },
-    { offset: stride * rows, stride: half },
-    { offset: stride * rows + (half * rows) / 2, stride: half },
-  ];
-}

@@ -1,13 +1,26 @@
-// In place of getDisplayMedia, which this web view lacks. The full pictures never come to the page: the track shows a
-// small preview, and stands for the capture when it is sent.
+// In place of getDisplayMedia, which this web view lacks. The full pictures never come to the page: an empty track stands
+// for the capture, and the page gets a small preview.
 import { openRoad } from './road';
 import { startWorker } from './workers';
-import { PREVIEW } from './worker-messages';
 
-const names = new WeakMap<MediaStreamTrack, string>();
+interface Capture {
+  name: string;
+  preview?: ImageData;
+  draw?(preview: ImageData): void;
+}
+
+const captures = new WeakMap<MediaStreamTrack, Capture>();
 
 /** The capture that a track stands for. */
-export const captureOf = (track: MediaStreamTrack | null) => (track ? names.get(track) : undefined);
+export const captureOf = (track: MediaStreamTrack | null) => (track ? captures.get(track)?.name : undefined);
+
+/** Draws the capture's preview, until the result is called. */
+export function followPreview(track: MediaStreamTrack, draw: (preview: ImageData) => void): () => void {
+  const capture = captures.get(track)!;
+  capture.draw = draw;
+  if (capture.preview) draw(capture.preview);
+  return () => capture.draw === draw && (capture.draw = undefined);
+}
 
 interface CaptureSize {
   width: number;
@@ -18,26 +31,34 @@ interface CaptureSize {
 /** Rejects with a DOMException: "AbortError" when the user chose nothing. */
 export async function captureScreen(size: CaptureSize, connectionId?: string): Promise<MediaStream> {
   const { address } = await openRoad(connectionId);
-  const name = crypto.randomUUID();
+  const capture: Capture = { name: crypto.randomUUID() };
+  const stream = emptyStream();
+  const [track] = stream.getVideoTracks();
   return new Promise((resolve, reject) => {
-    let shown: MediaStreamTrack | undefined;
-    const worker = startWorker(address, { openScreen: { name, ...size } }, ({ state, why, output }) => {
-      if (state === 'capturing') worker.post({ receive: 0, mid: PREVIEW, kind: 'video' });
-      else if (state) {
-        worker.close();
-        if (shown) {
-          shown.stop();
-          shown.dispatchEvent(new Event('ended')); // a stopped track says nothing by itself
-        } else reject(new DOMException(why, state === 'cancelled' ? 'AbortError' : 'NotReadableError'));
+    const worker = startWorker(address, { openScreen: { name: capture.name, ...size } }, ({ state, why, preview }) => {
+      if (preview) {
+        capture.preview = new ImageData(preview.pixels, preview.width);
+        capture.draw?.(capture.preview);
       }
-      if (!output) return;
-      shown = output;
-      names.set(output, name);
-      output.stop = () => {
-        MediaStreamTrack.prototype.stop.call(output);
-        worker.close();
-      };
-      resolve(new MediaStream([output]));
+      if (state === 'capturing') {
+        captures.set(track, capture);
+        track.stop = () => {
+          MediaStreamTrack.prototype.stop.call(track);
+          worker.close();
+        };
+        return resolve(stream);
+      }
+      if (!state) return;
+      worker.close();
+      reject(new DOMException(why, state === 'cancelled' ? 'AbortError' : 'NotReadableError'));
+      MediaStreamTrack.prototype.stop.call(track);
+      track.dispatchEvent(new Event('ended')); // a stopped track says nothing by itself
     });
   });
+}
+
+function emptyStream(): MediaStream {
+  const canvas = document.createElement('canvas');
+  canvas.getContext('2d');
+  return canvas.captureStream(0);
 }

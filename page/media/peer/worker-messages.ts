@@ -45,6 +45,6 @@ export interface FromWorker {
   mid?: string;
   /** A piece of what is heard in that section. */
   sound?: Float32Array;
+  /** Of a screen capture, some times a second. */
+  preview?: { width: number; pixels: Uint8ClampedArray<ArrayBuffer> };
 }
-
-export const PREVIEW = 'preview';
