@@ -10,10 +10,16 @@ namespace {
 
 constexpr char encoder[] =
     "appsrc name=pictures is-live=true format=time max-bytes=0 max-buffers=1 leaky-type=downstream"
-    " ! vp8enc name=encoder deadline=1 cpu-used=-6 threads=3 lag-in-frames=0 end-usage=cbr keyframe-mode=disabled"
+    " ! vp8enc name=encoder deadline=1 cpu-used=-6 threads=1 lag-in-frames=0 end-usage=cbr keyframe-mode=disabled"
     " buffer-size=1000 buffer-initial-size=500 buffer-optimal-size=600 max-intra-bitrate=900 static-threshold=100"
     " min-quantizer=2 max-quantizer=56 dropframe-threshold=30 undershoot=100 overshoot=15 error-resilient=default"
     " ! rtpvp8pay name=packer picture-id-mode=15-bit mtu=1200";
+
+// The one by which GStreamer stamps packets.
+GstClockTime clock_time()
+{
+    return g_get_monotonic_time() * GST_USECOND;
+}
 
 // Leaves room for the numbers by which the other side reports on every packet.
 std::string reporting(int extension)
@@ -55,6 +61,8 @@ void Transport::send(std::uint32_t ssrc, GstSample* picture)
     if (!has_keys || !is_verified || found == senders.end() || !found->second.settings.payload_type)
         return;
     Sender& sender = found->second;
+    if (path.is_full(clock_time()))
+        return;
     const GstClockTime now = gst_element_get_current_running_time(pipeline);
     const GstClockTime period = GST_SECOND / std::clamp(sender.settings.frame_rate, 1, 120);
     if (now + period / 4 < sender.due)
@@ -78,20 +86,6 @@ void Transport::add_sender(std::uint32_t ssrc, Sender& sender)
     if (!sender.bin)
         return;
     apply(sender);
-    g_autoptr(GstPad) pad = gst_element_get_static_pad(part_of(sender.bin, "resender"), "src");
-    const auto kinds =
-        GstPadProbeType(GST_PAD_PROBE_TYPE_BUFFER | GST_PAD_PROBE_TYPE_BUFFER_LIST | GST_PAD_PROBE_TYPE_EVENT_UPSTREAM);
-    auto count = [](GstPad*, GstPadProbeInfo* info, gpointer data) {
-        auto* self = static_cast<Transport*>(data);
-        if (info->type & GST_PAD_PROBE_TYPE_EVENT_UPSTREAM)
-            self->missed += gst_event_has_name(GST_PAD_PROBE_INFO_EVENT(info), "GstRTPRetransmissionRequest");
-        else
-            self->sent += info->type & GST_PAD_PROBE_TYPE_BUFFER
-                ? 1
-                : int(gst_buffer_list_length(GST_PAD_PROBE_INFO_BUFFER_LIST(info)));
-        return GST_PAD_PROBE_OK;
-    };
-    gst_pad_add_probe(pad, kinds, count, this, nullptr);
     gst_element_link(sender.bin, part("funnel"));
     gst_element_sync_state_with_parent(sender.bin);
 }
@@ -106,20 +100,40 @@ GstElement* Transport::send_from(const std::string& source)
     return bin;
 }
 
+// All packets go down this pad, and what the other side says of them comes up.
+void Transport::watch_path()
+{
+    g_autoptr(GstPad) pad = gst_element_get_static_pad(part("funnel"), "src");
+    const auto kinds =
+        GstPadProbeType(GST_PAD_PROBE_TYPE_BUFFER | GST_PAD_PROBE_TYPE_BUFFER_LIST | GST_PAD_PROBE_TYPE_EVENT_UPSTREAM);
+    auto look = [](GstPad*, GstPadProbeInfo* info, gpointer data) {
+        Path& path = static_cast<Transport*>(data)->path;
+        if (info->type & GST_PAD_PROBE_TYPE_BUFFER)
+            path.take_departure(1, clock_time());
+        else if (info->type & GST_PAD_PROBE_TYPE_BUFFER_LIST)
+            path.take_departure(int(gst_buffer_list_length(GST_PAD_PROBE_INFO_BUFFER_LIST(info))), clock_time());
+        else if (GstEvent* event = GST_PAD_PROBE_INFO_EVENT(info); gst_event_has_name(event, "RTPTWCCPackets"))
+            path.take_report(gst_event_get_structure(event), clock_time());
+        else if (gst_event_has_name(event, "GstRTPRetransmissionRequest"))
+            path.take_loss();
+        return GST_PAD_PROBE_OK;
+    };
+    gst_pad_add_probe(pad, kinds, look, this, nullptr);
+}
+
 void Transport::follow_path()
 {
-    // Requests to resend: the far side's own count of losses hides what resending has mended.
-    const double lost = std::min(1.0, missed.exchange(0) / (sent.exchange(0) + 1.0)), before = share;
     int wanted = 0;
     for (const auto& [ssrc, sender] : senders)
         if (sender.bin && sender.settings.payload_type)
             wanted += sender.settings.bitrate;
     if (wanted == 0)
         return;
-    share = path.part_of(wanted, lost);
+    const double before = std::exchange(share, path.part_of(wanted));
     if (share == before)
         return;
-    log::debug("[video] the path carries {:.0f} % of the wanted bitrate", 100 * share);
+    if (share < before)
+        log::debug("[video] the path carries {:.0f} % of the wanted bitrate", 100 * share);
     for (const auto& [ssrc, sender] : senders)
         apply(sender);
 }

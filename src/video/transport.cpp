@@ -4,6 +4,7 @@ namespace orvane_yorn::video {
 namespace {
 
 constexpr gint64 disconnected_after = 3 * G_USEC_PER_SEC, failed_after = 8 * G_USEC_PER_SEC;
+constexpr Loop::Time connected_within = 10s, look_every = 250ms;
 constexpr int most_streams = 64; // that the other side may open
 
 template <typename Function, typename Data> void on(gpointer object, const char* signal, Function* function, Data* data)
@@ -105,6 +106,7 @@ Result<Credentials> Transport::open(const Settings& settings)
     watch_ice();
     watch_dtls();
     watch_rtp();
+    watch_path();
     allow_resending();
     on_errors(pipeline, [this](std::string why) { home.post([this, why] { become(State::Failed, why); }); });
 
@@ -182,15 +184,6 @@ void Transport::watch_rtp()
     g_signal_emit_by_name(rtp, "get-internal-session", 0, &session);
     // Left alone, feedback gets 5 % of what flows, and the far side never dares to send more.
     g_object_set(session, "bandwidth", 1e6, "rtcp-min-interval", guint64(0), nullptr);
-
-    g_autoptr(GstPad) departures = gst_element_get_static_pad(part("funnel"), "src");
-    auto look = [](GstPad*, GstPadProbeInfo* info, gpointer self) {
-        GstEvent* event = GST_PAD_PROBE_INFO_EVENT(info);
-        if (gst_event_has_name(event, "RTPTWCCPackets"))
-            static_cast<Transport*>(self)->path.take_report(gst_event_get_structure(event));
-        return GST_PAD_PROBE_OK;
-    };
-    gst_pad_add_probe(departures, GST_PAD_PROBE_TYPE_EVENT_UPSTREAM, look, this, nullptr);
 }
 
 // There is no retransmission SSRC: a lost packet is sent again as it was, which libsrtp refuses by default.
@@ -217,6 +210,7 @@ void Transport::start(Remote described)
     hold = gst_pad_add_probe(pad, GstPadProbeType(GST_PAD_PROBE_TYPE_BLOCK | GST_PAD_PROBE_TYPE_BUFFER), nullptr,
                              nullptr, nullptr);
     gst_element_set_state(pipeline, GST_STATE_PLAYING);
+    timer = Loop::here().after(connected_within, [this] { become(State::Failed, "there is no path"); });
 }
 
 void Transport::add_candidate(const std::string& line)
@@ -260,7 +254,7 @@ void Transport::become(State next, std::string why)
         return;
     if (!state && next == State::Connected) {
         heard_at = g_get_monotonic_time();
-        timer = Loop::here().after(1s, [this] { look_after(); });
+        timer = Loop::here().after(look_every, [this] { look_after(); });
     }
     state = next;
     events.on_state(next, std::move(why));
@@ -269,17 +263,18 @@ void Transport::become(State next, std::string why)
 // ICE itself takes most of a minute to notice a dead path.
 void Transport::look_after()
 {
-    timer = Loop::here().after(1s, [this] { look_after(); });
-    bool expects_packets = sent > 0; // whoever gets pictures reports on them
+    timer = Loop::here().after(look_every, [this] { look_after(); });
+    follow_path();
+    const gint64 now = g_get_monotonic_time();
+    bool expects_packets = path.is_in_use(now * GST_USECOND); // whoever gets pictures reports on them
     {
         std::lock_guard guard(receivers_lock);
         expects_packets |= !receivers.empty();
     }
-    follow_path();
-    const gint64 now = g_get_monotonic_time();
     if (!expects_packets && state == State::Connected)
         heard_at = now;
-    const gint64 silence = now - heard_at;
+    // The way may be dead in one direction only.
+    const gint64 silence = std::max<gint64>(now - heard_at, path.unanswered(now * GST_USECOND) / GST_USECOND);
     if (silence > failed_after)
         become(State::Failed, "nothing has come for some time");
     else

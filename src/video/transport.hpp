@@ -94,6 +94,7 @@ private:
     void watch_ice();
     void watch_dtls();
     void watch_rtp();
+    void watch_path();
     void allow_resending();
 
     void on_ice(guint state);
@@ -120,7 +121,6 @@ private:
     std::atomic<gint64> heard_at = 0;
 
     std::map<std::uint32_t, Sender> senders;
-    std::atomic<int> sent = 0, missed = 0;
     Path path;
     double share = 1; // of the allowed bitrates
 
