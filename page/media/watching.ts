@@ -174,13 +174,17 @@ async function joinAgain(): Promise<void> {
   const again = performance.now() - failedAt < SECOND_FAILURE_MS;
   failedAt = performance.now();
   if (again) {
-    if (entries.length > 0) console.warn('[channel-video] transport failed again — stopped watching');
-    return set({ watched: {}, connectionId: null });
+    if (entries.length === 0) return;
+    console.warn('[channel-video] transport failed again — stopped watching');
+    return set({ watched: {}, connectionId: null, error: t('channelVideo.noStream') });
   }
   const fresh = entries.map(([key, { broadcast }]) => [key, { broadcast: { ...broadcast }, stream: null }] as const);
   set({ watched: Object.fromEntries(fresh) });
   for (const [key, entry] of fresh) {
-    await join(key, entry).catch((error) => console.warn(`[channel-video] re-join ${key} failed`, error));
+    await join(key, entry).catch((error) => {
+      console.warn(`[channel-video] re-join ${key} failed`, error);
+      explain(error);
+    });
   }
 }
 

@@ -56,6 +56,9 @@ export interface PeerEvents {
   onSound(): void;
 }
 
+/** Its first start loads GStreamer. Beyond that something hangs, and a new connection may do better. */
+const READY_WITHIN_MS = 10_000;
+
 const randomSsrc = () => (crypto.getRandomValues(new Uint32Array(1))[0] >>> 1) + 1;
 
 export class PeerConnection {
@@ -83,8 +86,10 @@ export class PeerConnection {
     private events: PeerEvents,
     connectionId?: string,
   ) {
-    this.ready = this.open(connectionId);
-    this.opening.promise.catch(() => {}); // heard through `ready`
+    const late = () => this.opening.reject(new Error('The video thread does not answer.'));
+    const timer = setTimeout(late, READY_WITHIN_MS);
+    this.open(connectionId).catch(this.opening.reject);
+    this.ready = this.opening.promise.finally(() => clearTimeout(timer)).then((own) => void (this.own = own));
     this.ready.catch((error) => this.become('failed', String(error?.message ?? error)));
   }
 
@@ -205,7 +210,6 @@ export class PeerConnection {
       this.take(message);
     });
     for (const transceiver of this.transceivers) if (transceiver.sent) this.send(transceiver, transceiver.sent);
-    this.own = await this.opening.promise;
   }
 
   private take({ output, mid, sound, candidate, state, why = '' }: FromWorker): void {

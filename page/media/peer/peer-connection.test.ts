@@ -1,0 +1,36 @@
+import { afterEach, expect, test, vi } from 'vitest';
+import type { ChannelVideoBroadcast } from '../../contract';
+import { backEnd } from '../../testing/backEnd';
+import { startConnected } from '../../testing/server';
+import { followWatching, useWatching, watch } from '../watching';
+import type { FromWorker } from './worker-messages';
+
+const workers: { take(message: FromWorker): void; close(): void }[] = [];
+vi.mock('./workers', () => ({
+  startWorker: (_address: string, _first: object, take: (message: FromWorker) => void) => {
+    const worker = { take, close: vi.fn(), post: () => {}, order: () => {} };
+    workers.push(worker);
+    return worker;
+  },
+}));
+afterEach(() => vi.useRealTimers());
+
+test('a connection that never gets ready is given up, and what was watched is joined by a new one', async () => {
+  await startConnected();
+  backEnd.answer('media:open-road', { address: 'ws://127.0.0.1:1/x', localAddress: '' });
+  const end = followWatching();
+  vi.useFakeTimers();
+  void watch({ broadcastId: 5, type: 1, clientId: 2 } as ChannelVideoBroadcast);
+  await vi.advanceTimersByTimeAsync(10_000);
+  expect(workers).toHaveLength(2);
+  expect(workers[0].close).toHaveBeenCalled();
+  workers[1].take({ own: { ufrag: 'abcd', password: 'secret', fingerprint: '0a' } });
+  await vi.advanceTimersByTimeAsync(1);
+  expect(backEnd.sent('media:rtc-description')).toMatchObject([{ mode: 'offer', connectionId: 'a' }]);
+
+  // The same again soon after is told.
+  workers[1].take({ state: 'failed', why: 'no path' });
+  await vi.advanceTimersByTimeAsync(10_000);
+  expect(useWatching.getState()).toMatchObject({ watched: {}, error: expect.stringContaining('kein Bild') });
+  end();
+});
