@@ -136,6 +136,18 @@ TEST(SecurityLevel, IsRaisedAndKept)
     EXPECT_EQ(improve("b", 8).error().text, "Identität nicht gefunden");
 }
 
+TEST(SecurityLevel, ASearchEndsWithTheConnectionThatNeedsIt)
+{
+    const auto begun = std::chrono::steady_clock::now();
+    {
+        ProfilesRig rig({{document, identities_file({record("a")})}});
+        Tasks connection;
+        connection.spawn(
+            [](App* app) -> Task<> { std::ignore = co_await improve_security_level(app, "a", 32); }(rig.app.get()));
+    }
+    EXPECT_LT(std::chrono::steady_clock::now() - begun, 60s);
+}
+
 TEST(SecurityLevel, ASearchThatEndsLateNeverLowersIt)
 {
     ProfilesRig rig({{document, identities_file({record("a")})}});

@@ -41,7 +41,8 @@ Task<Result<Temporary>> download(App* app, std::string url, std::string prefix, 
     };
     platform::HttpRequest request{.url = url,
                                   .headers = {{"Accept", "*/*"}, platform::user_agent()},
-                                  .whole_limit = 60s,
+                                  .whole_limit = {},
+                                  .silence_limit = 60s,
                                   .most_bytes = largest_download,
                                   .progress = progress};
     const Result<platform::Download> done = co_await platform::download(&app->pool, file->path, std::move(request));

@@ -221,9 +221,12 @@ Task<Result<>> install_from(App* app, std::string catalog_id, std::string addres
     const Result<platform::Temporary> file = platform::Temporary::file("oyn-plugin", ".zip");
     if (!file)
         co_return fail(file.error());
-    const Result<platform::Download> fetched = co_await platform::download(
-        &app->pool, file->path,
-        {.url = address, .whole_limit = 300s, .most_bytes = 1 << 30, .progress = progress_for(app, catalog_id)});
+    platform::HttpRequest request{.url = address,
+                                  .whole_limit = {},
+                                  .silence_limit = 60s,
+                                  .most_bytes = 1 << 30,
+                                  .progress = progress_for(app, catalog_id)};
+    const Result<platform::Download> fetched = co_await platform::download(&app->pool, file->path, std::move(request));
     if (!fetched)
         co_return fail((fetched.error().id == platform::http_not_stored ? "" : "Download fehlgeschlagen: ")
                        + fetched.error().text);
