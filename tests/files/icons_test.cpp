@@ -1,4 +1,5 @@
 #include "features/files/avatar.hpp"
+#include "features/files/disk_cache.hpp"
 #include "features/files/icons.hpp"
 #include "files/fixture.hpp"
 #include "platform/pictures.hpp"
@@ -132,6 +133,19 @@ TEST_F(Icons, AnAvatarIsMadeToFitAndOthersSeeIt)
     rig.get("connection:delete-avatar");
     EXPECT_EQ(rig.get("connection:resolve-avatar", who)["status"], "loaded");
     EXPECT_EQ(rig.get("connection:resolve-avatar", {{"uniqueId", uid}, {"avatarHash", "1"}})["status"], "error");
+}
+
+TEST_F(Icons, TheOldestPicturesOnTheDiskMakeRoomForNewOnes)
+{
+    const fs::path folder = rig.app->store.folder() / "avatars", old = folder / "old", young = folder / "young";
+    for (const fs::path& path : {old, young}) {
+        put_file(path, "");
+        fs::resize_file(path, 200 << 20);
+    }
+    fs::last_write_time(old, fs::last_write_time(young) - 1h);
+    rig.loop.wait(features::files::keep_on_disk(rig.app.get(), folder / "new", "picture"));
+    EXPECT_FALSE(fs::exists(old));
+    EXPECT_TRUE(fs::exists(young) && fs::exists(folder / "new"));
 }
 
 TEST(Avatars, TheRightDecidesHowLargeTheyMayBe)

@@ -5,6 +5,7 @@
 #include "features/exec.hpp"
 #include "features/files/avatar.hpp"
 #include "features/files/commands.hpp"
+#include "features/files/disk_cache.hpp"
 #include "features/files/icons.hpp"
 #include "features/files/image_type.hpp"
 #include "features/files/local_file.hpp"
@@ -33,13 +34,6 @@ fs::path avatar_cache_path(const App& app, const std::string& unique_id, const s
     return app.store.folder() / "avatars" / fmt::format("{}-{}.bin", icons::sanitize(unique_id), icons::sanitize(hash));
 }
 
-Task<> keep_avatar(App* app, fs::path path, std::string bytes)
-{
-    auto write = [path, bytes = std::move(bytes)] { return store::write_atomic(path, bytes); };
-    if (const Result<> written = co_await on(app->pool, std::move(write)); !written)
-        log::warn("[avatars] {}", written.error().text);
-}
-
 json empty_answer()
 {
     return {{"status", "empty"}};
@@ -59,7 +53,7 @@ Task<Reply> fetch_avatar(App* app, TabRef tab, std::string file_id, std::string 
         co_return empty_answer();
     // Else a picture that was changed meanwhile would be shown for the old one for ever.
     if (hash.size() != 32 || ascii_lower(hash) == md5_hex(*bytes))
-        co_await keep_avatar(app, kept, *bytes);
+        co_await keep_on_disk(app, kept, *bytes);
     co_return loaded_answer(*bytes);
 }
 
@@ -94,7 +88,7 @@ Task<Reply> upload_avatar(Ctx ctx, json payload)
     ctx.tab->log(ctx.app->t("event.avatarUploaded"));
     const Row& own = ctx.tab->clients[ctx.tab->own_client_id];
     if (const std::string unique_id = arg(own, "client_unique_identifier"); !unique_id.empty())
-        co_await keep_avatar(ctx.app, avatar_cache_path(*ctx.app, unique_id, hash), prepared);
+        co_await keep_on_disk(ctx.app, avatar_cache_path(*ctx.app, unique_id, hash), prepared);
     co_return json{{"avatarHash", hash}, {"avatarUrl", avatar_url(prepared)}};
 }
 

@@ -1,6 +1,7 @@
 #include "features/files/icons.hpp"
 
 #include "features/coalesced.hpp"
+#include "features/files/disk_cache.hpp"
 #include "features/files/errors.hpp"
 #include "features/files/image_type.hpp"
 #include "features/files/remote.hpp"
@@ -251,9 +252,7 @@ Task<> keep(App* app, std::string server_uid, std::uint32_t id, std::string byte
     if (result.status != "loaded")
         co_return;
     remember(*app, key, result);
-    auto write = [path = disk_path(*app, key), bytes = std::move(bytes)] { return store::write_atomic(path, bytes); };
-    if (const Result<> written = co_await on(app->pool, std::move(write)); !written)
-        log::warn("[icons] {}", written.error().text);
+    co_await keep_on_disk(app, disk_path(*app, key), std::move(bytes));
 }
 
 Task<> forget(App* app, std::string server_uid, std::uint32_t id)
