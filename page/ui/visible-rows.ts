@@ -1,8 +1,8 @@
 import { type RefObject, useLayoutEffect, useState } from 'react';
 import { flushSync } from 'react-dom';
 
-// The web view scrolls ahead of the page; these rows cover the gap.
-const SPARE_ROWS = 8;
+// The web view scrolls ahead of the page; rows this far above and below cover the gap.
+const SPARE_HEIGHT = 192;
 
 /** The indexes of the rows that are worth drawing, with `count` rows of one height in the scroller. */
 export function useVisibleRows(scroller: RefObject<HTMLElement>, count: number, rowHeight: number): number[] {
@@ -21,7 +21,8 @@ export function useVisibleRows(scroller: RefObject<HTMLElement>, count: number, 
     };
   }, [scroller, rowHeight]);
 
-  const first = Math.max(0, Math.min(top, count - fitting) - SPARE_ROWS);
-  const end = Math.min(count, Math.max(top, 0) + fitting + 1 + SPARE_ROWS);
+  const spare = Math.ceil(SPARE_HEIGHT / rowHeight);
+  const first = Math.max(0, Math.min(top, count - fitting) - spare);
+  const end = Math.min(count, Math.max(top, 0) + fitting + 1 + spare);
   return Array.from({ length: end - first }, (_, at) => first + at);
 }

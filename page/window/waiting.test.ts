@@ -109,6 +109,18 @@ test('a button that is pressed twice acts once', async () => {
   expect(action).toHaveBeenCalledOnce();
 });
 
+test('a button has the focus again that it lost while it was disabled', async () => {
+  const button = document.body.appendChild(document.createElement('button'));
+  onTestFinished(() => button.remove());
+  const { result } = renderHook(() => useAction());
+  const answer = lateAnswer();
+  button.focus();
+  act(() => void result.current.run(answer.ask));
+  button.blur();
+  await act(async () => answer.give(null));
+  expect(document.activeElement).toBe(button);
+});
+
 test('views share one question for a ping, and a slow server gets no second', async () => {
   await startConnected();
   vi.useFakeTimers();

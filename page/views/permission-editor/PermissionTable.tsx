@@ -98,7 +98,7 @@ const PermissionRow = memo(({ depth, ...props }: CellProps & { depth: number }) 
   const { permission, entry, disabled, applying, onChange } = props;
   const { name, description } = permission;
   const flag = (which: 'skip' | 'negated', label: string) => (
-    <label className={classes('yorn-choice', (disabled || !entry) && 'is-disabled')}>
+    <label className={classes('yorn-choice', disabled && 'is-disabled', !entry && 'is-unset')}>
       <input
         type="checkbox"
         aria-label={`${name}: ${label}`}
@@ -110,24 +110,24 @@ const PermissionRow = memo(({ depth, ...props }: CellProps & { depth: number }) 
   );
   return (
     <>
-      <span className="permission-name" style={{ '--depth': depth } as CSSProperties} title={description || name}>
-        <span className="yorn-ellipsis" dir="auto">
-          {name}
-        </span>
+      <span
+        className="permission-name"
+        dir="auto"
+        style={{ paddingInlineStart: 16 * depth }}
+        title={description || name}
+      >
+        {name}
         {description && description !== name && (
-          <span className="yorn-hint yorn-ellipsis" dir="auto">
-            {description}
-          </span>
+          <>
+            <br />
+            <span className="yorn-hint">{description}</span>
+          </>
         )}
       </span>
-      <span>
-        <ValueCell {...props} />
-      </span>
-      <span>{flag('skip', t('permissions.column.skip'))}</span>
-      <span>{flag('negated', t('permissions.column.negate'))}</span>
-      <span>
-        <PowerCell {...props} mode="grant" />
-      </span>
+      <ValueCell {...props} />
+      {flag('skip', t('permissions.column.skip'))}
+      {flag('negated', t('permissions.column.negate'))}
+      <PowerCell {...props} mode="grant" />
     </>
   );
 });
@@ -203,7 +203,9 @@ export function PermissionTable({ catalog, assigned, isShown, applying, disabled
     <div ref={scroller} className="yorn-table permission-table" role="group" aria-label={t('permissions.windowTitle')}>
       <div className="yorn-table-head" aria-hidden>
         {(['permission', 'value', 'skip', 'negate', 'granted'] as const).map((column) => (
-          <span key={column}>{t(`permissions.column.${column}`)}</span>
+          <span key={column} title={t(`permissions.column.${column}`)}>
+            <span className="yorn-ellipsis">{t(`permissions.column.${column}`)}</span>
+          </span>
         ))}
       </div>
       <div className="yorn-table-rows" style={{ height: lines.length * ROW_HEIGHT }}>

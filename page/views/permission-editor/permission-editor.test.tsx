@@ -75,6 +75,20 @@ test('a change shows at once and goes to the group that is shown', async () => {
   ]);
 });
 
+test('a copy of the permissions is proposed for a neighbour, not for the administrators', async () => {
+  backEnd.answer('permissions:list-groups', [
+    group(6, 'Admins'),
+    group(7, 'Query', 2),
+    group(8, 'Friends'),
+    group(9, 'Guests'),
+  ]);
+  backEnd.answer('permissions:copy-values', null);
+  await open('&groupId=9');
+  await press('Copy the permissions to another group');
+  await press('Copy');
+  expect(backEnd.sent('permissions:copy-values')).toMatchObject([{ sourceGroupId: 9, targetGroupId: 8 }]);
+});
+
 test('a refused change is taken back, and says why', async () => {
   backEnd.answer('permissions:remove-value', () => Promise.reject(new Error('insufficient client permissions')));
   await open();
@@ -97,7 +111,7 @@ test('of two groups chosen one after the other, only the last one shows its valu
 
 test('chapters show what matches the search, and fold', async () => {
   await open();
-  const rows = () => [...document.querySelectorAll('.permission-name > :first-child')].map((row) => row.textContent);
+  const rows = () => [...document.querySelectorAll('.permission-name')].map((name) => name.firstChild!.textContent);
   expect(rows()).toEqual(['b_icon_manage', 'i_client_poke_power', 'i_channel_join_power']);
   await press(/Chapter two/);
   expect(rows()).toHaveLength(2);
