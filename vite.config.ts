@@ -9,12 +9,6 @@ export default defineConfig({
     target: 'safari17',
     modulePreload: { polyfill: false },
     reportCompressedSize: false,
-    rollupOptions: {
-      output: {
-        // One file for each language that is fetched when it is wanted.
-        manualChunks: (id) => /catalogs\/(?!en|de)(\w+)\//.exec(id)?.[1],
-      },
-    },
     chunkSizeWarningLimit: 2000,
   },
   test: {

@@ -1,4 +1,4 @@
-// What another language costs at the start, beside German, whose texts every window has.
+// What another language costs at the start, beside German.
 import { Desk } from '../tests/program/driver.mjs';
 import { median } from './support/processes.mjs';
 import { startProgram } from './support/start.mjs';

@@ -8,6 +8,10 @@ set(flavour_threads -O0 -fsanitize=thread)
 
 set(YORN_FLAGS ${flavour_${YORN_FLAVOUR}} -gline-tables-only -fno-omit-frame-pointer -fPIC -pthread)
 add_compile_options(${YORN_FLAGS} -Wall -Wextra -Werror -Wno-missing-field-initializers)
+if(YORN_FLAVOUR STREQUAL release)
+  # The libraries' flags would have every function's name loaded with the program.
+  add_link_options(-Wl,--exclude-libs=ALL,--gc-sections,--icf=safe)
+endif()
 add_link_options(${YORN_FLAGS} -fuse-ld=lld-19 -pie -Wl,--as-needed,-z,relro,-z,now)
 
 # Thin archives: a changed file doesn't copy its whole floor.

@@ -36,8 +36,10 @@ function floorOf(folder: string): number {
 const imports = readdirSync(root, { recursive: true, encoding: 'utf8' })
   .filter((file) => /\.tsx?$/.test(file) && !/\.test\.tsx?$|^testing\//.test(file))
   .flatMap((file) => {
-    const found = readFileSync(join(root, file), 'utf8').matchAll(/(?:\bfrom |\bimport |\bimport\()'(\.[^']*)'/g);
-    return Array.from(found, ([, target]) => ({ file, target: join(dirname(file), target) }));
+    const found = readFileSync(join(root, file), 'utf8').matchAll(
+      /(\b(?:im|ex)port type [^;']*)?(?:\bfrom |\bimport |\bimport\()'(\.[^']*)'/g,
+    );
+    return Array.from(found, ([, isType, target]) => ({ file, target: join(dirname(file), target), isType: !!isType }));
   })
   .filter(({ target }) => !/^(assets|styles|\.\.\/resources|\.\.\/package)\b/.test(target));
 
@@ -57,6 +59,17 @@ test('every folder has its floor, and none import each other in a circle', () =>
   const standsFree = (folder: string) => [...uses.get(folder)!].every((used) => !uses.has(used));
   for (let free; (free = [...uses.keys()].find(standsFree));) uses.delete(free);
   expect([...uses.keys()]).toEqual([]);
+});
+
+test('no window carries the schemas, which only the tests need', () => {
+  const schemas = readdirSync(join(root, 'contract')).filter((file) =>
+    readFileSync(join(root, 'contract', file), 'utf8').includes("from './shapes'"),
+  );
+  expect(schemas.length).toBeGreaterThan(10);
+  const loaded = imports.filter(
+    ({ file, target, isType }) => !isType && folderOf(file) !== 'contract' && schemas.includes(`${target.slice(9)}.ts`),
+  );
+  expect(loaded).toEqual([]);
 });
 
 // The main store follows the active connection. A window that is bound to another one would show and change that.

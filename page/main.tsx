@@ -21,10 +21,11 @@ import { routeOf } from './window/route';
 import { watchStorage } from './window/storage-trouble';
 import { hasChannelTree } from './window/windows';
 
+const route = routeOf();
 watchStorage();
 startAppearance();
+await textsLoaded;
 
-const route = routeOf();
 if (route) closeWithPinnedConnection();
 else followEventLog();
 // The two others start their keys themselves.
@@ -35,7 +36,6 @@ const view = (
   </ErrorBoundary>
 );
 
-await textsLoaded;
 createRoot(document.getElementById('root')!).render(
   <StrictMode>
     <I18nProvider>

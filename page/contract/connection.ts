@@ -1,7 +1,7 @@
 // Tabs, their state and what a server tells about it.
 import { z } from 'zod';
 import { command, filled, flag, integer, none, number, ofConnection, text } from './shapes';
-import { type TreeNode, TreeNodeSchema } from './tree';
+import { TreeNodeSchema } from './tree';
 
 export const ConnectRequestSchema = z.object({
   address: filled,
@@ -95,18 +95,3 @@ export const connectionEvents = {
   'connection:on-sound-event': z.object({ ...ofConnection, key: text }),
   'app:on-connect-url': ConnectLinkSchema,
 };
-
-/** A window that is not pinned takes every event; a pinned one only those that name its connection. */
-export function eventBelongsToPinnedConnection(eventId?: string | null, pinnedId?: string | null): boolean {
-  const pinned = pinnedId?.trim();
-  return !pinned || eventId === pinned;
-}
-
-/** The tree in an event or an answer, unless it is not for this window. */
-export function treeForPinnedConnection(value: unknown, pinnedId?: string | null): TreeNode[] | undefined {
-  const { connectionId, tree } = (Array.isArray(value) ? { tree: value } : Object(value)) as {
-    connectionId?: string;
-    tree?: unknown;
-  };
-  return Array.isArray(tree) && eventBelongsToPinnedConnection(connectionId, pinnedId) ? tree : undefined;
-}

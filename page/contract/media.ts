@@ -218,7 +218,5 @@ export const mediaEvents = {
   'app:on-channel-video-window-state-changed': VideoWindowStateSchema,
 };
 
-/** Assumed when the server states no limit. */
-export const VIDEO_BITRATE_UNKNOWN_LIMIT_KBPS = 2500;
 export const CHANNEL_VIDEO_POPOUT_FRAME = 'orvane-channel-video';
 export const WATCH_TOGETHER_POPOUT_FRAME = 'orvane-watch-together';

@@ -1,4 +1,4 @@
-import { act, render } from '@testing-library/react';
+import { act, render, waitFor } from '@testing-library/react';
 import { expect, test, vi } from 'vitest';
 import { backEnd } from '../testing/backEnd';
 import { I18nProvider, locale, startLanguage, useI18n } from '.';
@@ -18,11 +18,12 @@ test.each([
   expect(backEnd.sent('app:sync-application-language')).toEqual([{ language }]);
 });
 
-test('an announced language reaches the views, falls back to English, and is not sent back', () => {
+test('an announced language reaches the views once its texts are there, and is not sent back', async () => {
   const View = () => useI18n().t('common.cancel');
   const { container } = render(<View />, { wrapper: I18nProvider });
   act(() => backEnd.emit('app:on-application-language-changed', { language: 'fa' }));
-  expect([locale(), document.documentElement.dir, container.textContent]).toEqual(['fa', 'rtl', 'Cancel']);
+  expect([locale(), document.documentElement.dir]).toEqual(['fa', 'rtl']);
+  await waitFor(() => expect(container.textContent).toBe('لغو'));
   expect(backEnd.calls).toEqual([]);
 });
 
@@ -30,11 +31,11 @@ test('placeholders are filled in one pass', () => {
   expect(translate('en', '{a} {b} {c} {constructor}', { a: '{b}', b: 0, c: null })).toBe('{b} 0 {c} {constructor}');
 });
 
-test('a window loads the texts of its own language beside English and German, and no others', async () => {
+test('a window loads the texts of its own language and no others', async () => {
   vi.resetModules();
   const window = await import('./translate');
   await window.loadLanguage('hu');
   const loaded = LANGUAGES.filter(({ code }) => 'common.ok' in window.textsOf(code, 'common'));
-  expect(loaded.map(({ code }) => code)).toEqual(['en', 'hu', 'de']);
-  expect(window.textsOf('de', 'error')).toEqual({});
+  expect(loaded.map(({ code }) => code)).toEqual(['hu']);
+  expect(window.textsOf('hu', 'error')).toEqual({});
 });

@@ -12,7 +12,7 @@ let current = languageOfStored(stored());
 let revision = 0;
 markDocument();
 
-/** To be awaited before the first view is drawn. */
+/** To be awaited before anything is drawn or told. */
 export const textsLoaded = loadLanguage(current);
 
 function stored(): string | null {

@@ -1,5 +1,4 @@
 // How sharp, how often and how much is sent.
-import { VIDEO_BITRATE_UNKNOWN_LIMIT_KBPS } from '../contract/media';
 
 export const PRESETS = ['text', 'standard', 'smooth'] as const;
 export type Preset = (typeof PRESETS)[number];
@@ -17,6 +16,9 @@ export interface Quality {
 export const CAMERA_BPS = 1_200_000;
 /** While the screen is shared too. */
 export const CAMERA_BESIDE_SCREEN_BPS = 600_000;
+
+/** Assumed when the server states no limit. */
+const VIDEO_BITRATE_UNKNOWN_LIMIT_KBPS = 2500;
 
 /** The server's limit in kbit/s, which it may not have told. */
 export function limitOf(maxKbps: number | null | undefined): number {

@@ -1,6 +1,6 @@
 import { expect, onTestFinished, test } from 'vitest';
 import { coerceNativeAudioBackendForPlatform, linuxStartupDeviceSelection } from '../contract/audio-devices';
-import { treeForPinnedConnection } from '../contract/connection';
+import { treeForPinnedConnection } from '../contract/pinned';
 import { setLocale } from '../i18n';
 import { type Language, LANGUAGES } from '../i18n/languages';
 import { loadLanguage, textsOf, translate } from '../i18n/translate';

@@ -180,12 +180,9 @@ function listenInMainWindow(): void {
   onTold(NODE_CHOSEN, (node) => isOfActiveConnection(node) && void get().selectNode(node.id, node.type));
   onTold(CHAT_BEGUN, (chat) => isOfActiveConnection(chat) && void get().beginChat(chat.id, chat.label));
 
-  // A new window makes all others paint anew. That is felt least now, while they are few and no server is busy in them.
-  const prewarmSoon = () => setTimeout(() => orvaneSend('app:prewarm-poke-window'), PREWARM_MS);
-  prewarmSoon();
   const stop = subscribe(({ connectionState }) => {
     if (connectionState !== 'connected') return;
     stop();
-    prewarmSoon();
+    setTimeout(() => orvaneSend('app:prewarm-poke-window'), PREWARM_MS);
   });
 }

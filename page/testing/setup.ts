@@ -1,5 +1,6 @@
 import { cleanup, configure } from '@testing-library/react';
 import { afterAll, afterEach } from 'vitest';
+import { loadLanguage } from '../i18n/translate';
 import { backEnd, madeUpShell } from './backEnd';
 
 // What the web view has, and Debian's Node 18 not yet.
@@ -14,6 +15,7 @@ String.prototype.toWellFormed ??= function () {
 };
 
 window.yornShell = madeUpShell;
+await Promise.all([loadLanguage('de'), loadLanguage('en')]);
 // Only a failing test waits this long; a busy machine must not make one fail.
 configure({ asyncUtilTimeout: 15_000 });
 

@@ -13,7 +13,7 @@ import type {
   TreeNode,
 } from '../contract';
 import type { CommandChannel, EventChannel } from '../contract/channels';
-import { eventBelongsToPinnedConnection, treeForPinnedConnection } from '../contract/connection';
+import { eventBelongsToPinnedConnection, treeForPinnedConnection } from '../contract/pinned';
 import { t } from '../i18n';
 import { queryOf, useOpening } from './route';
 

@@ -1,3 +1,4 @@
+import type { LanguageFn } from 'highlight.js';
 import hljs from 'highlight.js/lib/core';
 import bash from 'highlight.js/lib/languages/bash';
 import c from 'highlight.js/lib/languages/c';
@@ -22,34 +23,34 @@ import sql from 'highlight.js/lib/languages/sql';
 import typescript from 'highlight.js/lib/languages/typescript';
 import xml from 'highlight.js/lib/languages/xml';
 import yaml from 'highlight.js/lib/languages/yaml';
+import { CODE_LANGUAGES } from './code-languages';
 
-export const CODE_LANGUAGES = [
-  { key: 'bash', name: 'Bash', grammar: bash },
-  { key: 'c', name: 'C', grammar: c },
-  { key: 'cpp', name: 'C++', grammar: cpp },
-  { key: 'csharp', name: 'C#', grammar: csharp },
-  { key: 'css', name: 'CSS', grammar: css },
-  { key: 'diff', name: 'Diff', grammar: diff },
-  { key: 'dockerfile', name: 'Dockerfile', grammar: dockerfile },
-  { key: 'go', name: 'Go', grammar: go },
-  { key: 'ini', name: 'INI', grammar: ini },
-  { key: 'java', name: 'Java', grammar: java },
-  { key: 'javascript', name: 'JavaScript', grammar: javascript },
-  { key: 'json', name: 'JSON', grammar: json },
-  { key: 'kotlin', name: 'Kotlin', grammar: kotlin },
-  { key: 'lua', name: 'Lua', grammar: lua },
-  { key: 'markdown', name: 'Markdown', grammar: markdown },
-  { key: 'php', name: 'PHP', grammar: php },
-  { key: 'powershell', name: 'PowerShell', grammar: powershell },
-  { key: 'python', name: 'Python', grammar: python },
-  { key: 'rust', name: 'Rust', grammar: rust },
-  { key: 'sql', name: 'SQL', grammar: sql },
-  { key: 'typescript', name: 'TypeScript', grammar: typescript },
-  { key: 'xml', name: 'HTML/XML', grammar: xml },
-  { key: 'yaml', name: 'YAML', grammar: yaml },
-].sort((a, b) => a.name.localeCompare(b.name));
-
-for (const { key, grammar } of CODE_LANGUAGES) hljs.registerLanguage(key, grammar);
+const GRAMMARS: Record<string, LanguageFn> = {
+  bash,
+  c,
+  cpp,
+  csharp,
+  css,
+  diff,
+  dockerfile,
+  go,
+  ini,
+  java,
+  javascript,
+  json,
+  kotlin,
+  lua,
+  markdown,
+  php,
+  powershell,
+  python,
+  rust,
+  sql,
+  typescript,
+  xml,
+  yaml,
+};
+for (const [key, grammar] of Object.entries(GRAMMARS)) hljs.registerLanguage(key, grammar);
 
 // Some grammars need time by the square of a line's length, and anybody can send a line.
 const LONGEST_BLOCK = 8192;

@@ -1,7 +1,7 @@
 // For each kind of event the user chooses whether it is logged, flashes the window and shows on the desktop.
 import { orvaneSend } from '../../bridge';
 import { t } from '../../i18n';
-import { textsOf } from '../../i18n/translate';
+import englishLog from '../../i18n/catalogs/en/log.json';
 import { readFlag } from '../../lib/settings';
 import { isMainWindow } from '../../window/windows';
 
@@ -78,7 +78,7 @@ function wordsOf(text: string): string {
 /** What the catalog says in English where it has the line's text, whatever stands in the placeholders. */
 function inEnglish(line: string): string | undefined {
   let [most, best] = [0, ''];
-  for (const [key, english] of Object.entries(textsOf('en', 'log'))) {
+  for (const [key, english] of Object.entries(englishLog)) {
     const share = key.endsWith('Label') ? 0 : shareOf(t(key), line);
     if (share > most) [most, best] = [share, english];
   }

@@ -34,20 +34,21 @@ test.each([
   ['[constructor]x[/constructor][codeblock=constructor]y[/codeblock]', 'x<pre><code>y</code></pre>'],
 ])('%s', (text, html) => expect(htmlOf(text)).toBe(html));
 
-test('code is highlighted under its proper name, flags become pictures, and images load once that is allowed', () => {
+test('code is highlighted under its proper name, flags become pictures, and images load once that is allowed', async () => {
   localStorage.setItem('orvane.settings.chat.autoLoadImages', 'true');
   const shown = drawn('```js\nconst a = `<b>`;\n``` 🇩🇪 ![](http://x/a.png)', true);
-  expect(shown.querySelector('.chat-code-lang')?.textContent).toBe('JavaScript');
+  expect((await screen.findByText('JavaScript')).className).toBe('chat-code-lang');
   expect(shown.querySelector('.language-javascript .hljs-string')?.textContent).toBe('`<b>`');
   expect([...shown.querySelectorAll('img')].map((image) => image.alt)).toEqual(['DE', 'http://x/a.png']);
 });
 
-test('code that is out of view is not highlighted', () => {
+test('code that is out of view is not highlighted', async () => {
   const { container } = render(
     <div hidden>
       <ChatText text="[codeblock=js]const a[/codeblock]" enabled />
     </div>,
   );
+  await screen.findByText('JavaScript');
   expect(container.querySelector('code')?.innerHTML).toBe('const a');
 });
 

@@ -1,5 +1,5 @@
 import './chat-text.css';
-import { createElement, Fragment, memo, type ReactNode } from 'react';
+import { createElement, Fragment, lazy, memo, type ReactNode, Suspense } from 'react';
 import { splitAtPairs } from '../../lib/tags';
 import { wrapping } from '../../lib/wrapping';
 import { BARE_LINK, parseClientLink, withoutPunctuation } from '../../services/chat-text/links';
@@ -8,7 +8,9 @@ import { parseBbcode, type Piece, unescapeBrackets } from '../../services/chat-t
 import { useChatSetting } from '../../services/chat-text/preferences';
 import { classes } from '../../ui';
 import { flagUrl } from '../../ui/flags';
-import { CodeBlock } from './CodeBlock';
+
+// With the highlighter, which is a seventh of all the code that a window would load.
+const CodeBlock = lazy(() => import('./CodeBlock'));
 
 // More than any server passes on in a message or a description. What goes beyond it is shown as it came.
 const LONGEST_FORMATTED = 16_384;
@@ -85,6 +87,12 @@ export function ClientLink({ address, children }: { address: string; children: R
   );
 }
 
+const PlainCode = ({ text }: { text: string }) => (
+  <pre className="chat-code">
+    <code className="hljs">{text}</code>
+  </pre>
+);
+
 function draw(piece: Piece, rules: Rules): ReactNode {
   if (typeof piece === 'string') return words(piece, rules);
   const inside = (children: Piece[], inner = rules) => together(children.map((child) => draw(child, inner)));
@@ -96,7 +104,11 @@ function draw(piece: Piece, rules: Rules): ReactNode {
     case 'code':
       return <code>{piece.text}</code>;
     case 'codeblock':
-      return <CodeBlock text={piece.text} language={piece.language} />;
+      return (
+        <Suspense fallback={<PlainCode text={piece.text} />}>
+          <CodeBlock text={piece.text} language={piece.language} />
+        </Suspense>
+      );
     case 'image':
       // Loading it tells its host the reader's address, so that is the reader's choice.
       if (!rules.loadImages) return rules.inLink ? piece.address : link(piece.address, piece.address);

@@ -2,7 +2,7 @@ import { useEffect, useMemo, useRef, useState } from 'react';
 import { codeLanguage, highlightCode } from '../../services/chat-text/code';
 
 /** Coloured only once it is in view: a block can be written to be slow, and a chat can be filled with them. */
-export function CodeBlock({ text, language: wanted }: { text: string; language: string }) {
+export default function CodeBlock({ text, language: wanted }: { text: string; language: string }) {
   const block = useRef<HTMLPreElement>(null);
   const [seen, setSeen] = useState(false);
   useEffect(() => {

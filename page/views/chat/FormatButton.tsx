@@ -1,7 +1,7 @@
 import { createElement, type ReactNode } from 'react';
 import { useI18n } from '../../i18n';
 import { useStoredText, writeSetting } from '../../lib/settings';
-import { CODE_LANGUAGES } from '../../services/chat-text/code';
+import { CODE_LANGUAGES } from '../../services/chat-text/code-languages';
 import { Button, IconButton } from '../../ui';
 import { PopoverButton } from '../../ui/PopoverButton';
 import { SpriteIcon } from '../../ui/SpriteIcon';

@@ -50,7 +50,7 @@ function play(canvas: HTMLCanvasElement, seasons: Season[]): () => void {
   });
   return () => {
     stop();
-    clear();
+    canvas.width = canvas.height = 0; // gives its picture back at once
     window.removeEventListener('resize', fit);
   };
 }

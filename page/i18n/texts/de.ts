@@ -1,0 +1,4 @@
+export default import.meta.glob(['../catalogs/de/*.json', '!../catalogs/de/error.json'], {
+  eager: true,
+  import: 'default',
+});
