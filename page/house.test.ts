@@ -49,6 +49,14 @@ test('no folder imports one above it', () => {
   expect(upwards.map(({ file, target }) => `${file} imports ${target}`)).toEqual([]);
 });
 
+test('every style sheet is imported', () => {
+  const imported = new Set(imports.map(({ target }) => target));
+  const sheets = readdirSync(root, { recursive: true, encoding: 'utf8' }).filter((file) =>
+    /^(?!styles|assets).*\.css$/.test(file),
+  );
+  expect(sheets.filter((file) => !imported.has(file))).toEqual([]);
+});
+
 test('every folder has its floor, and none import each other in a circle', () => {
   const uses = new Map<string, Set<string>>();
   for (const { file, target } of imports) {

@@ -90,7 +90,7 @@ std::string Texts::t(std::string_view key, const Values& values) const
         if (auto found = texts.find(key); found != texts.end()) {
             Values said = values;
             for (auto& [name, value] : said)
-                if (name.starts_with("error"))
+                if (name.starts_with("error") || name == "service")
                     value = translated(value);
             return fill(found->second, said);
         }

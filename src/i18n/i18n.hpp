@@ -23,7 +23,8 @@ public:
     // Empty: the system's.
     void set_locale(std::string_view locale);
 
-    // From the current language, else "en", else "de", else the key itself. A value "error" is translated too.
+    // From the current language, else "en", else "de", else the key itself. Values "error" and "service" are translated
+    // too.
     std::string t(std::string_view key, const Values& values = {}) const;
 
     // What an error says in the current language. Errors arise where no language is known, so they are written in

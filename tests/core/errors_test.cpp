@@ -26,6 +26,7 @@ TEST_F(Errors, AreSaidInTheUsersLanguage)
         {"Serveredit fehlgeschlagen: insufficient client permissions (x)",
          "Sunucu düzenlenemedi: Bunun için yetkin yok (x)"},
         {"Theme nicht gefunden: Nicht verbunden", "Tema bulunamadı: Nicht verbunden"},
+        {"Abzeichen-API-Fehler (500)", "Rozet hizmeti: hata (500)"},
         {"privilege-key-invalid", "privilege-key-invalid"},
         {"what nobody foresaw", "what nobody foresaw"},
         {"", ""},

@@ -8,6 +8,8 @@ const LOOKS = [
   ['de', 'light', 'least'],
   ['en', 'dark', 'usual'],
 ];
+// YORN_LANGUAGES='pl nl' looks at each window in these, at its least size.
+const wanted = process.env.YORN_LANGUAGES?.split(' ').map((language) => [language, 'light', 'least']);
 const AREAS = readdirSync(join(root, 'page/i18n/catalogs/en')).map((file) => file.replace('.json', ''));
 
 /**
@@ -50,7 +52,7 @@ export function colourOf(name) {
  */
 export async function lookAt(program, name, sizes) {
   await program.waitFor(() => !document.querySelector('.yorn-spinner'));
-  for (const [language, scheme, size] of sizes && !process.env.YORN_WINDOWS ? LOOKS.slice(0, 1) : LOOKS) {
+  for (const [language, scheme, size] of wanted ?? (sizes && !process.env.YORN_WINDOWS ? LOOKS.slice(0, 1) : LOOKS)) {
     if (sizes) await resize(program, sizes[size].width, sizes[size].height);
     await program.invoke('app:sync-application-language', { language });
     await program.store('orvane.settings.appearance.theme', scheme);

@@ -9,6 +9,8 @@ export const hasFlag = (node: TreeNode | null | undefined, flag: string) => node
 export const isClientNode = (node: TreeNode | null | undefined) => node?.type === 'user' || node?.type === 'bot';
 export const uniqueIdOf = (node: TreeNode | null | undefined) => node?.meta?.uid?.trim() || undefined;
 export const nicknameOf = (node: TreeNode) => node.meta?.nickname || node.name;
+/** As the tree shows it: "Play" for the spacer "[cspacer]Play". One that shows nothing keeps the name that it has. */
+export const channelLabel = ({ name, meta }: TreeNode) => (name.trim() ? name : meta?.rawName || name);
 
 export function positiveInteger(value: unknown): number | undefined {
   const number = typeof value === 'string' ? Number(value) : value;

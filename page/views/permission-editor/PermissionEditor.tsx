@@ -236,7 +236,6 @@ export default function PermissionEditor() {
           <ui.TwoLines name={title ?? t(TAB_TEXTS[tab])}>
             {subject ? facts.filter(Boolean).join(' · ') : t('permissions.selectLeft')}
           </ui.TwoLines>
-          <ui.Spacer />
           {group && (
             <IconPicker
               source="permission-editor"

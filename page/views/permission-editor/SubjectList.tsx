@@ -2,7 +2,7 @@
 import { type ReactNode, useMemo, useState } from 'react';
 import type { PermissionGroupInfo } from '../../contract';
 import { useI18n } from '../../i18n';
-import { channelNodes, channelNumberOf, pathTo, positiveInteger } from '../../services/tree/nodes';
+import { channelLabel, channelNodes, channelNumberOf, pathTo, positiveInteger } from '../../services/tree/nodes';
 import * as ui from '../../ui';
 import { useTree } from '../../window/connection';
 import type { Loaded } from '../../window/use-loader';
@@ -105,7 +105,7 @@ export function useChannels(): (Choice & { depth: number })[] {
       channelNodes(tree).flatMap((node) => {
         const id = channelNumberOf(node.id);
         const depth = pathTo(tree, node.id).filter(({ type }) => type === 'channel').length - 1;
-        return id ? [{ id, name: node.meta?.rawName || node.name, depth }] : [];
+        return id ? [{ id, name: channelLabel(node), depth }] : [];
       }),
     [tree],
   );

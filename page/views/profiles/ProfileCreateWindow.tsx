@@ -1,9 +1,10 @@
+import './profiles.css';
 import { useState } from 'react';
 import { closeWindow, IPC_CHANNELS, orvaneInvoke } from '../../bridge';
 import { useI18n } from '../../i18n';
 import { Button, TextField, WindowLayout } from '../../ui';
 import { useAction } from '../../window/use-action';
-import { useDocumentTitle, useEscapeClosesWindow } from '../../window/use-window';
+import { useDocumentTitle, useEscapeClosesWindow, useRoomForForm } from '../../window/use-window';
 import { Monogram } from '../shared/Monogram';
 
 export default function ProfileCreateWindow() {
@@ -12,6 +13,7 @@ export default function ProfileCreateWindow() {
   useEscapeClosesWindow();
   const { busy, error, setError, run } = useAction();
   const [name, setName] = useState('');
+  useRoomForForm(error);
 
   function create() {
     if (!name.trim()) setError(t('profileCreate.nameRequired'));

@@ -1,3 +1,4 @@
+import './profiles.css';
 import { useCallback, useState } from 'react';
 import { IPC_CHANNELS, orvaneInvoke } from '../../bridge';
 import { errorText } from '../../bridge/errors';

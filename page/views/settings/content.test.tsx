@@ -85,7 +85,9 @@ test('the template of themes has the values of the page, and each of its tokens 
 
 test('each class that the template of themes names is one of the page', () => {
   const template = ['theme.css', 'README.txt'].map((name) => readFileSync(`resources/theme-template/${name}`, 'utf8'));
-  const named = new Set([...template.join().matchAll(/(?<=[\s(>])\.([a-z][a-z-]*[a-z])(?![-\w])/g)].map((found) => found[1]));
+  const named = new Set(
+    [...template.join().matchAll(/(?<=[\s(>])\.([a-z][a-z-]*[a-z])(?![-\w])/g)].map((found) => found[1]),
+  );
   expect(named).toContain('player-deck');
   const sources = readdirSync('page', { recursive: true, encoding: 'utf8' })
     .filter((name) => /(?<!test)\.(tsx|css)$/.test(name))
@@ -103,7 +105,9 @@ test('plugins are installed from a chosen folder, and switched on', async () => 
     permissions: [],
     entry: 'a.js',
   };
-  const listed = (enabled: boolean) => [{ ...board, enabled, running: enabled, canOpenUi: enabled, path: '/p' }];
+  const listed = (enabled: boolean, running = enabled) => [
+    { ...board, enabled, running, canOpenUi: enabled, path: '/p' },
+  ];
   open('extensions');
   backEnd.answer('app:show-open-dialog', null);
   await press('Install folder…');
@@ -116,6 +120,9 @@ test('plugins are installed from a chosen folder, and switched on', async () => 
   backEnd.answer('plugins:enable', () => Promise.reject(new Error('Plugin board has no activate()')));
   within(row).getByText('Activate').click();
   expect((await screen.findByRole('alert')).textContent).toBe('Plugin board has no activate()');
+  backEnd.emit('plugins:on-changed', listed(true, false));
+  await within(row).findByText('not running');
   backEnd.emit('plugins:on-changed', listed(true));
-  await within(row).findByText('Deactivate');
+  await waitFor(() => expect(within(row).queryByText('not running')).toBeNull());
+  within(row).getByText('Deactivate');
 });

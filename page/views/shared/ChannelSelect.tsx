@@ -1,5 +1,5 @@
 import type { TreeNode } from '../../contract';
-import { channelNodes, pathTo } from '../../services/tree/nodes';
+import { channelLabel, channelNodes, pathTo } from '../../services/tree/nodes';
 import { Select } from '../../ui';
 
 interface Props {
@@ -16,9 +16,9 @@ interface Props {
 
 /** The channels of a server, in their order and set in by their depth. */
 export function ChannelSelect({ label, tree, value, none, disabled, onChange }: Props) {
-  const options = channelNodes(tree).map(({ id, name, meta }) => ({
-    value: id,
-    label: `${'\u2003'.repeat(Math.max(0, pathTo(tree, id).length - 2))}${meta?.rawName || name}`,
+  const options = channelNodes(tree).map((node) => ({
+    value: node.id,
+    label: `${'\u2003'.repeat(Math.max(0, pathTo(tree, node.id).length - 2))}${channelLabel(node)}`,
   }));
   if (none !== undefined) options.unshift({ value: '', label: none });
   return <Select {...{ label, disabled, options, value, onChange }} />;

@@ -1,6 +1,14 @@
 // What of the channel tree a whisper list can hold.
 import type { TreeNode } from '../../contract';
-import { allNodes, channelNumberOf, hasFlag, isClientNode, nicknameOf, uniqueIdOf } from '../../services/tree/nodes';
+import {
+  allNodes,
+  channelLabel,
+  channelNumberOf,
+  hasFlag,
+  isClientNode,
+  nicknameOf,
+  uniqueIdOf,
+} from '../../services/tree/nodes';
 import type { WhisperListTarget } from '../../services/whisper/lists';
 
 function targetOf(node: TreeNode, serverKey: string, includeSubchannels: boolean): WhisperListTarget | undefined {
@@ -14,7 +22,7 @@ function targetOf(node: TreeNode, serverKey: string, includeSubchannels: boolean
   return {
     id: `channel:${serverKey}:${channelId}`,
     kind: 'channel',
-    label: node.meta?.rawName || node.name,
+    label: channelLabel(node),
     channelId,
     serverKey,
     ...(includeSubchannels && { includeSubchannels }),

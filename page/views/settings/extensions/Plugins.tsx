@@ -2,7 +2,7 @@ import { useEffect, useState } from 'react';
 import { orvaneInvoke, orvaneOn } from '../../../bridge';
 import type { InstalledPlugin, Payload } from '../../../contract';
 import { useI18n } from '../../../i18n';
-import { Button, matchesSearch, Row } from '../../../ui';
+import { Badge, Button, matchesSearch, Row } from '../../../ui';
 import { confirmRemoval } from '../../../ui/confirm';
 import { Group } from '../rows';
 import type { Shown } from './ExtensionsPage';
@@ -67,6 +67,7 @@ export function Plugins({ query, operation: { busy, run, show } }: Shown) {
               .join(' · ')}
             active={plugin.enabled}
           >
+            {plugin.enabled && !plugin.running && <Badge kind="error">{t('extensions.notRunning')}</Badge>}
             <UninstallButton busy={!!busy} onClick={() => void remove(plugin)} />
             <Button
               disabled={!!busy}
