@@ -153,7 +153,10 @@ export const voiceCommands = {
   'voice:set-audio-backends': command(
     z.object({ captureBackend: NativeAudioBackendSchema, playbackBackend: NativeAudioBackendSchema }),
   ),
-  'voice:apply-audio-settings': command(PersistedAudioPreferencesSchema.partial(), PersistedAudioPreferencesSchema),
+  'voice:apply-audio-settings': command(
+    PersistedAudioPreferencesSchema.partial(),
+    PersistedAudioPreferencesSchema.extend({ restarted: flag.optional() }),
+  ),
   'voice:get-persisted-audio-preferences': command(none, PersistedAudioPreferencesSchema),
   'voice:play-local-sound': command(
     z.union([z.object({ packId: text, file: text, volume: number }), z.object({ path: text, volume: number })]),

@@ -6,21 +6,6 @@
 
 namespace orvane_yorn::link {
 
-// Ends another thread's wait.
-class Bell {
-public:
-    Bell();
-    Bell(const Bell&) = delete;
-    ~Bell();
-
-    void ring() const;
-    // Until it rings, the moment comes, or there is something to read on `also` (-1: nothing else).
-    void wait(protocol::Moment until, int also) const;
-
-private:
-    const int descriptor;
-};
-
 // A UDP socket that hears one address only, and never waits.
 class Socket {
 public:

@@ -4,6 +4,7 @@
 #include "link/client.hpp"
 #include "link/socket.hpp"
 #include "link/throttle.hpp"
+#include "runtime/bell.hpp"
 
 namespace orvane_yorn::link {
 namespace {

@@ -1,6 +1,7 @@
 #include "base/log.hpp"
 #include "base/system.hpp"
 #include "base/text.hpp"
+#include "voice/dsp.hpp"
 #include "voice/priority.hpp"
 #include "voice/sound_server.hpp"
 
@@ -53,17 +54,25 @@ private:
 
 constexpr auto longest_recovery = 1s, longest_silence = 5s;
 
-// How much sound is handed over at once, and how much of it waits to be played.
+// How much sound is handed over at once, and for how much there is room on the way.
 struct Timing {
-    unsigned periods_a_second = 100;
-    unsigned buffered_periods = 4;
+    unsigned periods_a_second;
+    unsigned buffered_periods;
 
     unsigned buffer_ms() const { return 1000 * buffered_periods / periods_a_second; }
 };
 
-// PipeWire gives all programs the shortest period that any of them asks for, and on a busy machine they break up then.
-// This is the one that it uses by itself.
-constexpr Timing pipewire_timing{.periods_a_second = 46, .buffered_periods = 3};
+Timing timing_for(Direction direction, const std::string& server_kind)
+{
+    // PipeWire gives all programs the shortest period that any of them asks for, and on a busy machine they break up
+    // then. This is the one that it uses by itself.
+    const bool is_pipewire = server_kind == "pipewire";
+    // What is buffered for playback is heard late.
+    if (direction == Direction::Output)
+        return is_pipewire ? Timing{46, 3} : Timing{100, 4};
+    // Room for capture costs nothing. Speech leaves in whole frames, so smaller pieces would only wake more threads.
+    return is_pipewire ? Timing{46, 23} : Timing{dsp::sample_rate / dsp::frame_size, 25};
+}
 
 class AlsaStream final : public DeviceStream {
 public:
@@ -111,8 +120,7 @@ public:
     {
         period = chosen.rate / timing.periods_a_second;
         auto buffer_size = [&] {
-            // What is buffered for playback is heard late; room for capture costs nothing.
-            buffer = plays ? period * timing.buffered_periods : chosen.rate / 2;
+            buffer = period * timing.buffered_periods;
             return snd_pcm_hw_params_set_buffer_size_near(pcm.get(), parameters.get(), &buffer);
         };
         return all_of(
@@ -203,7 +211,8 @@ private:
             return;
         snd_pcm_drop(pcm.get());
         pollfd stop{.fd = stop_signal, .events = POLLIN};
-        while (callbacks.is_quiet() && poll(&stop, 1, 50) <= 0) {}
+        while (callbacks.is_quiet() && poll(&stop, 1, 0) <= 0)
+            callbacks.news->wait(Clock::time_point::max(), stop_signal);
         snd_pcm_prepare(pcm.get());
         last_needed = Clock::now();
     }
@@ -375,8 +384,8 @@ public:
         auto is_there = [name, from = server && direction == Direction::Input ? &*server : nullptr] {
             return !from || from->still_has_input(name);
         };
-        auto stream = std::make_unique<AlsaStream>(
-            Pcm(pcm), direction, server_kind == "pipewire" ? pipewire_timing : Timing(), std::move(is_there));
+        auto stream =
+            std::make_unique<AlsaStream>(Pcm(pcm), direction, timing_for(direction, server_kind), std::move(is_there));
         if (Result<> chosen = stream->choose_format(); !chosen)
             return fail(chosen.error());
         return stream;

@@ -9,8 +9,18 @@ namespace orvane_yorn::voice {
 
 Capture::Capture(Transmitter& transmitter)
     : transmitter(transmitter)
-    , thread([this](std::stop_token stop) { encoder_loop(stop); })
+    , thread(&Capture::encoder_loop, this)
 {
+}
+
+Capture::~Capture()
+{
+    {
+        const std::lock_guard held(lock);
+        ending = true;
+    }
+    ready.notify_one();
+    thread.join();
 }
 
 void Capture::take(const StreamFormat& format, std::span<const std::byte> frames, unsigned delay_ms)
@@ -41,7 +51,7 @@ void Capture::input_closed()
     ready.notify_one();
 }
 
-void Capture::encoder_loop(std::stop_token stop)
+void Capture::encoder_loop()
 {
     using namespace std::chrono;
     name_this_thread("yorn-voice-tx");
@@ -49,8 +59,8 @@ void Capture::encoder_loop(std::stop_token stop)
     steady_clock::time_point next_warning;
     for (dsp::Samples block;;) {
         std::unique_lock held(lock);
-        ready.wait(held, stop, [this] { return closed || !queue.empty(); });
-        if (stop.stop_requested())
+        ready.wait(held, [this] { return ending || closed || !queue.empty(); });
+        if (ending)
             return;
         // A block at a time, so that each frame's place in time is known.
         const auto block_end = queue.begin() + std::min<std::ptrdiff_t>(std::ssize(queue), (rate + 99) / 100);

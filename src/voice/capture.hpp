@@ -11,6 +11,7 @@ namespace orvane_yorn::voice {
 class Capture {
 public:
     explicit Capture(Transmitter& transmitter);
+    ~Capture();
 
     // An input stream's callback. Only one stream is open at a time.
     void take(const StreamFormat& format, std::span<const std::byte> frames, unsigned delay_ms);
@@ -20,21 +21,21 @@ public:
     std::uint64_t position() const { return taken; }
 
 private:
-    void encoder_loop(std::stop_token stop);
+    void encoder_loop();
 
     Transmitter& transmitter;
     dsp::Samples mono; // the input stream's
 
     std::mutex lock;
-    std::condition_variable_any ready;
+    std::condition_variable ready;
     dsp::Samples queue;
     std::atomic<std::uint64_t> taken = 0;
     unsigned rate = dsp::sample_rate;
     unsigned device_delay_ms = 0;
     std::size_t overflow = 0;
-    bool closed = false;
+    bool closed = false, ending = false;
 
-    std::jthread thread;
+    std::thread thread;
 };
 
 } // namespace orvane_yorn::voice

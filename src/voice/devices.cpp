@@ -212,7 +212,8 @@ Result<std::string> Devices::open(Side& side, const DeviceChoice& choice)
                 (*devices)->stream_failed(side, why);
         });
     };
-    DeviceStream::Callbacks callbacks{owner.make_callback(side.direction, format), owner.is_quiet, on_error};
+    DeviceStream::Callbacks callbacks{owner.make_callback(side.direction, format), owner.is_quiet, &owner.news,
+                                      on_error};
     if (Result<> started = stream.start(std::move(callbacks)); !started)
         return fail(fmt::format("{} startet nicht: {}", words.stream, started.error().text));
     log::info("[audio] {} {} @ {} Hz × {}", words.name, name, format.rate, format.channels);

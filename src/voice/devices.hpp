@@ -20,6 +20,7 @@ public:
         std::function<DataCallback(Direction, StreamFormat)> make_callback;
         std::function<void()> on_input_closed;
         std::function<bool()> is_quiet; // on the speakers' thread
+        const Bell& news;
         // On the core.
         std::function<DeviceChoice(Direction)> choice;
         std::function<void()> on_change; // of `error` or `is_input_open`

@@ -69,6 +69,7 @@ Devices::Owner Engine::device_owner()
         .make_callback = make_callback,
         .on_input_closed = [this] { capture->input_closed(); },
         .is_quiet = [this] { return mixer.is_quiet(); },
+        .news = mixer.news,
         .choice =
             [this](Direction direction) { return direction == Direction::Input ? prefs().input : prefs().output; },
         .on_change = [this] { on_devices_changed(); },

@@ -89,6 +89,7 @@ void Mixer::publish()
         next.talkers.push_back({stream, {gain * place.left, gain * place.right}, client.latency_ms});
     }
     scene.publish(std::move(next));
+    news.ring();
 }
 
 void Mixer::adjust(const std::function<void(MixSettings&)>& change)

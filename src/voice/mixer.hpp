@@ -1,4 +1,5 @@
 #pragma once
+#include "runtime/bell.hpp"
 #include "voice/echo_canceller.hpp"
 #include "voice/recording.hpp"
 #include "voice/sound.hpp"
@@ -45,6 +46,8 @@ public:
     void render_block(dsp::Block& left, dsp::Block& right);
     // On the playback thread: nothing sounds, and nobody is there who could speak.
     bool is_quiet();
+    // Rings when there may be something to play.
+    const Bell news;
 
     // `change` must be quick.
     void adjust(const std::function<void(MixSettings&)>& change);

@@ -1,5 +1,6 @@
 #pragma once
 #include "base/result.hpp"
+#include "runtime/bell.hpp"
 
 #include <functional>
 #include <memory>
@@ -37,6 +38,8 @@ public:
         std::function<void(std::span<std::byte> frames, unsigned delay_ms)> on_data;
         // For speakers: whether there will be nothing to hear until further notice. They may stand still then.
         std::function<bool()> is_quiet;
+        // Rings when that may have ended.
+        const Bell* news = nullptr;
         // The stream is lost.
         std::function<void(std::string)> on_error;
     };

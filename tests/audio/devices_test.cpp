@@ -45,6 +45,7 @@ TEST_F(Devices, OnlySomeSettingsReopenThem)
         settle();
         EXPECT_EQ(sound.starts(Output), before + more) << command << payload;
     }
+    EXPECT_EQ(rig.get("voice:apply-audio-settings", json::object())["restarted"], true);
 }
 
 TEST_F(Devices, TheMicrophoneIsOpenOnlyWhileSomethingWantsIt)
@@ -257,7 +258,7 @@ TEST(Alsa, ADeviceWithoutAClockIsHeldToRealTime)
     const auto start = std::chrono::steady_clock::now();
     const auto stream = voice::alsa_sound_system()->open(Output, "null").value();
     ASSERT_TRUE(stream->prepare());
-    ASSERT_TRUE(stream->start({[&](auto, auto) { ++periods; }, [] { return false; }, [](auto) {}}));
+    ASSERT_TRUE(stream->start({[&](auto, auto) { ++periods; }, [] { return false; }, nullptr, [](auto) {}}));
     loop.until([&] { return periods > 150; });
     // It may run a second ahead. A slow machine only takes longer.
     EXPECT_GT(std::chrono::steady_clock::now() - start, 400ms);

@@ -65,21 +65,25 @@ class SoundServer {
     return () => this.desk.end(player);
   }
 
-  /** The tone's loudness in what the speakers play within a second. */
-  async hears(hertz) {
+  /** What the speakers play for so long, at full scale ±1. */
+  async record(seconds) {
     const format = ['--raw', `--rate=${rate}`, '--channels=1', '--format=s16le', '--latency-msec=100'];
     const recorder = spawn('parec', ['--device=speakers.monitor', ...format], { env: this.desk.env });
     const pieces = [];
-    let length = 0;
+    let missing = 2 * rate * seconds;
     for await (const piece of recorder.stdout) {
       pieces.push(piece);
-      length += piece.length;
-      if (length > 2 * rate) break;
+      missing -= piece.length;
+      if (missing <= 0) break;
     }
     recorder.kill();
     const bytes = Buffer.concat(pieces);
-    const samples = Float32Array.from({ length: rate }, (_, at) => bytes.readInt16LE(2 * at) / 32768);
-    return loudness(samples, hertz);
+    return Float32Array.from({ length: rate * seconds }, (_, at) => bytes.readInt16LE(2 * at) / 32768);
+  }
+
+  /** The tone's loudness in what the speakers play within a second. */
+  async hears(hertz) {
+    return loudness(await this.record(1), hertz);
   }
 }
 

@@ -14,7 +14,7 @@ export type Devices = Record<Direction, AudioDevice[]>;
 export const NO_DEVICES: Devices = { input: [], output: [] };
 export const SYSTEM_DEFAULT: DeviceSelection = { id: 'default', name: '' };
 
-const UNNAMED = { input: 'Mikrofon', output: 'Ausgabe' };
+const UNNAMED = { input: 'settings.nav.microphone', output: 'settings.nav.speaker' } as const;
 const ID_PREFIXES = /^(ma-)?((wasapi|dsound|pulse|alsa|pipewire|coreaudio)-(in|out):|pulse-(sink|source):)?/;
 
 /** The voice engine's, as against the web view's. */
@@ -24,7 +24,7 @@ export const nameInId = (id: string) => id.replace(ID_PREFIXES, '');
 function named(direction: Direction, devices: AudioDevice[]): AudioDevice[] {
   return devices
     .filter(({ id }) => id)
-    .map((device, index) => ({ ...device, name: device.name || `${UNNAMED[direction]} ${index + 1}` }));
+    .map((device, index) => ({ ...device, name: device.name || `${t(UNNAMED[direction])} ${index + 1}` }));
 }
 
 export async function nativeDevices(): Promise<Devices> {

@@ -134,8 +134,7 @@ export function ApplyBar() {
       const devices = deviceFields(storedDevice('input'), storedDevice('output'));
       const answer = await orvaneInvoke(IPC_CHANNELS.voice.applyAudioSettings, { ...devices, ...storedBackends() });
       forgetSink();
-      const restarted = answer && 'restarted' in answer && answer.restarted === true;
-      setDone(restarted ? t('settings.audio.restarted') : t('settings.audio.savedPendingConnect'));
+      setDone(answer?.restarted ? t('settings.audio.restarted') : t('settings.audio.savedPendingConnect'));
     }, t('settings.audio.restartFailed'));
 
   return (

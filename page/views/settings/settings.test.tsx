@@ -101,8 +101,9 @@ test('the system default is sent and applied without a name', async () => {
   await open('microphone');
   await screen.findByRole('option', { name: 'System default (USB)' });
   await fillIn('Capture device', 'default');
+  backEnd.answer('voice:apply-audio-settings', { restarted: true });
   await press('Apply');
-  await screen.findByText(/^Saved/);
+  await screen.findByText('Audio restarted.');
   expect(stored('audio.inputDeviceName')).toBeNull();
   expect(backEnd.sent('voice:set-input-device')).toEqual([{ id: 'default', name: '' }]);
   expect(backEnd.sent('voice:apply-audio-settings')).toMatchObject([

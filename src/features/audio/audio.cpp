@@ -116,7 +116,9 @@ Reply get_prefs(const Ctx& ctx, const json&)
 Reply apply_settings(const Ctx& ctx, const json& payload)
 {
     engine(ctx).apply_prefs(payload, true);
-    return get_prefs(ctx, {});
+    json answer = to_json(engine(ctx).prefs());
+    answer["restarted"] = true; // else the page says that it takes effect with the next connection
+    return answer;
 }
 
 Reply apply_startup_prefs(const Ctx& ctx, const json& payload)

@@ -1,0 +1,40 @@
+#include "runtime/bell.hpp"
+
+#include <algorithm>
+#include <cerrno>
+#include <poll.h>
+#include <sys/eventfd.h>
+#include <system_error>
+#include <unistd.h>
+
+namespace orvane_yorn {
+
+using namespace std::chrono_literals;
+
+Bell::Bell()
+    : descriptor(eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK))
+{
+    if (descriptor < 0)
+        throw std::system_error(errno, std::generic_category(), "eventfd");
+}
+
+Bell::~Bell()
+{
+    close(descriptor);
+}
+
+void Bell::ring() const
+{
+    eventfd_write(descriptor, 1);
+}
+
+void Bell::wait(Moment until, int also) const
+{
+    const auto left = std::chrono::ceil<std::chrono::milliseconds>(until - Moment::clock::now());
+    pollfd watched[] = {{descriptor, POLLIN}, {also, POLLIN}};
+    poll(watched, 2, static_cast<int>(std::clamp<std::chrono::milliseconds>(left, 0ms, 1min).count()));
+    if (eventfd_t rings; watched[0].revents)
+        eventfd_read(descriptor, &rings);
+}
+
+} // namespace orvane_yorn
