@@ -4,6 +4,7 @@ import { useI18n } from '../../i18n';
 import { Button, Notice, Select } from '../../ui';
 import { Modal } from '../../ui/Modal';
 import { useAction } from '../../window/use-action';
+import { neighbourOf } from './subjects';
 
 interface Props {
   source: PermissionGroupInfo;
@@ -12,18 +13,11 @@ interface Props {
   onCopy(groupId: number): Promise<unknown>;
 }
 
-/** The next group of its kind in the list, not the first of all: that is mostly the administrators'. */
-function likelyTarget(source: PermissionGroupInfo, groups: PermissionGroupInfo[]) {
-  const at = groups.findIndex(({ id }) => id === source.id);
-  const nearest = [...groups.slice(at + 1), ...groups.slice(0, at).reverse()];
-  return nearest.find(({ type }) => type === source.type) ?? nearest[0];
-}
-
 /** Gives another group the permissions of this one. */
 export function CopyDialog({ source, groups, onClose, onCopy }: Props) {
   const { t } = useI18n();
   const others = groups.filter(({ id }) => id !== source.id);
-  const [target, setTarget] = useState(String(likelyTarget(source, groups)?.id ?? ''));
+  const [target, setTarget] = useState(String(neighbourOf(source, groups)?.id ?? ''));
   const { busy, error, run } = useAction();
 
   async function copy() {

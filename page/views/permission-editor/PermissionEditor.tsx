@@ -23,6 +23,7 @@ import {
   hasChannel,
   hasClient,
   isUseless,
+  neighbourOf,
   openedOn,
   type Selection,
   subjectOf,
@@ -120,11 +121,14 @@ export default function PermissionEditor() {
     if (target && (change.name === 'i_group_sort_id' || change.name === 'i_icon_id') && done) await reloadGroups();
   }
 
-  async function deleteGroup({ id, name }: PermissionGroupInfo) {
+  async function deleteGroup(group: PermissionGroupInfo) {
+    const { id, name } = group;
     const title = t('permissions.deleteGroupTitle');
     const message = t('permissions.deleteGroupConfirm', { name });
+    const next = neighbourOf(group, groups.data!);
     if (!(await askConfirm({ title, message, confirmLabel: t('common.delete'), danger: true }))) return;
-    await run(() => call('permissions:delete-group', { target: target!, groupId: id }));
+    if (await run(() => call('permissions:delete-group', { target: target!, groupId: id })))
+      setSelection((old) => (old === selection ? { groupId: next?.id } : old));
     await reloadGroups();
   }
 

@@ -3,6 +3,7 @@ import { beforeEach, expect, onTestFinished, test } from 'vitest';
 import { backEnd } from '../../testing/backEnd';
 import { answerAsServer, lateAnswer, settled } from '../../testing/server';
 import { fillIn, press, showInEnglish } from '../../testing/views';
+import { ConfirmHost } from '../../ui/confirm';
 import PermissionEditor from './PermissionEditor';
 import { type EditorTab, isUseless } from './subjects';
 import { type Change, changed } from './values';
@@ -42,7 +43,7 @@ beforeEach(() => {
 async function open(query = '') {
   location.hash = `permission-editor?connectionId=a${query}`;
   onTestFinished(() => void (location.hash = ''));
-  showInEnglish(<PermissionEditor />);
+  showInEnglish([<PermissionEditor key={0} />, <ConfirmHost key={1} />]);
   await act(settled);
 }
 const field = (name: string) => screen.getByLabelText<HTMLInputElement>(name);
@@ -75,18 +76,19 @@ test('a change shows at once and goes to the group that is shown', async () => {
   ]);
 });
 
-test('a copy of the permissions is proposed for a neighbour, not for the administrators', async () => {
-  backEnd.answer('permissions:list-groups', [
-    group(6, 'Admins'),
-    group(7, 'Query', 2),
-    group(8, 'Friends'),
-    group(9, 'Guests'),
-  ]);
+test('a copy goes to a neighbour, who is also chosen after a deletion, rather than to the administrators', async () => {
+  const groups = [group(6, 'Admins'), group(7, 'Query', 2), group(8, 'Friends'), group(9, 'Guests')];
+  backEnd.answer('permissions:list-groups', () => [...groups]);
   backEnd.answer('permissions:copy-values', null);
+  backEnd.answer('permissions:delete-group', () => void groups.pop());
   await open('&groupId=9');
   await press('Copy the permissions to another group');
   await press('Copy');
   expect(backEnd.sent('permissions:copy-values')).toMatchObject([{ sourceGroupId: 9, targetGroupId: 8 }]);
+  await press('Delete the group');
+  await press('Delete');
+  await act(settled);
+  expect(screen.getAllByRole('row', { selected: true }).map((row) => row.textContent)).toEqual(['Friends8']);
 });
 
 test('a refused change is taken back, and says why', async () => {

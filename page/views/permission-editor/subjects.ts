@@ -1,5 +1,5 @@
 // Whose permissions the editor shows, and which of them matter there.
-import type { PermissionGroupTarget, PermissionSubject } from '../../contract';
+import type { PermissionGroupInfo, PermissionGroupTarget, PermissionSubject } from '../../contract';
 import { positiveInteger } from '../../services/tree/nodes';
 
 export const TABS = ['groups-server', 'groups-channel', 'channel', 'client', 'client-channel'] as const;
@@ -82,4 +82,11 @@ export function isUseless(tab: EditorTab, name: string): boolean {
   if (tab === 'groups-server') return name === 'b_channel_group_inheritance_end';
   if (tab === 'groups-channel') return isServerWide(name);
   return tab === 'channel' && (isServerWide(name) || isOfNoUseToChannels(name));
+}
+
+/** The next group of its kind in the list, not the first of all: that is mostly the administrators'. */
+export function neighbourOf(group: PermissionGroupInfo, groups: readonly PermissionGroupInfo[]) {
+  const at = groups.findIndex(({ id }) => id === group.id);
+  const nearest = [...groups.slice(at + 1), ...groups.slice(0, at).reverse()];
+  return nearest.find(({ type }) => type === group.type) ?? nearest[0];
 }
