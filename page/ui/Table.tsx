@@ -4,6 +4,7 @@ import {
   type KeyboardEvent,
   type MouseEvent,
   type ReactNode,
+  memo,
   useEffect,
   useId,
   useMemo,
@@ -98,6 +99,20 @@ function Head<Row>({ column, sorting, onSort }: { column: Column<Row>; sorting?:
     </div>
   );
 }
+
+/** While the table only scrolls, the columns are the same, and rows that stay aren't drawn again. */
+const Cells = memo(({ columns, row }: { columns: readonly Column<never>[]; row: unknown }) =>
+  columns.map(({ id, cell, value, atEnd, extra }) => (
+    <div
+      key={id}
+      role="gridcell"
+      className={classes(atEnd && 'is-at-end', extra && 'is-extra')}
+      dir={cell ? undefined : 'auto'}
+    >
+      {cell ? cell(row as never) : value?.(row as never)}
+    </div>
+  )),
+) as <Row>(props: { columns: readonly Column<Row>[]; row: Row }) => ReactNode;
 
 /** Rows in columns. The arrow keys choose a row; Tab goes on to the heads, which sort. */
 export function Table<Row, Id extends string | number>({
@@ -225,16 +240,7 @@ export function Table<Row, Id extends string | number>({
               onClick={(event) => choose(at, event)}
               onDoubleClick={() => onOpen?.(row)}
             >
-              {columns.map(({ id: name, cell, value, atEnd, extra }) => (
-                <div
-                  key={name}
-                  role="gridcell"
-                  className={classes(atEnd && 'is-at-end', extra && 'is-extra')}
-                  dir={cell ? undefined : 'auto'}
-                >
-                  {cell ? cell(row) : value?.(row)}
-                </div>
-              ))}
+              <Cells columns={columns} row={row} />
             </div>
           );
         })}
