@@ -1,15 +1,18 @@
 import { useEffect, useState } from 'react';
 
 const REMEMBERED = 300;
+/** A server that was busy or away may have the answer later. */
+const FAILURE_STANDS_MS = 600_000;
 
 interface Entry<Answer> {
   done: Promise<unknown>;
   answer?: Answer | null;
+  askedAt: number;
 }
 
 /**
- * Makes a hook that asks each question once in the life of the page. It gives undefined until the answer is there,
- * and null for a failure or without a question.
+ * Makes a hook that asks each question once in the life of the page, and one that failed again when it is shown anew
+ * much later. It gives undefined until the answer is there, and null for a failure or without a question.
  */
 export function askedOnce<Question, Answer>(ask: (question: Question) => Promise<Answer | null | undefined>) {
   const known = new Map<string, Entry<Answer>>();
@@ -17,6 +20,7 @@ export function askedOnce<Question, Answer>(ask: (question: Question) => Promise
   function start(key: string) {
     if (known.size >= REMEMBERED) known.delete(known.keys().next().value!);
     const entry: Entry<Answer> = {
+      askedAt: Date.now(),
       done: ask(JSON.parse(key)).then(
         (answer) => (entry.answer = answer ?? null),
         () => (entry.answer = null),
@@ -26,13 +30,19 @@ export function askedOnce<Question, Answer>(ask: (question: Question) => Promise
     return entry;
   }
 
+  function entryFor(key: string) {
+    const entry = known.get(key);
+    const isOutdated = entry?.answer === null && Date.now() - entry.askedAt > FAILURE_STANDS_MS;
+    return entry && !isOutdated ? entry : start(key);
+  }
+
   return function useAnswer(question: Question | null): Answer | null | undefined {
     const key = question === null ? '' : JSON.stringify(question);
     const [last, answered] = useState<{ key: string; answer?: Answer | null }>();
     useEffect(() => {
       if (!key) return;
       let wanted = true;
-      const entry = known.get(key) ?? start(key);
+      const entry = entryFor(key);
       void entry.done.then(() => wanted && answered({ key, answer: entry.answer }));
       return () => void (wanted = false);
     }, [key]);

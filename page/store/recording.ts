@@ -7,11 +7,12 @@ import { pushError, pushLocalEvent } from './event-log';
 import { playSound } from './sounds';
 
 let switching = false;
-let saving: Promise<void> | undefined;
+/** The next recording may be over before the user has found a place for the last one. */
+const saving = new Set<Promise<void>>();
 
-/** Settles when the user has saved or discarded the last recording. */
-export const recordingSettled = async () => saving?.catch(() => {});
-export const isSavingRecording = () => saving !== undefined;
+/** Settles when the user has saved or discarded what was recorded. */
+export const recordingSettled = () => Promise.allSettled(saving);
+export const isSavingRecording = () => saving.size > 0;
 
 export const recordingSlice = {
   recording: false,
@@ -23,13 +24,11 @@ export const recordingSlice = {
     switching = true;
     try {
       const stopped = await (get().recording ? stop() : start()).finally(() => (switching = false));
-      if (stopped?.recording) await (saving = save({ recording: stopped.recording }));
-      else if (stopped?.data?.length) await (saving = save({ data: Uint8Array.from(stopped.data) }));
+      if (stopped?.recording) await saved({ recording: stopped.recording });
+      else if (stopped?.data?.length) await saved({ data: Uint8Array.from(stopped.data) });
       else if (stopped !== undefined) pushLocalEvent(t('recording.empty'), 'warn');
     } catch (error) {
       pushError(error);
-    } finally {
-      saving = undefined;
     }
   },
 };
@@ -53,6 +52,12 @@ async function start(): Promise<undefined> {
 
 function stop() {
   return orvaneInvoke('voice:stop-recording', { keep: true }).finally(() => announce(false));
+}
+
+async function saved(content: Parameters<typeof save>[0]): Promise<void> {
+  const work = save(content);
+  saving.add(work);
+  await work.finally(() => saving.delete(work));
 }
 
 async function suggestedPath(): Promise<string> {

@@ -1,17 +1,24 @@
-import { type ButtonHTMLAttributes, forwardRef } from 'react';
+import { type ButtonHTMLAttributes, forwardRef, type MouseEvent, type MouseEventHandler } from 'react';
 import { classes } from './classes';
 import './controls.css';
+
+/** The second click of a double click would hit what the first has put there: the next row's button, or a "yes". */
+export const onFirstClick = (act?: MouseEventHandler<HTMLButtonElement>) => (event: MouseEvent<HTMLButtonElement>) => {
+  if (event.detail > 1) event.preventDefault();
+  else act?.(event);
+};
 
 interface ButtonProps extends ButtonHTMLAttributes<HTMLButtonElement> {
   variant?: 'primary' | 'danger' | 'quiet';
 }
 
 /** Submits a form only with `type="submit"`. */
-export const Button = forwardRef<HTMLButtonElement, ButtonProps>(({ variant, className, ...rest }, ref) => (
+export const Button = forwardRef<HTMLButtonElement, ButtonProps>(({ variant, className, onClick, ...rest }, ref) => (
   <button
     ref={ref}
     type="button"
     className={classes('yorn-btn', variant && `yorn-btn-${variant}`, className)}
+    onClick={variant === 'danger' ? onFirstClick(onClick) : onClick}
     {...rest}
   />
 ));

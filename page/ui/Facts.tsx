@@ -1,11 +1,10 @@
 import './facts.css';
-import { type ReactNode, useEffect, useState } from 'react';
+import type { ReactNode } from 'react';
 import { useI18n } from '../i18n';
 import { IconButton } from './Button';
 import { classes } from './classes';
 import { LineIcon } from './LineIcon';
-
-const TICK_MS = 1400;
+import { useMoment } from './use-moment';
 
 interface CopyProps {
   /** A function where making it is work. */
@@ -19,16 +18,9 @@ interface CopyProps {
 /** Shows a tick for a moment once the text is in the clipboard. */
 export function CopyButton({ text, label, disabled, onRefused }: CopyProps) {
   const { t } = useI18n();
-  const [copied, setCopied] = useState(0);
-  useEffect(() => {
-    const timer = copied && setTimeout(() => setCopied(0), TICK_MS);
-    return () => clearTimeout(timer);
-  }, [copied]);
+  const [copied, showCopied] = useMoment();
   const copy = () =>
-    navigator.clipboard.writeText(typeof text === 'string' ? text : text()).then(
-      () => setCopied(copied + 1),
-      () => onRefused?.(),
-    );
+    navigator.clipboard.writeText(typeof text === 'string' ? text : text()).then(showCopied, () => onRefused?.());
   return (
     <IconButton className="yorn-copy" label={label ?? t('common.copy')} disabled={disabled} onClick={copy}>
       <LineIcon name={copied ? 'check' : 'copy'} />

@@ -29,8 +29,9 @@ export function List<Item>({ items, idOf, selectedId, onSelect, onOpen, onContex
   function onKeyDown(event: KeyboardEvent) {
     if (event.target !== event.currentTarget) return;
     const next = indexAfterKey(event, selected, items.length);
-    if (next !== undefined) onSelect(items[next]);
-    else if (event.key === 'Enter' && selected >= 0 && onOpen) onOpen(items[selected]);
+    if (next !== undefined) {
+      if (next !== selected) onSelect(items[next]);
+    } else if (event.key === 'Enter' && selected >= 0 && onOpen) onOpen(items[selected]);
     else return;
     event.preventDefault();
   }

@@ -65,8 +65,8 @@ export function Modal({ title, icon, onClose, onSubmit, footer, role = 'dialog',
       event.stopPropagation();
       onClose?.();
     };
-    page.addEventListener('keydown', onKey, true);
-    return () => page.removeEventListener('keydown', onKey, true);
+    page.addEventListener('keydown', onKey);
+    return () => page.removeEventListener('keydown', onKey);
   }, [onClose, page]);
 
   const submit = (event: FormEvent) => {
@@ -76,7 +76,11 @@ export function Modal({ title, icon, onClose, onSubmit, footer, role = 'dialog',
   };
 
   return createPortal(
-    <div className="modal-backdrop" onMouseDown={(event) => event.target === event.currentTarget && onClose?.()}>
+    <div
+      className="modal-backdrop"
+      // The second press of a double click belongs to the button that opened the dialog.
+      onMouseDown={({ target, currentTarget, detail }) => target === currentTarget && detail < 2 && onClose?.()}
+    >
       <div
         ref={box}
         className={className ? `modal ${className}` : 'modal'}

@@ -1,5 +1,5 @@
 import { type KeyboardEvent, type ReactNode, useEffect, useRef } from 'react';
-import { IconButton } from './Button';
+import { IconButton, onFirstClick } from './Button';
 import { classes } from './classes';
 import { indexAfterKey } from './keys';
 
@@ -9,7 +9,13 @@ export interface Tab<Id extends string = string> {
   title?: string;
   className?: string;
   /** Adds a "×"; the middle button and the Delete key do the same. */
-  close?: { label: string; title?: string; run(): void };
+  close?: {
+    label: string;
+    title?: string;
+    run(): void;
+    /** A double click then closes this one only, and not also the tab that moves up. */
+    costly?: boolean;
+  };
 }
 
 interface Props<Id extends string> {
@@ -83,7 +89,7 @@ export function Tabs<Id extends string>({
               title={tab.close.title ?? tab.close.label}
               aria-hidden
               tabIndex={-1}
-              onClick={tab.close.run}
+              onClick={tab.close.costly ? onFirstClick(tab.close.run) : tab.close.run}
             >
               ×
             </IconButton>

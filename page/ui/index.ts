@@ -1,4 +1,4 @@
-export { Button, IconButton } from './Button';
+export { Button, IconButton, onFirstClick } from './Button';
 export { classes } from './classes';
 export { Checkbox, Field, type Option, Radio, Range, Select, Slider, Switch, TextArea, TextField } from './fields';
 export { Form } from './Form';
@@ -15,5 +15,6 @@ export { Segmented } from './Segmented';
 export { type Column, Table } from './Table';
 export { TableWindow } from './TableWindow';
 export { type Draft, useDraft } from './use-draft';
+export { useMoment } from './use-moment';
 export { Badge, MasterDetail, TwoLines } from './MasterDetail';
 export { matchesSearch, SearchField } from './SearchField';

@@ -4,11 +4,13 @@ import { useState } from 'react';
 import { expect, test, vi } from 'vitest';
 import { I18nProvider } from '../i18n';
 import {
+  Button,
   formatBytes,
   formatDuration,
   initials,
   List,
   NumberField,
+  SearchField,
   SIZE_RULES,
   Table,
   Tabs,
@@ -146,6 +148,44 @@ test('what is typed into a password field is no attribute, where a theme could r
   await userEvent.type(container.querySelector('input')!, 'X');
   expect(screen.getByLabelText<HTMLInputElement>('storedX').value).toBe('storedX');
   expect(container.innerHTML).not.toContain('value=');
+});
+
+test('a double click on what deletes acts once, and the dialog that it opens stays', async () => {
+  const [remove, close] = [vi.fn(), vi.fn()];
+  render(
+    <I18nProvider>
+      <Button variant="danger" onClick={remove}>
+        delete
+      </Button>
+      <Modal title="sure?" onClose={close}>
+        yes
+      </Modal>
+    </I18nProvider>,
+  );
+  await userEvent.dblClick(screen.getByText('delete'));
+  expect(remove).toHaveBeenCalledOnce();
+  const backdrop = screen.getByRole('dialog').parentElement!;
+  fireEvent.mouseDown(backdrop, { detail: 2 });
+  expect(close).not.toHaveBeenCalled();
+  fireEvent.mouseDown(backdrop, { detail: 1 });
+  expect(close).toHaveBeenCalledOnce();
+});
+
+test("Escape empties a dialog's search field before it closes the dialog", async () => {
+  const close = vi.fn();
+  function Shown() {
+    const [typed, setTyped] = useState('');
+    return (
+      <Modal title="pick" onClose={close}>
+        <SearchField label="search" value={typed} onChange={setTyped} />
+      </Modal>
+    );
+  }
+  render(<Shown />, { wrapper: I18nProvider });
+  await userEvent.type(screen.getByRole('searchbox'), 'x{Escape}');
+  expect([screen.getByRole<HTMLInputElement>('searchbox').value, close.mock.calls.length]).toEqual(['', 0]);
+  await userEvent.keyboard('{Escape}');
+  expect(close).toHaveBeenCalledOnce();
 });
 
 test('a dialog of what is drawn into another window appears there', () => {

@@ -1,5 +1,6 @@
 import { act, renderHook } from '@testing-library/react';
 import { expect, onTestFinished, test, vi } from 'vitest';
+import { askedOnce } from '../lib/asked-once';
 import { orderedSender } from '../lib/ordered-sender';
 import { backEnd } from '../testing/backEnd';
 import { answerAsServer, channel, lateAnswer, serverTree, settled, startConnected, tabs } from '../testing/server';
@@ -19,6 +20,23 @@ test('the ordered sender has one call under way, sends the newest value next, an
   expect((await calls).map(({ status }) => status)).toEqual(['rejected', 'fulfilled', 'fulfilled']);
   await send(4);
   expect(sent).toEqual([1, 3, 4]);
+});
+
+test('what could not be had is asked for again when it is shown much later, and what was had is not', async () => {
+  onTestFinished(() => void vi.useRealTimers());
+  vi.useFakeTimers({ toFake: ['Date'] });
+  const answers: (string | null)[] = [null, 'picture'];
+  const ask = vi.fn(async (_: string) => answers.shift());
+  const useAnswer = askedOnce(ask);
+  const shown: unknown[] = [];
+  for (const minutes of [0, 1, 11, 11]) {
+    vi.advanceTimersByTime(minutes * 60_000);
+    const { result, unmount } = renderHook(() => useAnswer('whose?'));
+    await act(settled);
+    shown.push(result.current);
+    unmount();
+  }
+  expect([shown, ask.mock.calls.length]).toEqual([[null, null, 'picture', 'picture'], 2]);
 });
 
 test("the loader never shows one server's rows beside another's id, nor those of a server that the tab has left", async () => {

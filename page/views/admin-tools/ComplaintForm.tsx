@@ -9,29 +9,22 @@ export function ComplaintForm({ target: { db, name } }: ToolProps) {
   const [message, setMessage] = useState('');
   return (
     <SendForm
+      label={t('adminTools.complaintAbout')}
+      name={name}
+      hint={t('adminTools.complaintHint')}
       submitLabel={t('adminTools.submitComplaint')}
       ready={Boolean(db && message.trim())}
       send={(call) => call('connection:add-complaint', { targetDatabaseId: db!, message: message.trim() })}
     >
-      {(busy) => (
-        <>
-          <div>
-            <span className="yorn-hint">{t('adminTools.complaintAbout')}</span>
-            <h2>{name || '—'}</h2>
-            <span className="yorn-hint">{t('adminTools.complaintHint')}</span>
-          </div>
-          <TextArea
-            autoFocus
-            label={t('adminTools.reason')}
-            rows={8}
-            maxLength={2000}
-            counts
-            disabled={busy}
-            value={message}
-            onChange={setMessage}
-          />
-        </>
-      )}
+      <TextArea
+        autoFocus
+        label={t('adminTools.reason')}
+        rows={8}
+        maxLength={2000}
+        counts
+        value={message}
+        onChange={setMessage}
+      />
     </SendForm>
   );
 }

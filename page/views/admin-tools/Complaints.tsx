@@ -1,7 +1,17 @@
 import { useState } from 'react';
 import type { ComplaintEntry } from '../../contract';
 import { useI18n } from '../../i18n';
-import { Button, Checkbox, type Column, formatDate, IconButton, LineIcon, Table, toMilliseconds } from '../../ui';
+import {
+  Button,
+  Checkbox,
+  type Column,
+  formatDate,
+  IconButton,
+  LineIcon,
+  onFirstClick,
+  Table,
+  toMilliseconds,
+} from '../../ui';
 import { ServerTable } from '../shared/ServerTable';
 import type { ToolProps } from './AdminToolWindow';
 import { useTool } from './use-tool';
@@ -41,7 +51,7 @@ export function Complaints({ target }: ToolProps) {
       label: '',
       width: '28px',
       cell: (complaint) => (
-        <IconButton label={t('common.delete')} disabled={action.busy} onClick={() => remove(complaint)}>
+        <IconButton label={t('common.delete')} disabled={action.busy} onClick={onFirstClick(() => remove(complaint))}>
           <LineIcon name="trash" />
         </IconButton>
       ),

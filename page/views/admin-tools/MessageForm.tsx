@@ -11,33 +11,14 @@ export function MessageForm({ target: { uid, name } }: ToolProps) {
   const [subject, message] = [typedSubject.trim(), typedMessage.trim()];
   return (
     <SendForm
+      label={t('adminTools.recipient')}
+      name={name || uid}
       submitLabel={t('adminTools.sendMessage')}
       ready={Boolean(uid && subject && message)}
       send={(call) => call('connection:send-offline-message', { recipientUid: uid!, subject, message })}
     >
-      {(busy) => (
-        <>
-          <div>
-            <span className="yorn-hint">{t('adminTools.recipient')}</span>
-            <h2>{name || uid || '—'}</h2>
-          </div>
-          <TextField
-            autoFocus
-            label={t('adminTools.subject')}
-            maxLength={100}
-            disabled={busy}
-            value={typedSubject}
-            onChange={setSubject}
-          />
-          <TextArea
-            label={t('adminTools.message')}
-            rows={9}
-            disabled={busy}
-            value={typedMessage}
-            onChange={setMessage}
-          />
-        </>
-      )}
+      <TextField autoFocus label={t('adminTools.subject')} maxLength={100} value={typedSubject} onChange={setSubject} />
+      <TextArea label={t('adminTools.message')} rows={9} value={typedMessage} onChange={setMessage} />
     </SendForm>
   );
 }

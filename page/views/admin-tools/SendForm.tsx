@@ -1,3 +1,4 @@
+import '../shared/shared.css';
 import type { ReactNode } from 'react';
 import { closeWindow } from '../../bridge';
 import { useI18n } from '../../i18n';
@@ -6,14 +7,18 @@ import { type ConnectionCall, useWindowConnection } from '../../window/connectio
 import { useAct } from './use-tool';
 
 interface Props {
+  /** Above the name of the person whom it is about. */
+  label: string;
+  name?: string;
+  hint?: string;
   submitLabel: string;
   ready: boolean;
   send(call: ConnectionCall): Promise<unknown>;
-  children(busy: boolean): ReactNode;
+  children: ReactNode;
 }
 
-/** A window that sends one thing and is done. */
-export function SendForm({ submitLabel, ready, send, children }: Props) {
+/** A window that sends one thing about somebody and is done. */
+export function SendForm({ label, name, hint, submitLabel, ready, send, children }: Props) {
   const { t } = useI18n();
   const { call } = useWindowConnection();
   const { busy, error, act } = useAct();
@@ -36,7 +41,14 @@ export function SendForm({ submitLabel, ready, send, children }: Props) {
         </>
       }
     >
-      {children(busy)}
+      <div>
+        <span className="yorn-hint">{label}</span>
+        <h2>{name || '—'}</h2>
+        {hint && <span className="yorn-hint">{hint}</span>}
+      </div>
+      <fieldset className="action-fields" disabled={busy}>
+        {children}
+      </fieldset>
       {error && <Notice kind="error">{error}</Notice>}
     </WindowLayout>
   );

@@ -13,6 +13,7 @@ import {
   formatDuration,
   IconButton,
   LineIcon,
+  onFirstClick,
   Table,
   TextField,
   toMilliseconds,
@@ -159,7 +160,7 @@ export function TemporaryPasswords() {
       label: '',
       width: '28px',
       cell: ({ password }) => (
-        <IconButton label={t('common.delete')} disabled={action.busy} onClick={() => remove(password)}>
+        <IconButton label={t('common.delete')} disabled={action.busy} onClick={onFirstClick(() => remove(password))}>
           <LineIcon name="trash" />
         </IconButton>
       ),

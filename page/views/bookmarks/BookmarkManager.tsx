@@ -12,6 +12,7 @@ import {
   List,
   MasterDetail,
   matchesSearch,
+  onFirstClick,
   SearchField,
   Spacer,
   Spinner,
@@ -142,7 +143,7 @@ function BookmarkManager() {
             <span className="yorn-hint">{t('bookmarks.draftHint')}</span>
           )}
           <Spacer />
-          <Button disabled={!selected} onClick={act(() => mainStore().deleteBookmark(shownId!))}>
+          <Button disabled={!selected} onClick={onFirstClick(act(() => mainStore().deleteBookmark(shownId!)))}>
             {t('common.delete')}
           </Button>
           <Button onClick={closeWindow}>{t('common.close')}</Button>

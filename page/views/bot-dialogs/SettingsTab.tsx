@@ -25,6 +25,7 @@ export function SettingsTab({ botId }: { botId: string }) {
       await loaded.connection.call('bot:edit-settings', { botId, ...patch });
       tell(BOT_CHANGED, null);
     } catch (failure) {
+      await reload();
       setError(errorText(failure));
     }
   }

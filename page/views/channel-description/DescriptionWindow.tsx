@@ -44,6 +44,7 @@ function Editor({ state, loading }: EditorProps) {
   const { busy, error, run } = useAction('', { holdsWindow: true });
   const field = useRef<HTMLTextAreaElement>(null);
   const toSelect = useRef<Selected>();
+  const coloured = useRef<{ before: Selected; text: string }>();
   const { channelId, connectionId } = state;
   const hasPreview = state.showPreview && state.mode === 'server' && channelId !== undefined;
 
@@ -55,10 +56,27 @@ function Editor({ state, loading }: EditorProps) {
     toSelect.current = undefined;
   }, [text]);
 
-  function change(how: (selected: Selected) => Selected) {
+  function selected(): Selected {
     const { selectionStart: start, selectionEnd: end } = field.current!;
-    toSelect.current = how({ text, start, end });
-    setText(toSelect.current.text);
+    return { text, start, end };
+  }
+
+  function show(changed: Selected) {
+    toSelect.current = changed;
+    setText(changed.text);
+  }
+
+  /** The picker tells each colour that is tried, and when it is cancelled the first one again. */
+  function colour(value: string) {
+    const before = coloured.current?.text === text ? coloured.current.before : selected();
+    const after = value === FIRST_COLOUR ? before : wrap(before, `[color=${value}]`, '[/color]');
+    coloured.current = { before, text: after.text };
+    show(after);
+  }
+
+  function startColouring(picker: HTMLInputElement) {
+    picker.value = FIRST_COLOUR;
+    coloured.current = undefined;
   }
 
   async function submit() {
@@ -82,7 +100,7 @@ function Editor({ state, loading }: EditorProps) {
               key={tag}
               label={t(`channelDescription.${name}`)}
               disabled={busy}
-              onClick={() => change((selected) => wrap(selected, `[${tag}]`, `[/${tag}]`))}
+              onClick={() => show(wrap(selected(), `[${tag}]`, `[/${tag}]`))}
             >
               <span className={`is-${name}`}>{tag.toUpperCase()}</span>
             </IconButton>
@@ -93,12 +111,13 @@ function Editor({ state, loading }: EditorProps) {
             aria-label={t('channelDescription.color')}
             defaultValue={FIRST_COLOUR}
             disabled={busy}
-            onChange={({ target }) => change((selected) => wrap(selected, `[color=${target.value}]`, '[/color]'))}
+            onClick={({ currentTarget }) => startColouring(currentTarget)}
+            onChange={({ target }) => colour(target.value)}
           />
           <IconButton
             label={t('channelDescription.rule')}
             disabled={busy}
-            onClick={() => change((selected) => insert(selected, '[hr]'))}
+            onClick={() => show(insert(selected(), '[hr]'))}
           >
             —
           </IconButton>

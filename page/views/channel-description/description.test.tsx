@@ -46,6 +46,23 @@ test('opened again for the same text, it keeps what was typed; for another one i
   await waitFor(() => expect(screen.getByRole('textbox')).toHaveProperty('value', 'old'));
 });
 
+test('of the colours tried in the picker the last one stays, and none when it is cancelled', async () => {
+  backEnd.answer('app:get-channel-description-window-state', state);
+  showInEnglish(<DescriptionWindow />);
+  const field = await screen.findByRole<HTMLTextAreaElement>('textbox');
+  const picker = screen.getByLabelText<HTMLInputElement>('Text color');
+  const seen = [];
+  for (const tried of [
+    ['#ff0000', '#00ff00'],
+    ['#00ff00', picker.value],
+  ]) {
+    fireEvent.click(picker);
+    for (const value of tried) fireEvent.change(picker, { target: { value } });
+    seen.push(field.value);
+  }
+  expect(seen).toEqual(Array(2).fill('[color=#00ff00][/color]old'));
+});
+
 test('a form gets its text back, and its editor has no preview', async () => {
   backEnd.answer('app:get-channel-description-window-state', { ...state, mode: 'form', source: 's' });
   showInEnglish(<DescriptionWindow />);

@@ -18,8 +18,8 @@ const MOST_PICTURES = 6;
 const useLinkPreview = askedOnce((url: string) => orvaneInvoke(IPC_CHANNELS.chat.getLinkPreview, { url }));
 
 // Two servers may well have a file of the same name in channels of the same number.
-const useChannelImage = askedOnce(async ({ image }: { image: ChannelImage; connectionId?: string }) => {
-  const address = asText(await orvaneInvoke(IPC_CHANNELS.chat.fetchImage, image));
+const useChannelImage = askedOnce(async ({ image, connectionId }: { image: ChannelImage; connectionId?: string }) => {
+  const address = asText(await orvaneInvoke(IPC_CHANNELS.chat.fetchImage, { ...image, connectionId }));
   return address.startsWith('data:image/') ? address : null;
 });
 

@@ -7,8 +7,10 @@ import { contactDisplayName } from '../../services/contacts/rules';
 import { activityLabel } from '../../services/tree/activity';
 import { clientIdOf, findNode } from '../../services/tree/nodes';
 import { mainStore, useMainStore } from '../../store';
-import { usePing } from '../../window/ping';
+import { sameConnection } from '../../store/access';
 import { takeUserInfo } from '../../store/selection';
+import { usePing } from '../../window/ping';
+import { useAction } from '../../window/use-action';
 import { Button, classes, initials } from '../../ui';
 import { avatarColour, useAvatarPicture } from '../shared/Avatar';
 import { CountryFlag, countryName } from '../shared/CountryFlag';
@@ -110,27 +112,36 @@ function Portrait({ client, hidden }: { client: UserInfo; hidden?: boolean }) {
 function AvatarActions({ client }: { client: UserInfo }) {
   const { activeConnectionId, pushError, pushLocalEvent } = mainStore();
   const connectionId = activeConnectionId ?? undefined;
+  const { busy, run } = useAction();
 
   async function upload() {
+    const stillHere = sameConnection();
     const filePath = await orvaneInvoke('app:show-open-dialog', {
       title: t('infoPanel.uploadAvatarDialogTitle'),
       filters: [{ name: t('infoPanel.imagesFilter'), extensions: ['png', 'jpg', 'jpeg', 'gif', 'webp'] }],
     });
     if (typeof filePath !== 'string') return;
-    takeUserInfo({ ...client, ...(await orvaneInvoke('connection:upload-avatar', { filePath, connectionId })) });
+    const avatar = await orvaneInvoke('connection:upload-avatar', { filePath, connectionId });
+    // On another server the same id is somebody else's.
+    if (stillHere()) takeUserInfo({ ...client, ...avatar });
   }
 
   async function remove() {
+    const stillHere = sameConnection();
     await orvaneInvoke('connection:delete-avatar', { connectionId });
-    takeUserInfo({ ...client, avatarHash: null, avatarUrl: null });
+    if (stillHere()) takeUserInfo({ ...client, avatarHash: null, avatarUrl: null });
     pushLocalEvent(t('infoPanel.avatarRemoved'));
   }
 
   return (
     <>
-      <Button onClick={() => upload().catch(pushError)}>{t('infoPanel.uploadAvatar')}</Button>
+      <Button disabled={busy} onClick={() => run(() => upload().catch(pushError))}>
+        {t('infoPanel.uploadAvatar')}
+      </Button>
       {(client.avatarHash || client.avatarUrl) && (
-        <Button onClick={() => remove().catch(pushError)}>{t('common.remove')}</Button>
+        <Button disabled={busy} onClick={() => run(() => remove().catch(pushError))}>
+          {t('common.remove')}
+        </Button>
       )}
     </>
   );

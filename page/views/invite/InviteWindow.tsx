@@ -1,6 +1,7 @@
 import './invite.css';
 import { useEffect, useRef, useState } from 'react';
 import { closeWindow } from '../../bridge';
+import { errorText } from '../../bridge/errors';
 import { useI18n } from '../../i18n';
 import { channelNumberOf } from '../../services/tree/nodes';
 import { pushLocalEvent } from '../../store/event-log';
@@ -14,7 +15,6 @@ import { useDocumentTitle, useEscapeClosesWindow } from '../../window/use-window
 import { channelFor, channelPath, invitationLink, type Kind, KINDS } from './link';
 
 const WEEK = 604_800;
-const COPIED_MS = 1600;
 
 /** For another channel or server everything begins anew: a password or key is for one server only. */
 export default function InviteWindow() {
@@ -40,6 +40,7 @@ function Invite({ channelId, selectedId }: { channelId?: string; selectedId?: st
   const [password, setPassword] = useState('');
   const [withPassword, setWithPassword] = useState(false);
   const [copied, setCopied] = useState('');
+  const [justCopied, showCopied] = ui.useMoment();
   const tokenField = useRef<HTMLInputElement>(null);
   const { busy, run } = useAction();
   useEffect(() => tokenField.current?.focus(), [token === undefined]);
@@ -54,15 +55,12 @@ function Invite({ channelId, selectedId }: { channelId?: string; selectedId?: st
           password: withPassword ? password : '',
         })
       : '';
-  useEffect(() => {
-    const timer = setTimeout(() => setCopied(''), COPIED_MS);
-    return () => clearTimeout(timer);
-  }, [copied]);
 
   async function copy() {
     if (!link) return pushLocalEvent(t('invite.noLink'), 'warn');
     if (!(await copyText(t('invite.copyPrompt'), link))) return;
     setCopied(link);
+    showCopied();
     pushLocalEvent(t('invite.copied'));
   }
 
@@ -78,7 +76,7 @@ function Invite({ channelId, selectedId }: { channelId?: string; selectedId?: st
           channelPassword: '',
         });
       } catch (error) {
-        return pushLocalEvent((error as Error).message, 'warn');
+        return pushLocalEvent(errorText(error), 'warn');
       }
       setPassword(made);
       setWithPassword(true);
@@ -98,7 +96,7 @@ function Invite({ channelId, selectedId }: { channelId?: string; selectedId?: st
         <>
           <ui.Button onClick={closeWindow}>{t('common.close')}</ui.Button>
           <ui.Button variant="primary" disabled={!link} onClick={copy}>
-            {copied !== '' && copied === link ? t('invite.done') : t('invite.copy')}
+            {justCopied && copied === link ? t('invite.done') : t('invite.copy')}
           </ui.Button>
         </>
       }

@@ -30,6 +30,7 @@ export function ConnectionTabs() {
         label: t('tabs.disconnectAria', { label }),
         title: t('tabs.disconnectTitle'),
         run: () => void mainStore().disconnect(id).catch(pushError),
+        costly: true,
       },
     };
   }

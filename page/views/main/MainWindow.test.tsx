@@ -103,7 +103,9 @@ test('the subscription button flips only on success and is on again after a drop
   await userEvent.click(button);
   backEnd.answer('connection:subscribe-all-channels', null);
   await userEvent.click(button);
-  expect(backEnd.sent('connection:subscribe-all-channels')).toEqual(Array(2).fill({ subscribe: false }));
+  expect(backEnd.sent('connection:subscribe-all-channels')).toEqual(
+    Array(2).fill({ subscribe: false, connectionId: 'c1' }),
+  );
   await screen.findByLabelText(t('toolbar.subscribeAll'));
   act(() => useMainStore.setState({ connections: [{ ...CONNECTED.connections[0], state: 'reconnecting' }] }));
   expect(button.title).toBe(t('toolbar.unsubscribeAll'));

@@ -10,6 +10,7 @@ import {
   IconButton,
   LineIcon,
   Notice,
+  onFirstClick,
   Row,
   TextField,
   toMilliseconds,
@@ -86,7 +87,11 @@ export function KeyDetail({ entry, group, kind, serverGroups, call, busy, onChan
           <span className="privilege-key-action">
             {t(`privilegeKey.actionType${one.type}`)}: <strong>{detailOf(one)}</strong>
           </span>
-          <IconButton label={t('common.delete')} disabled={disabled} onClick={() => removeAction(one.actionId)}>
+          <IconButton
+            label={t('common.delete')}
+            disabled={disabled}
+            onClick={onFirstClick(() => removeAction(one.actionId))}
+          >
             <LineIcon name="trash" />
           </IconButton>
         </Row>

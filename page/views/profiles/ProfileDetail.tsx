@@ -1,11 +1,9 @@
 import { useEffect, useState } from 'react';
 import type { ClientIdentity, ForumIdentity } from '../../contract';
 import { useI18n } from '../../i18n';
-import { Badge, Button, Card, Row, TextField, TwoLines } from '../../ui';
+import { Badge, Button, Card, Row, TextField, TwoLines, useMoment } from '../../ui';
 import { Monogram } from '../shared/Monogram';
 import type { Profile } from './profile-list';
-
-const COPIED_SHOWS_MS = 1600;
 
 interface Roles {
   isDefault: boolean;
@@ -93,11 +91,7 @@ function ForumAccount({ account }: { account: ForumIdentity }) {
 function IdentityKey({ identity, onFailure }: { identity: ClientIdentity; onFailure(error: unknown): void }) {
   const { t } = useI18n();
   const { uniqueId = '', securityLevel } = identity;
-  const [copied, setCopied] = useState(false);
-  useEffect(() => {
-    const timer = copied ? setTimeout(() => setCopied(false), COPIED_SHOWS_MS) : undefined;
-    return () => clearTimeout(timer);
-  }, [copied]);
+  const [copied, showCopied] = useMoment();
   const copy = async () => navigator.clipboard.writeText(uniqueId);
 
   return (
@@ -115,7 +109,7 @@ function IdentityKey({ identity, onFailure }: { identity: ClientIdentity; onFail
           title={t('profiles.copyUniqueId')}
           aria-live="polite"
           disabled={!uniqueId}
-          onClick={() => copy().then(() => setCopied(true), onFailure)}
+          onClick={() => copy().then(showCopied, onFailure)}
         >
           {copied ? t('profiles.copied') : t('common.copy')}
         </Button>

@@ -22,17 +22,15 @@ function Startup() {
   const [autostart, setAutostart] = useState({ supported: false, enabled: false, startHidden: false });
   const [asked, setAsked] = useState(false);
   const take = (answer: typeof autostart | null) => answer && setAutostart(answer);
-  useEffect(() => {
-    void orvaneInvoke('app:get-autostart')
-      .then(take, () => {})
-      .then(() => setAsked(true));
-  }, []);
+  const ask = () => orvaneInvoke('app:get-autostart').then(take, () => {});
+  useEffect(() => void ask().then(() => setAsked(true)), []);
 
   const change = (field: 'enabled' | 'startHidden') => (value: boolean) => {
     setAutostart((now) => ({ ...now, [field]: value }));
-    orvaneInvoke('app:set-autostart', { [field]: value }).then(take, (error) =>
-      console.warn('[autostart] update failed', error),
-    );
+    orvaneInvoke('app:set-autostart', { [field]: value }).then(take, (error) => {
+      console.warn('[autostart] update failed', error);
+      void ask();
+    });
   };
   const { supported, enabled, startHidden } = autostart;
   const isMissing = asked && !supported;
@@ -136,11 +134,13 @@ function Activity() {
   const [activity, setActivity] = useState<ClientActivity | null>(null);
 
   const look = () => orvaneInvoke('activity:get-current').then(setActivity, () => setActivity(null));
-  useEffect(() => {
+  const ask = () =>
     orvaneInvoke('activity:get-settings').then(
       (stored) => setSettings((defaults) => ({ ...defaults, ...stored })),
       () => {},
     );
+  useEffect(() => {
+    void ask();
     void look();
     const timer = setInterval(look, ACTIVITY_MS);
     return () => clearInterval(timer);
@@ -153,7 +153,7 @@ function Activity() {
       checked={settings[name]}
       onChange={(value) => {
         setSettings({ ...settings, [name]: value });
-        void orvaneInvoke('activity:set-settings', { [name]: value }).then(look, () => {});
+        void orvaneInvoke('activity:set-settings', { [name]: value }).then(look, ask);
       }}
     />
   );

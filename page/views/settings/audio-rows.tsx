@@ -81,10 +81,10 @@ function AudioError() {
   const [error, setError] = useState<string | null>();
   useEffect(() => {
     orvaneInvoke('voice:get-state').then(
-      (asked) => setError((newer) => newer ?? asked?.audioError),
+      (asked) => setError((newer) => (newer === undefined ? asked?.audioError : newer)),
       () => {},
     );
-    return orvaneOn('voice:on-state-changed', (state) => setError(state.audioError));
+    return orvaneOn('voice:on-state-changed', ({ audioError = null }) => setError(audioError));
   }, []);
   return error ? <Notice kind="error">{error}</Notice> : null;
 }

@@ -3,7 +3,8 @@ import { type FormEvent, useEffect, useState } from 'react';
 import { orvaneInvoke } from '../../bridge';
 import type { ServerNicknameEntry, ServerNicknameListResult, ServerNicknameTargetType } from '../../contract';
 import { useI18n } from '../../i18n';
-import { Badge, Button, IconButton, Notice, Row, Select, TextField, TwoLines } from '../../ui';
+import { DEFAULT_PORT } from '../../lib/address';
+import { Badge, Button, IconButton, Notice, onFirstClick, Row, Select, TextField, TwoLines } from '../../ui';
 import { SpriteIcon } from '../../ui/SpriteIcon';
 import { useAction } from '../../window/use-action';
 
@@ -15,8 +16,7 @@ interface Draft {
   port: string;
 }
 
-const DEFAULT_PORT = 9987;
-const EMPTY: Draft = { nickname: '', targetType: 'domain', host: '', port: String(DEFAULT_PORT) };
+const EMPTY: Draft = { nickname: '', targetType: 'domain', host: '', port: DEFAULT_PORT };
 const NOTHING: ServerNicknameListResult = { items: [], max: 5, expiryDays: 30 };
 
 /** The short names of the forum account that lead to a server. */
@@ -42,7 +42,7 @@ export function ServerNicknames({ readOnly = false }: { readOnly?: boolean }) {
     event.stopPropagation();
     const { id, targetType } = draft;
     const [nickname, host] = [draft.nickname.trim(), draft.host.trim()];
-    const port = Number(draft.port) || DEFAULT_PORT;
+    const port = Number(draft.port) || Number(DEFAULT_PORT);
     if (!nickname || !host || port < 1) return setError(t('serverNicknames.requiredFields'));
     const entry = { nickname, targetType, host, port };
     void run(async () => {
@@ -98,7 +98,7 @@ export function ServerNicknames({ readOnly = false }: { readOnly?: boolean }) {
               <Button disabled={busy} onClick={() => setDraft({ ...item, port: String(item.port) })}>
                 {t('common.edit')}
               </Button>
-              <Button disabled={busy} onClick={() => remove(item)}>
+              <Button disabled={busy} onClick={onFirstClick(() => remove(item))}>
                 {t('common.delete')}
               </Button>
             </>

@@ -97,7 +97,7 @@ function SubscriptionButton() {
   const on = !unsubscribed.includes(connectionId ?? '');
 
   async function toggle(id: string): Promise<void> {
-    await orvaneInvoke('connection:subscribe-all-channels', { subscribe: !on });
+    await orvaneInvoke('connection:subscribe-all-channels', { subscribe: !on, connectionId: id });
     setUnsubscribed((ids) => (on ? [...ids, id] : ids.filter((other) => other !== id)));
   }
 

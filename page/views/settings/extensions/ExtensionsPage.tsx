@@ -37,6 +37,12 @@ function ExtensionsPage() {
   const shows = (kind: Category) => category === 'all' || category === kind;
   const openFolder = () => (category === 'theme' ? openThemeFolder() : openSoundPackFolder());
   const shown = { query, operation };
+
+  function refresh() {
+    operation.clearError();
+    setRefreshed(refreshed + 1);
+  }
+
   return (
     <>
       <Row className="extensions-bar">
@@ -56,7 +62,7 @@ function ExtensionsPage() {
         >
           {t('extensions.folder')}
         </Button>
-        <Button title={t('extensions.refreshTitle')} onClick={() => setRefreshed(refreshed + 1)}>
+        <Button title={t('extensions.refreshTitle')} onClick={refresh}>
           {t('common.refresh')}
         </Button>
       </Row>

@@ -28,7 +28,9 @@ function useBadgesState() {
         setError(errorText(failure));
       }
       const synced = await orvaneInvoke('forum:sync-badges').catch(() => null);
-      if (synced) setState(synced);
+      if (!synced) return;
+      setState(synced);
+      setError('');
     };
     void load();
   }, []);

@@ -67,14 +67,17 @@ function Account({ identity }: { identity: ForumIdentity }) {
   );
 }
 
+/** Unless the account was logged out while they were stored. */
+function takeBadges(badges: Badge[]): void {
+  const { forumIdentity } = mainStore();
+  if (forumIdentity) takeForumIdentity({ ...forumIdentity, badges });
+}
+
 function Badges({ identity }: { identity: ForumIdentity }) {
   const { t } = useI18n();
   const [dialog, setDialog] = useState<'configure' | 'redeem' | null>(null);
   const badges = identity.badges ?? [];
-  const events = {
-    onChange: (changed: Badge[]) => takeForumIdentity({ ...identity, badges: changed }),
-    onClose: () => setDialog(null),
-  };
+  const events = { onChange: takeBadges, onClose: () => setDialog(null) };
   return (
     <Group title={t('settings.forum.badges')} description={t('settings.forum.badgesDescription')}>
       <div className="badge-slots">
