@@ -1,5 +1,5 @@
 import './channel-description.css';
-import { useLayoutEffect, useRef, useState } from 'react';
+import { useEffect, useLayoutEffect, useRef, useState } from 'react';
 import { closeWindow, orvaneInvoke } from '../../bridge';
 import type { ChannelDescriptionWindowState } from '../../contract';
 import { useI18n } from '../../i18n';
@@ -49,9 +49,19 @@ function Editor({ state, loading }: EditorProps) {
   const hasPreview = state.showPreview && state.mode === 'server' && channelId !== undefined;
 
   useLayoutEffect(() => field.current!.focus(), []);
+  useEffect(() => {
+    // The picker has closed.
+    const goOn = () => {
+      if (coloured.current) field.current!.focus();
+      coloured.current = undefined;
+    };
+    window.addEventListener('focus', goOn);
+    return () => window.removeEventListener('focus', goOn);
+  }, []);
   useLayoutEffect(() => {
     if (!toSelect.current) return;
-    field.current!.focus();
+    // The picker closes when what opened it loses the focus.
+    if (!coloured.current) field.current!.focus();
     field.current!.setSelectionRange(toSelect.current.start, toSelect.current.end);
     toSelect.current = undefined;
   }, [text]);
@@ -72,11 +82,6 @@ function Editor({ state, loading }: EditorProps) {
     const after = value === FIRST_COLOUR ? before : wrap(before, `[color=${value}]`, '[/color]');
     coloured.current = { before, text: after.text };
     show(after);
-  }
-
-  function startColouring(picker: HTMLInputElement) {
-    picker.value = FIRST_COLOUR;
-    coloured.current = undefined;
   }
 
   async function submit() {
@@ -111,7 +116,7 @@ function Editor({ state, loading }: EditorProps) {
             aria-label={t('channelDescription.color')}
             defaultValue={FIRST_COLOUR}
             disabled={busy}
-            onClick={({ currentTarget }) => startColouring(currentTarget)}
+            onClick={({ currentTarget }) => void (currentTarget.value = FIRST_COLOUR)}
             onChange={({ target }) => colour(target.value)}
           />
           <IconButton

@@ -58,6 +58,7 @@ test('of the colours tried in the picker the last one stays, and none when it is
   ]) {
     fireEvent.click(picker);
     for (const value of tried) fireEvent.change(picker, { target: { value } });
+    fireEvent.focus(window);
     seen.push(field.value);
   }
   expect(seen).toEqual(Array(2).fill('[color=#00ff00][/color]old'));
