@@ -1,26 +1,19 @@
-import './reports.css';
 import { useState } from 'react';
-import { closeWindow, orvaneInvoke } from '../../bridge';
+import { orvaneInvoke } from '../../bridge';
 import { useI18n } from '../../i18n';
-import * as ui from '../../ui';
-import { useAction } from '../../window/use-action';
-import { useDocumentTitle, useEscapeClosesWindow } from '../../window/use-window';
+import { Card, Row, TextArea, TextField } from '../../ui';
 import { explain, failed, isEmail, type Status } from './outcome';
-import { PrivacyLine } from './PrivacyLine';
+import { ReportForm } from './ReportForm';
 
 const LONGEST = { title: 160, description: 7800, name: 80, email: 254 };
 const EMPTY = { title: '', description: '', name: '', email: '' };
 
 export default function FeatureRequestWindow() {
   const { t } = useI18n();
-  useDocumentTitle(t('featureRequest.title'));
-  useEscapeClosesWindow();
   const [form, setForm] = useState(EMPTY);
-  const [status, setStatus] = useState<Status>();
-  const { busy, run } = useAction('', { holdsWindow: true });
-  const ready = !busy && form.title.trim() !== '' && form.description.trim() !== '';
 
-  async function post(): Promise<Status> {
+  async function send(): Promise<Status> {
+    if (form.email.trim() && !isEmail(form.email)) return { kind: 'error', message: t('featureRequest.emailInvalid') };
     const known = {
       description_required: t('featureRequest.textRequired'),
       email_invalid: t('featureRequest.emailInvalid'),
@@ -37,41 +30,25 @@ export default function FeatureRequestWindow() {
     }
   }
 
-  const send = () =>
-    run(async () => {
-      if (form.email.trim() && !isEmail(form.email))
-        return setStatus({ kind: 'error', message: t('featureRequest.emailInvalid') });
-      setStatus(undefined);
-      setStatus(await post());
-    });
-
   const field = (name: keyof typeof EMPTY) => ({
     name,
     maxLength: LONGEST[name],
-    disabled: busy,
     value: form[name],
     onChange: (text: string) => setForm((old) => ({ ...old, [name]: text })),
   });
   return (
-    <ui.WindowLayout
-      onSubmit={() => ready && send()}
-      footer={
-        <>
-          <ui.Button disabled={busy} onClick={closeWindow}>
-            {t('common.close')}
-          </ui.Button>
-          <ui.Button type="submit" variant="primary" disabled={!ready}>
-            {t('reports.send')}
-          </ui.Button>
-        </>
-      }
+    <ReportForm
+      title={t('featureRequest.title')}
+      ready={form.title.trim() !== '' && form.description.trim() !== ''}
+      privacy={t('featureRequest.privacy')}
+      send={send}
     >
       <ol className="report-steps">
         <li>{t('featureRequest.step1')}</li>
         <li>{t('featureRequest.step2')}</li>
         <li>{t('infoWindows.feature.step3')}</li>
       </ol>
-      <ui.TextField
+      <TextField
         autoFocus
         lang="en"
         spellCheck
@@ -80,7 +57,7 @@ export default function FeatureRequestWindow() {
         hint={`${form.title.length}/${LONGEST.title}`}
         {...field('title')}
       />
-      <ui.TextArea
+      <TextArea
         lang="en"
         spellCheck
         rows={6}
@@ -90,23 +67,20 @@ export default function FeatureRequestWindow() {
         {...field('description')}
       />
       <span className="yorn-hint">{t('featureRequest.englishHint')}</span>
-      <ui.Card title={t('featureRequest.contact')}>
-        <ui.Row>
-          <ui.TextField
+      <Card title={t('featureRequest.contact')}>
+        <Row>
+          <TextField
             label={t('featureRequest.name')}
             placeholder={t('featureRequest.namePlaceholder')}
             {...field('name')}
           />
-          <ui.TextField
+          <TextField
             label={t('featureRequest.email')}
             placeholder={t('featureRequest.emailPlaceholder')}
             {...field('email')}
           />
-        </ui.Row>
-      </ui.Card>
-      <PrivacyLine>{t('featureRequest.privacy')}</PrivacyLine>
-      {busy && <ui.Notice>{t('reports.sending')}</ui.Notice>}
-      {status && !busy && <ui.Notice kind={status.kind}>{status.message}</ui.Notice>}
-    </ui.WindowLayout>
+        </Row>
+      </Card>
+    </ReportForm>
   );
 }

@@ -1,12 +1,10 @@
-import './reports.css';
 import { useState } from 'react';
-import { closeWindow, orvaneInvoke } from '../../bridge';
+import { orvaneInvoke } from '../../bridge';
 import { useI18n } from '../../i18n';
 import * as ui from '../../ui';
 import { useAction } from '../../window/use-action';
-import { useDocumentTitle, useEscapeClosesWindow } from '../../window/use-window';
 import { explain, failed, isEmail, type Status } from './outcome';
-import { PrivacyLine } from './PrivacyLine';
+import { ReportForm } from './ReportForm';
 
 const LONGEST = { description: 7000, email: 254 };
 
@@ -67,15 +65,12 @@ function LogPreview() {
 
 export default function ProblemReportWindow() {
   const { t } = useI18n();
-  useDocumentTitle(t('problemReport.title'));
-  useEscapeClosesWindow();
   const [description, setDescription] = useState('');
   const [email, setEmail] = useState('');
   const [attachLogs, setAttachLogs] = useState(false);
-  const [status, setStatus] = useState<Status>();
-  const { busy, run } = useAction('', { holdsWindow: true });
 
-  async function post(): Promise<Status> {
+  async function send(): Promise<Status> {
+    if (!isEmail(email)) return { kind: 'error', message: t('problemReport.emailInvalid') };
     const known = {
       description_required: t('problemReport.descriptionRequired'),
       email_invalid: t('problemReport.emailInvalid'),
@@ -92,34 +87,19 @@ export default function ProblemReportWindow() {
       return { kind: 'success', message: t('problemReport.sent', { files: (outcome.files ?? []).join(', ') }) };
     } catch (error) {
       return failed(error, others);
+    } finally {
+      // To be ticked anew for every report that goes out.
+      setAttachLogs(false);
     }
   }
 
-  const send = () =>
-    run(async () => {
-      if (!isEmail(email)) return setStatus({ kind: 'error', message: t('problemReport.emailInvalid') });
-      setStatus(undefined);
-      setStatus(await post());
-      // To be ticked anew for every report that goes out.
-      setAttachLogs(false);
-    });
-
-  const ready = !busy && description.trim() !== '' && attachLogs;
   return (
-    <ui.WindowLayout
-      onSubmit={() => ready && send()}
-      footer={
-        <>
-          {!attachLogs && <span className="yorn-hint">{t('problemReport.attachFirst')}</span>}
-          <ui.Spacer />
-          <ui.Button disabled={busy} onClick={closeWindow}>
-            {t('common.close')}
-          </ui.Button>
-          <ui.Button type="submit" variant="primary" disabled={!ready}>
-            {t('reports.send')}
-          </ui.Button>
-        </>
-      }
+    <ReportForm
+      title={t('problemReport.title')}
+      ready={description.trim() !== '' && attachLogs}
+      missing={attachLogs ? undefined : t('problemReport.attachFirst')}
+      privacy={t('problemReport.privacy')}
+      send={send}
     >
       <span className="yorn-hint">{t('problemReport.lead')}</span>
       <ui.TextArea
@@ -129,7 +109,6 @@ export default function ProblemReportWindow() {
         rows={7}
         maxLength={LONGEST.description}
         counts
-        disabled={busy}
         value={description}
         onChange={setDescription}
       />
@@ -139,21 +118,16 @@ export default function ProblemReportWindow() {
         label={t('problemReport.email')}
         placeholder={t('problemReport.emailPlaceholder')}
         maxLength={LONGEST.email}
-        disabled={busy}
         value={email}
         onChange={setEmail}
       />
       <ui.Checkbox
         label={t('problemReport.attach')}
         hint={t('problemReport.attachHint')}
-        disabled={busy}
         checked={attachLogs}
         onChange={setAttachLogs}
       />
       <LogPreview />
-      <PrivacyLine>{t('problemReport.privacy')}</PrivacyLine>
-      {busy && <ui.Notice>{t('reports.sending')}</ui.Notice>}
-      {status && !busy && <ui.Notice kind={status.kind}>{status.message}</ui.Notice>}
-    </ui.WindowLayout>
+    </ReportForm>
   );
 }
