@@ -41,11 +41,9 @@ export function EntryList({ view, entries, selection, renaming, disabled, ...pro
     document.getElementById(`${id}-${current}`)?.scrollIntoView?.({ block: 'nearest' });
   }, [id, current]);
 
-  // The field took the focus with it.
-  const renamed = useRef(renaming);
+  // What had the focus may have gone with it: the folder that was left, or the field for a new name.
   useEffect(() => {
-    if (renamed.current && !renaming && document.activeElement === document.body) list.current?.focus();
-    renamed.current = renaming;
+    if (!renaming && document.activeElement === document.body) list.current?.focus();
   }, [renaming]);
 
   function onKeyDown(event: KeyboardEvent<HTMLElement>) {

@@ -90,11 +90,13 @@ test('entries, paths and names come out as people read them', () => {
   expect([...selection.names]).toEqual(['1', '3']);
 });
 
-test('a folder is entered, its file is downloaded, and the save dialog begins where the last one ended', async () => {
+test('a folder is entered and steered by keys, its file is downloaded, and the save dialog begins where the last one ended', async () => {
   backEnd.answer('app:show-save-dialog', ({ defaultPath }) => defaultPath.replace('Downloads', 'Music'));
   await open();
   fireEvent.doubleClick(entry('docs'));
-  fireEvent.doubleClick(await screen.findByRole('option', { name: 'song2.ogg' }));
+  const song = await screen.findByRole('option', { name: 'song2.ogg' });
+  expect(document.activeElement).toBe(screen.getByRole('listbox'));
+  fireEvent.doubleClick(song);
   await screen.findByText('“song2.ogg” downloaded');
   fireEvent.doubleClick(entry('song2.ogg'));
   await waitFor(() => expect(backEnd.sent('connection:download-channel-file')).toHaveLength(2));

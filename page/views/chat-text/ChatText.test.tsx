@@ -1,4 +1,4 @@
-import { render, screen } from '@testing-library/react';
+import { render, screen, waitFor } from '@testing-library/react';
 import userEvent from '@testing-library/user-event';
 import { expect, test } from 'vitest';
 import { I18nProvider, t } from '../../i18n';
@@ -38,7 +38,8 @@ test('code is highlighted under its proper name, flags become pictures, and imag
   localStorage.setItem('orvane.settings.chat.autoLoadImages', 'true');
   const shown = drawn('```js\nconst a = `<b>`;\n``` 🇩🇪 ![](http://x/a.png)', true);
   expect((await screen.findByText('JavaScript')).className).toBe('chat-code-lang');
-  expect(shown.querySelector('.language-javascript .hljs-string')?.textContent).toBe('`<b>`');
+  const text = () => shown.querySelector('.language-javascript .hljs-string')?.textContent;
+  await waitFor(() => expect(text()).toBe('`<b>`'));
   expect([...shown.querySelectorAll('img')].map((image) => image.alt)).toEqual(['DE', 'http://x/a.png']);
 });
 
