@@ -180,9 +180,12 @@ function listenInMainWindow(): void {
   onTold(NODE_CHOSEN, (node) => isOfActiveConnection(node) && void get().selectNode(node.id, node.type));
   onTold(CHAT_BEGUN, (chat) => isOfActiveConnection(chat) && void get().beginChat(chat.id, chat.label));
 
+  // A new window holds all others up for some frames. That is felt least now, while no server is busy in them.
+  const prewarmSoon = () => setTimeout(() => orvaneSend('app:prewarm-poke-window'), PREWARM_MS);
+  prewarmSoon();
   const stop = subscribe(({ connectionState }) => {
     if (connectionState !== 'connected') return;
     stop();
-    setTimeout(() => orvaneSend('app:prewarm-poke-window'), PREWARM_MS);
+    prewarmSoon();
   });
 }
