@@ -31,11 +31,12 @@ export function Complaints({ target }: ToolProps) {
     act((call) => call('connection:delete-complaints', { targetDatabaseId }));
 
   const columns: Column<ComplaintEntry>[] = [
-    { id: 'target', label: t('adminTools.target'), width: '130px', value: ({ targetName }) => targetName },
-    { id: 'from', label: t('adminTools.from'), width: '130px', value: ({ fromName }) => fromName },
+    { id: 'target', label: t('adminTools.target'), width: 'minmax(0, 1fr)', value: ({ targetName }) => targetName },
+    { id: 'from', label: t('adminTools.from'), width: 'minmax(0, 1fr)', value: ({ fromName }) => fromName },
     {
       id: 'reason',
       label: t('adminTools.reason'),
+      width: 'minmax(0, 2fr)',
       cell: ({ message }) => <span title={message}>{message}</span>,
     },
     {

@@ -89,7 +89,7 @@ export default function ClientDbWindow() {
     {
       id: 'lastConnected',
       label: t('clientDb.lastConnected'),
-      width: 'minmax(0, 1.4fr)',
+      width: 'minmax(144px, 1.4fr)',
       value: ({ lastConnected }) => lastConnected,
       cell: (row) => (
         <span title={ui.formatDate(ui.toMilliseconds(row.lastConnected))}>
