@@ -124,6 +124,16 @@ describe('when connected', () => {
     expect(mainStore()).toMatchObject({ kickRequest: null, pokeSendTarget: null });
   });
 
+  test("the old server's tree goes at once when another tab is chosen: a click on it would act there", async () => {
+    const answer = lateAnswer();
+    backEnd.answer('connection:set-active', answer.ask);
+    const switching = mainStore().setActiveConnection('b');
+    expect(mainStore()).toMatchObject({ activeConnectionId: 'b', tree: [] });
+    answer.give(tabs('b'));
+    await switching;
+    expect(mainStore().tree).toEqual(homeTree());
+  });
+
   test("a tab that enters another server brings nothing of the old one's chats and key questions along", async () => {
     keepDraft(draftPlace(mainStore(), 'server-root'), 'only for them');
     await mainStore().activateChat('pm-uid-uid-Kim', 'Kim');

@@ -57,8 +57,13 @@ export const connectionSlice = {
     await reloadIfSwitched();
   },
   async setActiveConnection(connectionId: string): Promise<void> {
-    if (connectionId !== get().activeConnectionId)
-      await reloadIfSwitched(orvaneInvoke('connection:set-active', { connectionId }));
+    const { activeConnectionId, connections } = get();
+    if (connectionId === activeConnectionId) return;
+    const asked = orvaneInvoke('connection:set-active', { connectionId });
+    // Not only with the answer: until then a click on the old server's tree would act on the new one.
+    takeSnapshot({ connections, activeConnectionId: connectionId });
+    await unlessOvertaken('connections', asked, takeSnapshot);
+    await loadActiveConnection();
   },
 };
 
@@ -118,9 +123,9 @@ export async function connect({
   return true;
 }
 
-async function reloadIfSwitched(asked = orvaneInvoke('connection:list')): Promise<void> {
+async function reloadIfSwitched(): Promise<void> {
   const stillHere = sameConnection();
-  await unlessOvertaken('connections', asked, takeSnapshot);
+  await unlessOvertaken('connections', orvaneInvoke('connection:list'), takeSnapshot);
   if (!stillHere()) await loadActiveConnection();
 }
 

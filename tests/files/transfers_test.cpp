@@ -183,6 +183,11 @@ TEST_F(Transfers, AListingTakesOnlyItsOwnRowsHoweverLateTheyCome)
     EXPECT_EQ(rig.finish(two)->size(), 3u);
     say_all({"notifyfilelist cid=1 path=\\/a name=only size=1 type=1", "notifyfilelistfinished cid=1 path=\\/a"});
     EXPECT_EQ(rig.finish(one)->size(), 1u);
+
+    const int half = rig.begin("connection:list-channel-files", {{"channelId", 1}, {"path", "/a"}});
+    say_all({"notifyfilelist cid=1 path=\\/a name=first size=1 type=1"});
+    rig.loop->advance(13s);
+    EXPECT_THAT(rig.finish(half).error().text, HasSubstr("ftgetfilelist")) << "a part isn't shown as the whole";
 }
 
 } // namespace

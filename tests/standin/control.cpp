@@ -135,6 +135,13 @@ json weather(Control& control, const json& order)
     return {};
 }
 
+json mood(Control& control, const json& order)
+{
+    auto ms = [&](const char* name) { return Loop::Time(integer(order, name).value_or(0)); };
+    control.host.mood = {ms("least"), ms("most"), number(order, "lost").value_or(0), boolean(order, "shuffled")};
+    return {};
+}
+
 json silence(Control& control, const json& order)
 {
     return control.host.server.silent = boolean(order, "on", true);
@@ -167,6 +174,7 @@ const std::map<std::string, json (*)(Control&, const json&)> orders = {
     {"clients", clients},
     {"heard", [](Control& control, const json&) { return json(control.heard); }},
     {"weather", weather},
+    {"mood", mood},
     {"silence", silence},
     {"stop", stop},
     {"start", start},

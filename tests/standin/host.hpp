@@ -1,9 +1,19 @@
 #pragma once
+#include "runtime/task.hpp"
 #include "standin/file_port.hpp"
 #include "standin/server.hpp"
 #include "standin/world.hpp"
 
+#include <random>
+
 namespace orvane_yorn::standin {
+
+// How long the answers to commands take, and the share that never comes. Those of `shuffled` overtake each other.
+struct Mood {
+    Loop::Time least{0}, most{0};
+    double lost = 0;
+    bool shuffled = false;
+};
 
 // A whole voice server on loopback: the world behind the wire side.
 class Host {
@@ -19,12 +29,20 @@ public:
     Server server;
     // Sees every line that a client sends.
     std::function<void(const std::string& line)> on_line;
+    Mood mood;
 
 private:
+    void take(PeerId peer, const std::string& line);
+    Task<> answer_later(std::vector<std::string> lines, PeerId peer, Loop::Time delay);
+
     int client_of(PeerId peer);
     bool wants_encrypted_voice(PeerId peer) const;
 
     std::map<PeerId, int> seated;
+    std::pair<PeerId, std::vector<std::string>>* answering = nullptr;
+    Loop::Time latest_answer{0};
+    std::mt19937 dice{1};
+    Tasks tasks;
 };
 
 } // namespace orvane_yorn::standin

@@ -114,10 +114,11 @@ Task<Result<Rows>> collect_file_list(TabRef tab, Place folder, bool (*is_empty)(
                                                     {"cpw", link::password_for("ftgetfilelist", folder.password)}}});
     if (!answer && !is_empty(answer.error()))
         co_return fail(answer.error());
-    if (answer)
-        co_await session::ended(listing, patience);
+    const bool is_whole = !answer || co_await session::ended(listing, patience);
     if (!tab->connected())
         co_return fail("Verbindung geschlossen");
+    if (!is_whole)
+        co_return fail("Command timeout: ftgetfilelist");
     co_return listing->rows;
 }
 
