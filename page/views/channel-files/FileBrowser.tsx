@@ -299,7 +299,7 @@ export function FileBrowser({ channel, botId }: { channel: Channel; botId: strin
           />
         ) : (
           <EmptyState icon={listing.loading && <Spinner />}>
-            {listing.loading ? t('common.loading') : t('channelFiles.noFiles')}
+            {listing.loading ? t('common.loading') : t(listing.error ? 'common.loadFailed' : 'channelFiles.noFiles')}
           </EmptyState>
         )}
       </DropZone>

@@ -106,7 +106,7 @@ export default function IconViewer() {
           true,
         )
       ) : (
-        <EmptyState>{loading ? t('common.loading') : t('iconViewer.empty')}</EmptyState>
+        <EmptyState>{loading ? t('common.loading') : t(error ? 'common.loadFailed' : 'iconViewer.empty')}</EmptyState>
       )}
       <h2>{t('iconViewer.local')}</h2>
       {grid(t('iconViewer.local'), BUILT_IN, 'iconViewer.localIcon', picking)}
