@@ -10,15 +10,24 @@ const ends = [];
 const run = { after: (end) => ends.push(end) };
 const SECONDS = 10;
 
-/** Runs in either page: covers it with the clock. */
-const showClock = `() => {
-  const canvas = Object.assign(document.createElement('canvas'), { id: 'clock', width: innerWidth, height: innerHeight });
-  canvas.style = 'position: fixed; inset: 0; z-index: 99999';
-  document.body.append(canvas);
-  const painter = canvas.getContext('2d');
-  const paint = () => canvas.isConnected && ((${paintClock})(painter), requestAnimationFrame(paint));
-  paint();
-}`;
+/** Fills the screen with the clock. A program of its own paints it, so that the figures are those of sharing alone. */
+async function showClock(desk) {
+  const page = `<!doctype html><style>canvas { position: fixed; inset: 0 }</style><body><script>
+    const canvas = document.body.appendChild(document.createElement('canvas'));
+    const painter = canvas.getContext('2d');
+    const paint = () => {
+      if (canvas.width !== innerWidth) Object.assign(canvas, { width: innerWidth, height: innerHeight });
+      (${paintClock})(painter);
+      requestAnimationFrame(paint);
+    };
+    paint();
+  </script>`;
+  const address = await serve(run, (_request, response) => {
+    response.setHeader('Content-Type', 'text/html');
+    response.end(page);
+  });
+  return startChromium(desk, address, ['--kiosk']);
+}
 
 /** `picture` tells how many frames have come and how late the last one is, `pid` whose processor time counts. */
 async function measure(picture, pid) {
@@ -52,16 +61,15 @@ async function ours(size) {
   await program.invoke('connection:connect', { address: server.address, nickname: 'Ann' });
   await program.click('.toolbar button', 'Broadcast your screen');
   await program.click('.modal [type=submit]');
-  desk.run('wmctrl', '-r', ':ACTIVE:', '-b', 'add,fullscreen');
-  await sleep(1000);
-  await program.run(showClock);
+  await until(() => viewer.seen.videos['9'], 'the capture');
+  const clock = await showClock(desk);
   const sending = await measure(seenBy(viewer, '9'), program.process.pid);
+  desk.end(clock);
 
   const kim = await server.addPerson('Kim');
   const [picture] = await viewer.send('10');
   await server.say(line('notifybroadcastvideo', { bid: 7, bt: 1, sclid: kim }));
   await server.say(line('notifyrtcstreamassignment', { streamid: picture, sclid: kim, media: 3 }));
-  await program.run(() => document.querySelector('#clock').remove());
   await program.click('.video-tile button', 'Watch');
   await program.click('.toolbar button', 'Stop your screen');
   const look = `() => {
@@ -71,7 +79,7 @@ async function ours(size) {
   return { sending, receiving: await measure(() => program.run(look), program.process.pid) };
 }
 
-/** Chromium shares the screen that it fills itself. */
+/** Runs in Chromium. */
 async function share() {
   const post = (path, body) => fetch(path, { method: 'POST', body: JSON.stringify(body) });
   await new Promise((clicked) => (onclick = clicked));
@@ -103,7 +111,7 @@ async function theirs(size) {
   const address = await serve(run, async (request, response) => {
     if (request.url === '/') {
       response.setHeader('Content-Type', 'text/html');
-      return response.end(`<!doctype html><body><script>(${showClock})(); (${share})()</script>`);
+      return response.end(`<!doctype html><body><script>(${share})()</script>`);
     }
     if (request.url === '/next') {
       await until(() => words.length > 0, 'an answer', 600_000).catch(() => {});
@@ -114,13 +122,14 @@ async function theirs(size) {
     if (request.url === '/own') viewer.orders.push(JSON.parse(text));
     response.end();
   });
-  const chromium = startChromium(desk, address, ['--kiosk', '--auto-select-desktop-capture-source=Entire screen']);
+  const chromium = startChromium(desk, address, ['--auto-select-desktop-capture-source=Entire screen']);
   // A page captures only after a click.
   await until(async () => {
     desk.run('xdotool', 'mousemove', '300', '300', 'click', '1');
     await sleep(1000);
     return viewer.seen.videos['0'];
   }, 'the capture');
+  await showClock(desk);
   const picture = seenBy(viewer, '0');
   return { sending: await measure(picture, chromium.pid), receiving: await measure(picture, viewer.process.pid) };
 }

@@ -1,12 +1,16 @@
 import { useEffect } from 'react';
 import { orvaneSend } from '../bridge';
+import { useMediaPanel } from '../store/media-panel';
 
 const LATER_MS = 5000;
 
 let count = 0;
 let timer: ReturnType<typeof setTimeout> | undefined;
 
-const tell = (shown: boolean) => orvaneSend('media:set-shown', { shown });
+function tell(shown: boolean): void {
+  orvaneSend('media:set-shown', { shown });
+  useMediaPanel.setState({ showsVideos: shown });
+}
 
 /** Moving pictures want to be painted in another way than the rest of the page, which is slower for that. */
 export function useMovingPictures(): void {

@@ -12,6 +12,8 @@ interface MediaPanel {
   watchCount: number;
   view: 'info' | 'video';
   watchTogetherOpenRequested: boolean;
+  /** Decoration rests meanwhile: without a graphics card each of its frames would cost as much as a video's. */
+  showsVideos: boolean;
   setSlot(slot: MediaPanel['slot']): void;
   setOwn(own: MediaPanel['own']): void;
   setViewers(viewers: Viewers): void;
@@ -29,6 +31,7 @@ export const useMediaPanel = create<MediaPanel>((set) => ({
   watchCount: 0,
   view: 'info',
   watchTogetherOpenRequested: false,
+  showsVideos: false,
   setSlot: (slot) => set({ slot }),
   setOwn: (own) => set((old) => ({ own, view: own && !old.own ? 'video' : old.view })),
   setViewers: (viewers) => set(({ own }) => ({ own: own && { ...own, viewers } })),

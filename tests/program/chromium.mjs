@@ -56,6 +56,11 @@ async function look(paint, delayOf, width, height) {
     return sound.stream.getAudioTracks()[0];
   };
   const orders = {
+    /** The program's session has ended, and this one with it. */
+    reset() {
+      location.reload();
+      return new Promise(() => {});
+    },
     candidate: (candidate) => peer.addIceCandidate({ candidate, sdpMLineIndex: 0 }),
     answer: (sdp) => peer.setRemoteDescription({ type: 'answer', sdp }),
     async offer(sdp) {
@@ -145,6 +150,7 @@ export class Chromium {
       const lines = await server.heard().catch(() => []);
       for (const said of lines.slice(read)) {
         const value = (name) => unescape(new RegExp(` ${name}=(\\S+)`).exec(said)?.[1] ?? '');
+        if (said.startsWith('rtcsessionreset')) this.orders.push({ reset: true });
         if (said.startsWith('rtcsessiondescribe')) this.orders.push({ [value('mode')]: value('sdp') });
         const candidate = said.startsWith('rtcicecandidate') && through(value('candidate'));
         if (candidate) this.orders.push({ candidate });

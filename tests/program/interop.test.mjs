@@ -69,4 +69,16 @@ test('another peer connection sees what the program shares, and is seen and hear
     await ann.program.click('.modal [type=submit]');
     await until(() => chromium.seen.videos[CAMERA], 'the camera');
   });
+
+  await step('a path that dies in one direction makes way for a new one; when that dies too, it is told', async () => {
+    const isReset = async (times) =>
+      (await server.heard()).filter((it) => it.startsWith('rtcsessionreset')).length === times;
+    network.cut('chromium');
+    await until(() => isReset(1), 'a new session', 15_000);
+    await until(() => !chromium.seen.videos[SCREEN], 'an empty page');
+    await until(() => chromium.seen.videos[SCREEN], 'the screen again');
+    await movesOn(SCREEN);
+    network.cut('program');
+    await ann.program.sees('Your broadcasts were stopped');
+  });
 });

@@ -33,6 +33,11 @@ export class Network {
     return words.join(' ');
   }
 
+  /** From now on nothing reaches that side, until a new connection begins. */
+  cut(name) {
+    this.sides[name].place = undefined;
+  }
+
   /** What comes in at a side's door is for that side, and comes out of the sender's. */
   carry(packet, sender, receiver) {
     if (receiver.place && Math.random() >= this.lost) sender.door.send(packet, ...receiver.place, () => {});

@@ -1,5 +1,6 @@
 import { useEffect, useRef, useSyncExternalStore } from 'react';
 import { followSetting, readText } from '../../lib/settings';
+import { useMediaPanel } from '../../store/media-panel';
 import { type Effect, EFFECTS, type Scene } from './effects';
 import { everyFrame } from './frames';
 import { type Season, seasonsOn } from './seasons';
@@ -13,18 +14,19 @@ const ATTENTION = ['focus', 'blur', 'visibilitychange'];
 /** As one text, which stays equal while they do. None in a window that lies in the background for most of the day. */
 function seasonsNow(): string {
   const override = new URLSearchParams(location.search).get('season') ?? readText(OVERRIDE);
-  const resting = reducedMotion?.matches || document.hidden || !document.hasFocus();
+  const resting =
+    reducedMotion?.matches || document.hidden || !document.hasFocus() || useMediaPanel.getState().showsVideos;
   return resting ? '' : seasonsOn(new Date(), override).join();
 }
 
 function followSeasons(changed: () => void): () => void {
   const timer = setInterval(changed, 60_000);
-  const stop = followSetting(OVERRIDE, changed);
+  const stops = [followSetting(OVERRIDE, changed), useMediaPanel.subscribe(changed)];
   reducedMotion?.addEventListener('change', changed);
   for (const name of ATTENTION) window.addEventListener(name, changed);
   return () => {
     clearInterval(timer);
-    stop();
+    stops.forEach((stop) => stop());
     reducedMotion?.removeEventListener('change', changed);
     for (const name of ATTENTION) window.removeEventListener(name, changed);
   };
