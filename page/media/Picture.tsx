@@ -35,7 +35,7 @@ function OwnScreen({ stream, className }: Props) {
 
 function Video({ stream, mirrored, className, waiting }: Props) {
   const video = useRef<HTMLVideoElement>(null);
-  const [shown, setShown] = useState<MediaStream>();
+  const [hasPicture, setHasPicture] = useState(false);
   useMovingPictures();
   useEffect(() => {
     const element = video.current!;
@@ -51,9 +51,9 @@ function Video({ stream, mirrored, className, waiting }: Props) {
         autoPlay
         muted
         playsInline
-        onLoadedData={() => setShown(stream)}
+        onLoadedData={() => setHasPicture(true)}
       />
-      {shown !== stream && waiting}
+      {!hasPicture && waiting}
     </>
   );
 }

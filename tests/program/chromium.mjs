@@ -74,10 +74,11 @@ async function look(paint, delayOf, width, height) {
       }
       await describe();
     },
-    async encode({ section, codec }) {
+    async encode({ section, codec, shrunk = 1 }) {
       const { sender } = peer.getTransceivers().find(({ mid }) => mid === section);
       const parameters = sender.getParameters();
       parameters.encodings[0].codec = parameters.codecs.find(({ mimeType }) => mimeType === codec);
+      parameters.encodings[0].scaleResolutionDownBy = shrunk;
       await sender.setParameters(parameters);
     },
   };

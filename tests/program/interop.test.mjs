@@ -48,13 +48,20 @@ test('another peer connection sees what the program shares, and is seen and hear
     await movesOn(SCREEN);
   });
 
-  await step('so does a picture in another codec', async () => {
-    const frames = () =>
-      ann.program.run(() => document.querySelector('.video-tile video').getVideoPlaybackQuality().totalVideoFrames);
+  await step('so does one of another size, and in another codec', async () => {
+    const seen = () =>
+      ann.program.run(() => {
+        const video = document.querySelector('.video-tile video');
+        return { width: video.videoWidth, frames: video.getVideoPlaybackQuality().totalVideoFrames };
+      });
+    const { width } = await seen();
+    chromium.orders.push({ encode: { section: FIRST_FREE, codec: 'video/VP8', shrunk: 2 } });
+    await until(async () => (await seen()).width === width / 2, 'a smaller picture');
     chromium.orders.push({ encode: { section: FIRST_FREE, codec: 'video/H264' } });
+    await until(async () => (await seen()).width === width, 'a larger picture');
     await until(() => chromium.seen.sends === 'video/H264', 'H.264 from Chromium');
-    const before = await frames();
-    await until(async () => (await frames()) > before + 20, 'a picture that moves on');
+    const { frames } = await seen();
+    await until(async () => (await seen()).frames > frames + 20, 'a picture that moves on');
   });
 
   await step('the broadcast goes on in another channel', async () => {

@@ -19,9 +19,11 @@ const KEY_FRAME_PAUSE_MS = 500;
 /** The thread below counts what we haven't read yet; so seldom is it told. */
 const READ_STEP = 1 << 20;
 
+/** A new track is shown only after a moment, and a still picture may be the only one for long. */
+const SHOWN_AFTER_MS = 500;
+
 const senders = new Map<number, Sender>();
 const receivers = new Map<number, Receiver>();
-const writers = new Map<string, WritableStreamDefaultWriter<VideoFrame>>();
 const waiting: Order[] = [];
 let socket: WebSocket | undefined;
 let codecs: Record<number, string> = {};
@@ -91,9 +93,12 @@ type Head = ReturnType<typeof readHead>;
 class Receiver {
   private decoder?: VideoDecoder;
   private codec?: string;
-  private description?: Uint8Array;
+  private form = '';
   private pixels?: Uint8Array<ArrayBuffer>;
   private behind = 0;
+  private output?: WritableStreamDefaultWriter<VideoFrame>;
+  private size = '';
+  private shown = 0;
   private askedAt = -KEY_FRAME_PAUSE_MS;
 
   constructor(
@@ -109,14 +114,16 @@ class Receiver {
     if (!codec) return;
     const body = new Uint8Array(data, HEAD_SIZE);
     const description = head.descriptionSize ? body.slice(0, head.descriptionSize) : undefined;
-    const changed = this.codec !== codec || (description && `${description}` !== `${this.description}`);
+    // The parameter sets or, in a VP8 key frame, the size. The web view's decoder reads the next ones as the first.
+    const form = head.key ? `${description ?? body.slice(6, 10)}` : this.form;
+    const changed = this.codec !== codec || this.form !== form;
     // Another codec, a broken decoder or one that has fallen behind: it starts anew at a key frame.
     if (changed || this.decoder?.state !== 'configured' || this.behind > MOST_BEHIND) {
-      this.close();
+      this.stopDecoding();
       if (!head.key) return this.askForKeyFrame();
       this.decoder = new VideoDecoder({ output: (frame) => void this.show(frame).catch(complain), error: complain });
       this.decoder.configure({ codec, description, optimizeForLatency: true });
-      Object.assign(this, { codec, description, behind: 0 });
+      Object.assign(this, { codec, form, behind: 0 });
     }
     this.behind++;
     this.decoder!.decode(
@@ -128,7 +135,13 @@ class Receiver {
     );
   }
 
-  close(): void {
+  /** Ends its track too. */
+  async close(): Promise<void> {
+    this.stopDecoding();
+    await this.output?.close().catch(complain);
+  }
+
+  private stopDecoding(): void {
     if (this.decoder?.state === 'configured') this.decoder.close();
   }
 
@@ -140,16 +153,42 @@ class Receiver {
 
   private async show(frame: VideoFrame): Promise<void> {
     this.behind--;
-    const writer = writers.get(this.mid);
-    if (!writer) return frame.close();
-    if (this.codec !== 'vp8') return writer.write(frame);
+    const picture = this.codec === 'vp8' ? await this.inItsColours(frame) : frame;
+    if (receivers.get(this.ssrc) !== this) return picture.close();
+    this.shown++;
+    const size = `${picture.displayWidth}x${picture.displayHeight}`;
+    if (size !== this.size) {
+      this.size = size;
+      this.openOutput();
+      this.repeatLater(picture.clone());
+    }
+    await this.output!.write(picture);
+  }
+
+  /** The web view takes all pictures of a track for as large as the first, so other ones need a track of their own. */
+  private openOutput(): void {
+    this.output?.close().catch(complain);
+    const { track, writable } = new VideoTrackGenerator();
+    this.output = writable.getWriter();
+    tell({ ssrc: this.ssrc, output: track }, [track as unknown as Transferable]);
+  }
+
+  private repeatLater(picture: VideoFrame): void {
+    const { shown } = this;
+    setTimeout(() => {
+      if (shown === this.shown && receivers.get(this.ssrc) === this) this.output!.write(picture).catch(complain);
+      else picture.close();
+    }, SHOWN_AFTER_MS);
+  }
+
+  private async inItsColours(frame: VideoFrame): Promise<VideoFrame> {
     const { format, timestamp, visibleRect } = frame;
     const size = frame.allocationSize();
     if (this.pixels?.length !== size) this.pixels = new Uint8Array(size);
     const layout = await frame.copyTo(this.pixels).finally(() => frame.close());
     const { width: codedWidth, height: codedHeight } = visibleRect!;
     const anew = { format: format!, timestamp, layout, colorSpace: COLOURS, codedWidth, codedHeight };
-    await writer.write(new VideoFrame(this.pixels, anew));
+    return new VideoFrame(this.pixels, anew);
   }
 }
 
@@ -179,20 +218,16 @@ function open(address: string): void {
   socket.onclose = () => tell({ state: 'failed', why: 'The video thread has closed the connection.' });
 }
 
-function receive(ssrc: number, mid: string, hasPicture: boolean): void {
+function receive(ssrc: number, mid: string): void {
   if (receivers.get(ssrc)?.mid !== mid) receivers.set(ssrc, new Receiver(ssrc, mid));
-  if (!hasPicture || writers.has(mid)) return;
-  const { track, writable } = new VideoTrackGenerator();
-  writers.set(mid, writable.getWriter());
-  tell({ mid, output: track }, [track as unknown as Transferable]);
 }
 
 async function close(): Promise<void> {
   for (const sender of senders.values()) void sender.read(null);
-  for (const receiver of receivers.values()) receiver.close();
+  const ends = Array.from(receivers.values(), (receiver) => receiver.close());
   if (socket) socket.onclose = null;
   socket?.close();
-  await Promise.allSettled(Array.from(writers.values(), (writer) => writer.close())); // ends their tracks
+  await Promise.all(ends);
   self.close();
 }
 
@@ -200,9 +235,9 @@ self.onmessage = ({ data }: MessageEvent<ToWorker>) => {
   if ('open' in data) open(data.open);
   if ('order' in data) order(data.order);
   if ('codecs' in data) codecs = data.codecs;
-  if ('receive' in data) receive(data.receive, data.mid, data.kind === 'video');
+  if ('receive' in data) receive(data.receive, data.mid);
   if ('drop' in data) {
-    receivers.get(data.drop)?.close();
+    void receivers.get(data.drop)?.close();
     receivers.delete(data.drop);
   }
   if ('send' in data) {

@@ -1,6 +1,6 @@
 // In place of RTCPeerConnection, which this web view lacks: as much of it as the program uses. Descriptions are plain
 // data here; the transport in the program's video thread learns credentials, fingerprint, role and codecs once.
-import { type Deferred, deferred } from '../../lib/deferred';
+import { deferred } from '../../lib/deferred';
 import { applySink, type SinkPlayer } from '../../services/audio/output-routing';
 import {
   type Credentials,
@@ -50,7 +50,7 @@ export interface PeerEvents {
   /** "" after the last one. */
   onCandidate(candidate: string): void;
   onState(state: ConnectionState, why: string): void;
-  /** A picture has begun, or another one has taken its place. */
+  /** Its first picture has come, or the first of another size. */
   onTrack(transceiver: Transceiver, track: MediaStreamTrack): void;
   /** The same of a sound. */
   onSound(): void;
@@ -73,7 +73,6 @@ export class PeerConnection {
   private worker?: MediaWorker;
   private own!: Credentials;
   private opening = deferred<Credentials>();
-  private outputs = new Map<string, Deferred<MediaStreamTrack>>();
   private remote?: RemoteDescription;
   private version = 0;
   private isGathering = false;
@@ -212,10 +211,14 @@ export class PeerConnection {
     for (const transceiver of this.transceivers) if (transceiver.sent) this.send(transceiver, transceiver.sent);
   }
 
-  private take({ output, mid, sound, candidate, state, why = '' }: FromWorker): void {
+  private take({ output, ssrc, mid, sound, candidate, state, why = '' }: FromWorker): void {
     if (this.connectionState === 'closed') return;
     if (sound) this.transceivers.find((own) => own.mid === mid)?.player?.play(sound);
-    if (output && mid) this.outputs.get(mid)?.resolve(output);
+    const shown = output && this.transceivers.find((own) => own.remoteSsrc === ssrc);
+    if (shown) {
+      shown.received = output;
+      this.events.onTrack(shown, output);
+    }
     if (candidate !== undefined) this.events.onCandidate(candidate);
     if (state === 'connected' || state === 'disconnected' || state === 'failed') this.become(state, why);
   }
@@ -282,14 +285,8 @@ export class PeerConnection {
     transceiver.remoteSsrc = ssrc;
     if (old) this.worker?.post({ drop: old });
     if (!ssrc) return;
-    this.worker?.post({ receive: ssrc, mid: mid!, kind });
-    if (kind === 'audio') return this.listen(transceiver);
-    if (!this.outputs.has(mid!)) this.outputs.set(mid!, deferred());
-    void this.outputs.get(mid!)!.promise.then((track) => {
-      if (this.connectionState === 'closed' || transceiver.remoteSsrc !== ssrc) return;
-      transceiver.received = track;
-      this.events.onTrack(transceiver, track);
-    });
+    this.worker?.post({ receive: ssrc, mid: mid! });
+    if (kind === 'audio') this.listen(transceiver);
   }
 
   private listen(transceiver: Transceiver): void {

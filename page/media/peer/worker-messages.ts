@@ -1,5 +1,5 @@
 // What a window and its media worker say to each other. One worker carries one peer connection or one screen capture.
-import type { Credentials, Kind } from './description';
+import type { Credentials } from './description';
 
 interface SenderOrder {
   sender: number;
@@ -30,7 +30,7 @@ export type ToWorker =
   | { order: Order }
   | { codecs: Record<number, string> }
   | { send: number; track: MediaStreamTrack | null }
-  | { receive: number; mid: string; kind: Kind }
+  | { receive: number; mid: string }
   | { drop: number }
   | { close: true };
 
@@ -40,11 +40,12 @@ export interface FromWorker {
   candidate?: string;
   state?: 'connected' | 'disconnected' | 'failed' | 'capturing' | 'cancelled' | 'ended';
   why?: string;
-  /** The track that shows what comes for that section. */
+  /** A track that shows what comes from that source. */
   output?: MediaStreamTrack;
-  mid?: string;
+  ssrc?: number;
   /** A piece of what is heard in that section. */
   sound?: Float32Array;
+  mid?: string;
   /** Of a screen capture, some times a second. */
   preview?: { width: number; pixels: Uint8ClampedArray<ArrayBuffer> };
 }
