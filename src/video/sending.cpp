@@ -8,6 +8,7 @@
 namespace orvane_yorn::video {
 namespace {
 
+// On one thread: several spin for each other, which on a busy machine took ten times the work.
 constexpr char encoder[] =
     "appsrc name=pictures is-live=true format=time max-bytes=0 max-buffers=1 leaky-type=downstream"
     " ! vp8enc name=encoder deadline=1 cpu-used=-6 threads=1 lag-in-frames=0 end-usage=cbr keyframe-mode=disabled"

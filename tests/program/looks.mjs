@@ -39,10 +39,10 @@ export const isBlue = ([red, green, blue]) => blue > 180 && red < 90 && green < 
 /** In the page: what somebody's video tile shows in its middle; nothing until there is a picture. */
 export function colourOf(name) {
   const tile = [...document.querySelectorAll('.video-tile')].find((it) => it.innerText.includes(name));
-  const video = tile?.querySelector('video');
-  if (!video?.videoWidth) return null;
+  const picture = tile?.querySelector('video, canvas'); // the own screen's is a canvas
+  if (!(picture?.videoWidth ?? picture?.width)) return null;
   const context = Object.assign(document.createElement('canvas'), { width: 10, height: 10 }).getContext('2d');
-  context.drawImage(video, 0, 0, 10, 10);
+  context.drawImage(picture, 0, 0, 10, 10);
   return [...context.getImageData(5, 5, 1, 1).data.slice(0, 3)];
 }
 
