@@ -6,7 +6,7 @@ import { rate } from '../tests/program/soundCard.mjs';
 import { PipeWire, PulseAudio } from '../tests/program/soundServers.mjs';
 import { StandIn } from '../tests/program/standin.mjs';
 
-const SECONDS = 30;
+const SECONDS = 20;
 const HERTZ = 1000;
 
 /** Each sample of a pure tone follows from the last two; where it doesn't, something is missing. */

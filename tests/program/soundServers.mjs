@@ -18,7 +18,7 @@ class SoundServer {
   }
 
   async start() {
-    this.processes = this.spawnAll();
+    this.processes = await this.spawnAll();
     await until(() => this.control('info'), 'the sound server');
     const nullSink = (name, label) =>
       this.control(
@@ -121,9 +121,12 @@ export class PipeWire extends SoundServer {
     return files.map((name) => `<${servers}/share/alsa/alsa.conf.d/${name}>\n`).join('');
   }
 
-  spawnAll() {
+  async spawnAll() {
+    const server = this.desk.spawn('pipewire');
+    // The others give up at once where there is none yet.
+    await until(() => this.desk.run('pw-cli', 'info', '0'), 'PipeWire');
     return [
-      this.desk.spawn('pipewire'),
+      server,
       this.desk.spawn('wireplumber'),
       this.desk.spawn('pipewire', ['-c', join(servers, 'share/pipewire/pipewire-pulse.conf')]),
     ];
