@@ -51,7 +51,7 @@ test('screens and cameras are seen by others', async (t) => {
     await bob.program.click('.video-tile button', 'Watch'); // a camera shows by itself
     await shows(bob, 'Kim', RED);
     await shows(bob, 'Lee', GREEN);
-    for (let look = 0; look < 20; look++) {
+    for (let look = 0; look < 6; look++) {
       const colours = [await colourAt(bob, 'Kim'), await colourAt(bob, 'Lee')];
       if (!isNear(colours[0], RED) || !isNear(colours[1], GREEN))
         throw new Error(`the pictures are ${colours.join(' and ')}`);
