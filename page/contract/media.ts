@@ -138,8 +138,6 @@ export type VideoRoad = z.infer<typeof VideoRoadSchema>;
 export const VideoSetupSchema = z.object({
   /** The desktop's own picker, the whole screen without one, or no capture at all. */
   capture: z.enum(['picker', 'whole-screen', 'none']),
-  /** Without one the processor imitates it. */
-  hasGraphicsCard: flag,
   /** Addresses of the video service; "" where none is set up. */
   player: text,
   thumbnails: text,

@@ -7,14 +7,14 @@ import { type Translate, useI18n } from '../i18n';
 import { mainStore, useMainStore } from '../store';
 import { Button, Notice, Radio, Select, Spinner, Switch } from '../ui';
 import { Modal } from '../ui/Modal';
-import { hideBackground, loadImage, shrinkImage } from './background/background';
-import { type Camera, cameraErrorText, isBusyOrMissing, listCameras, openCamera, stopStream } from './cameras';
+import { hideBackground } from './background/background';
+import { loadImage, shrinkImage } from './background/image';
+import { type Camera, cameraErrorText, closeCamera, isBusyOrMissing, listCameras, openCamera } from './cameras';
 import { Picture } from './Picture';
 import { type Background, videoPreferences } from './preferences';
 import { effectivePreset, isAllowed, limitOf, type Preset, PRESETS, qualityOf } from './quality';
-import { fetchRights, start } from './sharing';
-import { setStatus, useSharing } from './sharing-state';
-import { useMovingPictures } from './shown';
+import { start } from './sharing';
+import { fetchRights, setStatus, useSharing } from './sharing-state';
 
 const IMAGE_TYPES = 'image/jpeg,image/png,image/webp,image/gif,.jpg,.jpeg,.png,.webp,.gif';
 
@@ -40,7 +40,7 @@ function ScreenPicker({ replacing }: { replacing: boolean }) {
 
   useEffect(() => {
     orvaneInvoke('media:get-setup').then(setSetup, (error) => useSharing.setState({ message: errorText(error) }));
-    void fetchRights(mainStore().activeConnectionId).then((rights) => rights && useSharing.setState({ rights }));
+    void fetchRights(mainStore().activeConnectionId!).then((rights) => rights && useSharing.setState({ rights }));
   }, []);
 
   function choose(next: Preset) {
@@ -119,40 +119,46 @@ function CameraPreview({ camera, background, image, onFallback }: PreviewProps) 
 
   useEffect(() => {
     let isOver = false;
-    const ends: (() => void)[] = [];
-    const hide = async (raw: MediaStream) =>
-      hideBackground(raw, background === 'image' ? await loadImage(image) : undefined);
-    const show = async () => {
+    const isOther = (id: string) => camera !== '' && id !== camera;
+    const open = async () => {
       setNote(t('screenShare.loadingSources'));
       const { stream: raw, id } = await openCamera(camera, {
         width: { ideal: isHidden ? 640 : 960, max: 1280 },
         height: { ideal: isHidden ? 360 : 540, max: 720 },
         frameRate: { ideal: 24, max: 30 },
       });
-      ends.push(() => stopStream(raw));
-      if (isOver) return ends.forEach((end) => end());
-      if (camera && id !== camera) return fallback.current(id);
-      if (!isHidden) return setStream(raw);
+      const bare = { id, stream: raw, stop: () => closeCamera(raw) };
+      if (!isHidden || isOver || isOther(id)) return bare;
       setNote(t('screenShare.applyingBackground'));
-      const effect = await hide(raw).catch((error) => {
+      try {
+        const backdrop = background === 'image' ? await loadImage(image) : undefined;
+        return { id, ...(await hideBackground(raw, backdrop)) };
+      } catch (error) {
         console.warn('[camera-preview] background effect failed — raw preview', error);
-        return { stream: raw, stop: () => {} };
-      });
-      ends.push(effect.stop);
-      if (isOver) return effect.stop();
-      setStream(effect.stream);
+        return bare;
+      }
     };
-    show()
-      .then(() => setNote(''))
-      .catch((error) => {
+    const opened = open();
+    opened.then(
+      ({ id, stream: shown }) => {
+        if (isOver) return;
+        setNote('');
+        if (isOther(id)) fallback.current(id);
+        else setStream(shown);
+      },
+      (error) => {
         if (isOver) return;
         setNote(cameraErrorText(error));
         if (isBusyOrMissing(error)) fallback.current();
-      });
+      },
+    );
     return () => {
       isOver = true;
       setStream(null);
-      ends.forEach((end) => end());
+      opened.then(
+        ({ stop }) => stop(),
+        () => {},
+      );
     };
   }, [camera, background, image, isHidden, t]);
 
@@ -177,7 +183,7 @@ function useCameras() {
         {},
         before.map(({ id }) => id),
       );
-      stopStream(opened.stream);
+      closeCamera(opened.stream);
       const found = await listCameras();
       if (found.length === 0) throw new Error(t('screenShare.noCameras'));
       const stored = videoPreferences.camera();
@@ -194,7 +200,6 @@ function useCameras() {
 
 function CameraPicker() {
   const { t } = useI18n();
-  useMovingPictures(); // before the first one shows: the model that finds people needs what comes with them
   const { cameras, selected, setSelected } = useCameras();
   const [failed, setFailed] = useState<string[]>([]);
   const [notice, setNotice] = useState('');

@@ -9,7 +9,7 @@ import { type Broadcaster, keyOf } from './broadcasts';
 import { Picture } from './Picture';
 import { useSounds } from './ShareSound';
 import { stop } from './sharing';
-import { useSharing } from './sharing-state';
+import { choose, useSharing } from './sharing-state';
 import { explain, leaveAllOf, useWatching, watch, watchAllOf } from './watching';
 
 interface FrameProps {
@@ -57,7 +57,11 @@ function Frame(props: FrameProps) {
       onDoubleClick={(event) => !onButton(event.target) && primary && toggle()}
     >
       {primary ? (
-        <Picture stream={primary} mirrored={isOwn && !screen} waiting={<div className="video-waiting">{children}</div>} />
+        <Picture
+          stream={primary}
+          mirrored={isOwn && !screen}
+          waiting={<div className="video-waiting">{children}</div>}
+        />
       ) : (
         children
       )}
@@ -188,7 +192,7 @@ export function OwnTile() {
               <Button
                 disabled={isSwitching}
                 title={t('screenShare.screenSwitch')}
-                onClick={() => useSharing.setState({ picker: { slot: 'screen', replacing: true } })}
+                onClick={() => choose('screen', true)}
               >
                 {isSwitching ? t('screenShare.switching') : t('screenShare.changeSource')}
               </Button>

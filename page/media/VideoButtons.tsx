@@ -1,12 +1,11 @@
 // In the toolbar: share the screen, share the camera, watch a video together.
 import { useEffect } from 'react';
-import { orvaneInvoke } from '../bridge';
 import { useI18n } from '../i18n';
 import { useConnectedId } from '../store';
 import { useMediaPanel } from '../store/media-panel';
 import { IconButton } from '../ui';
 import { SpriteIcon } from '../ui/SpriteIcon';
-import { NO_RIGHTS_KNOWN, useSharing } from './sharing-state';
+import { choose, fetchRights, isShared, NO_RIGHTS_KNOWN, useSharing } from './sharing-state';
 import { SLOTS, type VideoSlot } from './slots';
 
 const ICONS = { screen: 'client-share_screen', camera: 'client-video_muted' };
@@ -17,13 +16,12 @@ function useRights(connectionId: string | null): void {
   useEffect(() => {
     if (!connectionId) return useSharing.setState({ rights: NO_RIGHTS_KNOWN });
     let isOver = false;
-    const fetch = () =>
-      orvaneInvoke('media:get-video-permissions', { connectionId }).then(
-        (rights) => !isOver && rights && useSharing.setState({ rights }),
-        () => {},
-      );
-    void fetch();
-    const timer = setTimeout(fetch, RIGHTS_LATER_MS);
+    const look = async () => {
+      const rights = await fetchRights(connectionId);
+      if (rights && !isOver) useSharing.setState({ rights });
+    };
+    void look();
+    const timer = setTimeout(look, RIGHTS_LATER_MS);
     return () => {
       isOver = true;
       clearTimeout(timer);
@@ -32,9 +30,7 @@ function useRights(connectionId: string | null): void {
 }
 
 async function toggle(slot: VideoSlot): Promise<void> {
-  if (useSharing.getState().status[slot] !== 'sharing') {
-    return useSharing.setState({ picker: { slot, replacing: false } });
-  }
+  if (!isShared(slot)) return choose(slot, false);
   const { stop } = await import('./sharing');
   await stop(slot);
 }
@@ -52,15 +48,15 @@ export function VideoButtons() {
   return (
     <>
       {SLOTS.map((slot) => {
-        const isShared = status[slot] === 'sharing';
+        const isOn = status[slot] === 'sharing';
         const [denied, start, stop] = titles[slot];
         return (
           <IconButton
             key={slot}
             className="toolbar-btn"
-            label={isShared ? stop : rights[slot] ? start : denied}
-            pressed={isShared}
-            disabled={!connectionId || isStarting || (slot === 'screen' && isSwitching) || (!rights[slot] && !isShared)}
+            label={isOn ? stop : rights[slot] ? start : denied}
+            pressed={isOn}
+            disabled={!connectionId || isStarting || (slot === 'screen' && isSwitching) || (!rights[slot] && !isOn)}
             onClick={() => void toggle(slot)}
           >
             <SpriteIcon id={ICONS[slot]} size={18} />

@@ -1,6 +1,7 @@
 // Opening a camera: another one when the chosen one is busy or gone, and one sentence when none opens.
 import { t } from '../i18n';
 import { errorText } from '../bridge/errors';
+import { deferred } from '../lib/deferred';
 
 export interface Camera {
   id: string;
@@ -16,6 +17,12 @@ const DENIED = ['NotAllowedError', 'PermissionDeniedError'];
 const MISSING = ['NotFoundError', 'DevicesNotFoundError'];
 const BUSY = ['NotReadableError', 'TrackStartError', 'AbortError'];
 const UNFIT = ['OverconstrainedError', 'ConstraintNotSatisfiedError'];
+
+/** PipeWire takes the memory of its pictures back at once; the web view crashes when it still paints one of them. */
+const LAST_PICTURE_MS = 300;
+/** One camera is open at a time, and whoever comes next waits for the end of the one before. */
+let free: Promise<void> = Promise.resolve();
+const releases = new WeakMap<MediaStream, () => void>();
 
 const nameOf = (error: unknown) => (error as Partial<Error> | null)?.name ?? '';
 
@@ -52,14 +59,9 @@ async function openOne(id: string, wanted: MediaTrackConstraints): Promise<Media
   });
 }
 
-/** The chosen camera, or else the first of the others that opens. "" is the default one. */
-export async function openCamera(
-  chosen: string,
-  wanted: MediaTrackConstraints,
-  others: readonly string[] = [],
-): Promise<OpenedCamera> {
+async function openFirst(ids: readonly string[], wanted: MediaTrackConstraints): Promise<OpenedCamera> {
   let failure: unknown;
-  for (const id of [chosen, ...others.filter((other) => other !== chosen)]) {
+  for (const id of ids) {
     try {
       const stream = await openOne(id, wanted);
       return { stream, id: stream.getVideoTracks()[0]?.getSettings().deviceId ?? id };
@@ -72,6 +74,30 @@ export async function openCamera(
   throw failure;
 }
 
-export function stopStream(stream: MediaStream | null | undefined): void {
-  for (const track of stream?.getTracks() ?? []) track.stop();
+/** The chosen camera, or else the first of the others that opens. "" is the default one. */
+export async function openCamera(
+  chosen: string,
+  wanted: MediaTrackConstraints,
+  others: readonly string[] = [],
+): Promise<OpenedCamera> {
+  const [before, end] = [free, deferred()];
+  free = end.promise;
+  await before;
+  try {
+    const opened = await openFirst([chosen, ...others.filter((other) => other !== chosen)], wanted);
+    releases.set(opened.stream, end.resolve);
+    return opened;
+  } catch (error) {
+    end.resolve();
+    throw error;
+  }
+}
+
+/** No more pictures come at once; the camera itself is let go of a little later. */
+export function closeCamera(camera: MediaStream): void {
+  for (const track of camera.getTracks()) track.enabled = false;
+  setTimeout(() => {
+    for (const track of camera.getTracks()) track.stop();
+    releases.get(camera)?.();
+  }, LAST_PICTURE_MS);
 }

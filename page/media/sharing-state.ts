@@ -1,5 +1,6 @@
 // What the own broadcasts look like to the views. Small, since the toolbar reads it before anything is shared.
 import { create } from 'zustand';
+import { orvaneInvoke } from '../bridge';
 import type { VideoSlot } from './slots';
 
 type ShareStatus = 'idle' | 'starting' | 'sharing' | 'error';
@@ -38,4 +39,13 @@ export const isShared = (slot: VideoSlot) => useSharing.getState().status[slot] 
 
 export function setStatus(slot: VideoSlot, status: ShareStatus): void {
   useSharing.setState((old) => ({ status: { ...old.status, [slot]: status } }));
+}
+
+export function fetchRights(connectionId: string): Promise<VideoRights | null> {
+  return orvaneInvoke('media:get-video-permissions', { connectionId }).catch(() => null);
+}
+
+/** What went wrong before no longer matters. */
+export function choose(slot: VideoSlot, replacing: boolean): void {
+  useSharing.setState({ picker: { slot, replacing }, message: '' });
 }

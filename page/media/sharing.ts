@@ -3,8 +3,9 @@ import { orvaneInvoke, orvaneOn } from '../bridge';
 import { errorText, isRtcNotOwnerError } from '../bridge/errors';
 import { t } from '../i18n';
 import { mainStore, useMainStore } from '../store';
-import { hideBackground, loadImage } from './background/background';
-import { cameraErrorText, listCameras, openCamera, stopStream } from './cameras';
+import { hideBackground } from './background/background';
+import { loadImage } from './background/image';
+import { cameraErrorText, closeCamera, listCameras, openCamera } from './cameras';
 import type { Background } from './preferences';
 import { captureScreen } from './peer/screen-capture';
 import {
@@ -19,7 +20,7 @@ import {
   qualityOf,
 } from './quality';
 import { rtc } from './rtc-client';
-import { isShared, setStatus, useSharing, type VideoRights } from './sharing-state';
+import { fetchRights, isShared, setStatus, useSharing } from './sharing-state';
 import { SLOTS, type VideoSlot } from './slots';
 
 export type Choice =
@@ -65,11 +66,6 @@ export function dismissMessage(): void {
   for (const slot of SLOTS) if (useSharing.getState().status[slot] === 'error') setStatus(slot, 'idle');
 }
 
-export async function fetchRights(connectionId: string | null): Promise<VideoRights | null> {
-  if (!connectionId) return null;
-  return orvaneInvoke('media:get-video-permissions', { connectionId }).catch(() => null);
-}
-
 async function fetchLimit(connectionId: string): Promise<number> {
   return limitOf((await fetchRights(connectionId))?.maxKbps);
 }
@@ -88,7 +84,7 @@ async function openScreen(preset: Preset, limit: number, connectionId: string): 
   const stream = await captureScreen({ width, height, frameRate }, connectionId);
   return {
     stream,
-    end: () => stopStream(stream),
+    end: () => stream.getVideoTracks()[0].stop(),
     frameRate,
     hint,
     targetBps: target * 1000,
@@ -96,11 +92,6 @@ async function openScreen(preset: Preset, limit: number, connectionId: string): 
     grantedBps: 0,
   };
 }
-
-const stopAndThrow = (stream: MediaStream) => (error: unknown) => {
-  stopStream(stream);
-  throw error;
-};
 
 async function openCameraShare({ camera, background, image }: Choice & { slot: 'camera' }): Promise<Share> {
   const isHidden = background === 'blur' || (background === 'image' && image !== '');
@@ -112,16 +103,17 @@ async function openCameraShare({ camera, background, image }: Choice & { slot: '
   };
   const others = (await listCameras()).map(({ id }) => id);
   const { stream: raw } = await openCamera(camera, wanted, others);
-  const effect = isHidden ? await hideBackground(raw, backdrop).catch(stopAndThrow(raw)) : undefined;
+  const effect = isHidden
+    ? await hideBackground(raw, backdrop).catch((error) => {
+        closeCamera(raw);
+        throw error;
+      })
+    : undefined;
   const sent = effect?.stream.getVideoTracks()[0];
   if (sent) raw.getVideoTracks()[0].addEventListener('ended', () => sent.dispatchEvent(new Event('ended')));
   return {
     stream: effect?.stream ?? raw,
-    end: () => {
-      effect?.stop();
-      stopStream(effect?.stream);
-      stopStream(raw);
-    },
+    end: effect?.stop ?? (() => closeCamera(raw)),
     frameRate: 30,
     targetBps: CAMERA_BPS,
     requestedBps: 0,

@@ -33,24 +33,25 @@ async function look(paint, delayOf, width, height) {
       return [mid, { size: [canvas.width, canvas.height], frames, delay: delayOf(video), points }];
     });
     const facts = await peer.getStats();
-    const sent = [...facts.values()].find(({ type, kind }) => type === 'outbound-rtp' && kind === 'video');
-    post('/seen', { videos: Object.fromEntries(seen), sends: facts.get(sent?.codecId)?.mimeType });
+    const sent = [...facts.values()].filter(({ type }) => type === 'outbound-rtp');
+    const sends = sent.map(({ mid, codecId }) => [mid, facts.get(codecId)?.mimeType]);
+    post('/seen', { videos: Object.fromEntries(seen), sends: Object.fromEntries(sends) });
   }, 250);
 
   const describe = async () => {
     await peer.setLocalDescription();
     await post('/description', peer.localDescription);
   };
-  const picture = () => {
+  const picture = (section) => {
     const canvas = document.body.appendChild(Object.assign(document.createElement('canvas'), { width, height }));
     const painter = canvas.getContext('2d');
-    setInterval(() => paint(painter), 33);
+    setInterval(() => paint(painter, section), 33);
     return canvas.captureStream(30).getVideoTracks()[0];
   };
-  const tone = () => {
+  const tone = (section) => {
     const context = new AudioContext();
     const sound = context.createMediaStreamDestination();
-    const oscillator = new OscillatorNode(context, { frequency: 1000 });
+    const oscillator = new OscillatorNode(context, { frequency: 1000 * section });
     oscillator.connect(sound);
     oscillator.start();
     return sound.stream.getAudioTracks()[0];
@@ -69,8 +70,9 @@ async function look(paint, delayOf, width, height) {
     },
     async send(sections) {
       for (const transceiver of peer.getTransceivers().filter(({ mid }) => sections.includes(mid))) {
+        const { mid, sender, receiver } = transceiver;
         transceiver.direction = 'sendonly';
-        await transceiver.sender.replaceTrack(transceiver.receiver.track.kind === 'video' ? picture() : tone());
+        await sender.replaceTrack(receiver.track.kind === 'video' ? picture(mid) : tone(mid));
       }
       await describe();
     },
@@ -89,8 +91,8 @@ async function look(paint, delayOf, width, height) {
   }
 }
 
-const allGreen = (painter) => {
-  painter.fillStyle = 'lime';
+const inOneColour = (painter, section) => {
+  painter.fillStyle = section === '10' ? 'lime' : 'red';
   painter.fillRect(0, 0, painter.canvas.width, painter.canvas.height);
 };
 
@@ -111,7 +113,7 @@ export function startChromium(desk, address, flags = []) {
 }
 
 export class Chromium {
-  seen = { videos: {} };
+  seen = { videos: {}, sends: {} };
   orders = [];
   /** By section. */
   ssrcs = {};
@@ -120,7 +122,7 @@ export class Chromium {
    * `describe` and `candidate` carry its words to the other side. `paint` makes the picture that it can send, `delayOf`
    * tells how late one is that it shows.
    */
-  static async start(test, desk, { describe, candidate, paint = allGreen, delayOf = () => 0, size = [640, 360] }) {
+  static async start(test, desk, { describe, candidate, paint = inOneColour, delayOf = () => 0, size = [640, 360] }) {
     const chromium = Object.assign(new Chromium(), { describe, candidate });
     const page = `<!doctype html><body><script>(${look})(${paint}, ${delayOf}, ${size})</script>`;
     const address = await serve(test, (request, response) => chromium.serve(request, response, page));
@@ -161,7 +163,10 @@ export class Chromium {
     }
   }
 
-  /** Sends its picture or a tone of 1000 Hz in each of these sections, by an offer of its own. Answers their SSRCs. */
+  /**
+   * Sends a picture or a tone in each of these sections, by an offer of its own, and answers their SSRCs. The picture
+   * of section 10 is green, others are red; the tone of section 1 has 1000 Hz, that of section 2 has 2000.
+   */
   async send(...sections) {
     this.orders.push({ send: sections });
     return until(() => sections.every((mid) => this.ssrcs[mid]) && sections.map((mid) => this.ssrcs[mid]), 'its offer');

@@ -1,24 +1,54 @@
+import { readFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { test } from 'node:test';
 import { Chromium } from './chromium.mjs';
-import { deskFor, stepsOf, until } from './driver.mjs';
+import { deskFor, Key, root, sleep, stepsOf, until } from './driver.mjs';
 import { colourOf, isBlue } from './looks.mjs';
 import { Network } from './network.mjs';
 import { line, standInFor } from './standin.mjs';
 import { User } from './user.mjs';
 
-const [CAMERA, SCREEN, FIRST_FREE] = ['8', '9', '10'];
+const [CAMERA, SCREEN, FIRST_FREE, SECOND_FREE] = ['8', '9', '10', '11'];
+
+const isGreen = ([red, green, blue]) => green > 180 && red < 90 && blue < 90;
+const isRed = ([red, green, blue]) => red > 180 && green < 90 && blue < 90;
+
+/** In the page: its one camera shows this picture. */
+async function showToCamera(picture) {
+  const image = Object.assign(new Image(), { src: picture });
+  await image.decode();
+  const canvas = Object.assign(document.createElement('canvas'), { width: 960, height: 540 });
+  setInterval(() => canvas.getContext('2d').drawImage(image, 0, 0), 33);
+  Object.assign(MediaDevices.prototype, {
+    enumerateDevices: async () => [{ kind: 'videoinput', deviceId: 'only', label: 'Only' }],
+    getUserMedia: async () => canvas.captureStream(30),
+  });
+}
 
 test('another peer connection sees what the program shares, and is seen and heard', async (t) => {
   const [server, desk, elsewhere] = await Promise.all([standInFor(t), deskFor(t), deskFor(t)]);
   const network = await Network.between(t, 'program', 'chromium');
   network.lost = 0.05;
   const chromium = await Chromium.behind(t, elsewhere, server, { network });
-  const ann = await User.start(desk, 'Ann', { env: { ORVANE_YORN_MOCK_CAPTURE: '1' } });
+  const ann = await User.start(desk, 'Ann');
   const step = stepsOf(t, desk, elsewhere);
   const movesOn = async (section) => {
     const before = chromium.seen.videos[section].frames;
     await until(() => chromium.seen.videos[section].frames > before + 20, 'a picture that moves on');
   };
+
+  const shared = [];
+  /** One more person shares a screen with sound, in these sections. */
+  const share = async (nickname, ...sections) => {
+    const sclid = await server.addPerson(nickname);
+    const [picture, sound] = await chromium.send(...sections);
+    shared.push(`bid=${sclid} bt=1 sclid=${sclid}`);
+    await server.say(`notifybroadcastvideo ${shared.join('|')}`);
+    await server.say(line('notifyrtcstreamassignment', { streamid: picture, sclid, media: 3 }));
+    await server.say(line('notifyrtcstreamassignment', { streamid: sound, sclid, media: 4 }));
+  };
+  const shows = (nickname, isRight) =>
+    until(async () => isRight(await ann.program.run(colourOf, nickname)), `${nickname}'s picture`);
 
   await step('the shared screen arrives, although packets get lost', async () => {
     await ann.connect(server);
@@ -34,21 +64,29 @@ test('another peer connection sees what the program shares, and is seen and hear
   });
 
   await step('a picture and a sound that are offered later come here', async () => {
-    const kim = await server.addPerson('Kim');
-    const [picture, sound] = await chromium.send(FIRST_FREE, '1');
-    await server.say(line('notifybroadcastvideo', { bid: 7, bt: 1, sclid: kim }));
-    await server.say(line('notifyrtcstreamassignment', { streamid: picture, sclid: kim, media: 3 }));
-    await server.say(line('notifyrtcstreamassignment', { streamid: sound, sclid: kim, media: 4 }));
+    await share('Kim', FIRST_FREE, '1');
     await ann.program.click('.video-tile button', 'Watch');
-    await until(async () => {
-      const [red, green, blue] = await ann.program.run(colourOf, 'Kim');
-      return green > 180 && red < 90 && blue < 90;
-    }, 'a green picture');
+    await shows('Kim', isGreen);
     await ann.card.hearsTone(1000);
     await movesOn(SCREEN);
   });
 
-  await step('so does one of another size, and in another codec', async () => {
+  await step('a second one shows and sounds beside it, each as loud as wanted', async () => {
+    await share('Lee', SECOND_FREE, '2');
+    await ann.program.click('.video-tile button', 'Watch');
+    await shows('Lee', isRed);
+    await shows('Kim', isGreen);
+    ann.card.forget();
+    await Promise.all([ann.card.hearsTone(1000), ann.card.hearsTone(2000)]);
+    await ann.program.type('.video-tile:last-child input', Key.Home);
+    await until(async () => {
+      ann.card.forget();
+      await sleep(500);
+      return ann.card.loudness(1000) > 0.1 && ann.card.loudness(2000) < 0.01;
+    }, 'the first one alone');
+  });
+
+  await step('a picture may change its size and its codec', async () => {
     const seen = () =>
       ann.program.run(() => {
         const video = document.querySelector('.video-tile video');
@@ -59,7 +97,7 @@ test('another peer connection sees what the program shares, and is seen and hear
     await until(async () => (await seen()).width === width / 2, 'a smaller picture');
     chromium.orders.push({ encode: { section: FIRST_FREE, codec: 'video/H264' } });
     await until(async () => (await seen()).width === width, 'a larger picture');
-    await until(() => chromium.seen.sends === 'video/H264', 'H.264 from Chromium');
+    await until(() => chromium.seen.sends[FIRST_FREE] === 'video/H264', 'H.264 from Chromium');
     const { frames } = await seen();
     await until(async () => (await seen()).frames > frames + 20, 'a picture that moves on');
   });
@@ -71,10 +109,23 @@ test('another peer connection sees what the program shares, and is seen and hear
     await movesOn(SCREEN);
   });
 
-  await step('the camera arrives too', async () => {
+  await step('so does the camera, with what is behind its user blurred', async () => {
+    // Somebody in a striped shirt in front of a striped wall.
+    const person = readFileSync(join(root, 'tests/program/person.svg'), 'base64');
+    await ann.program.run(showToCamera, `data:image/svg+xml;base64,${person}`);
     await ann.program.click('.toolbar button', 'Broadcast your camera');
+    const previewed = () => ann.program.waitFor(() => document.querySelector('.modal video')?.videoWidth > 0);
+    await previewed();
+    await ann.program.click('.modal label', 'Blur');
+    await ann.program.waitFor(() => document.querySelector('.modal label:nth-of-type(2) input').checked);
+    await previewed();
     await ann.program.click('.modal [type=submit]');
-    await until(() => chromium.seen.videos[CAMERA], 'the camera');
+    // Of a hundred points, the second and third are on the wall, and the 95th and 96th on the shirt.
+    const differ = ([one], [other]) => Math.abs(one - other);
+    await until(() => {
+      const points = chromium.seen.videos[CAMERA]?.points;
+      return points && differ(points[1], points[2]) < 30 && differ(points[94], points[95]) > 50;
+    }, 'a sharp person in front of a blurred wall');
   });
 
   await step('a path that dies in one direction makes way for a new one; when that dies too, it is told', async () => {

@@ -2,33 +2,42 @@
 import model from '@mediapipe/selfie_segmentation/selfie_segmentation.tflite?url';
 import landscapeModel from '@mediapipe/selfie_segmentation/selfie_segmentation_landscape.tflite?url';
 import { ImageSegmenter } from '@mediapipe/tasks-vision';
-import wasmLoaderPath from '@mediapipe/tasks-vision/vision_wasm_internal.js?url';
-import wasmBinaryPath from '@mediapipe/tasks-vision/vision_wasm_internal.wasm?url';
-import { orvaneInvoke } from '../../bridge';
+import wasmLoaderPath from '@mediapipe/tasks-vision/vision_wasm_module_internal.js?url';
+import wasmBinaryPath from '@mediapipe/tasks-vision/vision_wasm_module_internal.wasm?url';
 import { withPictureNotes } from './model';
+import { canvasThatKeepsPictures } from './webgl';
+
+/** Gives how sure the model is of each pixel, 0 to 1, before it returns. */
+export type Segmenter = (
+  picture: ImageData,
+  take: (confidence: Float32Array, width: number, height: number) => void,
+) => void;
 
 /** Null when this machine can't run it. */
-export async function loadSegmenter(): Promise<ImageSegmenter | null> {
-  const { hasGraphicsCard } = await orvaneInvoke('media:get-setup');
-  // An imitated card takes three times as long as the processor itself.
-  const delegates = hasGraphicsCard ? (['GPU', 'CPU'] as const) : (['CPU', 'GPU'] as const);
+export async function loadSegmenter(): Promise<Segmenter | null> {
   for (const address of [landscapeModel, model]) {
     const modelAssetBuffer = withPictureNotes(await (await fetch(address)).arrayBuffer());
-    for (const delegate of delegates) {
-      try {
-        return await ImageSegmenter.createFromOptions(
-          { wasmLoaderPath, wasmBinaryPath },
-          {
-            baseOptions: { modelAssetBuffer, delegate },
-            runningMode: 'VIDEO',
-            canvas: document.createElement('canvas'), // this web view has no WebGL on canvases outside a document
-            outputCategoryMask: false,
-            outputConfidenceMasks: true,
-          },
-        );
-      } catch (error) {
-        console.info('[backgroundBlur]', delegate, error);
-      }
+    try {
+      const segmenter = await ImageSegmenter.createFromOptions(
+        { wasmLoaderPath, wasmBinaryPath },
+        {
+          baseOptions: { modelAssetBuffer, delegate: 'CPU' },
+          runningMode: 'VIDEO',
+          canvas: canvasThatKeepsPictures(),
+          outputCategoryMask: false,
+          outputConfidenceMasks: true,
+        },
+      );
+      let time = 0;
+      return (picture, take) => {
+        time = Math.max(time + 1, performance.now()); // the model wants ever later times
+        segmenter.segmentForVideo(picture, time, ({ confidenceMasks = [] }) => {
+          const found = confidenceMasks[1] ?? confidenceMasks[0];
+          if (found) take(found.getAsFloat32Array(), found.width, found.height);
+        });
+      };
+    } catch (error) {
+      console.info('[backgroundBlur]', error);
     }
   }
   return null;

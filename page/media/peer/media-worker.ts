@@ -3,15 +3,6 @@
 import { COLOURS, HEAD_SIZE, readHead, toI420 } from './pictures';
 import type { FromWorker, Order, ToWorker } from './worker-messages';
 
-interface TrackGenerator {
-  track: MediaStreamTrack;
-  writable: WritableStream<VideoFrame>;
-}
-declare const VideoTrackGenerator: new () => TrackGenerator;
-declare const MediaStreamTrackProcessor: new (init: { track: MediaStreamTrack }) => {
-  readable: ReadableStream<VideoFrame>;
-};
-
 const DECODERS: Record<string, string | undefined> = { VP8: 'vp8', H264: 'avc1.42e028' };
 const MOST_UNDER_WAY = 2;
 const MOST_BEHIND = 30;

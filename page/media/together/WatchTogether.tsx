@@ -4,6 +4,7 @@ import { orvaneInvoke } from '../../bridge';
 import type { FoundVideo, VideoSetup } from '../../contract';
 import { useI18n } from '../../i18n';
 import { usePopoutWindow } from '../../services/appearance/popout';
+import { useNow } from '../../services/chat/time-stamps';
 import { useMainStore } from '../../store';
 import { useMediaPanel } from '../../store/media-panel';
 import { Button, Checkbox, EmptyState, Notice, TextField } from '../../ui';
@@ -11,7 +12,7 @@ import { drawInto } from '../../ui/page-document';
 import { Avatar } from '../../views/shared/Avatar';
 import { useMovingPictures } from '../shown';
 import { embedUrl, videoIdOf } from './links';
-import { isSame, type Person, type Room, useRooms } from './rooms';
+import { isSame, type Person, type Room, timeOf, useRooms } from './rooms';
 import {
   attachPlayer,
   follow,
@@ -102,6 +103,7 @@ function Results({ thumbnails, results }: { thumbnails: string; results: FoundVi
 
 function People({ room }: { room: Room | undefined }) {
   const { t } = useI18n();
+  const now = useNow(1000);
   const own = ownIdentity();
   const people: Person[] = room ? [room, ...room.followers] : [];
   return (
@@ -120,7 +122,7 @@ function People({ room }: { room: Room | undefined }) {
             </span>
             <span className="yorn-hint">
               {person.status === 'playing' ? t('watchTogether.playing') : t('watchTogether.paused')}{' '}
-              {clock(person.time)}
+              {clock(timeOf(person, now))}
             </span>
           </li>
         ))}

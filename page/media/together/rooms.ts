@@ -28,6 +28,10 @@ const PRUNE_MS = 2000;
 type Identity = Pick<Person, 'clientId' | 'uniqueId'>;
 export const isSame = (a: Identity, b: Identity) => a.clientId === b.clientId && a.uniqueId === b.uniqueId;
 
+/** Where somebody is in the video by now: reports come seldom. */
+export const timeOf = ({ time, status, updated }: Person, now: number) =>
+  time + (status === 'playing' ? Math.max(0, now - updated) / 1000 : 0);
+
 export const useRooms = create<{ rooms: Room[] }>(() => ({ rooms: [] }));
 
 const withoutFollower = (rooms: Room[], person: Identity) =>

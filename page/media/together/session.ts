@@ -9,7 +9,7 @@ import { mainStore, useMainStore } from '../../store';
 import { isOfActiveConnection } from '../../store/access';
 import { videoIdOf, watchUrl } from './links';
 import { Player, type Status } from './player';
-import { isSame, type Room, takeReport, useRooms } from './rooms';
+import { isSame, type Room, takeReport, timeOf, useRooms } from './rooms';
 
 const REPORT_MS = 5000;
 const SAMPLE_MS = 500;
@@ -51,7 +51,7 @@ let player: Player | undefined;
 /** Until then the player's changes are our own doing, and nobody is told. */
 let quietUntil = 0;
 /** What the followed host last said. */
-let applied: { time: number; status: Status; at: number } | undefined;
+let applied: Room | undefined;
 let correctedAt = -Infinity;
 let sample: { time: number; at: number } | undefined;
 
@@ -85,7 +85,12 @@ function send(message: WatchTogetherMessage): void {
   );
 }
 
-const position = () => Math.max(0, player?.time() ?? applied?.time ?? 0);
+/** Until the player is ready, it will begin where the host is. */
+function position(): number {
+  if (player?.isReady) return Math.max(0, player.time());
+  const { host } = state();
+  return host ? timeOf(host, Date.now()) : 0;
+}
 
 export function report(): void {
   const { mode, videoId, host, status, guestControl } = state();
@@ -98,21 +103,29 @@ export function report(): void {
   send({ type: 'update-status', payload: { ...common, ...following } });
 }
 
-export function hostVideo(videoId: string): void {
-  connectionId = mainStore().activeConnectionId;
+/** The frame of another video gets a player of its own. */
+function show(next: Pick<SessionState, 'videoId'> & Partial<SessionState>): void {
+  if (next.videoId !== state().videoId) player = undefined;
   applied = sample = undefined;
-  set({ mode: 'host', host: null, status: 'paused', videoId, error: '' });
+  set(next);
+}
+
+function begin(next: Omit<SessionState, 'guestControl' | 'error'>): void {
+  connectionId = mainStore().activeConnectionId;
+  show({ ...next, error: '' });
   report();
+}
+
+export function hostVideo(videoId: string): void {
+  begin({ mode: 'host', host: null, status: 'paused', videoId });
 }
 
 export function follow(host: Room): void {
   const videoId = videoIdOf(host.videoUrl);
   const own = ownIdentity();
   if (!videoId || (own && isSame(own, host))) return;
-  connectionId = mainStore().activeConnectionId;
-  applied = sample = undefined;
-  set({ mode: 'follow', host, status: host.status, videoId, error: '' });
-  report();
+  begin({ mode: 'follow', host, status: host.status, videoId });
+  applyHost(host, true);
 }
 
 export function stopWatching(): void {
@@ -129,14 +142,13 @@ export function setGuestControl(guestControl: boolean): void {
 /** Brings the own player to where the host is. Small drifts are left alone, for each seek stutters. */
 function applyHost(host: Room, isForced: boolean): void {
   if (!player?.isReady) return;
-  const now = performance.now();
   const isNews = applied?.time !== host.time || applied.status !== host.status;
   if (!isNews && !isForced) return;
-  const expected = applied && applied.time + (applied.status === 'playing' ? (now - applied.at) / 1000 : 0);
-  const isJump = expected !== undefined && isNews && Math.abs(host.time - expected) > DRIFT_S;
-  if (isNews) applied = { time: host.time, status: host.status, at: now };
+  const isJump = isNews && applied && Math.abs(host.time - timeOf(applied, host.updated)) > DRIFT_S;
+  if (isNews) applied = host;
+  const now = performance.now();
   const isPlaying = host.status === 'playing';
-  const target = host.time + (isPlaying ? (now - applied!.at) / 1000 : 0);
+  const target = timeOf(host, Date.now());
   const drift = Math.abs(player.time() - target);
   const isDue = (!isPlaying || drift > DRIFT_S) && now - correctedAt > CORRECTION_PAUSE_MS;
   if (drift > SMALL_DRIFT_S && (isForced || isJump || isDue)) {
@@ -195,10 +207,8 @@ function lookAtHost(): void {
   if (now === host) return;
   set({ host: now });
   const next = videoIdOf(now.videoUrl);
-  if (next && next !== videoId) {
-    applied = sample = undefined;
-    set({ videoId: next });
-  } else applyHost(now, false);
+  if (next && next !== videoId) show({ videoId: next });
+  else applyHost(now, false);
 }
 
 function watchForSeeks(): void {

@@ -77,10 +77,8 @@ Task<Reply> get_setup(Ctx ctx, json)
     constexpr const char* ways[] = {"picker", "whole-screen", "none"};
     const video::CaptureWay way = co_await on(ctx.app->pool, [] { return video::find_capture_way(); });
     auto service = [&](const char* name) { return platform::service_address(ctx.app->setup.services, name); };
-    co_return json{{"capture", ways[int(way)]},
-                   {"hasGraphicsCard", has_graphics_card()},
-                   {"player", service("videoPlayer")},
-                   {"thumbnails", service("videoThumbnails")}};
+    co_return json{
+        {"capture", ways[int(way)]}, {"player", service("videoPlayer")}, {"thumbnails", service("videoThumbnails")}};
 }
 
 } // namespace orvane_yorn::features::media
