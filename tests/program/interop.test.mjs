@@ -71,22 +71,7 @@ test('another peer connection sees what the program shares, and is seen and hear
     await movesOn(SCREEN);
   });
 
-  await step('a second one shows and sounds beside it, each as loud as wanted', async () => {
-    await share('Lee', SECOND_FREE, '2');
-    await ann.program.click('.video-tile button', 'Watch');
-    await shows('Lee', isRed);
-    await shows('Kim', isGreen);
-    ann.card.forget();
-    await Promise.all([ann.card.hearsTone(1000), ann.card.hearsTone(2000)]);
-    await ann.program.type('.video-tile:last-child input', Key.Home);
-    await until(async () => {
-      ann.card.forget();
-      await sleep(500);
-      return ann.card.loudness(1000) > 0.1 && ann.card.loudness(2000) < 0.01;
-    }, 'the first one alone');
-  });
-
-  await step('a picture may change its size and its codec', async () => {
+  await step('so does one of another size, and in another codec', async () => {
     const seen = () =>
       ann.program.run(() => {
         const video = document.querySelector('.video-tile video');
@@ -100,6 +85,21 @@ test('another peer connection sees what the program shares, and is seen and hear
     await until(() => chromium.seen.sends[FIRST_FREE] === 'video/H264', 'H.264 from Chromium');
     const { frames } = await seen();
     await until(async () => (await seen()).frames > frames + 20, 'a picture that moves on');
+  });
+
+  await step('a second broadcast shows and sounds beside it, each as loud as wanted', async () => {
+    await share('Lee', SECOND_FREE, '2');
+    await ann.program.click('.video-tile button', 'Watch');
+    await shows('Lee', isRed);
+    await shows('Kim', isGreen);
+    ann.card.forget();
+    await Promise.all([ann.card.hearsTone(1000), ann.card.hearsTone(2000)]);
+    await ann.program.type('.video-tile:last-child input', Key.Home);
+    await until(async () => {
+      ann.card.forget();
+      await sleep(500);
+      return ann.card.loudness(1000) > 0.1 && ann.card.loudness(2000) < 0.01;
+    }, 'the first one alone');
   });
 
   await step('the broadcast goes on in another channel', async () => {
