@@ -27,6 +27,13 @@ test('an announced language reaches the views once its texts are there, and is n
   expect(backEnd.calls).toEqual([]);
 });
 
+test('a language that was chosen while a window loaded holds there', async () => {
+  localStorage.setItem('orvane.settings.application.language', 'pl');
+  const View = () => useI18n().t('common.cancel');
+  const { container } = render(<View />, { wrapper: I18nProvider });
+  await waitFor(() => expect(container.textContent).toBe('Anuluj'));
+});
+
 test('placeholders are filled in one pass', () => {
   expect(translate('en', '{a} {b} {c} {constructor}', { a: '{b}', b: 0, c: null })).toBe('{b} 0 {c} {constructor}');
 });

@@ -80,6 +80,9 @@ function followOthers(): () => void {
   const stop = orvaneOn(IPC_CHANNELS.app.onApplicationLanguageChanged, (announced) =>
     storeAndApply(languageOfStored(typeof announced === 'string' ? announced : announced?.language)),
   );
+  // It may have been chosen while this window's texts were loading.
+  const chosen = stored();
+  if (chosen && languageOfStored(chosen) !== current) apply(languageOfStored(chosen));
   return () => {
     window.removeEventListener('storage', onStorage);
     stop();
