@@ -82,21 +82,30 @@ class Painter {
       if (!model) this.mask = ellipse();
     });
     const reader = new MediaStreamTrackProcessor({ track: this.track }).readable.getReader();
-    for (let frame; (frame = (await reader.read()).value); frame.close()) {
-      const { displayWidth: width, displayHeight: height } = frame;
-      if (width < 2 || height < 2) continue;
-      if (this.model && performance.now() >= this.segmentsAt) this.segment(this.model, frame);
-      // Never the bare camera: whoever wants to hide the room isn't shown in it.
-      if (!this.mask) continue;
-      this.paint(frame, this.mask, width, height);
-      await writer.write(new VideoFrame(this.output.canvas, { timestamp: performance.now() * 1000 }));
-      begun();
+    try {
+      for (let frame; (frame = (await reader.read()).value);) {
+        if (await this.show(frame, writer).finally(() => frame!.close())) begun();
+      }
+    } finally {
+      this.stop();
+      await writer.close();
     }
-    await writer.close();
   }
 
   stop(): void {
     this.track.stop();
+  }
+
+  /** False for a picture that isn't fit to be shown. */
+  private async show(frame: VideoFrame, writer: WritableStreamDefaultWriter<VideoFrame>): Promise<boolean> {
+    const { displayWidth: width, displayHeight: height } = frame;
+    if (width < 2 || height < 2) return false;
+    if (this.model && performance.now() >= this.segmentsAt) this.segment(this.model, frame);
+    // Never the bare camera: whoever wants to hide the room isn't shown in it.
+    if (!this.mask) return false;
+    this.paint(frame, this.mask, width, height);
+    await writer.write(new VideoFrame(this.output.canvas, { timestamp: performance.now() * 1000 }));
+    return true;
   }
 
   private paint(frame: VideoFrame, mask: Layer, width: number, height: number): void {
@@ -182,5 +191,9 @@ self.onmessage = ({ data }: MessageEvent<ToBackground>) => {
     if (!isTold) tell({ id: data.start, output }, [output]);
     isTold = true;
   };
-  painter.run(writable.getWriter(), begun).catch((error) => console.warn('[backgroundBlur]', error));
+  const run = painter.run(writable.getWriter(), begun).catch((error) => console.warn('[backgroundBlur]', error));
+  void run.then(() => {
+    painters.delete(data.start);
+    if (!isTold) tell({ id: data.start });
+  });
 };

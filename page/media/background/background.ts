@@ -1,4 +1,5 @@
 // Hides what is behind the person in front of the camera. A worker does it all: loading the model alone takes seconds.
+import { t } from '../../i18n';
 import { deferred } from '../../lib/deferred';
 import { closeCamera } from '../cameras';
 import type { FromBackground, ToBackground } from './background-worker';
@@ -52,13 +53,14 @@ export async function hideBackground(camera: MediaStream, image?: HTMLImageEleme
     const backdrop = image && (await createImageBitmap(image));
     const track = camera.getVideoTracks()[0].clone(); // the worker takes it away from the page
     const { output } = await ask(id, { start: id, track, backdrop }, backdrop ? [track, backdrop] : [track]);
+    if (!output) throw new Error(t('screenShare.error.cameraFailed')); // the camera has ended, or can't be painted
     const stop = async () => {
-      output!.stop();
+      output.stop();
       await ask(id, { stop: id }).catch(() => {}); // it has the camera open too
       closeCamera(camera);
       endWhenIdle(id);
     };
-    return { stream: new MediaStream([output!]), stop: () => void stop() };
+    return { stream: new MediaStream([output]), stop: () => void stop() };
   } catch (error) {
     endWhenIdle(id);
     throw error;
