@@ -3,13 +3,13 @@ import './video.css';
 import { useEffect } from 'react';
 import { useI18n } from '../i18n';
 import { Notice } from '../ui';
-import { ChannelVideo } from './ChannelVideo';
-import { ShareSound } from './ShareSound';
-import { dismissMessage, followSharing } from './sharing';
-import { useSharing } from './sharing-state';
-import { SourcePicker } from './SourcePicker';
+import { ChannelVideo } from './watching/ChannelVideo';
+import { ShareSound } from './watching/ShareSound';
+import { dismissMessage, followSharing } from './sharing/sharing';
+import { useSharing } from './sharing/state';
+import { SourcePicker } from './sharing/SourcePicker';
 import { WatchTogether } from './together/WatchTogether';
-import { followWatching } from './watching';
+import { followWatching } from './watching/watching';
 
 function Message() {
   const { t } = useI18n();

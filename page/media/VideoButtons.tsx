@@ -5,7 +5,7 @@ import { useConnectedId } from '../store';
 import { useMediaPanel } from '../store/media-panel';
 import { IconButton } from '../ui';
 import { SpriteIcon } from '../ui/SpriteIcon';
-import { choose, fetchRights, isShared, NO_RIGHTS_KNOWN, useSharing } from './sharing-state';
+import { choose, fetchRights, isShared, NO_RIGHTS_KNOWN, useSharing } from './sharing/state';
 import { SLOTS, type VideoSlot } from './slots';
 
 const ICONS = { screen: 'client-share_screen', camera: 'client-video_muted' };
@@ -31,7 +31,7 @@ function useRights(connectionId: string | null): void {
 
 async function toggle(slot: VideoSlot): Promise<void> {
   if (!isShared(slot)) return choose(slot, false);
-  const { stop } = await import('./sharing');
+  const { stop } = await import('./sharing/sharing');
   await stop(slot);
 }
 

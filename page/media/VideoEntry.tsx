@@ -3,8 +3,8 @@ import { lazy, Suspense, useEffect, useState } from 'react';
 import { useI18n } from '../i18n';
 import { useConnectedId } from '../store';
 import { useMediaPanel } from '../store/media-panel';
-import { followBroadcasts, useBroadcasters } from './broadcasts';
-import { useSharing } from './sharing-state';
+import { followBroadcasts, useBroadcasters } from './watching/broadcasts';
+import { useSharing } from './sharing/state';
 import { followRooms, useRooms } from './together/rooms';
 
 const Video = lazy(() => import('./Video'));

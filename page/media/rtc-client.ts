@@ -5,7 +5,7 @@ import type { RtcIceCandidate, RtcSessionDescription, RtcStreamAssignment, Video
 import { t } from '../i18n';
 import { type Deferred, deferred } from '../lib/deferred';
 import { mainStore } from '../store';
-import { ownClientId } from './broadcasts';
+import { ownClientId } from './watching/broadcasts';
 import { PeerConnection, type SendLimits, type Transceiver } from './peer/peer-connection';
 import type { VideoSlot } from './slots';
 

@@ -2,7 +2,7 @@ import { afterEach, expect, test, vi } from 'vitest';
 import type { ChannelVideoBroadcast } from '../../contract';
 import { backEnd } from '../../testing/backEnd';
 import { startConnected } from '../../testing/server';
-import { followWatching, useWatching, watch } from '../watching';
+import { followWatching, useWatching, watch } from '../watching/watching';
 import type { FromWorker } from './worker-messages';
 
 const workers: { take(message: FromWorker): void; close(): void }[] = [];

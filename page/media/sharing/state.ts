@@ -1,7 +1,7 @@
 // What the own broadcasts look like to the views. Small, since the toolbar reads it before anything is shared.
 import { create } from 'zustand';
-import { orvaneInvoke } from '../bridge';
-import type { VideoSlot } from './slots';
+import { orvaneInvoke } from '../../bridge';
+import type { VideoSlot } from '../slots';
 
 type ShareStatus = 'idle' | 'starting' | 'sharing' | 'error';
 
@@ -49,3 +49,5 @@ export function fetchRights(connectionId: string): Promise<VideoRights | null> {
 export function choose(slot: VideoSlot, replacing: boolean): void {
   useSharing.setState({ picker: { slot, replacing }, message: '' });
 }
+
+export const closePicker = () => useSharing.setState({ picker: null });

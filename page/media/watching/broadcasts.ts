@@ -1,10 +1,10 @@
 // Who broadcasts in the channels of the active connection. Small, since it is followed before anybody watches.
 import { create } from 'zustand';
-import { orvaneInvoke, orvaneOn } from '../bridge';
-import type { ChannelVideoBroadcast } from '../contract';
-import { clientIdOf, ownNode } from '../services/tree/nodes';
-import { mainStore, useMainStore } from '../store';
-import { isOfActiveConnection } from '../store/access';
+import { orvaneInvoke, orvaneOn } from '../../bridge';
+import type { ChannelVideoBroadcast } from '../../contract';
+import { clientIdOf, ownNode } from '../../services/tree/nodes';
+import { mainStore, useMainStore } from '../../store';
+import { isOfActiveConnection } from '../../store/access';
 
 /** One person's broadcasts. */
 export interface Broadcaster {

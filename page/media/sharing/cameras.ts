@@ -1,7 +1,7 @@
 // Opening a camera: another one when the chosen one is busy or gone, and one sentence when none opens.
-import { t } from '../i18n';
-import { errorText } from '../bridge/errors';
-import { deferred } from '../lib/deferred';
+import { t } from '../../i18n';
+import { errorText } from '../../bridge/errors';
+import { deferred } from '../../lib/deferred';
 
 export interface Camera {
   id: string;

@@ -1,6 +1,6 @@
 // Hides what is behind the person in front of the camera. A worker does it all: loading the model alone takes seconds.
-import { t } from '../../i18n';
-import { deferred } from '../../lib/deferred';
+import { t } from '../../../i18n';
+import { deferred } from '../../../lib/deferred';
 import { closeCamera } from '../cameras';
 import type { FromBackground, ToBackground } from './background-worker';
 

@@ -1,7 +1,7 @@
 // Plays the sound of shared screens. Voice comes from the voice engine, and must not be heard twice.
 import { useEffect, useReducer } from 'react';
-import { useMainStore } from '../store';
-import { type RemoteSound, rtc } from './rtc-client';
+import { useMainStore } from '../../store';
+import { type RemoteSound, rtc } from '../rtc-client';
 import { useWatching } from './watching';
 
 /** 0 to 1. What may be anybody's is silent while any shared screen is muted. */

@@ -1,8 +1,8 @@
 import { beforeEach, expect, test, vi } from 'vitest';
-import { backEnd } from '../testing/backEnd';
-import { lateAnswer, settled, startConnected } from '../testing/server';
+import { backEnd } from '../../testing/backEnd';
+import { lateAnswer, settled, startConnected } from '../../testing/server';
 import { followSharing, start, stop } from './sharing';
-import { useSharing } from './sharing-state';
+import { useSharing } from './state';
 
 const made = vi.hoisted(() => ({
   fail: (_: string | null) => {},
@@ -15,7 +15,7 @@ const capture = () => {
   const track = Object.assign(new EventTarget(), { stop: vi.fn() });
   return { getTracks: () => [track], getVideoTracks: () => [track], track };
 };
-vi.mock('./rtc-client', () => ({
+vi.mock('../rtc-client', () => ({
   rtc: {
     localTrackCount: 0,
     remoteWatchCount: 0,
@@ -32,7 +32,7 @@ vi.mock('./rtc-client', () => ({
     },
   },
 }));
-vi.mock('./peer/screen-capture', () => ({
+vi.mock('../peer/screen-capture', () => ({
   captureScreen: async () => {
     made.captures.push(capture());
     return made.captures.at(-1);

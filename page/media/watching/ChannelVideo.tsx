@@ -1,16 +1,16 @@
 // The broadcasts of the active connection: in the side panel's dock, else above the panels, or in a window of their own.
 import { useEffect, useState } from 'react';
 import { createPortal } from 'react-dom';
-import { orvaneInvoke, orvaneOn } from '../bridge';
-import type { VideoWindowState } from '../contract';
-import { useI18n } from '../i18n';
-import { useBlankPopout } from '../services/appearance/popout';
-import { useMediaPanel } from '../store/media-panel';
-import { Button, classes, EmptyState, IconButton, Notice } from '../ui';
-import { drawInto } from '../ui/page-document';
-import { SpriteIcon } from '../ui/SpriteIcon';
+import { orvaneInvoke, orvaneOn } from '../../bridge';
+import type { VideoWindowState } from '../../contract';
+import { useI18n } from '../../i18n';
+import { useBlankPopout } from '../../services/appearance/popout';
+import { useMediaPanel } from '../../store/media-panel';
+import { Button, classes, EmptyState, IconButton, Notice } from '../../ui';
+import { drawInto } from '../../ui/page-document';
+import { SpriteIcon } from '../../ui/SpriteIcon';
 import { type Broadcaster, keyOf, useBroadcasters } from './broadcasts';
-import { useSharing } from './sharing-state';
+import { useSharing } from '../sharing/state';
 import { OwnTile, Tile, useKinds } from './Tile';
 import { leaveAllOf, useWatching, watchAllOf } from './watching';
 

@@ -1,5 +1,5 @@
 // The picture that takes the background's place.
-import { t } from '../../i18n';
+import { t } from '../../../i18n';
 
 export async function loadImage(address: string): Promise<HTMLImageElement> {
   const image = new Image();

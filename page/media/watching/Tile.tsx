@@ -1,15 +1,15 @@
 // One person's pictures: the screen with the camera over it, or one of them.
 import { type ReactNode, useEffect, useRef, useState } from 'react';
-import type { OwnStreamViewers } from '../contract';
-import { useI18n } from '../i18n';
-import { useMediaPanel } from '../store/media-panel';
-import { Button, classes, IconButton, initials, Range } from '../ui';
-import { SpriteIcon } from '../ui/SpriteIcon';
+import type { OwnStreamViewers } from '../../contract';
+import { useI18n } from '../../i18n';
+import { useMediaPanel } from '../../store/media-panel';
+import { Button, classes, IconButton, initials, Range } from '../../ui';
+import { SpriteIcon } from '../../ui/SpriteIcon';
 import { type Broadcaster, keyOf } from './broadcasts';
-import { Picture } from './Picture';
+import { Picture } from '../Picture';
 import { useSounds } from './ShareSound';
-import { stop } from './sharing';
-import { choose, useSharing } from './sharing-state';
+import { stop } from '../sharing/sharing';
+import { choose, useSharing } from '../sharing/state';
 import { explain, leaveAllOf, useWatching, watch, watchAllOf } from './watching';
 
 interface FrameProps {

@@ -1,52 +1,23 @@
-// Broadcasting the own screen and camera: capture, announce, divide the bitrate, and end.
-import { orvaneInvoke, orvaneOn } from '../bridge';
-import { errorText, isRtcNotOwnerError } from '../bridge/errors';
-import { t } from '../i18n';
-import { mainStore, useMainStore } from '../store';
-import { hideBackground } from './background/background';
-import { loadImage } from './background/image';
-import { cameraErrorText, closeCamera, listCameras, openCamera } from './cameras';
-import type { Background } from './preferences';
-import { captureScreen } from './peer/screen-capture';
-import {
-  CAMERA_BESIDE_SCREEN_BPS,
-  CAMERA_BPS,
-  combinedRequest,
-  divide,
-  effectivePreset,
-  limitOf,
-  type Preset,
-  type Quality,
-  qualityOf,
-} from './quality';
-import { rtc } from './rtc-client';
-import { fetchRights, isShared, setStatus, useSharing } from './sharing-state';
-import { SLOTS, type VideoSlot } from './slots';
-
-export type Choice =
-  { slot: 'screen'; preset: Preset } | { slot: 'camera'; camera: string; background: Background; image: string };
-
-interface Share {
-  stream: MediaStream;
-  /** Ends the capture and what it needed. */
-  end(): void;
-  frameRate: number;
-  hint?: Quality['hint'];
-  targetBps: number;
-  /** 0 until the server was asked, and until it granted something. */
-  requestedBps: number;
-  grantedBps: number;
-}
+// Broadcasting the own screen and camera: starting, changing the source, and ending.
+import { orvaneInvoke, orvaneOn } from '../../bridge';
+import { errorText, isRtcNotOwnerError } from '../../bridge/errors';
+import { t } from '../../i18n';
+import { mainStore, useMainStore } from '../../store';
+import { rtc } from '../rtc-client';
+import { SLOTS, type VideoSlot } from '../slots';
+import { announce, applyLimit, balance, other, shares } from './announcing';
+import { cameraErrorText } from './cameras';
+import { type Choice, openCameraShare, openScreen, type Share } from './capturing';
+import { CAMERA_BESIDE_SCREEN_BPS, limitOf, type Preset } from './quality';
+import { fetchRights, isShared, setStatus, useSharing } from './state';
 
 const SECOND_FAILURE_MS = 60_000;
 
-const shares: Partial<Record<VideoSlot, Share>> = {};
 /** Whoever waits compares them, and gives up when something newer has begun in that slot. */
 const operations: Record<VideoSlot, number> = { screen: 0, camera: 0 };
 let sourceChanges = 0;
 let failedAt = -Infinity;
 
-const other = (slot: VideoSlot): VideoSlot => (slot === 'screen' ? 'camera' : 'screen');
 /** The result tells whether something newer has begun in the slot. */
 function begin(slot: VideoSlot): () => boolean {
   const own = ++operations[slot];
@@ -77,112 +48,10 @@ function recoverMicrophone(): void {
   );
 }
 
-// ── Capturing ──
-
-async function openScreen(preset: Preset, limit: number, connectionId: string): Promise<Share> {
-  const { width, height, frameRate, hint, target } = qualityOf(effectivePreset(preset, limit), limit);
-  const stream = await captureScreen({ width, height, frameRate }, connectionId);
-  return {
-    stream,
-    end: () => stream.getVideoTracks()[0].stop(),
-    frameRate,
-    hint,
-    targetBps: target * 1000,
-    requestedBps: 0,
-    grantedBps: 0,
-  };
-}
-
-async function openCameraShare({ camera, background, image }: Choice & { slot: 'camera' }): Promise<Share> {
-  const isHidden = background === 'blur' || (background === 'image' && image !== '');
-  const backdrop = isHidden && background === 'image' ? await loadImage(image) : undefined;
-  const wanted = {
-    width: { ideal: isHidden ? 960 : 1280, max: 1280 },
-    height: { ideal: isHidden ? 540 : 720, max: 720 },
-    frameRate: { ideal: 30, max: 30 },
-  };
-  const others = (await listCameras()).map(({ id }) => id);
-  const { stream: raw } = await openCamera(camera, wanted, others);
-  const effect = isHidden
-    ? await hideBackground(raw, backdrop).catch((error) => {
-        closeCamera(raw);
-        throw error;
-      })
-    : undefined;
-  const sent = effect?.stream.getVideoTracks()[0];
-  if (sent) raw.getVideoTracks()[0].addEventListener('ended', () => sent.dispatchEvent(new Event('ended')));
-  return {
-    stream: effect?.stream ?? raw,
-    end: effect?.stop ?? (() => closeCamera(raw)),
-    frameRate: 30,
-    targetBps: CAMERA_BPS,
-    requestedBps: 0,
-    grantedBps: 0,
-  };
-}
-
 /** A capture that ends by itself, such as a camera that is pulled out, ends its broadcast. */
 function endWith(slot: VideoSlot, share: Share): void {
   for (const track of share.stream.getTracks()) {
     track.addEventListener('ended', () => shares[slot] === share && void stop(slot));
-  }
-}
-
-// ── Announcing ──
-
-function applyLimit(slot: VideoSlot, maxBitrate: number): void {
-  const share = shares[slot];
-  if (!share) return;
-  rtc.limit(slot, {
-    maxBitrate,
-    maxFramerate: share.frameRate,
-    degradationPreference: share.hint === 'motion' ? 'maintain-framerate' : 'maintain-resolution',
-    priority: slot === 'screen' ? 'high' : 'low',
-  });
-}
-
-async function announce(slot: VideoSlot, limit: number): Promise<void> {
-  const share = shares[slot]!;
-  const ssrc = rtc.ssrcOf(slot);
-  if (!ssrc) throw new Error(t('screenShare.error.streamIdFailed'));
-  const isSecond = (shares[other(slot)]?.grantedBps ?? 0) > 0;
-  share.requestedBps = isSecond ? combinedRequest(shares.screen!.targetBps, limit) : share.targetBps;
-  const answer = await orvaneInvoke(slot === 'screen' ? 'media:start-screen-share' : 'media:start-camera', {
-    ssrc,
-    maxBitrate: share.requestedBps,
-    keyframeInterval: 0,
-    connectionId: useSharing.getState().owner!,
-  });
-  share.grantedBps = answer?.bitrate || share.requestedBps;
-  await balance(limit, slot);
-}
-
-async function request(slot: VideoSlot, bitrate: number): Promise<void> {
-  const share = shares[slot];
-  if (!share || share.requestedBps === bitrate) return;
-  share.requestedBps = bitrate;
-  const answer = await orvaneInvoke('media:configure-broadcast', {
-    connectionId: useSharing.getState().owner!,
-    mode: slot,
-    bitrate,
-  }).catch((error) => ({ ok: false, reason: 'failed', message: errorText(error), bitrate: undefined }));
-  if (answer.ok && answer.bitrate) share.grantedBps = answer.bitrate;
-  else console.warn(`[screen-share] broadcastvideoconfigure ${slot} ${bitrate} failed`, answer.reason, answer.message);
-}
-
-/** Screen and camera share what the server grants. `announced` has just asked for it. */
-async function balance(limit: number, announced?: VideoSlot): Promise<void> {
-  const granted = SLOTS.filter((slot) => (shares[slot]?.grantedBps ?? 0) > 0);
-  const { screen, camera } = shares;
-  const wanted =
-    screen && granted.length === 2 ? combinedRequest(screen.targetBps, limit) : (shares[granted[0]]?.targetBps ?? 0);
-  for (const slot of granted) if (slot !== announced) await request(slot, wanted);
-  if (granted.length === 2 && screen && camera) {
-    const parts = divide(Math.min(screen.grantedBps, camera.grantedBps));
-    for (const slot of granted) applyLimit(slot, parts[slot]);
-  } else if (granted.length === 1) {
-    const share = shares[granted[0]];
-    if (share) applyLimit(granted[0], Math.min(share.targetBps, share.grantedBps));
   }
 }
 

@@ -1,4 +1,4 @@
-import { readText, writeSetting } from '../lib/settings';
+import { readText, writeSetting } from '../../lib/settings';
 import { type Preset, PRESETS } from './quality';
 
 export type Background = 'off' | 'blur' | 'image';

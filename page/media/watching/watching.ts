@@ -1,13 +1,13 @@
 // Watching the broadcasts of others.
 import { create } from 'zustand';
-import { orvaneInvoke } from '../bridge';
-import { errorText, isRtcNotOwnerError, isVideoBroadcastGoneError } from '../bridge/errors';
-import type { ChannelVideoBroadcast } from '../contract';
-import { t } from '../i18n';
-import { mainStore } from '../store';
-import { useMediaPanel } from '../store/media-panel';
+import { orvaneInvoke } from '../../bridge';
+import { errorText, isRtcNotOwnerError, isVideoBroadcastGoneError } from '../../bridge/errors';
+import type { ChannelVideoBroadcast } from '../../contract';
+import { t } from '../../i18n';
+import { mainStore } from '../../store';
+import { useMediaPanel } from '../../store/media-panel';
 import { type Broadcaster, keyOf, ownClientId, useBroadcasts } from './broadcasts';
-import { rtc } from './rtc-client';
+import { rtc } from '../rtc-client';
 
 interface Watched {
   broadcast: ChannelVideoBroadcast;

@@ -1,0 +1,101 @@
+import { afterEach, expect, test, vi } from 'vitest';
+import { backEnd } from '../testing/backEnd';
+import { settled, startConnected } from '../testing/server';
+import type { PeerConnection, PeerEvents, Transceiver } from './peer/peer-connection';
+import { type RemoteVideo, RtcClient } from './rtc-client';
+
+let peer: Pick<PeerConnection, 'transceivers'> & { events: PeerEvents; done: string[] };
+vi.mock('./peer/peer-connection', () => ({
+  PeerConnection: class {
+    signalingState = 'stable';
+    connectionState = 'new';
+    transceivers: Transceiver[] = [];
+    ready = Promise.resolve();
+    done: string[] = [];
+    constructor(public events: PeerEvents) {
+      peer = this as never;
+    }
+    addTransceiver(kind: string) {
+      const transceiver = { mid: null, kind, ssrc: this.transceivers.length, remoteSsrc: 0, received: null } as never;
+      this.transceivers.push(transceiver);
+      return transceiver;
+    }
+    offer() {
+      this.signalingState = 'have-local-offer';
+      return 'own offer';
+    }
+    rollback = () => void (this.signalingState = 'stable');
+    takeOffer = () => void this.done.push(`offer while ${this.signalingState}`);
+    answer = () => 'own answer';
+    takeAnswer = () => void (this.signalingState = 'stable');
+    addCandidate = (candidate: string) => void this.done.push(candidate);
+    expect = () => {};
+    setHeard = () => {};
+    close = () => {};
+  },
+}));
+
+const described = (mode: string) => backEnd.emit('media:on-rtc-description', { mode, sdp: 'x', connectionId: 'a' });
+
+async function connectedClient(): Promise<RtcClient> {
+  await startConnected();
+  const client = new RtcClient();
+  client.bind('a');
+  return client;
+}
+afterEach(() => vi.useRealTimers());
+
+test("the server's offer wins over an own one, and counts as its answer", async () => {
+  const client = await connectedClient();
+  const negotiated = client.negotiate();
+  await settled();
+  backEnd.emit('media:on-rtc-ice-candidate', { candidate: 'early', connectionId: 'a' });
+  peer.events.onCandidate('candidate:1 1 udp 1 x.local 9 typ host');
+  peer.events.onCandidate('candidate:own');
+  described('offer');
+  await negotiated;
+  expect(peer.done).toEqual(['offer while stable', 'candidate:early']);
+  expect(backEnd.sent('media:rtc-description')).toMatchObject([{ mode: 'offer' }, { mode: 'answer' }]);
+  expect(backEnd.sent('media:rtc-ice-candidate')).toEqual([
+    { mediaLine: 0, candidate: 'candidate:own', connectionId: 'a' },
+  ]);
+});
+
+test('a lost answer fails one negotiation, not the next', async () => {
+  const client = await connectedClient();
+  vi.useFakeTimers();
+  const lost = expect(client.negotiate()).rejects.toThrow('nicht bestätigt');
+  await vi.advanceTimersByTimeAsync(12_000);
+  await lost;
+  const next = client.negotiate();
+  await vi.advanceTimersByTimeAsync(1);
+  described('answer');
+  await next;
+});
+
+test('a picture is shown once the server says whose it is, and a failed session is reset once', async () => {
+  vi.stubGlobal(
+    'MediaStream',
+    class {
+      getVideoTracks = () => [];
+    },
+  );
+  const client = await connectedClient();
+  const videos: Partial<RemoteVideo>[] = [];
+  const failures: unknown[] = [];
+  client.onRemoteVideo(({ clientId, type }) => videos.push({ clientId, type }));
+  client.onTransportFailure((id) => failures.push(id));
+  const negotiated = client.negotiate();
+  await settled();
+  described('answer');
+  await negotiated;
+  peer.events.onTrack({ ...peer.transceivers[10], remoteSsrc: 500 }, {} as never);
+  expect(videos).toEqual([]);
+  backEnd.emit('media:on-rtc-stream-assignment', { streamid: '500', sclid: '3', media: '3', connectionId: 'a' });
+  backEnd.emit('media:on-rtc-stream-assignment', { streamid: '500', sclid: '4', media: '3', connectionId: 'b' });
+  expect(videos).toEqual([{ clientId: 3, type: 1 }]);
+  peer.events.onState('failed', 'no path');
+  peer.events.onState('failed', 'no path');
+  expect([failures, backEnd.sent('media:rtc-session-reset')]).toEqual([['a'], [{ connectionId: 'a' }]]);
+  vi.unstubAllGlobals();
+});

@@ -1,0 +1,157 @@
+// Shows the camera's picture to its user alone, before others see it.
+import { useEffect, useRef, useState } from 'react';
+import { errorText } from '../../bridge/errors';
+import { useI18n } from '../../i18n';
+import { Button, Notice, Radio, Select, Spinner } from '../../ui';
+import { Modal } from '../../ui/Modal';
+import { shrinkImage } from './background/image';
+import { CameraPreview } from './CameraPreview';
+import { type Camera, cameraErrorText, closeCamera, listCameras, openCamera } from './cameras';
+import { type Background, videoPreferences } from './preferences';
+import { start } from './sharing';
+import { closePicker, setStatus, useSharing } from './state';
+
+const IMAGE_TYPES = 'image/jpeg,image/png,image/webp,image/gif,.jpg,.jpeg,.png,.webp,.gif';
+
+function useCameras() {
+  const { t } = useI18n();
+  const [cameras, setCameras] = useState<Camera[]>([]);
+  const [selected, setSelected] = useState<string>();
+  useEffect(() => {
+    const find = async () => {
+      const before = await listCameras();
+      // Names and ids are told only once a camera was opened.
+      const opened = await openCamera(
+        '',
+        {},
+        before.map(({ id }) => id),
+      );
+      closeCamera(opened.stream);
+      const found = await listCameras();
+      if (found.length === 0) throw new Error(t('screenShare.noCameras'));
+      const stored = videoPreferences.camera();
+      setCameras(found);
+      setSelected([stored, opened.id].find((id) => found.some((camera) => camera.id === id)) ?? found[0].id);
+    };
+    find().catch((error) => {
+      setStatus('camera', 'error');
+      useSharing.setState({ picker: null, message: cameraErrorText(error) });
+    });
+  }, [t]);
+  return { cameras, selected, setSelected };
+}
+
+export function CameraPicker() {
+  const { t } = useI18n();
+  const { cameras, selected, setSelected } = useCameras();
+  const [failed, setFailed] = useState<string[]>([]);
+  const [notice, setNotice] = useState('');
+  const [background, setBackground] = useState(videoPreferences.background);
+  const [image, setImage] = useState(videoPreferences.image);
+  const [isReading, setIsReading] = useState(false);
+  const file = useRef<HTMLInputElement>(null);
+  const nameOf = (id?: string) => cameras.find((camera) => camera.id === id)?.label ?? '';
+
+  function store(mode: Background, picture: string) {
+    setBackground(mode);
+    setImage(picture);
+    videoPreferences.storeBackground(mode, picture);
+  }
+
+  function fallBack(opened?: string) {
+    const tried = [...failed, selected!];
+    setFailed(tried);
+    const next = cameras.find(({ id }) => id === opened) ?? cameras.find(({ id }) => !tried.includes(id));
+    if (!next || next.id === selected) return;
+    console.warn(`[camera] ${selected} unavailable — preview ${next.id}`);
+    setNotice(t('screenShare.cameraFallbackUsed', { failed: nameOf(selected), camera: next.label }));
+    setSelected(next.id);
+  }
+
+  async function read(chosen?: File) {
+    if (!chosen) return;
+    setIsReading(true);
+    try {
+      store('image', await shrinkImage(chosen));
+    } catch (error) {
+      setNotice(errorText(error));
+    } finally {
+      setIsReading(false);
+    }
+  }
+
+  function begin() {
+    videoPreferences.storeCamera(selected!);
+    void start({ slot: 'camera', camera: selected!, background, image });
+  }
+
+  return (
+    <Modal
+      title={t('screenShare.chooseCamera')}
+      icon="client-video_muted"
+      width={560}
+      onClose={closePicker}
+      onSubmit={begin}
+      footer={
+        <>
+          <Button onClick={closePicker}>{t('common.cancel')}</Button>
+          <Button
+            type="submit"
+            variant="primary"
+            disabled={!selected || isReading || (background === 'image' && image === '')}
+          >
+            {t('screenShare.broadcast')}
+          </Button>
+        </>
+      }
+    >
+      {selected === undefined ? (
+        <Spinner label={t('screenShare.loadingSources')} />
+      ) : (
+        <>
+          <CameraPreview camera={selected} background={background} image={image} onFallback={fallBack} />
+          <Select
+            label={t('screenShare.cameraLabel')}
+            options={cameras.map(({ id, label }) => ({ value: id, label }))}
+            value={selected}
+            onChange={setSelected}
+          />
+        </>
+      )}
+      {notice && <Notice kind="warn">{notice}</Notice>}
+      <fieldset className="video-choices">
+        <legend className="yorn-field-label">{t('screenShare.background')}</legend>
+        <Radio
+          name="background"
+          label={t('screenShare.bgOff')}
+          checked={background === 'off'}
+          onChange={() => store('off', image)}
+        />
+        <Radio
+          name="background"
+          label={t('screenShare.bgBlur')}
+          hint={t('screenShare.backgroundBlurHint')}
+          checked={background === 'blur'}
+          onChange={() => store('blur', image)}
+        />
+        <Radio
+          name="background"
+          label={t('screenShare.bgImage')}
+          hint={t('screenShare.backgroundImageHint')}
+          checked={background === 'image'}
+          onChange={() => store('image', image)}
+        />
+      </fieldset>
+      {background === 'image' && (
+        <div className="video-background">
+          {image ? <img src={image} alt="" /> : <span className="yorn-hint">{t('screenShare.noImage')}</span>}
+          <input ref={file} type="file" accept={IMAGE_TYPES} hidden onChange={(e) => void read(e.target.files?.[0])} />
+          <Button disabled={isReading} onClick={() => file.current?.click()}>
+            {isReading ? t('common.loading') : image ? t('screenShare.changeImage') : t('screenShare.chooseImage')}
+          </Button>
+          {image && <Button onClick={() => store('off', '')}>{t('common.remove')}</Button>}
+        </div>
+      )}
+    </Modal>
+  );
+}

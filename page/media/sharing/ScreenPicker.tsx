@@ -1,0 +1,94 @@
+// Says what of the screen will be shared, and how well, before anything is captured.
+import { useEffect, useState } from 'react';
+import { orvaneInvoke } from '../../bridge';
+import { errorText } from '../../bridge/errors';
+import type { VideoSetup } from '../../contract';
+import { type Translate, useI18n } from '../../i18n';
+import { mainStore } from '../../store';
+import { Button, Notice, Radio, Spinner, Switch } from '../../ui';
+import { Modal } from '../../ui/Modal';
+import { videoPreferences } from './preferences';
+import { effectivePreset, isAllowed, limitOf, type Preset, PRESETS, qualityOf } from './quality';
+import { start } from './sharing';
+import { closePicker, fetchRights, useSharing } from './state';
+
+function limitText(maxKbps: number | null | undefined, t: Translate): string {
+  if (maxKbps == null) return t('screenShare.limitUnknown', { kbps: limitOf(maxKbps) });
+  return maxKbps < 0 ? t('screenShare.limitUnlimited') : t('screenShare.limit', { kbps: maxKbps });
+}
+
+function presetDetail(preset: Preset, limit: number, t: Translate): string {
+  const { height, frameRate: fps, target: kbps } = qualityOf(preset, limit);
+  return t('screenShare.presetDetail', { height, fps, kbps });
+}
+
+export function ScreenPicker({ replacing }: { replacing: boolean }) {
+  const { t } = useI18n();
+  const { maxKbps } = useSharing((state) => state.rights);
+  const [chosen, setChosen] = useState(videoPreferences.preset);
+  const [setup, setSetup] = useState<VideoSetup>();
+  const limit = limitOf(maxKbps);
+  const preset = effectivePreset(chosen, limit);
+
+  useEffect(() => {
+    orvaneInvoke('media:get-setup').then(setSetup, (error) => useSharing.setState({ message: errorText(error) }));
+    void fetchRights(mainStore().activeConnectionId!).then((rights) => rights && useSharing.setState({ rights }));
+  }, []);
+
+  function choose(next: Preset) {
+    setChosen(next);
+    videoPreferences.storePreset(next);
+  }
+
+  return (
+    <Modal
+      title={replacing ? t('screenShare.screenSwitch') : t('screenShare.chooseScreen')}
+      icon="client-share_screen"
+      width={520}
+      onClose={closePicker}
+      onSubmit={() => void start({ slot: 'screen', preset: chosen })}
+      footer={
+        <>
+          <Button onClick={closePicker}>{t('common.cancel')}</Button>
+          <Button type="submit" variant="primary" disabled={!setup || setup.capture === 'none'}>
+            {replacing ? t('screenShare.switchBroadcast') : t('screenShare.broadcast')}
+          </Button>
+        </>
+      }
+    >
+      {!setup && <Spinner label={t('screenShare.loadingSources')} />}
+      {setup?.capture === 'picker' && <Notice>{t('screenShare.systemPickerHint')}</Notice>}
+      {setup?.capture === 'whole-screen' && <Notice kind="warn">{t('screenShare.wholeScreenHint')}</Notice>}
+      {setup?.capture === 'none' && <Notice kind="error">{t('screenShare.noScreenSources')}</Notice>}
+      <fieldset className="video-choices">
+        <legend className="yorn-field-label">{t('screenShare.quality')}</legend>
+        {PRESETS.map((id) => {
+          const { target, least } = qualityOf(id, limit);
+          return (
+            <Radio
+              key={id}
+              name="quality"
+              label={t(`screenShare.preset.${id}`)}
+              hint={
+                isAllowed(id, limit)
+                  ? presetDetail(id, limit, t)
+                  : t('screenShare.presetAboveLimit', { kbps: Math.max(target, least) })
+              }
+              disabled={!isAllowed(id, limit)}
+              checked={id === preset}
+              onChange={() => choose(id)}
+            />
+          );
+        })}
+      </fieldset>
+      <p className="yorn-hint">{limitText(maxKbps, t)}</p>
+      <Switch
+        label={t('screenShare.shareSystemAudio')}
+        hint={t('screenShare.noSystemAudio')}
+        checked={false}
+        disabled
+        onChange={() => {}}
+      />
+    </Modal>
+  );
+}

@@ -1,0 +1,18 @@
+import { expect, test } from 'vitest';
+import type { ChannelVideoBroadcast } from '../../contract';
+import { useMediaPanel } from '../../store/media-panel';
+import { startConnected } from '../../testing/server';
+import { useBroadcasts } from './broadcasts';
+import { followWatching, useWatching } from './watching';
+
+test('cameras are watched by themselves once there is a dock for them', async () => {
+  await startConnected();
+  const camera = { broadcastId: 5, type: 0, clientId: 2 } as ChannelVideoBroadcast;
+  useBroadcasts.setState({ list: [camera] });
+  const end = followWatching();
+  const count = () => Object.keys(useWatching.getState().watched).length;
+  expect(count()).toBe(0);
+  useMediaPanel.getState().setSlot({} as HTMLElement);
+  expect(count()).toBe(1);
+  end();
+});
