@@ -12,14 +12,21 @@ interface Named {
   connectionId?: string;
 }
 
+let newestAct = 0;
+
+/** An answer shows the player as it was after that act, so only the newest act's counts. */
 async function actOnBot(act: (bot: Named) => Promise<BotInfo | null>): Promise<void> {
   const { botInfo: shown, activeConnectionId } = get();
   if (!shown) return;
+  const mine = ++newestAct;
   const stillHere = sameConnection();
-  const botInfo = await act({ botId: shown.id, connectionId: activeConnectionId ?? undefined });
-  if (!botInfo || !stillHere() || get().botInfo?.id !== shown.id) return;
+  const answer = await act({ botId: shown.id, connectionId: activeConnectionId ?? undefined });
+  const now = get().botInfo;
+  if (!answer || mine !== newestAct || !stillHere() || now?.id !== shown.id) return;
   knownBots.add(shown.id);
-  set({ botInfo });
+  // The same songs stay the same list, so that hundreds of them aren't drawn again every few seconds.
+  const isSameList = JSON.stringify(answer.playlist) === JSON.stringify(now.playlist);
+  set({ botInfo: isSameList ? { ...answer, playlist: now.playlist } : answer });
 }
 
 export const botSlice = {
@@ -27,7 +34,12 @@ export const botSlice = {
   controlBot: (action: BotPlayerAction['action']) =>
     actOnBot((bot) => orvaneInvoke('bot:player-action', { ...bot, action })),
   setBotVolume: (volume: number) => actOnBot((bot) => orvaneInvoke('bot:set-volume', { ...bot, volume })),
-  seekBot: (position: number) => actOnBot((bot) => orvaneInvoke('bot:seek', { ...bot, position })),
+  seekBot(position: number) {
+    // Whoever jumps again at once goes on from there.
+    const { botInfo } = get();
+    if (botInfo) set({ botInfo: { ...botInfo, replayIndex: position } });
+    return actOnBot((bot) => orvaneInvoke('bot:seek', { ...bot, position }));
+  },
   selectBotTrack: (trackId: number) => actOnBot((bot) => orvaneInvoke('bot:select-track', { ...bot, trackId })),
   removeBotSong: (trackId: number) => actOnBot((bot) => orvaneInvoke('bot:remove-song', { ...bot, trackId })),
   refreshBot: () => actOnBot((bot) => orvaneInvoke('bot:refresh', bot)),

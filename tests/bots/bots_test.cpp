@@ -85,6 +85,22 @@ TEST_F(Bots, TheBotPlaysPausesSkipsAndSeeks)
     EXPECT_EQ(rig.error_of("bot:seek", {{"botId", bot}, {"position", "30"}}), "Ungültige Position");
 }
 
+TEST_F(Bots, QuickClicksTakeEffectInTheirOrder)
+{
+    act("player-action", {{"action", "play"}});
+    for (int position : {40'000, 50'000})
+        rig.begin("bot:seek", {{"botId", bot}, {"position", position}});
+    rig.loop.settle();
+    EXPECT_EQ(int(info()["replayIndex"]) / 1000, 50);
+
+    heard.clear();
+    scripted = [](std::string_view name, const Row&) { return name == "musicbotplayerinfo"; }; // keeps it waiting
+    for (const char* action : {"next", "pause"})
+        rig.begin("bot:player-action", {{"botId", bot}, {"action", action}});
+    rig.loop.settle();
+    EXPECT_THAT(heard, ElementsAre(HasSubstr("action=3"), HasSubstr("action=2")));
+}
+
 TEST_F(Bots, PeopleAndUnknownClientsAreNoBots)
 {
     const std::string me = fmt::format("u-{}", tab->own_client_id);
@@ -147,6 +163,8 @@ TEST_F(Bots, SongsThatComeAfterTheAnswerAreShown)
     rig.begin("connection:load-bot-info", bot);
     pass(100ms);
     say("notifyplaylistsongadd playlist_id=1 song_id=3 song_title=New");
+    say("notifyplaylistsongadd playlist_id=1 song_id=4 song_title=Wrong");
+    say("notifyplaylistsongremove playlist_id=1 song_id=4");
     pass(400ms);
     EXPECT_EQ(info("connection:get-bot-info")["playlist"].size(), 1u);
     say("notifyplaylistsonglist playlist_id=1 song_id=1 song_title=Bell");
@@ -172,6 +190,8 @@ TEST_F(Bots, SongsComeFromAddressesAndFromTheChannelsFiles)
     const json playlist = info()["playlist"];
     EXPECT_EQ(playlist.back()["title"], "Evening bell.wav");
     EXPECT_EQ(act("remove-song", {{"trackId", playlist.back()["id"]}})["playlist"].size(), 3u);
+    say(R"(notifyplaylistsongadd playlist_id=1 song_id=9 song_url=cid=1\spath=\/\sname=Night\\swind.wav)");
+    EXPECT_EQ(info()["playlist"].back()["title"], "Night wind.wav");
     EXPECT_EQ(rig.error_of("bot:remove-song", {{"botId", bot}, {"trackId", 0}, {"songId", 1}}), "Ungültiger Titel");
     EXPECT_EQ(log().back(), "Song deleted from the playlist");
 }

@@ -1,5 +1,5 @@
 import './bot.css';
-import { type MouseEvent, useEffect, useState } from 'react';
+import { memo, type MouseEvent, useEffect, useState } from 'react';
 import { orvaneInvoke } from '../../bridge';
 import type { BotInfo, BotPlayerAction } from '../../contract';
 import { type Translate, useI18n } from '../../i18n';
@@ -185,7 +185,14 @@ function Playlist({ bot }: { bot: BotInfo }) {
       )}
       <ol>
         {bot.playlist.map((song, index) => (
-          <SongRow key={song.id} song={song} place={index + 1} bot={bot} t={t} />
+          <SongRow
+            key={song.id}
+            song={song}
+            place={index + 1}
+            isCurrent={song.id === bot.currentTrackId}
+            isPlaying={song.id === bot.currentTrackId && bot.playerState === PLAYING}
+            t={t}
+          />
         ))}
       </ol>
     </section>
@@ -195,12 +202,12 @@ function Playlist({ bot }: { bot: BotInfo }) {
 interface SongProps {
   song: BotInfo['playlist'][number];
   place: number;
-  bot: BotInfo;
+  isCurrent: boolean;
+  isPlaying: boolean;
   t: Translate;
 }
 
-function SongRow({ song, place, bot, t }: SongProps) {
-  const isCurrent = song.id === bot.currentTrackId;
+const SongRow = memo(({ song, place, isCurrent, isPlaying, t }: SongProps) => {
   const words = { ffmpeg: t('musicBot.ffmpegStream'), live: t('musicBot.liveStream'), stream: t('musicBot.stream') };
   const [title, subtitle] = [songTitle(song, words.stream), songSubtitle(song, words)];
   const play = () => reportTo(mainStore().selectBotTrack(song.id));
@@ -225,12 +232,10 @@ function SongRow({ song, place, bot, t }: SongProps) {
       onKeyDown={(event) => event.key === 'Enter' && play()}
       onContextMenu={showMenu}
     >
-      <span className="bot-place">
-        {isCurrent && bot.playerState === PLAYING ? <SpriteIcon id="client-player_on" size={12} /> : place}
-      </span>
+      <span className="bot-place">{isPlaying ? <SpriteIcon id="client-player_on" size={12} /> : place}</span>
       {song.thumbnailUrl ? <img src={song.thumbnailUrl} alt="" draggable={false} /> : <SpriteIcon id="client-music" />}
       <TwoLines name={title}>{subtitle}</TwoLines>
       <span className="bot-place">{song.duration > 0 ? clock(song.duration) : t('musicBot.live')}</span>
     </li>
   );
-}
+});

@@ -3,7 +3,7 @@ import { expect, test } from 'vitest';
 import type { BotInfo } from '../../contract';
 import { mainStore, useMainStore } from '../../store';
 import { backEnd } from '../../testing/backEnd';
-import { startConnected } from '../../testing/server';
+import { lateAnswer, settled, startConnected } from '../../testing/server';
 import { press, showInEnglish } from '../../testing/views';
 import { InfoPanel } from '../info/InfoPanel';
 import { clock, songSubtitle, songTitle, sourceText, stationName } from './songs';
@@ -48,6 +48,7 @@ test('streams without a title are called by their stations', () => {
   for (const [address, name] of Object.entries(stations)) expect(stationName(address)).toBe(name);
   expect(songTitle({ title: 'radio.de/x', url: 'https://www.ffh.example' }, '')).toBe('Hit Radio FFH');
   expect(songTitle({ title: 'A song', url: '' }, '')).toBe('A song');
+  expect(songTitle({ title: '  ', url: '' }, 'Stream')).toBe('Stream');
   const words = { ffmpeg: 'F', live: 'L', stream: 'S' };
   expect(songSubtitle({ description: 'via FFmpeg', url: 'https://www.a.example/b' }, words)).toBe('F · a.example');
   expect(songSubtitle({ description: '', url: '' }, words)).toBe('L');
@@ -69,6 +70,20 @@ test('the player seeks by the chosen step, on the server that shows', async () =
     { botId: 'u-5', connectionId: 'a', position: 75_000 },
     { botId: 'u-5', connectionId: 'a', position: 0 },
   ]);
+});
+
+test('quick jumps add up, and a late answer to the first does not undo the second', async () => {
+  await show();
+  const answers = [lateAnswer(), lateAnswer()];
+  const asked = [...answers];
+  backEnd.answer('bot:seek', () => asked.shift()!.ask());
+  await press('10 seconds forward');
+  await press('10 seconds forward');
+  expect(backEnd.sent('bot:seek')).toMatchObject([{ position: 75_000 }, { position: 85_000 }]);
+  answers[1].give({ ...bot, replayIndex: 85_000 });
+  answers[0].give({ ...bot, replayIndex: 75_000 });
+  await act(settled);
+  expect(screen.getByText('1:25 / 3:00')).toBeTruthy();
 });
 
 test('the volume for everybody is sent once, when the slider is let go', async () => {

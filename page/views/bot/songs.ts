@@ -53,7 +53,7 @@ export function stationName(address: string): string {
 }
 
 export function songTitle({ title, url }: Pick<Song, 'title' | 'url'>, unnamed: string): string {
-  const saysNothing = !title || isAddress(title) || title === url || /\.(de|fm|com|net|org)\//i.test(title);
+  const saysNothing = !title.trim() || isAddress(title) || title === url || /\.(de|fm|com|net|org)\//i.test(title);
   return saysNothing ? stationName(url || title) || unnamed : title;
 }
 

@@ -2,6 +2,7 @@
 #include "base/text.hpp"
 #include "features/app.hpp"
 #include "features/bots/commands.hpp"
+#include "runtime/wait.hpp"
 #include "session/event_log.hpp"
 
 #include <cmath>
@@ -10,6 +11,11 @@ namespace orvane_yorn::features::bots {
 namespace {
 
 enum class Action { Stop, Play, Pause, Next, Previous, Forward, Rewind };
+
+// One jump within a song is over before the next begins.
+struct Seeking {
+    Gate gate;
+};
 
 link::Command player_command(const NamedBot& bot, Action action)
 {
@@ -88,19 +94,21 @@ Task<Reply> player_action(Ctx ctx, json payload)
     const auto action = std::ranges::find(actions, text(payload, "action"));
     if (action == actions.end())
         co_return fail("Ungültige Bot-Aktion");
-    const Result<NamedBot> bot = co_await require_info(ctx, text(payload, "botId"), InfoMode::Refresh);
+    // Quick clicks take effect in their order, so the server isn't asked anything before.
+    const Result<NamedBot> bot = co_await require_info(ctx, text(payload, "botId"), InfoMode::Cached);
     if (!bot)
         co_return fail(bot.error());
     co_return co_await exec_and_show(ctx, player_command(*bot, Action(action - actions.begin())), bot->reference);
 }
 
-// A bot can only be told how far to go from where it is.
+// A bot can only be told how far to go from where it is, so two jumps can't overlap.
 Task<Reply> seek(Ctx ctx, json payload)
 {
     if (!ctx.connected_tab())
         co_return not_connected();
     if (!member(payload, "position").is_number())
         co_return fail("Ungültige Position");
+    const Gate::Pass pass = co_await ctx.tab->part<Seeking>().gate.enter();
     const Result<NamedBot> bot = co_await require_info(ctx, text(payload, "botId"), InfoMode::Refresh);
     if (!bot)
         co_return fail(bot.error());
@@ -118,7 +126,7 @@ Task<Reply> set_volume(Ctx ctx, json payload)
         co_return not_connected();
     if (!member(payload, "volume").is_number())
         co_return fail("Ungültige Lautstärke");
-    const Result<NamedBot> bot = co_await require_info(ctx, text(payload, "botId"), InfoMode::Refresh);
+    const Result<NamedBot> bot = co_await require_info(ctx, text(payload, "botId"), InfoMode::Cached);
     if (!bot)
         co_return fail(bot.error());
     const double share = std::clamp(*number(payload, "volume"), 0.0, 200.0) / 100;

@@ -72,8 +72,16 @@ bool keep_for_loading(Tab& tab, TabBots& bots, const Row& row)
 
 void drop_track(Tab& tab, TabBots& bots, const Row& row)
 {
-    if (const auto list = bots.tracks.find(playlist_of(tab, bots, row)); list != bots.tracks.end())
-        std::erase_if(list->second, [&](const Track& track) { return track.id == int_of(row, "song_id"); });
+    for (auto* lists : {&bots.tracks, &bots.loading})
+        if (const auto list = lists->find(playlist_of(tab, bots, row)); list != lists->end())
+            std::erase_if(list->second, [&](const Track& track) { return track.id == int_of(row, "song_id"); });
+}
+
+// A channel's file has an address such as "cid=5 path=\/ name=Evening\sbell.wav".
+std::string file_at(const std::string& url)
+{
+    const auto parts = url.starts_with("cid=") ? codec::parse("song " + url) : std::vector<codec::ParsedCommand>();
+    return parts.empty() ? "" : arg(parts[0].row, "name");
 }
 
 } // namespace
@@ -95,6 +103,9 @@ Track track_from(const Row& row)
                 .url = arg(row, "song_url"),
                 .thumbnail = arg(row, "song_metadata_thumbnail_url"),
                 .duration = int_of(row, "song_metadata_length", int_of(row, "song_length"))};
+    if (track.title == track.url)
+        if (std::string file = file_at(track.url); !file.empty())
+            track.title = std::move(file);
     if (track.title.empty())
         track.title = stand_in_title(track.id);
     if (track.thumbnail == "none")

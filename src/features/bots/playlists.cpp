@@ -36,10 +36,12 @@ json playlist_record(const Row& row)
     return record;
 }
 
-// For the commands that name a song of a bot's playlist.
+// For the commands that name a song of a bot's playlist: the one that the page shows.
 Task<Result<NamedBot>> bot_with_playlist(Ctx ctx, std::string reference)
 {
-    Result<NamedBot> bot = co_await require_playlist(ctx, std::move(reference), InfoMode::Refresh);
+    Result<NamedBot> bot = co_await require_playlist(ctx, reference, InfoMode::Cached);
+    if (!bot)
+        bot = co_await require_playlist(ctx, reference, InfoMode::Refresh);
     if (!bot && ctx.tab)
         co_return fail("MusicBot-Playlist nicht gefunden");
     co_return bot;
