@@ -10,17 +10,30 @@
 #include <unistd.h>
 
 namespace orvane_yorn {
+namespace {
+
+std::chrono::nanoseconds read_clock(clockid_t clock)
+{
+    timespec time{};
+    clock_gettime(clock, &time);
+    return std::chrono::seconds(time.tv_sec) + std::chrono::nanoseconds(time.tv_nsec);
+}
+
+} // namespace
 
 std::int64_t now_ms()
 {
     return std::max<std::int64_t>(0, g_get_real_time() / 1000);
 }
 
+std::chrono::nanoseconds time_since_boot()
+{
+    return read_clock(CLOCK_BOOTTIME);
+}
+
 std::chrono::nanoseconds thread_time()
 {
-    timespec used{};
-    clock_gettime(CLOCK_THREAD_CPUTIME_ID, &used);
-    return std::chrono::seconds(used.tv_sec) + std::chrono::nanoseconds(used.tv_nsec);
+    return read_clock(CLOCK_THREAD_CPUTIME_ID);
 }
 
 std::string random_bytes(std::size_t count)

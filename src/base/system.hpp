@@ -8,6 +8,9 @@ namespace orvane_yorn {
 // The wall clock, in milliseconds since 1970; 0 before that. Durations are measured with the loop's time.
 std::int64_t now_ms();
 
+// Goes on while the machine sleeps, unlike the clocks by which everybody waits.
+std::chrono::nanoseconds time_since_boot();
+
 // The processor time that this thread has used.
 std::chrono::nanoseconds thread_time();
 

@@ -15,7 +15,21 @@ Result<Socket> Socket::to(const resolve::Address& server)
         return fail(failure.text());
     // A large server's directory comes in one burst. The system may grant less.
     g_socket_set_option(made.socket, SOL_SOCKET, SO_RCVBUF, 1 << 20, nullptr);
+    made.server = server;
+    if (const Ref<GSocketAddress> own{g_socket_get_local_address(made.socket, nullptr)})
+        made.own_ip =
+            take_text(g_inet_address_to_string(g_inet_socket_address_get_address(G_INET_SOCKET_ADDRESS(own.get()))));
     return made;
+}
+
+// A connected socket keeps the address that it began with, also when the machine has moved to another network.
+bool Socket::follow_own_address()
+{
+    Result<Socket> fresh = to(server);
+    if (!fresh || fresh->own_ip == own_ip)
+        return false;
+    *this = std::move(*fresh);
+    return true;
 }
 
 // Past GIO, which makes an error object each time that nothing waits.

@@ -107,6 +107,8 @@ private:
     {
         for (Order& order : shared->take_orders(true))
             order(client, Clock::now());
+        if (client.is_in_doubt(Clock::now()) && socket.follow_own_address())
+            client.moved(Clock::now());
         const bool listens = client.is_leaving() || Clock::now() >= throttle.rests_until();
         const bool has_more = listens && listen();
         const Moment due = client.tick(Clock::now());
@@ -114,9 +116,15 @@ private:
             return client.port_is_closed();
         count_work();
         if (!listens)
-            shared->bell.wait(std::min(due, throttle.rests_until()), -1);
+            wait(std::min(due, throttle.rests_until()), -1);
         else if (!has_more)
-            shared->bell.wait(due, socket.descriptor());
+            wait(due, socket.descriptor());
+    }
+
+    void wait(Moment until, int descriptor)
+    {
+        const Clock::duration left = std::min<Clock::duration>(until - Clock::now(), 1min);
+        shared->bell.wait(Bell::Moment::clock::now() + left, descriptor);
     }
 
     // True when lines may be left that could be taken at once.

@@ -181,6 +181,11 @@ Moment Endpoint::tick(Moment now)
     return std::min(resender.transmit_due(now, transmit), agreed ? next_ping : Moment::max());
 }
 
+void Endpoint::moved(Moment now)
+{
+    last_answer = std::min(last_answer, now - pace.silence + pace.silence_after_move);
+}
+
 // Also when pings are answered but one command never is: all later ones would wait behind it for ever.
 bool Endpoint::is_lost(Moment now) const
 {

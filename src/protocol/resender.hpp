@@ -1,19 +1,29 @@
 #pragma once
+#include "base/system.hpp"
 #include "protocol/packet.hpp"
 
-#include <chrono>
 #include <deque>
 #include <functional>
 
 namespace orvane_yorn::protocol {
 
-using Clock = std::chrono::steady_clock;
+// Goes on while the machine sleeps: a server doesn't wait for it.
+struct Clock {
+    using duration = std::chrono::nanoseconds;
+    using rep = duration::rep;
+    using period = duration::period;
+    using time_point = std::chrono::time_point<Clock>;
+    static constexpr bool is_steady = true;
+
+    static time_point now() { return time_point(time_since_boot()); }
+};
 using Moment = Clock::time_point;
 
 struct Pace {
     std::chrono::milliseconds shortest_resend{100}, longest_resend{1000};
     std::chrono::milliseconds ping{1000};
     std::chrono::milliseconds silence{30'000};
+    std::chrono::milliseconds silence_after_move{5000};
 };
 
 // The round trip and how much it varies, smoothed as in TCP (RFC 6298).

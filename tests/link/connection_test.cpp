@@ -1,8 +1,10 @@
 #include "base/system.hpp"
 #include "base/text.hpp"
 #include "link/caller.hpp"
+#include "link/socket.hpp"
 
 #include <gmock/gmock.h>
+#include <sched.h>
 
 namespace orvane_yorn::tests {
 namespace {
@@ -148,6 +150,26 @@ TEST(Link, AServerThatComesBackOnItsPortIsReachedAgain)
     caller.server.start();
     caller.enter();
     EXPECT_THAT(caller.server.peers(), ElementsAre(2));
+}
+
+TEST(Link, ASocketFollowsTheMachineIntoAnotherNetwork)
+{
+    bool has_own_network = true;
+    std::jthread([&] {
+        has_own_network = unshare(CLONE_NEWNET) == 0;
+        if (!has_own_network)
+            return;
+        ASSERT_EQ(std::system("ip link set lo up && ip address add 10.1.0.1/24 dev lo"), 0);
+        link::Socket socket = link::Socket::to({"10.1.0.99"}).value();
+        EXPECT_FALSE(socket.follow_own_address());
+        ASSERT_EQ(std::system("ip address flush dev lo"), 0);
+        EXPECT_FALSE(socket.follow_own_address()) << "there is no network at all";
+        ASSERT_EQ(std::system("ip address add 10.1.0.2/24 dev lo"), 0);
+        EXPECT_TRUE(socket.follow_own_address());
+        EXPECT_FALSE(socket.follow_own_address());
+    }).join();
+    if (!has_own_network)
+        GTEST_SKIP() << "only root may change a network";
 }
 
 TEST(Link, AListenerMayLetTheConnectionGoAndHearsNoMore)

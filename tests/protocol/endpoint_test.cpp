@@ -187,6 +187,20 @@ TEST_F(Wire, PingsAreAnsweredAndOnlyAnswersToOursKeepTheConnection)
     }
 }
 
+TEST_F(Wire, AServerThatDoesNotKnowAMovedClientIsSoonGivenUp)
+{
+    agree();
+    now += 4s;
+    ASSERT_TRUE(client.is_in_doubt(now));
+    client.moved(now);
+    EXPECT_FALSE(client.is_lost(now + 5s));
+    EXPECT_TRUE(client.is_lost(now + 5001ms));
+
+    client.tick(now);
+    arrives(agreed, Pong, flag::unencrypted, 1, id(take(Ping, agreed).at(0).header.id));
+    EXPECT_FALSE(client.is_in_doubt(now) || client.is_lost(now + 30s));
+}
+
 TEST_F(Wire, WhatNobodyTakesStopsTheServer)
 {
     agree();
