@@ -7,6 +7,8 @@
 #include "session/server.hpp"
 #include "session/snapshot.hpp"
 
+#include <algorithm>
+
 namespace orvane_yorn::session {
 namespace {
 
@@ -16,6 +18,7 @@ constexpr Loop::Time quiet_after_entering = 5s;
 // As the server named the user on entering: it adds a number to a name that is taken.
 struct GivenName {
     std::string text;
+    bool has_twin = false;
 };
 
 const std::string& own_name(const Tab& tab)
@@ -30,7 +33,8 @@ void become_connected(Tab& tab)
     tab.reached_connected = true;
     tab.cues_quiet_until = Loop::here().now() + quiet_after_entering;
     ++tab.connection_count;
-    const std::string& given_name = tab.part<GivenName>().text = own_name(tab);
+    const std::string given_name = own_name(tab);
+    tab.part<GivenName>() = {given_name};
     tab.log(
         tab.t("log.connectedAs", {{"nickname", without_client_links(given_name.empty() ? tab.nickname : given_name)}}),
         Level::System);
@@ -74,6 +78,21 @@ Task<> fetch_groups(TabRef tab, tree::Table Tab::* groups, std::string command)
     tab->snapshot();
 }
 
+// After a loss the server may still show the earlier session for a while, which keeps the name.
+void take_name_back(Tab& tab)
+{
+    GivenName& given = tab.part<GivenName>();
+    if (tab.connection_count < 2 || given.text == tab.nickname || given.text != own_name(tab))
+        return;
+    const bool has_twin = std::ranges::any_of(tab.clients, [&](const Row& client) {
+        return arg(client, "client_nickname") == tab.nickname
+            && arg(client, "client_unique_identifier")
+            == arg(tab.clients[tab.own_client_id], "client_unique_identifier");
+    });
+    if (std::exchange(given.has_twin, has_twin) && !has_twin)
+        tab.ask({"clientupdate", {{"client_nickname", tab.nickname}}});
+}
+
 // From "initserver" on. It ends, with all that it started, when the attempt does.
 Task<> stay(TabRef tab)
 {
@@ -93,6 +112,7 @@ Task<> stay(TabRef tab)
         co_await sleep(1s);
         show_server_info(*tab);
         reconcile_talk_lamps(*tab);
+        take_name_back(*tab);
     }
 }
 
@@ -162,7 +182,6 @@ Task<Ending> run_link(TabRef tab, link::ConnectParams params)
     tab->reached_connected = false;
     tab->pending_channels.clear();
     tab->self_leave.reset();
-    tab->log(tab->t("log.connecting", {{"address", tab->address}}), Level::System);
 
     const auto attempt = std::make_shared<Attempt>(tab);
     tab->attempt = tab->directory.dial(std::move(params), listener_for(attempt));

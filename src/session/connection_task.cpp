@@ -3,6 +3,7 @@
 #include "base/number.hpp"
 #include "base/system.hpp"
 #include "base/text.hpp"
+#include "platform/network.hpp"
 #include "session/attempt.hpp"
 #include "session/audio.hpp"
 #include "session/event_log.hpp"
@@ -17,6 +18,8 @@ namespace {
 
 constexpr Loop::Time first_pause = 2s;
 constexpr Loop::Time longest_pause = 30s;
+// A new address comes before the way to the outside and the names.
+constexpr Loop::Time network_settles = 1s;
 
 // What the end of an attempt means to the user.
 struct Verdict {
@@ -34,6 +37,20 @@ bool is_lasting(const Error& refusal)
 {
     constexpr int ids[] = {519, 520, 1028, 3329, 3331};
     return std::ranges::count(ids, refusal.id) > 0;
+}
+
+// What keeps the user from coming back may be of their own: the server still shows the earlier session, which has the
+// name, or the channel that they sat in is gone or full.
+bool go_round(const Error& refusal, link::ConnectParams& params, const std::string& nickname)
+{
+    constexpr int nickname_in_use = 513, first_about_channels = 768, first_after_them = 1024;
+    constexpr std::size_t longest_nickname = 30;
+    if (refusal.id == nickname_in_use && params.nickname == nickname) {
+        params.nickname = cut_chars(nickname, longest_nickname - 1) + "1";
+        return true;
+    }
+    const bool about_channel = refusal.id >= first_about_channels && refusal.id < first_after_them;
+    return about_channel && !std::exchange(params.default_channel, "").empty();
 }
 
 // "client version outdated" and "client is modified": the server found no signature that it trusts.
@@ -104,6 +121,20 @@ Verdict judge(const Tab& tab, const Ending& ending)
     return failed(tab, ending.error, tries_again ? State::Reconnecting : State::Error);
 }
 
+// A night without a server takes a thousand tries, and the page's log has room for two hundred lines.
+class Story {
+public:
+    void tell(Tab& tab, const std::string& line, Level level)
+    {
+        if (told.insert(std::hash<std::string>()(line)).second)
+            tab.log(line, level);
+    }
+    void begin_anew() { told.clear(); }
+
+private:
+    std::set<std::size_t> told;
+};
+
 void send_notice(Tab& tab, const Verdict& verdict)
 {
     json notice = {{"title", tab.t(verdict.title)},
@@ -120,7 +151,6 @@ void send_notice(Tab& tab, const Verdict& verdict)
 
 void carry_out(Tab& tab, const Verdict& verdict)
 {
-    tab.log(verdict.line, verdict.level);
     clear_remote(tab);
     if (tab.state == verdict.next) // one more try of the same loss
         return tab.snapshot();
@@ -156,16 +186,23 @@ Task<> run_tab(TabRef tab, link::ConnectParams params)
 {
     bool may_improve = !params.identity_id.empty() && tab->directory.hooks.improve_security_level;
     tab->channel_password = params.channel_password;
+    Story story;
     for (Loop::Time pause = first_pause;;) {
+        story.tell(*tab, tab->t("log.connecting", {{"address", tab->address}}), Level::System);
         if (params.use_forum_identity && tab->directory.hooks.forum_identity)
             params.forum = co_await tab->directory.hooks.forum_identity();
         const Ending ending = co_await run_link(tab, params);
         if (tab->own_client_id > 0) // accepted, which uses the key up
             params.privilege_key.clear();
-        if (tab->reached_connected)
+        if (tab->reached_connected) {
             pause = first_pause;
+            story.begin_anew();
+        }
         if (!ending.new_nickname.empty())
-            params.nickname = tab->nickname = ending.new_nickname;
+            tab->nickname = ending.new_nickname;
+        if (tab->state == State::Reconnecting && go_round(ending.error, params, tab->nickname))
+            continue;
+        params.nickname = tab->nickname;
         if (tab->reached_connected && tab->own_channel_id > 0) { // the next attempt leads back to the same people
             params.default_channel = fmt::format("/{}", tab->own_channel_id);
             params.channel_password = tab->channel_password;
@@ -179,11 +216,16 @@ Task<> run_tab(TabRef tab, link::ConnectParams params)
             }
         }
 
-        carry_out(*tab, judge(*tab, ending));
+        const Verdict verdict = judge(*tab, ending);
+        story.tell(*tab, verdict.line, verdict.level);
+        carry_out(*tab, verdict);
         if (tab->state != State::Reconnecting)
             co_return;
-        co_await sleep(std::exchange(pause, std::min(2 * pause, longest_pause)));
-        tab->log(tab->t("log.reconnecting"), Level::System);
+        if (co_await platform::network_change(std::exchange(pause, std::min(2 * pause, longest_pause)))) {
+            pause = first_pause;
+            co_await sleep(network_settles);
+        }
+        story.tell(*tab, tab->t("log.reconnecting"), Level::System);
     }
 }
 

@@ -112,6 +112,9 @@ TEST_F(Connection, ALostConnectionIsTriedAgainEverMoreSlowlyAndStaysAway)
     }
     EXPECT_EQ(rig.finish(waiting).error().text, "Verbindung geschlossen");
     EXPECT_EQ(rig.events("connection:on-disconnect-notice").size(), 1u);
+    EXPECT_THAT(log(),
+                ElementsAre("Connection lost (timeout)", "Reconnecting", "Connecting to one.example",
+                            "Disconnected, connection failed: silence"));
     EXPECT_EQ(rig.server().params.privilege_key, "");
 
     accept();
@@ -139,6 +142,26 @@ TEST_F(Connection, ANicknameThatTheUserHasChangedOutlastsALoss)
     fall_silent();
     pass(2s);
     EXPECT_EQ(rig.server().params.nickname, "New");
+}
+
+TEST_F(Connection, TheEarlierSessionOnTheServerHoldsNobodyUp)
+{
+    connect();
+    say("notifyclientmoved clid=1 ctid=3 reasonid=0");
+    fall_silent();
+    pass(2s);
+    EXPECT_EQ(rig.server().params.default_channel, "/3");
+    say("error id=768 msg=invalid\\schannelID");
+    EXPECT_EQ(rig.server().params.default_channel, "");
+    say("error id=513 msg=nickname\\sin\\suse");
+    EXPECT_EQ(rig.server().params.nickname, "Me1");
+
+    accept("", "Me1");
+    say("notifycliententerview ctid=1 clid=9 client_nickname=Me client_unique_identifier=me=");
+    pass(1s);
+    say("notifyclientleftview clid=9 cfid=1 ctid=0 reasonid=3");
+    pass(1s);
+    EXPECT_EQ(arg(rig.server().asked("clientupdate").back().row, "client_nickname"), "Me");
 }
 
 TEST_F(Connection, AServerKnowsOfARecordingForAsLongAsItRuns)

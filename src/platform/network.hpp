@@ -1,0 +1,9 @@
+#pragma once
+#include "runtime/task.hpp"
+
+namespace orvane_yorn::platform {
+
+// True as soon as the machine has another address or one less, false when neither happens in that time.
+Task<bool> network_change(Loop::Time longest);
+
+} // namespace orvane_yorn::platform
