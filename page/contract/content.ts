@@ -21,6 +21,7 @@ export const PackCatalogDownloadRequestSchema = z.object({
   catalogId: filled,
   downloadUrl: text.url(),
   imageUrl: text.url().optional(),
+  name: text.optional(),
 });
 export type PackCatalogDownloadRequest = z.input<typeof PackCatalogDownloadRequestSchema>;
 
@@ -116,7 +117,7 @@ export const contentCommands = {
   'theme:import': command(none, ThemeSchema),
   'theme:delete': command(text),
   'theme:open-folder': command(text.optional(), ThemeFolderSchema),
-  'theme:download': command(PackCatalogDownloadRequestSchema.extend({ name: text.optional() }), ThemeSchema),
+  'theme:download': command(PackCatalogDownloadRequestSchema, ThemeSchema),
 };
 
 export const contentEvents = {

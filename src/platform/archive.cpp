@@ -1,5 +1,6 @@
 #include "platform/archive.hpp"
 
+#include "base/glib.hpp"
 #include "base/text.hpp"
 #include "platform/paths.hpp"
 
@@ -7,7 +8,6 @@
 #include <archive_entry.h>
 #include <clocale>
 #include <fstream>
-#include <glib.h>
 
 namespace orvane_yorn::platform {
 namespace {
@@ -112,6 +112,18 @@ Result<> copy_file(const fs::path& source, const fs::path& target, Allowance& le
     return problem ? Result<>(system_error(problem)) : Result<>();
 }
 
+// Windows packs names in the letters of its oldest programs, and doesn't say so.
+std::string entry_name(archive_entry* entry)
+{
+    const char* stored = archive_entry_pathname(entry);
+    const std::string name = stored ? stored : "";
+    const std::string readable = valid_utf8(name);
+    if (readable == name)
+        return name;
+    const std::string converted = take_text(g_convert(name.c_str(), -1, "UTF-8", "CP850", nullptr, nullptr, nullptr));
+    return converted.empty() ? readable : converted;
+}
+
 // An entry's name as a path below its folder; nothing when it leads out of it.
 std::optional<fs::path> enclosed_name(std::string_view name)
 {
@@ -204,10 +216,10 @@ Result<> unpack(const fs::path& archive, const fs::path& folder, ArchiveKind kin
             return reader_error(reader);
         if (!left.take_entry())
             return fail("Archiv hat zu viele Einträge", too_many_entries);
-        const char* stored = archive_entry_pathname_utf8(entry);
-        const auto name = enclosed_name(stored ? stored : "");
+        const std::string stored = entry_name(entry);
+        const auto name = enclosed_name(stored);
         if (!name && bad_names == BadNames::Refuse)
-            return fail(valid_utf8(stored ? stored : ""), bad_name);
+            return fail(stored, bad_name);
         if (!name || name->empty())
             continue;
         if (Result<> written = unpack_entry(reader, entry, folder, *name, kind, left); !written)

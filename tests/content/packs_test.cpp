@@ -80,6 +80,13 @@ TEST_F(Packs, AreImportedFromArchivesFoldersAndFiles)
     EXPECT_EQ(contents(kept("imported-bells/a.wav")), "ding");
     EXPECT_THAT(text(import(elsewhere.path / "Ünique/Bells/a.wav"), "id"), StartsWith("imported-bells-"));
 
+    put("add-on/package.ini", "Name = Chimes");
+    put("add-on/sound/Chimes/settings.ini", "[info]\nname=Chimes\n[soundfiles]\nSPECIAL_SOUND_TEST=play(\"c.wav\")");
+    put("add-on/sound/Chimes/c.wav");
+    zip(elsewhere.path / "add-on", elsewhere.path / "chimes.ts3_soundpack");
+    EXPECT_EQ(import(elsewhere.path / "chimes.ts3_soundpack")["id"], "imported-chimes");
+    rig.get("soundpack:delete-imported", "imported-chimes");
+
     const json loose = import(put("loose/user.left.wav").parent_path());
     EXPECT_EQ(loose["name"], "loose");
     EXPECT_EQ(text(json::parse(contents(kept("imported-loose/pack.json"))), "author"), "Imported");

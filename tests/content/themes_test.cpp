@@ -45,6 +45,11 @@ TEST_F(Themes, AreImportedWholeAndUnderTheirOwnName)
     EXPECT_EQ(active()["css"], ":root{}");
     EXPECT_EQ(contents(kept("theme-night/pictures/p.png")), "p");
     EXPECT_EQ(import(elsewhere.path / "in")["id"], "theme-a");
+    put_file(elsewhere.path / "mac/Day/theme.css", "");
+    put_file(elsewhere.path / "mac/__MACOSX/Day/._theme.css", "notes");
+    EXPECT_EQ(import(elsewhere.path / "mac")["name"], "Day");
+    rig.get("theme:delete", "theme-day");
+    rig.get("theme:set-active", "theme-a");
     // Already there: only recognised.
     EXPECT_EQ(import(kept("theme-night/style.css"))["id"], "theme-night");
     EXPECT_EQ(active()["id"], "theme-a");

@@ -87,6 +87,18 @@ TEST_F(Catalog, APackReplacesItsEarlierDownloadOrLeavesItWhole)
     for (const WebServer::Request& request : server.requests())
         EXPECT_THAT(request.headers, testing::Contains(StartsWith("User-Agent: Orvane-Yorn/"))) << request.target;
 
+    // Bare sounds are called as the catalog calls them.
+    const TempFolder folder;
+    put_file(folder.path / "sound.test.wav", "ding");
+    ASSERT_EQ(
+        std::system(
+            fmt::format("cd '{}' && 7zz a -tzip rain.zip sound.test.wav >/dev/null", folder.path.string()).c_str()),
+        0);
+    server.serve("/rain.zip", contents(folder.path / "rain.zip"));
+    EXPECT_EQ(rig.get("soundpack:download",
+                      {{"catalogId", "8"}, {"downloadUrl", server.address() + "/rain.zip"}, {"name", "Rain"}})["name"],
+              "Rain");
+
     EXPECT_EQ(rig.error_of("soundpack:download", {{"catalogId", " "}}), "Ungültige Katalog-ID");
     EXPECT_EQ(rig.error_of("theme:download", {{"catalogId", "7"}, {"downloadUrl", "ftp://x/"}}),
               "Ungültige Download-URL");
@@ -103,12 +115,17 @@ TEST_F(Catalog, PicturesAreKeptAndAskedForAnewAfterAWeek)
     server.serve("/a.png", "first", 200, "Content-Type: image/png\r\nETag: \"1\"");
     const std::string address = rig.get("soundpack:list-available")[0]["imageUrl"];
     ASSERT_THAT(address, StartsWith("dvk-catalog-img://localhost/cache/"));
+    const fs::path folder = rig.folder.path / "cache/catalog-images";
+    // The pictures of items that the catalog no longer has make room.
+    put_file(folder / "old.png", "old");
+    fs::resize_file(folder / "old.png", 257 << 20);
+    fs::last_write_time(folder / "old.png", fs::file_time_type::clock::now() - 24h);
     EXPECT_EQ(fetch(address).body, "first");
     EXPECT_EQ(fetch(address).body, "first");
+    EXPECT_FALSE(fs::exists(folder / "old.png"));
     EXPECT_EQ(asked("/a.png"), 1u);
 
     const std::string hash = address.substr(address.rfind('/') + 1);
-    const fs::path folder = rig.folder.path / "cache/catalog-images";
     auto grow_old = [&] {
         json record = json::parse(contents(folder / (hash + ".meta.json")));
         record["fetchedAt"] = 1;

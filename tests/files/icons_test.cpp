@@ -1,5 +1,5 @@
+#include "features/disk_cache.hpp"
 #include "features/files/avatar.hpp"
-#include "features/files/disk_cache.hpp"
 #include "features/files/icons.hpp"
 #include "files/fixture.hpp"
 #include "platform/pictures.hpp"
@@ -143,7 +143,7 @@ TEST_F(Icons, TheOldestPicturesOnTheDiskMakeRoomForNewOnes)
         fs::resize_file(path, 200 << 20);
     }
     fs::last_write_time(old, fs::last_write_time(young) - 1h);
-    rig.loop.wait(features::files::keep_on_disk(rig.app.get(), folder / "new", "picture"));
+    rig.loop.wait(keep_on_disk(rig.app.get(), folder / "new", "picture"));
     EXPECT_FALSE(fs::exists(old));
     EXPECT_TRUE(fs::exists(young) && fs::exists(folder / "new"));
 }

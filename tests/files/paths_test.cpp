@@ -62,8 +62,8 @@ TEST(FilePaths, NamesTellIconsAndAvatars)
 
 TEST(FilePaths, OnlyWhatCanBeUsedIsListed)
 {
-    const json shown = {{"name", "a&b"}, {"path", "/d"}, {"size", 12}, {"type", "file"}, {"datetime", 7}};
-    EXPECT_EQ(file_entry({{"name", "a\ab\u200B"}, {"size", "12.9"}, {"type", "1"}, {"mtime", "7"}}, "/d"), shown);
+    const json shown = {{"name", "a&b\u200D"}, {"path", "/d"}, {"size", 12}, {"type", "file"}, {"datetime", 7}};
+    EXPECT_EQ(file_entry({{"name", "a\ab\u200D"}, {"size", "12.9"}, {"type", "1"}, {"mtime", "7"}}, "/d"), shown);
     const json folder = {{"name", "icon_42.png"}, {"path", "/d"}, {"size", 0}, {"type", "directory"}};
     EXPECT_EQ(
         file_entry({{"name", "icon_42.png"}, {"size", "-5"}, {"type", "0"}, {"datetime", "0"}, {"mtime", "7"}}, "/d"),

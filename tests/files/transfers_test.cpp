@@ -64,6 +64,11 @@ TEST_F(Transfers, ATransferThatBreaksOffLeavesTheOldFileWhole)
     EXPECT_THAT(names_in(local.path), ElementsAre("song.mp3"));
     EXPECT_EQ(contents(target), "old");
 
+    put_file(target, some_bytes(20'000'000));
+    files().breaks_off_after = 70'000;
+    EXPECT_EQ(upload(target), "file input/output error") << "the server knows why it hung up";
+    files().breaks_off_after.reset();
+
     put_file(target, some_bytes(100'000));
     files().loses_uploads = true;
     EXPECT_EQ(upload(target), "file input/output error");
@@ -111,9 +116,14 @@ TEST_F(Transfers, WhatCannotBeUploadedNeverReachesTheServer)
     EXPECT_THAT(progress(), IsEmpty());
 }
 
-TEST_F(Transfers, DroppedBytesKeepTheirNameAndLongNamesWork)
+TEST_F(Transfers, DroppedBytesKeepTheirNameAndOddNamesWork)
 {
-    const std::string name = std::string(251, 'x') + ".txt";
+    const std::string emoji = "👩‍💻 ü.txt", name = std::string(251, 'x') + ".txt";
+    put_file(local.path / emoji, "code");
+    EXPECT_EQ(upload(local.path / emoji, "/docs"), "");
+    EXPECT_EQ(download(listed("/docs").at(0), local.path / "copy", "/docs"), "");
+    EXPECT_EQ(contents(local.path / "copy"), "code");
+
     rig.get("connection:upload-channel-file",
             {{"channelId", 1}, {"path", "/"}, {"name", name}, {"data", {{"__bytes", {72, 105}}}}});
     EXPECT_EQ(files().stored.at({1, "/" + name}).bytes, "Hi");

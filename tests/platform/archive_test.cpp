@@ -80,6 +80,16 @@ TEST_F(Archives, OfAllKindsAreUnpackedAlsoWithUmlautsInNames)
     }
 }
 
+TEST_F(Archives, NamesInTheLettersOfWindowsAreRead)
+{
+    ASSERT_TRUE(unpack(odd(Zip,
+                           {{"T\x94ne/Gr\x81\xe1"
+                             "e.wav",
+                             "sound"}}),
+                       target(), Zip));
+    EXPECT_EQ(contents(target() / "Töne/Grüße.wav"), "sound");
+}
+
 TEST_F(Archives, NothingIsWrittenOutsideTheFolder)
 {
     const std::vector<std::pair<std::string, std::string>> entries = {

@@ -114,9 +114,8 @@ export const importSoundPack = () => chooseNew(orvaneInvoke('soundpack:import'))
 export const createSoundPackFolder = (name: string) => chooseNew(orvaneInvoke('soundpack:create-folder', name));
 export const listAvailableSoundPacks = (type?: PackCatalogType) => orvaneInvoke('soundpack:list-available', { type });
 
-export function downloadSoundPack({ catalogId, downloadUrl, imageUrl }: PackCatalogDownloadRequest) {
-  return chooseNew(orvaneInvoke('soundpack:download', { catalogId, downloadUrl, imageUrl }));
-}
+export const downloadSoundPack = (item: PackCatalogDownloadRequest) =>
+  chooseNew(orvaneInvoke('soundpack:download', item));
 
 export async function openSoundPackFolder(): Promise<void> {
   await orvaneInvoke('soundpack:open-folder');

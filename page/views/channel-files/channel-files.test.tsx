@@ -66,15 +66,17 @@ test('entries, paths and names come out as people read them', () => {
     file('b\u200B'),
     file('b'),
     file('\uFEFF'),
+    file('👩🏽‍💻\u200D'),
     file('Ä.ZIP'),
     file('z', { type: 'directory' }),
   ]);
   expect(entries.map(({ name, shownName, kind }) => [name, shownName, kind])).toEqual([
     ['b\u200B', 'b', 'file'],
+    ['👩🏽‍💻\u200D', '👩🏽‍💻', 'file'],
     ['Ä.ZIP', 'Ä.ZIP', 'archive'],
     ['z', 'z', 'folder'],
   ]);
-  expect(namesOf(shownEntries(entries, '', false, 'de'))).toEqual(['z', 'Ä.ZIP', 'b\u200B']);
+  expect(namesOf(shownEntries(entries, '', false, 'de'))).toEqual(['z', '👩🏽‍💻\u200D', 'Ä.ZIP', 'b\u200B']);
   expect(['docs//old/', '  ', '/'].map(typedFolder)).toEqual(['/docs/old', '/', '/']);
   expect(['/a/b', '/a', '/'].map(parentFolder)).toEqual(['/a', '/', '/']);
   expect([' /a\\b ', '..', ' / '].map(validName)).toEqual(['ab', '', '']);

@@ -8,7 +8,9 @@ export interface Entry extends ChannelFileEntry {
   kind: EntryKind;
 }
 
-const INVISIBLE = /[\u200B-\u200D\uFEFF]/g;
+// A joiner that makes one emoji of two stays.
+const INVISIBLE =
+  /[\u200B\u200C\uFEFF]|(?<![\p{Extended_Pictographic}\p{Emoji_Modifier}\uFE0F])\u200D|\u200D(?!\p{Extended_Pictographic})/gu;
 const MUSIC = ['mp3', 'ogg', 'wav', 'flac', 'm4a', 'aac', 'opus', 'wma'];
 const ARCHIVES = ['rar', 'zip', '7z', 'tar', 'gz', 'tgz', 'bz2', 'xz', 'cab'];
 

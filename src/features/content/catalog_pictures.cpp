@@ -4,6 +4,7 @@
 #include "base/system.hpp"
 #include "base/text.hpp"
 #include "features/content/catalog.hpp"
+#include "features/disk_cache.hpp"
 #include "platform/build.hpp"
 #include "platform/http.hpp"
 
@@ -139,7 +140,7 @@ Task<std::optional<CatalogPictures::Picture>> CatalogPictures::fetch(std::string
     record.fetched_at = now_ms();
 
     const fs::path path = file(hash, record.extension);
-    if (!co_await on(app.pool, [path, body = response->body] { return store::write_atomic(path, body); }))
+    if (!co_await keep_on_disk(&app, path, response->body))
         co_return kept;
     std::error_code ignored;
     if (kept && kept->path != path)

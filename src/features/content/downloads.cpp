@@ -4,6 +4,7 @@
 #include "features/content/catalog.hpp"
 #include "features/content/catalog_pictures.hpp"
 #include "features/content/commands.hpp"
+#include "features/content/documents.hpp"
 #include "platform/build.hpp"
 #include "platform/http.hpp"
 #include "platform/paths.hpp"
@@ -11,12 +12,15 @@
 namespace orvane_yorn::features::content {
 namespace {
 
-using platform::Temporary;
-
 constexpr std::uint64_t largest_download = 1 << 30;
 
 struct Wanted {
-    std::string catalog_id, url;
+    std::string catalog_id, url, name;
+};
+
+struct Download {
+    platform::Temporary folder;
+    fs::path archive;
 };
 
 Result<Wanted> read_wish(const json& payload)
@@ -27,31 +31,33 @@ Result<Wanted> read_wish(const json& payload)
     const std::string scheme = Url::parse(url).value_or(Url{}).scheme;
     if (scheme != "http" && scheme != "https")
         return fail("Ungültige Download-URL");
-    return Wanted{id, url};
+    return Wanted{id, url, text(payload, "name")};
 }
 
-// `tell` gets a fraction, after each piece and at the end.
-Task<Result<Temporary>> download(App* app, std::string url, std::string prefix, std::function<void(double)> tell)
+// `tell` gets a fraction, after each piece and at the end. What has no name of its own is called after its archive.
+Task<Result<Download>> download(App* app, Wanted wanted, std::string prefix, std::function<void(double)> tell)
 {
-    Result<Temporary> file = Temporary::file(prefix, ".zip");
-    if (!file)
-        co_return fail(file.error());
+    Result<platform::Temporary> folder = platform::Temporary::folder(prefix);
+    if (!folder)
+        co_return fail(folder.error());
+    const std::string name = cut_chars(trim(wanted.name), 60);
+    const fs::path archive = folder->path / ((is_folder_name(name) ? name : prefix) + ".zip");
     auto progress = [tell](std::uint64_t received, std::uint64_t announced) {
         tell(announced ? std::min(double(received) / double(announced), 1.) : 0);
     };
-    platform::HttpRequest request{.url = url,
+    platform::HttpRequest request{.url = wanted.url,
                                   .headers = {{"Accept", "*/*"}, platform::user_agent()},
                                   .whole_limit = {},
                                   .silence_limit = 60s,
                                   .most_bytes = largest_download,
                                   .progress = progress};
-    const Result<platform::Download> done = co_await platform::download(&app->pool, file->path, std::move(request));
+    const Result<platform::Download> done = co_await platform::download(&app->pool, archive, std::move(request));
     if (!done)
         co_return platform::timed_out(done.error()) ? fail("Download-Zeitüberschreitung") : fail(done.error());
     if (!done->response.succeeded())
         co_return fail(fmt::format("Download fehlgeschlagen ({})", done->response.status));
     tell(1);
-    co_return std::move(*file);
+    co_return Download{std::move(*folder), archive};
 }
 
 // In place of an earlier download of the same catalog item. It becomes the active pack when that one was, or when the
@@ -145,13 +151,12 @@ Task<Reply> download_pack(Ctx ctx, json payload)
         ctx.emit("soundpack:on-download-progress", {{"catalogId", id}, {"message", message}, {"progress", progress}});
     };
     tell("Download wird gestartet…", 0);
-    const Result<Temporary> archive = co_await download(ctx.app, wanted->url, "oyn-pack", [tell](double progress) {
-        tell("Soundpack wird heruntergeladen…", progress);
-    });
-    if (!archive)
-        co_return fail(archive.error());
+    auto tell_progress = [tell](double progress) { tell("Soundpack wird heruntergeladen…", progress); };
+    const Result<Download> downloaded = co_await download(ctx.app, *wanted, "oyn-pack", tell_progress);
+    if (!downloaded)
+        co_return fail(downloaded.error());
     tell("Soundpack wird installiert…", 1);
-    auto put_in_place = [path = archive->path, id = wanted->catalog_id](const SoundPacks& packs) {
+    auto put_in_place = [path = downloaded->archive, id = wanted->catalog_id](const SoundPacks& packs) {
         return install(packs, path, id);
     };
     Result<ImportedPack> pack = co_await in_turn<SoundPacks>(ctx.app, put_in_place);
@@ -177,10 +182,10 @@ Task<Reply> download_theme(Ctx ctx, json payload)
     auto tell = [ctx, id = wanted->catalog_id](double progress) {
         ctx.emit("soundpack:on-download-progress", {{"catalogId", id}, {"progress", progress}});
     };
-    const Result<Temporary> archive = co_await download(ctx.app, wanted->url, "oyn-theme-dl", tell);
-    if (!archive)
-        co_return fail(archive.error());
-    co_return co_await add_theme(ctx, archive->path, wanted->catalog_id, text(payload, "name"));
+    const Result<Download> downloaded = co_await download(ctx.app, *wanted, "oyn-theme-dl", tell);
+    if (!downloaded)
+        co_return fail(downloaded.error());
+    co_return co_await add_theme(ctx, downloaded->archive, wanted->catalog_id, wanted->name);
 }
 
 } // namespace orvane_yorn::features::content

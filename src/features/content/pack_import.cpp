@@ -79,9 +79,18 @@ Result<ImportedPack> fill(const Found& found, const std::string& id, const fs::p
     return pack;
 }
 
+// A TeamSpeak add-on has its pack in "sound/NAME", beside its own description.
+fs::path pack_within(const fs::path& folder)
+{
+    std::error_code ignored;
+    const bool is_add_on =
+        fs::is_regular_file(folder / "package.ini", ignored) && fs::is_directory(folder / "sound", ignored);
+    return find_pack_root(is_add_on ? folder / "sound" : folder);
+}
+
 Result<ImportedPack> import_folder(const SoundPacks& packs, const fs::path& folder)
 {
-    const fs::path source = find_pack_root(folder);
+    const fs::path source = pack_within(folder);
     const Result<Found> found = read_pack(source);
     if (!found)
         return fail(found.error());

@@ -17,7 +17,10 @@ fs::path find_theme_root(const fs::path& start)
     for (int depth = 0; depth < 4 && !is_theme_folder(folder); ++depth) {
         std::vector<fs::path> below = platform::entries_of(folder);
         std::error_code ignored;
-        std::erase_if(below, [&](const fs::path& path) { return !fs::is_directory(path, ignored); });
+        // A Mac packs a second folder, with notes about the files of the first one.
+        std::erase_if(below, [&](const fs::path& path) {
+            return !fs::is_directory(path, ignored) || path.filename() == "__MACOSX";
+        });
         if (below.size() != 1 || depth == 3)
             return start;
         folder = below.front();

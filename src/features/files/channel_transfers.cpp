@@ -74,12 +74,10 @@ Task<Reply> upload_file(Ctx ctx, Place place, std::string name, Source source)
         co_return fail(info.error());
     const auto progress = begin_progress(ctx, "upload", place, name, size);
     const auto on_progress = telling(ctx.app, progress);
-    Result<> sent = source.file
+    const Result<> sent = source.file
         ? co_await transfer::upload(ctx.app, info->endpoint, source.file, on_progress)
         : co_await transfer::upload(ctx.app, info->endpoint, std::move(source.bytes), on_progress);
-    if (sent)
-        sent = co_await upload_taken(*info);
-    co_return end_progress(ctx, *progress, sent, "event.fileUploaded");
+    co_return end_progress(ctx, *progress, co_await upload_verdict(*info, sent), "event.fileUploaded");
 }
 
 Task<Reply> upload_channel_file(Ctx ctx, json payload)

@@ -7,8 +7,6 @@
 namespace orvane_yorn::features::files {
 namespace {
 
-constexpr std::string_view of_data_connection = "file transfer";
-
 bool says_any(std::string_view lowered, std::initializer_list<std::string_view> words)
 {
     return std::ranges::any_of(words, [&](std::string_view word) { return lowered.contains(word); });
@@ -17,10 +15,15 @@ bool says_any(std::string_view lowered, std::initializer_list<std::string_view> 
 bool server_says(const Error& error, int id, std::initializer_list<std::string_view> words)
 {
     const std::string lowered = ascii_lower(error.text);
-    return error.id == id || (!lowered.starts_with(of_data_connection) && says_any(lowered, words));
+    return error.id == id || (!is_of_data_connection(error) && says_any(lowered, words));
 }
 
 } // namespace
+
+bool is_of_data_connection(const Error& error)
+{
+    return ascii_lower(error.text).starts_with("file transfer");
+}
 
 bool is_file_not_found(const Error& error)
 {
@@ -37,7 +40,7 @@ bool is_retryable(const Error& error)
     return !is_file_not_found(error) && !is_flood_ban(error)
         && says_any(ascii_lower(error.text),
                     {"timeout", "econnrefused", "econnreset", "etimedout", "enotfound", "ehostunreach", "epipe",
-                     "incomplete", of_data_connection});
+                     "incomplete", "file transfer"});
 }
 
 } // namespace orvane_yorn::features::files

@@ -1,7 +1,7 @@
 #include "features/files/icons.hpp"
 
 #include "features/coalesced.hpp"
-#include "features/files/disk_cache.hpp"
+#include "features/disk_cache.hpp"
 #include "features/files/errors.hpp"
 #include "features/files/image_type.hpp"
 #include "features/files/remote.hpp"

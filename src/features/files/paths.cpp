@@ -36,12 +36,12 @@ FtPath special(std::string full)
     return {.dir = "", .name = full, .full = full};
 }
 
-// What some servers put into names, and no one can see or type.
-std::string visible_name(std::string name)
+// Nothing that anybody could see or click on.
+bool is_invisible(std::string name)
 {
     for (const char* unseen : {"\u200B", "\u200C", "\u200D", "\uFEFF"})
         name = replace_all(name, unseen, "");
-    return replace_all(name, "\a", "&");
+    return name.empty();
 }
 
 } // namespace
@@ -143,8 +143,9 @@ std::optional<std::string> avatar_file_id(std::string_view unique_id)
 
 std::optional<json> file_entry(const Row& row, std::string_view dir)
 {
-    const std::string name = visible_name(arg(row, "name"));
-    if (name.empty() || name == "." || name == ".." || icon_id_from_name(name))
+    // Otherwise as the server has it, or commands wouldn't find the file: a joiner holds many an emoji together.
+    const std::string name = replace_all(arg(row, "name"), "\a", "&");
+    if (is_invisible(name) || name == "." || name == ".." || icon_id_from_name(name))
         return {};
     const std::string& type = arg(row, "type");
     json entry = {{"name", name},

@@ -120,10 +120,12 @@ Result<std::string> transfer_host(const App& app, Tab& tab)
     return may_be_named ? named : server->ip;
 }
 
-Task<Result<>> upload_taken(FtInfo info)
+Task<Result<>> upload_verdict(FtInfo info, Result<> data)
 {
+    if (!data && !is_of_data_connection(data.error()))
+        co_return data; // a full disk, say
     const std::optional<Result<>> told = co_await within(patience_for_verdict, std::move(info.start->ended));
-    co_return told.value_or(Result<>());
+    co_return told && !*told ? *told : data;
 }
 
 Task<Result<>> upload_bytes(App* app, TabRef tab, FtPath file, std::string bytes)
@@ -131,9 +133,8 @@ Task<Result<>> upload_bytes(App* app, TabRef tab, FtPath file, std::string bytes
     const Result<FtInfo> info = co_await ft_init(app, tab, "ftinitupload", upload_attempts(file, 0, "", bytes.size()));
     if (!info)
         co_return fail(info.error());
-    if (Result<> sent = co_await transfer::upload(app, info->endpoint, std::move(bytes)); !sent)
-        co_return sent;
-    co_return co_await upload_taken(*info);
+    const Result<> sent = co_await transfer::upload(app, info->endpoint, std::move(bytes));
+    co_return co_await upload_verdict(*info, sent);
 }
 
 Task<Result<std::string>> download_bytes(App* app, TabRef tab, Attempts attempts, std::uint64_t most)

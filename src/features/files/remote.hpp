@@ -24,8 +24,9 @@ struct FtInfo {
 
 // `command` is "ftinitupload" or "ftinitdownload".
 Task<Result<FtInfo>> ft_init(App* app, TabRef tab, std::string command, Attempts attempts);
-// After the data has gone: servers report a broken upload only then, and only by notification.
-Task<Result<>> upload_taken(FtInfo info);
+// How an upload ended whose data connection ended like this. Servers tell of a broken one only afterwards, and they
+// alone know why they hung up.
+Task<Result<>> upload_verdict(FtInfo info, Result<> data);
 
 // Where the tab's server has its files.
 Result<std::string> transfer_host(const App& app, Tab& tab);

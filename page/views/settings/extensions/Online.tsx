@@ -35,9 +35,9 @@ const isInstalledPlugin = (item: PackCatalogItem, plugins: InstalledPlugin[]) =>
 
 async function download(item: PackCatalogItem, unsupported: string): Promise<void> {
   const { catalogId, downloadUrl, name } = item;
-  const request = { catalogId, downloadUrl, imageUrl: item.imageUrl };
+  const request = { catalogId, downloadUrl, imageUrl: item.imageUrl, name };
   if (item.type === 'plugin') await orvaneInvoke('plugins:install-from-url', { catalogId, downloadUrl, name });
-  else if (item.type === 'theme') await downloadTheme({ ...request, name });
+  else if (item.type === 'theme') await downloadTheme(request);
   else if (item.type && item.type !== 'soundpack') throw new Error(unsupported);
   else {
     await downloadSoundPack(request);

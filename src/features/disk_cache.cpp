@@ -1,8 +1,8 @@
-#include "features/files/disk_cache.hpp"
+#include "features/disk_cache.hpp"
 
 #include "platform/paths.hpp"
 
-namespace orvane_yorn::features::files {
+namespace orvane_yorn {
 namespace {
 
 constexpr std::uintmax_t most_bytes = 256 << 20;
@@ -38,7 +38,7 @@ void make_room(const fs::path& folder)
 
 } // namespace
 
-Task<> keep_on_disk(App* app, fs::path path, std::string bytes)
+Task<bool> keep_on_disk(App* app, fs::path path, std::string bytes)
 {
     // The first one of a run looks as well.
     auto& since_look = app->part<Written>().since_look;
@@ -53,8 +53,10 @@ Task<> keep_on_disk(App* app, fs::path path, std::string bytes)
             make_room(path.parent_path());
         return kept;
     };
-    if (const Result<> kept = co_await on(app->pool, std::move(write)); !kept)
+    const Result<> kept = co_await on(app->pool, std::move(write));
+    if (!kept)
         log::warn("[{}] {}", path.parent_path().filename().string(), kept.error().text);
+    co_return kept.has_value();
 }
 
-} // namespace orvane_yorn::features::files
+} // namespace orvane_yorn
