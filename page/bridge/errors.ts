@@ -14,6 +14,9 @@ export function errorText(error: unknown): string {
 const containing = (code: string) => (error: unknown) => errorText(error).includes(code);
 const idOf = (error: unknown) => Number((error as { id?: unknown } | null)?.id);
 
+/** The server has said no; else it has said nothing. */
+export const isRefusal = (error: unknown) => idOf(error) > 0;
+
 export const isPrivilegeKeyInvalidError = containing(PRIVILEGE_KEY_INVALID_ERROR);
 export const isRtcNotOwnerError = containing(RTC_NOT_OWNER_ERROR);
 export const isVideoBroadcastGoneError = containing(VIDEO_BROADCAST_GONE_ERROR);

@@ -1,5 +1,6 @@
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { TREE_CACHE_KEY, writeSetting } from '../lib/settings';
+import { t } from '../i18n';
 import { backEnd } from '../testing/backEnd';
 import { client, homeTree } from '../testing/server';
 import { watchStorage } from '../window/storage-trouble';
@@ -40,6 +41,7 @@ test('blocking sets three switches and unblocking clears all', () => {
 test("a contact's name takes the nickname's place between group tags and away message", () => {
   const node = { ...client(2, 'Kim'), name: '[Op] Kim (Kim eats)', meta: { nickname: 'Kim', awayMessage: 'Kim eats' } };
   expect(contactTreeLabel(node, upsertContact('k', { customName: 'Boss' }))).toBe('[Op] [Boss] Kim (Kim eats)');
+  expect(contactTreeLabel({ ...node, name: '\u200b\u3164' })).toBe(t('common.unknown'));
   const ignore = { ...getDefaults().ignore, awayMessage: true };
   expect(contactTreeLabel(node, upsertContact('k', { displayMode: 'custom-only', ignore }))).toBe('[Op] Boss');
 });

@@ -38,6 +38,11 @@ interface Sorting {
   descending: boolean;
 }
 
+interface Groups<Row> {
+  of(row: Row): string | number;
+  titleOf(rows: readonly Row[]): string;
+}
+
 interface Props<Row, Id extends string | number> {
   /** The name of the table for screen readers. */
   label: string;
@@ -55,14 +60,15 @@ interface Props<Row, Id extends string | number> {
   onContextMenu?(row: Row, event: MouseEvent): void;
   /** Sorted by this column until a head is clicked. */
   sortedBy?: Sorting;
-  /** Rows of one group stand below its name. */
-  groupOf?(row: Row): string;
+  /** Rows of one group stand below its title, and the groups in the order of their titles. */
+  groups?: Groups<Row>;
   classOf?(row: Row): string | false | undefined;
   /** All rows have this height: only those in sight are drawn. */
   rowHeight?: number;
 }
 
-type Line<Row> = { group: string; at?: undefined } | { group?: undefined; row: Row; at: number };
+type Line<Row> =
+  { group: string | number; title: string; at?: undefined } | { group?: undefined; row: Row; at: number };
 
 function sorted<Row>(rows: readonly Row[], column: Column<Row> | undefined, descending: boolean): readonly Row[] {
   const value = column?.value;
@@ -71,12 +77,15 @@ function sorted<Row>(rows: readonly Row[], column: Column<Row> | undefined, desc
   return keyed.sort((a, b) => compareValues(a.key, b.key) * (descending ? -1 : 1)).map(({ row }) => row);
 }
 
-function grouped<Row>(rows: readonly Row[], groupOf?: (row: Row) => string): Line<Row>[] {
-  if (!groupOf) return rows.map((row, at) => ({ row, at }));
-  const groups = new Map<string, Row[]>();
-  for (const row of rows) groups.set(groupOf(row), [...(groups.get(groupOf(row)) ?? []), row]);
+function grouped<Row>(rows: readonly Row[], groups?: Groups<Row>): Line<Row>[] {
+  if (!groups) return rows.map((row, at) => ({ row, at }));
+  const byGroup = new Map<string | number, Row[]>();
+  for (const row of rows) byGroup.set(groups.of(row), [...(byGroup.get(groups.of(row)) ?? []), row]);
   let at = 0;
-  return [...groups].flatMap(([group, members]) => [{ group }, ...members.map((row) => ({ row, at: at++ }))]);
+  return [...byGroup]
+    .map(([group, members]) => ({ group, title: groups.titleOf(members), members }))
+    .sort((one, other) => compareValues(one.title, other.title))
+    .flatMap(({ members, ...head }) => [head, ...members.map((row) => ({ row, at: at++ }))]);
 }
 
 function Head<Row>({ column, sorting, onSort }: { column: Column<Row>; sorting?: Sorting; onSort(to: Sorting): void }) {
@@ -126,7 +135,7 @@ export function Table<Row, Id extends string | number>({
   onOpen,
   onContextMenu,
   sortedBy,
-  groupOf,
+  groups,
   classOf,
   rowHeight = 34,
 }: Props<Row, Id>) {
@@ -136,7 +145,7 @@ export function Table<Row, Id extends string | number>({
   const anchor = useRef<Id>();
   const column = columns.find((candidate) => candidate.id === sorting?.column);
   const lines = useMemo(
-    () => grouped(sorted(rows, column, sorting?.descending ?? false), groupOf),
+    () => grouped(sorted(rows, column, sorting?.descending ?? false), groups),
     // Columns and groupings are written anew with every drawing, and mean the same.
     [rows, column?.id, sorting],
   );
@@ -222,7 +231,7 @@ export function Table<Row, Id extends string | number>({
           if (line.group !== undefined)
             return (
               <div key={`group ${line.group}`} className="yorn-table-group" role="row" style={position}>
-                <strong role="gridcell">{line.group}</strong>
+                <strong role="gridcell">{line.title}</strong>
               </div>
             );
           const { row, at } = line;

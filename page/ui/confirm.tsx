@@ -48,8 +48,11 @@ export function ConfirmHost() {
       onSubmit={() => question.answer(true)}
       footer={
         <>
-          <Button onClick={() => question.answer(false)}>{t('common.cancel')}</Button>
-          <Button type="submit" variant={question.danger ? 'danger' : 'primary'} autoFocus>
+          {/* The Enter that has asked for a removal must not confirm it too. */}
+          <Button autoFocus={question.danger} onClick={() => question.answer(false)}>
+            {t('common.cancel')}
+          </Button>
+          <Button type="submit" variant={question.danger ? 'danger' : 'primary'} autoFocus={!question.danger}>
             {question.confirmLabel ?? t('common.ok')}
           </Button>
         </>

@@ -2,11 +2,14 @@
 import type { ChatMessage, TreeNode } from '../../contract';
 import { intlLocale, t } from '../../i18n';
 import { clientIdOfChat, isPrivateMessage, uniqueIdOfChat } from '../chat/chat-ids';
-import { clientNodes, findClient, nicknameOf, uniqueIdOf } from '../tree/nodes';
+import { clientNodes, findClient, isClientNode, nicknameOf, uniqueIdOf } from '../tree/nodes';
 import { type Contact, findContact } from './contacts';
 
+/** Some names are made of characters that show nothing. */
+const visible = (name: string) => (/^[\p{DI}\p{Cf}\s\u2800]*$/u.test(name) ? t('common.unknown') : name.trim());
+
 export function contactDisplayName(nickname: string, contact?: Contact): string {
-  const name = nickname.trim() || t('common.unknown');
+  const name = visible(nickname);
   if (!contact || contact.displayMode === 'nickname-only') return name;
   const custom = contact.customName.trim() || name;
   return contact.displayMode === 'custom-only' ? custom : `[${custom}] ${name}`;
@@ -19,7 +22,7 @@ function replaceLast(text: string, old: string, by: string): string | undefined 
 
 /** The node's name keeps its group tags and away message around the contact's name. */
 export function contactTreeLabel(node: TreeNode, contact?: Contact): string {
-  if (!contact) return node.name;
+  if (!contact) return isClientNode(node) ? visible(node.name) : node.name;
   const away = ` (${node.meta?.awayMessage?.trim()})`;
   const suffix = node.meta?.awayMessage && node.name.endsWith(away) ? away : '';
   const shown = contactDisplayName(nicknameOf(node), contact);

@@ -18,6 +18,12 @@ import { useTool } from './use-tool';
 
 const idOf = ({ targetDatabaseId, fromDatabaseId }: ComplaintEntry) => `${targetDatabaseId} ${fromDatabaseId}`;
 
+/** Two people may have the same name. */
+const BY_TARGET = {
+  of: ({ targetDatabaseId }: ComplaintEntry) => targetDatabaseId,
+  titleOf: (complaints: readonly ComplaintEntry[]) => `${complaints[0].targetName} (${complaints.length})`,
+};
+
 export function Complaints({ target }: ToolProps) {
   const { t } = useI18n();
   const of = target.db ? { targetDatabaseId: target.db } : {};
@@ -106,7 +112,7 @@ export function Complaints({ target }: ToolProps) {
           selection={selection}
           onSelect={select}
           sortedBy={{ column: 'time', descending: true }}
-          groupOf={groups ? ({ targetName }) => targetName : undefined}
+          groups={groups ? BY_TARGET : undefined}
         />
       )}
     </ServerTable>

@@ -6,8 +6,10 @@ import {
   type Column,
   EmptyState,
   formatDate,
+  IconButton,
   LineIcon,
   Notice,
+  onFirstClick,
   Row,
   Spinner,
   Table,
@@ -77,7 +79,8 @@ export function Inbox({ goTo }: ToolProps) {
   }, [openedId]);
 
   async function remove(id: string) {
-    if (await act((call) => call('connection:delete-offline-message', { id }))) select(undefined);
+    if (await act((call) => call('connection:delete-offline-message', { id })))
+      select((shown) => (shown === id ? undefined : shown));
   }
 
   const columns: Column<OfflineMessageSummary>[] = [
@@ -100,6 +103,23 @@ export function Inbox({ goTo }: ToolProps) {
       extra: true,
       value: ({ timestamp }) => timestamp,
       cell: ({ timestamp }) => formatDate(toMilliseconds(timestamp), 'short'),
+    },
+    {
+      id: 'delete',
+      label: '',
+      width: '28px',
+      cell: ({ id }) => (
+        <IconButton
+          label={t('common.delete')}
+          disabled={action.busy}
+          onClick={onFirstClick((event) => {
+            event.stopPropagation(); // it need not be read for that
+            void remove(id);
+          })}
+        >
+          <LineIcon name="trash" />
+        </IconButton>
+      ),
     },
   ];
 

@@ -1,4 +1,4 @@
-import { act, screen, waitFor } from '@testing-library/react';
+import { act, fireEvent, screen, waitFor } from '@testing-library/react';
 import userEvent from '@testing-library/user-event';
 import { beforeEach, expect, onTestFinished, test } from 'vitest';
 import { mainStore } from '../../store';
@@ -61,6 +61,39 @@ test('a message that is opened is read, and its reply goes to whoever wrote it',
     message: 'Yes',
     connectionId: 'a',
   });
+});
+
+test('a message can be deleted unread', async () => {
+  backEnd.answer('connection:list-offline-messages', MESSAGES);
+  await open('mode=inbox');
+  await screen.findByText('About 1');
+  fireEvent.click(screen.getAllByRole('button', { name: 'Delete' })[1]);
+  await waitFor(() => expect(backEnd.sent('connection:delete-offline-message')).toMatchObject([{ id: '1' }]));
+  expect(backEnd.sent('connection:get-offline-message')).toEqual([]);
+});
+
+test('complaints are grouped by person, not by name', async () => {
+  const complaint = { fromName: 'Ada', message: '', timestamp: 1 };
+  const about = [
+    [1, 'Kim', 5],
+    [2, 'Kim', 5],
+    [1, 'Bo', 6],
+    [1, 'Kim', 7],
+  ] as const;
+  backEnd.answer(
+    'connection:list-complaints',
+    about.map(([fromDatabaseId, targetName, targetDatabaseId]) => {
+      return { ...complaint, fromDatabaseId, targetName, targetDatabaseId };
+    }),
+  );
+  await open('mode=complaints');
+  await screen.findByText('Bo');
+  await press('Group by target', 'checkbox');
+  expect([...document.querySelectorAll('strong')].map(({ textContent }) => textContent)).toEqual([
+    'Bo (1)',
+    'Kim (1)',
+    'Kim (2)',
+  ]);
 });
 
 test('a complaint about somebody goes to the server that he is on, whichever is active', async () => {

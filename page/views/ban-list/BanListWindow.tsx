@@ -83,7 +83,8 @@ export default function BanListWindow() {
   const [whose, setWhose] = useState<'all' | 'mine'>('all');
   const [highlights, setHighlights] = useState(true);
   const [selectedId, select] = useState<number>();
-  const [form, setForm] = useState<'add' | 'edit'>();
+  /** A new ban, or the one that is edited, also when somebody else lifts it meanwhile. */
+  const [form, setForm] = useState<'add' | BanEntry>();
 
   // Another server's bans have the same numbers.
   useEffect(() => {
@@ -101,7 +102,7 @@ export default function BanListWindow() {
 
   function choose(banId: number | undefined) {
     select(banId);
-    if (form === 'edit' && banId !== selectedId) setForm(undefined);
+    if (form !== 'add' && banId !== selectedId) setForm(undefined);
   }
 
   async function unban({ banId }: BanEntry) {
@@ -119,8 +120,8 @@ export default function BanListWindow() {
 
   const detail = form ? (
     <BanFormPane
-      key={`${form} ${form === 'edit' ? selectedId : ''}`}
-      ban={form === 'edit' ? selected : undefined}
+      key={form === 'add' ? form : form.banId}
+      ban={form === 'add' ? undefined : form}
       call={call}
       onClose={() => setForm(undefined)}
       onSaved={saved}
@@ -131,7 +132,7 @@ export default function BanListWindow() {
       isOwn={own.has(selected)}
       call={call}
       busy={busy}
-      onEdit={() => setForm('edit')}
+      onEdit={() => setForm(selected)}
       onUnban={() => unban(selected)}
     />
   ) : (
@@ -194,7 +195,7 @@ export default function BanListWindow() {
           sortedBy={{ column: 'created', descending: true }}
           selection={selectedId === undefined ? [] : [selectedId]}
           onSelect={([banId]) => choose(banId)}
-          onOpen={() => setForm('edit')}
+          onOpen={(ban) => setForm(ban)}
           classOf={(ban) => highlights && own.has(ban) && 'is-own'}
         />
       </ui.ListState>

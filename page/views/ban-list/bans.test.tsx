@@ -63,8 +63,19 @@ test("a ban is lifted on the server that it was shown for, and its window shows 
   await screen.findByText('Really delete ban #1?');
   await act(async () => backEnd.emit('connection:on-connections-changed', tabs('b')));
   expect(screen.queryByText('Kim')).toBeNull();
-  await userEvent.keyboard('{Enter}');
+  await userEvent.keyboard('{Tab}{Enter}');
   await act(settled);
   expect(backEnd.sent('connection:delete-ban')).toEqual([{ banId: 1, connectionId: 'a' }]);
   await waitFor(() => expect(screen.queryByText('No ban selected')).not.toBeNull());
+});
+
+test('a ban that somebody else lifts while it is edited does not become a new one', async () => {
+  await open();
+  await userEvent.dblClick(screen.getByText('Kim'));
+  backEnd.answer('connection:list-bans', BANS.slice(1));
+  await press('Refresh');
+  await waitFor(() => expect(targets()).toHaveLength(2));
+  await press('Save');
+  await act(settled);
+  expect([backEnd.sent('connection:add-ban').length, backEnd.sent('connection:edit-ban').length]).toEqual([0, 1]);
 });

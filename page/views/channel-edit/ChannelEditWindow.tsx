@@ -2,7 +2,7 @@ import './channel-edit.css';
 import { useEffect, useMemo, useState } from 'react';
 import { closeWindow, orvaneSend } from '../../bridge';
 import { useI18n } from '../../i18n';
-import { Button, Notice, Spacer, Tabs, useDraft, WindowLayout } from '../../ui';
+import { Button, Notice, Spacer, Stack, Tabs, useDraft, WindowLayout } from '../../ui';
 import { type ConnectionCall, useServerInfo, useTree } from '../../window/connection';
 import { useOpening } from '../../window/route';
 import { useAction } from '../../window/use-action';
@@ -157,14 +157,15 @@ function ChannelEditor() {
       }
     >
       {(error || loaded.error) && <Notice kind="error">{error || loaded.error}</Notice>}
-      {tab === 'standard' && (
+      {/* It stays while other tabs show: the windows for icon and description answer later. */}
+      <Stack hidden={tab !== 'standard'}>
         <StandardTab
           {...props}
           {...{ call, server, siblings, password, passwordSet }}
           channelId={channelId}
           onPassword={setPassword}
         />
-      )}
+      </Stack>
       {tab === 'audio' && <AudioTab {...props} />}
       {tab === 'permissions' && <PermissionsTab {...props} />}
       {tab === 'advanced' && (

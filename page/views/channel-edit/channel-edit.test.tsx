@@ -50,13 +50,13 @@ test('only what was changed is sent, also after later answers', async () => {
   await fillIn('Topic', 'new');
   await press('Edit description');
   const [{ source }] = backEnd.sent('app:open-channel-description-window') as { source: string }[];
+  await press('Permissions', 'tab');
   for (const [from, description] of [
     ['another', 'no'],
     [source, 'yes'],
   ])
     act(() => backEnd.emit('app:on-channel-description-applied', { source: from, description }));
   fireEvent.click(screen.getByLabelText('Default channel'));
-  await press('Permissions', 'tab');
   await fillIn('Join:', '20');
   await press('Apply');
   await waitFor(() => expect(isOff('Apply')).toBe(true));

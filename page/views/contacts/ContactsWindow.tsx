@@ -90,6 +90,9 @@ export default function ContactsWindow() {
 
   const shown = listed(contacts.values(), filter, search, online);
   const selected = contacts.get(selectedId ?? '') ?? shown.at(0);
+  // Else another one would take its place, and what is typed, as soon as the order changes.
+  const shownId = selected?.uniqueId;
+  useEffect(() => select(shownId), [shownId]);
   const countOf = (status: Filter) =>
     status === 'all' ? contacts.size : [...contacts.values()].filter((contact) => contact.status === status).length;
 

@@ -2,7 +2,7 @@ import { act, createEvent, fireEvent, screen, waitFor } from '@testing-library/r
 import { expect, test } from 'vitest';
 import { contactBook, findContact, upsertContact } from '../../services/contacts/contacts';
 import { answerAsServer, settled } from '../../testing/server';
-import { press, showInEnglish } from '../../testing/views';
+import { fillIn, press, showInEnglish } from '../../testing/views';
 import { ConfirmHost } from '../../ui/confirm';
 import ContactsWindow from './ContactsWindow';
 import { listed, nameOf } from './order';
@@ -40,4 +40,13 @@ test('a client that is dropped becomes a contact, and muting it is told to the m
   await waitFor(() => expect(findContact('uid-Kim')).toBeUndefined());
   await waitFor(() => expect(told).toMatchObject([true, false].map((muted) => ({ value: { muted } }))));
   mainWindow.close();
+});
+
+test('the contact that is shown stays while its new name moves it in the list', async () => {
+  answerAsServer();
+  for (const nickname of ['Ada', 'Bo']) upsertContact(`uid-${nickname}`, { nickname });
+  showInEnglish(<ContactsWindow />);
+  fireEvent.change(screen.getByPlaceholderText('Ada'), { target: { value: 'Zoe' } });
+  await fillIn('Phonetic name', 'Zo-e');
+  expect([...contactBook().values()].map(({ phoneticName }) => phoneticName)).toEqual(['Zo-e', '']);
 });

@@ -1,6 +1,7 @@
 import './group-assignment.css';
 import { useEffect, useRef, useState } from 'react';
 import { closeWindow } from '../../bridge';
+import { isRefusal } from '../../bridge/errors';
 import { useI18n } from '../../i18n';
 import { databaseIdIn } from '../../services/permissions/database-id';
 import { positiveInteger } from '../../services/tree/nodes';
@@ -28,9 +29,11 @@ function useMembership(clientDatabaseId: number | undefined, groupIds: readonly 
       setAssigned(new Map());
       const refusals: unknown[] = [];
       for (const groupId of clientDatabaseId ? groupIds : []) {
-        const members = await call('permissions:list-group-clients', { groupId }).catch(
-          (refusal) => void refusals.push(refusal),
-        );
+        const members = await call('permissions:list-group-clients', { groupId }).catch((failure) => {
+          // A server that is silent would be waited for anew with each group.
+          if (!isRefusal(failure)) throw failure;
+          refusals.push(failure);
+        });
         if (mine !== newest.current) return;
         if (!members) continue;
         const isMember = members.some((member) => member.clientDatabaseId === clientDatabaseId);
@@ -42,7 +45,7 @@ function useMembership(clientDatabaseId: number | undefined, groupIds: readonly 
     [clientDatabaseId, key],
   );
   const assign = (groupId: number, isMember: boolean) => setAssigned((old) => new Map(old).set(groupId, isMember));
-  return { assigned, assign, loading: asked.loading, refusal: asked.error };
+  return { assigned, assign, loading: asked.loading, failure: asked.error, reload: asked.reload };
 }
 
 export default function GroupAssignmentWindow() {
@@ -67,12 +70,12 @@ export default function GroupAssignmentWindow() {
   const groups = useConnectionLoader((call) => call('permissions:list-groups', { target: 'server', live: true }));
   const { data: clientDatabaseId, connection } = client;
   const all = groups.data ?? [];
-  const { assigned, assign, loading, refusal } = useMembership(
+  const { assigned, assign, ...membership } = useMembership(
     clientDatabaseId,
     all.map((group) => group.id),
   );
   const { error, run } = useAction();
-  const failure = error || client.error || refusal;
+  const failure = error || client.error;
   const { reload } = groups;
   useEffect(() => {
     window.addEventListener('focus', reload);
@@ -89,7 +92,9 @@ export default function GroupAssignmentWindow() {
 
   const shown = all.filter((group) => matchesSearch(filter, group.name) || String(group.id) === filter.trim());
   const count = [...assigned.values()].filter(Boolean).length;
-  const intro = loading ? t('serverGroups.loading') : t('serverGroups.assignedCount', { count, total: all.length });
+  const intro = membership.loading
+    ? t('serverGroups.loading')
+    : t('serverGroups.assignedCount', { count, total: all.length });
   return (
     <WindowLayout
       header={
@@ -111,6 +116,11 @@ export default function GroupAssignmentWindow() {
         </Notice>
       )}
       {failure && <Notice kind="error">{failure}</Notice>}
+      {membership.failure && (
+        <Notice kind="error">
+          {membership.failure} <Button onClick={membership.reload}>{t('common.refresh')}</Button>
+        </Notice>
+      )}
       {all.length > FEW && (
         <SearchField label={t('serverGroups.filterPlaceholder')} value={filter} onChange={setFilter} />
       )}

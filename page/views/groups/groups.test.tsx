@@ -63,7 +63,7 @@ test('memberships are asked for one after another, also those of the last groups
     expect(++atOnce).toBe(1);
     await Promise.resolve();
     atOnce--;
-    if (groupId === 2) throw new Error('not told');
+    if (groupId === 2) throw Object.assign(new Error('not told'), { id: 2568 });
     return groupId === 90 ? [{ clientDatabaseId: 42 }] : [];
   });
   await open(GroupAssignmentWindow, 'clientId=7&nickname=Kim');
@@ -79,4 +79,14 @@ test('memberships are asked for one after another, also those of the last groups
   expect(backEnd.sent('permissions:add-group-client')).toEqual([
     { groupId: 1, clientDatabaseId: 42, connectionId: 'a' },
   ]);
+});
+
+test('a silent server is waited for once, not with every group', async () => {
+  backEnd.answer('permissions:list-group-clients', () => Promise.reject(new Error('no answer')));
+  await open(GroupAssignmentWindow, 'clientDatabaseId=42');
+  await screen.findByText('no answer');
+  expect(backEnd.sent('permissions:list-group-clients')).toHaveLength(1);
+  backEnd.answer('permissions:list-group-clients', [{ clientDatabaseId: 42 }]);
+  await press('Refresh');
+  await screen.findByText(/In 90 of 90 groups/);
 });

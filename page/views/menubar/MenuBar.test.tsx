@@ -4,6 +4,7 @@ import { beforeEach, expect, test } from 'vitest';
 import { I18nProvider, t } from '../../i18n';
 import { useMainStore } from '../../store';
 import { backEnd } from '../../testing/backEnd';
+import { Modal } from '../../ui/Modal';
 import { MenuBar } from './MenuBar';
 
 beforeEach(() => {
@@ -19,6 +20,12 @@ test('the keyboard alone reaches every menu', async () => {
   await userEvent.keyboard('{ArrowUp}{ArrowUp}{Enter}');
   await waitFor(() => expect(backEnd.sent('updater:check')).toHaveLength(1));
   expect(screen.queryByRole('menu')).toBeNull();
+});
+
+test('a dialog above the window keeps the keys from the menus', async () => {
+  render(<Modal title="Name">…</Modal>, { wrapper: I18nProvider });
+  await userEvent.keyboard('{F10}{Control>}l{/Control}');
+  expect([screen.queryByRole('menu'), backEnd.sent('app:open-dialog-window')]).toEqual([null, []]);
 });
 
 test('shortcuts act, those of a server only while connected', async () => {

@@ -5,6 +5,7 @@ import { isOrvaneAvailable } from '../../bridge';
 import { useI18n } from '../../i18n';
 import { ownPermissions } from '../../menus/permissions';
 import { mainStore } from '../../store';
+import { hasModal } from '../../ui/Modal';
 import { Menu } from '../context-menu/Menu';
 import { dragRegion, WindowButtons } from '../frame/WindowControls';
 import { runReporting, shortcutOf, SHORTCUTS } from './commands';
@@ -23,7 +24,7 @@ export function MenuBar() {
     const onKey = (event: globalThis.KeyboardEvent) => {
       const shortcut = shortcutOf(event);
       const toBar = event.key === 'F10' && !event.shiftKey;
-      if (event.defaultPrevented || !(shortcut || toBar)) return;
+      if (event.defaultPrevented || !(shortcut || toBar) || hasModal()) return;
       event.preventDefault();
       if (toBar) setOpen(0);
       else if (!event.repeat) void runReporting(SHORTCUTS[shortcut!]);

@@ -242,6 +242,7 @@ export default function PermissionEditor() {
           </ui.TwoLines>
           {group && (
             <IconPicker
+              key={`${target} ${group.id}`}
               source="permission-editor"
               iconId={values.get('i_icon_id')?.value ?? 0}
               serverUniqueId={server?.uniqueId ?? undefined}

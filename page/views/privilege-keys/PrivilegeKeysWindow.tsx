@@ -32,7 +32,7 @@ export default function PrivilegeKeysWindow() {
   useDocumentTitle(t('privilegeKey.managerTitle'));
   const keys = useConnectionLoader((call) => call('connection:list-privilege-keys'), [], { emptiesOnFailure: true });
   const { call, visit } = keys.connection;
-  const { data: groups } = useConnectionLoader(async (call) => {
+  const { data: groups, reload: reloadGroups } = useConnectionLoader(async (call) => {
     const of = (target: 'server' | 'channel') =>
       call('permissions:list-groups', { target }).catch(() => [] as PermissionGroupInfo[]);
     return { server: await of('server'), channel: await of('channel') };
@@ -56,6 +56,11 @@ export default function PrivilegeKeysWindow() {
     ]
       .filter(Boolean)
       .join(' · ');
+
+  function create() {
+    setCreates(true);
+    if (!groups?.server.length) void reloadGroups();
+  }
 
   async function remove(token: string) {
     if (await action.run(() => call('connection:delete-privilege-key', { token }))) {
@@ -104,7 +109,7 @@ export default function PrivilegeKeysWindow() {
   const data = keys.data ?? [];
   const chosen = data.find(({ token }) => token === selected);
   const newKey = (
-    <Button disabled={!keys.connection.id || creates} onClick={() => setCreates(true)}>
+    <Button disabled={!keys.connection.id || creates} onClick={create}>
       <LineIcon name="plus" /> {t('privilegeKey.newKey')}
     </Button>
   );

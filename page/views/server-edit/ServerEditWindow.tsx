@@ -155,35 +155,34 @@ function Editor({ properties, call }: { properties: Properties; call: Call }) {
       }
     >
       {error && <ui.Notice kind="error">{error}</ui.Notice>}
-      {tab === 'general' && (
-        <ui.Card>
-          <ui.Row>
-            <ui.TextField
-              autoFocus
-              name="name"
-              label={t('serverEdit.field.serverName')}
-              maxLength={64}
-              value={value.virtualserver_name}
-              onChange={(virtualserver_name) => set({ virtualserver_name })}
-            />
-            <IconPicker
-              source="server-edit"
-              iconId={value.virtualserver_icon_id}
-              serverUniqueId={properties.virtualserver_unique_identifier}
-              disabled={busy}
-              onChange={(virtualserver_icon_id) => set({ virtualserver_icon_id })}
-            />
-          </ui.Row>
+      {/* It stays while other tabs show: the icon window answers later. */}
+      <ui.Card hidden={tab !== 'general'}>
+        <ui.Row>
           <ui.TextField
-            type="password"
-            label={t('serverEdit.field.password')}
-            placeholder={t('serverEdit.field.passwordPlaceholder')}
-            value={password}
-            onChange={setPassword}
+            autoFocus
+            name="name"
+            label={t('serverEdit.field.serverName')}
+            maxLength={64}
+            value={value.virtualserver_name}
+            onChange={(virtualserver_name) => set({ virtualserver_name })}
           />
-          <ServerNicknames readOnly />
-        </ui.Card>
-      )}
+          <IconPicker
+            source="server-edit"
+            iconId={value.virtualserver_icon_id}
+            serverUniqueId={properties.virtualserver_unique_identifier}
+            disabled={busy}
+            onChange={(virtualserver_icon_id) => set({ virtualserver_icon_id })}
+          />
+        </ui.Row>
+        <ui.TextField
+          type="password"
+          label={t('serverEdit.field.password')}
+          placeholder={t('serverEdit.field.passwordPlaceholder')}
+          value={password}
+          onChange={setPassword}
+        />
+        <ServerNicknames readOnly />
+      </ui.Card>
       <div key={tab} className="server-edit-sections">
         {TABS[tab].map(({ title, fields }: Section, index) => (
           <ui.Card key={index} title={title && t(`serverEdit.section.${title}`)}>

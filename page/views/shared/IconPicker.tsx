@@ -2,6 +2,7 @@ import './shared.css';
 import { useEffect, useRef } from 'react';
 import { orvaneInvoke, orvaneOn } from '../../bridge';
 import { useI18n } from '../../i18n';
+import { newId } from '../../lib/numbers';
 import { entry, only, showMenu } from '../../menus/show';
 import { useAction } from '../../window/use-action';
 import { ServerIcon } from './ServerIcon';
@@ -10,7 +11,7 @@ interface Props {
   /** 0 for none. */
   iconId: number;
   serverUniqueId?: string;
-  /** Tells the answer of the icon window apart from those that others have asked for. */
+  /** The window that asks. */
   source: string;
   disabled?: boolean;
   onChange(iconId: number): void;
@@ -25,12 +26,14 @@ export function IconPicker({ iconId, serverUniqueId, source, disabled, onChange 
   const { run } = useAction();
   const take = useRef(onChange);
   take.current = onChange;
+  /** Of the last question. The icon window may answer when this one has long gone on to something else. */
+  const asked = useRef<string>();
   useEffect(
     () =>
       orvaneOn('icons:on-picked', (picked) => {
-        if (picked.source === source && unsigned(picked.iconId)) take.current(unsigned(picked.iconId));
+        if (picked.source === asked.current && unsigned(picked.iconId)) take.current(unsigned(picked.iconId));
       }),
-    [source],
+    [],
   );
 
   async function choose(button: HTMLElement) {
@@ -41,14 +44,15 @@ export function IconPicker({ iconId, serverUniqueId, source, disabled, onChange 
     ];
     const chosen = await showMenu(items, left, bottom + 4);
     if (chosen === 'remove') onChange(0);
-    if (chosen === 'choose')
-      await run(() =>
-        orvaneInvoke('app:open-icon-viewer-window', {
-          select: true,
-          source,
-          ...(iconId && { iconId: unsigned(iconId) }),
-        }),
-      );
+    if (chosen !== 'choose') return;
+    asked.current = newId(source);
+    await run(() =>
+      orvaneInvoke('app:open-icon-viewer-window', {
+        select: true,
+        source: asked.current,
+        ...(iconId && { iconId: unsigned(iconId) }),
+      }),
+    );
   }
 
   return (

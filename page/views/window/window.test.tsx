@@ -28,11 +28,14 @@ test('a view that fails again after its reload is reported and stays on the cras
 test('a question is answered by Enter, by Escape, or by the next question', async () => {
   render(<ConfirmHost />, { wrapper: I18nProvider });
   const answers: Promise<boolean>[] = [];
-  const ask = () => act(() => void answers.push(askConfirm({ title: 'Sure?', message: 'Really.' })));
+  const ask = (danger = false) =>
+    act(() => void answers.push(askConfirm({ title: 'Sure?', message: 'Really.', danger })));
   ask();
   ask();
   await userEvent.keyboard('{Enter}');
   ask();
   await userEvent.keyboard('{Escape}');
-  expect(await Promise.all(answers)).toEqual([false, true, false]);
+  ask(true);
+  await userEvent.keyboard('{Enter}');
+  expect(await Promise.all(answers)).toEqual([false, true, false, false]);
 });
