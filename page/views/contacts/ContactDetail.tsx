@@ -23,6 +23,7 @@ export function ContactDetail({ contact, online, connected, onChange, onRemove }
   const name = nameOf(contact);
   const kind = STATUS_BADGES[status];
   const presence = online ? t('contacts.online') : t('contacts.offline');
+  const isNewHere = online && !contact.lastSeenAt;
   return (
     <>
       <header className="contact-head">
@@ -32,7 +33,7 @@ export function ContactDetail({ contact, online, connected, onChange, onRemove }
             {name} {kind && <Badge kind={kind}>{t(`contacts.status.${status}`)}</Badge>}
           </h2>
           <span className="yorn-hint">
-            {presence} · {lastSeenText(contact)}
+            {isNewHere ? presence : `${presence} · ${lastSeenText(contact)}`}
           </span>
           <span className="yorn-hint contact-id">
             <span className="yorn-ellipsis" dir="auto">
