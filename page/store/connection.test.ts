@@ -196,6 +196,14 @@ describe('when connected', () => {
     expect(mainStore()).toMatchObject({ recording: false, chatTabs: [], tree: [], connectionState: 'disconnected' });
   });
 
+  test('the user is told when a recording is full', async () => {
+    vi.useFakeTimers();
+    onTestFinished(() => void vi.useRealTimers());
+    await mainStore().toggleRecording();
+    vi.advanceTimersByTime(30 * 60_000);
+    expect(mainStore().eventLog[0]).toMatchObject({ text: expect.stringContaining('30'), level: 'warn' });
+  });
+
   test('a page that is loaded anew can still stop the recording', async () => {
     backEnd.answer('voice:is-recording', { recording: true });
     await startStore();

@@ -6,6 +6,10 @@ import { get, set } from './access';
 import { pushError, pushLocalEvent } from './event-log';
 import { playSound } from './sounds';
 
+/** As much as the engine keeps. */
+const LONGEST_MS = 30 * 60_000;
+let whenFull: ReturnType<typeof setTimeout> | undefined;
+
 let switching = false;
 /** The next recording may be over before the user has found a place for the last one. */
 const saving = new Set<Promise<void>>();
@@ -42,6 +46,8 @@ function announce(recording: boolean): void {
   set({ recording });
   orvaneSend('connection:set-recording', { recording });
   void playSound(recording ? 'recording.started' : 'recording.stopped');
+  clearTimeout(whenFull);
+  if (recording) whenFull = setTimeout(() => pushLocalEvent(t('recording.full'), 'warn'), LONGEST_MS);
 }
 
 async function start(): Promise<undefined> {

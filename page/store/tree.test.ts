@@ -81,6 +81,15 @@ test('a whisper ends when its listener leaves', async () => {
   expect(backEnd.sent('voice:set-whisper-held')).toEqual([false]);
 });
 
+test('a whisper ends when its listener has left while another tab was shown', async () => {
+  sendTree(homeTree(client(3, 'Sam')));
+  await mainStore().setActiveConnection('b');
+  backEnd.emit('voice:on-state-changed', { whisperHeld: true, whisperTarget: { userId: 'u-3', clientIds: [3] } });
+  await mainStore().setActiveConnection('a');
+  await settled();
+  expect(backEnd.sent('voice:set-whisper-held')).toEqual([false]);
+});
+
 test('a late answer about an earlier selection is dropped, and a client who leaves is no longer selected', async () => {
   const channelInfo = lateAnswer();
   backEnd.answer('connection:get-channel-info', channelInfo.ask);

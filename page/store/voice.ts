@@ -116,7 +116,9 @@ export function endWhisperToNobody(oldTree: TreeNode[]): void {
   const { whisperHeld, whisperTarget: target } = get().voiceState;
   if (!whisperHeld || !target || target.listId) return;
   const id = target.userId || channelNodeId(target.channelIds?.[0] ?? 0);
-  if (findNode(oldTree, id) && !findNode(get().tree, id)) setWhisper(null).catch(pushError);
+  // Without an old tree the user has come back to this tab.
+  const wasThere = oldTree.length > 0 ? findNode(oldTree, id) : target.userId;
+  if (wasThere && !findNode(get().tree, id)) setWhisper(null).catch(pushError);
 }
 
 const WHISPER_ERRORS: Record<string, string | undefined> = {

@@ -243,6 +243,12 @@ void Engine::configure_whisper_holds(const json& holds)
         end_whisper_hold();
 }
 
+void Engine::client_left(const std::string& connection_id, std::uint16_t client_id)
+{
+    if (whisper.client_left(connection_id, client_id))
+        update_threads();
+}
+
 // The others' voices
 
 void Engine::push_downlink(const std::string& connection_id, const protocol::VoiceFrame& frame)

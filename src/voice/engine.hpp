@@ -49,6 +49,8 @@ public:
     bool hold_whisper(const std::string& connection_id, bool opens_microphone = true);
     void set_whisper_list(const std::string& connection_id, protocol::WhisperTargets targets);
     void configure_whisper_holds(const json& holds);
+    // The next who comes gets his id.
+    void client_left(const std::string& connection_id, std::uint16_t client_id);
     hotkeys::Hotkeys hotkeys;
 
     // Each only where it is given. The volume is in percent.

@@ -26,6 +26,12 @@ void Recording::collect()
     for (auto [track, name] : {std::pair(&microphone, "microphone"), std::pair(&playback, "playback")})
         if (track->collect())
             log::warn("[audio] recording: the {} track is full after 30 minutes", name);
+    // A device that is away feeds nothing. What it gives afterwards must not come too early.
+    constexpr std::size_t usual_lag = dsp::sample_rate / 4;
+    const std::size_t length = std::max(microphone.kept.size(), playback.kept.size());
+    for (Track* track : {&microphone, &playback})
+        if (track->kept.size() + usual_lag < length)
+            track->kept.resize(length);
 }
 
 std::string Recording::take_wav()

@@ -8,6 +8,8 @@ namespace orvane_yorn::voice {
 namespace {
 
 constexpr int longest_packet = 1275;
+// As much as listeners buffer anyway.
+constexpr std::size_t longest_onset = 5;
 
 // Keeps a stage for as long as it is wanted; one that comes back starts without history.
 template <typename Stage, typename... Arguments>
@@ -63,6 +65,7 @@ void Transmitter::process(const Captured& captured)
 void Transmitter::input_closed()
 {
     stop_sending(controls.get());
+    drop_onset(controls.get());
     signal.reset();
 }
 
@@ -109,12 +112,29 @@ void Transmitter::process_frame(const TransmitControls& now, Frame& frame, bool 
         now.sound->add_to(frame);
     }
     const bool sends = now.audience && (speaks || has_sound);
-    if (now.recording)
-        now.recording->microphone.feed(sends && !is_overtaken ? frame : Frame());
     if (!sends)
         stop_sending(now);
-    else if (!is_overtaken)
-        send_frame(now, frame);
+
+    // Speech begins before it is loud enough to tell: "Fire" would be "ire".
+    const bool is_awaited = now.audience && now.prefs.voice_activation && !now.prefs.push_to_talk && !has_sound;
+    if (std::exchange(onset_since, now.since_position) != now.since_position || !is_awaited)
+        drop_onset(now);
+    onset.push_back(frame);
+    if (!sends || is_overtaken)
+        return drop_onset(now, is_awaited && !is_overtaken ? longest_onset : 0);
+    for (const Frame& next : onset) {
+        if (now.recording)
+            now.recording->microphone.feed(next);
+        send_frame(now, next);
+    }
+    onset.clear();
+}
+
+void Transmitter::drop_onset(const TransmitControls& now, std::size_t kept)
+{
+    for (; onset.size() > kept; onset.erase(onset.begin()))
+        if (now.recording)
+            now.recording->microphone.feed(Frame());
 }
 
 void Transmitter::send_frame(const TransmitControls& now, const Frame& frame)

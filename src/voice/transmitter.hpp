@@ -81,6 +81,7 @@ private:
     void process_block(const TransmitControls& now, dsp::Block& block, const Captured& source);
     void clean(const AudioPrefs& prefs, dsp::Block& block, unsigned ms_since_microphone);
     void process_frame(const TransmitControls& now, Frame& frame, bool is_overtaken);
+    void drop_onset(const TransmitControls& now, std::size_t kept = 0);
     void send_frame(const TransmitControls& now, const Frame& frame);
     void stop_sending(const TransmitControls& now);
 
@@ -91,6 +92,8 @@ private:
     std::optional<Signal> signal;
     AutoGain auto_gain;
     Activation activation;
+    std::vector<Frame> onset; // the last frames that weren't sent, as long as they may still be
+    std::uint64_t onset_since = 0;
     std::uint64_t frame_count = 0;
     std::optional<Audience> sending_to; // of the last frame, while a transmission runs
 };

@@ -70,15 +70,20 @@ Result<Samples> decode_samples(const Format& format, std::string_view data)
     if (encoding == std::end(encodings) || length > half_an_hour)
         return unsupported;
 
-    Samples mono(frames);
-    for (float& sample : mono) {
-        for (std::size_t channel = 0; channel < format.channels; ++channel, data.remove_prefix(width))
-            sample += encoding->read(data);
-        sample /= float(format.channels);
-    }
     Samples resampled;
     resampled.reserve(length + 2);
-    Resampler(format.rate, sample_rate).process(mono, resampled);
+    Resampler resampler(format.rate, sample_rate);
+    // In pieces, since a high rate makes a short sound of very many samples.
+    for (std::size_t rest = frames; rest > 0;) {
+        Samples mono(std::min<std::size_t>(rest, sample_rate));
+        for (float& sample : mono) {
+            for (std::size_t channel = 0; channel < format.channels; ++channel, data.remove_prefix(width))
+                sample += encoding->read(data);
+            sample /= float(format.channels);
+        }
+        resampler.process(mono, resampled);
+        rest -= mono.size();
+    }
     return resampled;
 }
 

@@ -54,10 +54,20 @@ void Whisper::connection_lost(const std::string& connection_id)
         list->connection_id.clear();
 }
 
+bool Whisper::client_left(const std::string& connection_id, std::uint16_t client_id)
+{
+    std::size_t erased = 0;
+    for (std::optional<Audience>* meant : {&held, &list})
+        if (*meant && (*meant)->connection_id == connection_id)
+            erased += std::erase((*meant)->whisper->clients, client_id);
+    return erased > 0;
+}
+
 std::optional<Audience> Whisper::audience(const std::string& transmitting, bool may_whisper) const
 {
     const Audience meant = held.value_or(list.value_or(Audience{transmitting}));
-    if (transmitting.empty() || meant.connection_id != transmitting || (meant.whisper && !may_whisper))
+    if (transmitting.empty() || meant.connection_id != transmitting || (meant.whisper && !may_whisper)
+        || meant.whisper == protocol::WhisperTargets())
         return {};
     return meant;
 }

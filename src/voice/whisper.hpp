@@ -24,8 +24,11 @@ public:
     void set_list(const std::string& connection_id, protocol::WhisperTargets targets);
     // The list's ids will be given to other people.
     void connection_lost(const std::string& connection_id);
+    // So will this client's. True when he was meant.
+    bool client_left(const std::string& connection_id, std::uint16_t client_id);
 
-    // Nobody, when a whisper is meant for another connection than the one that transmits, or may not pass.
+    // Nobody, when a whisper is meant for another connection than the one that transmits, when it may not pass, or when
+    // all have left whom it was meant for.
     std::optional<Audience> audience(const std::string& transmitting, bool may_whisper) const;
 
 private:

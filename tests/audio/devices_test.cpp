@@ -64,7 +64,10 @@ TEST_F(Devices, TheMicrophoneIsOpenOnlyWhileSomethingWantsIt)
     EXPECT_EQ(sound.running(Input), "headset");
     EXPECT_EQ(after("connection:disconnect", {{"connectionId", "a"}}), "");
 
+    // Two windows may test at once.
     rig.get("voice:start-mic-level-test", {}, "settings");
+    EXPECT_EQ(after("voice:start-mic-level-test"), "headset");
+    EXPECT_EQ(after("voice:stop-mic-level-test"), "headset");
     features::audio::feature.on_window(*rig.app, {"settings", desktop::WindowEvent::Kind::Destroyed});
     EXPECT_EQ(after("voice:get-state"), "");
 }

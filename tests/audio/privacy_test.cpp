@@ -174,6 +174,19 @@ TEST_F(Privacy, AWhisperThatTheEncoderHasNotReachedIsNotSaidAloud)
     EXPECT_LT(loudest(*ear), 3 * quiet);
 }
 
+TEST_F(Privacy, WhoeverGetsTheIdOfOneWhoLeftDoesNotHearTheWhisperToHim)
+{
+    whisper(*this);
+    say_openly(*ear);
+    rig.server().say("notifyclientleftview clid=5");
+    settle();
+    say_in_private();
+    rig.get("voice:stop-whisper");
+    press(*this);
+    say_openly(*ear);
+    EXPECT_LT(peak(decoded(ear->heard())), 3 * quiet);
+}
+
 TEST_F(Privacy, AWhisperNeverReachesAnotherServer)
 {
     const auto first = ear;

@@ -222,6 +222,24 @@ TEST_F(Mixing, ADeviceGetsItsOwnRateInPortionsOfAnySize)
         ASSERT_NEAR(played[at], 0.4 * std::sin(2 * std::numbers::pi * 500 * (at / 44100. - 1 / 48000.)), 0.001) << at;
 }
 
+TEST(Recording, WhatIsSaidAfterTheMicrophoneWasAwayKeepsItsPlace)
+{
+    Recording recording;
+    auto pass = [&](int frames, float voice) {
+        for (; frames > 0; --frames) {
+            recording.playback.feed(Samples(frame_size));
+            if (voice > 0)
+                recording.microphone.feed(Samples(frame_size, voice));
+            recording.collect();
+        }
+    };
+    pass(100, 0);
+    pass(10, 0.5f);
+    const auto& voice = recording.microphone.kept;
+    const auto begin = std::ranges::find_if(voice, [](std::int16_t sample) { return sample != 0; }) - voice.begin();
+    EXPECT_NEAR(double(begin), 100 * frame_size, 13 * frame_size);
+}
+
 // Mostly for the thread sanitizer.
 TEST_F(Mixing, PacketsPlaybackAndTheCoreMeetWithoutHarm)
 {

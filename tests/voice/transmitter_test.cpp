@@ -118,6 +118,30 @@ TEST_F(Transmitting, PushToTalkIgnoresTheLevel)
     EXPECT_EQ(told(), "v(vV)");
 }
 
+TEST_F(Transmitting, SpeechTakesItsQuietBeginningAlongUnlessSomebodyElseMayHearItNow)
+{
+    const Samples quiet = tone(8 * frame_size, 0.02f);
+    controls.prefs = {};
+    controls.recording = std::make_shared<Recording>();
+    say(quiet);
+    say(frame);
+    EXPECT_EQ(told(), "v(vvvvv");
+    controls.recording->collect();
+    EXPECT_EQ(controls.recording->microphone.kept[3 * frame_size - 1], 0);
+    EXPECT_NE(controls.recording->microphone.kept[3 * frame_size + 24], 0);
+
+    controls.audience = {};
+    say(quiet);
+    controls.audience = {"b"};
+    say(frame);
+    EXPECT_EQ(told(), "V)v(");
+    say(quiet);
+    controls.audience = {"a"};
+    controls.since_position = position;
+    say(frame);
+    EXPECT_EQ(told(), "vvvvvV)v(");
+}
+
 TEST_F(Transmitting, AClosedInputEndsTheBurstAndLeavesNothingOver)
 {
     say(tone(frame_size + block_size + 100));

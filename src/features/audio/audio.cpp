@@ -21,10 +21,18 @@ struct Audio {
     std::shared_ptr<voice::Engine> engine;
     SpatialKeeper spatial_keeper = [](const json*) { return std::nullopt; };
     // The windows that asked for these last. A page that is gone can't let go.
-    std::string ptt_window, whisper_window, level_test_window;
+    std::string ptt_window, whisper_window;
+    std::set<std::string> level_test_windows;
 };
 
 using audio::engine;
+
+void set_level_test(App& app, const std::string& window, bool running)
+{
+    std::set<std::string>& windows = app.part<Audio>().level_test_windows;
+    running ? void(windows.insert(window)) : void(windows.erase(window));
+    audio::engine(app).set_level_test(!windows.empty());
+}
 
 voice::Engine& engine(const Ctx& ctx)
 {
@@ -46,8 +54,17 @@ void on_window(App& app, const desktop::WindowEvent& event)
         engine(app).set_ptt_held(false);
     if (event.label == audio.whisper_window)
         engine(app).end_whisper_hold();
-    if (event.label == audio.level_test_window)
-        engine(app).set_level_test(false);
+    if (audio.level_test_windows.contains(event.label))
+        set_level_test(app, event.label, false);
+}
+
+void on_row(Tab& tab, const codec::ParsedCommand& item)
+{
+    if (item.name != "notifyclientleftview")
+        return;
+    // The tabs may have been given another voice.
+    if (auto* running = dynamic_cast<voice::Engine*>(tab.directory.voice.get()))
+        running->client_left(tab.id, std::uint16_t(int_of(item.row, "clid")));
 }
 
 // What the devices lack is said in the user's language.
@@ -95,14 +112,13 @@ Reply start_level_test(const Ctx& ctx, const json& payload)
     const voice::DeviceChoice choice{text(payload, "inputDeviceId"), text(payload, "inputDeviceName")};
     if (!choice.id.empty() && choice.id != engine(ctx).prefs().input.id)
         engine(ctx).set_device(Direction::Input, choice);
-    ctx.app->part<Audio>().level_test_window = ctx.window;
-    engine(ctx).set_level_test(true);
+    set_level_test(*ctx.app, ctx.window, true);
     return nullptr;
 }
 
 Reply stop_level_test(const Ctx& ctx, const json&)
 {
-    engine(ctx).set_level_test(false);
+    set_level_test(*ctx.app, ctx.window, false);
     return nullptr;
 }
 
@@ -345,6 +361,7 @@ const Feature feature = {
             {"voice:is-recording", recording_state},
             {"voice:send-frame", ignore_frame},
         },
+    .on_row = on_row,
     .on_window = on_window,
     .on_language = on_language,
 };
