@@ -6,11 +6,11 @@ import { breath, userAtRest } from '../lib/user-rest';
 const KEPT_SERVERS = 8;
 const KEPT_MS = 30 * 86_400_000;
 const MAX_CHARACTERS = 1_500_000;
-const WRITE_PAUSE_MS = 2000;
+const FIRST_PAUSE_MS = 2000;
+// A server changes all day, and until the program ends the web view's journal keeps whatever replaces a large value:
+// so a megabyte an hour at most.
+const PAUSE_MS_PER_CHARACTER = 7;
 const STRETCH_MS = 3;
-// Writing a large tree is much work, and a large server changes all the time.
-const LARGE_CHARACTERS = 200_000;
-const LARGE_PAUSE_MS = 120_000;
 const PASSING_FLAGS = ['camera-live', 'screen-live', 'recording'];
 
 const keyOf = (address: string) => address.trim().toLowerCase();
@@ -50,7 +50,7 @@ function pacer(): () => Promise<void> | undefined {
   return () => (performance.now() - began > STRETCH_MS ? pause() : undefined);
 }
 
-let largeAddress: string | undefined;
+const notBefore = new Map<string, number>();
 
 async function write(address: string, tree: TreeNode[]): Promise<void> {
   const pace = pacer();
@@ -68,7 +68,7 @@ async function write(address: string, tree: TreeNode[]): Promise<void> {
     pieces.push(`,${JSON.stringify(key)}:${JSON.stringify(entry)}`);
   }
   const text = `${pieces.join('')}}`;
-  largeAddress = text.length > LARGE_CHARACTERS ? address : undefined;
+  notBefore.set(address, performance.now() + text.length * PAUSE_MS_PER_CHARACTER);
   await pace();
   if (text.length <= MAX_CHARACTERS) writeSetting(TREE_CACHE_KEY, text);
 }
@@ -91,10 +91,8 @@ async function writePending(): Promise<void> {
 export function cacheTreeSoon(address: string, tree: TreeNode[]): void {
   if (pending?.[0] !== address) {
     clearTimeout(timer);
-    timer = window.setTimeout(
-      () => (writing = writing.then(writePending)),
-      address === largeAddress ? LARGE_PAUSE_MS : WRITE_PAUSE_MS,
-    );
+    const pause = Math.max(FIRST_PAUSE_MS, (notBefore.get(address) ?? 0) - performance.now());
+    timer = window.setTimeout(() => (writing = writing.then(writePending)), pause);
   }
   pending = [address, tree];
 }
