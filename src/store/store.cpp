@@ -5,6 +5,8 @@
 #include "base/text.hpp"
 #include "runtime/wait.hpp"
 
+#include <sys/stat.h>
+
 namespace orvane_yorn::store {
 namespace {
 
@@ -40,6 +42,19 @@ Result<> replace(const fs::path& path, std::string_view text, CopyAside copy, st
     return write_atomic(path, text);
 }
 
+std::uint64_t inode_of(const fs::path& path)
+{
+    struct stat status{};
+    return stat(path.c_str(), &status) == 0 ? status.st_ino : 0;
+}
+
+fs::path prepared(fs::path folder)
+{
+    prepare_folder(folder);
+    remove_unfinished(folder);
+    return folder;
+}
+
 } // namespace
 
 fs::path data_folder()
@@ -72,11 +87,18 @@ bool loses_members(const json& stored, const json& understood)
 }
 
 Store::Store(fs::path folder)
-    : root(std::move(folder))
+    : root(prepared(std::move(folder)))
+    , root_inode(inode_of(root))
     , first_hardware_id(to_hex(random_bytes(16)))
 {
-    prepare_folder(root);
-    remove_unfinished(root);
+}
+
+// A file system was taken away or the folder moved. Its user is no new one, and what would be written into another
+// folder in its place would be hidden as soon as it is back.
+bool Store::is_gone() const
+{
+    std::error_code ignored;
+    return inode_of(root) != root_inode && !fs::exists(root / settings_document, ignored);
 }
 
 json Store::read(const std::string& name) const
@@ -89,7 +111,10 @@ Result<std::optional<std::string>> Store::read_text(const std::string& name) con
 {
     if (auto found = unwritten->find(name); found != unwritten->end())
         return found->second->text;
-    return read_file(root / name);
+    auto text = read_file(root / name);
+    if (text && !*text && is_gone())
+        return fail(valid_utf8(std::generic_category().message(ENOENT)));
+    return text;
 }
 
 Later<Result<>> Store::write(const std::string& name, const json& value, CopyAside copy)
@@ -126,7 +151,8 @@ Later<Result<>> Store::write_text(const std::string& name, std::string text, Cop
                 copies_owed.insert(path);
             return home.post(std::move(hand_on));
         }
-        Result<> result = replace(path, draft->text, copy, copies_owed, [&] { home.post(tell); });
+        Result<> result =
+            is_gone() ? not_written(ENOENT) : replace(path, draft->text, copy, copies_owed, [&] { home.post(tell); });
         home.post([finish = std::move(finish), result] { finish(result); });
     });
     return outcome;
@@ -135,8 +161,10 @@ Later<Result<>> Store::write_text(const std::string& name, std::string text, Cop
 Later<Result<>> Store::update(const std::string& name, const std::function<void(json&)>& change, CopyAside copy)
 {
     auto text = read_text(name);
-    if (!text)
+    if (!text) {
+        listener->on_not_written(name, text.error());
         return Later<Result<>>(fail(text.error()));
+    }
     json document = *text ? parse_json(**text).value_or(json()) : json();
     if (!document.is_object())
         document = json::object();

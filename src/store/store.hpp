@@ -31,7 +31,7 @@ public:
 
     // Null when it is missing, unreadable or not JSON.
     json read(const std::string& name) const;
-    // Tells these apart: nothing when it is missing.
+    // Tells these apart: nothing when it is missing. While the whole folder is, every document is unreadable.
     Result<std::optional<std::string>> read_text(const std::string& name) const;
 
     Later<Result<>> write(const std::string& name, const json& value, CopyAside copy = CopyAside::WhenDamaged);
@@ -71,8 +71,10 @@ private:
     using Unwritten = std::map<std::string, std::shared_ptr<Draft>>;
 
     std::function<void()> telling_of_copy(const std::string& name) const;
+    bool is_gone() const;
 
     const fs::path root;
+    const std::uint64_t root_inode;
     const std::string first_hardware_id; // stays the same during a run in which it can't be stored
     std::shared_ptr<Unwritten> unwritten = std::make_shared<Unwritten>();
     std::set<fs::path> copies_owed; // only the file thread touches it

@@ -59,6 +59,26 @@ TEST_F(Documents, AFullDiskTakesTheChangeBack)
     EXPECT_THAT(file_contents(), ElementsAre(R"({"n":1})"));
 }
 
+TEST_F(Documents, AFolderThatIsTakenAwayIsNeitherEmptyNorMadeAnew)
+{
+    put_file(file, R"({"n":1})");
+    const fs::path away = folder.path.string() + "-away";
+    fs::rename(folder.path, away);
+    fs::create_directory(folder.path); // as below a file system that was there
+    std::vector<std::string> refused;
+    documents.listen({.on_not_written = [&](const std::string& name, auto&) { refused.push_back(name); }});
+    EXPECT_FALSE(documents.read_text("identities.json"));
+    EXPECT_FALSE(loop.wait(count_up()));
+    EXPECT_FALSE(loop.wait(documents.write("bookmarks.json", json::array())));
+    EXPECT_THAT(refused, ElementsAre("settings.json", "bookmarks.json"));
+    EXPECT_THAT(file_contents(), ElementsAre());
+
+    fs::remove(folder.path);
+    fs::rename(away, folder.path);
+    EXPECT_TRUE(loop.wait(count_up()));
+    EXPECT_THAT(file_contents(), ElementsAre("{\n  \"n\": 2\n}"));
+}
+
 TEST_F(Documents, ADamagedOneIsReplacedOnlyOnceItsCopyIsMade)
 {
     const std::string damaged = "{\"hwid\": \"" + std::string(500, 'x');
