@@ -43,8 +43,14 @@ export function heldModifiers(event: Modifiers): string[] {
   return MODIFIERS.filter((_, at) => held[at]);
 }
 
-function mainKeyOf({ key, code }: KeyPress): string {
-  return BY_CODE.get(code) ?? normalizeKeyName(key);
+/** Whether the key types a Latin letter, or another sign that every layout has. */
+const typesLatin = ({ key }: KeyPress) => /^[\p{ASCII}\p{Script=Latin}]$/u.test(key);
+
+/** Where people write two scripts, a key keeps its Latin letter while they change between them. */
+export function mainKeyOf(event: KeyPress): string {
+  const { key, code } = event;
+  const isLetter = /^Key.$/.test(code) && /^\p{Letter}$/u.test(key);
+  return BY_CODE.get(code) ?? normalizeKeyName(isLetter && !typesLatin(event) ? code : key);
 }
 
 export function captureKeyBinding(event: KeyPress): string {
@@ -69,8 +75,11 @@ export function matchesMouse(binding: string, event: MousePress): boolean {
   return isMouseBinding(binding) && normalizeBinding(binding) === captureMouseBinding(event);
 }
 
-/** All names by which a binding can mean this key. */
-export const namesOfKey = (event: KeyPress) => [mainKeyOf(event), normalizeKeyName(event.code)];
+/** All names by which a binding can mean this key. A French "q" lies where others have "a", and means only itself. */
+export function namesOfKey(event: KeyPress): string[] {
+  const names = [mainKeyOf(event), normalizeKeyName(event.key)];
+  return /^Key.$/.test(event.code) && typesLatin(event) ? names : [...names, normalizeKeyName(event.code)];
+}
 
 export function matchesLastPart(binding: string, event: KeyPress): boolean {
   const last = lastPartOf(binding);

@@ -12,6 +12,7 @@ import {
   useState,
 } from 'react';
 import { compareValues } from '../lib/compare';
+import { mainKeyOf } from '../lib/keys';
 import { classes } from './classes';
 import { indexAfterKey } from './keys';
 import { useVisibleRows } from './visible-rows';
@@ -186,7 +187,7 @@ export function Table<Row, Id extends string | number>({
         : Math.max(0, Math.min(paged, shown.length - 1));
     if (next !== undefined && shown.length > 0) choose(next, { shiftKey: event.shiftKey, ctrlKey: false });
     else if (event.key === 'Enter' && current >= 0 && onOpen) onOpen(shown[current]);
-    else if (multiple && event.ctrlKey && event.key.toLowerCase() === 'a') onSelect(shown.map(idOf));
+    else if (multiple && event.ctrlKey && mainKeyOf(event) === 'a') onSelect(shown.map(idOf));
     else return;
     event.preventDefault();
   }

@@ -20,6 +20,8 @@ test.each([
   [press('-', 'NumpadSubtract'), '-', '−'],
   [press('+', 'NumpadAdd'), 'plus', '+'],
   [press(' ', 'Space'), 'space', 'Leertaste'],
+  [press('ь', 'KeyM'), 'm', 'M'],
+  [press('q', 'KeyA'), 'q', 'Q'],
   [press('Dead', 'Backquote'), '', 'Nicht belegt'],
 ])('a press is recorded, shown and recognised: %j', (event, binding, shown) => {
   expect(captureKeyBinding(event)).toBe(binding);
@@ -31,6 +33,8 @@ test.each([
   ['ctrl+space', press(' ', 'Space')],
   ['ctrl+space', press(' ', 'Space', 'ctrl shift')],
   ['ctrlright', press('Control', 'ControlLeft', 'ctrl')],
+  ['a', press('q', 'KeyA')],
+  ['ctrl+d', press('e', 'KeyD', 'ctrl')],
 ])('%s is not %j', (binding, event) => expect(matchesKey(binding, event)).toBe(false));
 
 test.each([

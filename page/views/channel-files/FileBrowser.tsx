@@ -2,6 +2,7 @@ import './channel-files.css';
 import { type MouseEvent, useEffect, useMemo, useState } from 'react';
 import { orvaneInvoke } from '../../bridge';
 import { useI18n } from '../../i18n';
+import { mainKeyOf } from '../../lib/keys';
 import { useStoredText, writeSetting } from '../../lib/settings';
 import { showFileMenu } from '../../menus/small-menus';
 import { BOT_CHANGED } from '../../store/told';
@@ -254,7 +255,7 @@ export function FileBrowser({ channel, botId }: { channel: Channel; botId: strin
       'input, textarea, select, [role="dialog"], [role="alertdialog"]',
     );
     if (inField || busy || event.defaultPrevented) return;
-    const selectAll = (event.ctrlKey || event.metaKey) && event.key.toLowerCase() === 'a';
+    const selectAll = (event.ctrlKey || event.metaKey) && mainKeyOf(event) === 'a';
     if (selectAll) setSelection({ names: new Set(shown.map(({ name }) => name)), anchor: shown[0]?.name });
     else if (event.key === 'Delete' && !botId && selected.length > 0) void remove(selected);
     else if (event.key === 'F2' && !botId && selected.length === 1) setField('rename');

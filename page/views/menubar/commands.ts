@@ -3,6 +3,7 @@ import { orvaneInvoke } from '../../bridge';
 import { errorText, isMissingPermissionError } from '../../bridge/errors';
 import type { Bookmark, PermissionEditorTab } from '../../contract';
 import { t } from '../../i18n';
+import { mainKeyOf } from '../../lib/keys';
 import { showBookmarkMenu } from '../../menus/small-menus';
 import { mainStore, promptForConnection } from '../../store';
 import { isConnected } from '../../store/access';
@@ -28,8 +29,9 @@ export const SHORTCUTS = {
 };
 export type Shortcut = keyof typeof SHORTCUTS;
 
-export function shortcutOf({ ctrlKey, altKey, shiftKey, key }: KeyboardEvent): Shortcut | undefined {
-  const name = `${ctrlKey ? 'Ctrl+' : ''}${altKey ? 'Alt+' : ''}${shiftKey ? 'Shift+' : ''}${key.toUpperCase()}`;
+export function shortcutOf(event: KeyboardEvent): Shortcut | undefined {
+  const held = `${event.ctrlKey ? 'Ctrl+' : ''}${event.altKey ? 'Alt+' : ''}${event.shiftKey ? 'Shift+' : ''}`;
+  const name = held + mainKeyOf(event).toUpperCase();
   return name in SHORTCUTS ? (name as Shortcut) : undefined;
 }
 
