@@ -134,6 +134,30 @@ describe('when connected', () => {
     expect(mainStore().tree).toEqual(homeTree());
   });
 
+  test("the old server's tree goes at once when the active tab is closed, and comes back if it can't be", async () => {
+    const answer = lateAnswer();
+    backEnd.answer('connection:disconnect', answer.ask);
+    const closing = mainStore().disconnect();
+    expect(mainStore()).toMatchObject({ activeConnectionId: 'b', tree: [], connections: [{ id: 'b' }] });
+    answer.give(Promise.reject(new Error('hangs')));
+    await expect(closing).rejects.toThrow('hangs');
+    expect(mainStore()).toMatchObject({ activeConnectionId: 'a', tree: homeTree() });
+  });
+
+  test("one server's last words wait until another's are read", () => {
+    const notice = (connectionId: string, title: string, reconnecting = false) =>
+      backEnd.emit('connection:on-disconnect-notice', { connectionId, title, message: '', timestamp: 1, reconnecting });
+    notice('a', 'Lost', true);
+    notice('a', 'Kicked');
+    notice('b', 'Lost', true);
+    notice('b', 'Banned');
+    expect(mainStore().disconnectNotice?.title).toBe('Kicked');
+    mainStore().clearDisconnectNotice();
+    expect(mainStore().disconnectNotice?.title).toBe('Banned');
+    mainStore().clearDisconnectNotice();
+    expect(mainStore().disconnectNotice).toBeNull();
+  });
+
   test("a tab that enters another server brings nothing of the old one's chats and key questions along", async () => {
     keepDraft(draftPlace(mainStore(), 'server-root'), 'only for them');
     await mainStore().activateChat('pm-uid-uid-Kim', 'Kim');

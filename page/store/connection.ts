@@ -31,6 +31,8 @@ import { greetContacts, NO_TREE, takeTree } from './tree';
 import { readCachedTree } from './tree-cache';
 import { refreshVoiceState } from './voice';
 
+type ConnectionNotice = DisconnectNotice & { connectionId?: string };
+
 export const connectionSlice = {
   connectionState: 'disconnected' as ConnectionState,
   connections: [] as ConnectionTabInfo[],
@@ -39,22 +41,35 @@ export const connectionSlice = {
   /** Apart from the rest: it changes every second, and alone it must not draw the window anew. */
   serverUptime: '',
   statusText: statusTextOf('disconnected'),
-  disconnectNotice: null as (DisconnectNotice & { connectionId?: string }) | null,
+  disconnectNotice: null as ConnectionNotice | null,
+  /** Other servers' last words, to be shown after that one. */
+  furtherNotices: [] as ConnectionNotice[],
 
   connect,
   reloadActiveConnectionUi,
   loadServerInfo,
-  clearDisconnectNotice: (): void => set({ disconnectNotice: null }),
+  clearDisconnectNotice: (): void => set(withNextNotice()),
 
   async disconnect(connectionId?: string): Promise<void> {
-    await orvaneInvoke('connection:disconnect', connectionId ? { connectionId } : undefined);
-    set({ disconnectNotice: null });
-    await reloadIfSwitched();
+    const { connections, activeConnectionId } = get();
+    const stillHere = sameConnection();
+    const asked = orvaneInvoke('connection:disconnect', connectionId ? { connectionId } : undefined);
+    // As the back end will: until it has answered, a click on the old tree would act on the next server.
+    const staying = connections.filter(({ id }) => id !== (connectionId ?? activeConnectionId));
+    const next = staying.find(({ id }) => id === activeConnectionId) ?? staying.at(-1);
+    takeSnapshot({ connections: staying, activeConnectionId: next?.id ?? null });
+    try {
+      await asked;
+      set(withNextNotice());
+    } finally {
+      await reloadUnless(() => next?.id === activeConnectionId && stillHere());
+    }
   },
   async disconnectAll(): Promise<void> {
-    set({ disconnectNotice: null });
+    const stillHere = sameConnection();
+    set({ disconnectNotice: null, furtherNotices: [] });
     await orvaneInvoke('connection:disconnect-all');
-    await reloadIfSwitched();
+    await reloadUnless(stillHere);
   },
   async setActiveConnection(connectionId: string): Promise<void> {
     const { activeConnectionId, connections } = get();
@@ -89,7 +104,7 @@ export async function askForNickname(identityId?: string): Promise<string | unde
 /** Whoever asked for the connection: the server's last tree stands in for the one to come. */
 function showConnecting(address: string): void {
   const cached = get().tree.length === 0 && get().followsTree ? readCachedTree(address) : undefined;
-  set({ ...stateFields('connecting'), disconnectNotice: null, ...(cached && { tree: cached, treeFromCache: true }) });
+  set({ ...stateFields('connecting'), ...withNextNotice(), ...(cached && { tree: cached, treeFromCache: true }) });
 }
 
 /** Ends when the back end has begun to connect. False when nothing was begun; a failure is logged and thrown. */
@@ -123,8 +138,7 @@ export async function connect({
   return true;
 }
 
-async function reloadIfSwitched(): Promise<void> {
-  const stillHere = sameConnection();
+async function reloadUnless(stillHere: () => boolean): Promise<void> {
   await unlessOvertaken('connections', orvaneInvoke('connection:list'), takeSnapshot);
   if (!stillHere()) await loadActiveConnection();
 }
@@ -244,7 +258,17 @@ export function takeServerInfo(news: ServerInfo | null): void {
   if (anew && serverInfo && get().tree.length > 0 && !get().treeFromCache && !hasRoute()) greetContacts([]);
 }
 
-export function takeDisconnectNotice(notice: DisconnectNotice & { connectionId?: string }): void {
-  set({ disconnectNotice: notice });
+export function takeDisconnectNotice(notice: ConnectionNotice): void {
   void showOsNotification(notice.title, notice.message, 'disconnect');
+  const { disconnectNotice: shown, furtherNotices } = get();
+  const isOfAnother = ({ connectionId }: ConnectionNotice) => connectionId !== notice.connectionId;
+  if (!shown || shown.reconnecting || !isOfAnother(shown)) return set({ disconnectNotice: notice });
+  // That a server will be back is soon old news.
+  const further = furtherNotices.filter(isOfAnother);
+  set({ furtherNotices: notice.reconnecting ? further : [...further, notice] });
+}
+
+function withNextNotice(): Pick<typeof connectionSlice, 'disconnectNotice' | 'furtherNotices'> {
+  const [disconnectNotice = null, ...furtherNotices] = get().furtherNotices;
+  return { disconnectNotice, furtherNotices };
 }
