@@ -1,5 +1,5 @@
 import './info.css';
-import { useDeferredValue, useEffect, useState } from 'react';
+import { useDeferredValue } from 'react';
 import type { ChannelInfo, ServerInfo } from '../../contract';
 import { useI18n } from '../../i18n';
 import { channelNumberOf, SERVER_NODE } from '../../services/tree/nodes';
@@ -46,17 +46,15 @@ function SelectedCard() {
   return <EmptyState>{state === 'connected' ? t('common.loading') : t('status.connecting')}</EmptyState>;
 }
 
-const FOLLOWS_MS = 300;
-
-/** Of two places that change at once, the web view would lay out and paint all that lies between: one follows later. */
-function ServerUptime({ follows = false }) {
-  const newest = useMainStore((store) => store.serverUptime);
-  const [earlier, follow] = useState(newest);
-  useEffect(() => {
-    const timer = follows && setTimeout(() => follow(newest), FOLLOWS_MS);
-    return () => clearTimeout(timer || undefined);
-  }, [follows, newest]);
-  return <Ticking text={translatedUptime(follows ? earlier : newest)} />;
+function ServerUptime({ toTheMinute = false }) {
+  return (
+    <Ticking
+      text={translatedUptime(
+        useMainStore((store) => store.serverUptime),
+        toTheMinute,
+      )}
+    />
+  );
 }
 
 function ServerCard({ server }: { server: Omit<ServerInfo, 'onlineSince'> }) {
@@ -68,7 +66,8 @@ function ServerCard({ server }: { server: Omit<ServerInfo, 'onlineSince'> }) {
       of={server}
       facts={[
         [t('infoPanel.server'), server.name],
-        [t('infoPanel.onlineSince'), <ServerUptime key="uptime" follows />],
+        // Of two places that change each second, the web view would lay out and paint all that lies between.
+        [t('infoPanel.onlineSince'), <ServerUptime key="uptime" toTheMinute />],
       ]}
       picture={<SpriteIcon id="client-server_green" size={26} />}
       name={server.name}

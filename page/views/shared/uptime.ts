@@ -11,8 +11,13 @@ function written(count: number, unit: string): string {
 }
 
 /** "2 days 0 hr 5 min 1 sec" in the user's language, beginning with the largest unit that counts. */
-export function durationText(days: number, hours: number, minutes: number, seconds: number): string {
-  const parts = Object.entries({ day: days, hour: hours, minute: minutes, second: seconds });
+export function durationText(days: number, hours: number, minutes: number, seconds?: number): string {
+  const parts = Object.entries({
+    day: days,
+    hour: hours,
+    minute: minutes,
+    ...(seconds !== undefined && { second: seconds }),
+  });
   const first = parts.findIndex(([unit, count]) => count > 0 || unit === 'second');
   return parts
     .slice(first)
@@ -20,10 +25,11 @@ export function durationText(days: number, hours: number, minutes: number, secon
     .join(' ');
 }
 
-/** The back end writes a server's uptime in German, whatever the language. */
-export function translatedUptime(text: string): string {
+/** The back end writes a server's uptime in German, whatever the language. `toTheMinute` leaves out the seconds after the first minute. */
+export function translatedUptime(text: string, toTheMinute = false): string {
   const found = /^(\d+) Tage? (\d+) Stunden (\d+) Minuten (\d+) Sekunden$/.exec(text);
   if (!found) return text;
   const [, days, hours, minutes, seconds] = found.map(Number);
-  return durationText(days, hours, minutes, seconds);
+  const isShort = toTheMinute && days + hours + minutes > 0;
+  return durationText(days, hours, minutes, isShort ? undefined : seconds);
 }
