@@ -33,3 +33,20 @@ export function matchesSearch(typed: string, ...texts: (string | undefined)[]): 
   const wanted = typed.trim().toLowerCase();
   return !wanted || texts.some((text) => text?.toLowerCase().includes(wanted));
 }
+
+/** The text in pieces; every second one matches the search. */
+export function pieces(text: string, search: string): string[] {
+  const wanted = search.trim().toLowerCase();
+  if (!wanted) return [text];
+  const found: string[] = [];
+  const lower = text.toLowerCase();
+  // A letter that grows when it is lowered would shift all that follows.
+  if (lower.length !== text.length) return [text];
+  let from = 0;
+  for (let at; (at = lower.indexOf(wanted, from)) >= 0; from = at + wanted.length)
+    found.push(text.slice(from, at), text.slice(at, at + wanted.length));
+  return [...found, text.slice(from)];
+}
+
+export const Marked = ({ text, search }: { text: string; search: string }) =>
+  pieces(text, search).map((piece, at) => (at % 2 ? <mark key={at}>{piece}</mark> : piece));

@@ -17,4 +17,4 @@ export { TableWindow } from './TableWindow';
 export { type Draft, useDraft } from './use-draft';
 export { useMoment } from './use-moment';
 export { Badge, MasterDetail, TwoLines } from './MasterDetail';
-export { matchesSearch, SearchField } from './SearchField';
+export { Marked, matchesSearch, SearchField } from './SearchField';

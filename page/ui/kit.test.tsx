@@ -18,6 +18,7 @@ import {
   useDraft,
 } from '.';
 import { Modal } from './Modal';
+import { pieces } from './SearchField';
 import { drawInto } from './page-document';
 
 test.each([
@@ -202,4 +203,9 @@ test('a dialog of what is drawn into another window appears there', () => {
     </I18nProvider>,
   );
   expect([other.querySelectorAll('.modal').length, document.querySelectorAll('.modal').length]).toEqual([1, 0]);
+});
+
+test('what is searched is marked wherever it stands, and not beside it', () => {
+  expect(pieces('Slow is slow', 'slow')).toEqual(['', 'Slow', ' is ', 'slow', '']);
+  expect(pieces('İs slow', 'slow')).toEqual(['İs slow']);
 });

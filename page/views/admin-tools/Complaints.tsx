@@ -48,7 +48,7 @@ export function Complaints({ target }: ToolProps) {
     {
       id: 'time',
       label: t('adminTools.time'),
-      width: '150px',
+      width: '176px',
       extra: true,
       value: ({ timestamp }) => timestamp,
       cell: ({ timestamp }) => formatDate(toMilliseconds(timestamp)),

@@ -59,13 +59,10 @@ export function Overview({ target }: ToolProps) {
   const { data: known } = useConnectionLoader(async (call) => {
     const groups = (target: 'server' | 'channel') =>
       call('permissions:list-groups', { target, live: true }).catch(() => [] as PermissionGroupInfo[]);
-    const [serverGroups, channelGroups, tree] = await Promise.all([
-      groups('server'),
-      groups('channel'),
-      call('connection:get-tree'),
-    ]);
-    return { serverGroups, channelGroups, tree };
+    const [serverGroups, channelGroups] = await Promise.all([groups('server'), groups('channel')]);
+    return { serverGroups, channelGroups };
   });
+  const { data: tree } = useConnectionLoader((call) => call('connection:get-tree'));
   const { loaded, data, action } = useTool(
     async (call) =>
       clientDatabaseId > 0 ? call('connection:get-permission-overview', { clientDatabaseId, channelId }) : [],
@@ -76,15 +73,15 @@ export function Overview({ target }: ToolProps) {
     const names = new Map(permissions?.map(({ id, name }) => [id, name]));
     const skipPermissionId = permissions?.find(({ name }) => name === SKIPPING)?.id;
     const effective = effectiveEntries(data ?? [], { clientDatabaseId, channelId, skipPermissionId });
-    const { serverGroups = [], channelGroups = [], tree = [] } = known ?? {};
+    const { serverGroups = [], channelGroups = [] } = known ?? {};
     return (data ?? []).map((entry, index): Shown => ({
       entry,
       index,
       name: names.get(entry.permissionId) ?? `#${entry.permissionId}`,
-      source: sourceOf(entry, { serverGroups, channelGroups, tree }, t),
+      source: sourceOf(entry, { serverGroups, channelGroups, tree: tree ?? [] }, t),
       effective: effective.has(entry),
     }));
-  }, [permissions, known, data, clientDatabaseId, channelId, t]);
+  }, [permissions, known, tree, data, clientDatabaseId, channelId, t]);
   const effective = rows.filter((row) => row.effective);
   const listed = {
     ...loaded,
@@ -128,7 +125,7 @@ export function Overview({ target }: ToolProps) {
           <ChannelSelect
             label={t('adminTools.channel')}
             none={t('adminTools.noChannel')}
-            tree={known?.tree ?? []}
+            tree={tree ?? []}
             value={channelId > 0 ? channelNodeId(channelId) : ''}
             onChange={(id) => setChannelId(channelNumberOf(id) ?? 0)}
           />

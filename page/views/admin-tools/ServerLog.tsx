@@ -1,26 +1,12 @@
 import { Fragment, useEffect, useMemo, useState } from 'react';
 import { type Translate, useI18n } from '../../i18n';
-import { Button, type Column, CopyButton, LineIcon, Row, Segmented, Table } from '../../ui';
+import { Button, type Column, CopyButton, LineIcon, Marked, Row, Segmented, Table } from '../../ui';
 import { ServerTable } from '../shared/ServerTable';
 import { BEFORE_KEY, type LogFilter, type LogLine, parseLogLine, passesFilter } from './log-lines';
 import { useTool } from './use-tool';
 
 const PAGE = { lines: 100, instance: false };
 const FILTERS: LogFilter[] = ['all', 'warnings', 'errors'];
-
-/** Every place where the text holds what is searched. */
-function Marked({ text, search }: { text: string; search: string }) {
-  const wanted = search.toLowerCase();
-  if (!wanted) return text;
-  const parts: { text: string; found: boolean }[] = [];
-  let from = 0;
-  for (let at = text.toLowerCase().indexOf(wanted); at >= 0; at = text.toLowerCase().indexOf(wanted, from)) {
-    parts.push({ text: text.slice(from, at), found: false }, { text: text.slice(at, at + wanted.length), found: true });
-    from = at + wanted.length;
-  }
-  parts.push({ text: text.slice(from), found: false });
-  return parts.map(({ text, found }, index) => (found ? <mark key={index}>{text}</mark> : text));
-}
 
 /** "id=5 reason=x" with its keys set apart. */
 const WithKeys = ({ text }: { text: string }) =>

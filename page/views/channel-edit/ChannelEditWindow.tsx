@@ -57,10 +57,11 @@ function ChannelEditor() {
   }
   // What the program knows already comes at once, what the server says a little later.
   const loaded = useConnectionLoader(async (call) => {
-    if (isNew) return;
+    if (isNew) return true;
     if (!channelId) throw new Error(t('channelEdit.nameRequired'));
     await load(call, false);
     await load(call, true);
+    return true;
   }, []);
   const { call } = loaded.connection;
   const server = useServerInfo();
@@ -127,6 +128,8 @@ function ChannelEditor() {
   const hint = loaded.loading && !loaded.error ? t('common.loading') : changed && t('common.unsavedChanges');
   // What is typed while it saves is kept, so only what is not known yet is closed.
   const props = { draft: shown, powers, disabled: !isNew && draft.baseline === undefined };
+  // Only the server knows the description and the powers: before its answer they look empty.
+  const waits = !loaded.data;
   return (
     <WindowLayout
       onSubmit={saveAndClose}
@@ -163,11 +166,12 @@ function ChannelEditor() {
           {...props}
           {...{ call, server, siblings, password, passwordSet }}
           channelId={channelId}
+          waits={waits}
           onPassword={setPassword}
         />
       </Stack>
       {tab === 'audio' && <AudioTab {...props} />}
-      {tab === 'permissions' && <PermissionsTab {...props} />}
+      {tab === 'permissions' && <PermissionsTab {...props} disabled={waits} />}
       {tab === 'advanced' && (
         <AdvancedTab {...props} encryptionMode={properties?.virtualserver_codec_encryption_mode ?? 0} />
       )}

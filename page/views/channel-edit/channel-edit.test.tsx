@@ -46,7 +46,10 @@ test('only what was changed is sent, also after later answers', async () => {
   const fresh = lateAnswer();
   backEnd.answer('connection:get-channel-edit-details', ({ refresh }) => (refresh ? fresh.ask() : details));
   await open('mode=edit&channelId=ch-2&name=Hall');
+  const isClosed = (label: string) => screen.getByLabelText<HTMLInputElement>(label).disabled;
+  expect([isClosed('Topic'), isClosed('Description')]).toEqual([false, true]);
   await act(async () => fresh.give({ ...details, topic: 'older' }));
+  expect(isClosed('Description')).toBe(false);
   await fillIn('Topic', 'new');
   await press('Edit description');
   const [{ source }] = backEnd.sent('app:open-channel-description-window') as { source: string }[];

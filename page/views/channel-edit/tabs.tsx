@@ -85,13 +85,15 @@ interface StandardProps extends TabProps {
   channelId?: string;
   call: ConnectionCall;
   server?: ServerInfo;
+  /** For the server's own answer. */
+  waits: boolean;
   siblings: form.Sibling[];
   password: string;
   passwordSet: boolean;
   onPassword(typed: string): void;
 }
 
-export function StandardTab({ siblings, server, password, passwordSet, onPassword, ...props }: StandardProps) {
+export function StandardTab({ siblings, server, waits, password, passwordSet, onPassword, ...props }: StandardProps) {
   const { t } = useI18n();
   const { draft, disabled } = props;
   const { value, set } = draft;
@@ -136,7 +138,7 @@ export function StandardTab({ siblings, server, password, passwordSet, onPasswor
           onChange={(topic) => set({ topic })}
         />
       </Row>
-      <DescriptionField {...props} />
+      <DescriptionField {...props} disabled={waits} />
       <div className="channel-edit-columns">
         <Card title={t('channelEdit.section.channelType')}>
           {(['temporary', 'semi-permanent', 'permanent'] as const).map((channelType) => (

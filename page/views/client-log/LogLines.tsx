@@ -1,8 +1,8 @@
 import { useLayoutEffect, useRef } from 'react';
 import { useI18n } from '../../i18n';
-import { classes } from '../../ui';
+import { classes, Marked } from '../../ui';
 import { useVisibleRows } from '../../ui/visible-rows';
-import { type Line, pieces } from './lines';
+import type { Line } from './lines';
 
 const LINE_HEIGHT = 18;
 const NEAR_END = 40;
@@ -52,7 +52,7 @@ export function LogLines({ lines, search, follows }: Props) {
               {time && <time>{time.slice(TIME_OF_DAY)}</time>}
               {time && <b>{level}</b>}
               <span>
-                {pieces(text, search).map((piece, odd) => (odd % 2 ? <mark key={odd}>{piece}</mark> : piece))}
+                <Marked text={text} search={search} />
               </span>
             </div>
           );

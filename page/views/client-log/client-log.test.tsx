@@ -3,7 +3,7 @@ import { expect, onTestFinished, test, vi } from 'vitest';
 import { I18nProvider, setLocale } from '../../i18n';
 import { backEnd } from '../../testing/backEnd';
 import ClientLogWindow from './ClientLogWindow';
-import { countOf, filtered, parseLog, pieces, written } from './lines';
+import { countOf, filtered, parseLog, written } from './lines';
 
 const LOG = [
   'started',
@@ -20,7 +20,6 @@ test('lines have levels, which their continuations share', () => {
   expect([countOf(lines, 'WARN'), countOf(lines, 'ERROR')]).toEqual([1, 1]);
   expect(written(filtered(lines, 'error', ''))).toBe('[2026-01-02 10:11:13] [ERROR] it broke\n  at line 3');
   expect(filtered(lines, 'warn', 'SLOW')).toHaveLength(1);
-  expect(pieces('Slow is slow', 'slow')).toEqual(['', 'Slow', ' is ', 'slow', '']);
 });
 
 test('it follows the file, and a slow answer is waited for', async () => {

@@ -41,17 +41,3 @@ export function filtered(lines: Line[], filter: Filter, search: string): Line[] 
 
 export const written = (lines: Line[]) =>
   lines.map(({ time, level, text }) => (time ? `[${time}] [${level}] ${text}` : text)).join('\n');
-
-/** The text in pieces; every second one matches the search. */
-export function pieces(text: string, search: string): string[] {
-  const wanted = search.trim().toLowerCase();
-  if (!wanted) return [text];
-  const found: string[] = [];
-  const lower = text.toLowerCase();
-  // A letter that grows when it is lowered would shift all that follows.
-  if (lower.length !== text.length) return [text];
-  let from = 0;
-  for (let at; (at = lower.indexOf(wanted, from)) >= 0; from = at + wanted.length)
-    found.push(text.slice(from, at), text.slice(at, at + wanted.length));
-  return [...found, text.slice(from)];
-}

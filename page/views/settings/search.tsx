@@ -1,6 +1,6 @@
 import { type RefObject, useEffect } from 'react';
 import { type Translate, useI18n } from '../../i18n';
-import { Card, EmptyState, matchesSearch } from '../../ui';
+import { Card, EmptyState, Marked, matchesSearch } from '../../ui';
 import { type Page, plainLabel } from './page';
 import { PageHeader, PageIcon } from './rows';
 
@@ -30,19 +30,6 @@ export function searchPage(page: Page, query: string, t: Translate): Hit[] {
     .filter(({ label, hint, group }) => matchesSearch(query, titleOf(page, t), label, hint, group));
 }
 
-function Marked({ text, query }: { text: string; query: string }) {
-  const start = text.toLowerCase().indexOf(query.toLowerCase());
-  if (start < 0) return text;
-  const end = start + query.length;
-  return (
-    <>
-      {text.slice(0, start)}
-      <mark>{text.slice(start, end)}</mark>
-      {text.slice(end)}
-    </>
-  );
-}
-
 export function SearchResults({ query, hits, onChoose }: { query: string; hits: Hit[]; onChoose(hit: Hit): void }) {
   const { t } = useI18n();
   const pages = [...new Set(hits.map((hit) => hit.page))];
@@ -67,9 +54,9 @@ export function SearchResults({ query, hits, onChoose }: { query: string; hits: 
             .map((hit, index) => (
               <button key={index} type="button" className="settings-row" onClick={() => onChoose(hit)}>
                 <span className="settings-row-label">
-                  <Marked text={hit.label} query={query} />
+                  <Marked text={hit.label} search={query} />
                   <span className="yorn-hint">
-                    <Marked text={hit.hint || hit.group} query={query} />
+                    <Marked text={hit.hint || hit.group} search={query} />
                   </span>
                 </span>
                 {hit.hint && <span className="yorn-hint">{hit.group}</span>}
