@@ -23,7 +23,7 @@ export const isVideoBroadcastGoneError = containing(VIDEO_BROADCAST_GONE_ERROR);
 
 /** Servers answer a list without rows with an error. */
 export function isEmptyResultError(error: unknown): boolean {
-  return [1281, 2563].includes(idOf(error)) || /empty result|id=1281/i.test(errorText(error));
+  return [1281, 2563].includes(idOf(error)) || /empty result|sql empty|id=1281/i.test(errorText(error));
 }
 
 export function isMissingPermissionError(error: unknown): boolean {

@@ -1,6 +1,7 @@
 import { type DependencyList, useCallback, useEffect, useRef, useState } from 'react';
 import { errorText } from '../bridge/errors';
 import { type ConnectionCall, useWindowConnection, type WindowConnection } from './connection';
+import { useOpening } from './route';
 
 export interface Loaded<T> {
   data: T | undefined;
@@ -62,8 +63,9 @@ export function useLoader<T>(
 }
 
 /**
- * The same for what the window's server knows: it loads again when the window shows another server, and when a lost
- * connection is back. Send what is done with the data through `connection.call`.
+ * The same for what the window's server knows: it loads again when the window shows another server, when a lost
+ * connection is back, and when the open window is opened again. Send what is done with the data through
+ * `connection.call`.
  */
 export function useConnectionLoader<T>(
   load: (call: ConnectionCall) => Promise<T>,
@@ -75,5 +77,12 @@ export function useConnectionLoader<T>(
     ...options,
     when: connection.connected && options.when !== false,
   });
+  const { reload } = loaded;
+  const opening = useOpening();
+  const shown = useRef(opening);
+  useEffect(() => {
+    if (shown.current !== opening) void reload();
+    shown.current = opening;
+  }, [opening, reload]);
   return { ...loaded, loading: loaded.loading || connection.unknown, connection };
 }

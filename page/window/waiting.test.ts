@@ -22,6 +22,17 @@ test('the ordered sender has one call under way, sends the newest value next, an
   expect(sent).toEqual([1, 3, 4]);
 });
 
+test('a window that is opened again while it is open shows what the server says now', async () => {
+  answerAsServer();
+  backEnd.answer('connection:list-bans', 'old rows');
+  const { result } = renderHook(() => useConnectionLoader((call) => call('connection:list-bans')));
+  await act(settled);
+  backEnd.answer('connection:list-bans', 'new rows');
+  await act(async () => void window.dispatchEvent(new HashChangeEvent('hashchange')));
+  await act(settled);
+  expect([result.current.data, backEnd.sent('connection:list-bans').length]).toEqual(['new rows', 2]);
+});
+
 test('what could not be had is asked for again when it is shown much later, and what was had is not', async () => {
   onTestFinished(() => void vi.useRealTimers());
   vi.useFakeTimers({ toFake: ['Date'] });

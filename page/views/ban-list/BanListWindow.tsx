@@ -183,7 +183,12 @@ export default function BanListWindow() {
         count={all.length}
         shown={shown.length}
         failed={t('banList.loadFailed')}
-        empty={t('banList.emptyHint')}
+        empty={
+          <>
+            <strong>{t('banList.empty')}</strong>
+            {t('banList.emptyHint')}
+          </>
+        }
         noMatch={t('banList.noMatch')}
       >
         <ui.Table

@@ -1,7 +1,7 @@
 import { act, fireEvent, screen, waitFor } from '@testing-library/react';
 import { expect, test } from 'vitest';
 import { backEnd } from '../../testing/backEnd';
-import { answerAsServer } from '../../testing/server';
+import { answerAsServer, settled } from '../../testing/server';
 import { press, showInEnglish } from '../../testing/views';
 import IconViewer from './IconViewer';
 
@@ -12,6 +12,7 @@ async function open(query: string, ids = [5000]) {
   answerAsServer();
   backEnd.answer('icons:list', () => ({ serverUniqueId: 'home', icons: ids.map((id) => ({ id })) }));
   location.hash = `icon-viewer?${query}`;
+  await settled();
   showInEnglish(<IconViewer />);
   await screen.findByTitle('Icon 5000');
 }
