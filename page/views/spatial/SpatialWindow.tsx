@@ -1,11 +1,11 @@
 import './spatial.css';
-import { type PointerEvent, useRef, useState } from 'react';
+import { type KeyboardEvent, type PointerEvent, useRef, useState } from 'react';
 import { closeWindow } from '../../bridge';
 import { useI18n } from '../../i18n';
 import * as ui from '../../ui';
 import { useTree } from '../../window/connection';
 import { useDocumentTitle, useEscapeClosesWindow } from '../../window/use-window';
-import { markersOf, placeAt, RINGS } from './room';
+import { markersOf, placeAt, placeBeside, RINGS } from './room';
 import { useSpatial } from './use-spatial';
 
 type Spatial = ReturnType<typeof useSpatial>;
@@ -39,6 +39,14 @@ function Room({ spatial: { clients, pluginLocked, move }, selectedId, showsLabel
     else place(clientId, event);
   }
 
+  function step(event: KeyboardEvent) {
+    const client = clients.find(({ clientId }) => clientId === selectedId);
+    const place = client && placeBeside(client, event.key);
+    if (!place || pluginLocked) return;
+    event.preventDefault();
+    move({ clientId: client.clientId, ...place });
+  }
+
   const end = () => setDraggedId(undefined);
   return (
     <div
@@ -46,6 +54,8 @@ function Room({ spatial: { clients, pluginLocked, move }, selectedId, showsLabel
       className={ui.classes('spatial-room', pluginLocked && 'is-locked')}
       role="group"
       aria-label={t('spatial.room')}
+      tabIndex={0}
+      onKeyDown={step}
       onPointerDown={press}
       onPointerMove={(event) => draggedId !== undefined && place(draggedId, event)}
       onPointerUp={end}

@@ -21,6 +21,19 @@ export function placeAt(pointer: { clientX: number; clientY: number }, room: DOM
   };
 }
 
+const STEPS: Record<string, [x: number, z: number] | undefined> = {
+  ArrowLeft: [-0.5, 0],
+  ArrowRight: [0.5, 0],
+  ArrowUp: [0, -0.5],
+  ArrowDown: [0, 0.5],
+};
+
+/** A step away in the arrow key's direction; nothing for other keys. */
+export function placeBeside({ uiX = 0, uiZ = 0 }: SpatialClient, key: string): Place | undefined {
+  const step = STEPS[key];
+  return step && { uiX: clamp(uiX + step[0], -EDGE, EDGE), uiZ: clamp(uiZ + step[1], -EDGE, EDGE) };
+}
+
 interface Marker {
   clientId: number;
   left: number;

@@ -1,7 +1,7 @@
 import { act, fireEvent, screen } from '@testing-library/react';
 import { expect, test } from 'vitest';
 import { backEnd } from '../../testing/backEnd';
-import { answerAsServer, lateAnswer, settled } from '../../testing/server';
+import { answerAsServer, channel, client, lateAnswer, serverTree, settled } from '../../testing/server';
 import { press, showInEnglish } from '../../testing/views';
 import { markersOf, placeAt } from './room';
 import SpatialWindow from './SpatialWindow';
@@ -66,4 +66,21 @@ test('a dragged client stays with the pointer while older answers arrive; a plug
   expect([screen.getAllByText('Kim').length, screen.queryByText('0.0 / 0.0')]).not.toContain(null);
   expect(screen.getByRole<HTMLButtonElement>('button', { name: 'Center all' }).disabled).toBe(true);
   await press(/Kim/, 'option');
+});
+
+test('somebody new is known by the nickname alone, and the arrow keys place who is chosen', async () => {
+  answerAsServer();
+  const odile = { ...client(5, 'Odile'), name: '[Crew] Odile (Walking the dog)' };
+  backEnd.answer('connection:get-tree', serverTree(channel(1, 'Lobby', [odile])));
+  const state = { enabled: false, pluginLocked: false };
+  backEnd.answer('voice:get-spatial-state', { ...state, clients: [] });
+  backEnd.answer('voice:set-spatial-state', ({ clients }) => ({ ...state, clients }));
+  showInEnglish(<SpatialWindow />);
+  fireEvent.click(await screen.findByRole('option', { name: /Odile/ }));
+  fireEvent.keyDown(screen.getByRole('group', { name: 'Room' }), { key: 'ArrowLeft' });
+  await act(settled);
+  expect(backEnd.sent('voice:set-spatial-state')).toEqual([
+    { seed: true, clients: [{ clientId: 5, nickname: 'Odile', uiX: 0, uiZ: 0 }] },
+    { clients: [{ clientId: 5, uiX: -0.5, uiZ: 0 }] },
+  ]);
 });

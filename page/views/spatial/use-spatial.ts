@@ -2,7 +2,7 @@ import { useCallback, useEffect, useMemo, useRef, useState } from 'react';
 import { orvaneInvoke, orvaneOn } from '../../bridge';
 import type { Payload, SpatialClient, SpatialState, TreeNode } from '../../contract';
 import { orderedSender } from '../../lib/ordered-sender';
-import { clientIdOf, clientNodes, hasFlag } from '../../services/tree/nodes';
+import { clientIdOf, clientNodes, hasFlag, nicknameOf } from '../../services/tree/nodes';
 
 type Request = Payload<'voice:set-spatial-state'>;
 
@@ -27,7 +27,7 @@ export function useSpatial(tree: TreeNode[]) {
   useEffect(() => orvaneOn('voice:on-spatial-changed', (changed) => unanswered.current === 0 && setState(changed)), []);
 
   const others = useMemo(() => clientNodes(tree).filter((node) => !hasFlag(node, 'self') && clientIdOf(node)), [tree]);
-  const signature = others.map(({ id, name }) => `${id} ${name}`).join('\n');
+  const signature = others.map((node) => `${node.id} ${nicknameOf(node)}`).join('\n');
   useEffect(() => {
     let current = true;
     void (async () => {
@@ -36,7 +36,10 @@ export function useSpatial(tree: TreeNode[]) {
       if (unanswered.current === 0) setState(known);
       const missing = others.filter((node) => !known.clients.some(({ clientId }) => clientId === clientIdOf(node)));
       if (missing.length === 0 || known.pluginLocked) return;
-      const clients = missing.map((node) => ({ clientId: clientIdOf(node)!, nickname: node.name, uiX: 0, uiZ: 0 }));
+      // Places are remembered by nickname, which the tree shows with groups and messages around it.
+      const clients = missing.map((node) => {
+        return { clientId: clientIdOf(node)!, nickname: nicknameOf(node), uiX: 0, uiZ: 0 };
+      });
       await counted(send({ seed: true, clients }));
     })();
     return () => {
@@ -45,7 +48,7 @@ export function useSpatial(tree: TreeNode[]) {
     // The signature stands for the others: a tree comes anew with every change of anything in it.
   }, [signature, send, counted]);
 
-  const names = new Map(others.map((node) => [clientIdOf(node)!, node.name]));
+  const names = new Map(others.map((node) => [clientIdOf(node)!, nicknameOf(node)]));
   const clients = state.clients
     .filter(({ clientId }) => names.size === 0 || names.has(clientId))
     .map((client) => ({ ...client, nickname: client.nickname || names.get(client.clientId) || `${client.clientId}` }));
