@@ -61,6 +61,15 @@ test("the server's offer wins over an own one, and counts as its answer", async 
   ]);
 });
 
+test('all who begin to watch at once share one exchange', async () => {
+  const client = await connectedClient();
+  const ready = [client.prepareForWatch(), client.prepareForWatch()];
+  await settled();
+  described('answer');
+  await Promise.all(ready);
+  expect(backEnd.sent('media:rtc-description')).toHaveLength(1);
+});
+
 test('a lost answer fails one negotiation, not the next', async () => {
   const client = await connectedClient();
   vi.useFakeTimers();

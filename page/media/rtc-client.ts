@@ -134,17 +134,17 @@ export class RtcClient {
     if (this.slots) this.peer?.limit(this.slots[slot], limits);
   }
 
-  /** One exchange of descriptions, unless there was one. */
+  /** One exchange of descriptions, unless there was one. Many may want it at once. */
   async prepareForWatch(): Promise<void> {
-    if (!this.isDescribed) await this.negotiate();
+    if (!this.isDescribed) await this.negotiate(() => !this.isDescribed);
   }
 
-  /** Sends a new offer and waits for its answer. One at a time. */
-  negotiate(): Promise<void> {
+  /** Sends a new offer and waits for its answer. One at a time; asked when its turn comes whether it's still needed. */
+  negotiate(isNeeded = () => true): Promise<void> {
     const { generation } = this;
-    const negotiation = this.negotiating.catch(ignore).then(() => {
+    const negotiation = this.negotiating.catch(ignore).then(async () => {
       if (generation !== this.generation) throw new Error(RELEASED);
-      return this.offer();
+      if (isNeeded()) await this.offer();
     });
     this.negotiating = negotiation;
     return negotiation;

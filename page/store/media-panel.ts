@@ -35,7 +35,8 @@ export const useMediaPanel = create<MediaPanel>((set) => ({
   setSlot: (slot) => set({ slot }),
   setOwn: (own) => set((old) => ({ own, view: own && !old.own ? 'video' : old.view })),
   setViewers: (viewers) => set(({ own }) => ({ own: own && { ...own, viewers } })),
-  setVideoCount: (videoCount) => set(({ view }) => ({ videoCount, view: videoCount > 0 ? view : 'info' })),
+  setVideoCount: (videoCount) =>
+    set(({ view, watchCount }) => ({ videoCount, view: watchCount + videoCount > 0 ? view : 'info' })),
   setWatchCount: (watchCount) =>
     set(({ view, videoCount }) => ({ watchCount, view: watchCount + videoCount > 0 ? view : 'info' })),
   setView: (view) => set({ view }),

@@ -67,19 +67,18 @@ export function ownIdentity() {
 
 const hasLeftTab = () => mainStore().activeConnectionId !== connectionId;
 
+/** Into the own list, as if it had come from the server. False when nobody knows who the user is. */
+function note(message: WatchTogetherMessage): boolean {
+  const own = ownIdentity();
+  if (!own) return false;
+  const { clientId, uniqueId: clientUniqueId, name: clientName } = own;
+  takeReport({ message, clientId, clientUniqueId, clientName, timestamp: Date.now() });
+  return true;
+}
+
 function send(message: WatchTogetherMessage): void {
   // The tree and the rooms are those of the active connection.
-  if (!hasLeftTab()) {
-    const own = ownIdentity();
-    if (!own) return;
-    takeReport({
-      message,
-      clientId: own.clientId,
-      clientUniqueId: own.uniqueId,
-      clientName: own.name,
-      timestamp: Date.now(),
-    });
-  }
+  if (!hasLeftTab() && !note(message)) return;
   orvaneInvoke('media:watch-together-send', { ...message, connectionId: connectionId ?? undefined }).catch(
     (error) => hasLeftTab() || set({ error: errorText(error) }),
   );
@@ -92,15 +91,20 @@ function position(): number {
   return host ? timeOf(host, Date.now()) : 0;
 }
 
-export function report(): void {
+function ownReport(): WatchTogetherMessage | undefined {
   const { mode, videoId, host, status, guestControl } = state();
-  if (!mode || !videoId) return;
+  if (!mode || !videoId) return undefined;
   const common = { videoUrl: watchUrl(videoId), status: { status, time: position() } };
   const following =
     mode === 'host'
       ? { followingId: 0, followingUniqueId: '', guestControl }
       : { followingId: host!.clientId, followingUniqueId: host!.uniqueId };
-  send({ type: 'update-status', payload: { ...common, ...following } });
+  return { type: 'update-status', payload: { ...common, ...following } };
+}
+
+export function report(): void {
+  const message = ownReport();
+  if (message) send(message);
 }
 
 /** The frame of another video gets a player of its own. */
@@ -231,6 +235,9 @@ export function attachPlayer(frame: HTMLIFrameElement): () => void {
     onStatus: (status) => {
       set({ status });
       onOwnChange(false);
+      // The others hear of it with the next report; the own list shows it now.
+      const message = state().mode === 'follow' && !hasLeftTab() && ownReport();
+      if (message) note(message);
     },
   });
   player = own;

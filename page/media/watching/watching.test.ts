@@ -16,3 +16,14 @@ test('cameras are watched by themselves once there is a dock for them', async ()
   expect(count()).toBe(1);
   end();
 });
+
+test('the page of videos stays in front while there is a room to join', () => {
+  const { setVideoCount, setWatchCount, setView } = useMediaPanel.getState();
+  setVideoCount(1);
+  setWatchCount(1);
+  setView('video');
+  setVideoCount(0);
+  expect(useMediaPanel.getState().view).toBe('video');
+  setWatchCount(0);
+  expect(useMediaPanel.getState().view).toBe('info');
+});

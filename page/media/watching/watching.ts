@@ -171,10 +171,10 @@ function leaveThoseGone(): () => void {
 /** The session has gone, and with it every join. */
 async function joinAgain(): Promise<void> {
   const entries = Object.entries(state().watched);
+  if (entries.length === 0) return;
   const again = performance.now() - failedAt < SECOND_FAILURE_MS;
   failedAt = performance.now();
   if (again) {
-    if (entries.length === 0) return;
     console.warn('[channel-video] transport failed again — stopped watching');
     return set({ watched: {}, connectionId: null, error: t('channelVideo.noStream') });
   }
