@@ -172,6 +172,16 @@ TEST_F(Bots, SongsThatComeAfterTheAnswerAreShown)
     EXPECT_EQ(info("connection:get-bot-info")["playlist"].size(), 3u);
 }
 
+TEST_F(Bots, AnotherPlaylistIsLoadedByItself)
+{
+    info();
+    const int night = music().add_playlist("Night");
+    music().add_song(night, "Owl", "https://radio.example/owl.mp3", 60'000);
+    music().bots.begin()->second.playlist = night;
+    world->update(std::stoi(bot.substr(2)), {{"client_playlist_id", std::to_string(night)}});
+    EXPECT_EQ(act("refresh", json::object())["playlist"][0]["title"], "Owl");
+}
+
 TEST_F(Bots, AnEmptyPlaylistIsLoadedAgain)
 {
     auto songs = std::exchange(music().playlists.at(1).songs, {});

@@ -95,7 +95,8 @@ export function afterPause(rooms: Room[], now: number): Room[] {
 function setRooms(rooms: Room[]): void {
   if (rooms === useRooms.getState().rooms) return;
   useRooms.setState({ rooms });
-  useMediaPanel.getState().setWatchCount(rooms.length);
+  // Followers may be known before their host has said what is on.
+  useMediaPanel.getState().setWatchCount(rooms.filter(({ videoUrl }) => videoUrl).length);
 }
 
 export function takeReport(notice: WatchTogetherNotify): void {

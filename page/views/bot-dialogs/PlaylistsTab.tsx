@@ -1,6 +1,7 @@
 import { useEffect, useState } from 'react';
 import type { PlaylistEntry } from '../../contract';
 import { useI18n } from '../../i18n';
+import { databaseIdIn } from '../../services/permissions/database-id';
 import { Button, List, ListState, Notice, Row, Segmented, Stack, TextArea, TextField, useDraft } from '../../ui';
 import { askConfirm } from '../../ui/confirm';
 import type { ConnectionCall } from '../../window/connection';
@@ -77,7 +78,9 @@ export function PlaylistsTab() {
 }
 
 async function loadPermissions(call: ConnectionCall, playlistId: number, typed: string) {
-  const clientId = Number(typed) || undefined;
+  const clientId = /^\d*$/.test(typed)
+    ? Number(typed) || undefined
+    : databaseIdIn(await call('permissions:resolve-client-database-id', { uniqueId: typed }));
   const permissions = await call('bot:playlist-permissions', { playlistId, clientDatabaseId: clientId });
   return { ...permissions, clientId };
 }

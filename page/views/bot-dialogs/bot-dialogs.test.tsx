@@ -107,6 +107,20 @@ test('an emptied right is removed, an unchanged one is left alone', async () => 
   await screen.findByText('Client #42');
 });
 
+test("a playlist's rights are also found by a client's unique id", async () => {
+  backEnd.answer('bot:playlist-permissions', ({ clientDatabaseId }) => ({
+    general: {},
+    ...(clientDatabaseId && { client: {} }),
+  }));
+  backEnd.answer('permissions:resolve-client-database-id', { clientDatabaseId: 42 });
+  open(<ManageWindow />, 'bot-manage');
+  await press('Playlists', 'tab');
+  await press('Permissions', 'radio');
+  await fillIn('Client', 'kim+=');
+  await press('Search');
+  await screen.findByText('Client #42');
+});
+
 test('a playlist is renamed, which leaves its description alone, and deleted after a question', async () => {
   backEnd.answer('bot:playlist-info', () => Promise.reject(new Error('refused')));
   open(<ManageWindow />, 'bot-manage');

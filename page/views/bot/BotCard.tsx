@@ -1,9 +1,10 @@
 import './bot.css';
-import { memo, type MouseEvent, useEffect, useState } from 'react';
+import { memo, type MouseEvent, useEffect, useMemo, useState } from 'react';
 import { orvaneInvoke } from '../../bridge';
 import type { BotInfo, BotPlayerAction } from '../../contract';
 import { type Translate, useI18n } from '../../i18n';
 import { positiveInteger } from '../../services/tree/nodes';
+import { useNow } from '../../services/chat/time-stamps';
 import { gainToPercent, gainToSlider, percentLabel, sliderToGain } from '../../services/audio/client-audio';
 import { showPlaylistMenu } from '../../menus/small-menus';
 import { mainStore, useMainStore } from '../../store';
@@ -72,8 +73,17 @@ export function BotCard({ bot }: { bot: BotInfo }) {
   );
 }
 
+/** The server is asked every few seconds; in between, the music goes on. */
+function usePosition(bot: BotInfo): number {
+  const now = useNow(1000);
+  const toldAt = useMemo(() => Date.now(), [bot]);
+  const passed = bot.playerState === PLAYING ? Math.max(0, now - toldAt) : 0;
+  return Math.min(bot.replayIndex + passed, bot.maxIndex > 0 ? bot.maxIndex : Infinity);
+}
+
 function Player({ bot }: { bot: BotInfo }) {
   const { t } = useI18n();
+  const position = usePosition(bot);
   const [step, setStep] = useState('10');
   const song = bot.playlist.find(({ id }) => id === bot.currentTrackId);
   const isLive = !bot.seekable || bot.maxIndex <= 0;
@@ -89,7 +99,7 @@ function Player({ bot }: { bot: BotInfo }) {
   const jump = (icon: LineIconName, key: string, by: number) => (
     <IconButton
       label={t(key, { seconds })}
-      onClick={() => reportTo(mainStore().seekBot(Math.max(0, bot.replayIndex + by * 1000)))}
+      onClick={() => reportTo(mainStore().seekBot(Math.max(0, position + by * 1000)))}
     >
       <LineIcon name={icon} size={18} />
     </IconButton>
@@ -117,15 +127,15 @@ function Player({ bot }: { bot: BotInfo }) {
         {isLive ? (
           <span className="bot-live">
             {bot.playerState === PLAYING && <i aria-hidden />}
-            {t('musicBot.liveTime', { time: clock(bot.replayIndex) })}
+            {t('musicBot.liveTime', { time: clock(position) })}
           </span>
         ) : (
           <ReleaseSlider
             label={t('musicBot.position')}
-            value={bot.replayIndex}
+            value={position}
             max={Math.max(bot.maxIndex, 1)}
             valueText={(value) => `${clock(value)} / ${clock(bot.maxIndex)}`}
-            onRelease={(position) => reportTo(mainStore().seekBot(position))}
+            onRelease={(chosen) => reportTo(mainStore().seekBot(chosen))}
           />
         )}
         <div className="bot-buttons">

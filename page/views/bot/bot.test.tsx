@@ -11,11 +11,11 @@ import { clock, songSubtitle, songTitle, sourceText, stationName } from './songs
 const bot: BotInfo = {
   id: 'u-5',
   name: 'DJ',
-  state: 'Wiedergabe',
+  state: 'Pausiert',
   volume: 100,
   clientId: 5,
   botDatabaseId: 9,
-  playerState: 2,
+  playerState: 3,
   playlistId: 1,
   replayIndex: 65_000,
   bufferedIndex: 0,
@@ -84,6 +84,12 @@ test('quick jumps add up, and a late answer to the first does not undo the secon
   answers[0].give({ ...bot, replayIndex: 75_000 });
   await act(settled);
   expect(screen.getByText('1:25 / 3:00')).toBeTruthy();
+});
+
+test('the time goes on between two answers, up to the end', async () => {
+  await show({ playerState: 2, replayIndex: 178_900 });
+  expect(screen.getByText('2:58 / 3:00')).toBeTruthy();
+  expect(await screen.findByText('3:00 / 3:00', {}, { timeout: 5000 })).toBeTruthy();
 });
 
 test('the volume for everybody is sent once, when the slider is let go', async () => {

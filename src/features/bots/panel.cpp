@@ -65,12 +65,16 @@ Task<> refresh(TabRef tab, Bot bot)
 {
     co_await ask_player(tab, bot.database);
     const Row view = player_view(*tab, bot);
+    const std::int64_t playlist = int_of(view, "client_playlist_id");
+    // Somebody has given the bot another playlist.
+    if (playlist > 0 && tab->part<TabBots>().tracks.try_emplace(playlist).second)
+        co_await load_playlist(tab, playlist);
     if (arg(view, "player_seekable") == "0" || int_of(view, "player_max_index") <= 0)
         co_return co_await ask_client(tab, bot.client);
     const bool is_new = is_title_missing(*tab, view)
         && tab->part<TabBots>().title_lookups.emplace(bot.database, int_of(view, "song_id")).second;
     if (is_new)
-        co_await load_playlist(tab, int_of(view, "client_playlist_id"));
+        co_await load_playlist(tab, playlist);
 }
 
 Task<std::optional<Bot>> ask_about(TabRef tab, std::int64_t client_id, InfoMode mode)
