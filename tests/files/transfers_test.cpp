@@ -76,6 +76,21 @@ TEST_F(Transfers, ATransferThatBreaksOffLeavesTheOldFileWhole)
     EXPECT_THAT(cues(), IsEmpty());
 }
 
+TEST_F(Transfers, QuittingLeavesNoHalfFile)
+{
+    files().put(1, "/song.mp3", some_bytes(2'000'000));
+    files().delay = 50ms;
+    rig.begin("connection:download-channel-file",
+              {{"channelId", 1}, {"path", "/"}, {"name", "song.mp3"}, {"destinationPath", target.string()}});
+    auto has_part = [&] { return !names_in(local.path).empty(); };
+    while (!has_part()) {
+        rig.loop->advance(50ms);
+        rig.loop.settle();
+    }
+    rig.get("app:confirm-quit", {{"quit", true}});
+    rig.loop.until([&] { return !has_part(); });
+}
+
 TEST_F(Transfers, ARefusalIsToldWhicheverWayItComes)
 {
     for (const bool late : {false, true}) {

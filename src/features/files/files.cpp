@@ -3,6 +3,7 @@
 #include "features/files/commands.hpp"
 #include "features/files/icons.hpp"
 #include "features/files/state.hpp"
+#include "features/files/transfer.hpp"
 
 namespace orvane_yorn::features::files {
 namespace {
@@ -14,6 +15,11 @@ void on_row(Tab& tab, const codec::ParsedCommand& item)
 }
 
 } // namespace
+
+void end_transfers(App& app)
+{
+    transfer::end_all(app);
+}
 
 const Feature feature = {
     .name = "files",

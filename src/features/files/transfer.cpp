@@ -16,6 +16,7 @@ constexpr std::chrono::milliseconds progress_pause = 100ms;
 // Transfers wait for slow peers, so they leave the program's pool to others.
 struct Threads {
     Pool pool{"yorn-transfer", 64};
+    std::set<GCancellable*> running; // what stops each
 };
 
 std::unexpected<Error> socket_failure(const Failure& failure)
@@ -168,12 +169,19 @@ Result<> receive_all(const Endpoint& endpoint, std::uint64_t size, Write write, 
 // Ending the task stops the work as well.
 template <typename Work, typename T = std::invoke_result_t<Work&, GCancellable*>> Task<T> apart(App* app, Work work)
 {
+    Threads& threads = app->part<Threads>();
     struct Stop {
+        std::set<GCancellable*>& running;
         Ref<GCancellable> signal{g_cancellable_new()};
-        ~Stop() { g_cancellable_cancel(signal); }
-    } stop;
+        ~Stop()
+        {
+            running.erase(signal);
+            g_cancellable_cancel(signal);
+        }
+    } stop{threads.running};
+    threads.running.insert(stop.signal);
     auto job = [work = std::move(work), signal = stop.signal]() mutable { return work(signal); };
-    co_return co_await on(app->part<Threads>().pool, std::move(job));
+    co_return co_await on(threads.pool, std::move(job));
 }
 
 } // namespace
@@ -231,6 +239,12 @@ Task<Result<std::string>> download(App* app, Endpoint endpoint, std::uint64_t si
         return bytes;
     };
     co_return co_await apart(app, std::move(work));
+}
+
+void end_all(App& app)
+{
+    for (GCancellable* stop : app.part<Threads>().running)
+        g_cancellable_cancel(stop);
 }
 
 json Progress::payload(std::string_view status, const std::string& error) const

@@ -27,6 +27,9 @@ Task<Result<>> upload(App* app, Endpoint endpoint, std::string bytes, OnProgress
 Task<Result<>> download(App* app, Endpoint endpoint, std::uint64_t size, fs::path destination, OnProgress on_progress);
 Task<Result<std::string>> download(App* app, Endpoint endpoint, std::uint64_t size);
 
+// Breaks off all that are under way.
+void end_all(App& app);
+
 // One transfer as the user sees it: the payload of "connection:on-file-transfer-progress".
 struct Progress {
     json payload(std::string_view status, const std::string& error = {}) const;
