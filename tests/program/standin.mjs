@@ -53,6 +53,9 @@ export class StandIn {
   /** The command gets this error from now on; without an id, no longer. */
   refuse = (command, id, message) => this.order('refuse', { command, id, message });
 
+  /** Each quarter of a megabyte takes { delay } ms, and a transfer ends after { breaksOffAfter } bytes. */
+  treatFiles = (how = {}) => this.order('treatFiles', how);
+
   /** { sentence } is spoken once; otherwise a tone of { hertz } goes on until `hush`. { whisper: true } whispers. */
   talk = (who, how = {}) => this.order('talk', { who, ...how });
   hush = (who) => this.order('hush', { who });

@@ -71,6 +71,14 @@ json refuse(Control& control, const json& order)
     return {};
 }
 
+json treat_files(Control& control, const json& order)
+{
+    Files& files = control.host.world.files;
+    files.delay = std::chrono::milliseconds(integer(order, "delay").value_or(0));
+    files.breaks_off_after = integer(order, "breaksOffAfter");
+    return {};
+}
+
 json talk(Control& control, const json& order)
 {
     const World& world = control.host.world;
@@ -166,6 +174,7 @@ const std::map<std::string, json (*)(Control&, const json&)> orders = {
     {"addChannel", add_channel},
     {"addPerson", add_person},
     {"refuse", refuse},
+    {"treatFiles", treat_files},
     {"talk", talk},
     {"hush", hush},
     {"showVideo", show_video},

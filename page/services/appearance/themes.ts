@@ -29,6 +29,11 @@ async function thenReload<T>(call: Promise<T>): Promise<T> {
 
 export const listThemes = async () => (await orvaneInvoke(theme.list)) ?? [];
 export const setActiveTheme = (id: string) => thenReload(orvaneInvoke(theme.setActive, id));
+/** Its files may have changed. */
+export async function reloadTheme(): Promise<void> {
+  const active = await orvaneInvoke(theme.getActive);
+  if (active?.id) await setActiveTheme(active.id);
+}
 export const createThemeFromTemplate = (name?: string) => thenReload(orvaneInvoke(theme.createFromTemplate, name));
 export const importTheme = () => thenReload(orvaneInvoke(theme.import));
 export const deleteTheme = (id: string) => thenReload(orvaneInvoke(theme.delete, id));

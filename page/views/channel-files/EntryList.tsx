@@ -88,12 +88,13 @@ export function EntryList({ view, entries, selection, renaming, disabled, ...pro
       )}
       {entries.map((entry, index) => (
         <div
-          key={entry.name}
+          // The web view would keep the height that a tile had.
+          key={`${view}/${entry.name}`}
           id={`${id}-${index}`}
           className={classes('file-entry', selection.names.has(entry.name) && 'selected')}
           role="option"
           aria-selected={selection.names.has(entry.name)}
-          title={view === 'grid' ? entry.shownName : undefined}
+          title={entry.shownName}
           onClick={(event) => {
             if (disabled || renaming === entry.name) return;
             const how = { toggle: event.ctrlKey || event.metaKey, range: event.shiftKey };

@@ -8,9 +8,9 @@ export interface Entry extends ChannelFileEntry {
   kind: EntryKind;
 }
 
-// A joiner that makes one emoji of two stays.
+/** What joins two emojis to one is its first group, and stays. */
 const INVISIBLE =
-  /[\u200B\u200C\uFEFF]|(?<![\p{Extended_Pictographic}\p{Emoji_Modifier}\uFE0F])\u200D|\u200D(?!\p{Extended_Pictographic})/gu;
+  /(\p{Extended_Pictographic}[\p{Emoji_Modifier}\uFE0F]*\u200D)(?=\p{Extended_Pictographic})|[\u200B-\u200D\uFEFF]/gu;
 const MUSIC = ['mp3', 'ogg', 'wav', 'flac', 'm4a', 'aac', 'opus', 'wma'];
 const ARCHIVES = ['rar', 'zip', '7z', 'tar', 'gz', 'tgz', 'bz2', 'xz', 'cab'];
 
@@ -28,7 +28,7 @@ function kindOf({ type, name }: ChannelFileEntry): EntryKind {
 export function cleanEntries(listed: ChannelFileEntry[]): Entry[] {
   const entries = new Map<string, Entry>();
   for (const entry of listed) {
-    const shownName = entry.name.replace(INVISIBLE, '');
+    const shownName = entry.name.replace(INVISIBLE, '$1');
     const key = shownName.normalize('NFC');
     if (key && !entries.has(key)) entries.set(key, { ...entry, shownName, kind: kindOf(entry) });
   }

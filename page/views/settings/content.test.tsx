@@ -66,6 +66,9 @@ test('a theme is switched on and off', async () => {
   backEnd.answer('theme:get-active', { id: NIGHT.id, css: '' });
   backEnd.emit('theme:on-active-changed', { id: NIGHT.id, css: '' });
   await waitFor(() => expect(within(row).getByText('Deactivate')).toBeTruthy());
+
+  await press('Refresh');
+  await waitFor(() => expect(backEnd.sent('theme:set-active')).toEqual([NIGHT.id, NIGHT.id]));
 });
 
 test('the template of themes has the values of the page, and each of its tokens is used', () => {

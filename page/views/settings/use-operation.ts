@@ -15,7 +15,6 @@ export function useOperation() {
     busy: busy ? name : '',
     error,
     show: (failure: unknown, failed: string) => setError(errorText(failure) || t(failed)),
-    clearError: () => setError(''),
     /** `failed` is the catalog key for a failure without words. */
     run(next: string, failed: string, action: () => Promise<unknown>) {
       setName(next);

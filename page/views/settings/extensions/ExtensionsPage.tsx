@@ -1,7 +1,7 @@
 import './extensions.css';
 import { useState } from 'react';
 import { useI18n } from '../../../i18n';
-import { openThemeFolder } from '../../../services/appearance/themes';
+import { openThemeFolder, reloadTheme } from '../../../services/appearance/themes';
 import { openSoundPackFolder } from '../../../store/sounds';
 import { Button, Notice, Row, SearchField, Select, Tabs } from '../../../ui';
 import type { Page } from '../page';
@@ -39,8 +39,8 @@ function ExtensionsPage() {
   const shown = { query, operation };
 
   function refresh() {
-    operation.clearError();
     setRefreshed(refreshed + 1);
+    void operation.run('refresh', 'extensions.themesLoadFailed', reloadTheme);
   }
 
   return (

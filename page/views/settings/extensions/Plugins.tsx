@@ -2,7 +2,7 @@ import { useEffect, useState } from 'react';
 import { orvaneInvoke, orvaneOn } from '../../../bridge';
 import type { InstalledPlugin, Payload } from '../../../contract';
 import { useI18n } from '../../../i18n';
-import { Badge, Button, matchesSearch, Row } from '../../../ui';
+import { Badge, Button, EmptyState, matchesSearch, Row } from '../../../ui';
 import { confirmRemoval } from '../../../ui/confirm';
 import { Group } from '../rows';
 import type { Shown } from './ExtensionsPage';
@@ -56,6 +56,7 @@ export function Plugins({ query, operation: { busy, run, show } }: Shown) {
           {t('extensions.installFolderButton')}
         </Button>
       </Row>
+      {shown.length === 0 && <EmptyState>{t('extensions.emptyInstalled')}</EmptyState>}
       <ul className="extensions">
         {shown.map((plugin) => (
           <ExtensionRow

@@ -8,7 +8,7 @@ import {
   setActiveTheme,
 } from '../../../services/appearance/themes';
 import { useThemes } from '../../../services/appearance/use-themes';
-import { Button, matchesSearch, Row, Select } from '../../../ui';
+import { Button, EmptyState, matchesSearch, Row, Select } from '../../../ui';
 import { confirmRemoval } from '../../../ui/confirm';
 import { prompt } from '../../../window/prompt';
 import { Group } from '../rows';
@@ -72,6 +72,7 @@ export function Themes({ query, operation: { busy, run, show } }: Shown) {
           {t('extensions.importAction')}
         </Button>
       </Row>
+      {shown.length === 0 && <EmptyState>{t('extensions.emptyInstalled')}</EmptyState>}
       <ul className="extensions">
         {shown.map((theme) => (
           <ExtensionRow
