@@ -1,4 +1,5 @@
 #include "files/fixture.hpp"
+#include "identity/identity.hpp"
 #include "support/full_disk.hpp"
 
 namespace orvane_yorn::tests {
@@ -162,6 +163,19 @@ TEST_F(Transfers, AServerCannotUseTheClientAgainstTheUser)
         EXPECT_THAT(download("a", target), HasSubstr("unbrauchbare Antwort"));
         EXPECT_EQ(contents(target), "old");
     }
+}
+
+// Whoever was let in with a password shares files there without typing it again.
+TEST_F(Transfers, TheOwnChannelsPasswordIsKnown)
+{
+    const int vault = world->add_channel("Vault", 0, {{"channel_password", identity::hash_password("sesame")}});
+    const json list = {{"channelId", vault}},
+               picture = {{"channelId", vault}, {"data", {{"__bytes", {255, 216, 255}}}}};
+    EXPECT_NE(rig.error_of("connection:list-channel-files", list), "");
+    rig.get("connection:join-channel", {{"channelId", vault}, {"password", "sesame"}});
+    EXPECT_EQ(rig.get("connection:list-channel-files", list), json::array());
+    EXPECT_THAT(text(rig.get("chat:fetch-image", rig.get("chat:upload-image", picture)), bare),
+                HasSubstr("data:image/jpeg"));
 }
 
 TEST_F(Transfers, FoldersAreMadeRenamedAndDeleted)

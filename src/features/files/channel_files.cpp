@@ -91,7 +91,15 @@ Result<Place> requested_place(const Ctx& ctx, const json& payload)
     const std::optional<std::int64_t> channel = channel_id(payload, "channelId");
     if (!channel || *channel < 0)
         return fail("Ungültiger Channel");
-    return Place{*channel, paths::normalize_dir(text(payload, "path")), text(payload, "password")};
+    std::string password = text(payload, "password");
+    if (password.empty())
+        password = known_password(*ctx.tab, *channel);
+    return Place{*channel, paths::normalize_dir(text(payload, "path")), std::move(password)};
+}
+
+std::string known_password(const Tab& tab, std::int64_t channel_id)
+{
+    return channel_id == tab.own_channel_id ? tab.channel_password : "";
 }
 
 std::string clean_name(std::string_view name)

@@ -14,6 +14,8 @@ struct Place {
 
 // From the payload's "channelId", "path" and "password", on a connected tab.
 Result<Place> requested_place(const Ctx& ctx, const json& payload);
+// Of the channel that the user is in, which nobody wants to type again; else "".
+std::string known_password(const Tab& tab, std::int64_t channel_id);
 
 // Without blanks around it and slashes in it.
 std::string clean_name(std::string_view name);

@@ -84,7 +84,7 @@ Task<Reply> upload_chat_image(Ctx ctx, json payload)
 
     // Refused whenever it is there already. Without it the upload says what is wrong.
     const Reply made = co_await create_folder(ctx, *root, folder);
-    const Place place{.channel = root->channel, .dir = paths::remote_path("/", folder), .password = ""};
+    const Place place{.channel = root->channel, .dir = paths::remote_path("/", folder), .password = root->password};
     const std::string name = stored_name(type);
     const std::size_t size = bytes.size();
     if (const Reply sent = co_await upload_file(ctx, place, name, {.file = {}, .bytes = std::move(bytes)}); !sent)
@@ -103,8 +103,8 @@ Task<Reply> fetch_chat_image(Ctx ctx, json payload)
     if (!channel || *channel < 0 || name.empty() || name.find_first_of("/\\") != name.npos)
         co_return fail("Ungültige Anfrage");
     const FtPath file = paths::resolve_args(paths::normalize_dir(text(payload, "path")), name);
-    Result<std::string> bytes =
-        co_await download_bytes(ctx.app, *tab, download_attempts(*channel, file, ""), largest_image);
+    Result<std::string> bytes = co_await download_bytes(
+        ctx.app, *tab, download_attempts(*channel, file, known_password(**tab, *channel)), largest_image);
     const std::string_view type = bytes ? image_type(*bytes) : "";
     if (type.empty())
         co_return nullptr;
