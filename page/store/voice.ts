@@ -6,6 +6,7 @@ import { readText, writeSetting } from '../lib/settings';
 import { sendPttHeld, sendWhisper, syncNativePtt } from '../services/audio/transmit';
 import { AWAY_MESSAGE_KEY } from '../services/chat/message-presets';
 import { channelNodeId, clientIdOf, findNode } from '../services/tree/nodes';
+import { loadWhisperLists } from '../services/whisper/lists';
 import { get, news, sameConnection, set } from './access';
 import { pushError, pushLocalEvent } from './event-log';
 import { playSound } from './sounds';
@@ -129,8 +130,10 @@ const WHISPER_ERRORS: Record<string, string | undefined> = {
 };
 
 export function takeWhisperError({ code, message }: { code: string; message?: string }): void {
-  const earlierGoesOn = get().voiceState.whisperHeld && (code === 'list_empty' || code === 'targets_unresolved');
-  const known = WHISPER_ERRORS[code];
+  const { whisperHeld, whisperTarget } = get().voiceState;
+  const earlierGoesOn = whisperHeld && (code === 'list_empty' || code === 'targets_unresolved');
+  const hasTargets = loadWhisperLists().some(({ id, targets }) => id === whisperTarget?.listId && targets.length > 0);
+  const known = WHISPER_ERRORS[hasTargets && code === 'list_empty' ? 'no_server_targets' : code];
   const text = known ? t(known) : message;
   if (text && !earlierGoesOn) pushLocalEvent(text, 'warn');
 }

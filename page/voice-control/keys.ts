@@ -126,6 +126,30 @@ function listen<Type extends keyof WindowEventMap>(type: Type, listener: (event:
   return () => window.removeEventListener(type, unlessCaptured, true);
 }
 
+/** Those that went down since the window got the keyboard. */
+const heardDown = new Set<string>();
+
+/**
+ * For the web view the first press is a repeat when the last one was let go in another window. One that arrives after
+ * the window has lost the keyboard would never be let go.
+ */
+function isFresh({ code, repeat }: KeyboardEvent): boolean {
+  const isKnown = heardDown.has(code);
+  heardDown.add(code);
+  return (!repeat || !isKnown) && document.hasFocus();
+}
+
+function listenForKeyboard(): () => void {
+  const onKeyboard = () => heardDown.clear();
+  window.addEventListener('focus', onKeyboard);
+  return () => window.removeEventListener('focus', onKeyboard);
+}
+
+function onKeyDown(event: KeyboardEvent): void {
+  const fresh = isFresh(event);
+  if (!flipSwitch(event) && !isTyping(event.target)) onPress(event, (binding) => matchesKey(binding, event), fresh);
+}
+
 function onKeyUp(event: KeyboardEvent): void {
   if (release(({ binding, code }) => code === event.code || matchesLastPart(binding, event))) event.preventDefault();
 }
@@ -134,19 +158,14 @@ function onKeyUp(event: KeyboardEvent): void {
 export function startHoldKeys(): void {
   holdsOnly = true;
   startKeys();
-  void loadConnections();
+  // The key may be down already: a poke takes the keyboard while the user speaks.
+  void loadConnections().then(() => heardDown.clear());
 }
 
 export function startKeys(): (() => void)[] {
   trackPressedKeys();
   return [
-    listen(
-      'keydown',
-      (event) =>
-        flipSwitch(event) ||
-        isTyping(event.target) ||
-        onPress(event, (binding) => matchesKey(binding, event), !event.repeat),
-    ),
+    listen('keydown', onKeyDown),
     listen('keyup', onKeyUp),
     listen('mousedown', (event) => onPress(event, (binding) => matchesMouse(binding, event))),
     listen(
@@ -156,6 +175,7 @@ export function startKeys(): (() => void)[] {
     ),
     listen('focusin', (event) => isTyping(event.target) && release(({ binding }) => !isMouseBinding(binding))),
     onKeyboardLost(releaseUnwatched),
+    listenForKeyboard(),
     releaseUnwatched,
   ];
 }

@@ -215,6 +215,7 @@ bool Engine::hold_whisper(const std::string& connection_id, bool opens_microphon
     if (!whisper.hold(connection_id, opens_microphone)) {
         outbox.emit("voice:on-whisper-error",
                     {{"code", "list_empty"}, {"message", texts.t("error.whisperListEmpty")}, {"targetCount", 0}});
+        update_threads();
         return false;
     }
     update_threads();
@@ -224,10 +225,10 @@ bool Engine::hold_whisper(const std::string& connection_id, bool opens_microphon
 
 void Engine::end_whisper_hold()
 {
-    if (!whisper.release())
-        return;
+    const bool was_held = whisper.release();
     update_threads();
-    emit_state();
+    if (was_held)
+        emit_state();
 }
 
 void Engine::set_whisper_list(const std::string& connection_id, protocol::WhisperTargets targets)

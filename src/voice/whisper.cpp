@@ -18,6 +18,7 @@ bool Whisper::hold(const std::string& connection_id, bool opens_microphone)
     if (const std::string user = text(target, "userId"); targets.clients.empty() && user.starts_with("u-"))
         if (auto id = parse_integer<std::uint16_t>(user.substr(2)))
             targets.clients = {*id};
+    held_for_nobody = opens_microphone && targets == protocol::WhisperTargets();
     if (targets == protocol::WhisperTargets())
         return false;
     held = {connection_id, std::move(targets)};
@@ -29,6 +30,7 @@ bool Whisper::hold(const std::string& connection_id, bool opens_microphone)
 bool Whisper::release()
 {
     held_list_id = {};
+    held_for_nobody = false;
     return std::exchange(held, {}).has_value();
 }
 
@@ -65,6 +67,8 @@ bool Whisper::client_left(const std::string& connection_id, std::uint16_t client
 
 std::optional<Audience> Whisper::audience(const std::string& transmitting, bool may_whisper) const
 {
+    if (held_for_nobody && !held)
+        return {};
     const Audience meant = held.value_or(list.value_or(Audience{transmitting}));
     if (transmitting.empty() || meant.connection_id != transmitting || (meant.whisper && !may_whisper)
         || meant.whisper == protocol::WhisperTargets())

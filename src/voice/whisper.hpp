@@ -9,8 +9,9 @@ public:
     // The page's record of whom the next hold is for; null when there is none.
     json target;
 
-    // Takes the ids from the target. False when it has none; an earlier hold then goes on. Either the voice is sent
-    // whatever keys and level say, or only its way changes.
+    // Takes the ids from the target. Either the voice is sent whatever keys and level say, or only its way changes.
+    // False when there are none. An earlier hold then goes on; without one, what the user takes for a whisper reaches
+    // nobody until the release.
     bool hold(const std::string& connection_id, bool opens_microphone = true);
     // True when there was a hold.
     bool release();
@@ -34,7 +35,7 @@ public:
 private:
     std::optional<Audience> held, list;
     std::optional<std::string> held_list_id;
-    bool held_opens_microphone = false;
+    bool held_opens_microphone = false, held_for_nobody = false;
 };
 
 // "clientIds" and "channelIds", without the ids below `least` and those that no client can have.

@@ -105,6 +105,9 @@ const Way ways[] = {
     {"AClosedWindow", press, event(Kind::Destroyed)},
     {"LettingGoOfAWhisper", whisper, command("voice:set-whisper-held", false)},
     {"StoppingAWhisper", whisper, command("voice:stop-whisper")},
+    {"WhisperingToAListWithNobodyThere",
+     command("voice:set-voice-activation", {{"enabled", false}, {"pushToTalk", false}}),
+     [](Private& user) { user.whisper_to({{"listId", "friends"}}); }, command("voice:stop-whisper")},
     {"RemovingTheWhisperList", whisper, command("voice:configure-whisper-holds")},
     {"ACrashDuringAWhisper", whisper, event(Kind::PageCrashed)},
 };

@@ -52,10 +52,19 @@ function measureInPage(device: DeviceSelection, onLevel: (level: number) => void
 
 const stopEngineTest = () => orvaneSend(IPC_CHANNELS.voice.stopMicLevelTest);
 
+const ENGINE_MS = 40;
+
 function measureInEngine({ id, name }: DeviceSelection, onLevel: (level: number) => void, onFailure: OnFailure): Stop {
-  const stopListening = orvaneOn(IPC_CHANNELS.voice.onMicLevel, ({ level }) => onLevel(clamp(level, 0, 100)));
+  let newest = 0;
+  const stopListening = orvaneOn(IPC_CHANNELS.voice.onMicLevel, ({ level }) => {
+    newest = Date.now();
+    onLevel(clamp(level, 0, 100));
+  });
+  // A microphone that was unplugged tells no level.
+  const silence = setInterval(() => Date.now() - newest > 10 * ENGINE_MS && onLevel(0), ENGINE_MS);
   orvaneInvoke(IPC_CHANNELS.voice.startMicLevelTest, { inputDeviceId: id, inputDeviceName: name }).catch(onFailure);
   return () => {
+    clearInterval(silence);
     stopListening();
     stopEngineTest();
   };

@@ -86,6 +86,7 @@ test('the level test follows the engine, and leaving the page closes the microph
   await press('Start test');
   act(() => backEnd.emit('voice:on-mic-level', { level: 60 }));
   await screen.findByText('Transmission active');
+  await screen.findByText('Level below threshold');
   expect(stored('audio.activationThreshold')).toBe('30');
 
   await press('Hotkeys');

@@ -1,5 +1,5 @@
 import { act, fireEvent, render, screen } from '@testing-library/react';
-import { beforeEach, expect, test } from 'vitest';
+import { beforeEach, expect, test, vi } from 'vitest';
 import { showMenu } from '../../menus/show';
 import { writeBindings } from '../../services/keymap/hotkeys';
 import { newWhisperList, saveWhisperLists } from '../../services/whisper/lists';
@@ -18,6 +18,7 @@ async function holds() {
 }
 
 beforeEach(async () => {
+  vi.spyOn(document, 'hasFocus').mockReturnValue(true);
   await startConnected();
   render(
     <>
@@ -49,6 +50,19 @@ test.each([
   fireEvent.keyDown(window, SPACE);
   lose();
   expect(await holds()).toEqual([true, false]);
+});
+
+test('back in the window the first press talks, although the web view takes it for a repeat', async () => {
+  fireEvent.keyDown(window, SPACE);
+  fireEvent.blur(window);
+  await settled();
+  vi.mocked(document.hasFocus).mockReturnValue(false);
+  fireEvent.keyDown(window, SPACE);
+  expect(await holds()).toEqual([true, false]);
+  vi.mocked(document.hasFocus).mockReturnValue(true);
+  fireEvent.focus(window);
+  fireEvent.keyDown(window, { ...SPACE, repeat: true });
+  expect(await holds()).toEqual([true, false, true]);
 });
 
 test('talking ends with its key, whatever that types by then', async () => {
@@ -106,6 +120,14 @@ test("a whisper list's key whispers to whoever is there, and leaves no target be
     ['voice:stop-whisper', null],
     ['voice:start-whisper', null],
   ]);
+});
+
+test('a whisper list whose people are away is not called empty', () => {
+  const target = { id: 't', kind: 'client', label: 'Sam', uid: 'uid-Sam', serverKey: 'uid:home' } as const;
+  saveWhisperLists([{ ...newWhisperList('Team'), id: 'w', targets: [target] }]);
+  backEnd.emit('voice:on-state-changed', { whisperTarget: { listId: 'w' } });
+  backEnd.emit('voice:on-whisper-error', { code: 'list_empty', message: 'empty' });
+  expect(mainStore().eventLog[0].text).toMatch('offline');
 });
 
 test('spatial audio hears who is there only while it is on, and only when that changes', () => {

@@ -249,10 +249,9 @@ Reply set_whisper_held(const Ctx& ctx, const json& payload)
 {
     if (!boolean(payload, bare))
         return stop_whisper(ctx, payload);
-    if (engine(ctx).hold_whisper(connection_of(ctx))) {
+    ctx.app->part<Audio>().whisper_window = ctx.window;
+    if (engine(ctx).hold_whisper(connection_of(ctx)))
         session::aim_whisper(ctx.app->directory, connection_of(ctx));
-        ctx.app->part<Audio>().whisper_window = ctx.window;
-    }
     return nullptr;
 }
 
