@@ -1,10 +1,9 @@
-import { readFileSync } from 'node:fs';
-import { join } from 'node:path';
 import { test } from 'node:test';
 import { Chromium } from './chromium.mjs';
-import { deskFor, Key, root, sleep, stepsOf, until } from './driver.mjs';
+import { deskFor, Key, sleep, stepsOf, until } from './driver.mjs';
 import { colourOf, isBlue } from './looks.mjs';
 import { Network } from './network.mjs';
+import { plugInCamera } from './pipewire.mjs';
 import { line, standInFor } from './standin.mjs';
 import { User } from './user.mjs';
 
@@ -12,18 +11,6 @@ const [CAMERA, SCREEN, FIRST_FREE, SECOND_FREE] = ['8', '9', '10', '11'];
 
 const isGreen = ([red, green, blue]) => green > 180 && red < 90 && blue < 90;
 const isRed = ([red, green, blue]) => red > 180 && green < 90 && blue < 90;
-
-/** In the page: its one camera shows this picture. */
-async function showToCamera(picture) {
-  const image = Object.assign(new Image(), { src: picture });
-  await image.decode();
-  const canvas = Object.assign(document.createElement('canvas'), { width: 960, height: 540 });
-  setInterval(() => canvas.getContext('2d').drawImage(image, 0, 0), 33);
-  Object.assign(MediaDevices.prototype, {
-    enumerateDevices: async () => [{ kind: 'videoinput', deviceId: 'only', label: 'Only' }],
-    getUserMedia: async () => canvas.captureStream(30),
-  });
-}
 
 test('another peer connection sees what the program shares, and is seen and heard', async (t) => {
   const [server, desk, elsewhere] = await Promise.all([standInFor(t), deskFor(t), deskFor(t)]);
@@ -110,9 +97,7 @@ test('another peer connection sees what the program shares, and is seen and hear
   });
 
   await step('so does the camera, with what is behind its user blurred', async () => {
-    // Somebody in a striped shirt in front of a striped wall.
-    const person = readFileSync(join(root, 'tests/program/person.svg'), 'base64');
-    await ann.program.run(showToCamera, `data:image/svg+xml;base64,${person}`);
+    await plugInCamera(ann.desk);
     await ann.program.click('.toolbar button', 'Broadcast your camera');
     const previewed = () => ann.program.waitFor(() => document.querySelector('.modal video')?.videoWidth > 0);
     await previewed();

@@ -20,3 +20,8 @@ add_dependencies(yorn-driven yorn-full-disk)
 add_executable(yorn-drag-source program/drag_source.cpp)
 target_link_libraries(yorn-drag-source PRIVATE PkgConfig::WEBKIT)
 add_dependencies(yorn-driven yorn-drag-source)
+
+pkg_check_modules(PIPEWIRE REQUIRED IMPORTED_TARGET libpipewire-0.3)
+add_executable(yorn-pictures program/pictures.cpp)
+target_link_libraries(yorn-pictures PRIVATE PkgConfig::PIPEWIRE)
+add_dependencies(yorn-driven yorn-pictures)

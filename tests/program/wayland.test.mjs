@@ -3,10 +3,10 @@ import { join } from 'node:path';
 import { test } from 'node:test';
 import { build, Desk, Program, stepsOf, until } from './driver.mjs';
 import { colourOf, isBlue } from './looks.mjs';
+import { showInPipeWire } from './pipewire.mjs';
 import { standInFor } from './standin.mjs';
 
-const SCREEN = 'videotestsrc is-live=true pattern=blue ! video/x-raw,format=BGRx,width=640,height=360,framerate=15/1';
-const PROVIDED = 'pipewiresink mode=provide stream-properties=p,media.class=Video/Source,node.name=screen';
+const BLUE = Buffer.alloc(640 * 360 * 4, Buffer.from([255, 0, 0, 255]));
 
 test('the program under Wayland, without an X server', async (t) => {
   const [server, desk] = await Promise.all([standInFor(t), Desk.withoutScreen()]);
@@ -25,12 +25,7 @@ test('the program under Wayland, without an X server', async (t) => {
   });
 
   await step("what is chosen in the desktop's picker is shared", async () => {
-    desk.spawn('pipewire');
-    desk.spawn('wireplumber');
-    await until(() => existsSync(join(desk.home, 'pipewire-0')), 'PipeWire');
-    desk.spawn('gst-launch-1.0', `${SCREEN} ! ${PROVIDED}`.split(' '));
-    const nodes = () => JSON.parse(desk.run('pw-dump')).filter(({ info }) => info?.props?.['node.name'] === 'screen');
-    const [{ id }] = await until(() => nodes()[0] && nodes(), 'the screen');
+    const id = await showInPipeWire(desk, 'screen', 'Screen', [640, 360], BLUE);
     await desk.firstLine(desk.spawn(join(build, 'yorn-portal'), [String(id)]));
     await program.invoke('connection:connect', { address: server.address, nickname: 'Ann' });
     await program.click('.toolbar button', 'Broadcast your screen');
