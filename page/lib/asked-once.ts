@@ -20,7 +20,7 @@ export function askedOnce<Question, Answer>(ask: (question: Question) => Promise
   function start(key: string) {
     if (known.size >= REMEMBERED) known.delete(known.keys().next().value!);
     const entry: Entry<Answer> = {
-      askedAt: Date.now(),
+      askedAt: performance.now(),
       done: ask(JSON.parse(key)).then(
         (answer) => (entry.answer = answer ?? null),
         () => (entry.answer = null),
@@ -32,7 +32,7 @@ export function askedOnce<Question, Answer>(ask: (question: Question) => Promise
 
   function entryFor(key: string) {
     const entry = known.get(key);
-    const isOutdated = entry?.answer === null && Date.now() - entry.askedAt > FAILURE_STANDS_MS;
+    const isOutdated = entry?.answer === null && performance.now() - entry.askedAt > FAILURE_STANDS_MS;
     return entry && !isOutdated ? entry : start(key);
   }
 

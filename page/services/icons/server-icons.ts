@@ -45,7 +45,7 @@ async function load(icon: Icon): Promise<void> {
   const result = await asking;
   if (icon.asking !== asking) return;
   const failures = result.status === 'loaded' ? 0 : icon.failures + 1;
-  Object.assign(icon, { result, failures, asking: undefined, answeredAt: Date.now() });
+  Object.assign(icon, { result, failures, asking: undefined, answeredAt: performance.now() });
   clearTimeout(icon.nextTry);
   // A delay beyond 32 bits would fire at once.
   const delay = ASK_AGAIN_AFTER_FAILURE * 2 ** Math.min(failures - 1, 9);
@@ -79,7 +79,7 @@ function listen(): () => void {
 export function followServerIcon(icon: Icon, listener: () => void): () => void {
   if (shown++ === 0) stopListening = listen();
   icon.listeners.add(listener);
-  const outdated = icon.result?.status !== 'loaded' && Date.now() - icon.answeredAt > ASK_AGAIN_AFTER_FAILURE;
+  const outdated = icon.result?.status !== 'loaded' && performance.now() - icon.answeredAt > ASK_AGAIN_AFTER_FAILURE;
   if (!icon.asking && (!icon.result || outdated)) void load(icon);
   return () => {
     icon.listeners.delete(listener);

@@ -93,7 +93,7 @@ export function Composer({ connected }: { connected: boolean }) {
   const formatting = useFormatting();
   const [text, setText] = useDraft(place);
   const field = useRef<HTMLTextAreaElement>(null);
-  const lastNotice = useRef(0);
+  const lastNotice = useRef(-Infinity);
 
   const calls = useMainStore((state) => state.callsToWrite);
   const [callsBefore] = useState(calls);
@@ -103,9 +103,9 @@ export function Composer({ connected }: { connected: boolean }) {
 
   function change(typed: string): void {
     setText(typed);
-    if (!typed.trim() || !chatId || !isPrivateChatId(chatId) || Date.now() - lastNotice.current < TYPING_NOTICE_MS)
+    if (!typed.trim() || !chatId || !isPrivateChatId(chatId) || performance.now() - lastNotice.current < TYPING_NOTICE_MS)
       return;
-    lastNotice.current = Date.now();
+    lastNotice.current = performance.now();
     orvaneInvoke('connection:send-private-chat-status', { channelId: chatId, status: 'composing' }).catch(() => {});
   }
 
