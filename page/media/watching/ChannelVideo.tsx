@@ -62,6 +62,7 @@ function Stage({ all, own }: { all: Broadcaster[]; own: boolean }) {
   return (
     <div
       className={classes('video-dock-grid', sizeClass(all.length + Number(own)), front && 'has-spotlight')}
+      tabIndex={-1} // a click on a tile brings the keyboard here
       onKeyDown={(event) => event.key === 'Escape' && setSpotlight(undefined)}
     >
       {own && <OwnTile />}
@@ -125,6 +126,7 @@ export function ChannelVideo() {
   );
   // Inline, the panels below keep their room: only what is watched has a tile.
   const inline = all.filter((broadcaster) => isWatched(broadcaster, watched));
+  const shown = popout.root ? [] : dock ? all : inline;
   const content = (
     <section className={dock ? 'video-dock' : 'video-inline'} aria-label={t('channelVideo.title')}>
       <div className="video-chips">
@@ -137,11 +139,7 @@ export function ChannelVideo() {
         )}
         {popoutButton}
       </div>
-      {dock ? (
-        <Stage all={popout.root ? [] : all} own={own} />
-      ) : (
-        expanded && (own || (inline.length > 0 && !popout.root)) && <Stage all={popout.root ? [] : inline} own={own} />
-      )}
+      {(dock || expanded) && (own || shown.length > 0) && <Stage all={shown} own={own} />}
       {!popout.root && <WatchingError />}
     </section>
   );

@@ -1,9 +1,9 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import type { ChannelVideoBroadcast } from '../../contract';
 import { useMediaPanel } from '../../store/media-panel';
 import { startConnected } from '../../testing/server';
-import { useBroadcasts } from './broadcasts';
-import { followWatching, useWatching } from './watching';
+import { keyOf, useBroadcasts } from './broadcasts';
+import { followWatching, leave, useWatching } from './watching';
 
 test('cameras are watched by themselves once there is a dock for them', async () => {
   await startConnected();
@@ -14,6 +14,18 @@ test('cameras are watched by themselves once there is a dock for them', async ()
   expect(count()).toBe(0);
   useMediaPanel.getState().setSlot({} as HTMLElement);
   expect(count()).toBe(1);
+
+  // The user goes to another channel, and comes back.
+  vi.useFakeTimers();
+  useBroadcasts.setState({ list: [] });
+  vi.advanceTimersByTime(1300);
+  expect(count()).toBe(0);
+  useBroadcasts.setState({ list: [camera] });
+  expect(count()).toBe(1);
+  leave(keyOf(camera));
+  useBroadcasts.setState({ list: [camera] });
+  expect(count()).toBe(0);
+  vi.useRealTimers();
   end();
 });
 

@@ -164,7 +164,14 @@ function leaveThoseGone(): () => void {
   const listed = new Set(useBroadcasts.getState().list.map(keyOf));
   const gone = Object.keys(state().watched).filter((key) => !listed.has(key));
   if (gone.length === 0) return () => {};
-  const timer = setTimeout(() => gone.forEach(leave), GONE_MS);
+  const leaveGone = () => {
+    for (const key of gone) {
+      leave(key);
+      // It wasn't the user who stopped it, so it shows again should it come back.
+      seenCameras.delete(key);
+    }
+  };
+  const timer = setTimeout(leaveGone, GONE_MS);
   return () => clearTimeout(timer);
 }
 
