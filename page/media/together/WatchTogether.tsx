@@ -33,7 +33,10 @@ function clock(seconds: number): string {
 function PlayerFrame({ player, videoId }: { player: string; videoId: string }) {
   const { t } = useI18n();
   const frame = useRef<HTMLIFrameElement>(null);
-  useEffect(() => attachPlayer(frame.current!), [player, videoId]);
+  useEffect(() => {
+    frame.current!.scrollIntoView({ block: 'nearest' }); // it may have been chosen among results further down
+    return attachPlayer(frame.current!);
+  }, [player, videoId]);
   return (
     <iframe
       ref={frame}
@@ -79,10 +82,12 @@ function NowPlaying({ player }: { player: string }) {
 
 function Results({ thumbnails, results }: { thumbnails: string; results: FoundVideo[] }) {
   const { t } = useI18n();
-  if (results.length === 0) return <EmptyState>{t('watchTogether.noResults')}</EmptyState>;
+  const list = useRef<HTMLElement>(null);
+  useEffect(() => list.current!.scrollIntoView({ block: 'nearest' }), [results]);
   return (
-    <section aria-label={t('watchTogether.results')}>
-      <h2>{t('watchTogether.results')}</h2>
+    <section ref={list} aria-label={t('watchTogether.results')}>
+      {results.length === 0 && <EmptyState>{t('watchTogether.noResults')}</EmptyState>}
+      {results.length > 0 && <h2>{t('watchTogether.results')}</h2>}
       <ul className="watch-results">
         {results.map(({ videoId, title, duration, channel, views, published }) => (
           <li key={videoId}>
@@ -206,7 +211,7 @@ function Content({ setup }: { setup: VideoSetup }) {
         {error && <Notice kind="error">{error}</Notice>}
         {videoId && setup.player && <NowPlaying player={setup.player} />}
         {videoId && !setup.player && <Notice kind="error">{t('watchTogether.noPlayer')}</Notice>}
-        {!videoId && results && <Results thumbnails={setup.thumbnails} results={results} />}
+        {results && <Results thumbnails={setup.thumbnails} results={results} />}
         {!videoId && !results && (
           <EmptyState title={t('watchTogether.emptyTitle')}>{t('watchTogether.emptyHint')}</EmptyState>
         )}
