@@ -75,6 +75,12 @@ export function ownChannelId(tree: TreeNode[]): string | undefined {
   return parentId ? channelNodeId(parentId) : undefined;
 }
 
+/** By its number; nothing when the tree has no such channel. */
+export function channelNameIn(tree: TreeNode[], channelId: number): string | undefined {
+  const node = findNode(tree, channelNodeId(channelId));
+  return node && channelLabel(node);
+}
+
 export function findClient(tree: TreeNode[], clientId: number | undefined): TreeNode | undefined {
   return findNode(tree, `u-${clientId}`) ?? findNode(tree, `b-${clientId}`);
 }

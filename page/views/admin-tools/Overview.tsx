@@ -1,7 +1,7 @@
 import { useMemo, useState } from 'react';
 import type { PermissionGroupInfo, PermissionOverviewEntry, TreeNode } from '../../contract';
 import { type Translate, useI18n } from '../../i18n';
-import { channelNodeId, channelNumberOf, findNode } from '../../services/tree/nodes';
+import { channelNameIn, channelNodeId, channelNumberOf } from '../../services/tree/nodes';
 import { Badge, type Column, Segmented, Table } from '../../ui';
 import { useConnectionLoader } from '../../window/use-loader';
 import { ChannelSelect } from '../shared/ChannelSelect';
@@ -20,7 +20,7 @@ interface Names {
 }
 
 function sourceOf({ type, id1, id2 }: PermissionOverviewEntry, names: Names, t: Translate): string {
-  const channel = findNode(names.tree, channelNodeId(id1))?.name ?? `Channel ${id1}`;
+  const channel = channelNameIn(names.tree, id1) ?? `Channel ${id1}`;
   const nameIn = (groups: PermissionGroupInfo[], id: number) => groups.find((group) => group.id === id)?.name;
   switch (type) {
     case SOURCE.serverGroup:

@@ -1,7 +1,7 @@
 import { useState } from 'react';
 import type { TemporaryServerPassword, TreeNode } from '../../contract';
 import { useI18n } from '../../i18n';
-import { channelNodeId, channelNumberOf, findNode } from '../../services/tree/nodes';
+import { channelNameIn, channelNodeId, channelNumberOf } from '../../services/tree/nodes';
 import {
   Badge,
   Button,
@@ -110,8 +110,7 @@ export function TemporaryPasswords() {
   const now = Date.now() / 1000;
 
   const targetOf = ({ channelId }: TemporaryServerPassword) =>
-    channelId > 0 &&
-    `${t('adminTools.targetChannel')}: ${findNode(tree, channelNodeId(channelId))?.name ?? `#${channelId}`}`;
+    channelId > 0 && `${t('adminTools.targetChannel')}: ${channelNameIn(tree, channelId) ?? `#${channelId}`}`;
   const remove = (password: string) => act((call) => call('connection:delete-temporary-server-password', { password }));
 
   const columns: Column<TemporaryServerPassword>[] = [
