@@ -189,14 +189,24 @@ Result<> list_visitors(const Request& request)
     return list(request, "notifyclientdblist", Rows(all.begin() + first, all.begin() + first + count));
 }
 
+// "%" stands for any text.
+bool is_like(std::string_view text, std::string_view pattern)
+{
+    if (pattern.empty())
+        return text.empty();
+    if (pattern.front() == '%')
+        return is_like(text, pattern.substr(1)) || (!text.empty() && is_like(text.substr(1), pattern));
+    return !text.empty() && text.front() == pattern.front() && is_like(text.substr(1), pattern.substr(1));
+}
+
 Result<> find_visitors(const Request& request)
 {
     const bool by_uid = request.row.contains("-uid");
-    const std::string pattern = lower(replace_all(arg(request.row, "pattern"), "%", ""));
+    const std::string pattern = lower(arg(request.row, "pattern"));
     Rows found;
     for (const auto& [id, row] : request.world.records.visitors) {
         const std::string& uid = arg(row, "client_unique_identifier");
-        if (by_uid ? uid != arg(request.row, "pattern") : !lower(arg(row, "client_nickname")).contains(pattern))
+        if (by_uid ? uid != arg(request.row, "pattern") : !is_like(lower(arg(row, "client_nickname")), pattern))
             continue;
         found.push_back({{"cldbid", to_string(id)}});
         if (request.row.contains("-details"))

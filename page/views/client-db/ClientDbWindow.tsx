@@ -19,9 +19,12 @@ import { agoText } from './ago';
 const MOST_LISTED = 2000;
 
 interface Query {
-  pattern: string;
+  text: string;
   byUniqueId: boolean;
 }
+
+/** "%" stands for any text. Without it, servers find only those who are called just that. */
+const patternOf = ({ text, byUniqueId }: Query) => (byUniqueId || text.includes('%') ? text : `%${text}%`);
 
 export default function ClientDbWindow() {
   const { t } = useI18n();
@@ -34,7 +37,10 @@ export default function ClientDbWindow() {
   const action = useAction('', { holdsWindow: true });
 
   const clients = useConnectionLoader(
-    (call) => (query ? call('connection:find-client-db', query) : call('connection:list-client-db', {})),
+    (call) =>
+      query
+        ? call('connection:find-client-db', { pattern: patternOf(query), byUniqueId: query.byUniqueId })
+        : call('connection:list-client-db', {}),
     [query],
     { emptiesOnFailure: true },
   );
@@ -51,8 +57,8 @@ export default function ClientDbWindow() {
   const selected = rows.find(({ clientDatabaseId }) => clientDatabaseId === selectedId);
 
   function search() {
-    const pattern = typed.trim();
-    setQuery(pattern ? { pattern, byUniqueId: by === 'uniqueId' } : undefined);
+    const text = typed.trim();
+    setQuery(text ? { text, byUniqueId: by === 'uniqueId' } : undefined);
   }
 
   async function ban({ uniqueId, nickname }: ClientDbEntry) {
@@ -155,7 +161,7 @@ export default function ClientDbWindow() {
           )}
           {query && (
             <ui.Row>
-              <span className="yorn-hint">{t('clientDb.results', { count: rows.length, query: query.pattern })}</span>
+              <span className="yorn-hint">{t('clientDb.results', { count: rows.length, query: query.text })}</span>
               <ui.Button
                 onClick={() => {
                   setTyped('');

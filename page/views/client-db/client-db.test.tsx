@@ -25,6 +25,7 @@ test('a late list does not replace what was searched, and a name is banned as it
   await act(settled);
   await userEvent.type(screen.getByRole('searchbox'), ' a {Enter}');
   await screen.findByText('1 results for “a”');
+  expect(backEnd.sent('connection:find-client-db')).toMatchObject([{ pattern: '%a%', byUniqueId: false }]);
   await act(async () => list.give([row(1, 'Late')]));
   expect(screen.queryByText('Late')).toBeNull();
 
