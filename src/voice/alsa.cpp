@@ -67,9 +67,10 @@ Timing timing_for(Direction direction, const std::string& server_kind)
     // PipeWire gives all programs the shortest period that any of them asks for, and on a busy machine they break up
     // then. This is the one that it uses by itself.
     const bool is_pipewire = server_kind == "pipewire";
-    // What is buffered for playback is heard late.
+    // What is buffered for playback is heard late. But each piece that goes to PulseAudio wakes four threads, here and
+    // there, so it gets fewer.
     if (direction == Direction::Output)
-        return is_pipewire ? Timing{46, 3} : Timing{100, 4};
+        return is_pipewire ? Timing{46, 3} : server_kind == "pulse" ? Timing{50, 3} : Timing{100, 4};
     // Room for capture costs nothing. Speech leaves in whole frames, so smaller pieces would only wake more threads.
     return is_pipewire ? Timing{46, 23} : Timing{dsp::sample_rate / dsp::frame_size, 25};
 }

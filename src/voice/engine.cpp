@@ -220,6 +220,8 @@ bool Engine::hold_whisper(const std::string& connection_id, bool opens_microphon
     }
     update_threads();
     emit_state();
+    if (opens_microphone && view.muted)
+        outbox.emit("voice:on-whisper-error", {{"code", "mic_muted"}, {"message", texts.t("event.whisperMicMuted")}});
     return true;
 }
 

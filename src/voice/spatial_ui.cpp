@@ -67,7 +67,9 @@ Room::Room(const json& document)
 bool Room::apply(const json& payload, const std::string& active_connection)
 {
     const auto remembered = placements;
-    if (boolean(payload, "reset"))
+    const bool other_server =
+        !active_connection.empty() && !connection_id.empty() && active_connection != connection_id;
+    if (boolean(payload, "reset") || other_server)
         clients.clear();
     enabled = boolean(payload, "enabled", enabled);
     if (const json& listed = member(payload, "clients"); listed.is_array()) {
@@ -102,12 +104,16 @@ void Room::merge(const json& entry, bool seed)
         return;
     const auto known = std::ranges::find(clients, *id, &Client::id);
     const bool is_new = known == clients.end();
+    const std::optional<std::string> nickname = opt_text(entry, "nickname");
     Client& client = is_new ? clients.emplace_back(*id, std::nullopt, position_of(entry)) : *known;
-    if (auto nickname = opt_text(entry, "nickname"))
+    // Who has another name may be somebody else, who got the id.
+    const bool may_have_place = is_new || (nickname && nickname != client.nickname);
+    if (nickname)
         client.nickname = nickname;
     if (!seed)
         place(client, has_position(entry) ? position_of(entry) : client.position);
-    else if (auto last = placements.find(key_of(client.nickname.value_or(""))); is_new && last != placements.end())
+    else if (auto last = placements.find(key_of(client.nickname.value_or("")));
+             may_have_place && last != placements.end())
         client.position = last->second;
 }
 

@@ -201,6 +201,17 @@ TEST_F(Voice, AHoldTakesItsIdsFromTheTarget)
     EXPECT_EQ(next_frame(*ear).whisper, std::nullopt);
 }
 
+TEST_F(Voice, WhoWhispersWithAMutedMicrophoneIsTold)
+{
+    connect();
+    rig.get("voice:start-whisper", {{"clientIds", {3}}});
+    for (const bool muted : {false, true}) {
+        rig.get("voice:set-muted", muted);
+        rig.get("voice:set-whisper-held", true);
+        EXPECT_THAT(rig.events("voice:on-whisper-error"), SizeIs(muted));
+    }
+}
+
 TEST_F(Voice, NewHoldsEndOnlyAHoldWhoseListIsGone)
 {
     auto survives = [&](const json& target, const json& hold) {

@@ -110,6 +110,19 @@ TEST(Spatial, PlacesAreRememberedByNicknameAndSeedingMovesNobody)
     EXPECT_THAT(room.gains(), testing::ElementsAre(testing::Key(StreamKey{2, "a"})));
 }
 
+TEST(Spatial, NobodyInheritsThePlaceOfWhoHadTheSameIdOnAnotherServerOrLeft)
+{
+    spatial_ui::Room room(R"({"placements": [{"nickname": "Bo", "uiX": 3, "uiZ": 4}]})"_json);
+    auto seeded = [&](const char* nickname, const char* connection) {
+        room.apply({{"seed", true}, {"clients", {{{"clientId", 1}, {"nickname", nickname}}}}}, connection);
+        return room.state()["clients"][0]["uiX"];
+    };
+    room.apply(R"({"clients": [{"clientId": 1, "nickname": "Ann", "uiX": 9, "uiZ": 9}]})"_json, "a");
+    EXPECT_EQ(seeded("Cleo", "b"), 0);
+    EXPECT_EQ(seeded("Ann", "b"), 9);
+    EXPECT_EQ(seeded("Bo", "b"), 3);
+}
+
 TEST(Spatial, ClientsAreArrangedFromTheFrontToTheRight)
 {
     spatial_ui::Room room(nullptr);
