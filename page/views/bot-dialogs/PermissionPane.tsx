@@ -1,4 +1,5 @@
-import { useState } from 'react';
+import { useRef, useState } from 'react';
+import { errorText } from '../../bridge/errors';
 import { useI18n } from '../../i18n';
 import { Button, Form, ListState, Notice, Row, TextField } from '../../ui';
 import type { ConnectionCall } from '../../window/connection';
@@ -54,6 +55,8 @@ export function PermissionPane({ subject, ofBot, load, listClients, set }: Props
   const [clients, setClients] = useState<number[]>();
   const loaded = useConnectionLoader((call) => load(call, client), [subject, client]);
   const { busy, error, run } = useAction();
+  const [refusal, setRefusal] = useState('');
+  const lastChange = useRef<Promise<unknown>>(Promise.resolve());
   const { call } = loaded.connection;
   const { general = {}, clientId, client: own = {} } = loaded.data ?? {};
   const rows = ofBot ? ROWS : ROWS.filter(([, needed]) => needed?.startsWith('i_playlist_'));
@@ -68,8 +71,13 @@ export function PermissionPane({ subject, ofBot, load, listClients, set }: Props
   function change(permission: string, old: number | undefined, typed: string, clientDatabaseId?: number) {
     const value = typed.trim() === '' ? null : Number(typed);
     const isNothing = value === null ? old === undefined : !Number.isInteger(value) || value === old;
-    if (!isNothing)
-      void run(() => call && set(call, { permission, value, clientDatabaseId })).then(() => loaded.reload());
+    if (isNothing) return false;
+    setRefusal('');
+    // One after the other: whoever goes on to the next cell types there already.
+    lastChange.current = lastChange.current
+      .then(() => set(call, { permission, value, clientDatabaseId }))
+      .catch((failure) => setRefusal(errorText(failure)))
+      .then(loaded.reload);
     return false;
   }
 
@@ -79,7 +87,6 @@ export function PermissionPane({ subject, ofBot, load, listClients, set }: Props
         <CommitField
           aria-label={`${label}: ${permission}`}
           inputMode="numeric"
-          disabled={busy}
           value={`${values[permission] ?? ''}`}
           onCommit={(typed) => change(permission, values[permission], typed, of)}
         />
@@ -113,7 +120,9 @@ export function PermissionPane({ subject, ofBot, load, listClients, set }: Props
           ))}
         </Row>
       )}
-      {(error || (loaded.data && loaded.error)) && <Notice kind="error">{error || loaded.error}</Notice>}
+      {(error || refusal || (loaded.data && loaded.error)) && (
+        <Notice kind="error">{error || refusal || loaded.error}</Notice>
+      )}
       <ListState of={loaded} count={loaded.data ? 1 : 0} empty="">
         <table>
           <thead>

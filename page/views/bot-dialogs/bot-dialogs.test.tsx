@@ -2,7 +2,7 @@ import { fireEvent, screen, waitFor } from '@testing-library/react';
 import { beforeEach, expect, test } from 'vitest';
 import { ConfirmHost } from '../../ui/confirm';
 import { backEnd } from '../../testing/backEnd';
-import { answerAsServer, client, homeTree, tabs } from '../../testing/server';
+import { answerAsServer, client, homeTree, lateAnswer, tabs } from '../../testing/server';
 import { fillIn, press, showInEnglish } from '../../testing/views';
 import AddSongWindow from './AddSongWindow';
 import ManageWindow from './ManageWindow';
@@ -105,6 +105,24 @@ test('an emptied right is removed, an unchanged one is left alone', async () => 
   await press('List clients');
   await press('#42');
   await screen.findByText('Client #42');
+});
+
+test('rights can be typed one after the other, however slow the server is', async () => {
+  const slow = lateAnswer();
+  backEnd.answer('bot:set-permission', ({ value }) =>
+    slow.ask().then(() => (value === 75 ? Promise.reject(new Error('not allowed')) : null)),
+  );
+  open(<ManageWindow />, 'bot-manage');
+  await press('Permissions', 'tab');
+  const cells = await screen.findAllByLabelText<HTMLInputElement>(/^Required value/);
+  for (const [at, value] of ['75', '60'].entries()) {
+    expect(cells[at].disabled).toBe(false);
+    fireEvent.change(cells[at], { target: { value } });
+    fireEvent.blur(cells[at]);
+  }
+  slow.give(null);
+  await waitFor(() => expect(backEnd.sent('bot:set-permission')).toMatchObject([{ value: 75 }, { value: 60 }]));
+  await screen.findByText('not allowed');
 });
 
 test("a playlist's rights are also found by a client's unique id", async () => {

@@ -1,5 +1,5 @@
 import './bot.css';
-import { memo, type MouseEvent, useEffect, useMemo, useState } from 'react';
+import { type KeyboardEvent, memo, type MouseEvent, useEffect, useMemo, useState } from 'react';
 import { orvaneInvoke } from '../../bridge';
 import type { BotInfo, BotPlayerAction } from '../../contract';
 import { type Translate, useI18n } from '../../i18n';
@@ -9,7 +9,7 @@ import { gainToPercent, gainToSlider, percentLabel, sliderToGain } from '../../s
 import { showPlaylistMenu } from '../../menus/small-menus';
 import { mainStore, useMainStore } from '../../store';
 import { BOT_CHANGED } from '../../store/told';
-import { Button, classes, IconButton, LineIcon, type LineIconName, Slider, TwoLines } from '../../ui';
+import { Button, classes, IconButton, indexAfterKey, LineIcon, type LineIconName, Slider, TwoLines } from '../../ui';
 import { confirmRemoval } from '../../ui/confirm';
 import { SpriteIcon } from '../../ui/SpriteIcon';
 import { openDialog } from '../../window/dialogs';
@@ -180,8 +180,18 @@ function LocalVolume({ clientId }: { clientId: number }) {
   );
 }
 
+/** Of hundreds of songs one takes the Tab key's focus; the arrows lead to the others. */
+function moveFocus(event: KeyboardEvent<HTMLOListElement>): void {
+  const songs = [...event.currentTarget.children] as HTMLElement[];
+  const next = indexAfterKey(event, songs.indexOf(event.target as HTMLElement), songs.length);
+  if (next === undefined) return;
+  event.preventDefault();
+  songs[next].focus();
+}
+
 function Playlist({ bot }: { bot: BotInfo }) {
   const { t } = useI18n();
+  const current = bot.playlist.findIndex(({ id }) => id === bot.currentTrackId);
   return (
     <section className="bot-playlist">
       <h3>
@@ -193,14 +203,15 @@ function Playlist({ bot }: { bot: BotInfo }) {
           <Button onClick={() => mainStore().selectNode(bot.id, 'bot')}>{t('common.refresh')}</Button>
         </div>
       )}
-      <ol>
+      <ol onKeyDown={moveFocus}>
         {bot.playlist.map((song, index) => (
           <SongRow
             key={song.id}
             song={song}
             place={index + 1}
-            isCurrent={song.id === bot.currentTrackId}
-            isPlaying={song.id === bot.currentTrackId && bot.playerState === PLAYING}
+            isFirst={index === Math.max(0, current)}
+            isCurrent={index === current}
+            isPlaying={index === current && bot.playerState === PLAYING}
             t={t}
           />
         ))}
@@ -212,12 +223,14 @@ function Playlist({ bot }: { bot: BotInfo }) {
 interface SongProps {
   song: BotInfo['playlist'][number];
   place: number;
+  /** To be focused by the Tab key. */
+  isFirst: boolean;
   isCurrent: boolean;
   isPlaying: boolean;
   t: Translate;
 }
 
-const SongRow = memo(({ song, place, isCurrent, isPlaying, t }: SongProps) => {
+const SongRow = memo(({ song, place, isFirst, isCurrent, isPlaying, t }: SongProps) => {
   const words = { ffmpeg: t('musicBot.ffmpegStream'), live: t('musicBot.liveStream'), stream: t('musicBot.stream') };
   const [title, subtitle] = [songTitle(song, words.stream), songSubtitle(song, words)];
   const play = () => reportTo(mainStore().selectBotTrack(song.id));
@@ -235,7 +248,7 @@ const SongRow = memo(({ song, place, isCurrent, isPlaying, t }: SongProps) => {
   return (
     <li
       className={classes('bot-song music-playlist-item', isCurrent && 'is-current')}
-      tabIndex={0}
+      tabIndex={isFirst ? 0 : -1}
       aria-current={isCurrent}
       title={`${title}\n${song.url || subtitle}`}
       onDoubleClick={play}

@@ -92,6 +92,17 @@ test('the time goes on between two answers, up to the end', async () => {
   expect(await screen.findByText('3:00 / 3:00', {}, { timeout: 5000 })).toBeTruthy();
 });
 
+test('the arrow keys lead through the playlist, and the Tab key out of it', async () => {
+  await show();
+  backEnd.answer('bot:select-track', bot);
+  const songs = screen.getAllByRole('listitem');
+  expect(songs.map((song) => song.tabIndex)).toEqual([0, -1]);
+  songs[0].focus();
+  fireEvent.keyDown(songs[0], { key: 'ArrowDown' });
+  fireEvent.keyDown(document.activeElement!, { key: 'Enter' });
+  await waitFor(() => expect(backEnd.sent('bot:select-track')).toMatchObject([{ trackId: 8 }]));
+});
+
 test('the volume for everybody is sent once, when the slider is let go', async () => {
   await show();
   const slider = screen.getByLabelText<HTMLInputElement>('Volume for everybody');
