@@ -196,6 +196,7 @@ export function Table<Row, Id extends string | number>({
     const place = (event.target as Element).closest<HTMLElement>('[data-at]')?.dataset.at;
     const at = place === undefined ? current : Number(place);
     if (at < 0 || !onContextMenu) return;
+    event.preventDefault(); // or the menu key opens the web view's own one too
     if (!chosen.has(idOf(shown[at]))) onSelect([idOf(shown[at])]);
     onContextMenu(shown[at], event);
   }

@@ -100,7 +100,7 @@ test('a table chooses several rows, keeps the order of equal ones, and draws onl
   render(<Shown />);
   expect(screen.getAllByRole('row').length).toBeLessThan(100);
   await userEvent.keyboard('{Tab}{ArrowDown}{ArrowDown}{Shift>}{ArrowDown}{/Shift}');
-  fireEvent.contextMenu(screen.getByRole('grid'));
+  expect(fireEvent.contextMenu(screen.getByRole('grid'))).toBe(false);
   expect(openMenu.mock.calls).toEqual([[1, [1000, 1]]]);
   fireEvent.contextMenu(screen.getAllByText('item2')[0]);
   expect(screen.getAllByRole('row', { selected: true })).toHaveLength(1);

@@ -235,13 +235,14 @@ const SongRow = memo(({ song, place, isFirst, isCurrent, isPlaying, t }: SongPro
   const [title, subtitle] = [songTitle(song, words.stream), songSubtitle(song, words)];
   const play = () => reportTo(mainStore().selectBotTrack(song.id));
 
-  async function showMenu({ clientX, clientY }: MouseEvent) {
+  async function showMenu(event: MouseEvent) {
+    event.preventDefault();
     const act: Record<string, () => unknown> = {
       'playlist.play': play,
       'playlist.copyUrl': () => song.url && copyText(t('musicBot.address'), song.url),
       'playlist.delete': () => reportTo(mainStore().removeBotSong(song.id)),
     };
-    const chosen = await showPlaylistMenu(isCurrent, clientX, clientY);
+    const chosen = await showPlaylistMenu(isCurrent, event.clientX, event.clientY);
     if (chosen) await act[chosen]?.();
   }
 

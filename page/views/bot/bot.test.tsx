@@ -101,6 +101,7 @@ test('the arrow keys lead through the playlist, and the Tab key out of it', asyn
   fireEvent.keyDown(songs[0], { key: 'ArrowDown' });
   fireEvent.keyDown(document.activeElement!, { key: 'Enter' });
   await waitFor(() => expect(backEnd.sent('bot:select-track')).toMatchObject([{ trackId: 8 }]));
+  expect(fireEvent.contextMenu(songs[0])).toBe(false); // or the menu key would open the web view's own menu too
 });
 
 test('the volume for everybody is sent once, when the slider is let go', async () => {
