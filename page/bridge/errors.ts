@@ -17,6 +17,9 @@ const idOf = (error: unknown) => Number((error as { id?: unknown } | null)?.id);
 /** The server has said no; else it has said nothing. */
 export const isRefusal = (error: unknown) => idOf(error) > 0;
 
+/** The server is too old for it, or has it switched off. */
+export const isUnknownCommandError = (error: unknown) => idOf(error) === 256;
+
 export const isPrivilegeKeyInvalidError = containing(PRIVILEGE_KEY_INVALID_ERROR);
 export const isRtcNotOwnerError = containing(RTC_NOT_OWNER_ERROR);
 export const isVideoBroadcastGoneError = containing(VIDEO_BROADCAST_GONE_ERROR);

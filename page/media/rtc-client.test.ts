@@ -82,6 +82,14 @@ test('a lost answer fails one negotiation, not the next', async () => {
   await next;
 });
 
+test('a server without video says so at once', async () => {
+  const client = await connectedClient();
+  backEnd.answer('media:rtc-description', () => {
+    throw Object.assign(new Error('command not found'), { id: 256 });
+  });
+  await expect(client.negotiate()).rejects.toThrow('unterstützt keine Video');
+});
+
 test('a picture is shown once the server says whose it is, and a failed session is reset once', async () => {
   vi.stubGlobal(
     'MediaStream',

@@ -1,6 +1,7 @@
 // This window's one connection to the video of a voice server. It exists while something is shared or watched; the back
 // end carries its signalling, and the server says which stream belongs to whom.
 import { orvaneInvoke, orvaneOn } from '../bridge';
+import { isUnknownCommandError } from '../bridge/errors';
 import type { RtcIceCandidate, RtcSessionDescription, RtcStreamAssignment, VideoBroadcastType } from '../contract';
 import { t } from '../i18n';
 import { type Deferred, deferred } from '../lib/deferred';
@@ -37,6 +38,8 @@ enum Media {
   Screen,
   ScreenSound,
 }
+
+type Signal = 'media:rtc-description' | 'media:rtc-ice-candidate' | 'media:rtc-session-reset';
 
 type Listener<T> = (value: T) => void;
 
@@ -201,9 +204,14 @@ export class RtcClient {
     }
     const sdp = peer.offer();
     const answered = this.nextDescription(ANSWER_WAIT_MS);
-    this.send('media:rtc-description', { mode: 'offer', sdp });
+    const refused = this.call('media:rtc-description', { mode: 'offer', sdp }).then(
+      () => answered,
+      (error) => {
+        throw isUnknownCommandError(error) ? new Error(t('screenShare.notSupported')) : error;
+      },
+    );
     try {
-      await answered;
+      await Promise.race([answered, refused]);
     } catch (error) {
       // One lost answer must not block all that comes after it.
       if (peer === this.peer && peer.signalingState === 'have-local-offer') peer.rollback();
@@ -354,13 +362,14 @@ export class RtcClient {
     this.sounds.tell();
   }
 
-  /** Failures show in what follows: no answer comes, or no path is found. */
-  private send(
-    channel: 'media:rtc-description' | 'media:rtc-ice-candidate' | 'media:rtc-session-reset',
-    payload: object,
-  ): void {
+  /** Failures show in what follows: no path is found. */
+  private send(channel: Signal, payload: object): void {
+    this.call(channel, payload).catch(ignore);
+  }
+
+  private call(channel: Signal, payload: object): Promise<unknown> {
     const connectionId = this.connectionId ?? mainStore().activeConnectionId ?? undefined;
-    orvaneInvoke(channel, { ...payload, connectionId } as never).catch(ignore);
+    return orvaneInvoke(channel, { ...payload, connectionId } as never);
   }
 }
 

@@ -106,18 +106,19 @@ export function CameraPicker() {
       }
     >
       {selected === undefined ? (
-        <Spinner label={t('screenShare.loadingSources')} />
+        <div className="video-preview">
+          <Spinner label={t('screenShare.loadingSources')} />
+        </div>
       ) : (
-        <>
-          <CameraPreview camera={selected} background={background} image={image} onFallback={fallBack} />
-          <Select
-            label={t('screenShare.cameraLabel')}
-            options={cameras.map(({ id, label }) => ({ value: id, label }))}
-            value={selected}
-            onChange={setSelected}
-          />
-        </>
+        <CameraPreview camera={selected} background={background} image={image} onFallback={fallBack} />
       )}
+      <Select
+        label={t('screenShare.cameraLabel')}
+        options={cameras.map(({ id, label }) => ({ value: id, label }))}
+        value={selected ?? ''}
+        disabled={selected === undefined}
+        onChange={setSelected}
+      />
       {notice && <Notice kind="warn">{notice}</Notice>}
       <fieldset className="video-choices">
         <legend className="yorn-field-label">{t('screenShare.background')}</legend>

@@ -71,7 +71,9 @@ async function openFirst(ids: readonly string[], wanted: MediaTrackConstraints):
       failure ??= error;
     }
   }
-  throw failure;
+  // Without any camera the web view complains about the size that was asked for.
+  const devices = (await navigator.mediaDevices?.enumerateDevices()) ?? [];
+  throw devices.some(({ kind }) => kind === 'videoinput') ? failure : new DOMException('', 'NotFoundError');
 }
 
 /** The chosen camera, or else the first of the others that opens. "" is the default one. */

@@ -109,7 +109,10 @@ export async function start(choice: Choice): Promise<void> {
 
 function failureText(slot: VideoSlot, error: unknown): string {
   if (isRtcNotOwnerError(error)) return t('screenShare.error.rtcNotOwner');
-  return slot === 'camera' ? cameraErrorText(error) : errorText(error) || t('screenShare.error.noScreenSource');
+  if (slot === 'camera') return cameraErrorText(error);
+  // The capture's own words are for the log.
+  const isFromCapture = (error as Partial<Error>).name === 'NotReadableError';
+  return (!isFromCapture && errorText(error)) || t('screenShare.error.noScreenSource');
 }
 
 /** Another source in place of the shared one; who watches goes on watching. */
@@ -139,7 +142,7 @@ async function changeScreen(preset: Preset): Promise<void> {
       putBack();
     }
     const isQuiet = error instanceof Stale || (error as Partial<Error>).name === 'AbortError';
-    if (!isQuiet) complain(errorText(error));
+    if (!isQuiet) complain(failureText('screen', error));
   } finally {
     useSharing.setState({ isSwitching: false });
     recoverMicrophone();
