@@ -27,7 +27,7 @@ export function IconPicker({ iconId, serverUniqueId, source, disabled, onChange 
   const take = useRef(onChange);
   take.current = onChange;
   /** Of the last question. The icon window may answer when this one has long gone on to something else. */
-  const asked = useRef<string>();
+  const asked = useRef('');
   useEffect(
     () =>
       orvaneOn('icons:on-picked', (picked) => {
