@@ -12,7 +12,7 @@ import { drawInto } from '../../ui/page-document';
 import { Avatar } from '../../views/shared/Avatar';
 import { useMovingPictures } from '../shown';
 import { embedUrl, videoIdOf } from './links';
-import { isSame, type Person, type Room, timeOf, useRooms } from './rooms';
+import { isJoinable, isSame, type Person, type Room, timeOf, useRooms } from './rooms';
 import {
   attachPlayer,
   follow,
@@ -218,7 +218,7 @@ function Content({ setup }: { setup: VideoSetup }) {
       </main>
       <aside>
         <People room={room} />
-        <OtherRooms rooms={rooms.filter((other) => other !== room && !isOwn(other) && videoIdOf(other.videoUrl))} />
+        <OtherRooms rooms={rooms.filter((other) => other !== room && !isOwn(other) && isJoinable(other))} />
       </aside>
     </div>
   );
@@ -256,7 +256,7 @@ export function WatchTogether() {
     useMediaPanel.getState().requestWatchTogether();
     follow(room);
   };
-  const tiles = rooms.filter((room) => room.videoUrl);
+  const tiles = rooms.filter(isJoinable);
   return (
     <>
       {dock &&

@@ -4,6 +4,7 @@ import { orvaneOn } from '../../bridge';
 import type { WatchTogetherNotify } from '../../contract';
 import { isOfActiveConnection } from '../../store/access';
 import { useMediaPanel } from '../../store/media-panel';
+import { videoIdOf } from './links';
 
 export interface Person {
   clientId: number;
@@ -21,6 +22,9 @@ export interface Room extends Person {
   guestControl: boolean;
   followers: Person[];
 }
+
+/** Followers may be known before their host has said what is on, and a peer may say anything. */
+export const isJoinable = ({ videoUrl }: Room) => videoIdOf(videoUrl) !== undefined;
 
 const FORGET_MS = 10_000;
 const PRUNE_MS = 2000;
@@ -95,8 +99,7 @@ export function afterPause(rooms: Room[], now: number): Room[] {
 function setRooms(rooms: Room[]): void {
   if (rooms === useRooms.getState().rooms) return;
   useRooms.setState({ rooms });
-  // Followers may be known before their host has said what is on.
-  useMediaPanel.getState().setWatchCount(rooms.filter(({ videoUrl }) => videoUrl).length);
+  useMediaPanel.getState().setWatchCount(rooms.filter(isJoinable).length);
 }
 
 export function takeReport(notice: WatchTogetherNotify): void {

@@ -3,7 +3,7 @@ import { mainStore } from '../../store';
 import { backEnd } from '../../testing/backEnd';
 import { startConnected } from '../../testing/server';
 import { videoIdOf } from './links';
-import { afterPause, afterReport, type Room } from './rooms';
+import { afterPause, afterReport, isJoinable, type Room } from './rooms';
 import { hostVideo, runSession } from './session';
 
 test.each([
@@ -36,6 +36,7 @@ test('rooms are known from what people report, and forgotten when they stop', ()
   expect(names(afterPause(rooms, 11_500))).toEqual(['n1()']);
   expect(names(afterReport(rooms, report(2, 0, 9500, 'update-status')))).toEqual(['n1()', 'n2()']);
   expect(names(afterReport(rooms, report(1, 0, 9500, 'player-closed')))).toEqual([]);
+  expect(rooms.filter(isJoinable)).toEqual([]); // "v" is no video
 });
 
 test('a session ends with its tab, and only its own server is told', async () => {
