@@ -36,6 +36,16 @@ test('deafened only the test is heard, and nothing at volume 0', async () => {
   expect(backEnd.sent('voice:play-local-sound')).toEqual([{ packId: 'speech', file: 'sound.test.wav', volume: 0.21 }]);
 });
 
+test('sounds that were put into the folder of a pack are heard without a new start', async () => {
+  const own = { id: 'imported-own', name: 'Own', files: {} as Record<string, string> };
+  backEnd.answer('soundpack:list-imported', () => [{ ...own, files: { ...own.files } }]);
+  render(<SoundPack />);
+  await setSelectedSoundPackId(own.id);
+  own.files['user.left'] = 'bye.wav';
+  await playSound('user.left');
+  expect(played()).toEqual(['imported-own/bye.wav']);
+});
+
 test('the active connection sounds; another one and a switch of tabs do not', async () => {
   render(<SoundPack />);
   backEnd.emit('connection:on-sound-event', { connectionId: 'b', key: 'user.left' });

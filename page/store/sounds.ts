@@ -3,12 +3,14 @@ import { useEffect } from 'react';
 import { orvaneInvoke, orvaneOn } from '../bridge';
 import { clamp } from '../lib/numbers';
 import { followSetting, readNumber } from '../lib/settings';
-import { DEFAULT_PACK } from '../services/sounds/built-in';
+import { DEFAULT_PACK, type SoundPackInfo } from '../services/sounds/built-in';
 import {
   ACTIVE_PACK_KEY,
   activePack,
   announceActivePack,
+  CHOSEN_AT_KEY,
   hydrateActiveSoundPack,
+  lookForNewSounds,
   refreshImportedSoundPacks,
   rememberActivePack,
 } from '../services/sounds/packs';
@@ -27,10 +29,16 @@ const ALIASES: Record<string, string | undefined> = {
   'whisper.received': 'message.received',
 };
 
+const fileFor = (key: string, { files }: SoundPackInfo) => files[key] ?? files[ALIASES[key] ?? key];
+
 export async function playSound(key: string): Promise<void> {
-  const chosen = await activePack();
+  let chosen = await activePack();
+  if (chosen.source === 'imported' && !fileFor(key, chosen)) {
+    await lookForNewSounds();
+    chosen = await activePack();
+  }
   const pack = key === 'message.received' && !chosen.files[key] ? DEFAULT_PACK : chosen;
-  const file = pack.files[key] ?? pack.files[ALIASES[key] ?? key];
+  const file = fileFor(key, pack);
   if (!file) return console.warn(`[soundpack:${pack.id}] missing mapping for "${key}"`);
   const volume = clamp(readNumber(SOUND_VOLUME_KEY, DEFAULT_SOUND_VOLUME) / 100, 0, 1);
   if (volume === 0 || (get().voiceState.deafened && !HEARD_WHILE_DEAFENED.includes(key))) return;
@@ -53,7 +61,8 @@ function followConnectionState(): () => void {
 function startSounds(): () => void {
   void hydrateActiveSoundPack();
   const stops = [
-    followSetting(ACTIVE_PACK_KEY, () => void refreshImportedSoundPacks().then(announceActivePack)),
+    // A pack that was downloaded anew keeps its id.
+    followSetting([ACTIVE_PACK_KEY, CHOSEN_AT_KEY], () => void refreshImportedSoundPacks().then(announceActivePack)),
     orvaneOn('soundpack:on-active-changed', (active) => active?.id && rememberActivePack(active.id)),
     orvaneOn('connection:on-sound-event', (event) => isOfActiveConnection(event) && playSound(event.key)),
     followConnectionState(),

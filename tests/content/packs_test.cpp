@@ -3,6 +3,8 @@
 #include "features/content/sound_packs.hpp"
 #include "rig/rig.hpp"
 
+#include <sys/stat.h>
+
 namespace orvane_yorn::tests {
 namespace {
 
@@ -93,6 +95,12 @@ TEST_F(Packs, AreImportedFromArchivesFoldersAndFiles)
     EXPECT_EQ(rig.get("soundpack:list-imported").size(), 3u);
     EXPECT_EQ(active()["id"], "speech");
 
+    const fs::path album = put("music/album.wav");
+    fs::resize_file(album, 2ULL << 30);
+    EXPECT_EQ(import_error(album), "Ordner ist zu groß");
+
+    ASSERT_EQ(mkfifo((elsewhere.path / "pipe").c_str(), 0600), 0);
+    EXPECT_THAT(import_error(elsewhere.path / "pipe"), StartsWith("Unsupported soundpack format"));
     EXPECT_EQ(import_error(elsewhere.path / "missing"), "Pfad nicht gefunden");
     EXPECT_THAT(import_error(put("page.zip", " <!DOCTYPE html>")), StartsWith("Download lieferte HTML"));
     EXPECT_THAT(import_error(put("damaged.zip", "PK\3\4")), StartsWith("ZIP-Soundpack konnte nicht entpackt werden ("));

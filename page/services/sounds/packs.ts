@@ -44,6 +44,16 @@ async function loadImported(): Promise<void> {
 
 export const refreshImportedSoundPacks = () => (refreshing = loadImported());
 
+const LIST_IS_OLD_MS = 10_000;
+let lookedAgainAt = -LIST_IS_OLD_MS;
+
+/** For a sound that a pack lacks: the user may have put it into the pack's folder since. */
+export async function lookForNewSounds(): Promise<void> {
+  if (performance.now() - lookedAgainAt < LIST_IS_OLD_MS) return;
+  lookedAgainAt = performance.now();
+  await refreshImportedSoundPacks();
+}
+
 export function announceActivePack(): void {
   window.dispatchEvent(new CustomEvent('orvane-soundpack-changed', { detail: getSelectedSoundPackId() }));
 }

@@ -49,6 +49,8 @@ Result<ImportSource> open_import(const fs::path& path, const fs::path& root, con
     if (!fs::exists(path, ignored))
         return fail("Pfad nicht gefunden");
     const bool is_folder = fs::is_directory(path, ignored);
+    if (!is_folder && !fs::is_regular_file(path, ignored)) // reading a pipe could take for ever
+        return fail(std::string(kinds.refusal));
     const std::string ending = platform::extension(path);
     if (!is_folder && (ending.empty() || std::ranges::count(kinds.archives, ending) > 0)) {
         Result<platform::Temporary> unpacked = platform::Temporary::folder("oyn-import");

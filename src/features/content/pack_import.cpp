@@ -2,6 +2,7 @@
 #include "features/content/documents.hpp"
 #include "features/content/import_source.hpp"
 #include "features/content/sound_packs.hpp"
+#include "platform/archive.hpp"
 
 #include <set>
 
@@ -38,6 +39,7 @@ Result<Found> read_pack(const fs::path& folder)
 Result<SoundMapping> copy_sounds(const SoundMapping& files, const fs::path& source, const fs::path& target)
 {
     SoundMapping copied;
+    platform::Allowance left; // a picked sound may lie in a folder with all of the user's music
     std::map<fs::path, std::string> names;
     std::set<std::string> taken;
     for (const auto& [key, file] : files) {
@@ -50,6 +52,8 @@ Result<SoundMapping> copy_sounds(const SoundMapping& files, const fs::path& sour
             for (int number = 2; !taken.insert(lower(name)).second; ++number)
                 name = fmt::format("{}-{}{}", sound->stem().string(), number, sound->extension().string());
             std::error_code problem;
+            if (!left.take_bytes(fs::file_size(*sound, problem)) && !problem)
+                return fail("Ordner ist zu groß", platform::too_large);
             fs::copy_file(*sound, target / name, problem);
             if (problem)
                 return system_error(problem);

@@ -46,6 +46,7 @@ json loaded_answer(std::string_view bytes)
 
 Task<Reply> fetch_avatar(App* app, TabRef tab, std::string file_id, std::string hash, fs::path kept)
 {
+    co_await turn_for_picture(tab);
     const Result<std::string> bytes = co_await download_bytes(app, tab, paths::resolve_args("/avatar_" + file_id));
     if (!bytes)
         co_return fail(bytes.error());

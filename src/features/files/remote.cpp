@@ -14,6 +14,12 @@ namespace {
 constexpr std::uint16_t usual_port = 30303;
 constexpr Loop::Time patience_for_start = 5s;
 constexpr Loop::Time patience_for_verdict = 200ms;
+constexpr Loop::Time between_pictures = 200ms;
+constexpr int pictures_at_once = 5;
+
+struct Pictures {
+    Loop::Time next_turn = Loop::Time::min();
+};
 
 std::vector<std::string> dir_forms(const FtPath& file)
 {
@@ -150,6 +156,15 @@ Task<Result<std::string>> download_bytes(App* app, TabRef tab, Attempts attempts
 Task<Result<std::string>> download_bytes(App* app, TabRef tab, FtPath file)
 {
     return download_bytes(app, std::move(tab), download_attempts(0, file, ""));
+}
+
+Task<> turn_for_picture(TabRef tab)
+{
+    Loop::Time& next = tab->part<Pictures>().next_turn;
+    const Loop::Time now = Loop::here().now(), turn = std::max(next, now - between_pictures * (pictures_at_once - 1));
+    next = turn + between_pictures;
+    if (turn > now)
+        co_await sleep(turn - now);
 }
 
 Task<Result<>> ft_delete(TabRef tab, FtPath file, std::int64_t channel_id, std::string password)

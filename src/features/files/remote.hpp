@@ -38,6 +38,9 @@ Task<Result<std::string>> download_bytes(App* app, TabRef tab, Attempts attempts
                                          std::uint64_t most = most_bytes_in_memory);
 Task<Result<std::string>> download_bytes(App* app, TabRef tab, FtPath file);
 
+// For pictures that a chat shows by itself, perhaps fifty at once: a server bans who asks for that much.
+Task<> turn_for_picture(TabRef tab);
+
 Task<Result<>> ft_delete(TabRef tab, FtPath file, std::int64_t channel_id, std::string password);
 
 } // namespace orvane_yorn::features::files
