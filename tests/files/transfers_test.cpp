@@ -223,6 +223,17 @@ TEST_F(Transfers, AListingTakesOnlyItsOwnRowsHoweverLateTheyCome)
     say_all({"notifyfilelist cid=1 path=\\/a name=only size=1 type=1", "notifyfilelistfinished cid=1 path=\\/a"});
     EXPECT_EQ(rig.finish(one)->size(), 1u);
 
+    // What is asked after a change isn't answered with what was asked before it.
+    const json a = {{"channelId", 1}, {"path", "/a"}, {"name", "new"}};
+    const int before = rig.begin("connection:list-channel-files", a);
+    rig.get("connection:create-channel-folder", a);
+    const int after = rig.begin("connection:list-channel-files", a);
+    say_all({"notifyfilelist cid=1 path=\\/a name=only size=1 type=1", "notifyfilelistfinished cid=1 path=\\/a"});
+    EXPECT_EQ(rig.finish(before)->size(), 1u);
+    say_all({"notifyfilelist cid=1 path=\\/a name=only size=1 type=1|name=new size=0 type=0",
+             "notifyfilelistfinished cid=1 path=\\/a"});
+    EXPECT_EQ(rig.finish(after)->size(), 2u);
+
     const int half = rig.begin("connection:list-channel-files", {{"channelId", 1}, {"path", "/a"}});
     say_all({"notifyfilelist cid=1 path=\\/a name=first size=1 type=1"});
     rig.loop->advance(13s);

@@ -60,6 +60,7 @@ private:
 
 // Rows don't say which of two equal questions they answer.
 struct Listings {
+    int changes = 0;
     std::map<std::pair<std::int64_t, std::string>, Gate> gates;
 };
 
@@ -130,14 +131,21 @@ Task<Result<Rows>> collect_file_list(TabRef tab, Place folder, bool (*is_empty)(
     co_return listing->rows;
 }
 
+void files_changed(Tab& tab)
+{
+    ++tab.part<Listings>().changes;
+}
+
 Task<Reply> create_folder(Ctx ctx, Place parent, std::string name)
 {
     const link::Command command{"ftcreatedir",
                                 {{"cid", std::to_string(parent.channel)},
                                  {"cpw", link::password_for("ftcreatedir", parent.password)},
                                  {"dirname", paths::remote_path(parent.dir, name)}}};
-    co_return co_await exec(ctx, command,
-                            ctx.app->t("event.folderCreated", {{"name", session::without_client_links(name)}}));
+    Reply made =
+        co_await exec(ctx, command, ctx.app->t("event.folderCreated", {{"name", session::without_client_links(name)}}));
+    files_changed(*ctx.tab);
+    co_return made;
 }
 
 Task<Reply> list_channel_files(Ctx ctx, json payload)
@@ -145,7 +153,8 @@ Task<Reply> list_channel_files(Ctx ctx, json payload)
     const Result<Place> place = requested_place(ctx, payload);
     if (!place)
         co_return fail(place.error());
-    const std::string key = fmt::format("files|{}|{}|{}|{}", ctx.tab->id, place->channel, place->dir, place->password);
+    const std::string key = fmt::format("files|{}|{}|{}|{}|{}", ctx.tab->id, place->channel, place->dir,
+                                        place->password, ctx.tab->part<Listings>().changes);
     co_return co_await coalesced(ctx.app, key, fetch_entries(ctx.tab, *place));
 }
 
@@ -171,6 +180,7 @@ Task<Reply> delete_channel_file(Ctx ctx, json payload)
     const FtPath file = paths::resolve_for_channel(place->channel, place->dir, name);
     if (const Result<> gone = co_await ft_delete(ctx.tab, file, place->channel, place->password); !gone)
         co_return fail(gone.error());
+    files_changed(*ctx.tab);
     ctx.tab->log(ctx.app->t("event.fileDeleted", {{"name", session::without_client_links(name)}}));
     co_return nullptr;
 }
@@ -188,10 +198,12 @@ Task<Reply> rename_channel_file(Ctx ctx, json payload)
                                  {"cpw", link::password_for("ftrenamefile", place->password)},
                                  {"oldname", paths::remote_path(place->dir, name)},
                                  {"newname", paths::remote_path(place->dir, new_name)}}};
-    co_return co_await exec(ctx, command,
-                            ctx.app->t("event.fileRenamed",
-                                       {{"name", session::without_client_links(name)},
-                                        {"newName", session::without_client_links(new_name)}}));
+    Reply renamed = co_await exec(ctx, command,
+                                  ctx.app->t("event.fileRenamed",
+                                             {{"name", session::without_client_links(name)},
+                                              {"newName", session::without_client_links(new_name)}}));
+    files_changed(*ctx.tab);
+    co_return renamed;
 }
 
 } // namespace orvane_yorn::features::files

@@ -24,6 +24,9 @@ std::string clean_name(std::string_view name);
 // meant; a refusal for which `is_empty` holds says that there are none.
 Task<Result<Rows>> collect_file_list(TabRef tab, Place folder, bool (*is_empty)(const Error&), Loop::Time patience);
 
+// After each change of the user's: whoever lists a folder from now on needs a newer answer than one under way.
+void files_changed(Tab& tab);
+
 Task<Reply> create_folder(Ctx ctx, Place parent, std::string name);
 
 // A local file, or bytes.

@@ -77,7 +77,9 @@ Task<Reply> upload_file(Ctx ctx, Place place, std::string name, Source source)
     const Result<> sent = source.file
         ? co_await transfer::upload(ctx.app, info->endpoint, source.file, on_progress)
         : co_await transfer::upload(ctx.app, info->endpoint, std::move(source.bytes), on_progress);
-    co_return end_progress(ctx, *progress, co_await upload_verdict(*info, sent), "event.fileUploaded");
+    const Result<> taken = co_await upload_verdict(*info, sent);
+    files_changed(*ctx.tab);
+    co_return end_progress(ctx, *progress, taken, "event.fileUploaded");
 }
 
 Task<Reply> upload_channel_file(Ctx ctx, json payload)
