@@ -35,7 +35,7 @@ test('a window that is opened again while it is open shows what the server says 
 
 test('what could not be had is asked for again when it is shown much later, and what was had is not', async () => {
   onTestFinished(() => void vi.useRealTimers());
-  vi.useFakeTimers({ toFake: ['Date'] });
+  vi.useFakeTimers({ toFake: ['Date', 'performance'] });
   const answers: (string | null)[] = [null, 'picture'];
   const ask = vi.fn(async (_: string) => answers.shift());
   const useAnswer = askedOnce(ask);
