@@ -62,7 +62,6 @@ function Stage({ all, own }: { all: Broadcaster[]; own: boolean }) {
   return (
     <div
       className={classes('video-dock-grid', sizeClass(all.length + Number(own)), front && 'has-spotlight')}
-      tabIndex={-1} // a click on a tile brings the keyboard here
       onKeyDown={(event) => event.key === 'Escape' && setSpotlight(undefined)}
     >
       {own && <OwnTile />}

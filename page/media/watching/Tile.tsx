@@ -53,6 +53,8 @@ function Frame(props: FrameProps) {
     <figure
       ref={tile}
       className={classes('video-tile', isSpotlit && 'is-spotlit', !primary && 'is-idle')}
+      tabIndex={onSpotlight && 0}
+      onKeyDown={(event) => event.key === 'Enter' && event.target === event.currentTarget && onSpotlight?.()}
       onClick={(event) => !onButton(event.target) && onSpotlight?.()}
       onDoubleClick={(event) => !onButton(event.target) && primary && toggle()}
     >
