@@ -7,7 +7,8 @@ export type Translate = (key: string, values?: Values) => string;
 
 const STORAGE_KEY = 'orvane.settings.application.language';
 const listeners = new Set<(language: Language) => void>();
-let current = languageOfStored(stored());
+// A new user's first window settles it anew, with the same result as a rule.
+let current = stored() === null ? languageOfLocale(navigator.language) : languageOfStored(stored());
 /** Rises with every change of the language or its texts. */
 let revision = 0;
 markDocument();

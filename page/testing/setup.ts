@@ -14,6 +14,7 @@ String.prototype.toWellFormed ??= function () {
   return this.replace(/[\uD800-\uDBFF](?![\uDC00-\uDFFF])|(?<![\uD800-\uDBFF])[\uDC00-\uDFFF]/g, '\uFFFD');
 };
 
+Object.defineProperty(navigator, 'language', { value: 'de-DE' });
 window.yornShell = madeUpShell;
 await Promise.all([loadLanguage('de'), loadLanguage('en')]);
 // Only a failing test waits this long; a busy machine must not make one fail.
