@@ -141,6 +141,8 @@ export const VideoSetupSchema = z.object({
   /** Addresses of the video service; "" where none is set up. */
   player: text,
   thumbnails: text,
+  /** Without a graphics card. */
+  paintsDirectly: flag,
 });
 export type VideoSetup = z.infer<typeof VideoSetupSchema>;
 

@@ -9,6 +9,7 @@ namespace orvane_yorn {
 
 int run_with_windows(const Launch& launch)
 {
+    desktop::choose_painting();
     const fs::path folder = store::data_folder();
     std::unique_ptr<Instance> instance = begin(folder, launch);
     if (!instance)

@@ -6,8 +6,13 @@
 // This program's own file, and other programs.
 namespace orvane_yorn::platform {
 
-// These name this program's sound streams, so other programs that it starts must not inherit them.
-inline constexpr const char* own_variables[] = {"PULSE_PROP_OVERRIDE", "PIPEWIRE_ALSA"};
+// They name this program's sound streams and choose how it paints: other programs that it starts must not inherit them.
+inline constexpr const char* own_variables[] = {"PULSE_PROP_OVERRIDE",
+                                                "PIPEWIRE_ALSA",
+                                                "GDK_GL",
+                                                "WEBKIT_DISABLE_COMPOSITING_MODE",
+                                                "WEBKIT_DISABLE_DMABUF_RENDERER",
+                                                "WEBKIT_WEB_RENDER_DEVICE_FILE"};
 
 Result<fs::path> running_executable();
 // The AppImage that this program runs from, if it does.

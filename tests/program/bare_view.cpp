@@ -1,5 +1,5 @@
 // The floor for start-up time and memory: one window with an empty page. Prints when its first frame was drawn.
-#include "desktop/gtk/painting.hpp"
+#include "desktop/painting.hpp"
 
 #include <webkit2/webkit2.h>
 

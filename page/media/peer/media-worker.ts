@@ -1,5 +1,6 @@
 // Tracks to pictures, and what arrives to tracks. A worker, because only workers have the web view's track processor
 // and generator.
+import { drawable } from '../painted';
 import { COLOURS, HEAD_SIZE, readHead, toI420 } from './pictures';
 import type { FromWorker, Order, ToWorker } from './worker-messages';
 
@@ -73,7 +74,9 @@ class Sender {
     // A camera's YUY2 has no format name here, and refuses to be copied.
     if (this.canvas?.width !== width || this.canvas.height !== height) this.canvas = new OffscreenCanvas(width, height);
     const context = this.canvas.getContext('2d', { willReadFrequently: true })!;
-    context.drawImage(frame, 0, 0, width, height);
+    const picture = await drawable(frame);
+    context.drawImage(picture, 0, 0, width, height);
+    picture.close();
     return { source: new Uint32Array(context.getImageData(0, 0, width, height).data.buffer), redShift: 0 };
   }
 }

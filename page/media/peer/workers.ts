@@ -1,3 +1,4 @@
+import { paintFor } from '../painter';
 import type { FromWorker, Order, ToWorker } from './worker-messages';
 
 export interface MediaWorker {
@@ -11,6 +12,7 @@ export function startWorker(address: string, first: Order, take: (message: FromW
   // Starts the web view's media framework. WebCodecs as its first use crashes the page.
   document.createElement('video').canPlayType('video/webm');
   const worker = new Worker(new URL('./media-worker.ts', import.meta.url), { type: 'module' });
+  paintFor(worker);
   worker.onmessage = ({ data }: MessageEvent<FromWorker>) => take(data);
   worker.onerror = (event) => take({ state: 'failed', why: event.message });
   const post = (message: ToWorker, transfer: Transferable[] = []) => worker.postMessage(message, transfer);

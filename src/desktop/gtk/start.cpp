@@ -4,12 +4,12 @@
 #include "desktop/gtk/context_menu.hpp"
 #include "desktop/gtk/file_dialog.hpp"
 #include "desktop/gtk/page_files.hpp"
-#include "desktop/gtk/painting.hpp"
 #include "desktop/gtk/signals.hpp"
 #include "desktop/gtk/tray_icon.hpp"
 #include "desktop/gtk/views.hpp"
 #include "desktop/gtk/window.hpp"
 #include "desktop/page_view.hpp"
+#include "desktop/painting.hpp"
 #include "desktop/policy.hpp"
 #include "platform/process.hpp"
 
@@ -312,6 +312,17 @@ private:
 };
 
 } // namespace
+
+void choose_painting()
+{
+    if (!paints_directly())
+        return;
+    // Otherwise GTK and the web view each load the imitated card into this process, only to ask it what it can do.
+    g_setenv("GDK_GL", "disable", false);
+    g_setenv("WEBKIT_DISABLE_COMPOSITING_MODE", "1", false);
+    g_setenv("WEBKIT_DISABLE_DMABUF_RENDERER", "1", false);
+    g_setenv("WEBKIT_WEB_RENDER_DEVICE_FILE", "/dev/null", false);
+}
 
 Result<Desktop*> start(const StartOptions& options)
 {

@@ -2,7 +2,6 @@
 
 #include "base/glib.hpp"
 #include "desktop/gtk/page_files.hpp"
-#include "desktop/gtk/painting.hpp"
 #include "desktop/gtk/signals.hpp"
 #include "desktop/page_view.hpp"
 
@@ -51,8 +50,6 @@ WebKitWebView* new_view(const StartOptions& options, bool for_page, Properties..
     webkit_settings_set_javascript_can_open_windows_automatically(settings, for_page);
     webkit_settings_set_enable_page_cache(settings, false);
     webkit_settings_set_enable_mock_capture_devices(settings, options.mock_capture_devices);
-    if (paints_directly())
-        webkit_settings_set_hardware_acceleration_policy(settings, WEBKIT_HARDWARE_ACCELERATION_POLICY_NEVER);
     return WEBKIT_WEB_VIEW(g_object_new(WEBKIT_TYPE_WEB_VIEW, "settings", settings.get(), more..., nullptr));
 }
 
@@ -131,15 +128,9 @@ WebKitWebView* Views::for_popout(WebKitWebView* opener) const
     return view;
 }
 
-// Painted directly, two videos show each other's pictures.
 void Views::adapt_to_videos(WebKitWebView* view) const
 {
-    WebKitSettings* settings = webkit_web_view_get_settings(view);
-    slow_down_when_hidden(settings, !shows_videos);
-    if (paints_directly())
-        webkit_settings_set_hardware_acceleration_policy(settings,
-                                                         shows_videos ? WEBKIT_HARDWARE_ACCELERATION_POLICY_ALWAYS
-                                                                      : WEBKIT_HARDWARE_ACCELERATION_POLICY_NEVER);
+    slow_down_when_hidden(webkit_web_view_get_settings(view), !shows_videos);
 }
 
 WebKitWebContext* Views::context_for(const WindowOptions& window, Listener& core)

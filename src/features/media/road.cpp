@@ -4,6 +4,7 @@
 #include "base/system.hpp"
 #include "base/text.hpp"
 #include "desktop/page_view.hpp"
+#include "desktop/painting.hpp"
 #include "features/app.hpp"
 #include "platform/build.hpp"
 #include "resolve/resolve.hpp"
@@ -77,8 +78,10 @@ Task<Reply> get_setup(Ctx ctx, json)
     constexpr const char* ways[] = {"picker", "whole-screen", "none"};
     const video::CaptureWay way = co_await on(ctx.app->pool, [] { return video::find_capture_way(); });
     auto service = [&](const char* name) { return platform::service_address(ctx.app->setup.services, name); };
-    co_return json{
-        {"capture", ways[int(way)]}, {"player", service("videoPlayer")}, {"thumbnails", service("videoThumbnails")}};
+    co_return json{{"capture", ways[int(way)]},
+                   {"player", service("videoPlayer")},
+                   {"thumbnails", service("videoThumbnails")},
+                   {"paintsDirectly", desktop::paints_directly()}};
 }
 
 } // namespace orvane_yorn::features::media

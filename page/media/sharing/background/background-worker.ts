@@ -1,4 +1,5 @@
 // Paints the person in front of a blurred background, or of another one.
+import { drawable } from '../../painted';
 import { blur } from './blur';
 import { mixMask } from './person-mask';
 import { loadSegmenter, type Segmenter } from './segmenter';
@@ -35,6 +36,7 @@ function makeLayer(width: number, height: number) {
   return { canvas, context: canvas.getContext('2d', { willReadFrequently: true })! };
 }
 type Layer = ReturnType<typeof makeLayer>;
+type Picture = ImageBitmap | VideoFrame;
 
 function resize({ canvas }: Layer, width: number, height: number): void {
   if (canvas.width !== width) canvas.width = width;
@@ -100,35 +102,37 @@ class Painter {
   private async show(frame: VideoFrame, writer: WritableStreamDefaultWriter<VideoFrame>): Promise<boolean> {
     const { displayWidth: width, displayHeight: height } = frame;
     if (width < 2 || height < 2) return false;
-    if (this.model && performance.now() >= this.segmentsAt) this.segment(this.model, frame);
+    const picture = await drawable(frame);
+    if (this.model && performance.now() >= this.segmentsAt) this.segment(this.model, picture, width, height);
     // Never the bare camera: whoever wants to hide the room isn't shown in it.
+    if (this.mask) this.paint(picture, this.mask, width, height);
+    picture.close();
     if (!this.mask) return false;
-    this.paint(frame, this.mask, width, height);
     await writer.write(new VideoFrame(this.output.canvas, { timestamp: performance.now() * 1000 }));
     return true;
   }
 
-  private paint(frame: VideoFrame, mask: Layer, width: number, height: number): void {
+  private paint(picture: Picture, mask: Layer, width: number, height: number): void {
     const { output, person } = this;
     resize(output, width, height);
-    this.paintBackground(frame, width, height);
+    this.paintBackground(picture, width, height);
     resize(person, width, height);
     person.context.globalCompositeOperation = 'copy';
-    person.context.drawImage(frame, 0, 0, width, height);
+    person.context.drawImage(picture, 0, 0, width, height);
     person.context.globalCompositeOperation = 'destination-in';
     person.context.imageSmoothingQuality = 'high';
     person.context.drawImage(mask.canvas, 0, 0, width, height);
     output.context.drawImage(person.canvas, 0, 0);
   }
 
-  private paintBackground(frame: VideoFrame, width: number, height: number): void {
+  private paintBackground(picture: Picture, width: number, height: number): void {
     const { output, small, backdrop } = this;
     if (backdrop) return drawCover(output, backdrop);
     if (performance.now() - this.blurredAt >= BACKGROUND_MS) {
       this.blurredAt = performance.now();
       const [w, h] = [width, height].map((size) => Math.max(2, Math.round(size / SHRINK)));
       resize(small, w, h);
-      small.context.drawImage(frame, 0, 0, w, h);
+      small.context.drawImage(picture, 0, 0, w, h);
       const pixels = small.context.getImageData(0, 0, w, h);
       blur(pixels.data, w, h, 4, Math.max(2, BLUR_RADIUS / SHRINK));
       small.context.putImageData(pixels, 0, 0);
@@ -137,14 +141,12 @@ class Painter {
     output.context.drawImage(small.canvas, 0, 0, width, height);
   }
 
-  private segment(model: Segmenter, frame: VideoFrame): void {
+  private segment(model: Segmenter, picture: Picture, ...size: [number, number]): void {
     const began = performance.now();
-    const scale = Math.min(1, MODEL_SIZE / Math.max(frame.displayWidth, frame.displayHeight));
-    const [width, height] = [frame.displayWidth, frame.displayHeight].map((size) =>
-      Math.max(2, Math.round(size * scale)),
-    );
+    const scale = Math.min(1, MODEL_SIZE / Math.max(...size));
+    const [width, height] = size.map((side) => Math.max(2, Math.round(side * scale)));
     resize(this.input, width, height);
-    this.input.context.drawImage(frame, 0, 0, width, height);
+    this.input.context.drawImage(picture, 0, 0, width, height);
     try {
       model(this.input.context.getImageData(0, 0, width, height), (...found) => this.takeMask(...found));
     } catch (error) {

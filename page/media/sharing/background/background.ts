@@ -1,6 +1,7 @@
 // Hides what is behind the person in front of the camera. A worker does it all: loading the model alone takes seconds.
 import { t } from '../../../i18n';
 import { deferred } from '../../../lib/deferred';
+import { paintFor } from '../../painter';
 import { closeCamera } from '../cameras';
 import type { FromBackground, ToBackground } from './background-worker';
 
@@ -20,7 +21,10 @@ const running = new Set<number>();
 
 function findWorker(): Worker {
   clearTimeout(ending);
-  worker ??= new Worker(new URL('./background-worker.ts', import.meta.url), { type: 'module' });
+  if (!worker) {
+    worker = new Worker(new URL('./background-worker.ts', import.meta.url), { type: 'module' });
+    paintFor(worker);
+  }
   return worker;
 }
 

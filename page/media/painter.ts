@@ -1,0 +1,24 @@
+// The web view has one converter of video frames for all its threads, and no lock on it. Without a graphics card the page
+// needs it for every video that it shows: a worker that drew a frame meanwhile got another video's, and the page the
+// worker's. So there the page draws the frames of its workers.
+import { orvaneInvoke } from '../bridge';
+import type { Painted, Wanted } from './painted';
+
+let paintsDirectly: Promise<boolean> | undefined;
+
+async function paint(frame: VideoFrame): Promise<ImageBitmap | null> {
+  paintsDirectly ??= orvaneInvoke('media:get-setup').then((setup) => setup.paintsDirectly);
+  return (await paintsDirectly) ? createImageBitmap(frame) : null;
+}
+
+/** Before anything else listens to that worker. */
+export function paintFor(worker: Worker): void {
+  worker.addEventListener('message', async (event: MessageEvent<Partial<Wanted>>) => {
+    const { paint: frame, id } = event.data;
+    if (!frame) return;
+    event.stopImmediatePropagation();
+    const picture = await paint(frame).catch((error) => (console.warn('[media]', error), null));
+    frame.close();
+    worker.postMessage({ painted: id!, picture } satisfies Painted, picture ? [picture] : []);
+  });
+}
