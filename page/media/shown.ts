@@ -12,7 +12,7 @@ function tell(shown: boolean): void {
   useMediaPanel.setState({ showsVideos: shown });
 }
 
-/** Moving pictures want to be painted in another way than the rest of the page, which is slower for that. */
+/** While moving pictures show, a hidden window's timers stay quick and decoration rests. */
 export function useMovingPictures(): void {
   useEffect(() => {
     if (count++ === 0 && timer === undefined) tell(true);
