@@ -126,15 +126,16 @@ TEST_F(Catalog, PicturesAreKeptAndAskedForAnewAfterAWeek)
     EXPECT_EQ(asked("/a.png"), 1u);
 
     const std::string hash = address.substr(address.rfind('/') + 1);
-    auto grow_old = [&] {
+    auto grow_old = [&](std::int64_t fetched_at = 1) {
         json record = json::parse(contents(folder / (hash + ".meta.json")));
-        record["fetchedAt"] = 1;
+        record["fetchedAt"] = fetched_at;
         put_file(folder / (hash + ".meta.json"), to_text(record));
     };
     grow_old();
     server.serve("/a.png", "<html>log in</html>", 200, "Content-Type: text/html");
     EXPECT_EQ(fetch(address).body, "first");
     EXPECT_THAT(server.requests().back().headers, testing::Contains("If-None-Match: \"1\""));
+    grow_old(99'999'999'999'999); // by a clock that was wrong
     server.serve("/a.png", "second", 200, "Content-Type: image/webp");
     EXPECT_EQ(fetch(address).body, "second");
     EXPECT_FALSE(fs::exists(folder / (hash + ".png")));

@@ -56,8 +56,8 @@ async function searchSink({ id, name }: DeviceSelection): Promise<string> {
 /** "" when the web view has no such output. */
 export async function findSink(device = storedDevice('output')): Promise<string> {
   const pair = JSON.stringify([device.id, device.name]);
-  if (found?.pair !== pair || Date.now() - found.at >= KEPT_MS)
-    found = { pair, sink: await searchSink(device), at: Date.now() };
+  if (found?.pair !== pair || performance.now() - found.at >= KEPT_MS)
+    found = { pair, sink: await searchSink(device), at: performance.now() };
   return found.sink;
 }
 

@@ -103,7 +103,12 @@ export function Composer({ connected }: { connected: boolean }) {
 
   function change(typed: string): void {
     setText(typed);
-    if (!typed.trim() || !chatId || !isPrivateChatId(chatId) || performance.now() - lastNotice.current < TYPING_NOTICE_MS)
+    if (
+      !typed.trim() ||
+      !chatId ||
+      !isPrivateChatId(chatId) ||
+      performance.now() - lastNotice.current < TYPING_NOTICE_MS
+    )
       return;
     lastNotice.current = performance.now();
     orvaneInvoke('connection:send-private-chat-status', { channelId: chatId, status: 'composing' }).catch(() => {});

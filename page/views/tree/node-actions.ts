@@ -44,7 +44,10 @@ export function usePointerActions(rename: (id: string) => void, swallowsClick: (
       if (!nodeUnder(event)) return mainStore().setTreeNodeCollapsed(node.id, !isCollapsed(node));
       if (node.type === 'channel') {
         const { at, candidate } = channelClick.current;
-        channelClick.current = { at: performance.now(), candidate: performance.now() - at > DOUBLE_CLICK_MS ? node.id : candidate };
+        channelClick.current = {
+          at: performance.now(),
+          candidate: performance.now() - at > DOUBLE_CLICK_MS ? node.id : candidate,
+        };
       }
       choose(node, event, rename);
     },

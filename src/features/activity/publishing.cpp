@@ -225,7 +225,7 @@ Task<> load_catalog(App* app)
     const std::optional<Stored> stored = co_await on(app->pool, read);
     if (stored)
         app->part<State>().catalog = stored->catalog;
-    if (stored && now_ms() - stored->fetched_at < catalog_lasts_ms)
+    if (stored && std::abs(now_ms() - stored->fetched_at) < catalog_lasts_ms) // the clock may have been wrong
         co_return;
     if (platform::service_address(app->setup.services, "games").empty())
         co_return;

@@ -94,7 +94,7 @@ Task<std::optional<CatalogPictures::Picture>> CatalogPictures::load(std::string 
     if (!source)
         co_return {};
     const std::optional<Record> known = read_record(hash);
-    if (known && known->fetched_at > 0 && now_ms() - known->fetched_at < fresh_for_ms
+    if (known && known->fetched_at > 0 && std::abs(now_ms() - known->fetched_at) < fresh_for_ms
         && is_file(file(hash, known->extension)))
         co_return Picture{file(hash, known->extension), known->media_type, *source};
     co_return co_await fetch(hash, *source, known);

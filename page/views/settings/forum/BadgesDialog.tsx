@@ -51,7 +51,7 @@ export function BadgesDialog({ onChange, onClose }: Props) {
   const available = owned.filter((badge) => !isTeamBadge(badge) && !isShown(badge));
 
   /** A drop ends in a click on some web views. */
-  const onClick = (act: () => void) => () => Date.now() >= deafUntil.current && act();
+  const onClick = (act: () => void) => () => performance.now() >= deafUntil.current && act();
   const add = (badge: Badge) => {
     const free = slots.indexOf(null);
     if (free >= 0) setChosen(put(slots, badge, free));
@@ -65,14 +65,14 @@ export function BadgesDialog({ onChange, onClose }: Props) {
     },
     onDragEnd() {
       dragged.current = null;
-      deafUntil.current = Date.now() + DEAF_AFTER_DROP_MS;
+      deafUntil.current = performance.now() + DEAF_AFTER_DROP_MS;
     },
   });
   const target = (drop: (badge: Badge) => void) => ({
     onDragOver: (event: DragEvent) => event.preventDefault(),
     onDrop(event: DragEvent) {
       event.preventDefault();
-      deafUntil.current = Date.now() + DEAF_AFTER_DROP_MS;
+      deafUntil.current = performance.now() + DEAF_AFTER_DROP_MS;
       if (dragged.current) drop(dragged.current);
     },
   });
