@@ -26,6 +26,7 @@ public:
     void solved(std::optional<std::string> solution, Moment now);
     void port_is_closed();
     bool is_in_doubt(Moment now) const { return endpoint.is_in_doubt(now); }
+    const protocol::RoundTrip& round_trip() const { return endpoint.round_trip(); }
     void moved(Moment now) { endpoint.moved(now); }
     // What the server said after the key agreement. Lines that nobody takes make the server wait.
     std::optional<Line> next_line(Moment now);

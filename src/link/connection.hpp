@@ -47,6 +47,11 @@ struct Listener {
     std::function<void(const protocol::VoiceFrame&)> on_voice;
 };
 
+// How long a packet takes to the server and back, and how much that varies. 0 until it is known.
+struct Ping {
+    std::chrono::microseconds time{}, deviation{};
+};
+
 // One attempt to be on a server, from looking up its address to the goodbye.
 class Connection {
 public:
@@ -54,6 +59,7 @@ public:
 
     // Where it leads, once its address has been looked up.
     virtual std::optional<resolve::Address> server() const { return {}; }
+    virtual Ping ping() const { return {}; }
     // One command line. Never waits.
     virtual void send(std::string line) = 0;
     // From any thread. Dropped unless the server has accepted the client.

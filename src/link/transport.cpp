@@ -70,6 +70,7 @@ struct Transport::Shared {
     std::atomic<int> waiting_frames = 0;
     std::atomic<std::size_t> bytes_for_the_core = 0;
     std::atomic<Clock::rep> work_of_the_core = 0;
+    std::atomic<Clock::duration> round_trip{}, its_variation{};
 
     std::mutex lock;
     std::vector<Order> orders;
@@ -112,6 +113,8 @@ private:
         const bool listens = client.is_leaving() || Clock::now() >= throttle.rests_until();
         const bool has_more = listens && listen();
         const Moment due = client.tick(Clock::now());
+        shared->round_trip = client.round_trip().average();
+        shared->its_variation = client.round_trip().variation();
         if (socket.found_port_closed())
             return client.port_is_closed();
         count_work();
@@ -206,6 +209,13 @@ void Transport::start(const resolve::Address& server, ConnectParams params)
         shared->take_orders(false);
         shared->core.post([shared = shared, outcome] { shared->on_over(outcome); });
     });
+}
+
+Ping Transport::ping() const
+{
+    using std::chrono::round;
+    return {round<std::chrono::microseconds>(shared->round_trip.load()),
+            round<std::chrono::microseconds>(shared->its_variation.load())};
 }
 
 void Transport::send(std::string line)

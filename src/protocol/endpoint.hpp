@@ -33,6 +33,7 @@ public:
     // Sends what is due, and tells when to be called again.
     Moment tick(Moment now);
     std::size_t unacknowledged() const { return resender.waiting(); }
+    const RoundTrip& round_trip() const { return resender.round_trip; }
     // Whether several pings in a row went unanswered.
     bool is_in_doubt(Moment now) const { return agreed && now - last_answer > 3 * pace.ping; }
     // The packets leave from another address now. Should the server not know the client there, that soon shows.

@@ -32,6 +32,9 @@ public:
     void measured(Clock::duration sample);
     // How long to wait for the acknowledgement of a packet that has gone out so many times.
     Clock::duration patience(const Pace& pace, int times_sent) const;
+    // 0 as long as nothing was measured.
+    Clock::duration average() const { return mean.value_or(Clock::duration()); }
+    Clock::duration variation() const { return deviation; }
 
 private:
     std::optional<Clock::duration> mean;

@@ -41,6 +41,13 @@ std::optional<Typed> read_typed(std::string_view text)
     return rest.starts_with(':') && typed.port.value_or(0) > 0 ? std::optional(typed) : std::nullopt;
 }
 
+using FoundTarget = std::optional<std::optional<Target>>; // nothing when the look-up took too long
+
+Task<> look_up_service(Task<FoundTarget> lookup, Later<FoundTarget>::Giver give)
+{
+    give(co_await lookup);
+}
+
 // A nickname or a service record may name another host and port than the typed ones.
 Task<Target> follow(Typed typed, Lookups lookups)
 {
@@ -51,8 +58,13 @@ Task<Target> follow(Typed typed, Lookups lookups)
     if (lookups.nickname && !typed.host.contains('.'))
         if (auto found = co_await within(lookup_limit, lookups.nickname(typed.host)); found && *found)
             co_return **found;
-    for (const char* service : {"ts3", "dvk"})
-        if (auto found = co_await within(lookup_limit, lookups.service(service, typed.host)); found && *found)
+    // Side by side: some routers never answer such questions.
+    Tasks running;
+    Later<FoundTarget> first, second;
+    running.spawn(look_up_service(within(lookup_limit, lookups.service("ts3", typed.host)), first.giver()));
+    running.spawn(look_up_service(within(lookup_limit, lookups.service("dvk", typed.host)), second.giver()));
+    for (Later<FoundTarget>* answer : {&first, &second})
+        if (const FoundTarget found = co_await *answer; found && *found)
             co_return **found;
     co_return plain;
 }

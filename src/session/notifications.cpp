@@ -100,7 +100,8 @@ void client_entered(Tab& tab, const Item& item)
     const std::int64_t id = num(client, "clid"), from = num(client, "cfid"), to = num(client, "cid");
     if (id <= 0)
         return;
-    const bool is_news = !tab.clients.find(id) && (from <= 0 || from != to);
+    const bool is_news =
+        !tab.clients.find(id) && (from <= 0 || from != to) && num(item.row, "reasonid") != reason::came_into_view;
     if (id == tab.own_client_id)
         tab.own_channel_id = to;
     else if (is_news && Loop::here().now() >= tab.cues_quiet_until && is_logged(tab, client))
@@ -196,11 +197,14 @@ void poked(Tab& tab, const Item& item)
                   {"timestamp", now_ms()}});
 }
 
-// The client keeps no such statistics, but whoever asked about it waits for an answer.
-link::Parameters connection_info_reply()
+// The client counts no packets, but whoever asked about it waits for an answer.
+link::Parameters connection_info_reply(const link::Ping& ping)
 {
+    using Milliseconds = std::chrono::duration<double, std::milli>;
     constexpr std::string_view kinds[] = {"speech", "keepalive", "control"};
-    link::Parameters pairs = {{"connection_ping", "0.0000"}, {"connection_ping_deviation", "0.0"}};
+    link::Parameters pairs = {
+        {"connection_ping", fmt::format("{:.4f}", Milliseconds(ping.time).count())},
+        {"connection_ping_deviation", fmt::format("{:.1f}", Milliseconds(ping.deviation).count())}};
     for (std::string_view kind : kinds) {
         for (std::string_view count : {"packets_sent", "bytes_sent", "packets_received", "bytes_received"})
             pairs.emplace_back(fmt::format("connection_{}_{}", count, kind), "0");
@@ -217,7 +221,7 @@ link::Parameters connection_info_reply()
 void connection_info_requested(Tab& tab, const Item&)
 {
     if (tab.connected() && tab.connection)
-        tab.connection->send(link::build_command({"setconnectioninfo", connection_info_reply()}));
+        tab.connection->send(link::build_command({"setconnectioninfo", connection_info_reply(tab.connection->ping())}));
 }
 
 void command_ended(Tab& tab, const Item& item)

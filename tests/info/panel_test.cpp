@@ -107,6 +107,7 @@ TEST_F(Info, ARefreshedClientKeepsItsPlaceAndTheUserTheOwnBadges)
     lines["getconnectioninfo"] = {"notifyconnectioninfo clid=1 connection_ping=0.4|clid=3 connection_ping=99"};
     expect_members(rig.get("connection:refresh-user-info", "u-1"),
                    R"({"version": "9", "channelName": "Lobby", "badges": [], "channelGroup": "", "ping": 0})");
+    outcomes["getconnectioninfo"] = denied;
     const json other = rig.get("connection:refresh-user-info", "u-2");
     EXPECT_EQ(other["badges"].size(), 1u);
     EXPECT_EQ(other["ping"], 80);
@@ -196,6 +197,7 @@ TEST_F(Info, WhatTheServerSaysRightBehindAnAnswerIsNotUndoneByIt)
     lines = {{"clientinfo", {"notifyclientinfo clid=2 client_nickname=Kim"}},
              {"channelinfo", {"notifychannelinfo cid=2 channel_name=Games"}},
              {"channelgetdescription", {"notifychanneldescription cid=2 channel_description=x"}}};
+    outcomes["getconnectioninfo"] = denied;
     auto newest = [&](const char* question, const char* channel, const json& payload, const char* news) {
         unanswered = {question};
         const int call = rig.begin(channel, payload);

@@ -23,6 +23,17 @@ TEST_F(Info, TheServersFiguresAreKeptForASecond)
     EXPECT_THAT(all_sent(), ElementsAre("serverrequestconnectioninfo"));
 }
 
+TEST_F(Info, FiguresMayComeAfterTheAnswer)
+{
+    say("notifyserverupdated virtualserver_uptime=100");
+    const int server = rig.begin(of_server), client = rig.begin(of_client, kim);
+    pass(900ms);
+    say("notifyserverconnectioninfo connection_ping=12");
+    say("notifyconnectioninfo clid=2 connection_client_ip=10.1.2.3");
+    EXPECT_EQ(rig.finish(server).value()["pingMs"], 12);
+    EXPECT_EQ(rig.finish(client).value()["address"], "10.1.2.3");
+}
+
 TEST_F(Info, PollsOfASilentServerShareOneAttempt)
 {
     unanswered = {"serverrequestconnectioninfo", "getconnectioninfo"};

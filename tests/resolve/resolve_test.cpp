@@ -76,14 +76,14 @@ Task<> resolve_into(std::string text, std::optional<Result<Address>>* outcome)
     *outcome = co_await resolve(text, made_up());
 }
 
-TEST(Resolve, GivesEachLookUpFiveSeconds)
+TEST(Resolve, GivesNicknameServicesAndHostFiveSecondsEach)
 {
     tests::TestLoop loop;
     loop->advance(0s);
     std::optional<Result<Address>> outcome;
     Tasks tasks;
     tasks.spawn(resolve_into("silent", &outcome));
-    for (int lookup = 0; lookup < 4; ++lookup) {
+    for (int lookup = 0; lookup < 3; ++lookup) {
         EXPECT_FALSE(outcome);
         loop->advance(5s);
         loop.settle();

@@ -17,6 +17,7 @@ public:
     // The commands of that name that were sent so far (their first rows).
     std::vector<codec::ParsedCommand> asked(std::string_view name) const;
 
+    link::Ping ping() const override { return {25ms, 1500us}; }
     void send(std::string line) override;
     void send_voice(protocol::Uplink frame) override { frames.push_back(std::move(frame)); }
     void set_voice_encrypted(bool encrypted) override { voice_encrypted = encrypted; }

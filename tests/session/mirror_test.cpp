@@ -48,7 +48,8 @@ TEST_F(Mirror, WhatHappensIsLoggedAndHeard)
         {enters + "cfid=0 ctid=1 reasonid=0", "Al connected to your channel Lobby", "user.joined.connect"},
         {enters + "cfid=2 ctid=1 reasonid=0", "Al appeared from Games in your channel Lobby", ""},
         {enters + "cfid=3 ctid=2 reasonid=1" + by_kim, "Al appeared from Chess to channel Games, moved by Kim", ""},
-        {enters + "cfid=1 ctid=1 reasonid=2", "", ""},
+        {enters + "cfid=1 ctid=1 reasonid=0", "", ""},
+        {enters + "cfid=0 ctid=1 reasonid=2", "", ""},
         {enters + "ctid=2 client_type=1", "", ""},
         {"notifyclientleftview clid=2 reasonid=8 reasonmsg=Bye", "Kim left the server (Bye)", "user.left.disconnect"},
         {"notifyclientleftview clid=2 cfid=1 ctid=2 reasonid=0",
@@ -147,7 +148,9 @@ TEST_F(Mirror, TheServerIsAnsweredAndItsWishForEncryptionFollowed)
 {
     connect();
     say("notifyconnectioninforequest invokerid=2");
-    EXPECT_EQ(rig.server().asked("setconnectioninfo").at(0).row.size(), 30u);
+    const Row figures = rig.server().asked("setconnectioninfo").at(0).row;
+    EXPECT_EQ(figures.size(), 30u);
+    EXPECT_EQ(arg(figures, "connection_ping") + " " + arg(figures, "connection_ping_deviation"), "25.0000 1.5");
 
     const std::pair<std::string, bool> steps[] = {
         {"notifychanneledited cid=2 channel_codec_is_unencrypted=0", false}, {"notifyclientmoved clid=1 ctid=2", true},

@@ -13,14 +13,14 @@ using session::merge_rows;
 using session::watch;
 using session::Watch;
 
-// A server may have to ask the client before it has the figures. Should it close its answer first, this is how long
-// they are waited for.
-constexpr Loop::Time late_figures = 0ms;
+// A server may have to ask the client before it has the figures, and close its answer first: "ok" without figures means
+// that they are on their way.
+constexpr Loop::Time late_figures = 1s;
 constexpr Loop::Time late_description = 800ms;
 
 Task<> linger(std::shared_ptr<Watch> watch, Loop::Time time)
 {
-    if (time > 0ms && watch->rows.empty())
+    if (watch->rows.empty())
         co_await ended(watch, time);
 }
 
