@@ -27,6 +27,27 @@ test('real keys talk, and the other windows work together with the main one', as
     await isHeld(false);
   });
 
+  await t.test('a poke does not cut the speaker off, and back in the window the first press counts', async () => {
+    await program.run(() => localStorage.removeItem('orvane.hotkeys'));
+    const [visitor] = await server.clients('Visitor');
+    const hasKeyboard = (title) =>
+      until(() => desk.run('xdotool', 'getactivewindow', 'getwindowname').trim() === title, `"${title}" in front`);
+    desk.run('xdotool', 'keydown', 'space');
+    await isHeld(true);
+    await server.act('Kim', 'clientpoke', { clid: visitor.id, msg: 'hello' });
+    await hasKeyboard('You were poked');
+    await sleep(500);
+    await isHeld(true);
+    desk.run('xdotool', 'keyup', 'space');
+    await isHeld(false);
+    desk.run('xdotool', 'key', 'Escape');
+    await hasKeyboard('Orvane Yorn');
+    desk.run('xdotool', 'keydown', 'space');
+    await isHeld(true);
+    desk.run('xdotool', 'keyup', 'space');
+    await isHeld(false);
+  });
+
   await t.test('in a window without the tree the talk key works too, and a letter mutes nobody', async () => {
     await program.run(() => localStorage.removeItem('orvane.hotkeys'));
     // The settings window applies what is stored.
