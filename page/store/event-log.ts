@@ -63,5 +63,6 @@ export function takeEventLogEntry(entry: EventLogEntry): void {
   if (kind && !shouldLogEvent(kind)) return;
   prepend(entry);
   // These three have events of their own, which notify.
-  if (kind && !['poke', 'chat', 'disconnect'].includes(kind)) void showOsNotification(t('settings.notifications.colEvent'), entry.text, kind);
+  if (kind && !['poke', 'chat', 'disconnect'].includes(kind))
+    void showOsNotification(t('settings.notifications.colEvent'), entry.text, kind);
 }

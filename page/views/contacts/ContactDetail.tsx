@@ -32,9 +32,7 @@ export function ContactDetail({ contact, online, connected, onChange, onRemove }
           <h2 className="yorn-ellipsis" dir="auto">
             {name} {kind && <Badge kind={kind}>{t(`contacts.status.${status}`)}</Badge>}
           </h2>
-          <span className="yorn-hint">
-            {isNewHere ? presence : `${presence} · ${lastSeenText(contact)}`}
-          </span>
+          <span className="yorn-hint">{isNewHere ? presence : `${presence} · ${lastSeenText(contact)}`}</span>
           <span className="yorn-hint contact-id">
             <span className="yorn-ellipsis" dir="auto">
               {uniqueId}

@@ -6,13 +6,7 @@ import { startWhisperHolds } from '../../voice-control/whisper-holds';
 import { hasRoute } from '../../window/windows';
 import { EchoTestDialog } from './EchoTestDialog';
 
-const IN_MAIN_WINDOW = [
-  startNativePtt,
-  startGlobalHotkeys,
-  startWhisperHolds,
-  startAskedWhispers,
-  startSpatialSeeding,
-];
+const IN_MAIN_WINDOW = [startNativePtt, startGlobalHotkeys, startWhisperHolds, startAskedWhispers, startSpatialSeeding];
 
 /** Makes a window's keys work on the voice engine. In the main window it also keeps the engine informed. */
 export function VoiceControl() {
