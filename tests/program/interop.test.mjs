@@ -4,6 +4,7 @@ import { deskFor, Key, sleep, stepsOf, until } from './driver.mjs';
 import { colourOf, isBlue } from './looks.mjs';
 import { Network } from './network.mjs';
 import { plugInCamera } from './pipewire.mjs';
+import { noWindowTitled, startPanel, windowTitled } from './screen.mjs';
 import { line, standInFor } from './standin.mjs';
 import { User } from './user.mjs';
 
@@ -17,6 +18,7 @@ test('another peer connection sees what the program shares, and is seen and hear
   const network = await Network.between(t, 'program', 'chromium');
   network.lost = 0.05;
   const chromium = await Chromium.behind(t, elsewhere, server, { network });
+  const panel = await startPanel(desk);
   const ann = await User.start(desk, 'Ann');
   const step = stepsOf(t, desk, elsewhere);
   const movesOn = async (section) => {
@@ -111,6 +113,15 @@ test('another peer connection sees what the program shares, and is seen and hear
       const points = chromium.seen.videos[CAMERA]?.points;
       return points && differ(points[1], points[2]) < 30 && differ(points[94], points[95]) > 50;
     }, 'a sharp person in front of a blurred wall');
+  });
+
+  await step('both broadcasts go on while the window lies in the tray', async () => {
+    const icon = await panel.icon();
+    await icon.choose('Collapse main window');
+    await noWindowTitled(ann.desk, 'Orvane Yorn');
+    await Promise.all([movesOn(SCREEN), movesOn(CAMERA)]);
+    icon.activate();
+    await windowTitled(ann.desk, 'Orvane Yorn');
   });
 
   await step('a path that dies in one direction makes way for a new one; when that dies too, it is told', async () => {

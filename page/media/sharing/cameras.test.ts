@@ -1,4 +1,5 @@
 import { expect, test, vi } from 'vitest';
+import { settled } from '../../testing/server';
 import { cameraErrorText, openCamera } from './cameras';
 
 test.each([
@@ -13,5 +14,29 @@ test.each([
     },
   });
   expect(cameraErrorText(await openCamera('', {}).catch((error) => error))).toBe(text);
+  vi.unstubAllGlobals();
+});
+
+test('a camera that is pulled out ends', async () => {
+  const cameras = [{ kind: 'videoinput', deviceId: 'only', label: 'Only' }];
+  const track = Object.assign(new EventTarget(), {
+    readyState: 'live',
+    stop: () => (track.readyState = 'ended'),
+    getSettings: () => ({ deviceId: 'only' }),
+  });
+  const mediaDevices = Object.assign(new EventTarget(), {
+    enumerateDevices: async () => cameras,
+    getUserMedia: async () => ({ getVideoTracks: () => [track] }),
+  });
+  vi.stubGlobal('navigator', { mediaDevices });
+  await openCamera('', {});
+  const ended = new Promise((resolve) => track.addEventListener('ended', resolve));
+  mediaDevices.dispatchEvent(new Event('devicechange'));
+  await settled();
+  expect(track.readyState).toBe('live');
+  cameras.pop();
+  mediaDevices.dispatchEvent(new Event('devicechange'));
+  await ended;
+  expect(track.readyState).toBe('ended');
   vi.unstubAllGlobals();
 });

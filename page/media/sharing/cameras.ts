@@ -76,6 +76,20 @@ async function openFirst(ids: readonly string[], wanted: MediaTrackConstraints):
   throw devices.some(({ kind }) => kind === 'videoinput') ? failure : new DOMException('', 'NotFoundError');
 }
 
+/** The web view would show the last picture of a camera that was pulled out for ever. */
+function endWhenPulledOut({ stream, id }: OpenedCamera): void {
+  const [track] = stream.getVideoTracks();
+  const look = async () => {
+    const isThere = (await listCameras()).some((camera) => camera.id === id);
+    if (track.readyState === 'live' && isThere) return;
+    navigator.mediaDevices.removeEventListener('devicechange', look);
+    if (track.readyState !== 'live') return;
+    track.stop();
+    track.dispatchEvent(new Event('ended')); // a stopped track says nothing by itself
+  };
+  navigator.mediaDevices.addEventListener('devicechange', look);
+}
+
 /** The chosen camera, or else the first of the others that opens. "" is the default one. */
 export async function openCamera(
   chosen: string,
@@ -88,6 +102,7 @@ export async function openCamera(
   try {
     const opened = await openFirst([chosen, ...others.filter((other) => other !== chosen)], wanted);
     releases.set(opened.stream, end.resolve);
+    endWhenPulledOut(opened);
     return opened;
   } catch (error) {
     end.resolve();

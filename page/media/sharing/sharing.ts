@@ -6,7 +6,7 @@ import { mainStore, useMainStore } from '../../store';
 import { rtc } from '../rtc-client';
 import { SLOTS, type VideoSlot } from '../slots';
 import { announce, applyLimit, balance, other, shares } from './announcing';
-import { cameraErrorText } from './cameras';
+import { cameraErrorText, listCameras } from './cameras';
 import { type Choice, openCameraShare, openScreen, type Share } from './capturing';
 import { CAMERA_BESIDE_SCREEN_BPS, limitOf, type Preset } from './quality';
 import { fetchRights, isShared, setStatus, useSharing } from './state';
@@ -50,9 +50,12 @@ function recoverMicrophone(): void {
 
 /** A capture that ends by itself, such as a camera that is pulled out, ends its broadcast. */
 function endWith(slot: VideoSlot, share: Share): void {
-  for (const track of share.stream.getTracks()) {
-    track.addEventListener('ended', () => shares[slot] === share && void stop(slot));
-  }
+  const end = async () => {
+    if (shares[slot] !== share) return;
+    void stop(slot);
+    if (slot === 'camera' && (await listCameras()).length === 0) complain(t('screenShare.error.noCamera'));
+  };
+  for (const track of share.stream.getTracks()) track.addEventListener('ended', () => void end());
 }
 
 // ── Starting, changing and stopping ──
