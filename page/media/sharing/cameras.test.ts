@@ -21,7 +21,6 @@ test('a camera that is pulled out ends', async () => {
   const cameras = [{ kind: 'videoinput', deviceId: 'only', label: 'Only' }];
   const track = Object.assign(new EventTarget(), {
     readyState: 'live',
-    stop: () => (track.readyState = 'ended'),
     getSettings: () => ({ deviceId: 'only' }),
   });
   const mediaDevices = Object.assign(new EventTarget(), {
@@ -30,13 +29,16 @@ test('a camera that is pulled out ends', async () => {
   });
   vi.stubGlobal('navigator', { mediaDevices });
   await openCamera('', {});
-  const ended = new Promise((resolve) => track.addEventListener('ended', resolve));
+  const ended = vi.fn();
+  track.addEventListener('ended', ended);
   mediaDevices.dispatchEvent(new Event('devicechange'));
   await settled();
-  expect(track.readyState).toBe('live');
+  expect(ended).not.toHaveBeenCalled();
   cameras.pop();
+  vi.useFakeTimers();
   mediaDevices.dispatchEvent(new Event('devicechange'));
-  await ended;
-  expect(track.readyState).toBe('ended');
+  await vi.advanceTimersByTimeAsync(2000);
+  vi.useRealTimers();
+  expect(ended).toHaveBeenCalled();
   vi.unstubAllGlobals();
 });

@@ -20,6 +20,7 @@ const UNFIT = ['OverconstrainedError', 'ConstraintNotSatisfiedError'];
 
 /** PipeWire takes the memory of its pictures back at once; the web view crashes when it still paints one of them. */
 const LAST_PICTURE_MS = 300;
+const PULLED_OUT_MS = 2000;
 /** One camera is open at a time, and whoever comes next waits for the end of the one before. */
 let free: Promise<void> = Promise.resolve();
 const releases = new WeakMap<MediaStream, () => void>();
@@ -76,16 +77,17 @@ async function openFirst(ids: readonly string[], wanted: MediaTrackConstraints):
   throw devices.some(({ kind }) => kind === 'videoinput') ? failure : new DOMException('', 'NotFoundError');
 }
 
-/** The web view would show the last picture of a camera that was pulled out for ever. */
+/**
+ * The web view would show the last picture of a camera that was pulled out for ever. Stopped at once, it crashes or
+ * finds no camera any more.
+ */
 function endWhenPulledOut({ stream, id }: OpenedCamera): void {
   const [track] = stream.getVideoTracks();
   const look = async () => {
     const isThere = (await listCameras()).some((camera) => camera.id === id);
     if (track.readyState === 'live' && isThere) return;
     navigator.mediaDevices.removeEventListener('devicechange', look);
-    if (track.readyState !== 'live') return;
-    track.stop();
-    track.dispatchEvent(new Event('ended')); // a stopped track says nothing by itself
+    if (track.readyState === 'live') setTimeout(() => track.dispatchEvent(new Event('ended')), PULLED_OUT_MS);
   };
   navigator.mediaDevices.addEventListener('devicechange', look);
 }
