@@ -185,7 +185,7 @@ public:
     virtual void set_colours(bool light, std::string background) = 0;
     // For one; the other call leaves it alone from then on.
     virtual void set_background(std::string label, std::string colour) = 0;
-    // While the page shows moving pictures, it is painted in another way and its timers stay quick when it is hidden.
+    // While the page shows moving pictures, its timers stay quick also when it is hidden.
     virtual void show_videos(bool shown) = 0;
     // In the window's own document, and only while that comes from `origin`, when one is given. The value tells whether
     // the script was handed over. Its result isn't returned.

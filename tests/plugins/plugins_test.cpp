@@ -442,8 +442,8 @@ TEST_F(Plugins, APackageReplacesThePluginButNotItsData)
     put_file(package / "state.json", R"({"enabled": true})");
     fs::create_symlink("/etc/passwd", package / "link");
     // Its host starts again, and this page with it.
-    const int call = rig.begin("plugins:install", (rig.folder.path / "package").string());
     const std::string before = host()->token;
+    const int call = rig.begin("plugins:install", (rig.folder.path / "package").string());
     rig.loop.until([&] { return host() && host()->token != before; });
     ask("host.ready");
     EXPECT_EQ(rig.finish(call).value()[0]["enabled"], true);
