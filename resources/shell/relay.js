@@ -14,9 +14,10 @@ if (location.pathname === '/index.html') {
       bell.open = !bell.open;
     });
 
+  // The second frame begins when all windows have had their turn.
   const frameDrawn = () =>
     new Promise((done) => {
-      requestAnimationFrame(() => setTimeout(done));
+      requestAnimationFrame(() => requestAnimationFrame(() => setTimeout(done)));
       setTimeout(done, LONGEST_PAUSE_MS);
     });
 
