@@ -8,7 +8,8 @@ test('the page calls the back end and hears its events', async (t) => {
   const program = await Program.start(await deskFor(t));
   assert.equal(await program.invoke('app:get-system-locale'), 'en_US.UTF-8');
   await assert.rejects(program.invoke('app:get-path', 'nowhere'), /Ungültiger Wert/);
-  await program.waitFor(() => document.documentElement.lang === 'en');
+  // The page tells the back end its first language, too; that event is over before any of the test's own.
+  await program.waitFor(() => localStorage.getItem('orvane.settings.application.language') === 'en');
 
   await program.invoke('app:sync-application-language', { language: 'fa' });
   await program.waitFor(() => document.documentElement.dir === 'rtl');
