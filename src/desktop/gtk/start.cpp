@@ -321,7 +321,9 @@ void choose_painting()
     g_setenv("GDK_GL", "disable", false);
     g_setenv("WEBKIT_DISABLE_COMPOSITING_MODE", "1", false);
     g_setenv("WEBKIT_DISABLE_DMABUF_RENDERER", "1", false);
-    g_setenv("WEBKIT_WEB_RENDER_DEVICE_FILE", "/dev/null", false);
+    // Under Wayland the web view would then misread the screen's resolution, and shrink all windows after the first.
+    if (!g_getenv("WAYLAND_DISPLAY"))
+        g_setenv("WEBKIT_WEB_RENDER_DEVICE_FILE", "/dev/null", false);
 }
 
 Result<Desktop*> start(const StartOptions& options)
