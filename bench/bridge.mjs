@@ -3,6 +3,8 @@ import { Desk, Program, sleep } from '../tests/program/driver.mjs';
 import { StandIn } from '../tests/program/standin.mjs';
 import { loadOf, median, threadNamed } from './support/processes.mjs';
 
+const ENTERINGS = 5;
+
 const WINDOWS = {
   '': null,
   'channel-tree': ['app:open-channel-tree-window'],
@@ -39,7 +41,7 @@ function watchFrames() {
 }
 
 const desk = await Desk.start();
-const program = await Program.start(desk);
+let program;
 
 async function inEveryWindow(inPage, ...args) {
   const results = [];
@@ -50,13 +52,23 @@ async function inEveryWindow(inPage, ...args) {
   return results;
 }
 
-async function framesDuring(what, work) {
+async function startWithWindows() {
+  program = await Program.start(desk);
+  await program.store('orvane.seasonal.override', 'none');
+  await sleep(3000);
+  for (const opening of Object.values(WINDOWS)) if (opening) await program.invoke(...opening);
+  await inEveryWindow(() => {});
+  await sleep(2000);
+}
+
+async function longestFrame(work) {
   await inEveryWindow(watchFrames);
   await work();
-  const gaps = (await inEveryWindow(() => window.seen)).flat();
-  const late = `${gaps.filter((gap) => gap > 60).length} of ${gaps.length} over`;
-  console.log(`longest time between frames, ${what}: ${Math.max(...gaps).toFixed(0)} ms, ${late} (limit: 60 ms)`);
+  return Math.max(...(await inEveryWindow(() => window.seen)).flat());
 }
+
+const printFrames = (what, longest) =>
+  console.log(`longest time between frames, ${what}: ${longest.toFixed(0)} ms (limit: 60 ms)`);
 
 async function enter(options) {
   const server = await StandIn.start({ channels: 500, people: 2000, ...options });
@@ -67,36 +79,43 @@ async function enter(options) {
 }
 
 try {
-  await program.store('orvane.seasonal.override', 'none');
-  await sleep(3000);
-  console.log(`a page call and its answer: ${median(await program.run(timeCalls)).toFixed(2)} ms (limit: 1 ms)`);
-
-  for (const opening of Object.values(WINDOWS)) if (opening) await program.invoke(...opening);
-  await inEveryWindow(() => {});
-  await sleep(2000);
-  await framesDuring('four windows at rest', () => sleep(5000));
-
-  // First of all, while none of the code for a server has run yet.
+  // Each time in a new program: none of the code for a server has run in it yet.
+  const entering = [];
   let busy;
-  await framesDuring('entering', async () => (busy = await enter({ changes: 50 })));
-  await framesDuring('50 changes a second', async () => {
+  for (let run = 0; run < ENTERINGS; run++) {
+    busy?.end();
+    program?.kill();
+    await program?.ended();
+    await startWithWindows();
+    entering.push(await longestFrame(async () => (busy = await enter({ changes: 50 }))));
+  }
+  printFrames(`entering, median of ${ENTERINGS}`, median(entering));
+
+  const busyFrames = await longestFrame(async () => {
     const [load] = await loadOf([threadNamed(program.process.pid, 'yorn-core')]);
     console.log(`core thread at 50 changes a second: ${load.toFixed(1)} % (limit: 25 %)`);
   });
+  printFrames('50 changes a second', busyFrames);
   await program.window('');
   await program.invoke('connection:disconnect');
   busy.end();
 
+  await sleep(2000);
+  printFrames('four windows at rest', await longestFrame(() => sleep(5000)));
+  await program.window('');
+  console.log(`a page call and its answer: ${median(await program.run(timeCalls)).toFixed(2)} ms (limit: 1 ms)`);
+
   const calm = await enter({ channels: 270, people: 1070 });
   const size = JSON.stringify(await program.invoke('connection:get-tree')).length / 1000;
   await inEveryWindow(takeTrees);
-  await framesDuring(`an event of ${size.toFixed(0)} KB to all four each second`, async () => {
+  const largeEvents = await longestFrame(async () => {
     for (let count = 0; count < 10; count++) {
       await calm.addPerson(`Newcomer ${count}`);
       await program.run(() => void fetch('yorn-whole-tree://probe/'));
       await sleep(1000);
     }
   });
+  printFrames(`an event of ${size.toFixed(0)} KB to all four each second`, largeEvents);
   const taken = await inEveryWindow(() => window.wholeTrees);
   if (taken.some((count) => count < 10)) throw new Error(`the windows got ${taken} of the ten large events`);
   calm.end();
