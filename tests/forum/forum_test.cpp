@@ -217,6 +217,15 @@ TEST_F(Forum, AnOldIdentityIsRenewedBeforeItIsPresented)
     EXPECT_EQ(rig.get("forum:get-identity"), nullptr);
 }
 
+TEST_F(Forum, ASilentForumHoldsUpOneConnectionOnly)
+{
+    log_in(to_text(signed_data(3 * day)));
+    server.serve("GET /", "", 503);
+    EXPECT_EQ(presented(), std::nullopt);
+    EXPECT_EQ(presented(), std::nullopt);
+    EXPECT_EQ(std::ranges::count(server.requests(), "GET", &WebServer::Request::method), 1);
+}
+
 TEST_F(Forum, AConnectionThatWantsItGetsTheIdentity)
 {
     const std::string data = to_text(signed_data(0));

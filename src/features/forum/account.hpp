@@ -51,6 +51,7 @@ private:
     App& app;
     std::optional<Badges> known; // of the user who was last seen
     Gate badge_actions, renewals;
+    Loop::Time next_renewal{}; // a forum that doesn't answer would hold up one connection after the other
     bool told_of_missing_keys = false;
 };
 

@@ -137,7 +137,11 @@ Task<std::optional<ForumIdentity>> Account::renew(std::optional<ForumIdentity> s
         log::warn("[forum] identity needs a renew but no auth-key is stored");
         co_return still_valid;
     }
+    if (Loop::here().now() < next_renewal)
+        co_return still_valid;
     const Result<json> reply = co_await ask_for_renewal(&app, sent);
+    if (!reply)
+        next_renewal = Loop::here().now() + 1min;
     // Meanwhile the user has logged out, or somebody else in.
     if (auth_key() != sent)
         co_return std::nullopt;
