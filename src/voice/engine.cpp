@@ -304,18 +304,21 @@ std::set<std::uint16_t> Engine::remote_talkers(const std::string& connection_id)
     return mixer.talkers(connection_id);
 }
 
-void Engine::set_client_audio(const StreamKey& client, std::optional<double> volume, std::optional<bool> muted,
-                              std::optional<double> latency_ms)
+ClientAudio Engine::set_client_audio(const StreamKey& client, std::optional<double> volume, std::optional<bool> muted,
+                                     std::optional<double> latency_ms)
 {
     constexpr double far_beyond_clipping = 1e6;
+    ClientAudio before;
     mixer.adjust([&](MixSettings& mix) {
         ClientAudio& audio = mix.clients[client];
+        before = audio;
         if (volume)
             audio.volume = factor_up_to(far_beyond_clipping, *volume / 100);
         audio.muted = muted.value_or(audio.muted);
         if (latency_ms)
             audio.latency_ms = unsigned(std::clamp<std::int64_t>(saturate(*latency_ms), 0, most_latency_ms));
     });
+    return before;
 }
 
 json Engine::set_spatial(const json& payload, const std::string& active_connection)

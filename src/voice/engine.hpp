@@ -53,9 +53,9 @@ public:
     void client_left(const std::string& connection_id, std::uint16_t client_id);
     hotkeys::Hotkeys hotkeys;
 
-    // Each only where it is given. The volume is in percent.
-    void set_client_audio(const StreamKey& client, std::optional<double> volume, std::optional<bool> muted,
-                          std::optional<double> latency_ms);
+    // Each only where it is given. The volume is in percent. Answers how it was.
+    ClientAudio set_client_audio(const StreamKey& client, std::optional<double> volume, std::optional<bool> muted,
+                                 std::optional<double> latency_ms);
     json spatial_state() const { return room.state(); }
     json set_spatial(const json& payload, const std::string& active_connection);
 

@@ -1,5 +1,6 @@
 #include "audio/studio.hpp"
 #include "base/text.hpp"
+#include "features/plugins/install.hpp"
 #include "features/plugins/server.hpp"
 #include "platform/process.hpp"
 #include "voice/wav.hpp"
@@ -212,6 +213,16 @@ TEST_F(Plugins, AQuestionCanBeRefused)
     };
     EXPECT_EQ(answer_to({{"desktop", "answer"}, {"button", 0}}), 0);
     EXPECT_EQ(answer_to({{"desktop", "answer"}}), 1);
+
+    // While the user reads it, the plugin isn't late.
+    is_silent = true;
+    const int call = rig.begin("plugins:open-ui", "own");
+    request("rpc", R"({"op": "dialog.message"})");
+    rig.loop.until([&] {
+        rig.loop->advance(1s);
+        return rig.is_answered(call);
+    });
+    EXPECT_TRUE(rig.finish(call));
 }
 
 TEST_F(Plugins, NoArgumentUpsetsAnOperation)
@@ -363,6 +374,8 @@ TEST_F(Plugins, WhateverItChangedIsTheUsersAgain)
     put_file(folder() / "long.wav", voice::dsp::encode_wav(std::vector<std::int16_t>(480'000, 9000)));
     ask("voice.setClientVolume", {{"clientId", 3}, {"volume", 0}});
     ask("voice.setClientMuted", {{"clientId", 4}, {"muted", true}});
+    rig.get("voice:set-client-local-audio", {{"clientId", 5}, {"muted", true}});
+    ask("voice.setClientMuted", {{"clientId", 5}, {"muted", false}});
     ask("voice.setWhisperTargets", {{"clientIds", {3}}});
     ask("voice.playTransmitSound", {{"filePath", "long.wav"}, {"muteMic", true}, {"hearLocal", false}});
     const int port = ask("http.listen")["port"];
@@ -377,11 +390,23 @@ TEST_F(Plugins, WhateverItChangedIsTheUsersAgain)
     rig.get("plugins:disable", {{"id", "own"}});
     EXPECT_GT(loudness_of(3), 0.01);
     EXPECT_GT(loudness_of(4), 0.01);
+    EXPECT_LT(loudness_of(5), 0.001); // whom the user had muted
     EXPECT_EQ(state()["whisperTarget"], nullptr);
     EXPECT_FALSE(rig.app->window("plugin-ui-4"));
     EXPECT_EQ(rig.desktop_lines("close").size(), 2u);
     const auto again = rig.loop.wait(platform::run_program({"curl", "-s", fmt::format("http://127.0.0.1:{}/", port)}));
     EXPECT_EQ(again->status, 7); // nobody listens
+}
+
+TEST_F(Plugins, WhoeverGetsAnIdNextIsSomebodyElse)
+{
+    connect("a");
+    ask("voice.setClientMuted", {{"clientId", 3}, {"muted", true}});
+    ask("voice.setClientPose", {{"clientId", 4}, {"pose", {{"alive", false}}}});
+    rig.app->directory.hooks.on_lost(*rig.app->directory.active_tab());
+    EXPECT_THAT(rig.get("voice:get-spatial-state")["clients"], IsEmpty());
+    hear("a", 3, tone(6 * frame_size));
+    EXPECT_GT(loudness(sound.listen(8 * frame_size)), 0.01);
 }
 
 TEST_F(Plugins, AWhisperTakesOnlyWhatTheUserSays)
@@ -416,6 +441,13 @@ TEST_F(Plugins, ACrashedPageKeepsNothing)
     EXPECT_EQ(state()["whisperTarget"], nullptr);
     EXPECT_TRUE(host()->servers.empty()) << port;
     EXPECT_EQ(rig.get("plugins:list")[0]["running"], true);
+
+    // Choosing it in the menu starts it anew.
+    const std::string before = host()->token;
+    const int call = rig.begin("plugins:open-ui", "own");
+    rig.loop.until([&] { return host() && host()->token != before; });
+    ask("host.ready");
+    EXPECT_EQ(rig.finish(call).error().text, "no");
 }
 
 TEST_F(Plugins, CanBeStoppedWhateverItDoes)
@@ -454,6 +486,11 @@ TEST_F(Plugins, APackageReplacesThePluginButNotItsData)
     put_file(package / "manifest.json", replace_all(manifest("own", "[]"), "The", "Not the"));
     EXPECT_EQ(rig.get("plugins:install", package.string())[0]["enabled"], false);
     EXPECT_EQ(rig.error_of("plugins:install", rig.folder.path.string()).substr(0, 28), "manifest.json nicht lesbar: ");
+
+    // The program may end between taking the old version away and putting the new one there.
+    fs::rename(folder(), rig.folder.path / "plugins/.old-own");
+    put_file(rig.folder.path / "plugins/.install-1/x", "");
+    plugins::finish_installs(rig.folder.path / "plugins");
     EXPECT_THAT(rig.get("plugins:uninstall", {{"id", "own"}}), IsEmpty());
     EXPECT_EQ(std::distance(fs::directory_iterator(rig.folder.path / "plugins"), {}), 0);
 }

@@ -81,6 +81,9 @@ TEST(PluginManifest, TheScanListsWhatIsUsable)
     for (const Installed& plugin : scan(plugins.path))
         found.push_back(plugin.manifest.name + (plugin.enabled ? " on" : ""));
     EXPECT_THAT(found, ElementsAre("Alpha", "alpha", "beta on"));
+    for (const char* folder : {"b", "5"})
+        put(folder, "b", folder, "{}");
+    EXPECT_EQ(scan(plugins.path).back().manifest.name, "b"); // where an installation puts it
 
     EXPECT_TRUE(write_enabled(plugins.path / "2", true));
     EXPECT_EQ(contents(plugins.path / "2/state.json"), "{\n  \"enabled\": true\n}");

@@ -120,11 +120,11 @@ SchemeResponse server_body(Host& host, std::string_view number)
 // A piece of a longer text, which its last piece completes.
 SchemeResponse keep_piece(Host& host, std::string_view name, std::string piece)
 {
-    constexpr std::size_t most = 128 << 20;
+    constexpr std::size_t most = 128 << 20, most_begun = 1000;
     std::size_t held = piece.size();
     for (const auto& [other, text] : host.pieces)
         held += text.size();
-    if (held > most)
+    if (held > most || host.pieces.size() > most_begun)
         return respond(413, "text/plain; charset=utf-8", "Payload Too Large");
     host.pieces[std::string(name)] += piece;
     return respond(200, as_json, "{}");

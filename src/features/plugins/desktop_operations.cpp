@@ -9,6 +9,18 @@ namespace {
 
 // Dialogs. A plugin gets one at a time.
 
+struct Open {
+    explicit Open(Host& host)
+        : host(host)
+    {
+        ++host.open_dialogs;
+    }
+    Open(const Open&) = delete;
+    ~Open() { --host.open_dialogs; }
+
+    Host& host;
+};
+
 std::vector<std::string> texts_of(const json& list)
 {
     std::vector<std::string> texts;
@@ -28,6 +40,7 @@ Task<Outcome> show_message(Caller caller, json arguments)
     std::vector<std::string> buttons = texts_of(member(arguments, "buttons"));
     buttons.resize(std::min(buttons.size(), most_buttons));
     int pressed = -1;
+    const Open dialog(*caller.host);
     if (!caller.host->torn_down)
         pressed =
             co_await caller.app->desktop.show_message({.text = text(arguments, "message"),
@@ -70,6 +83,7 @@ Task<std::vector<std::string>> choose(Caller caller, json arguments, desktop::Fi
         std::error_code ignored;
         return fs::is_directory(place, ignored);
     });
+    const Open dialog(*caller.host);
     std::vector<std::string> paths =
         co_await caller.app->desktop.choose_files({.kind = kind,
                                                    .title = trimmed(text(arguments, "title")),

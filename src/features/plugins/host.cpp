@@ -54,22 +54,32 @@ void open_page(App& app, const Host& host)
     });
 }
 
+// Of one connection, or all.
+void give_back_clients(App& app, Host& host, const std::string* connection_id = nullptr)
+{
+    auto is_meant = [&](const voice::StreamKey& client) {
+        return !connection_id || client.connection_id == *connection_id;
+    };
+    for (const voice::StreamKey& client : host.volumes)
+        if (is_meant(client))
+            audio::engine(app).set_client_audio(client, 100, {}, {});
+    for (const auto& [client, muted] : host.mutes)
+        if (is_meant(client))
+            audio::engine(app).set_client_audio(client, {}, muted, {});
+    std::erase_if(host.volumes, is_meant);
+    std::erase_if(host.mutes, [&](const auto& mute) { return is_meant(mute.first); });
+}
+
 // The user's voice, ears and speakers' volumes are as if the plugin had never been there.
 void give_back_voice(App& app, Host& host, const char* reason)
 {
-    const bool transmits = app.part<Hosts>().transmitting == host.id;
-    if (host.volumes.empty() && host.mutes.empty() && !transmits && host.whisper_target.is_null())
-        return;
-    voice::Engine& engine = audio::engine(app);
-    for (const voice::StreamKey& client : host.volumes)
-        engine.set_client_audio(client, 100, {}, {});
-    for (const voice::StreamKey& client : host.mutes)
-        engine.set_client_audio(client, {}, false, {});
     if (!host.volumes.empty())
         log::info("[spatial] restored {} client gain(s) set by {} (plugin {})", host.volumes.size(), host.id, reason);
-    if (transmits)
-        engine.stop_transmit_sound();
-    end_whisper(app, host);
+    give_back_clients(app, host);
+    if (app.part<Hosts>().transmitting == host.id)
+        audio::engine(app).stop_transmit_sound();
+    if (!host.whisper_target.is_null())
+        end_whisper(app, host);
 }
 
 } // namespace
@@ -109,8 +119,11 @@ Task<Result<>> start_host(App* app, Installed plugin)
 {
     Hosts& hosts = app->part<Hosts>();
     const std::string id = plugin.manifest.id;
-    if (hosts.by_id(id))
-        co_return {};
+    if (const HostRef before = hosts.by_id(id)) {
+        if (!before->crashed)
+            co_return {};
+        tear_down(*app, before, true);
+    }
     const std::optional<fs::path> entry = inside(plugin.folder, plugin.manifest.entry);
     const bool is_there = co_await on(app->pool, [entry, folder = plugin.folder, id] {
         std::error_code ignored;
@@ -176,6 +189,14 @@ void give_back(App& app, Host& host, const char* reason)
         answer(fail(fmt::format("Plugin {} wurde beendet", host.id)));
 }
 
+void forget_clients(App& app, const std::string& connection_id)
+{
+    Hosts& hosts = app.part<Hosts>();
+    for (const HostRef& host : hosts.running)
+        give_back_clients(app, *host, &connection_id);
+    hosts.scene.clear_poses(connection_id);
+}
+
 void end_whisper(App& app, Host& host)
 {
     const json target = std::exchange(host.whisper_target, nullptr);
@@ -207,6 +228,8 @@ Task<Reply> call_host(App* app, HostRef host, std::string method, json arguments
 {
     if (host->torn_down)
         co_return fail("Plugin not running: " + host->id);
+    if (host->crashed)
+        co_return fail("Plugin-Host nicht verfügbar");
     const std::uint64_t number = app->part<Hosts>().counter++;
     Later<Reply> answer;
     host->calls.emplace(number, answer.giver());
@@ -219,7 +242,7 @@ Task<Reply> call_host(App* app, HostRef host, std::string method, json arguments
     const std::optional<Reply> reply = co_await within(limit, std::move(answer));
     host->calls.erase(number);
     if (!reply)
-        co_return fail(fmt::format("Plugin {} antwortet nicht ({})", host->id, method));
+        co_return fail(fmt::format("Plugin {} antwortet nicht ({})", host->id, method), host_is_silent);
     co_return *reply;
 }
 

@@ -36,6 +36,7 @@ struct Host {
     bool key_taken = false;
     bool activated = false;
     bool opens_ui = false;
+    bool crashed = false; // its page has ended, and answers nothing more
     bool torn_down = false;
     Later<bool>::Giver on_ready;
     std::map<std::uint64_t, Later<Reply>::Giver> calls; // the page's answers that are awaited
@@ -45,6 +46,7 @@ struct Host {
     std::size_t logged = 0; // bytes
     Loop::Time next_link{}; // a loop of links would fill the screen with browser windows
     Gate file_work, dialogs; // one after another, so that a plugin takes neither the whole pool nor the whole screen
+    int open_dialogs = 0;
 
     // What it has, and what it has changed for the user.
     std::set<std::string> subscriptions;
@@ -52,7 +54,8 @@ struct Host {
     std::map<std::uint16_t, std::unique_ptr<Server>> servers;
     std::map<std::uint64_t, std::string> windows; // their labels
     Shortcuts shortcuts;
-    std::set<voice::StreamKey> volumes, mutes;
+    std::set<voice::StreamKey> volumes;
+    std::map<voice::StreamKey, bool> mutes; // as the user has them
     json whisper_target;
 
     Host();
@@ -86,9 +89,13 @@ void give_back(App& app, Host& host, const char* reason);
 // The same, and ends it at once.
 void tear_down(App& app, const HostRef& host, bool crashed = false);
 void tear_down_all(App& app);
+// Whoever gets these ids next is somebody else.
+void forget_clients(App& app, const std::string& connection_id);
 // Only its own. The user's goes on: what is meant for one person must not go to the whole channel.
 void end_whisper(App& app, Host& host);
 
+// The id of the error for a page that has not answered in time.
+inline constexpr int host_is_silent = -1;
 // Has the host's page run a method; its answer, or an error when that takes longer.
 Task<Reply> call_host(App* app, HostRef host, std::string method, json arguments, Loop::Time limit);
 void send_event(App& app, const Host& host, std::string_view kind, const json& payload);

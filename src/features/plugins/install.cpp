@@ -12,10 +12,12 @@
 namespace orvane_yorn::features::plugins {
 namespace {
 
+constexpr char staging[] = ".install-", replaced[] = ".old-";
+
 // A package that is being installed, in a folder beside the others. The scan passes over names with a dot.
 struct Staged {
     explicit Staged(const fs::path& plugins)
-        : folder(scratch(plugins, ".install-"))
+        : folder(plugins / fmt::format("{}{}-{}", staging, now_ms(), random_uuid().substr(0, 8)))
     {
     }
     Staged(const Staged&) = delete;
@@ -23,11 +25,6 @@ struct Staged {
     {
         std::error_code ignored;
         fs::remove_all(folder, ignored);
-    }
-
-    static fs::path scratch(const fs::path& plugins, std::string_view prefix)
-    {
-        return plugins / fmt::format("{}{}-{}", prefix, now_ms(), random_uuid().substr(0, 8));
     }
 
     const fs::path folder;
@@ -128,8 +125,9 @@ Result<> keep_user_files(const fs::path& old, const fs::path& package)
 // The new folder is whole before it takes the old one's place. Answers whether the plugin is enabled.
 Result<bool> commit(const fs::path& plugins, const Staged& staged)
 {
-    const fs::path target = plugins / staged.manifest.id, aside = Staged::scratch(plugins, ".old-");
+    const fs::path target = plugins / staged.manifest.id, aside = plugins / (replaced + staged.manifest.id);
     std::error_code problem, ignored;
+    fs::remove_all(aside, ignored);
     const bool replaces = fs::exists(target, ignored);
     // Another plugin with the same id must not start unasked.
     const Result<Manifest> old = replaces ? read_manifest(target) : fail("");
@@ -184,6 +182,19 @@ platform::Progress progress_for(App* app, std::string catalog_id)
 }
 
 } // namespace
+
+void finish_installs(const fs::path& plugins)
+{
+    std::error_code ignored;
+    for (const fs::path& left : platform::entries_of(plugins)) {
+        const std::string name = left.filename();
+        const fs::path target = plugins / name.substr(std::min(name.size(), std::size(replaced) - 1));
+        if (name.starts_with(replaced) && !fs::exists(target, ignored))
+            fs::rename(left, target, ignored);
+        else if (name.starts_with(replaced) || name.starts_with(staging))
+            fs::remove_all(left, ignored);
+    }
+}
 
 Task<Result<>> install(App* app, std::string path)
 {

@@ -45,6 +45,16 @@ Result<std::optional<Manifest::Ui>> read_ui(const json& value)
     return Manifest::Ui{opt_boolean(openable, bare), opt_text(url, bare)};
 }
 
+// Of two copies the one counts that an installation replaces.
+void add(std::vector<Installed>& found, Installed plugin)
+{
+    const auto same = std::ranges::find(found, plugin.manifest.id, [](const Installed& it) { return it.manifest.id; });
+    if (same == found.end())
+        found.push_back(std::move(plugin));
+    else if (plugin.folder.filename() == plugin.manifest.id)
+        *same = std::move(plugin);
+}
+
 } // namespace
 
 std::string Manifest::main_window_url() const
@@ -148,9 +158,8 @@ std::vector<Installed> scan(const fs::path& plugins_folder)
         Result<Manifest> manifest = read_manifest(folder);
         if (!manifest)
             log::warn("[plugins] invalid manifest in {}: {}", name, manifest.error().text);
-        else if (std::ranges::find(found, manifest->id, [](const Installed& it) { return it.manifest.id; })
-                 == found.end())
-            found.push_back({std::move(*manifest), folder, read_enabled(folder)});
+        else
+            add(found, {std::move(*manifest), folder, read_enabled(folder)});
     }
     sort_by(found,
             [](const Installed& plugin) { return std::pair(lower(plugin.manifest.name), plugin.manifest.name); });

@@ -37,6 +37,7 @@ Task<json> emit_changed(App* app)
 Task<> start_all(App* app)
 {
     const Gate::Pass turn = co_await app->part<Hosts>().operations.enter();
+    co_await on(app->pool, [folder = plugins_folder(*app)] { finish_installs(folder); });
     for (const Installed& plugin : co_await installed(app)) {
         if (!plugin.enabled || !app->window("main"))
             continue;
@@ -114,7 +115,7 @@ Task<Reply> install_from_url(Ctx ctx, json payload)
 // It may have been disabled, or removed, while this waited for its turn. One that is just starting holds the turn.
 Task<Result<HostRef>> running_host(App* app, std::string id)
 {
-    if (HostRef host = app->part<Hosts>().by_id(id); host && host->activated)
+    if (HostRef host = app->part<Hosts>().by_id(id); host && host->activated && !host->crashed)
         co_return host;
     {
         const Gate::Pass turn = co_await app->part<Hosts>().operations.enter();
@@ -147,7 +148,8 @@ Task<Reply> open_ui(Ctx ctx, json payload)
         co_return fail(host.error());
     if ((*host)->opens_ui) {
         const Reply opened = co_await call_host(ctx.app, *host, "openUi", json::object(), 30s);
-        if (!opened)
+        // What it opened may be a dialog, which the user is still reading.
+        if (!opened && (opened.error().id != host_is_silent || (*host)->open_dialogs == 0))
             co_return fail(opened.error());
         co_return ok();
     }
@@ -198,8 +200,15 @@ void on_page_crashed(App& app, const std::string& label)
     for (const HostRef& host : std::vector(app.part<Hosts>().running))
         if (host->label == label) {
             log::warn("[plugins] the page of {} has crashed", host->id);
+            host->crashed = true;
+            host->on_ready(false);
             give_back(app, *host, "crashed");
         }
+}
+
+void on_lost(App& app, Tab& tab)
+{
+    forget_clients(app, tab.id);
 }
 
 void on_window(App& app, const desktop::WindowEvent& event)
@@ -241,6 +250,7 @@ const Feature feature = {
         },
     .start = start,
     .on_window = on_window,
+    .on_lost = on_lost,
     .schemes = {{desktop::plugin_scheme, serve, desktop::View::PluginHost, longest_piece}},
 };
 

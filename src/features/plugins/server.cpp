@@ -103,6 +103,9 @@ Task<> serve(App* app, HostRef host, std::uint16_t port, Stream stream)
 
 Outcome open_port(const Caller& caller, const json& arguments)
 {
+    constexpr std::size_t most_servers = 64; // the program has only so many files
+    if (caller.host->servers.size() >= most_servers)
+        return refuse("listen EACCES: too many servers", "EACCES");
     const json& wanted = member(arguments, "port");
     const std::uint64_t number = wanted.is_number_unsigned() ? wanted.get<std::uint64_t>() : 0;
     const auto port = std::uint16_t(std::min<std::uint64_t>(number, UINT16_MAX));

@@ -107,6 +107,11 @@ void Scene::set_pose(const std::string& plugin, const voice::StreamKey& client, 
     poses[client] = {pose, plugin};
 }
 
+void Scene::clear_poses(const std::string& connection_id)
+{
+    std::erase_if(poses, [&](const auto& placed) { return placed.first.connection_id == connection_id; });
+}
+
 std::vector<std::pair<voice::StreamKey, double>> Scene::changes(const std::vector<voice::StreamKey>& others)
 {
     std::map<voice::StreamKey, double> wanted;

@@ -39,6 +39,7 @@ public:
     void set_listener(const std::string& plugin, Listener listener);
     void set_pose(const std::string& plugin, const voice::StreamKey& client, Pose pose);
     void clear_pose(const voice::StreamKey& client) { poses.erase(client); }
+    void clear_poses(const std::string& connection_id);
 
     bool is_held() const { return !holders.empty(); }
     bool is_on() const { return enabled && is_held(); }

@@ -73,11 +73,10 @@ Outcome set_muted(const Caller& caller, const json& arguments)
     if (!client)
         return std::unexpected(client.error());
     const bool muted = boolean(arguments, "muted");
-    engine(caller).set_client_audio(*client, {}, muted, {});
-    if (muted)
-        caller.host->mutes.insert(*client);
-    else
-        caller.host->mutes.erase(*client);
+    const bool before = engine(caller).set_client_audio(*client, {}, muted, {}).muted;
+    const auto own = caller.host->mutes.try_emplace(*client, before).first;
+    if (own->second == muted)
+        caller.host->mutes.erase(own);
     return nullptr;
 }
 
