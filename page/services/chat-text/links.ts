@@ -17,7 +17,11 @@ export function tagBareLinks(text: string): string {
     text,
     untouched,
     (pair) => pair.whole,
-    (stretch) => stretch.replace(BARE_LINK, '[url]$1[/url]'),
+    (stretch) =>
+      stretch.replace(BARE_LINK, (found) => {
+        const address = withoutPunctuation(found);
+        return `[url]${address}[/url]${found.slice(address.length)}`;
+      }),
   );
 }
 

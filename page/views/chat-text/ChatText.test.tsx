@@ -92,8 +92,10 @@ test.each([
 });
 
 test('without markdown and BBCode a bracket is sent escaped and read as typed', () => {
-  const sent = prepareOutgoing('[b]x', { markdown: false, bbcode: false, detectUrls: true });
+  const formatting = { markdown: false, bbcode: false, detectUrls: true };
+  const sent = prepareOutgoing('[b]x', formatting);
   expect(sent).toBe('\\[b]x');
+  expect(prepareOutgoing('see http://a/.', formatting)).toBe('see [url]http://a/[/url].');
   expect(render(<ChatText text={sent} />).container.textContent).toBe('[b]x');
 });
 
