@@ -8,6 +8,7 @@ import { SidePanel } from './SidePanel';
 
 export const Workspace = memo(({ infoPanel, tree }: { infoPanel: boolean; tree: boolean }) => {
   const { t } = useI18n();
+  if (!infoPanel && !tree) return <Chat />;
   if (!infoPanel) {
     return (
       <SplitPane
@@ -19,7 +20,7 @@ export const Workspace = memo(({ infoPanel, tree }: { infoPanel: boolean; tree: 
         max={92}
         secondAtLeast={170}
       >
-        {tree && <ChannelTree />}
+        <ChannelTree />
         <Chat />
       </SplitPane>
     );
