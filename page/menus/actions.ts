@@ -1,7 +1,7 @@
 import { orvaneInvoke } from '../bridge';
 import type { TreeNode } from '../contract';
 import { t } from '../i18n';
-import { channelNumberOf } from '../services/tree/nodes';
+import { channelLabel, channelNumberOf } from '../services/tree/nodes';
 import { mainStore } from '../store';
 import { askConfirm } from '../ui/confirm';
 import { openDialog } from '../window/dialogs';
@@ -35,8 +35,9 @@ const subscribe = (subscribe: boolean) => (subject: Subject) =>
 const createBelow = (parentChannelId: string | undefined, { connectionId }: Subject) =>
   orvaneInvoke('app:open-channel-edit-window', { mode: 'create', parentChannelId, name: '', connectionId });
 
-function whisperToChannel({ node: { id, name } }: Subject) {
-  const channelIds = [needed(channelNumberOf(id), 'context.channel.whisper')];
+function whisperToChannel({ node }: Subject) {
+  const channelIds = [needed(channelNumberOf(node.id), 'context.channel.whisper')];
+  const name = channelLabel(node);
   return toggleWhisperTo(
     { userId: '', nickname: name, clientIds: [], channelIds, label: name },
     t('context.channel.whisper'),
@@ -46,10 +47,10 @@ function whisperToChannel({ node: { id, name } }: Subject) {
 async function editDescription({ node, store, connectionId }: Subject) {
   const channelId = node.id;
   const shown = store.channelInfo?.id === channelId ? store.channelInfo.description : '';
+  void store.selectNode(channelId, 'channel');
   const initialDescription = shown.trim()
     ? shown
     : ((await orvaneInvoke('connection:get-channel-edit-details', { channelId, refresh: true }))?.description ?? '');
-  if (mainStore().activeConnectionId === connectionId) await store.selectNode(channelId, 'channel');
   await orvaneInvoke('app:open-channel-description-window', {
     mode: 'server',
     channelId,
@@ -63,7 +64,7 @@ async function editDescription({ node, store, connectionId }: Subject) {
 async function deleteChannel({ node, connectionId }: Subject) {
   const confirmed = await askConfirm({
     title: t('context.channel.delete'),
-    message: t('context.channel.deleteConfirm', { name: node.name }),
+    message: t('context.channel.deleteConfirm', { name: channelLabel(node) }),
     icon: 'client-channel_delete',
     confirmLabel: t('common.delete'),
     danger: true,
@@ -74,9 +75,13 @@ async function deleteChannel({ node, connectionId }: Subject) {
 const CHANNEL_ACTIONS: Actions = {
   'channel.join': ({ node, store }) => store.joinChannel(node.id),
   'channel.info': CLIENT_ACTIONS.info,
-  'channel.copyName': ({ node }) => copy('action.channelName', node.name),
+  'channel.copyName': ({ node }) => copy('action.channelName', channelLabel(node)),
   'channel.files': ({ node, connectionId }) =>
-    orvaneInvoke('app:open-channel-files-window', { channelId: node.id, channelName: node.name, connectionId }),
+    orvaneInvoke('app:open-channel-files-window', {
+      channelId: node.id,
+      channelName: channelLabel(node),
+      connectionId,
+    }),
   'channel.invite': ({ node, connectionId }) => openDialog('invite-friend', { channel: node.id, connectionId }),
   'channel.whisper': whisperToChannel,
   'channel.createBot': ({ node }) => orvaneInvoke('bot:create', { channelId: node.id }),

@@ -66,6 +66,15 @@ test("a client's menu has the groups and channels, and oneself can't be kicked",
   expect([shown['user.changeNickname'].enabled, shown['user.copyNickname'].enabled]).toEqual([false, true]);
 });
 
+test('a menu opens whatever a slow server still has to tell', async () => {
+  backEnd.answer('permissions:list-groups', () => new Promise(() => {}));
+  backEnd.answer('connection:list-bans', () => new Promise(() => {}));
+  await showTreeMenu(ada, 0, 0);
+  expect(shown['user.serverGroup.dialog'].enabled).toBe(true);
+  await showClientLinkMenu({ clid: 9, uid: 'uid-Gone', name: 'Gone' }, 0, 0);
+  expect(shown['user.unban']).toBeDefined();
+});
+
 test('what is chosen happens, unless another server became active meanwhile', async () => {
   userChooses(() => 'user.moveTo.ch-1');
   await showTreeMenu(ada, 0, 0);

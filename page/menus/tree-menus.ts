@@ -17,6 +17,11 @@ import { showMenu } from './show';
 
 const MOST_GROUPS = 40;
 const MOST_MOVE_TARGETS = 50;
+const PATIENCE_MS = 300;
+
+/** A menu opens at once, whatever a slow server still has to tell. */
+const soon = <T>(asked: Promise<T>): Promise<T | null> =>
+  Promise.race([asked.catch(() => null), new Promise<null>((go) => setTimeout(go, PATIENCE_MS, null))]);
 
 function needingConnection(items: MenuItem[]): MenuItem[] {
   return items.map((item) => ({
@@ -31,14 +36,14 @@ function moveTargets(): MenuItem[] {
   return nodes
     .channelNodes(tree)
     .slice(0, MOST_MOVE_TARGETS)
-    .map(({ id, name }) => {
-      const depth = nodes.pathTo(tree, id).filter(({ type }) => type !== 'server').length - 1;
-      return { id, label: `${'—'.repeat(Math.min(depth, 4))} ${name}`.trim() };
+    .map((node) => {
+      const depth = nodes.pathTo(tree, node.id).filter(({ type }) => type !== 'server').length - 1;
+      return { id: node.id, label: `${'—'.repeat(Math.min(depth, 4))} ${nodes.channelLabel(node)}`.trim() };
     });
 }
 
 async function groupEntries(target: 'server' | 'channel', item: (group: PermissionGroupInfo) => MenuItem) {
-  const groups = await orvaneInvoke('permissions:list-groups', target).catch(() => null);
+  const groups = await soon(orvaneInvoke('permissions:list-groups', target));
   const serverUniqueId = mainStore().serverInfo?.uniqueId || undefined;
   return (groups ?? [])
     .slice(0, MOST_GROUPS)
@@ -66,8 +71,16 @@ async function clientFacts(node: TreeNode): Promise<entries.ClientFacts> {
 async function entriesOf(node: TreeNode): Promise<MenuItem[]> {
   if (isOffline(node)) {
     const uniqueId = nodes.uniqueIdOf(node);
-    const bans = uniqueId && isConnected() ? await bansOf(uniqueId).catch(() => []) : [];
-    return entries.offlineClientEntries(node, contactFacts(node), bans.length > 0);
+    const asked =
+      uniqueId && isConnected()
+        ? bansOf(uniqueId).then(
+            (bans) => bans.length > 0,
+            () => false,
+          )
+        : undefined;
+    // A ban that nobody can rule out yet may be lifted: that looks again.
+    const isBanned = asked ? ((await soon(asked)) ?? true) : false;
+    return entries.offlineClientEntries(node, contactFacts(node), isBanned);
   }
   if (node.type === 'server') return entries.serverEntries();
   if (node.type === 'bot') return entries.botEntries(node, moveTargets());

@@ -2,7 +2,7 @@ import { beforeEach, expect, test } from 'vitest';
 import { mainStore } from '.';
 import { upsertContact, getDefaults } from '../services/contacts/contacts';
 import { backEnd } from '../testing/backEnd';
-import { channel, lateAnswer, message, serverTree, settled, startConnected } from '../testing/server';
+import { channel, homeTree, lateAnswer, message, serverTree, settled, startConnected } from '../testing/server';
 
 const receive = (...args: Parameters<typeof message>) => backEnd.emit('chat:on-message', message(...args));
 const shownIds = () => mainStore().chatMessages.map(({ id }) => id);
@@ -21,6 +21,35 @@ test('messages that arrive while the history is under way show once', async () =
   history.give([message('old', 'ch-1'), message('both', 'ch-1')]);
   await opening;
   expect(shownIds()).toEqual(['old', 'both', 'newest']);
+});
+
+test('what came before a chat is opened shows at once, however long its history takes', async () => {
+  const history = lateAnswer();
+  receive('first', 'ch-1');
+  backEnd.answer('chat:get-messages', history.ask);
+  const opening = mainStore().activateChat('ch-1');
+  expect(shownIds()).toEqual(['first']);
+  expect(mainStore().loadedChat).not.toBe('ch-1');
+  history.give([message('old', 'ch-1'), message('first', 'ch-1')]);
+  await opening;
+  expect([...shownIds(), mainStore().loadedChat]).toEqual(['old', 'first', 'ch-1']);
+});
+
+test('a chat stays while its lost connection comes back, and goes with its channel', async () => {
+  const sendTree = (tree: unknown) => backEnd.emit('connection:on-tree-changed', { connectionId: 'a', tree });
+  await mainStore().activateChat('ch-1');
+  backEnd.emit('connection:on-state-changed', { connectionId: 'a', state: 'reconnecting' });
+  sendTree(serverTree());
+  backEnd.emit('connection:on-state-changed', { connectionId: 'a', state: 'connected' });
+  sendTree(homeTree());
+  expect(mainStore().activeChatChannelId).toBe('ch-1');
+  sendTree(serverTree(channel(2, 'Vault')));
+  expect(mainStore().activeChatChannelId).toBe('server-root');
+});
+
+test('a late copy of an own message is no news, and its tab has the name of the partner', () => {
+  receive('sent', 'pm-uid-uid-Kim', { own: true, author: 'Me' });
+  expect(mainStore()).toMatchObject({ unreadChatTabs: [], chatTabLabels: { 'pm-uid-uid-Kim': 'Kim' } });
 });
 
 test('a private tab keeps its place and label when it moves to the unique id', async () => {

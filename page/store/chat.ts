@@ -6,7 +6,7 @@ import { readFlag } from '../lib/settings';
 import { isPrivateChatId, SERVER_CHAT } from '../services/chat/chat-ids';
 import { HIGHLIGHT_NAME_KEY, highlightWords, isHighlighted } from '../services/chat/highlight';
 import { isMessageIgnored } from '../services/contacts/rules';
-import { findNode, nicknameOf, ownNode } from '../services/tree/nodes';
+import { channelLabel, findNode, nicknameOf, ownNode } from '../services/tree/nodes';
 import { tell } from '../window/tell';
 import { hasRoute } from '../window/windows';
 import { get, isConnected, sameConnection, set } from './access';
@@ -21,6 +21,8 @@ export interface ChatTabs {
 }
 
 export const KEPT_LOG_LINES = 500;
+/** Of each chat that isn't shown: enough to begin with. */
+export const KEPT_ELSEWHERE = 100;
 export const FIRST_TABS: ChatTabs = {
   chatTabs: [SERVER_CHAT],
   chatTabLabels: {},
@@ -32,6 +34,10 @@ export const NO_CHAT = { ...NO_TABS, chatMessages: [] as ChatMessage[] };
 
 const EMPTY = {
   ...NO_CHAT,
+  /** What is known of the chats that aren't shown: to tell more, the back end may have to ask a slow server. */
+  otherMessages: {} as Record<string, ChatMessage[] | undefined>,
+  /** The chat of which the back end has told all. */
+  loadedChat: null as string | null,
   serverLog: [] as ChatMessage[],
   privateChatStatusByChannel: {} as Record<
     string,
@@ -93,6 +99,7 @@ export const chatSlice = {
     if (!id) return;
     const stillHere = sameConnection();
     await orvaneInvoke('chat:clear-messages', id);
+    if (stillHere()) set({ otherMessages: { ...get().otherMessages, [id]: undefined } });
     if (stillHere() && id === get().activeChatChannelId) set({ chatMessages: [] });
     if (stillHere() && id === SERVER_CHAT) set({ serverLog: [] });
   },
@@ -119,19 +126,23 @@ export function withTab(tabs: ChatTabs, id: string, label?: string): ChatTabs {
 }
 
 export async function showChat(id: string, label?: string): Promise<void> {
-  const { activeChatChannelId, chatMessages } = get();
+  const { activeChatChannelId: left, chatMessages, otherMessages } = get();
   const tabs = { ...withTab(get(), id, label), activeChatChannelId: id };
-  set({
-    ...tabs,
-    unreadChatTabs: unreadOf(tabs),
-    chatMessages: id === activeChatChannelId ? chatMessages : [],
-  });
+  set({ ...tabs, unreadChatTabs: unreadOf(tabs) });
+  if (id !== left)
+    set({
+      otherMessages: { ...otherMessages, ...(left && { [left]: chatMessages.slice(-KEPT_ELSEWHERE) }) },
+      chatMessages: otherMessages[id] ?? [],
+    });
   await loadShownChat();
 }
 
 export async function loadShownChat(): Promise<void> {
   const id = get().activeChatChannelId;
-  if (id && !hasRoute()) await loadInto('chatMessages', id);
+  if (!id || hasRoute()) return;
+  const stillHere = sameConnection();
+  await loadInto('chatMessages', id);
+  if (stillHere() && id === get().activeChatChannelId) set({ loadedChat: id });
 }
 
 async function loadInto(field: 'chatMessages' | 'serverLog', chatId: string): Promise<void> {
@@ -174,7 +185,7 @@ export function reconcileChatTabs(): void {
   const { tree } = get();
   void keepTabs((id) => isPrivateChatId(id) || findNode(tree, id) !== undefined);
   for (const node of get().chatTabs.flatMap((id) => findNode(tree, id) ?? [])) {
-    if (node.name !== get().chatTabLabels[node.id]) set(withTab(get(), node.id, node.name));
+    if (channelLabel(node) !== get().chatTabLabels[node.id]) set(withTab(get(), node.id, channelLabel(node)));
   }
 }
 

@@ -249,6 +249,16 @@ describe('when connected', () => {
     ]);
   });
 
+  test('a late answer sends nobody away who is back', async () => {
+    const answer = lateAnswer();
+    backEnd.answer('connection:set-away', ({ away }) => (away ? answer.ask() : null));
+    const leaving = mainStore().setAway(true);
+    await mainStore().setAway(false);
+    answer.give(null);
+    await leaving;
+    expect(mainStore().away).toBe(false);
+  });
+
   test('another window passes selection and failures to the main window', async () => {
     onTestFinished(() => void (location.hash = ''));
     const otherWindow = new BroadcastChannel('orvane.windows');

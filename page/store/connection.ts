@@ -27,7 +27,7 @@ import { pushError } from './event-log';
 import { dropRequests } from './moderation';
 import { countOfflineMessages } from './offline-messages';
 import { NOTHING_SELECTED, selectNode } from './selection';
-import { greetContacts, NO_TREE, takeTree } from './tree';
+import { collapsedAfter, greetContacts, NO_TREE, takeTree } from './tree';
 import { readCachedTree } from './tree-cache';
 import { refreshVoiceState } from './voice';
 
@@ -213,11 +213,13 @@ export function takeSnapshot({ connections, activeConnectionId }: ConnectionsSna
   if (isSameServer) return set(tabs);
   // The first tab gets its id while the cached tree already stands in for it.
   const keepsTree = before.treeFromCache && before.activeConnectionId === null;
+  const left = before.connections.find(({ id }) => id === before.activeConnectionId);
   set({
     ...tabs,
     ...stateFields(tab?.state ?? 'disconnected'),
     ...NOTHING_SELECTED,
     ...(!keepsTree && NO_TREE),
+    ...collapsedAfter(left?.address, tab?.address),
     serverInfo: null,
     clientAudio: {},
   });

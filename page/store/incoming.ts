@@ -2,18 +2,33 @@
 import { orvaneInvoke } from '../bridge';
 import type { ChatMessage, PokeReceived, PrivateChatStatusEvent } from '../contract';
 import { t } from '../i18n';
-import { clientIdOfChat, isPrivateMessage, privateChatId, SERVER_CHAT } from '../services/chat/chat-ids';
+import {
+  clientIdOfChat,
+  isPrivateMessage,
+  privateChatId,
+  SERVER_CHAT,
+  uniqueIdOfChat,
+} from '../services/chat/chat-ids';
+import { plainText } from '../services/chat-text/parse';
 import { isMessageIgnored, isPokeIgnored } from '../services/contacts/rules';
 import { showOsNotification } from '../services/events/notifications';
-import { findClient, findNode, nicknameOf, uniqueIdOf } from '../services/tree/nodes';
+import {
+  channelLabel,
+  findClient,
+  findClientByUniqueId,
+  findNode,
+  nicknameOf,
+  uniqueIdOf,
+} from '../services/tree/nodes';
 import { get, isOfActiveConnection, set } from './access';
-import { asShown, type ChatTabs, FIRST_TABS, KEPT_LOG_LINES, unreadOf, withTab } from './chat';
+import { asShown, type ChatTabs, FIRST_TABS, KEPT_ELSEWHERE, KEPT_LOG_LINES, unreadOf, withTab } from './chat';
 import { draftPlace, moveDraft } from './drafts';
 import { playSound } from './sounds';
 
 const STATUS_MS = 5000;
 /** As many as the back end keeps. */
 const KEPT_MESSAGES = 10_000;
+type ChatMessages = Record<string, ChatMessage[] | undefined>;
 const KEPT_POKES = 50;
 const SAME_POKE_MS = 2000;
 
@@ -42,7 +57,8 @@ function withMessage(tabs: ChatTabs, message: ChatMessage, id: string, name?: st
   const place = (chat: string) => draftPlace(get(), chat, message.connectionId);
   if (earlier !== id) moveDraft(place(earlier), place(id));
   const author = fromPartner ? message.author : undefined;
-  return withUnread(withTab(renamed, id, renamed.chatTabLabels[id] ?? author ?? name), id);
+  const opened = withTab(renamed, id, renamed.chatTabLabels[id] ?? author ?? name);
+  return message.own ? opened : withUnread(opened, id);
 }
 
 function takeBackgroundMessage(message: ChatMessage, connectionId: string): void {
@@ -60,30 +76,43 @@ function announce(message: ChatMessage, shown: boolean): void {
   if (!message.own) void playSound('message.received');
   else if (message.targetMode !== 3) void playSound('message.sent');
   if (isPrivateMessage(message) && (message.own || !shown)) {
-    void showOsNotification('Chat', `${message.author}: ${message.text}`, message.own ? 'chat-sent' : 'chat');
+    void showOsNotification(
+      'Chat',
+      `${message.author}: ${plainText(message.text)}`,
+      message.own ? 'chat-sent' : 'chat',
+    );
   }
 }
 
 const appended = (list: ChatMessage[], message: ChatMessage) =>
   list.some(({ id }) => id === message.id) ? list : [...list, message];
 
+function withOther(others: ChatMessages, message: ChatMessage): ChatMessages {
+  const { channelId: id } = message;
+  return { ...others, [id]: appended(others[id] ?? [], message).slice(-KEPT_ELSEWHERE) };
+}
+
 export function takeMessage(given: ChatMessage): void {
   if (!isOfActiveConnection(given)) return takeBackgroundMessage(given, given.connectionId!);
   const { tree, serverInfo } = get();
   const partnerId = clientIdOfChat(given.channelId);
-  const partner = findClient(tree, partnerId);
+  const partner = partnerId
+    ? findClient(tree, partnerId)
+    : findClientByUniqueId(tree, uniqueIdOfChat(given.channelId) ?? '');
   const id = partnerId ? privateChatId(partnerId, uniqueIdOf(partner)) : given.channelId;
   const node = findNode(tree, id);
   if ((id.startsWith('ch-') && !node) || isMessageIgnored(given, tree)) return;
 
   const message = asShown(given, id);
-  const name = id === SERVER_CHAT ? serverInfo?.name : partner ? nicknameOf(partner) : node?.name;
+  const name = id === SERVER_CHAT ? serverInfo?.name : partner ? nicknameOf(partner) : node && channelLabel(node);
   const tabs = withMessage(get(), given, id, name);
   const isOpen = id === tabs.activeChatChannelId;
   set({
     ...tabs,
     unreadChatTabs: unreadOf(tabs),
-    ...(isOpen && { chatMessages: appended(get().chatMessages, message).slice(-KEPT_MESSAGES) }),
+    ...(isOpen
+      ? { chatMessages: appended(get().chatMessages, message).slice(-KEPT_MESSAGES) }
+      : { otherMessages: withOther(get().otherMessages, message) }),
     ...(id === SERVER_CHAT && { serverLog: appended(get().serverLog, message).slice(-KEPT_LOG_LINES) }),
   });
   announce(message, isOpen && get().chatInFront);
@@ -116,5 +145,5 @@ export function takePoke(poke: PokeReceived): void {
   if (isPokeIgnored(poke.invokerUid || uniqueIdOf(inTree))) return;
   void playSound('user.poked.self');
   orvaneInvoke('app:open-poke-received-window', poke).catch(() => keepPoke(poke));
-  void showOsNotification(t('poke.title'), `${poke.invokerName}: ${poke.message}`, 'poke');
+  void showOsNotification(t('poke.title'), `${poke.invokerName}: ${plainText(poke.message)}`, 'poke');
 }

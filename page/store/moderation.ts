@@ -3,7 +3,15 @@ import { orvaneInvoke } from '../bridge';
 import { classifyChannelSwitchError, errorText } from '../bridge/errors';
 import type { MoveChannelsRequest, PokeReceived, TreeNode } from '../contract';
 import { t } from '../i18n';
-import { findClient, findNode, hasFlag, positiveInteger, uniqueIdOf } from '../services/tree/nodes';
+import {
+  channelLabel,
+  findClient,
+  findNode,
+  hasFlag,
+  ownChannelId,
+  positiveInteger,
+  uniqueIdOf,
+} from '../services/tree/nodes';
 import { prompt, type PromptRequest } from '../window/prompt';
 import { get, sameConnection, set } from './access';
 import { showRequest } from './dialogs';
@@ -156,10 +164,16 @@ function reportSwitchFailure(error: unknown): void {
 
 /** Throws only when a password was given, for the dialog that asked for it. */
 async function joinChannel(channelId: string, password?: string): Promise<void> {
-  const channel = findNode(get().tree, channelId);
-  const askForPassword = () => set({ channelPasswordRequest: { channelId, channelName: channel?.name ?? channelId } });
-  if (!password && hasFlag(channel, 'password')) return askForPassword();
+  const { tree, selectedNodeId } = get();
+  const channel = findNode(tree, channelId);
+  const channelName = channel ? channelLabel(channel) : channelId;
+  const askForPassword = () => set({ channelPasswordRequest: { channelId, channelName } });
+  const isThere = ownChannelId(tree) === channelId;
+  if (!password && !isThere && hasFlag(channel, 'password')) return askForPassword();
   const stillHere = sameConnection();
+  // Not with the answer: that may come when the user has long turned to something else.
+  if (selectedNodeId !== channelId) void selectNode(channelId, 'channel');
+  if (isThere) return;
   try {
     await orvaneInvoke('connection:join-channel', { channelId, password });
   } catch (error) {
@@ -167,9 +181,7 @@ async function joinChannel(channelId: string, password?: string): Promise<void> 
     if (password) throw new Error(message);
     return kind === 'password' && stillHere() ? askForPassword() : reportSwitchFailure(error);
   }
-  if (!stillHere()) return;
-  set({ channelPasswordRequest: null });
-  await selectNode(channelId, 'channel');
+  if (stillHere() && get().channelPasswordRequest?.channelId === channelId) set({ channelPasswordRequest: null });
 }
 
 async function moveClientsToChannel(ids: number[], channelId: string, givenPassword?: string): Promise<void> {
@@ -181,10 +193,11 @@ async function moveClientsToChannel(ids: number[], channelId: string, givenPassw
       ? givenPassword
       : await promptForConnection({
           title: t('channelPassword.title'),
-          label: t('channelPassword.prompt', { channel: channel?.name }),
+          label: t('channelPassword.prompt', { channel: channel && channelLabel(channel) }),
           type: 'password',
         });
   if (password === null) return;
+  set({ selectedNodeIds: [] });
   try {
     if (clientIds.length === 1) {
       await orvaneInvoke('connection:move-client', { clientId: clientIds[0], channelId, password });
@@ -195,5 +208,4 @@ async function moveClientsToChannel(ids: number[], channelId: string, givenPassw
   } catch (error) {
     reportSwitchFailure(error);
   }
-  set({ selectedNodeIds: [] });
 }

@@ -1,13 +1,13 @@
 // What the tree already tells about a node, shown until the server has answered.
 import type { BotInfo, ChannelInfo, TreeNode, UserInfo } from '../contract';
-import { clientIdOf, hasFlag, isClientNode, nicknameOf } from '../services/tree/nodes';
+import { channelLabel, clientIdOf, hasFlag, isClientNode, nicknameOf } from '../services/tree/nodes';
 
 const UNKNOWN = '…';
 
 export function channelPlaceholder(node: TreeNode): ChannelInfo {
   return {
     id: node.id,
-    name: node.name,
+    name: channelLabel(node),
     codec: UNKNOWN,
     properties: [],
     currentClients: node.children?.filter(isClientNode).length ?? 0,
@@ -23,7 +23,7 @@ export function userPlaceholder(node: TreeNode, channel?: TreeNode): UserInfo {
     id: node.id,
     nickname: nicknameOf(node),
     isOwnClient: hasFlag(node, 'self'),
-    channelName: channel?.name ?? UNKNOWN,
+    channelName: channel ? channelLabel(channel) : UNKNOWN,
     ping: null,
     description: '',
     country: UNKNOWN,

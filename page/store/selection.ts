@@ -3,6 +3,7 @@ import { orvaneInvoke } from '../bridge';
 import type { BotInfo, ChannelInfo, TreeNode, TreeNodeType, UserInfo } from '../contract';
 import { readFlag } from '../lib/settings';
 import {
+  channelLabel,
   clientIdOf,
   findNode,
   hasFlag,
@@ -93,7 +94,7 @@ async function loadChannel(id: string, isCurrent: IsCurrent): Promise<void> {
   const { channelInfo: shown, tree } = get();
   const node = findNode(tree, id);
   showInfo({ channelInfo: shown?.id === id ? shown : node ? channelPlaceholder(node) : null });
-  const chat = readFlag(SWITCH_CHANNEL_KEY, true) && showChat(id, node?.name);
+  const chat = readFlag(SWITCH_CHANNEL_KEY, true) && showChat(id, node && channelLabel(node));
   for (const command of ['connection:get-channel-info', 'connection:refresh-channel-info'] as const) {
     const channelInfo = isCurrent() && (await orNothing(orvaneInvoke(command, id)));
     if (channelInfo && isCurrent()) showInfo({ channelInfo });
@@ -114,7 +115,7 @@ async function askAsBot(
 }
 
 async function loadBot(id: string, isCurrent: IsCurrent): Promise<void> {
-  const { botInfo: shown, tree } = get();
+  const { botInfo: shown, tree, activeChatChannelId } = get();
   const node = findNode(tree, id);
   showInfo({ botInfo: shown?.id === id ? shown : node ? botPlaceholder(node) : null });
   await askAsBot('connection:get-bot-info', id, isCurrent);
@@ -122,15 +123,17 @@ async function loadBot(id: string, isCurrent: IsCurrent): Promise<void> {
   if (loaded || !isCurrent() || get().botInfo?.botDatabaseId) return;
   // The server tells nothing of its player, so it is shown like anybody else.
   knownBots.delete(id);
-  await loadUser(id, isCurrent);
+  await loadUser(id, isCurrent, activeChatChannelId);
 }
 
-async function loadUser(id: string, isCurrent: IsCurrent): Promise<void> {
+/** The client's channel gets the chat, unless the user has meanwhile turned to another one. */
+async function loadUser(id: string, isCurrent: IsCurrent, shownChat = get().activeChatChannelId): Promise<void> {
   const { userInfo: shown, tree } = get();
   const node = findNode(tree, id);
   const channel = parentOf(tree, id);
   showInfo({ userInfo: shown?.id === id ? shown : node ? userPlaceholder(node, channel) : null });
-  const chat = channel && readFlag(SWITCH_CLIENT_KEY, true) && showChat(channel.id, channel.name);
+  const mayShowChat = readFlag(SWITCH_CLIENT_KEY, true) && get().activeChatChannelId === shownChat;
+  const chat = channel && mayShowChat && showChat(channel.id, channelLabel(channel));
   for (const command of ['connection:get-user-info', 'connection:refresh-user-info'] as const) {
     const userInfo = isCurrent() && (await orNothing(orvaneInvoke(command, id)));
     if (userInfo && isCurrent()) takeUserInfo(userInfo);

@@ -4,7 +4,7 @@ import type { TreeNode } from '../contract';
 import { setContactStatus } from '../services/contacts/contacts';
 import { findNode } from '../services/tree/nodes';
 import { backEnd } from '../testing/backEnd';
-import { client, homeTree, lateAnswer, settled, startConnected } from '../testing/server';
+import { channel, client, homeTree, lateAnswer, serverTree, settled, startConnected } from '../testing/server';
 
 const sendTree = (tree: TreeNode[]) => backEnd.emit('connection:on-tree-changed', { connectionId: 'a', tree });
 
@@ -110,9 +110,35 @@ test.each([
   ['channel maxclient reached', { uiToast: 'Maximale Client-Anzahl im Channel erreicht' }],
   ['invalid channelID', { channelPasswordRequest: null, eventLog: [{ text: 'invalid channelID' }] }],
 ])('a join refused with "%s"', async (text, outcome) => {
+  sendTree(serverTree(channel(1, 'Lobby'), channel(2, 'Vault', [client(1, 'Me', ['self'])], ['password'])));
   backEnd.answer('connection:join-channel', () => Promise.reject(new Error(text)));
   await mainStore().joinChannel('ch-1');
   expect(mainStore()).toMatchObject(outcome);
+  // Who is there already needs no password and no way.
+  mainStore().clearChannelPasswordRequest();
+  await mainStore().joinChannel('ch-2');
+  expect(mainStore().channelPasswordRequest).toBeNull();
+  expect(backEnd.sent('connection:join-channel')).toHaveLength(1);
+});
+
+test('what a join leads to never waits for a slow server', async () => {
+  const joined = lateAnswer();
+  backEnd.answer('connection:join-channel', joined.ask);
+  sendTree(serverTree(channel(1, 'Lobby', [client(1, 'Me', ['self'])]), channel(3, 'Garden')));
+  const joining = mainStore().joinChannel('ch-3');
+  expect(mainStore().selectedNodeId).toBe('ch-3');
+  await mainStore().activateChat('server-root');
+  joined.give(null);
+  await joining;
+  expect(mainStore()).toMatchObject({ sidePanelView: 'chat', activeChatChannelId: 'server-root' });
+});
+
+test('collapsed channels are those of one server', async () => {
+  mainStore().setTreeNodeCollapsed('ch-1', true);
+  await mainStore().setActiveConnection('b');
+  expect(mainStore().collapsedTreeNodes).toEqual([]);
+  await mainStore().setActiveConnection('a');
+  expect(mainStore().collapsedTreeNodes).toEqual(['ch-1']);
 });
 
 test('stored volumes and blocked contacts count on the connections in the background too', () => {

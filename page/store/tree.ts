@@ -3,6 +3,7 @@ import type { TreeNode } from '../contract';
 import { contactBook, findContact, touchLastSeen } from '../services/contacts/contacts';
 import {
   allNodes,
+  channelNodes,
   clientIdOf,
   clientNodes,
   findNode,
@@ -56,6 +57,15 @@ export const treeSlice = {
   },
   expandAllTreeChannels: (): void => set({ collapsedTreeNodes: [] }),
 };
+
+/** By address: on another server the same ids are other channels. */
+const collapsedOn = new Map<string, string[]>();
+
+/** The change that goes with leaving one server's tree for another's. */
+export function collapsedAfter(left = '', entered = ''): Pick<typeof treeSlice, 'collapsedTreeNodes'> {
+  collapsedOn.set(left, get().collapsedTreeNodes);
+  return { collapsedTreeNodes: collapsedOn.get(entered) ?? [] };
+}
 
 export function takeTalking({ clientId, talking, whispering }: TalkLamp & { clientId: number }): void {
   const id = `u-${clientId}`;
@@ -134,7 +144,8 @@ export function takeTree(fresh: TreeNode[]): void {
   const { tree } = get();
   if (!hasRoute()) noteSeen(get().activeConnectionId, { tree });
   if (tree === old && !treeFromCache) return;
-  reconcileChatTabs();
+  // Until a lost connection is back its tree has no channels. Whoever writes in one of their chats stays there.
+  if (isConnected() && channelNodes(tree).length > 0) reconcileChatTabs();
   recomputeClientAudio();
   reconcileSelection(old);
   dropRequestsAboutGone(old);

@@ -96,13 +96,17 @@ async function setMuted(muted: boolean, options: { playSound?: boolean } = {}): 
   await refreshVoiceState({ muted });
 }
 
+let newestAway = 0;
+
 async function setAway(value: boolean | string, { all }: { all?: boolean } = {}): Promise<void> {
+  const mine = ++newestAway;
   const text = typeof value === 'string' ? value.trim() : undefined;
   const message = text ?? ((value && readText(AWAY_MESSAGE_KEY)) || '');
   const stillHere = sameConnection();
   await orvaneInvoke('connection:set-away', { away: value !== false, message, all });
   if (text) writeSetting(AWAY_MESSAGE_KEY, text);
-  if (stillHere()) set({ away: message || value !== false });
+  // A slow server's answer may come after the user is back.
+  if (mine === newestAway && stillHere()) set({ away: message || value !== false });
   await refreshVoiceState();
 }
 

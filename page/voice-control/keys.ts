@@ -13,6 +13,7 @@ import { isPttBackgroundCapable, sendPttHeld, sendWhisper, syncNativePtt } from 
 import { bindingOf, followBindings, onKeyboardLost, PRESS_ACTIONS, trackPressedKeys } from '../services/keymap/hotkeys';
 import { mainStore, useMainStore } from '../store';
 import { loadConnections } from '../store/start';
+import { hasModal } from '../ui/Modal';
 import { routeOf } from '../window/route';
 import { onTold, tell, topic } from '../window/tell';
 import { hasRoute } from '../window/windows';
@@ -111,11 +112,15 @@ function swallow(event: Event): void {
 
 let holdsOnly = false;
 
+/** A dialog may take the keyboard from somebody who writes: the rest of the sentence must not mute anybody. */
+const isMeantAsText = (event: Event) =>
+  event instanceof KeyboardEvent && event.key.length === 1 && !event.ctrlKey && !event.altKey && hasModal();
+
 function onPress(event: Event, matches: (binding: string) => boolean, fresh = true): void {
   if (hold(matches, fresh, event instanceof KeyboardEvent ? event.code : undefined)) return swallow(event);
   if (holdsOnly) return;
   const action = PRESS_ACTIONS.find((candidate) => matches(bindingOf(candidate)));
-  if (!action || !fresh || isHandledGlobally(action)) return;
+  if (!action || !fresh || isHandledGlobally(action) || isMeantAsText(event)) return;
   swallow(event);
   runHotkeyAction(action);
 }

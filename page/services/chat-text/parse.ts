@@ -105,3 +105,13 @@ export function parseBbcode(text: string): Piece[] {
   add(unescapeBrackets(text.slice(done)));
   return whole;
 }
+
+function wordsOf(piece: Piece): string {
+  if (typeof piece === 'string') return piece;
+  if ('children' in piece) return piece.children.map(wordsOf).join('');
+  if ('text' in piece) return piece.text;
+  return 'address' in piece ? piece.address : '\n';
+}
+
+/** For a place that shows nothing but letters. */
+export const plainText = (text: string) => parseBbcode(text).map(wordsOf).join('').trim();

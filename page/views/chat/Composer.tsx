@@ -89,6 +89,8 @@ function useDraft(place: string) {
 export function Composer({ connected }: { connected: boolean }) {
   const { t } = useI18n();
   const chatId = useMainStore((state) => state.activeChatChannelId);
+  // Whoever writes goes on while a lost connection comes back: without the field, the next letters would be hotkeys.
+  const mayWrite = useMainStore((state) => state.connectionState === 'reconnecting') || connected;
   const place = useMainStore((state) => draftPlace(state, state.activeChatChannelId));
   const formatting = useFormatting();
   const [text, setText] = useDraft(place);
@@ -130,7 +132,7 @@ export function Composer({ connected }: { connected: boolean }) {
   }
 
   async function send(): Promise<void> {
-    if (!text.trim()) return;
+    if (!text.trim() || !connected) return;
     setText('');
     field.current!.focus();
     // What did not go out comes back, unless the next message is already being written.
@@ -173,10 +175,10 @@ export function Composer({ connected }: { connected: boolean }) {
         ref={field}
         value={text}
         rows={rows}
-        disabled={!connected}
+        disabled={!mayWrite}
         title={t('chat.composeHint')}
         aria-label={placeholder}
-        placeholder={connected ? placeholder : t('chat.disconnected')}
+        placeholder={mayWrite ? placeholder : t('chat.disconnected')}
         onChange={(event) => change(event.target.value)}
         {...{ onKeyDown, onPaste, onContextMenu }}
       />

@@ -13,9 +13,17 @@ import {
 } from '../../services/chat-text/preferences';
 import { SERVER_CHAT } from '../../services/chat/chat-ids';
 import { findContact, useContactBook } from '../../services/contacts/contacts';
-import { findClient, findClientByUniqueId, findNode, hasFlag, uniqueIdOf } from '../../services/tree/nodes';
+import {
+  channelLabel,
+  findClient,
+  findClientByUniqueId,
+  findNode,
+  hasFlag,
+  uniqueIdOf,
+} from '../../services/tree/nodes';
 import { mainStore, promptForConnection, useMainStore } from '../../store';
 import { isConnected, sameConnection } from '../../store/access';
+import { loadShownChat } from '../../store/chat';
 import { pushError } from '../../store/event-log';
 import { classes, EmptyState } from '../../ui';
 import { confirmRemoval } from '../../ui/confirm';
@@ -106,13 +114,13 @@ async function deleteMessage({ channelId, timestamp }: ChatMessage): Promise<voi
   const password = hasFlag(channel, 'password')
     ? await promptForConnection({
         title: t('chat.deletePasswordTitle'),
-        label: t('chat.deletePasswordPrompt', { channel: channel!.name }),
+        label: t('chat.deletePasswordPrompt', { channel: channelLabel(channel!) }),
         type: 'password',
       })
     : '';
   if (password === null || !stillHere()) return;
   await orvaneInvoke('chat:delete-channel-message', { channelId, timestamp, password });
-  if (stillHere()) await mainStore().activateChat(channelId);
+  if (stillHere() && mainStore().activeChatChannelId === channelId) await loadShownChat();
 }
 
 async function showMenu(
@@ -154,6 +162,9 @@ export function Messages() {
   const all = useMainStore((state) => state.chatMessages);
   const chatId = useMainStore((state) => state.activeChatChannelId);
   const activeId = useMainStore((state) => state.activeConnectionId);
+  const isLoaded = useMainStore(
+    (state) => !state.activeChatChannelId || state.loadedChat === state.activeChatChannelId,
+  );
   const display = useChatDisplay();
   const colouredEmoji = useChatSetting('coloredEmoji', true);
   const messages = useMemo(
@@ -180,7 +191,7 @@ export function Messages() {
       showEarlier={first > 0 ? drawFrom(first - DRAWN_AT_ONCE) : undefined}
       onContextMenu={(event) => showMenu(event, messages, display, drawFrom(0)).catch(pushError)}
     >
-      {messages.length === 0 && <EmptyState>{t('chat.empty')}</EmptyState>}
+      {messages.length === 0 && isLoaded && <EmptyState>{t('chat.empty')}</EmptyState>}
       {messages.slice(first).map((message, at) => (
         <Message
           key={message.id}

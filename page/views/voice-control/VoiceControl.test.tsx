@@ -1,11 +1,13 @@
 import { act, fireEvent, render, screen } from '@testing-library/react';
 import { beforeEach, expect, test, vi } from 'vitest';
+import { I18nProvider } from '../../i18n';
 import { showMenu } from '../../menus/show';
 import { writeBindings } from '../../services/keymap/hotkeys';
 import { newWhisperList, saveWhisperLists } from '../../services/whisper/lists';
 import { mainStore } from '../../store';
 import { backEnd } from '../../testing/backEnd';
 import { client, homeTree, lateAnswer, settled, startConnected } from '../../testing/server';
+import { Modal } from '../../ui/Modal';
 import { ContextMenuHost } from '../context-menu/ContextMenu';
 import { VoiceControl } from './VoiceControl';
 
@@ -91,6 +93,15 @@ test('typing runs no hotkey, but a mouse button still talks; away nothing does',
   await mainStore().setAway(true);
   fireEvent.mouseDown(window, { button: 3 });
   expect([await holds(), backEnd.sent('voice:set-muted')]).toEqual([[true, false], []]);
+});
+
+test('a dialog that takes the keyboard from somebody who writes mutes nobody', async () => {
+  fireEvent.keyDown(document.body, { key: 'm', code: 'KeyM' });
+  const open = render(<Modal title="Lost">{null}</Modal>, { wrapper: I18nProvider });
+  fireEvent.keyDown(document.body, { key: 'm', code: 'KeyM' });
+  open.unmount();
+  await settled();
+  expect(backEnd.sent('voice:set-muted')).toEqual([true]);
 });
 
 test('Ctrl+D closes one tab', async () => {
