@@ -25,6 +25,8 @@ interface Props {
   role?: 'dialog' | 'alertdialog';
   width?: number;
   className?: string;
+  /** For one that comes unasked: the focus stays where it is. */
+  leavesFocus?: boolean;
   children: ReactNode;
 }
 
@@ -43,7 +45,8 @@ function keepTabInside(event: KeyboardEvent<HTMLElement>): void {
 }
 
 /** A dialog above the window. The focus starts at `autoFocus` or the first control, and returns when it closes. */
-export function Modal({ title, icon, onClose, onSubmit, footer, role = 'dialog', width, className, children }: Props) {
+export function Modal({ title, icon, onClose, onSubmit, footer, role = 'dialog', children, ...rest }: Props) {
+  const { width, className, leavesFocus } = rest;
   const { t } = useI18n();
   const page = useContext(PageDocument);
   const titleId = useId();
@@ -52,13 +55,13 @@ export function Modal({ title, icon, onClose, onSubmit, footer, role = 'dialog',
 
   useEffect(() => {
     const dialog = box.current!;
-    if (!dialog.contains(page.activeElement)) {
+    if (!leavesFocus && !dialog.contains(page.activeElement)) {
       (dialog.querySelector<HTMLElement>(`:is(.modal-body, .modal-footer) ${FOCUSABLE}`) ?? dialog).focus();
     }
     return () => {
       if (!dialog.isConnected && page.activeElement === page.body) opener?.focus();
     };
-  }, [opener, page]);
+  }, [opener, page, leavesFocus]);
 
   useEffect(() => {
     const onKey = (event: globalThis.KeyboardEvent) => {

@@ -19,6 +19,8 @@ export function DisconnectNoticeDialog({
   const { t } = useI18n();
   const { clearDisconnectNotice: close, disconnect, pushError } = mainStore();
   const [leaving, setLeaving] = useState(false);
+  // Whoever is writing goes on: the connection comes back by itself.
+  const [leavesFocus] = useState(() => reconnecting && document.activeElement!.matches('textarea, input'));
 
   useEffect(() => {
     const timer = reconnecting ? setTimeout(close, SHOWN_WHILE_RECONNECTING_MS) : undefined;
@@ -37,6 +39,7 @@ export function DisconnectNoticeDialog({
       role="alertdialog"
       title={title}
       icon={reconnecting ? 'client-warning' : 'client-disconnect'}
+      leavesFocus={leavesFocus}
       onClose={close}
       footer={
         <>
@@ -45,7 +48,7 @@ export function DisconnectNoticeDialog({
               {leaving ? t('disconnectNotice.disconnecting') : t('disconnectNotice.cancelReconnect')}
             </Button>
           )}
-          <Button variant="primary" autoFocus onClick={close}>
+          <Button variant="primary" autoFocus={!leavesFocus} onClick={close}>
             {t('common.ok')}
           </Button>
         </>
