@@ -69,15 +69,22 @@ export default function PermissionEditor() {
   const server = useServerInfo();
   const channels = useChannels();
 
-  // What was chosen may be gone; then the first one is shown.
-  const chosenIn = (list: readonly { id: number }[], id?: number) => (list.find((one) => one.id === id) ?? list[0])?.id;
-  const groupId = target && chosenIn(groups.data ?? [], selection.groupId);
-  const channelId = hasChannel(tab) ? chosenIn(channels, selection.channelId) : undefined;
+  // At first the first one is shown. It stays when another one gets its place or when it is gone: whoever is about to
+  // change something would change it there.
+  const groupId = target && groups.data && (selection.groupId ?? groups.data[0]?.id);
+  const channelId = hasChannel(tab) ? (selection.channelId ?? channels[0]?.id) : undefined;
+  useEffect(() => {
+    if (groupId || channelId) setSelection((old) => ({ ...old, groupId, channelId }));
+  }, [groupId, channelId]);
   const subject = subjectOf(tab, { ...selection, groupId, channelId });
   const permissions = usePermissions(subject, setError);
   const { values, applying } = permissions;
   const group = groups.data?.find(({ id }) => id === groupId);
   const channel = channels.find(({ id }) => id === channelId);
+  const isGone = Boolean((groupId && !group) || (channelId && channels.length > 0 && !channel));
+  useEffect(() => {
+    if (isGone) void permissions.reload(); // the server says so
+  }, [isGone]);
 
   async function loadClient(ids: { clientDatabaseId?: number; clientId?: number }) {
     await run(async () => {
@@ -128,7 +135,7 @@ export default function PermissionEditor() {
     const next = neighbourOf(group, groups.data!);
     if (!(await askConfirm({ title, message, confirmLabel: t('common.delete'), danger: true }))) return;
     if (await run(() => call('permissions:delete-group', { target: target!, groupId: id })))
-      setSelection((old) => (old === selection ? { groupId: next?.id } : old));
+      setSelection((old) => (old.groupId === id ? { groupId: next?.id } : old));
     await reloadGroups();
   }
 

@@ -99,6 +99,21 @@ test('a refused change is taken back, and says why', async () => {
   await waitFor(() => expect(field('i_client_poke_power: Grant').value).toBe('75'));
 });
 
+test('whoever goes on with Tab stays there while the values are loaded anew, and what he changes stays too', async () => {
+  await open();
+  backEnd.answer('permissions:remove-value', null);
+  backEnd.answer('permissions:set-value', null);
+  const slow = lateAnswer();
+  backEnd.answer('permissions:list-values', slow.ask);
+  await leave('i_client_poke_power: Value', '');
+  expect(field('i_channel_join_power: Value').disabled).toBe(false);
+  const after = [{ name: 'i_channel_join_power', ...entry, value: 9 }];
+  backEnd.answer('permissions:list-values', after);
+  await leave('i_channel_join_power: Value', '9');
+  await act(async () => slow.give([]));
+  await waitFor(() => expect(field('i_channel_join_power: Value').value).toBe('9'));
+});
+
 test('of two groups chosen one after the other, only the last one shows its values', async () => {
   await open();
   const slow = lateAnswer();
@@ -135,6 +150,26 @@ test('a new group is chosen, but not one of another server', async () => {
   expect(chosen()).toBe(false);
   await tell('a', 8);
   expect(chosen()).toBe(true);
+});
+
+test('what another administrator does to the groups never leads to the permissions of another one', async () => {
+  await open();
+  const shows = async (groups: unknown[], reason: string) => {
+    backEnd.answer('permissions:list-groups', groups);
+    const change = { connectionId: 'a', target: 'server', reason } as const;
+    await act(async () => backEnd.emit('permissions:on-groups-changed', change));
+    await act(settled);
+  };
+  // At first the editor shows the first one.
+  await shows([group(8, 'Guests'), group(6, 'Admins')], 'update');
+  screen.getByText(/^Group #6/);
+  backEnd.answer('permissions:list-values', () => Promise.reject(new Error('no such group')));
+  await shows([group(8, 'Guests')], 'update');
+  await screen.findByText('no such group');
+  expect(screen.queryByLabelText('b_icon_manage: Value')).toBeNull();
+  fireEvent.click(screen.getByText('Guests'));
+  await act(settled);
+  expect(backEnd.sent('permissions:list-values').at(-1)).toMatchObject({ groupId: 8 });
 });
 
 test('a client is found by the id that it has on the server', async () => {

@@ -47,8 +47,9 @@ export function usePermissions(subject: PermissionSubject | undefined, onError: 
     });
     try {
       await connection.call(channel, payload as never);
-      // Without its value or its grant, only the server knows whether the rest is still there.
-      if (change.value === null && entry?.granted !== undefined) await reload();
+      // Without its value or its grant, only the server knows whether the rest is still there. And what was being loaded
+      // meanwhile may lack the change.
+      if ((change.value === null && entry?.granted !== undefined) || loaded.loading) await reload();
       return true;
     } catch (failure) {
       onError(errorText(failure));
@@ -59,5 +60,6 @@ export function usePermissions(subject: PermissionSubject | undefined, onError: 
     }
   }
 
-  return { ...loaded, values, applying, apply };
+  // While they are loaded anew, the old ones stay in use: whoever goes on with Tab would lose the field.
+  return { ...loaded, loading: loaded.loading && !loaded.data, values, applying, apply };
 }

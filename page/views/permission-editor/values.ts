@@ -67,9 +67,9 @@ export function commandFor(subject: PermissionSubject, entry: AssignedPermission
   return { channel: 'permissions:set-value', payload } as const;
 }
 
-/** What was typed as a value: null for an emptied field, nothing for what is no number. */
+/** What was typed as a value: null for an emptied field, nothing for what is no number or none that servers can keep. */
 export function typedValue(text: string): number | null | undefined {
   if (!text.trim()) return null;
   const value = Math.trunc(Number(text));
-  return Number.isFinite(value) ? value : undefined;
+  return Math.abs(value) < 2 ** 32 ? value : undefined;
 }
