@@ -157,9 +157,9 @@ async function databaseIdOf({ node, connectionId }: Subject, action: string): Pr
 async function toggleServerGroup(subject: Subject) {
   const { connectionId, store } = subject;
   const groupId = needed(nodes.positiveInteger(subject.argument), 'context.user.serverGroup');
+  // As the entry said, whatever another administrator does meanwhile. And who may change members may not see them all.
+  const isMember = subject.node.meta?.serverGroups?.some((own) => Number(own) === groupId) ?? false;
   const clientDatabaseId = await databaseIdOf(subject, 'context.user.serverGroup');
-  const members = await orvaneInvoke('permissions:list-group-clients', { groupId, connectionId });
-  const isMember = members.some((member) => member.clientDatabaseId === clientDatabaseId);
   const change = isMember ? 'permissions:remove-group-client' : 'permissions:add-group-client';
   await orvaneInvoke(change, { groupId, clientDatabaseId, connectionId });
   store.pushLocalEvent(t(isMember ? 'event.serverGroupRemoved' : 'event.serverGroupAssigned', { id: groupId }));

@@ -120,6 +120,15 @@ test('a description never goes to whoever got the id while it was typed', async 
   ]);
 });
 
+test('the entry of a group does what it says, also for who may not see its members', async () => {
+  backEnd.answer('permissions:resolve-client-database-id', { clientDatabaseId: 42 });
+  backEnd.answer('permissions:list-group-clients', () => Promise.reject(new Error('denied')));
+  for (const groupId of [6, 7]) await handleContextAction(`user.serverGroup.toggle.${groupId}`, ada);
+  const change = { clientDatabaseId: 42, connectionId: 'a' };
+  expect(backEnd.sent('permissions:remove-group-client')).toEqual([{ groupId: 6, ...change }]);
+  expect(backEnd.sent('permissions:add-group-client')).toEqual([{ groupId: 7, ...change }]);
+});
+
 test('whispering to a channel ends when it is chosen again, and failures reach the log', async () => {
   await handleContextAction('channel.whisper', lobby);
   await handleContextAction('channel.whisper', lobby);

@@ -1,7 +1,8 @@
 import './group-assignment.css';
 import { useEffect, useRef, useState } from 'react';
 import { closeWindow } from '../../bridge';
-import { isRefusal } from '../../bridge/errors';
+import { isMissingPermissionError, isRefusal } from '../../bridge/errors';
+import type { PermissionGroupClient } from '../../contract';
 import { useI18n } from '../../i18n';
 import { databaseIdIn } from '../../services/permissions/database-id';
 import { positiveInteger } from '../../services/tree/nodes';
@@ -23,6 +24,8 @@ function useMembership(clientDatabaseId: number | undefined, groupIds: readonly 
   const [assigned, setAssigned] = useState<ReadonlyMap<number, boolean>>(new Map());
   const newest = useRef({});
   const key = groupIds.join();
+  const isAmong = (members: readonly PermissionGroupClient[]) =>
+    members.some((member) => member.clientDatabaseId === clientDatabaseId);
   const asked = useConnectionLoader(
     async (call) => {
       const mine = (newest.current = {});
@@ -30,22 +33,28 @@ function useMembership(clientDatabaseId: number | undefined, groupIds: readonly 
       const refusals: unknown[] = [];
       for (const groupId of clientDatabaseId ? groupIds : []) {
         const members = await call('permissions:list-group-clients', { groupId }).catch((failure) => {
-          // A server that is silent would be waited for anew with each group.
-          if (!isRefusal(failure)) throw failure;
+          // A server that is silent would be waited for anew with each group, and who may not see the members of the
+          // first one may see nobody's.
+          const isFirst = groupId === groupIds[0];
+          if (!isRefusal(failure) || (isFirst && isMissingPermissionError(failure))) throw failure;
           refusals.push(failure);
         });
         if (mine !== newest.current) return;
         if (!members) continue;
-        const isMember = members.some((member) => member.clientDatabaseId === clientDatabaseId);
         // What was ticked meanwhile is newer.
-        setAssigned((old) => (old.has(groupId) ? old : new Map(old).set(groupId, isMember)));
+        setAssigned((old) => (old.has(groupId) ? old : new Map(old).set(groupId, isAmong(members))));
       }
       if (refusals.length > 0) throw refusals[0];
     },
     [clientDatabaseId, key],
   );
   const assign = (groupId: number, isMember: boolean) => setAssigned((old) => new Map(old).set(groupId, isMember));
-  return { assigned, assign, loading: asked.loading, failure: asked.error, reload: asked.reload };
+  async function askAgain(groupId: number) {
+    const members = await asked.connection.call('permissions:list-group-clients', { groupId }).catch(() => undefined);
+    if (members) assign(groupId, isAmong(members));
+    return members && isAmong(members);
+  }
+  return { assigned, assign, askAgain, loading: asked.loading, failure: asked.error, reload: asked.reload };
 }
 
 export default function GroupAssignmentWindow() {
@@ -74,7 +83,7 @@ export default function GroupAssignmentWindow() {
     clientDatabaseId,
     all.map((group) => group.id),
   );
-  const { error, run } = useAction();
+  const { error, setError, run } = useAction();
   const failure = error || client.error;
   const { reload } = groups;
   useEffect(() => {
@@ -87,6 +96,7 @@ export default function GroupAssignmentWindow() {
     const command = isMember ? 'permissions:add-group-client' : 'permissions:remove-group-client';
     if (await run(() => connection.call(command, { groupId, clientDatabaseId: clientDatabaseId! })))
       assign(groupId, isMember);
+    else if ((await membership.askAgain(groupId)) === isMember) setError(''); // another administrator was quicker
     setChanging(undefined);
   }
 

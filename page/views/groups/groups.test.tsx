@@ -74,8 +74,13 @@ test('memberships are asked for one after another, also those of the last groups
   fireEvent.click(screen.getByLabelText('Group 90'));
   await screen.findByText('refused');
   expect(screen.getByLabelText<HTMLInputElement>('Group 90').checked).toBe(true);
+  // Another administrator was quicker.
+  backEnd.answer('permissions:list-group-clients', []);
+  fireEvent.click(screen.getByLabelText('Group 90'));
+  await waitFor(() => expect(screen.getByLabelText<HTMLInputElement>('Group 90').checked).toBe(false));
+  expect(screen.queryByText('refused')).toBeNull();
   fireEvent.click(screen.getByLabelText('Group 1'));
-  await screen.findByText(/In 2 of 90 groups/);
+  await screen.findByText(/In 1 of 90 groups/);
   expect(backEnd.sent('permissions:add-group-client')).toEqual([
     { groupId: 1, clientDatabaseId: 42, connectionId: 'a' },
   ]);
@@ -89,4 +94,13 @@ test('a silent server is waited for once, not with every group', async () => {
   backEnd.answer('permissions:list-group-clients', [{ clientDatabaseId: 42 }]);
   await press('Refresh');
   await screen.findByText(/In 90 of 90 groups/);
+});
+
+test('who may not see the members of groups is refused once', async () => {
+  backEnd.answer('permissions:list-group-clients', () =>
+    Promise.reject(Object.assign(new Error('not allowed'), { id: 2568 })),
+  );
+  await open(GroupAssignmentWindow, 'clientDatabaseId=42');
+  await screen.findByText('not allowed');
+  expect(backEnd.sent('permissions:list-group-clients')).toHaveLength(1);
 });
