@@ -17,6 +17,8 @@ import { agoText } from './ago';
 
 /** As many as the back end lists; it fetches them in pages. */
 const MOST_LISTED = 2000;
+/** Of a search it gives only so many. */
+const MOST_FOUND = 50;
 
 interface Query {
   text: string;
@@ -161,7 +163,14 @@ export default function ClientDbWindow() {
           )}
           {query && (
             <ui.Row>
-              <span className="yorn-hint">{t('clientDb.results', { count: rows.length, query: query.text })}</span>
+              {clients.data && (
+                <span className="yorn-hint">
+                  {t('clientDb.results', {
+                    count: rows.length < MOST_FOUND ? rows.length : `${MOST_FOUND}+`,
+                    query: query.text,
+                  })}
+                </span>
+              )}
               <ui.Button
                 onClick={() => {
                   setTyped('');
