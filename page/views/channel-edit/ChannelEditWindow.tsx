@@ -9,7 +9,7 @@ import { useAction } from '../../window/use-action';
 import { useConnectionLoader } from '../../window/use-loader';
 import { useDocumentTitle, useEscapeClosesWindow } from '../../window/use-window';
 import * as form from './form';
-import { AdvancedTab, AudioTab, PermissionsTab, StandardTab } from './tabs';
+import { AdvancedTab, AudioTab, type Limits, PermissionsTab, StandardTab } from './tabs';
 
 const SIZE = { width: 820, height: 560 };
 const TABS = ['standard', 'audio', 'permissions', 'advanced'] as const;
@@ -38,6 +38,7 @@ function ChannelEditor() {
   const [password, setPassword] = useState('');
   const [passwordSet, setPasswordSet] = useState(false);
   const [known, setKnown] = useState<form.Sibling[]>([]);
+  const [limits, setLimits] = useState<Limits>({});
   const draft = useDraft<form.ChannelForm>({ ...form.NEW_CHANNEL, name: givenName });
   const powers = useDraft<form.Powers>(form.NO_POWERS);
   const { busy, error, run } = useAction('', { holdsWindow: true });
@@ -173,7 +174,12 @@ function ChannelEditor() {
       {tab === 'audio' && <AudioTab {...props} />}
       {tab === 'permissions' && <PermissionsTab {...props} disabled={waits} />}
       {tab === 'advanced' && (
-        <AdvancedTab {...props} encryptionMode={properties?.virtualserver_codec_encryption_mode ?? 0} />
+        <AdvancedTab
+          {...props}
+          encryptionMode={properties?.virtualserver_codec_encryption_mode ?? 0}
+          limits={limits}
+          onLimits={setLimits}
+        />
       )}
     </WindowLayout>
   );

@@ -95,5 +95,16 @@ test('a new channel goes last, with the chosen preset; "-" is a password like an
   ]);
 });
 
+test('a limit that a word replaced comes back with "Limited", also after a look at another tab', async () => {
+  backEnd.answer('connection:get-channel-edit-details', { ...details, maxClients: 32 });
+  await open('mode=edit&channelId=ch-2&name=Hall');
+  await press('Advanced', 'tab');
+  fireEvent.click(screen.getAllByLabelText('Unlimited')[0]);
+  await press('Audio', 'tab');
+  await press('Advanced', 'tab');
+  fireEvent.click(screen.getAllByLabelText('Limited')[0]);
+  expect(screen.getByLabelText<HTMLInputElement>('Maximum clients').value).toBe('32');
+});
+
 test('speech at the usual quality needs 5.71 KiB/s', () =>
   expect(bandwidthOf({ codec: 4, codecQuality: 6 }).toFixed(2)).toBe('5.71'));

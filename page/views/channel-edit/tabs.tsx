@@ -1,5 +1,5 @@
 // The channel editor's tabs. Each shows and changes its part of the draft.
-import { useEffect, useId, useRef, useState } from 'react';
+import { useEffect, useId, useRef } from 'react';
 import { orvaneOn } from '../../bridge';
 import type { ServerInfo } from '../../contract';
 import { useI18n } from '../../i18n';
@@ -262,15 +262,15 @@ interface LimitProps<Word extends string> {
   /** What it may be in place of a number. */
   words: readonly Word[];
   value: Word | number;
+  /** The number that it had before a word was chosen. */
+  remembered?: number;
   disabled: boolean;
-  onChange(value: Word | number): void;
+  onChange(value: Word | number, remembered: number): void;
 }
 
-/** Remembers the number while a word is chosen. */
-function Limit<Word extends string>({ title, words, value, disabled, onChange }: LimitProps<Word>) {
+function Limit<Word extends string>({ title, words, value, remembered = 0, disabled, onChange }: LimitProps<Word>) {
   const { t } = useI18n();
   const name = useId();
-  const [remembered, remember] = useState(0);
   const number = typeof value === 'number' ? value : remembered;
   return (
     <Card title={title}>
@@ -281,10 +281,7 @@ function Limit<Word extends string>({ title, words, value, disabled, onChange }:
           label={t(`channelEdit.${word}`)}
           disabled={disabled}
           checked={value === word}
-          onChange={() => {
-            remember(number);
-            onChange(word);
-          }}
+          onChange={() => onChange(word, number)}
         />
       ))}
       <Row className="channel-limit">
@@ -293,14 +290,14 @@ function Limit<Word extends string>({ title, words, value, disabled, onChange }:
           label={t('channelEdit.limited')}
           disabled={disabled}
           checked={typeof value === 'number'}
-          onChange={() => onChange(number)}
+          onChange={() => onChange(number, number)}
         />
         <NumberField
           label=""
           aria-label={title}
           disabled={disabled || typeof value !== 'number'}
           value={number}
-          onChange={onChange}
+          onChange={(typed) => onChange(typed, typed)}
         />
       </Row>
     </Card>
@@ -309,12 +306,17 @@ function Limit<Word extends string>({ title, words, value, disabled, onChange }:
 
 const FORCED = [undefined, 'channelEdit.encryptionForcedOff', 'channelEdit.encryptionForcedOn'];
 
-/** `encryptionMode` is the server's: 1 forces it off, 2 on, for all channels. */
-export function AdvancedTab({
-  draft: { value, set },
-  disabled,
-  encryptionMode,
-}: TabProps & { encryptionMode: number }) {
+/** The numbers that were typed before a word took their place. */
+export type Limits = Partial<Record<'maxClients' | 'maxFamilyClients', number>>;
+
+interface AdvancedProps extends TabProps {
+  /** The server's: 1 forces it off, 2 on, for all channels. */
+  encryptionMode: number;
+  limits: Limits;
+  onLimits(limits: Limits): void;
+}
+
+export function AdvancedTab({ draft: { value, set }, disabled, encryptionMode, limits, onLimits }: AdvancedProps) {
   const { t } = useI18n();
   const forced = FORCED[encryptionMode];
   return (
@@ -355,14 +357,22 @@ export function AdvancedTab({
           words={['unlimited']}
           disabled={disabled}
           value={value.maxClients}
-          onChange={(maxClients) => set({ maxClients })}
+          remembered={limits.maxClients}
+          onChange={(maxClients, number) => {
+            set({ maxClients });
+            onLimits({ ...limits, maxClients: number });
+          }}
         />
         <Limit
           title={t('channelEdit.section.maxUsersInTree')}
           words={['inherited', 'unlimited']}
           disabled={disabled}
           value={value.maxFamilyClients}
-          onChange={(maxFamilyClients) => set({ maxFamilyClients })}
+          remembered={limits.maxFamilyClients}
+          onChange={(maxFamilyClients, number) => {
+            set({ maxFamilyClients });
+            onLimits({ ...limits, maxFamilyClients: number });
+          }}
         />
       </div>
     </>
