@@ -44,8 +44,8 @@ const GROUP_TYPES = ['template', 'normal', 'query'];
 
 export default function PermissionEditor() {
   const { t } = useI18n();
-  const { query } = useOpening();
-  const [opened] = useState(() => openedOn(query));
+  const opening = useOpening();
+  const [opened] = useState(() => openedOn(opening.query));
   useDocumentTitle(t('permissions.windowTitle'));
   useEscapeClosesWindow();
 
@@ -103,6 +103,17 @@ export default function PermissionEditor() {
     wanted.current = undefined;
     void loadClient({ clientId });
   }, [connected]);
+
+  // Opened again on the same one, the editor shows it again, wherever the user has gone since.
+  const seen = useRef(opening);
+  useEffect(() => {
+    if (seen.current === opening) return;
+    seen.current = opening;
+    const { tab: named, selection: chosen, clientId } = openedOn(opening.query);
+    if (named !== tab) choose(named);
+    if (Object.values(chosen).some(Boolean)) setSelection(chosen);
+    if (clientId && !chosen.clientDatabaseId) void loadClient({ clientId });
+  }, [opening]);
 
   const reloadGroups = groups.reload;
   useEffect(() => {

@@ -76,6 +76,15 @@ test('a change shows at once and goes to the group that is shown', async () => {
   ]);
 });
 
+test('opened again on the same client, it leads back to them', async () => {
+  backEnd.answer('permissions:resolve-client-database-id', { clientDatabaseId: 102 });
+  await open('&tab=client&clientId=5');
+  await press('Channel groups', 'tab');
+  await act(async () => void window.dispatchEvent(new HashChangeEvent('hashchange')));
+  await screen.findAllByText('Client #102 in the database');
+  expect(screen.getByRole('tab', { selected: true }).textContent).toBe('Client');
+});
+
 test('a copy goes to a neighbour, who is also chosen after a deletion, rather than to the administrators', async () => {
   const groups = [group(6, 'Admins'), group(7, 'Query', 2), group(8, 'Friends'), group(9, 'Guests')];
   backEnd.answer('permissions:list-groups', () => [...groups]);
