@@ -54,7 +54,6 @@ export const WeblistServerSchema = z.object({
 });
 export type WeblistServer = z.infer<typeof WeblistServerSchema>;
 
-/** The list service's own document, passed on as it came. */
 export const WeblistServersResponseSchema = z.object({
   ok: flag.optional(),
   generated_at: number.optional(),

@@ -36,11 +36,21 @@ TEST(UpdateService, IsNotTrustedOverPlainHttpFromElsewhere)
     EXPECT_THAT(rig.error_of("updater:install"), HasSubstr("diese Art von Adresse ist nicht erlaubt"));
 }
 
-TEST_F(Services, TheServerListIsPassedOn)
+TEST_F(Services, OfTheServerListWhatIsNoServerIsLeftOut)
 {
-    const json list = {{"servers", json::array()}, {"generated_at", 5}};
-    server.serve("/api/servers", to_text(list));
-    EXPECT_EQ(rig.get("weblist:list-servers"), list);
+    json lobby = {{"name", "Lobby"},
+                  {"ip", "192.0.2.1"},
+                  {"port", 9987},
+                  {"max_clients", 32},
+                  {"clients_online", 3},
+                  {"has_password", true},
+                  {"can_create_channels", false}};
+    json nameless = lobby, unreachable = lobby;
+    nameless["name"] = nullptr;
+    unreachable["port"] = 70000;
+    server.serve("/api/servers", to_text({{"servers", {lobby, nameless, unreachable, nullptr}}, {"generated_at", 5}}));
+    nameless["name"] = "";
+    EXPECT_EQ(rig.get("weblist:list-servers"), json({{"servers", {lobby, nameless}}, {"generated_at", 5}}));
 }
 
 TEST_F(Services, TheStatusComparesVersionsOfTheChosenChannel)

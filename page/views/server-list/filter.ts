@@ -34,7 +34,7 @@ export const ANY_SERVER: Filter = {
   createChannelsOnly: null,
 };
 
-export const addressOf = ({ ip, port }: WeblistServer) => `${ip}:${port}`;
+export const addressOf = ({ ip, port }: WeblistServer) => (/^[^[].*:/.test(ip) ? `[${ip}]:${port}` : `${ip}:${port}`);
 
 const NAME_TESTS = {
   contains: (name: string, query: string) => name.includes(query),

@@ -6,7 +6,7 @@ import { backEnd } from '../../testing/backEnd';
 import { answerAsServer } from '../../testing/server';
 import { press, showInEnglish, withIdentities } from '../../testing/views';
 import { TextPromptHost } from '../window/TextPromptHost';
-import { ANY_SERVER, fillOf, monogramOf, passes } from './filter';
+import { addressOf, ANY_SERVER, fillOf, monogramOf, passes } from './filter';
 import ServerListWindow from './ServerListWindow';
 
 const server = (name: string, online: number, max: number, has_password = false) => {
@@ -35,6 +35,13 @@ test.each([
 
 test('a server without slots is empty, and a name without letters is "?"', () =>
   expect([fillOf(server('a', 5, 0)), monogramOf('!! é'), monogramOf('--')]).toEqual([0, 'É', '?']));
+
+test('an IPv6 address is set apart from its port', () =>
+  expect(['::1', '[::1]', 'a.example'].map((ip) => addressOf({ ...server('a', 0, 0), ip }))).toEqual([
+    '[::1]:1',
+    '[::1]:1',
+    'a.example:1',
+  ]));
 
 test('a server with a password is entered with it, or not at all', async () => {
   useMainStore.setState(useMainStore.getInitialState(), true);

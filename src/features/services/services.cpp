@@ -1,5 +1,7 @@
 #include "features/services/services.hpp"
 
+#include "base/payload.hpp"
+#include "base/text.hpp"
 #include "features/app.hpp"
 #include "features/services/updater.hpp"
 #include "platform/build.hpp"
@@ -8,12 +10,42 @@
 namespace orvane_yorn::features::services {
 namespace {
 
+// Anybody may announce a server: what can't be shown or reached is left out.
+json readable_servers(const json& listed)
+{
+    json servers = json::array();
+    if (!listed.is_array())
+        return servers;
+    for (const json& server : listed) {
+        const std::string ip = trimmed(text(server, "ip"));
+        const std::int64_t port = integer(server, "port").value_or(0);
+        if (ip.empty() || port < 1 || port > 65535)
+            continue;
+        json entry = {{"name", text(server, "name")}, {"ip", ip}, {"port", port}};
+        for (const char* count : {"clients_online", "max_clients"})
+            entry[count] = std::max<std::int64_t>(integer(server, count).value_or(0), 0);
+        for (const char* flag : {"has_password", "can_create_channels"})
+            entry[flag] = boolean(server, flag) || integer(server, flag).value_or(0) != 0;
+        servers.push_back(std::move(entry));
+    }
+    return servers;
+}
+
 Task<Reply> list_servers(Ctx ctx, json)
 {
     const Result<std::string> url = platform::service_url(ctx.app->setup.services, "serverList", "/api/servers");
     if (!url)
         co_return fail(url.error());
-    co_return co_await platform::http_json(&ctx.app->pool, {.url = *url});
+    const Result<json> answer = co_await platform::http_json(&ctx.app->pool, {.url = *url});
+    if (!answer)
+        co_return fail(answer.error());
+    auto read = [document = *answer] {
+        json list = {{"servers", readable_servers(member(document, "servers"))}};
+        if (const json& time = member(document, "generated_at"); time.is_number())
+            list["generated_at"] = time;
+        return list;
+    };
+    co_return co_await on(ctx.app->pool, read);
 }
 
 } // namespace
