@@ -6,6 +6,7 @@ import type { UpdaterStatus } from '../../contract';
 import { useI18n } from '../../i18n';
 import * as ui from '../../ui';
 import { openDialog } from '../../window/dialogs';
+import { useAction } from '../../window/use-action';
 import { useDocumentTitle, useEscapeClosesWindow } from '../../window/use-window';
 import * as updater from './state';
 
@@ -194,14 +195,17 @@ export default function UpdaterWindow() {
     return () => stops.forEach((stop) => stop());
   }, [refresh]);
 
-  async function chooseChannel(channel: 'beta' | 'release') {
-    try {
-      await orvaneInvoke('updater:set-channel', channel);
-      await refresh();
-    } catch (error) {
-      console.warn('Update channel change failed:', error);
-    }
-  }
+  // An action, since the check disables the radio buttons and would take the focus from them.
+  const { run } = useAction();
+  const chooseChannel = (channel: 'beta' | 'release') =>
+    run(async () => {
+      try {
+        await orvaneInvoke('updater:set-channel', channel);
+        await refresh();
+      } catch (error) {
+        console.warn('Update channel change failed:', error);
+      }
+    });
 
   function retry() {
     setState(({ status }) => ({ ...updater.start(), status }));

@@ -74,7 +74,7 @@ Task<Reply> update(App* app)
     report_line(*app, job.request_url);
     const Result<fs::path> program = co_await platform::install_update(job);
     if (!program) {
-        report_line(*app, "Update failed: " + program.error().text);
+        report_line(*app, "Update failed: " + app->texts.translated(program.error().text));
         co_return fail(program.error());
     }
     report_progress(*app, "Install", 0.95);
