@@ -44,7 +44,6 @@ bool is_lasting(const Error& refusal)
 bool go_round(const Error& refusal, link::ConnectParams& params, const std::string& nickname)
 {
     constexpr int nickname_in_use = 513, first_about_channels = 768, first_after_them = 1024;
-    constexpr std::size_t longest_nickname = 30;
     if (refusal.id == nickname_in_use && params.nickname == nickname) {
         params.nickname = cut_chars(nickname, longest_nickname - 1) + "1";
         return true;

@@ -32,6 +32,12 @@ TEST_F(Connection, EntersAndShowsTheServer)
               "1 Tag 1 Stunden 1 Minuten 1 Sekunden");
 }
 
+TEST_F(Connection, ALongNameIsCutToWhatServersTake)
+{
+    dial({{"nickname", std::string(29, 'n') + " of mine"}});
+    EXPECT_EQ(rig.server().params.nickname, std::string(29, 'n'));
+}
+
 TEST_F(Connection, AnsweredListsAreCompletedByWhatTheServerSentItself)
 {
     dial();

@@ -7,6 +7,7 @@
 #include "features/connections/actions.hpp"
 #include "features/profiles/profiles.hpp"
 #include "session/chat.hpp"
+#include "session/connection_task.hpp"
 #include "session/snapshot.hpp"
 
 namespace orvane_yorn::features::connections {
@@ -29,7 +30,8 @@ std::string address_in(const json& request)
 
 link::ConnectParams connect_params(const json& request, profiles::ChosenIdentity identity, const json& settings)
 {
-    const std::string nickname = trimmed(text(request, "nickname"));
+    // An identity's name, which it mostly is, may be longer.
+    const std::string nickname = trimmed(cut_chars(trimmed(text(request, "nickname")), session::longest_nickname));
     link::ConnectParams params{
         .address = address_in(request),
         .nickname = nickname.empty() ? std::string(profiles::default_nickname) : nickname,
