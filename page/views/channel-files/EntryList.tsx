@@ -2,7 +2,7 @@ import { type KeyboardEvent, type MouseEvent, useEffect, useId, useRef, useState
 import { useI18n } from '../../i18n';
 import { classes, formatBytes, indexAfterKey, SIZE_RULES } from '../../ui';
 import { SpriteIcon } from '../../ui/SpriteIcon';
-import { type Entry, extensionOf, type Selection, selectAt, timeText } from './entries';
+import { type Entry, extensionOf, LONGEST_NAME, type Selection, selectAt, timeText } from './entries';
 
 export type View = 'grid' | 'list';
 
@@ -157,6 +157,7 @@ function RenameField({
       className="yorn-input"
       aria-label={t('channelFiles.renameTitle')}
       spellCheck={false}
+      maxLength={LONGEST_NAME}
       value={name}
       onChange={(event) => setName(event.target.value.replace(/[/\\]/g, ''))}
       onBlur={commit}

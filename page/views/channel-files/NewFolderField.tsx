@@ -1,7 +1,7 @@
 import { useState } from 'react';
 import { useI18n } from '../../i18n';
 import { Button, Form } from '../../ui';
-import { validName } from './entries';
+import { LONGEST_NAME, validName } from './entries';
 
 interface Props {
   busy: boolean;
@@ -19,6 +19,7 @@ export function NewFolderField({ busy, onCreate, onCancel }: Props) {
         aria-label={t('channelFiles.newFolder')}
         spellCheck={false}
         autoFocus
+        maxLength={LONGEST_NAME}
         disabled={busy}
         value={name}
         onFocus={(event) => event.target.select()}

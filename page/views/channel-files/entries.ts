@@ -58,6 +58,8 @@ export const typedFolder = (typed: string) => `/${typed.trim()}/`.replace(/\/+/g
 export const insideFolder = (folder: string, name: string) => typedFolder(`${folder}/${name}`);
 export const parentFolder = (folder: string) => folder.replace(/\/[^/]*$/, '') || '/';
 
+export const LONGEST_NAME = 128;
+
 /** What is left of a new name; "" when it can't be one. */
 export function validName(typed: string): string {
   const name = typed.replace(/[/\\]/g, '').trim();
