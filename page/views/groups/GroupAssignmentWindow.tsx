@@ -102,9 +102,8 @@ export default function GroupAssignmentWindow() {
 
   const shown = all.filter((group) => matchesSearch(filter, group.name) || String(group.id) === filter.trim());
   const count = [...assigned.values()].filter(Boolean).length;
-  const intro = membership.loading
-    ? t('serverGroups.loading')
-    : t('serverGroups.assignedCount', { count, total: all.length });
+  const isKnown = clientDatabaseId !== undefined && groups.data !== undefined && !membership.loading;
+  const intro = isKnown ? t('serverGroups.assignedCount', { count, total: all.length }) : t('serverGroups.loading');
   return (
     <WindowLayout
       header={
@@ -115,7 +114,7 @@ export default function GroupAssignmentWindow() {
       footer={<Button onClick={closeWindow}>{t('serverGroups.close')}</Button>}
     >
       <p className="yorn-hint">
-        {intro}
+        {!client.error && intro}
         {clientDatabaseId && ` · ${t('permissions.field.clientDbId')} ${clientDatabaseId}`}
       </p>
       {query.get('isSelf') === '1' && (

@@ -2,7 +2,7 @@ import { act, fireEvent, screen, waitFor } from '@testing-library/react';
 import type { ComponentType } from 'react';
 import { beforeEach, expect, onTestFinished, test } from 'vitest';
 import { backEnd } from '../../testing/backEnd';
-import { answerAsServer, settled } from '../../testing/server';
+import { answerAsServer, lateAnswer, settled } from '../../testing/server';
 import { fillIn, press, showInEnglish } from '../../testing/views';
 import GroupAssignmentWindow from './GroupAssignmentWindow';
 import GroupCreateWindow from './GroupCreateWindow';
@@ -58,7 +58,8 @@ test('a group without an id is not renamed', async () => {
 
 test('memberships are asked for one after another, also those of the last groups', async () => {
   let atOnce = 0;
-  backEnd.answer('permissions:resolve-client-database-id', 42);
+  const found = lateAnswer();
+  backEnd.answer('permissions:resolve-client-database-id', found.ask);
   backEnd.answer('permissions:list-group-clients', async ({ groupId }) => {
     expect(++atOnce).toBe(1);
     await Promise.resolve();
@@ -67,6 +68,8 @@ test('memberships are asked for one after another, also those of the last groups
     return groupId === 90 ? [{ clientDatabaseId: 42 }] : [];
   });
   await open(GroupAssignmentWindow, 'clientId=7&nickname=Kim');
+  expect(screen.queryByText(/In 0 of 90/)).toBeNull();
+  await act(async () => found.give(42));
   await screen.findByText(/In 1 of 90 groups/);
   screen.getByText('not told');
   expect(screen.getByLabelText<HTMLInputElement>('Group 2').disabled).toBe(true);
