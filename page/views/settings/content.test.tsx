@@ -2,6 +2,7 @@ import { readdirSync, readFileSync } from 'node:fs';
 import { screen, waitFor, within } from '@testing-library/react';
 import { expect, test } from 'vitest';
 import { backEnd } from '../../testing/backEnd';
+import { lateAnswer } from '../../testing/server';
 import { press, showInEnglish } from '../../testing/views';
 import SettingsWindow from './SettingsWindow';
 
@@ -51,8 +52,14 @@ test('the catalog shows what is installed, and downloads the rest', async () => 
     ' night ThemeInstalled',
     'NewSound pack · 1.5 KBDownload',
   ]);
-  backEnd.answer('soundpack:download', PACK);
+  const pack = lateAnswer();
+  backEnd.answer('soundpack:download', pack.ask);
   await press('Download');
+  await press('Chat');
+  await press('Extensions');
+  await press('Browse online', 'tab');
+  expect((await screen.findByText<HTMLButtonElement>('Loading…')).disabled).toBe(true);
+  pack.give(PACK);
   await waitFor(() => expect(backEnd.sent('soundpack:set-active').at(-1)).toBe(PACK.id));
   expect(backEnd.sent('soundpack:download')).toMatchObject([{ catalogId: '9', downloadUrl: 'http://catalog/9.zip' }]);
 });

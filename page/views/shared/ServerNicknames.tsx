@@ -88,7 +88,9 @@ export function ServerNicknames({ readOnly = false }: { readOnly?: boolean }) {
         )}
       </Row>
       {!loggedIn && <p className="yorn-hint">{text('loginRequired')}</p>}
-      {loggedIn && list.items.length === 0 && !error && <p className="yorn-hint">{busy ? t('common.loading') : text('empty')}</p>}
+      {loggedIn && list.items.length === 0 && !error && (
+        <p className="yorn-hint">{busy ? t('common.loading') : text('empty')}</p>
+      )}
       {list.items.map((item) => (
         <Row key={item.id}>
           <TwoLines name={item.nickname}>{details(item)}</TwoLines>

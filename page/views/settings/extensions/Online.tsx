@@ -1,4 +1,5 @@
 import { useEffect, useState } from 'react';
+import { create } from 'zustand';
 import { orvaneInvoke, orvaneOn } from '../../../bridge';
 import { errorText } from '../../../bridge/errors';
 import type { InstalledPlugin, PackCatalogItem } from '../../../contract';
@@ -33,7 +34,7 @@ const isInstalledPlugin = (item: PackCatalogItem, plugins: InstalledPlugin[]) =>
     [bare(name), bare(id)].some((known) => known === bare(item.name) || known === bare(item.name)?.replace(/\s/g, '')),
   );
 
-async function download(item: PackCatalogItem, unsupported: string): Promise<void> {
+async function fetchItem(item: PackCatalogItem, unsupported: string): Promise<void> {
   const { catalogId, downloadUrl, name } = item;
   const request = { catalogId, downloadUrl, imageUrl: item.imageUrl, name };
   if (item.type === 'plugin') await orvaneInvoke('plugins:install-from-url', { catalogId, downloadUrl, name });
@@ -45,17 +46,27 @@ async function download(item: PackCatalogItem, unsupported: string): Promise<voi
   }
 }
 
-/** How far the downloads are, from 0 to 1, by the items' ids. */
+/** How far the downloads are, from 0 to 1, by the items' ids. They go on while another page shows. */
+const useDownloads = create<Record<string, number>>(() => ({}));
+
+async function download(item: PackCatalogItem, unsupported: string): Promise<void> {
+  useDownloads.setState({ [item.catalogId]: 0 });
+  try {
+    await fetchItem(item, unsupported);
+  } finally {
+    useDownloads.setState(({ [item.catalogId]: _, ...others }) => others, true);
+  }
+}
+
 function useProgress(): Record<string, number> {
-  const [progress, setProgress] = useState<Record<string, number>>({});
   useEffect(
     () =>
-      orvaneOn('soundpack:on-download-progress', (news) =>
-        setProgress((known) => ({ ...known, [news.catalogId]: clamp(news.progress, 0, 1) })),
-      ),
+      orvaneOn('soundpack:on-download-progress', ({ catalogId, progress }) => {
+        if (catalogId in useDownloads.getState()) useDownloads.setState({ [catalogId]: clamp(progress, 0, 1) });
+      }),
     [],
   );
-  return progress;
+  return useDownloads();
 }
 
 /** What the catalog offers. Mounted anew for another category. */
@@ -100,7 +111,7 @@ export function Online({ category, query, operation: { busy, run } }: Shown & { 
       )}
       <ul className="extensions">
         {shown.map((item) => {
-          const loading = busy === item.catalogId;
+          const loading = item.catalogId in progress;
           const imported = packs.filter(({ source }) => source === 'imported');
           const installed =
             item.type === 'plugin'
@@ -116,9 +127,9 @@ export function Online({ category, query, operation: { busy, run } }: Shown & { 
               name={item.name}
               details={[t(LABELS[item.type] ?? 'extensions.soundPackLabel'), size].filter(Boolean).join(' · ')}
             >
-              {loading && <ProgressBar label={item.name} value={progress[item.catalogId] ?? 0} />}
+              {loading && <ProgressBar label={item.name} value={progress[item.catalogId]} />}
               <Button
-                disabled={installed || !!busy}
+                disabled={installed || loading || !!busy}
                 onClick={() => run(item.catalogId, 'extensions.downloadFailed', () => download(item, unsupported))}
               >
                 {t(installed ? 'extensions.installedLabel' : loading ? 'common.loading' : 'extensions.download')}
