@@ -1,4 +1,4 @@
-import { useEffect } from 'react';
+import { useCallback, useEffect, useRef } from 'react';
 import { closeWindow, orvaneSend } from '../bridge';
 
 export function useDocumentTitle(title: string): void {
@@ -14,6 +14,18 @@ export function useEscapeClosesWindow(close: () => unknown = closeWindow): void 
     window.addEventListener('keydown', onKey);
     return () => window.removeEventListener('keydown', onKey);
   }, [close]);
+}
+
+/** For the end of an action: closes the window, unless it has been opened on something else meanwhile. */
+export function useCloseWhenDone(): () => Promise<void> {
+  const isShown = useRef(false);
+  useEffect(() => {
+    isShown.current = true;
+    return () => void (isShown.current = false);
+  }, []);
+  return useCallback(async () => {
+    if (isShown.current) await closeWindow();
+  }, []);
 }
 
 /** Makes a small form's window higher where the form, with what `grows` shows, needs more room. */

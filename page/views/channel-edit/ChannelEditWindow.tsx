@@ -7,7 +7,7 @@ import { type ConnectionCall, useServerInfo, useTree } from '../../window/connec
 import { useOpening } from '../../window/route';
 import { useAction } from '../../window/use-action';
 import { useConnectionLoader } from '../../window/use-loader';
-import { useDocumentTitle, useEscapeClosesWindow } from '../../window/use-window';
+import { useCloseWhenDone, useDocumentTitle, useEscapeClosesWindow } from '../../window/use-window';
 import * as form from './form';
 import { AdvancedTab, AudioTab, type Limits, PermissionsTab, StandardTab } from './tabs';
 
@@ -42,6 +42,7 @@ function ChannelEditor() {
   const draft = useDraft<form.ChannelForm>({ ...form.NEW_CHANNEL, name: givenName });
   const powers = useDraft<form.Powers>(form.NO_POWERS);
   const { busy, error, run } = useAction('', { holdsWindow: true });
+  const closeWhenDone = useCloseWhenDone();
 
   async function load(call: ConnectionCall, refresh: boolean) {
     const {
@@ -123,7 +124,7 @@ function ChannelEditor() {
   }
 
   async function saveAndClose() {
-    if (ready && (await save())) await closeWindow();
+    if (ready && (await save())) await closeWhenDone();
   }
 
   const hint = loaded.loading && !loaded.error ? t('common.loading') : changed && t('common.unsavedChanges');

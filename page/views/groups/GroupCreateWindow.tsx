@@ -5,7 +5,7 @@ import { Button, Field, Notice, Segmented, Select, TextField, WindowLayout } fro
 import { useOpening } from '../../window/route';
 import { useAction } from '../../window/use-action';
 import { useConnectionLoader } from '../../window/use-loader';
-import { useDocumentTitle, useEscapeClosesWindow, useRoomForForm } from '../../window/use-window';
+import { useCloseWhenDone, useDocumentTitle, useEscapeClosesWindow, useRoomForForm } from '../../window/use-window';
 
 const TYPES = { normal: 1, template: 0, query: 2 } as const;
 type GroupType = keyof typeof TYPES;
@@ -19,6 +19,7 @@ export default function GroupCreateWindow() {
   const groups = useConnectionLoader((call) => call('permissions:list-groups', { target, live: true }), [target]);
   const { call, connected } = groups.connection;
   const { busy, error, run } = useAction('', { holdsWindow: true });
+  const closeWhenDone = useCloseWhenDone();
   useDocumentTitle(t('permissionGroup.createTitle'));
   useEscapeClosesWindow();
   useRoomForForm(error || groups.error);
@@ -34,7 +35,7 @@ export default function GroupCreateWindow() {
         ...(templateGroupId > 0 && { templateGroupId }),
       });
     });
-    if (done) await closeWindow();
+    if (done) await closeWhenDone();
   }
 
   return (

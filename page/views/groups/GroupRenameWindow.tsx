@@ -6,7 +6,7 @@ import { Button, Notice, TextField, WindowLayout } from '../../ui';
 import { useWindowConnection } from '../../window/connection';
 import { useOpening } from '../../window/route';
 import { useAction } from '../../window/use-action';
-import { useDocumentTitle, useEscapeClosesWindow, useRoomForForm } from '../../window/use-window';
+import { useCloseWhenDone, useDocumentTitle, useEscapeClosesWindow, useRoomForForm } from '../../window/use-window';
 
 export default function GroupRenameWindow() {
   const { t } = useI18n();
@@ -17,6 +17,7 @@ export default function GroupRenameWindow() {
   const [name, setName] = useState(oldName);
   const { call, connected } = useWindowConnection();
   const { busy, error, run } = useAction('', { holdsWindow: true });
+  const closeWhenDone = useCloseWhenDone();
   useDocumentTitle(t('permissionGroup.renameTitle'));
   useEscapeClosesWindow();
   useRoomForForm(error);
@@ -27,7 +28,7 @@ export default function GroupRenameWindow() {
       if (!groupId) throw new Error(t('permissionGroup.groupIdMissing'));
       await call('permissions:rename-group', { target, groupId, name: name.trim() });
     });
-    if (done) await closeWindow();
+    if (done) await closeWhenDone();
   }
 
   return (

@@ -6,7 +6,7 @@ import { useI18n } from '../../i18n';
 import * as ui from '../../ui';
 import { useAction } from '../../window/use-action';
 import { useConnectionLoader } from '../../window/use-loader';
-import { useDocumentTitle, useEscapeClosesWindow } from '../../window/use-window';
+import { useCloseWhenDone, useDocumentTitle, useEscapeClosesWindow } from '../../window/use-window';
 import { GroupSelect } from '../shared/GroupSelect';
 import { IconPicker } from '../shared/IconPicker';
 import { ServerNicknames } from '../shared/ServerNicknames';
@@ -110,6 +110,7 @@ function Editor({ properties, call }: { properties: Properties; call: Call }) {
   const [password, setPassword] = useState('');
   const draft = ui.useDraft(properties);
   const { busy, error, run } = useAction('', { holdsWindow: true });
+  const closeWhenDone = useCloseWhenDone();
   const { receive, value, set } = draft;
   useEffect(() => receive(properties), [receive, properties]);
   const changed = draft.changed || password !== '';
@@ -124,7 +125,7 @@ function Editor({ properties, call }: { properties: Properties; call: Call }) {
     });
 
   async function saveAndClose() {
-    if (await save()) await closeWindow();
+    if (await save()) await closeWhenDone();
   }
 
   return (
