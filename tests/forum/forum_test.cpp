@@ -242,6 +242,8 @@ TEST_F(Forum, OnlyAGrantedLoginIsStored)
     EXPECT_EQ(rig.error_of("forum:login", login), "Falsch");
     server.serve("/", "{}");
     EXPECT_EQ(rig.error_of("forum:login", login), "Forum-Login fehlgeschlagen");
+    server.serve("/", "{}", 503);
+    EXPECT_THAT(rig.error_of("forum:login", login), HasSubstr("antwortet nicht"));
     EXPECT_FALSE(fs::exists(rig.folder.path / "forum.json"));
 
     server.serve("POST /", R"({"user_id": 9, "auth-key": "k", "data": "{}", "signature": "s"})");

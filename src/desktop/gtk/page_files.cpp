@@ -88,17 +88,23 @@ bool may_have_body(WebKitURISchemeRequest* request, const HeaderList& headers)
            });
 }
 
-// Of each plugin's page. One that asks without end would stop all windows.
-constexpr int most_open_requests = 10'000;
+// Of each plugin's page. One that asks without end would stop all windows, and with long texts fill the memory.
+struct OpenRequests {
+    static constexpr int most = 10'000;
+    static constexpr std::size_t most_bytes = 128 << 20;
 
-std::shared_ptr<int> open_requests(WebKitWebView* view)
+    int count = 0;
+    std::size_t bytes = 0;
+};
+
+std::shared_ptr<OpenRequests> open_requests(WebKitWebView* view)
 {
-    using Count = std::shared_ptr<int>;
+    using Open = std::shared_ptr<OpenRequests>;
     constexpr char key[] = "yorn-open-requests";
     if (!g_object_get_data(G_OBJECT(view), key))
-        g_object_set_data_full(G_OBJECT(view), key, new Count(new int(0)),
-                               [](gpointer count) { delete static_cast<Count*>(count); });
-    return *static_cast<Count*>(g_object_get_data(G_OBJECT(view), key));
+        g_object_set_data_full(G_OBJECT(view), key, new Open(new OpenRequests),
+                               [](gpointer open) { delete static_cast<Open*>(open); });
+    return *static_cast<Open*>(g_object_get_data(G_OBJECT(view), key));
 }
 
 struct Served {
@@ -110,20 +116,25 @@ void ask_the_core(WebKitURISchemeRequest* request, gpointer data)
 {
     const auto& [scheme, core] = *static_cast<Served*>(data);
     WebKitWebView* view = webkit_uri_scheme_request_get_web_view(request);
-    const std::shared_ptr<int> open = view ? open_requests(view) : std::make_shared<int>(0);
-    if (scheme.view == View::PluginHost && *open >= most_open_requests)
+    const std::shared_ptr<OpenRequests> open = view ? open_requests(view) : std::make_shared<OpenRequests>();
+    if (scheme.view == View::PluginHost && open->count >= OpenRequests::most)
         return webkit_web_view_terminate_web_process(view);
     SchemeRequest copy = copy_of(request);
     const bool reads_body = scheme.most_body && may_have_body(request, copy.headers);
-    std::optional<std::string> body = reads_body ? read_body(request, scheme.most_body) : "";
+    std::optional<std::string> body = "";
+    if (reads_body)
+        body = open->bytes < OpenRequests::most_bytes ? read_body(request, scheme.most_body) : std::nullopt;
     if (!body)
         return finish(request, {413, "text/plain", ""});
     copy.body = std::move(*body);
+    const std::size_t size = copy.body.size();
     g_object_ref(request); // let go on this thread, with the answer
-    ++*open;
-    auto answer = [request, open, home = Loop::here().address()](SchemeResponse response) {
-        home.post([request, open, response = std::move(response)] {
-            --*open;
+    ++open->count;
+    open->bytes += size;
+    auto answer = [request, open, size, home = Loop::here().address()](SchemeResponse response) {
+        home.post([request, open, size, response = std::move(response)] {
+            --open->count;
+            open->bytes -= size;
             finish(Ref<WebKitURISchemeRequest>(request), response);
         });
     };

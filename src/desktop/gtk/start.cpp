@@ -195,7 +195,8 @@ public:
         Later<int> closed;
         loop.post([this, message, give = giver_from_afar(closed)] {
             Window* parent = find(message.parent);
-            GtkWidget* dialog = gtk_message_dialog_new(parent ? parent->frame() : nullptr, GtkDialogFlags{},
+            const bool is_seen = parent && view_of(message.parent) != View::PluginHost;
+            GtkWidget* dialog = gtk_message_dialog_new(is_seen ? parent->frame() : nullptr, GtkDialogFlags{},
                                                        message.is_warning ? GTK_MESSAGE_WARNING : GTK_MESSAGE_INFO,
                                                        message.buttons.empty() ? GTK_BUTTONS_OK : GTK_BUTTONS_NONE,
                                                        "%s", message.text.c_str());
@@ -208,6 +209,11 @@ public:
                 gtk_widget_destroy(answered);
                 give(std::max(response, -1)); // GTK's own responses are below 0
             });
+            if (parent && !is_seen) // a plugin's question ends with the plugin
+                g_signal_connect_object(parent->frame(), "destroy", G_CALLBACK(+[](GtkWidget*, GtkDialog* asking) {
+                                            gtk_dialog_response(asking, GTK_RESPONSE_DELETE_EVENT);
+                                        }),
+                                        dialog, GConnectFlags{});
             gtk_widget_show(dialog);
         });
         return closed;

@@ -9,8 +9,9 @@ namespace orvane_yorn::desktop {
 namespace {
 
 // The web view stops all its pages for 16 ms to weigh itself, unless told otherwise twice a minute. Our own page never
-// comes near its limits; a foreign site may.
+// comes near its limits; a foreign site or a plugin may, and is ended when it takes more than this.
 constexpr std::chrono::seconds own_weighing = std::chrono::hours(1), outside_weighing{30};
+constexpr guint most_outside_memory = 2048; // MB
 
 Ref<WebKitWebsiteDataManager> kept_in(const std::filesystem::path& storage)
 {
@@ -22,6 +23,10 @@ WebKitWebContext* new_context(const Ref<WebKitWebsiteDataManager>& data, std::ch
 {
     WebKitMemoryPressureSettings* memory = webkit_memory_pressure_settings_new();
     webkit_memory_pressure_settings_set_poll_interval(memory, double(weighing.count()));
+    if (weighing == outside_weighing) {
+        webkit_memory_pressure_settings_set_memory_limit(memory, most_outside_memory);
+        webkit_memory_pressure_settings_set_kill_threshold(memory, 1);
+    }
     WebKitWebContext* context = WEBKIT_WEB_CONTEXT(g_object_new(
         WEBKIT_TYPE_WEB_CONTEXT, "website-data-manager", data.get(), "memory-pressure-settings", memory, nullptr));
     webkit_memory_pressure_settings_free(memory);

@@ -1,5 +1,6 @@
 #include "features/forum/forum.hpp"
 
+#include "base/log.hpp"
 #include "base/text.hpp"
 #include "base/url.hpp"
 #include "features/forum/account.hpp"
@@ -52,8 +53,10 @@ Task<Reply> log_in(Ctx ctx, json payload)
     if (!url)
         co_return fail(url.error());
     Result<platform::HttpResponse> response = co_await platform::http(login_request(*ctx.app, *url, payload));
-    if (!response)
-        co_return fail(response.error().text);
+    if (!response || response->status >= 500) {
+        log::warn("[forum] login failed: {}", response ? response->status_text() : response.error().text);
+        co_return fail("Das Forum antwortet nicht. Bitte später erneut versuchen.");
+    }
     const json reply = parse_json(valid_utf8(response->body)).value_or(json());
     if (!response->succeeded() || !grants_login(reply)) {
         const std::string reason = trimmed(text(reply, "error_message"));

@@ -45,7 +45,7 @@ Task<Outcome> show_message(Caller caller, json arguments)
         pressed =
             co_await caller.app->desktop.show_message({.text = text(arguments, "message"),
                                                        .title = title.empty() ? caller.host->manifest.name : title,
-                                                       .parent = "",
+                                                       .parent = caller.host->label,
                                                        .is_warning = false,
                                                        .buttons = std::move(buttons)});
     co_return json{{"response", pressed < 0 ? integer(arguments, "cancelId").value_or(0) : pressed}};
