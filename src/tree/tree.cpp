@@ -165,6 +165,7 @@ private:
         if (!title.alignment.empty())
             out << R"("spacer","align-)" << title.alignment << "\"";
         out.flag("own-channel", channel.id == input.own_channel_id);
+        out.flag("default", flag(*channel.row, "channel_flag_default"));
         out.flag("password", flag(*channel.row, "channel_flag_password"));
         out.flag("moderated", needed_talk_power > 0);
         out.flag("full", is_full(channel));

@@ -38,9 +38,10 @@ struct Server {
 TEST(Tree, EveryNodeIsWrittenAsThePageExpectsIt)
 {
     Server server{
-        table("cid",
-              R"(cid=1 pid=0 cpid=5 channel_name=A"b channel_icon_id=-1 channel_flag_password=On )"
-              "channel_needed_talk_power=10 channel_maxclients=1"),
+        table(
+            "cid",
+            R"(cid=1 pid=0 cpid=5 channel_name=A"b channel_icon_id=-1 channel_flag_password=On channel_flag_default=1 )"
+            "channel_needed_talk_power=10 channel_maxclients=1"),
         table("clid",
               R"(clid=1 cid=1 client_nickname=Kim client_servergroups=9,\s6,,x client_channel_group_id=5 )"
               R"(client_icon_id=7 client_talk_power=10 client_away=1 client_away_message=Lunch\s )"
@@ -56,7 +57,7 @@ TEST(Tree, EveryNodeIsWrittenAsThePageExpectsIt)
                "trailingIcons": [{"iconId": 4294967294, "serverUniqueId": "S"}]},
       "children": [{
         "id": "ch-1", "type": "channel", "name": "A\"b", "parentId": "server-root", "icon": "channel",
-        "flags": ["own-channel", "password", "moderated", "full"],
+        "flags": ["own-channel", "default", "password", "moderated", "full"],
         "meta": {"cid": "1", "parent": "0", "order": "0", "rawName": "A\"b", "displayName": "A\"b", "alignment": null,
                  "trailingIcons": [{"iconId": 4294967295, "serverUniqueId": "S"}]},
         "children": [{
