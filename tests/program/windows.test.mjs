@@ -215,3 +215,15 @@ test('windows under a window manager', async (t) => {
     await windowTitled(desk, 'Orvane Yorn');
   });
 });
+
+test("windows grow with the desktop's texts, and all that they show too", async (t) => {
+  const desk = await deskFor(t);
+  desk.run('xprop', '-root', '-f', 'RESOURCE_MANAGER', '8s', '-set', 'RESOURCE_MANAGER', 'Xft.dpi:\t120\n');
+  const program = await Program.start(desk);
+  await program.invoke('app:open-settings-window');
+  const settings = await windowTitled(desk, 'Settings');
+  await until(() => desk.run('xwininfo', '-id', settings.id).includes('-geometry 1375x900'));
+  await hasProperty(desk, settings, /minimum size: 1125 by 650/);
+  await program.window('settings');
+  assert.deepEqual(await program.run(() => [innerWidth, innerHeight]), [1100, 720]);
+});

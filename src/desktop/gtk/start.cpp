@@ -45,6 +45,10 @@ public:
     {
         if (options.automation)
             allow_automation();
+        connect(gdk_screen_get_default(), "notify::resolution", [this](GObject*, GParamSpec*) {
+            for (const auto& [label, window] : windows)
+                window->follow_text_size();
+        });
     }
 
     void listen(Listener listener) override
@@ -182,10 +186,11 @@ public:
     {
         Later<std::string> choice;
         loop.post([this, label, items, x, y, give = giver_from_afar(choice)] {
-            if (Window* window = find(label))
-                show_context_menu(GTK_WIDGET(window->web_view()), items, {x, y}, give);
-            else
-                give("");
+            Window* window = find(label);
+            if (!window)
+                return give("");
+            const double zoom = webkit_web_view_get_zoom_level(window->web_view());
+            show_context_menu(GTK_WIDGET(window->web_view()), items, {int(x * zoom), int(y * zoom)}, give);
         });
         return choice;
     }

@@ -4,6 +4,7 @@
 #include "base/text.hpp"
 #include "base/url.hpp"
 #include "desktop/gtk/signals.hpp"
+#include "desktop/gtk/text_size.hpp"
 #include "desktop/page_view.hpp"
 
 namespace orvane_yorn::desktop {
@@ -48,6 +49,7 @@ Window::Window(const WindowOptions& options, const MakeView& make_view, const Su
     , surroundings(surroundings)
     , window(GTK_WINDOW(gtk_window_new(GTK_WINDOW_TOPLEVEL)))
     , state{options.route, options.title, options.size}
+    , least_size(options.resizable ? options.least_size : options.size)
     , own_background(sort == View::PluginHost || sort == View::PluginWindow)
 {
     if (sort == View::Page)
@@ -61,7 +63,9 @@ Window::Window(const WindowOptions& options, const MakeView& make_view, const Su
     }
     gtk_window_set_title(window, options.title.c_str());
     gtk_window_set_decorated(window, !bridge);
-    gtk_window_set_default_size(window, options.size.width, options.size.height);
+    webkit_web_view_set_zoom_level(view, zoom_for(least_size));
+    const Size first = fitted(on_screen(options.size, zoom()));
+    gtk_window_set_default_size(window, first.width, first.height);
     if (options.resizable)
         set_least_size(options.least_size);
     else
@@ -93,7 +97,7 @@ Window::~Window()
 void Window::begin(const WindowOptions& options, const Window* main)
 {
     if (options.centred)
-        centre_on_monitor(window, options.size, main ? main->window : nullptr);
+        centre_on_monitor(window, on_screen(options.size, zoom()), main ? main->window : nullptr);
     if (options.child_of_main && main)
         gtk_window_set_transient_for(window, main->window);
     if (fixed) {
@@ -108,7 +112,7 @@ void Window::begin(const WindowOptions& options, const Window* main)
 
 void Window::begin_as_popout(Size size, const Window* main)
 {
-    centre_on_monitor(window, size, main ? main->window : nullptr);
+    centre_on_monitor(window, on_screen(size, zoom()), main ? main->window : nullptr);
     report(PoppedOut);
     connect(view, "ready-to-show", [this](WebKitWebView*) { act(WindowAction::Show); });
     connect(view, "close", [this](WebKitWebView*) { report(CloseRequested); });
@@ -126,10 +130,7 @@ void Window::watch_frame()
         return true;
     });
     connect(window, "configure-event", [this](GtkWidget*, GdkEventConfigure*) -> gboolean {
-        Size size;
-        gtk_window_get_size(window, &size.width, &size.height);
-        if (std::exchange(state.size, size) != size)
-            report(Resized);
+        note_size();
         return false;
     });
     connect(window, "window-state-event", [this](GtkWidget*, GdkEventWindowState* event) -> gboolean {
@@ -145,6 +146,34 @@ void Window::watch_frame()
             act(WindowAction::CancelAttention);
         report(state.focused ? Focused : Blurred);
     });
+}
+
+void Window::note_size()
+{
+    Size size;
+    gtk_window_get_size(window, &size.width, &size.height);
+    size = in_page(size, zoom());
+    if (std::exchange(state.size, size) != size)
+        report(Resized);
+}
+
+double Window::zoom() const
+{
+    return webkit_web_view_get_zoom_level(view);
+}
+
+void Window::follow_text_size()
+{
+    const double wanted = zoom_for(least_size);
+    if (wanted == zoom())
+        return;
+    webkit_web_view_set_zoom_level(view, wanted);
+    if (gtk_window_get_resizable(window))
+        set_least_size(least_size);
+    if (state.maximized || state.fullscreen)
+        note_size();
+    else
+        resize(state.size, Anchor::Corner);
 }
 
 void Window::watch_loading()
@@ -212,18 +241,18 @@ void Window::pass_on_side_buttons()
             return false;
         if (event->type != GDK_BUTTON_PRESS && event->type != GDK_BUTTON_RELEASE)
             return true;
+        const double x = event->x / zoom(), y = event->y / zoom();
         const json details = {{"bubbles", true},
                               {"cancelable", true},
                               {"button", event->button - 5},
-                              {"clientX", event->x},
-                              {"clientY", event->y},
+                              {"clientX", x},
+                              {"clientY", y},
                               {"ctrlKey", bool(event->state & GDK_CONTROL_MASK)},
                               {"altKey", bool(event->state & GDK_MOD1_MASK)},
                               {"shiftKey", bool(event->state & GDK_SHIFT_MASK)},
                               {"metaKey", bool(event->state & GDK_MOD4_MASK)}};
         evaluate(fmt::format("(document.elementFromPoint({}, {}) ?? document).dispatchEvent(new MouseEvent('{}', {}));",
-                             event->x, event->y, event->type == GDK_BUTTON_PRESS ? "mousedown" : "mouseup",
-                             to_text(details)));
+                             x, y, event->type == GDK_BUTTON_PRESS ? "mousedown" : "mouseup", to_text(details)));
         return true;
     };
     connect(view, "button-press-event", pass_on);
@@ -272,7 +301,7 @@ void Window::act(WindowAction action)
     case CancelAttention:
         return gtk_window_set_urgency_hint(window, action == AskForAttention && !state.focused);
     case Centre:
-        return centre_on_monitor(window, state.size, window);
+        return centre_on_monitor(window, on_screen(state.size, zoom()), window);
     case Reload:
         return webkit_web_view_reload(view);
     }
@@ -299,14 +328,14 @@ void Window::set_title(const std::string& title)
 
 void Window::resize(Size size, Anchor anchor)
 {
+    const Size now = on_screen(state.size, zoom()), wanted = on_screen(size, zoom());
     if (anchor == Anchor::Centre) {
         GdkPoint at{};
         gtk_window_get_position(window, &at.x, &at.y);
-        gtk_window_move(window, at.x - (size.width - state.size.width) / 2,
-                        at.y - (size.height - state.size.height) / 2);
+        gtk_window_move(window, at.x - (wanted.width - now.width) / 2, at.y - (wanted.height - now.height) / 2);
     }
     if (gtk_window_get_resizable(window))
-        gtk_window_resize(window, size.width, size.height);
+        gtk_window_resize(window, wanted.width, wanted.height);
     else
         hold_size(size);
 }
@@ -314,12 +343,16 @@ void Window::resize(Size size, Anchor anchor)
 // GTK gives a window that can't be resized the size that its content asks for.
 void Window::hold_size(Size size)
 {
+    least_size = size;
+    size = on_screen(size, zoom());
     gtk_window_set_resizable(window, false);
     gtk_widget_set_size_request(GTK_WIDGET(view), size.width, size.height);
 }
 
 void Window::set_least_size(Size size)
 {
+    least_size = size;
+    size = on_screen(size, zoom());
     GdkGeometry limits{.min_width = size.width, .min_height = size.height};
     gtk_window_set_geometry_hints(window, nullptr, &limits, GDK_HINT_MIN_SIZE);
 }

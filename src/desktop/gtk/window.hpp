@@ -36,6 +36,7 @@ public:
     void set_title(const std::string& title);
     void resize(Size size, Anchor anchor);
     void set_least_size(Size size);
+    void follow_text_size();
     void set_background(const std::string& name);
     // The program's, which doesn't reach windows with one of their own.
     void set_common_background(const std::string& name);
@@ -49,6 +50,8 @@ public:
 
 private:
     void watch_frame();
+    void note_size();
+    double zoom() const;
     void watch_loading();
     void pass_on_side_buttons();
     void pass_on_dragged_files();
@@ -77,6 +80,7 @@ private:
     WebKitWebView* view = nullptr;
     Ref<GtkCssProvider> style{gtk_css_provider_new()};
     WindowState state;
+    Size least_size;
     bool own_background;
     bool has_document = false;
     bool is_held = false; // its page decides when it closes
