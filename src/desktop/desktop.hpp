@@ -67,6 +67,7 @@ struct WindowEvent {
         DocumentTitle,
         LinkRefused, // the window has stayed where it was
         NewWindowRefused,
+        FileOffered, // the user has followed a link to something that the window can't show
         StorageWritten, // the page has changed its local storage
         StorageRefused,
     };
@@ -74,7 +75,7 @@ struct WindowEvent {
     std::string label;
     Kind kind;
     WindowState state;
-    std::string detail; // the document's title, or the refused address
+    std::string detail; // the document's title, or the address that was refused or leads to a file
     int serial = 0;
 };
 

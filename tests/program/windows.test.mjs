@@ -32,22 +32,25 @@ async function intruder() {
   document.title = `found [${found}]`;
 }
 
-function installMailProgram(desk) {
+/** For mail and for the web. Gives the addresses that it was started with. */
+function installOpener(desk) {
   const folder = join(desk.home, '.local/share/applications');
   mkdirSync(folder, { recursive: true });
-  writeFileSync(join(desk.home, 'mail'), '#!/bin/sh\necho "$1" >> "$0.opened"\n', { mode: 0o755 });
-  const entry = `[Desktop Entry]\nType=Application\nName=Mail\nExec=${desk.home}/mail %u\nMimeType=x-scheme-handler/mailto;\n`;
-  writeFileSync(join(folder, 'mail.desktop'), entry);
+  writeFileSync(join(desk.home, 'opener'), '#!/bin/sh\necho "$1" >> "$0.opened"\n', { mode: 0o755 });
+  const schemes = 'x-scheme-handler/mailto;x-scheme-handler/http;';
+  const entry = `[Desktop Entry]\nType=Application\nName=Opener\nExec=${desk.home}/opener %u\nMimeType=${schemes}\n`;
+  writeFileSync(join(folder, 'opener.desktop'), entry);
   desk.run('update-desktop-database', folder);
-  return () => readFileSync(join(desk.home, 'mail.opened'), 'utf8').trim();
+  return () => readFileSync(join(desk.home, 'opener.opened'), 'utf8').trim().split('\n');
 }
 
 test('windows under a window manager', async (t) => {
   const desk = await deskFor(t);
-  const openedMail = installMailProgram(desk);
+  const opened = installOpener(desk);
   // The preview refuses loopback addresses, so this server is also the proxy for all other names.
   const web = await serve(t, async (request, response) => {
     if (request.url.endsWith('/ready')) await program.invoke('app:sync-application-language', { language: 'en' });
+    if (request.url.endsWith('.zip')) return response.setHeader('Content-Type', 'application/zip').end('PK');
     const script = request.url.endsWith('/player') ? 'parent.postMessage("playing", "*")' : `(${intruder})()`;
     response.setHeader('Content-Type', 'text/html').end(`<body>A site<script>${script}</script>`);
   });
@@ -105,7 +108,13 @@ test('windows under a window manager', async (t) => {
     desk.screenshot('url-preview');
     desk.run('wmctrl', '-ic', preview.id);
     await noWindowTitled(desk, preview.title);
-    assert.equal(await until(openedMail), 'mailto:ann@site.example'); // once, as nobody has clicked
+    assert.deepEqual(await until(opened), ['mailto:ann@site.example']); // once, as nobody has clicked
+  });
+
+  await t.test('a file behind a link goes to the browser, and leaves no empty window', async () => {
+    await program.invoke('app:open-url-preview', 'http://site.example/plans.zip');
+    await until(() => opened().includes('http://site.example/plans.zip'));
+    await until(() => windowsOn(desk).length === 1);
   });
 
   await t.test('the page draws into a pop-out and steers it', async () => {

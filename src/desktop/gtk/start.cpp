@@ -102,7 +102,7 @@ public:
 
     void navigate(std::string label, std::string address) override
     {
-        with_window(label, [address](Window& window) { webkit_web_view_load_uri(window.web_view(), address.c_str()); });
+        with_window(label, [address](Window& window) { window.navigate(address); });
     }
 
     void set_colours(bool light, std::string background) override

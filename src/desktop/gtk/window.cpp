@@ -105,7 +105,7 @@ void Window::begin(const WindowOptions& options, const Window* main)
         gdk_window_set_functions(gtk_widget_get_window(GTK_WIDGET(window)),
                                  GdkWMFunction(GDK_FUNC_MOVE | GDK_FUNC_RESIZE | GDK_FUNC_CLOSE));
     }
-    webkit_web_view_load_uri(view, (bridge ? page_address(options.route) : options.address).c_str());
+    navigate(bridge ? page_address(options.route) : options.address);
     if (options.visible)
         act(WindowAction::Show);
 }
@@ -324,6 +324,12 @@ void Window::set_title(const std::string& title)
     state.title = title;
     gtk_window_set_title(window, title.c_str());
     report(Changed);
+}
+
+void Window::navigate(const std::string& address)
+{
+    is_wished = true;
+    webkit_web_view_load_uri(view, address.c_str());
 }
 
 void Window::resize(Size size, Anchor anchor)

@@ -34,6 +34,7 @@ public:
     void act(WindowAction action);
     void set_route(const std::string& route);
     void set_title(const std::string& title);
+    void navigate(const std::string& address);
     void resize(Size size, Anchor anchor);
     void set_least_size(Size size);
     void follow_text_size();
@@ -67,6 +68,7 @@ private:
     void refuse_dialogs();
     void guard_permissions();
     bool allows(WebKitPolicyDecision* decision, WebKitPolicyDecisionType type);
+    bool allows_document(WebKitResponsePolicyDecision* decision);
     bool allows_new_window(WebKitNavigationAction* action);
     void report_refused(WindowEvent::Kind kind, WebKitNavigationAction* action);
     bool is_for_frames(const std::string& address) const;
@@ -85,6 +87,7 @@ private:
     bool has_document = false;
     bool is_held = false; // its page decides when it closes
     bool has_mailed_unasked = false;
+    bool is_wished = false; // what is loading: by the program or a click, not by the document before
     std::optional<std::string> late_route;
     Loop::Timer revival;
     bool ending = false;

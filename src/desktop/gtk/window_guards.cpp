@@ -32,6 +32,16 @@ std::vector<Permission> asked_for(WebKitPermissionRequest* request)
     return asked;
 }
 
+// A page is for showing; this is for the user's disk, or for another program.
+bool is_file(WebKitResponsePolicyDecision* decision)
+{
+    SoupMessageHeaders* headers =
+        webkit_uri_response_get_http_headers(webkit_response_policy_decision_get_response(decision));
+    const char* disposition = headers ? soup_message_headers_get_one(headers, "Content-Disposition") : nullptr;
+    return !webkit_response_policy_decision_is_mime_type_supported(decision)
+        || (disposition && ascii_lower(trim(disposition)).starts_with("attachment"));
+}
+
 } // namespace
 
 bool Window::is_for_frames(const std::string& address) const
@@ -57,19 +67,35 @@ bool Window::allows_new_window(WebKitNavigationAction* action)
     return granted;
 }
 
+// The preview keeps no files. Only what the user has asked for is passed on: a site could start other programs.
+bool Window::allows_document(WebKitResponsePolicyDecision* decision)
+{
+    const char* address = webkit_uri_response_get_uri(webkit_response_policy_decision_get_response(decision));
+    const bool was_wished = std::exchange(is_wished, false);
+    if (!may_navigate(label, address))
+        return false;
+    if (label != preview_label || !is_file(decision))
+        return true;
+    if (was_wished)
+        report(WindowEvent::Kind::FileOffered, address);
+    if (!has_document) // it would stay empty
+        report(WindowEvent::Kind::CloseRequested);
+    return false;
+}
+
 // A navigation doesn't tell whether it is a frame's. So what may only be framed passes there, and is stopped at its
 // response when it would replace the window's document.
 bool Window::allows(WebKitPolicyDecision* decision, WebKitPolicyDecisionType type)
 {
     if (type == WEBKIT_POLICY_DECISION_TYPE_RESPONSE) {
         auto* response = WEBKIT_RESPONSE_POLICY_DECISION(decision);
-        const char* address = webkit_uri_response_get_uri(webkit_response_policy_decision_get_response(response));
-        return !webkit_response_policy_decision_is_main_frame_main_resource(response) || may_navigate(label, address);
+        return !webkit_response_policy_decision_is_main_frame_main_resource(response) || allows_document(response);
     }
     WebKitNavigationAction* action =
         webkit_navigation_policy_decision_get_navigation_action(WEBKIT_NAVIGATION_POLICY_DECISION(decision));
     if (type == WEBKIT_POLICY_DECISION_TYPE_NEW_WINDOW_ACTION)
         return allows_new_window(action);
+    is_wished = is_wished || webkit_navigation_action_is_user_gesture(action);
     if (sort == View::PluginHost && has_document) // loaded anew it would be another page without its plugin
         return false;
     if (const std::string address = address_of(action); may_navigate(label, address) || is_for_frames(address))

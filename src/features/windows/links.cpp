@@ -76,7 +76,7 @@ void preview(App& app, std::string_view address)
     const WindowSpec& kind = *find_kind(preview_label);
     if (const desktop::WindowState* window = app.window(preview_label); !window)
         app.open_window({.label = preview_label,
-                         .title = untitled,
+                         .title = preview_title("", target->text()),
                          .size = kind.size,
                          .least_size = kind.least_size,
                          .background = std::string(kind.background),
@@ -151,6 +151,8 @@ void on_preview_event(App& app, const desktop::WindowEvent& event)
     const bool refused = event.kind == LinkRefused || event.kind == NewWindowRefused;
     if (event.kind == DocumentTitle)
         app.desktop.set_title(preview_label, preview_title(event.detail, event.state.address));
+    else if (event.kind == FileOffered)
+        std::ignore = open_external_safe(app, event.detail);
     else if (refused && scheme_for_log(event.detail) == "mailto:")
         route_external(app, event.detail);
     else if (event.kind == LinkRefused)
