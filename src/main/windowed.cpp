@@ -24,7 +24,7 @@ int run_with_windows(const Launch& launch)
         return 1;
     }
     instance->on_activation_token = [home = Loop::here().address()](std::string token) {
-        home.post([token = std::move(token)] { desktop::take_activation_token(token); });
+        home.post([token = std::move(token)] { desktop::note_outside_click(token); });
     };
     auto ready = [](App& app) {
         if (environment("ORVANE_YORN_TRIAL").empty()) // else a trial would take the user's links

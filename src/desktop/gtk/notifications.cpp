@@ -85,9 +85,9 @@ Task<> Notifications::send(std::string title, std::string body)
                 g_variant_get(values, "(u&s)", &id, &detail);
             if (!it.shown.contains(id))
                 return;
-            if (std::string_view(signal) == "ActivationToken") // comes first
-                take_activation_token(detail);
-            else
+            const bool is_token = std::string_view(signal) == "ActivationToken"; // comes first
+            note_outside_click(is_token ? detail : "");
+            if (!is_token)
                 it.on_click();
         };
         for (const char* signal : {"ActivationToken", "ActionInvoked"})

@@ -164,8 +164,10 @@ void TrayIcon::menu_event(GVariant* event)
     int id = 0;
     const char* what = nullptr;
     g_variant_get(event, "(i&svu)", &id, &what, nullptr, nullptr);
-    if (std::string_view(what) == "clicked" && id >= 1 && id <= int(shown.menu.size()) && shown.menu[id - 1].enabled)
-        tell({TrayEvent::Kind::Chosen, shown.menu[id - 1].id});
+    if (std::string_view(what) != "clicked" || id < 1 || id > int(shown.menu.size()) || !shown.menu[id - 1].enabled)
+        return;
+    note_outside_click();
+    tell({TrayEvent::Kind::Chosen, shown.menu[id - 1].id});
 }
 
 // The bus has checked the arguments against the interface.
@@ -197,9 +199,11 @@ GVariant* TrayIcon::call(std::string_view method, GVariant* arguments)
     if (method == "Event")
         menu_event(arguments);
     if (method == "ProvideXdgActivationToken")
-        take_activation_token(g_variant_get_string(first, nullptr));
-    if (method == "Activate")
+        note_outside_click(g_variant_get_string(first, nullptr));
+    if (method == "Activate") {
+        note_outside_click();
         tell({TrayEvent::Kind::Activated});
+    }
     return nullptr;
 }
 
