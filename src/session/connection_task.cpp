@@ -30,6 +30,7 @@ struct Verdict {
     std::string_view cue;
     std::string error; // shown with the state
     std::optional<std::int64_t> reason_id;
+    std::string cause; // for the program's log, which names no server and nobody on it
 };
 
 // Trying again can't help: security level, client or server password, ban, flood ban.
@@ -72,11 +73,23 @@ Verdict lost(const Tab& tab)
             "connection.disconnected.timeout"};
 }
 
+// Behind a colon stands what the user has typed, and a server's own words may be about anybody.
+std::string loggable(const Error& error)
+{
+    return error.id != 0 ? fmt::format(": the server's error {}", error.id)
+                         : ": " + error.text.substr(0, error.text.find(':'));
+}
+
 Verdict failed(const Tab& tab, const Error& error, State next)
 {
     const std::string text = concerns_version(error) ? tab.t("log.versionRefused", {{"error", error.text}})
                                                      : tab.directory.texts.translated(error.text);
-    return {next, "connectionEnd.failed", tab.t("log.connectionFailed", {{"error", text}}), Level::Error, "", text};
+    return {.next = next,
+            .title = "connectionEnd.failed",
+            .line = tab.t("log.connectionFailed", {{"error", text}}),
+            .level = Level::Error,
+            .error = text,
+            .cause = loggable(error)};
 }
 
 Verdict removed(const Tab& tab, const Row& leave)
@@ -153,7 +166,7 @@ void carry_out(Tab& tab, const Verdict& verdict)
     clear_remote(tab);
     if (tab.state == verdict.next) // one more try of the same loss
         return tab.snapshot();
-    log::info("[link] {}, now {}", name_of(tab.state), name_of(verdict.next));
+    log::info("[link] {}, now {}{}", name_of(tab.state), name_of(verdict.next), verdict.cause);
     tab.state = verdict.next;
     tab.error = verdict.error;
     tab.snapshot(true);
