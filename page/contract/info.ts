@@ -63,7 +63,11 @@ export const ClientConnectionStreamStatsSchema = z.object({
 });
 export type ClientConnectionStreamStats = z.infer<typeof ClientConnectionStreamStatsSchema>;
 
-export const GetClientConnectionInfoRequestSchema = z.object({ clientId: positive });
+export const GetClientConnectionInfoRequestSchema = z.object({
+  clientId: positive,
+  /** Whose figures are meant, should that id have become somebody else's. */
+  uniqueId: text.nullish(),
+});
 
 export const ClientConnectionInfoSchema = z.object({
   clientId: positive,

@@ -21,7 +21,7 @@ const SERVER_ACTIONS: Actions = {
   'server.temporaryPasswords': () => openDialog('admin-tool', { mode: 'tempPasswords' }),
   'server.clientDbList': () => openDialog('client-db'),
   'server.privilegeKeys': () => openDialog('privilege-keys'),
-  'server.usePrivilegeKey': () => openDialog('privilege-key-use'),
+  'server.usePrivilegeKey': ({ connectionId }) => openDialog('privilege-key-use', { connectionId }),
   'extras.whisperLists': ({ store }) => store.setWhisperListsDialogOpen(true),
   'extras.contacts': CLIENT_ACTIONS.contacts,
 };

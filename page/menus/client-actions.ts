@@ -187,7 +187,12 @@ export const CLIENT_ACTIONS: Actions = {
   info: select,
   volumeRemote: select,
   volumeLocal: select,
-  connectionInfo: ({ node }) => openDialog('client-connection-info', targetOf(node, 'context.user.connectionInfo')),
+  connectionInfo: ({ node, connectionId }) =>
+    openDialog('client-connection-info', {
+      ...targetOf(node, 'context.user.connectionInfo'),
+      uniqueId: uniqueIdOf(node),
+      connectionId,
+    }),
   complain: adminTool('action.complaint', (_, info) => ({
     mode: 'complaintForm',
     db: needed(info?.databaseId, 'action.complaint'),

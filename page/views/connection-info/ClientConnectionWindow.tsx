@@ -106,14 +106,14 @@ function useClosesWithVisit(opened: object): void {
 export default function ClientConnectionWindow() {
   const { t } = useI18n();
   const target = useDialogParams('client-connection-info');
-  const { clientId = 0, nickname = '' } = target;
+  const { clientId = 0, uniqueId, nickname = '' } = target;
   useDocumentTitle(t('connInfo.client.titleWithNick', { nickname }));
   useEscapeClosesWindow();
   useClosesWithVisit(target);
   const { call } = useWindowConnection();
   const { data, error, samples } = useFigures(
-    `connection of ${clientId}`,
-    () => call('connection:get-client-connection-info', { clientId }),
+    `connection of ${clientId} ${uniqueId}`,
+    () => call('connection:get-client-connection-info', { clientId, uniqueId }),
     ({ pingMs, total }) => ({ ping: pingMs, loss: total.packetLossTotalPercent }),
   );
   if (!data) {

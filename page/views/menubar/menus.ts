@@ -8,7 +8,7 @@ import { isAllowed, ownPermissions } from '../../menus/permissions';
 import { only, separator } from '../../menus/show';
 import { runViewEntry, viewPreferences } from '../../services/appearance/view-preferences';
 import { hasFlag, nicknameOf, ownNode } from '../../services/tree/nodes';
-import type { MainStore } from '../../store';
+import { type MainStore, mainStore } from '../../store';
 import { isConnected } from '../../store/access';
 import { unreadHere } from '../../store/offline-messages';
 import * as sounds from '../../store/sounds';
@@ -146,7 +146,7 @@ function permissionsMenu(): Entry[] {
       t('menu.permissions.usePrivilegeKey'),
       'permission_server_groups',
       'use-privilege-key',
-      dialog('privilege-key-use'),
+      () => openDialog('privilege-key-use', { connectionId: mainStore().activeConnectionId ?? undefined }),
     ],
     [t('menu.permissions.serverQueries'), 'server_query', 'query-manage', dialog('query-manage')],
     [t('menu.permissions.clientPerms'), 'permission_client', 'client-perms', 'Ctrl+F2'],
