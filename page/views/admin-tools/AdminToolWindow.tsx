@@ -1,5 +1,5 @@
 import './admin-tools.css';
-import { type ComponentType, useRef, useState } from 'react';
+import { type ComponentType, useRef } from 'react';
 import { useI18n } from '../../i18n';
 import { useWindowConnection } from '../../window/connection';
 import { type DialogParams, useDialogParams } from '../../window/dialogs';
@@ -16,8 +16,6 @@ export type Target = Omit<DialogParams<'admin-tool'>, 'mode'>;
 
 export interface ToolProps {
   target: Target;
-  /** Shows another tool in this window. */
-  goTo(tool: DialogParams<'admin-tool'>): void;
 }
 
 const TOOLS: Record<string, ComponentType<ToolProps>> = {
@@ -39,9 +37,7 @@ function useNumberOf(value: object): number {
 
 export default function AdminToolWindow() {
   const { t } = useI18n();
-  const opened = useDialogParams('admin-tool');
-  const [next, setNext] = useState<{ since: object; tool: typeof opened }>();
-  const tool = next?.since === opened ? next.tool : opened;
+  const tool = useDialogParams('admin-tool');
   const mode = tool.mode && Object.hasOwn(TOOLS, tool.mode) ? tool.mode : 'complaints';
   const { visit } = useWindowConnection();
   useEscapeClosesWindow();
@@ -49,5 +45,5 @@ export default function AdminToolWindow() {
   const Tool = TOOLS[mode];
   // What was chosen or typed for one server or person means something else for the next.
   const key = `${useNumberOf(tool)} ${visit}`;
-  return <Tool key={key} target={tool} goTo={(tool) => setNext({ since: opened, tool })} />;
+  return <Tool key={key} target={tool} />;
 }

@@ -16,36 +16,36 @@ import {
   toMilliseconds,
 } from '../../ui';
 import { OFFLINE_MESSAGES_COUNTED } from '../../store/told';
+import { openDialog } from '../../window/dialogs';
 import { tell } from '../../window/tell';
 import { type Loaded, useConnectionLoader } from '../../window/use-loader';
 import { ServerTable } from '../shared/ServerTable';
-import type { ToolProps } from './AdminToolWindow';
 import { useTool } from './use-tool';
 
 interface LetterProps {
   of: Loaded<OfflineMessage>;
   busy: boolean;
-  onReply: ToolProps['goTo'];
+  connectionId: string | null;
   onDelete(): void;
 }
 
-function Letter({ of: { data: letter, error }, busy, onReply, onDelete }: LetterProps) {
+function Letter({ of: { data: letter, error }, busy, connectionId, onDelete }: LetterProps) {
   const { t } = useI18n();
   if (error) return <Notice kind="error">{error}</Notice>;
   if (!letter) return <EmptyState icon={<Spinner />}>{t('common.loading')}</EmptyState>;
-  const { subject, senderName, senderUid, timestamp, message } = letter;
+  const { subject, senderName: name, senderUid: uid, timestamp, message } = letter;
+  // In this window. From then on it stays with the server, whichever becomes active while the answer is written.
+  const reply = () =>
+    openDialog('admin-tool', { mode: 'offlineMessageForm', uid, name, connectionId: connectionId ?? undefined });
   return (
     <>
       <h2>{subject}</h2>
       <span className="yorn-hint">
-        {`${t('adminTools.from')}: ${senderName} · ${formatDate(toMilliseconds(timestamp))}`}
+        {`${t('adminTools.from')}: ${name} · ${formatDate(toMilliseconds(timestamp))}`}
       </span>
       <p className="admin-letter">{message}</p>
       <Row>
-        <Button
-          disabled={busy}
-          onClick={() => onReply({ mode: 'offlineMessageForm', uid: senderUid, name: senderName })}
-        >
+        <Button disabled={busy} onClick={reply}>
           <LineIcon name="reply" /> {t('adminTools.reply')}
         </Button>
         <Button variant="danger" disabled={busy} onClick={onDelete}>
@@ -56,7 +56,7 @@ function Letter({ of: { data: letter, error }, busy, onReply, onDelete }: Letter
   );
 }
 
-export function Inbox({ goTo }: ToolProps) {
+export function Inbox() {
   const { t } = useI18n();
   const { loaded, data, action, act } = useTool((call) => call('connection:list-offline-messages'));
   const connectionId = loaded.connection.id;
@@ -133,7 +133,7 @@ export function Inbox({ goTo }: ToolProps) {
       action={action}
       detail={
         id !== undefined ? (
-          <Letter of={letter} busy={action.busy} onReply={goTo} onDelete={() => remove(id)} />
+          <Letter of={letter} busy={action.busy} connectionId={connectionId} onDelete={() => remove(id)} />
         ) : (
           total > 0 && <EmptyState icon={<LineIcon name="mail" size={28} />}>{t('adminTools.pickMessage')}</EmptyState>
         )

@@ -43,8 +43,12 @@ test('a message that is opened is read, and its reply goes to whoever wrote it',
   await screen.findByText('1 unread · 2 total');
   await waitFor(() => expect(counts).toEqual([2, 1]));
 
+  backEnd.answer('app:open-dialog-window', ({ view, params }) => {
+    location.hash = `#dialog/${view}?${new URLSearchParams(params)}`;
+  });
   await press('Reply');
   await screen.findByRole('heading', { name: 'Kim' });
+  await act(async () => backEnd.emit('connection:on-connections-changed', tabs('b')));
   await fillIn('Subject', ' Re ');
   await fillIn('Message', 'Yes');
   backEnd.answer('connection:send-offline-message', () => Promise.reject(new Error('insufficient client permissions')));

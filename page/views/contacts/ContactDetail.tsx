@@ -10,14 +10,15 @@ import { nameOf } from './order';
 interface Props {
   contact: Contact;
   online: boolean;
-  connected: boolean;
+  /** Of the server that takes a message for the contact. */
+  connectionId?: string | null;
   onChange(change: Partial<Contact>): void;
   onRemove(): void;
 }
 
 export const STATUS_BADGES = { friend: 'success', blocked: 'error', acquaintance: undefined } as const;
 
-export function ContactDetail({ contact, online, connected, onChange, onRemove }: Props) {
+export function ContactDetail({ contact, online, connectionId, onChange, onRemove }: Props) {
   const { t } = useI18n();
   const { uniqueId, nickname, status } = contact;
   const name = nameOf(contact);
@@ -42,8 +43,10 @@ export function ContactDetail({ contact, online, connected, onChange, onRemove }
         </div>
       </header>
       <Row className="contact-buttons">
-        {connected && (
-          <Button onClick={() => openDialog('admin-tool', { mode: 'offlineMessageForm', uid: uniqueId, name })}>
+        {connectionId && (
+          <Button
+            onClick={() => openDialog('admin-tool', { mode: 'offlineMessageForm', uid: uniqueId, name, connectionId })}
+          >
             {t('contacts.offlineMessage')}
           </Button>
         )}

@@ -74,7 +74,7 @@ export default function ContactsWindow() {
   const opened = useDialogParams('contacts');
   const contacts = book.useContactBook();
   const tree = useTree();
-  const { connected } = useWindowConnection();
+  const { id: connectionId, connected } = useWindowConnection();
   const online = onlineClients(tree);
   const [filter, setFilter] = useState<Filter>('all');
   const [search, setSearch] = useState('');
@@ -96,17 +96,23 @@ export default function ContactsWindow() {
   const countOf = (status: Filter) =>
     status === 'all' ? contacts.size : [...contacts.values()].filter((contact) => contact.status === status).length;
 
-  function change(uniqueId: string, changed: Partial<book.Contact>) {
-    const { ignore } = book.upsertContact(uniqueId, changed);
-    // Only the main window tells the voice engine whom to mute.
-    tell(CONTACT_MUTED, { uniqueId, muted: ignore.mute });
+  function save(uniqueId: string, changed: Partial<book.Contact>): book.Contact {
+    const wasMuted = book.findContact(uniqueId)?.ignore.mute ?? false;
+    // Who is blocked here is also muted and ignored, as by the tree's menu.
+    const contact = changed.status
+      ? book.setContactStatus(uniqueId, changed.status)
+      : book.upsertContact(uniqueId, changed);
+    // Only the main window tells the voice engine whom to mute. Any other change leaves a mute from the tree alone.
+    const muted = contact.ignore.mute;
+    if (muted !== wasMuted) tell(CONTACT_MUTED, { uniqueId, muted });
+    return contact;
   }
 
   async function remove({ uniqueId, ...contact }: book.Contact) {
     const name = nameOf({ uniqueId, ...contact });
     if (!(await confirmRemoval(t('contacts.removeConfirm', { name }), 'remove'))) return;
     book.removeContact(uniqueId);
-    tell(CONTACT_MUTED, { uniqueId, muted: false });
+    if (contact.ignore.mute) tell(CONTACT_MUTED, { uniqueId, muted: false });
     select(undefined);
   }
 
@@ -115,7 +121,7 @@ export default function ContactsWindow() {
     if (!node || !isClientNode(node) || hasFlag(node, 'self')) return;
     const uniqueId = uniqueIdOf(node);
     if (!uniqueId) return pushLocalEvent(t('contacts.needsUniqueId'), 'warn');
-    select(book.upsertContact(uniqueId, { nickname: nicknameOf(node) }).uniqueId);
+    select(save(uniqueId, { nickname: nicknameOf(node) }).uniqueId);
     setShowsDefaults(false);
   });
 
@@ -197,8 +203,8 @@ export default function ContactsWindow() {
           key={selected.uniqueId}
           contact={selected}
           online={online.has(selected.uniqueId)}
-          connected={connected}
-          onChange={(changed) => change(selected.uniqueId, changed)}
+          connectionId={connected ? connectionId : null}
+          onChange={(changed) => save(selected.uniqueId, changed)}
           onRemove={() => remove(selected)}
         />
       ) : (

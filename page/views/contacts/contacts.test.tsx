@@ -34,6 +34,7 @@ test('a client that is dropped becomes a contact, and muting it is told to the m
     fireEvent(list, Object.assign(drop, { dataTransfer }));
   }
   expect([...contactBook().keys()]).toEqual(['uid-Kim']);
+  await fillIn('Phonetic name', 'Kimm'); // changes nothing that somebody muted in the tree
   await press('Mute', 'switch');
   await press('Remove contact');
   await press('Remove');
@@ -49,4 +50,15 @@ test('the contact that is shown stays while its new name moves it in the list', 
   fireEvent.change(screen.getByPlaceholderText('Ada'), { target: { value: 'Zoe' } });
   await fillIn('Phonetic name', 'Zo-e');
   expect([...contactBook().values()].map(({ phoneticName }) => phoneticName)).toEqual(['Zo-e', '']);
+});
+
+test('who is blocked here is muted and ignored too', async () => {
+  answerAsServer();
+  upsertContact('uid-Ada', { nickname: 'Ada' });
+  showInEnglish(<ContactsWindow />);
+  await press('Blocked', 'radio');
+  expect(findContact('uid-Ada')).toMatchObject({
+    status: 'blocked',
+    ignore: { mute: true, privateChat: true, poke: true },
+  });
 });
