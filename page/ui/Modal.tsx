@@ -96,7 +96,7 @@ export function Modal({ title, icon, onClose, onSubmit, footer, role = 'dialog',
         tabIndex={-1}
         onKeyDown={keepTabInside}
       >
-        <form onSubmit={submit}>
+        <form noValidate onSubmit={submit}>
           <div className="modal-header">
             {icon && <SpriteIcon id={icon} size={18} />}
             <h2 id={titleId}>{title}</h2>

@@ -4,11 +4,13 @@ interface Props {
   /** The placeholder, and the name for screen readers. */
   label: string;
   value: string;
+  /** The search begins with Enter: it submits the form around the field. */
+  submits?: boolean;
   onChange(value: string): void;
 }
 
 /** Escape empties it. */
-export function SearchField({ label, value, onChange }: Props) {
+export function SearchField({ label, value, submits, onChange }: Props) {
   return (
     <input
       className="yorn-input yorn-search"
@@ -19,7 +21,7 @@ export function SearchField({ label, value, onChange }: Props) {
       value={value}
       onChange={(event) => onChange(event.target.value)}
       onKeyDown={(event) => {
-        if (event.key === 'Enter') event.preventDefault();
+        if (event.key === 'Enter' && !submits) event.preventDefault();
         if (event.key !== 'Escape' || !value) return;
         event.preventDefault();
         onChange('');

@@ -35,7 +35,7 @@ export function BanFormPane({ ban, call, onClose, onSaved }: Props) {
   }
 
   return (
-    <Form className="yorn-stack" onSubmit={submit}>
+    <Form className="yorn-stack" onSubmit={submit} onCancel={() => busy || onClose()}>
       <h2>{ban ? t('banList.editTitle', { id: ban.banId }) : t('banList.add')}</h2>
       <fieldset className="action-fields" disabled={busy}>
         {RULES.map((rule, index) => (

@@ -139,14 +139,11 @@ export default function ClientDbWindow() {
             value={by}
             onChange={setBy}
           />
-          <input
-            className="yorn-input yorn-search"
-            type="search"
-            spellCheck={false}
-            aria-label={t('clientDb.search')}
-            placeholder={t(by === 'nickname' ? 'clientDb.nicknamePlaceholder' : 'clientDb.uniqueIdPlaceholder')}
+          <ui.SearchField
+            submits
+            label={t(by === 'nickname' ? 'clientDb.nicknamePlaceholder' : 'clientDb.uniqueIdPlaceholder')}
             value={typed}
-            onChange={(event) => setTyped(event.target.value)}
+            onChange={setTyped}
           />
           <ui.Button type="submit">{t('clientDb.search')}</ui.Button>
           <ui.IconButton label={t('common.refresh')} disabled={clients.loading} onClick={clients.reload}>

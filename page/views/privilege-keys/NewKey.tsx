@@ -57,7 +57,7 @@ export function NewKey({ call, groups, onCreated, onClose }: Props) {
     );
 
   return (
-    <Form className="yorn-stack" onSubmit={submit}>
+    <Form className="yorn-stack" onSubmit={submit} onCancel={() => busy || onClose()}>
       <h2>{t('privilegeKey.addTitle')}</h2>
       <Select
         autoFocus

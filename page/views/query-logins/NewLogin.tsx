@@ -27,15 +27,7 @@ export function NewLogin({ create, onCreated, onCancel }: NewLoginProps) {
     });
 
   return (
-    <Form
-      className="yorn-stack"
-      onKeyDown={(event) => {
-        if (event.key !== 'Escape' || busy) return;
-        event.preventDefault();
-        onCancel();
-      }}
-      onSubmit={submit}
-    >
+    <Form className="yorn-stack" onSubmit={submit} onCancel={() => busy || onCancel()}>
       <h2>{t('queryManage.createTitle')}</h2>
       <span className="yorn-hint">{t('queryManage.createHint')}</span>
       <TextField
