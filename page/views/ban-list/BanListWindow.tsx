@@ -171,7 +171,9 @@ export default function BanListWindow() {
       detail={detail}
       footer={
         <>
-          <span className="yorn-hint">{t('banList.count', { shown: shown.length, total: all.length })}</span>
+          <span className="yorn-hint">
+            {bans.data && t('banList.count', { shown: shown.length, total: all.length })}
+          </span>
           <ui.Checkbox label={t('banList.highlightOwn')} checked={highlights} onChange={setHighlights} />
           <ui.Spacer />
           <ui.Button onClick={closeWindow}>{t('common.close')}</ui.Button>

@@ -67,19 +67,26 @@ function BookmarkManager() {
       if (report) pushLocalEvent(report);
     });
 
-  const save = act(async () => {
-    if (!canBeSaved(draft)) return;
+  async function store(): Promise<Bookmark> {
     await mainStore().saveBookmark(recordOf(draft, selected, forum));
     // A new one is added at the end, maybe under another label.
     const stored = mainStore().bookmarks;
-    const { id, label } = stored.find((bookmark) => bookmark.id === shownId) ?? stored.at(-1)!;
-    setEditing({ id });
+    const bookmark = stored.find(({ id }) => id === shownId) ?? stored.at(-1)!;
+    setEditing({ id: bookmark.id });
+    return bookmark;
+  }
+
+  const save = act(async () => {
+    if (!canBeSaved(draft)) return;
+    const { label } = await store();
     return selected ? t('bookmarks.saved', { label }) : t('bookmarks.created', { label });
   });
 
   const connect = (bookmark: Bookmark, newTab = false) =>
     act(async () => {
-      if (await mainStore().connectBookmark(bookmark, { newTab })) await closeWindow();
+      // The window closes, and what was typed in it is meant for this connection.
+      const meant = typed && bookmark.id === shownId && canBeSaved(draft) ? await store() : bookmark;
+      if (await mainStore().connectBookmark(meant, { newTab })) await closeWindow();
     })();
 
   function startNew() {

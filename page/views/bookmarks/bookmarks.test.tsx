@@ -51,6 +51,15 @@ test('an emptied field is cleared, and saving stays with the bookmark that was e
   expect(shownLabel()).toBe('Home');
 });
 
+test('connecting takes what was typed, and keeps it', async () => {
+  backEnd.answer('bookmarks:save', (saved) => [{ ...home, ...saved }]);
+  await open([home]);
+  await fillIn('Server password', 'new');
+  await press('New tab');
+  await waitFor(() => expect(backEnd.sent('connection:connect')).toMatchObject([{ address: 'home', password: 'new' }]));
+  expect(backEnd.sent('bookmarks:save')).toMatchObject([{ id: 'h', password: 'new' }]);
+});
+
 test('signed out of the forum, saving keeps the wish for its identity; a refusal is shown', async () => {
   backEnd.answer('bookmarks:save', () => Promise.reject(new Error('Platte voll')));
   await open([work]);

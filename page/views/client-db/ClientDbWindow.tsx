@@ -197,7 +197,7 @@ export default function ClientDbWindow() {
       footer={
         <>
           <span className="yorn-hint">
-            {counted}
+            {clients.data && counted}
             {!query &&
               rows.length >= MOST_LISTED &&
               ` · ${t('clientDb.atMost', { count: ui.formatCount(rows.length) })}`}

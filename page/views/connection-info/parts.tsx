@@ -120,7 +120,7 @@ export function Trend({ samples }: { samples: figures.Sample[] }) {
           {[0.25, 0.5, 0.75].map((part) => (
             <line key={part} x1={0} x2={width} y1={height * part} y2={height * part} />
           ))}
-          <polygon points={`0,${height} ${pings} ${width},${height}`} />
+          {samples.length > 1 && <polygon points={`0,${height} ${pings} ${width},${height}`} />}
           <polyline className="is-ping" points={pings} />
           {losses.some((loss) => loss > 0) && (
             <polyline className="is-loss" points={figures.linePoints(losses, figures.lossScale(samples))} />

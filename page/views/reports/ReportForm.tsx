@@ -1,6 +1,6 @@
 import '../shared/shared.css';
 import './reports.css';
-import { type ReactNode, useState } from 'react';
+import { type ReactNode, useEffect, useRef, useState } from 'react';
 import { closeWindow } from '../../bridge';
 import { useI18n } from '../../i18n';
 import { Button, Notice, Spacer, WindowLayout } from '../../ui';
@@ -27,6 +27,9 @@ export function ReportForm({ title, ready, missing, privacy, send, children }: P
   const [status, setStatus] = useState<Status>();
   const { busy, run } = useAction('', { holdsWindow: true });
   const submit = () => run(async () => setStatus(await send()));
+  // The forms are longer than their windows, and it stands at the end.
+  const outcome = useRef<HTMLDivElement>(null);
+  useEffect(() => outcome.current?.scrollIntoView({ block: 'nearest' }), [busy, status]);
   return (
     <WindowLayout
       onSubmit={() => ready && submit()}
@@ -47,8 +50,11 @@ export function ReportForm({ title, ready, missing, privacy, send, children }: P
         {children}
       </fieldset>
       <PrivacyLine>{privacy}</PrivacyLine>
-      {busy && <Notice>{t('reports.sending')}</Notice>}
-      {status && !busy && <Notice kind={status.kind}>{status.message}</Notice>}
+      {(busy || status) && (
+        <div ref={outcome}>
+          {busy ? <Notice>{t('reports.sending')}</Notice> : <Notice kind={status!.kind}>{status!.message}</Notice>}
+        </div>
+      )}
     </WindowLayout>
   );
 }

@@ -63,7 +63,7 @@ export function ServerTable<Row>({ of, rows, textsOf, action, children, ...parts
       detail={parts.detail}
       footer={
         <>
-          <span className="yorn-hint">{parts.summary(shown)}</span>
+          <span className="yorn-hint">{of.data !== undefined && parts.summary(shown)}</span>
           <Spacer />
           <Button disabled={action.busy} onClick={closeWindow}>
             {t('common.close')}
