@@ -6,6 +6,7 @@
 
 #include <csignal>
 #include <glib-unix.h>
+#include <malloc.h>
 
 namespace orvane_yorn {
 namespace {
@@ -34,6 +35,15 @@ void quit_on_signals(App& app)
     }
 }
 
+// What large servers, trees and pictures have needed would stay with the allocator.
+Task<> return_freed_memory(App* app)
+{
+    for (;;) {
+        co_await sleep(5min);
+        app->pool.post([] { malloc_trim(0); });
+    }
+}
+
 } // namespace
 
 std::unique_ptr<Instance> begin(const fs::path& folder, const Launch& launch)
@@ -42,6 +52,7 @@ std::unique_ptr<Instance> begin(const fs::path& folder, const Launch& launch)
     std::signal(SIGPIPE, SIG_IGN);
     std::signal(SIGXFSZ, SIG_IGN);
     keep_freed_memory();
+    mallopt(M_ARENA_MAX, 4); // else each connection's thread would keep freed memory of its own
     // The names of the streams in the desktop's mixer. Read when sound is first opened.
     g_setenv("PULSE_PROP_OVERRIDE", "application.name='Orvane Yorn' application.icon_name=orvane-yorn", false);
     g_setenv("PIPEWIRE_ALSA", "{ application.name=\"Orvane Yorn\" application.icon-name=orvane-yorn }", false);
@@ -67,6 +78,7 @@ void run_core(const fs::path& folder, const Launch& launch, desktop::Desktop& de
         ready(app);
     app.start();
     quit_on_signals(app);
+    app.tasks.spawn(return_freed_memory(&app));
     app.tasks.spawn(instance.serve([&app](std::vector<std::string> arguments) { app.launched_again(arguments); }));
     features::shell::when_quitting(app, [&instance] {
         end_in_time();

@@ -3,7 +3,9 @@
 #include <array>
 #include <atomic>
 #include <memory>
+#include <new>
 #include <span>
+#include <sys/mman.h>
 
 // What a real-time thread shares with another one. Neither side ever waits.
 namespace orvane_yorn::voice {
@@ -46,7 +48,17 @@ public:
     }
 
 private:
-    const std::unique_ptr<T[]> cells = std::make_unique_for_overwrite<T[]>(capacity);
+    static constexpr std::size_t bytes = capacity * sizeof(T);
+
+    // Straight from the system, which gets them back. Each talker has a large one, and freed, those would stay with the
+    // allocator, for each connection anew.
+    static T* new_pages()
+    {
+        void* pages = mmap(nullptr, bytes, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
+        return pages == MAP_FAILED ? throw std::bad_alloc() : static_cast<T*>(pages);
+    }
+
+    const std::unique_ptr<T[], decltype([](T* pages) { munmap(pages, bytes); })> cells{new_pages()};
     std::atomic<std::size_t> head = 0, tail = 0;
 };
 
