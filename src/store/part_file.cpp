@@ -17,9 +17,13 @@ std::unexpected<Error> system_failure(int number = errno)
     return fail(valid_utf8(std::generic_category().message(number)));
 }
 
-fs::path name_beside(const fs::path& destination)
+std::string ending_with(const std::string& tag)
 {
-    const std::string ending = fmt::format(".{}.part", to_hex(random_bytes(4)));
+    return fmt::format(".{}.part", tag);
+}
+
+fs::path name_beside(const fs::path& destination, const std::string& ending)
+{
     std::string name = destination.filename().string();
     name.resize(std::min(name.size(), longest_name - ending.size()));
     return destination.parent_path() / (name + ending);
@@ -27,18 +31,32 @@ fs::path name_beside(const fs::path& destination)
 
 } // namespace
 
-Result<PartFile> PartFile::create(const fs::path& destination)
+Result<PartFile> PartFile::create(const fs::path& destination, const fs::path& notes)
 {
-    fs::path beside = name_beside(destination);
+    const std::string tag = to_hex(random_bytes(4));
+    fs::path beside = name_beside(destination, ending_with(tag));
     const int descriptor = ::open(beside.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0666);
     if (descriptor < 0)
         return system_failure();
-    return PartFile(destination, std::move(beside), descriptor);
+    std::error_code ignored;
+    fs::create_directory(notes, ignored);
+    fs::create_symlink(fs::absolute(beside, ignored), notes / tag, ignored);
+    return PartFile(destination, std::move(beside), notes / tag, descriptor);
 }
 
-PartFile::PartFile(fs::path destination, fs::path beside, int descriptor)
+void PartFile::remove_abandoned(const fs::path& note)
+{
+    std::error_code ignored;
+    const fs::path file = fs::read_symlink(note, ignored);
+    if (file.string().ends_with(ending_with(note.filename())))
+        unlink(file.c_str());
+    unlink(note.c_str());
+}
+
+PartFile::PartFile(fs::path destination, fs::path beside, fs::path note, int descriptor)
     : destination(std::move(destination))
     , beside(std::move(beside))
+    , note(std::move(note))
     , descriptor(descriptor)
 {
 }
@@ -46,6 +64,7 @@ PartFile::PartFile(fs::path destination, fs::path beside, int descriptor)
 PartFile::PartFile(PartFile&& other) noexcept
     : destination(std::move(other.destination))
     , beside(std::move(other.beside))
+    , note(std::move(other.note))
     , descriptor(std::exchange(other.descriptor, -1))
 {
 }
@@ -56,6 +75,7 @@ PartFile::~PartFile()
         return;
     close(descriptor);
     unlink(beside.c_str());
+    unlink(note.c_str());
 }
 
 Result<> PartFile::write(std::string_view bytes)
@@ -74,6 +94,7 @@ Result<> PartFile::put_into_place()
     if (fsync(descriptor) != 0 || rename(beside.c_str(), destination.c_str()) != 0)
         return system_failure();
     close(std::exchange(descriptor, -1));
+    unlink(note.c_str());
     return {};
 }
 

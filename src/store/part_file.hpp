@@ -7,7 +7,10 @@ namespace orvane_yorn::store {
 // then an earlier file stays as it was. Blocks.
 class PartFile {
 public:
-    static Result<PartFile> create(const fs::path& destination);
+    // As long as it isn't whole, a link in the folder `notes` leads to it.
+    static Result<PartFile> create(const fs::path& destination, const fs::path& notes);
+    // Removes the file to which such a link leads, when a crash has left it behind.
+    static void remove_abandoned(const fs::path& note);
     PartFile(PartFile&& other) noexcept;
     // Removes what wasn't put into place.
     ~PartFile();
@@ -17,9 +20,9 @@ public:
     Result<> put_into_place();
 
 private:
-    PartFile(fs::path destination, fs::path beside, int descriptor);
+    PartFile(fs::path destination, fs::path beside, fs::path note, int descriptor);
 
-    fs::path destination, beside;
+    fs::path destination, beside, note;
     int descriptor;
 };
 

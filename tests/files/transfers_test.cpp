@@ -1,3 +1,4 @@
+#include "features/files/transfer.hpp"
 #include "files/fixture.hpp"
 #include "identity/identity.hpp"
 #include "support/full_disk.hpp"
@@ -22,6 +23,19 @@ std::vector<std::string> names_in(const fs::path& folder)
 }
 
 struct Transfers : FilesOfAServer {
+    // Until its first bytes lie beside the target.
+    void begin_slow_download()
+    {
+        files().put(1, "/song.mp3", some_bytes(2'000'000));
+        files().delay = 50ms;
+        rig.begin("connection:download-channel-file",
+                  {{"channelId", 1}, {"path", "/"}, {"name", "song.mp3"}, {"destinationPath", target.string()}});
+        while (names_in(local.path).empty()) {
+            rig.loop->advance(50ms);
+            rig.loop.settle();
+        }
+    }
+
     TempFolder local;
     const fs::path target = local.path / "song.mp3";
 };
@@ -79,17 +93,19 @@ TEST_F(Transfers, ATransferThatBreaksOffLeavesTheOldFileWhole)
 
 TEST_F(Transfers, QuittingLeavesNoHalfFile)
 {
-    files().put(1, "/song.mp3", some_bytes(2'000'000));
-    files().delay = 50ms;
-    rig.begin("connection:download-channel-file",
-              {{"channelId", 1}, {"path", "/"}, {"name", "song.mp3"}, {"destinationPath", target.string()}});
-    auto has_part = [&] { return !names_in(local.path).empty(); };
-    while (!has_part()) {
-        rig.loop->advance(50ms);
-        rig.loop.settle();
-    }
+    begin_slow_download();
     rig.get("app:confirm-quit", {{"quit", true}});
-    rig.loop.until([&] { return !has_part(); });
+    rig.loop.until([&] { return names_in(local.path).empty(); });
+}
+
+TEST_F(Transfers, TheNextStartRemovesTheHalfFileThatACrashHasLeft)
+{
+    begin_slow_download();
+    const fs::path own = local.path / "own.mp3";
+    put_file(own, "not ours");
+    fs::create_symlink(own, rig.folder.path / "unfinished/0123abcd");
+    features::files::transfer::clear_up(*rig.app); // as it does
+    rig.loop.until([&] { return names_in(local.path) == std::vector<std::string>{"own.mp3"}; });
 }
 
 TEST_F(Transfers, ARefusalIsToldWhicheverWayItComes)

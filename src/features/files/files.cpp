@@ -43,6 +43,7 @@ const Feature feature = {
             {"chat:fetch-image", fetch_chat_image},
         },
     .on_row = on_row,
+    .start = transfer::clear_up,
 };
 
 } // namespace orvane_yorn::features::files

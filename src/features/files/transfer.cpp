@@ -1,6 +1,7 @@
 #include "features/files/transfer.hpp"
 
 #include "features/app.hpp"
+#include "platform/paths.hpp"
 
 #include <netinet/in.h>
 #include <netinet/tcp.h>
@@ -18,6 +19,11 @@ struct Threads {
     Pool pool{"yorn-transfer", 64};
     std::set<GCancellable*> running; // what stops each
 };
+
+fs::path notes_of_unfinished(const App& app)
+{
+    return app.store.folder() / "unfinished";
+}
 
 std::unexpected<Error> socket_failure(const Failure& failure)
 {
@@ -214,8 +220,9 @@ Task<Result<>> upload(App* app, Endpoint endpoint, std::string bytes, OnProgress
 Task<Result<>> download(App* app, Endpoint endpoint, std::uint64_t size, fs::path destination, OnProgress on_progress)
 {
     const auto listener = std::make_shared<OnProgress>(std::move(on_progress));
-    auto work = [=, report = Reporter(listener, size)](GCancellable* stop) -> Result<> {
-        Result<store::PartFile> file = store::PartFile::create(destination);
+    auto work = [=, notes = notes_of_unfinished(*app),
+                 report = Reporter(listener, size)](GCancellable* stop) -> Result<> {
+        Result<store::PartFile> file = store::PartFile::create(destination, notes);
         if (!file)
             return fail(file.error());
         auto write = [&](std::string_view bytes) { return file->write(bytes); };
@@ -239,6 +246,12 @@ Task<Result<std::string>> download(App* app, Endpoint endpoint, std::uint64_t si
         return bytes;
     };
     co_return co_await apart(app, std::move(work));
+}
+
+void clear_up(App& app)
+{
+    for (const fs::path& note : platform::entries_of(notes_of_unfinished(app)))
+        app.pool.post([note] { store::PartFile::remove_abandoned(note); });
 }
 
 void end_all(App& app)

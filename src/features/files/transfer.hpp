@@ -27,6 +27,8 @@ Task<Result<>> upload(App* app, Endpoint endpoint, std::string bytes, OnProgress
 Task<Result<>> download(App* app, Endpoint endpoint, std::uint64_t size, fs::path destination, OnProgress on_progress);
 Task<Result<std::string>> download(App* app, Endpoint endpoint, std::uint64_t size);
 
+// Removes the halves of files that a crash has left.
+void clear_up(App& app);
 // Breaks off all that are under way.
 void end_all(App& app);
 
