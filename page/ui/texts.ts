@@ -48,16 +48,18 @@ const FORMS = {
 
 const formats = new Map<string, Intl.DateTimeFormat>();
 
-/** Making a format costs far more than using one. */
-function dateFormat(form: keyof typeof FORMS): Intl.DateTimeFormat {
-  const key = `${intlLocale()} ${form}`;
+/** Making a format costs far more than using one. It keeps its time zone, and the computer may travel. */
+function dateFormat(form: keyof typeof FORMS, date: Date): Intl.DateTimeFormat {
+  const key = `${intlLocale()} ${form} ${date.getTimezoneOffset()}`;
   if (!formats.has(key)) formats.set(key, new Intl.DateTimeFormat(intlLocale(), FORMS[form]));
   return formats.get(key)!;
 }
 
 /** In the user's language; a dash for no time. */
 export function formatDate(milliseconds: number | undefined, form: keyof typeof FORMS = 'medium'): string {
-  return milliseconds && Math.abs(milliseconds) < 8.64e15 ? dateFormat(form).format(milliseconds) : '—';
+  return milliseconds && Math.abs(milliseconds) < 8.64e15
+    ? dateFormat(form, new Date(milliseconds)).format(milliseconds)
+    : '—';
 }
 
 /** Servers count in seconds, the program in milliseconds. */

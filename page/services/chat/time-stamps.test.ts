@@ -1,6 +1,7 @@
 import { act, renderHook } from '@testing-library/react';
 import { expect, onTestFinished, test, vi } from 'vitest';
-import { useTimeStamp } from './time-stamps';
+import { formatDate } from '../../ui/texts';
+import { formatTime, useTimeStamp } from './time-stamps';
 
 test('time stamps age together, but not while the user types', async () => {
   vi.useFakeTimers();
@@ -18,4 +19,17 @@ test('time stamps age together, but not while the user types', async () => {
   await pass(500);
   expect(result.current).toContain('10');
   expect(later.result.current).toBe(fresh);
+});
+
+test('times follow the computer into another time zone', () => {
+  onTestFinished(() => void vi.unstubAllEnvs());
+  const noon = Date.UTC(2026, 0, 5, 12);
+  for (const [zone, hour] of [
+    ['Europe/Berlin', /\b0?1:00|13:00/],
+    ['Asia/Tokyo', /\b0?9:00|21:00/],
+  ] as const) {
+    vi.stubEnv('TZ', zone);
+    expect(formatTime(noon, noon + 7_200_000)).toMatch(hour);
+    expect(formatDate(noon)).toMatch(hour);
+  }
 });

@@ -22,7 +22,8 @@ const FORMS = {
 const formats = new Map<string, Intl.DateTimeFormat>();
 
 function written(date: Date, form: keyof typeof FORMS): string {
-  const key = `${intlLocale()} ${form}`;
+  // A format keeps the time zone in which it was made, and the computer may travel.
+  const key = `${intlLocale()} ${form} ${date.getTimezoneOffset()}`;
   if (!formats.has(key)) formats.set(key, new Intl.DateTimeFormat(intlLocale(), FORMS[form]));
   return formats.get(key)!.format(date);
 }

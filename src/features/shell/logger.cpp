@@ -25,6 +25,7 @@ std::string local_time(const char* format, std::int64_t milliseconds)
     const std::time_t seconds = milliseconds / 1000;
     std::tm parts{};
     char text[32];
+    tzset(); // the computer may have moved to another time zone
     return {text, std::strftime(text, sizeof text, format, localtime_r(&seconds, &parts))};
 }
 
