@@ -28,6 +28,7 @@ const std::string& own_name(const Tab& tab)
 
 void become_connected(Tab& tab)
 {
+    log::info("[link] connected");
     tab.state = State::Connected;
     tab.error.clear();
     tab.reached_connected = true;

@@ -61,7 +61,8 @@ Task<std::shared_ptr<GVariant>> Notifications::call(const char* method, GVariant
     Failure failure;
     std::shared_ptr<GVariant> reply(g_dbus_connection_call_finish(bus, answer, failure.slot()),
                                     [](GVariant* it) { it ? g_variant_unref(it) : void(); });
-    if (!reply)
+    // A desktop without such a service would fill the log, with two lines for each message.
+    if (!std::exchange(has_failed, !reply) && !reply)
         log::warn("[notifications] {}", failure.text());
     co_return reply;
 }

@@ -22,6 +22,7 @@ private:
     const std::function<void()> on_click;
     Ref<GDBusConnection> bus;
     std::set<std::uint32_t> shown;
+    bool has_failed = false;
     Tasks tasks;
 };
 

@@ -79,11 +79,13 @@ Task<Reply> update(App* app)
     }
     report_progress(*app, "Install", 0.95);
     app->emit("updater:on-finish", ok());
-    platform::restart_after_exit(*program);
-    if (audio::has_recording(*app)) // begun meanwhile
+    if (audio::has_recording(*app)) {
+        // Begun meanwhile. The restart would wait for the quitting, however late that is, and undo it.
         shell::request_quit(*app);
-    else
+    } else {
+        platform::restart_after_exit(*program);
         shell::quit_now(*app);
+    }
     co_return json{{"ok", true}, {"version", job.version}};
 }
 
