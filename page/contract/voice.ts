@@ -90,13 +90,16 @@ export const WhisperHoldSchema = z.object({
 });
 export type WhisperHold = z.input<typeof WhisperHoldSchema>;
 
-/** While a plugin places the voices, it says neither name nor place; who was placed by number alone has no name. */
+const PositionSchema = z.object({ x: number, z: number });
+
+/** Whom a plugin has placed has a pose in place of name and place; who was placed by number alone has no name. */
 export const SpatialClientSchema = z.object({
   clientId: count,
   nickname: text.nullish(),
   /** To the right and to the back, in metres from the listener, up to 10. */
   uiX: number.optional(),
   uiZ: number.optional(),
+  pose: PositionSchema.optional(),
 });
 export type SpatialClient = z.infer<typeof SpatialClientSchema>;
 
@@ -104,6 +107,8 @@ export const SpatialStateSchema = z.object({
   enabled: flag,
   pluginLocked: flag,
   clients: SpatialClientSchema.array(),
+  /** Of the plugin that places the voices. At 0 degrees he looks along z, at 90 along x. */
+  listener: PositionSchema.extend({ yawDeg: number }).optional(),
 });
 export type SpatialState = z.infer<typeof SpatialStateSchema>;
 

@@ -1,5 +1,5 @@
 // The room of the 3D sound, seen from above: the user sits at (0, 0) and looks up.
-import type { SpatialClient } from '../../contract';
+import type { SpatialClient, SpatialState } from '../../contract';
 import { clamp } from '../../lib/numbers';
 
 export const EDGE = 10;
@@ -19,6 +19,14 @@ export function placeAt(pointer: { clientX: number; clientY: number }, room: DOM
     uiX: along((pointer.clientX - room.left) / room.width),
     uiZ: along((pointer.clientY - room.top) / room.height),
   };
+}
+
+/** Where the listener has a client whom a plugin has placed. */
+export function placeOfPose({ pose }: SpatialClient, listener: SpatialState['listener']): Place | undefined {
+  if (!pose || !listener) return undefined;
+  const [x, z] = [pose.x - listener.x, pose.z - listener.z];
+  const yaw = (listener.yawDeg * Math.PI) / 180;
+  return { uiX: x * Math.cos(yaw) - z * Math.sin(yaw), uiZ: -x * Math.sin(yaw) - z * Math.cos(yaw) };
 }
 
 const STEPS: Record<string, [x: number, z: number] | undefined> = {

@@ -62,8 +62,11 @@ test('a dragged client stays with the pointer while older answers arrive; a plug
   fireEvent.pointerUp(room);
   await act(async () => answers[1].give({ ...state, clients: [{ ...kim, uiX: 8 }] }));
   await act(settled);
-  act(() => backEnd.emit('voice:on-spatial-changed', { ...state, pluginLocked: true, clients: [{ clientId: 2 }] }));
-  expect([screen.getAllByText('Kim').length, screen.queryByText('0.0 / 0.0')]).not.toContain(null);
+  // The listener looks along x, so what lies there is in front of him.
+  const listener = { x: 1, z: 2, yawDeg: 90 };
+  const clients = [{ clientId: 2, pose: { x: 5, z: 3 } }];
+  act(() => backEnd.emit('voice:on-spatial-changed', { ...state, pluginLocked: true, clients, listener }));
+  expect([screen.getAllByText('Kim').length, screen.queryByText('-1.0 / -4.0')]).not.toContain(null);
   expect(screen.getByRole<HTMLButtonElement>('button', { name: 'Center all' }).disabled).toBe(true);
   await press(/Kim/, 'option');
 });

@@ -3,6 +3,7 @@ import { orvaneInvoke, orvaneOn } from '../../bridge';
 import type { Payload, SpatialClient, SpatialState, TreeNode } from '../../contract';
 import { orderedSender } from '../../lib/ordered-sender';
 import { clientIdOf, clientNodes, hasFlag, nicknameOf } from '../../services/tree/nodes';
+import { placeOfPose } from './room';
 
 type Request = Payload<'voice:set-spatial-state'>;
 
@@ -51,7 +52,11 @@ export function useSpatial(tree: TreeNode[]) {
   const names = new Map(others.map((node) => [clientIdOf(node)!, nicknameOf(node)]));
   const clients = state.clients
     .filter(({ clientId }) => names.size === 0 || names.has(clientId))
-    .map((client) => ({ ...client, nickname: client.nickname || names.get(client.clientId) || `${client.clientId}` }));
+    .map((client) => ({
+      ...client,
+      ...placeOfPose(client, state.listener),
+      nickname: client.nickname || names.get(client.clientId) || `${client.clientId}`,
+    }));
 
   function move(client: Pick<SpatialClient, 'clientId' | 'uiX' | 'uiZ'>) {
     const moved = state.clients.map((old) => (old.clientId === client.clientId ? { ...old, ...client } : old));
