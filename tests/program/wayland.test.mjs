@@ -1,4 +1,5 @@
-import { existsSync } from 'node:fs';
+import assert from 'node:assert/strict';
+import { existsSync, mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { build, Desk, Program, stepsOf, until } from './driver.mjs';
@@ -8,12 +9,19 @@ import { standInFor } from './standin.mjs';
 
 const BLUE = Buffer.alloc(640 * 360 * 4, Buffer.from([255, 0, 0, 255]));
 
-test('the program under Wayland, without an X server', async (t) => {
-  const [server, desk] = await Promise.all([standInFor(t), Desk.withoutScreen()]);
+async function deskUnderWayland(t) {
+  const desk = await Desk.withoutScreen();
   t.after(() => desk.stop());
-  desk.spawn('weston', ['--backend=headless-backend.so', '--use-pixman', '--socket=wayland-test', '--idle-time=0']);
+  const screen = ['--backend=headless-backend.so', '--use-pixman', '--width=1920', '--height=1080', '--idle-time=0'];
+  desk.spawn('weston', [...screen, '--socket=wayland-test']);
   await until(() => existsSync(join(desk.home, 'wayland-test')), 'the compositor');
-  const program = await Program.start(desk, { env: { WAYLAND_DISPLAY: 'wayland-test' } });
+  desk.env.WAYLAND_DISPLAY = 'wayland-test';
+  return desk;
+}
+
+test('the program under Wayland, without an X server', async (t) => {
+  const [server, desk] = await Promise.all([standInFor(t), deskUnderWayland(t)]);
+  const program = await Program.start(desk);
   const step = stepsOf(t);
 
   await step('windows open', async () => {
@@ -34,4 +42,13 @@ test('the program under Wayland, without an X server', async (t) => {
     await until(async () => isBlue(await program.run(colourOf, '')), 'the blue picture');
     await program.click('.toolbar button', 'Stop your screen');
   });
+});
+
+test("windows grow with the desktop's texts, which the web view follows by itself under Wayland", async (t) => {
+  const desk = await deskUnderWayland(t);
+  const settings = join(desk.home, '.config/glib-2.0/settings');
+  mkdirSync(settings, { recursive: true });
+  writeFileSync(join(settings, 'keyfile'), '[org/gnome/desktop/interface]\ntext-scaling-factor=1.25\n');
+  const program = await Program.start(desk, { env: { GSETTINGS_BACKEND: 'keyfile' } });
+  assert.deepEqual(await program.run(() => [innerWidth, outerWidth]), [1280, 1600]);
 });

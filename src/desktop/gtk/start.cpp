@@ -189,8 +189,8 @@ public:
             Window* window = find(label);
             if (!window)
                 return give("");
-            const double zoom = webkit_web_view_get_zoom_level(window->web_view());
-            show_context_menu(GTK_WIDGET(window->web_view()), items, {int(x * zoom), int(y * zoom)}, give);
+            const GdkPoint place{int(x * window->zoom()), int(y * window->zoom())};
+            show_context_menu(GTK_WIDGET(window->web_view()), items, place, give);
         });
         return choice;
     }

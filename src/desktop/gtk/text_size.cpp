@@ -2,6 +2,9 @@
 
 #include <cmath>
 #include <gtk/gtk.h>
+#ifdef GDK_WINDOWING_WAYLAND
+#include <gdk/gdkwayland.h>
+#endif
 
 namespace orvane_yorn::desktop {
 namespace {
@@ -29,7 +32,7 @@ double text_size()
 {
     gtk_settings_get_default(); // brings the user's choice
     const double resolution = gdk_screen_get_resolution(gdk_screen_get_default());
-    return resolution > 0 ? std::round(resolution / usual_resolution * steps) / steps : 1;
+    return resolution > 0 ? resolution / usual_resolution : 1;
 }
 
 } // namespace
@@ -39,7 +42,16 @@ double zoom_for(Size least)
     const Size most = room();
     const double fitting =
         std::min(double(most.width) / std::max(least.width, 1), double(most.height) / std::max(least.height, 1));
-    return std::min(text_size(), std::max(fitting, 1.0));
+    return std::min(std::round(text_size() * steps) / steps, std::max(fitting, 1.0));
+}
+
+double told_zoom(double zoom)
+{
+#ifdef GDK_WINDOWING_WAYLAND
+    if (GDK_IS_WAYLAND_DISPLAY(gdk_display_get_default())) // there it follows the texts by itself
+        return zoom / text_size();
+#endif
+    return zoom;
 }
 
 Size on_screen(Size in_page, double zoom)

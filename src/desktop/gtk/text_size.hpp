@@ -7,6 +7,8 @@ namespace orvane_yorn::desktop {
 // By how much, for a window that can't be smaller than this: it still has to fit on every monitor. Changes with the
 // screen's "resolution".
 double zoom_for(Size least);
+// The zoom that a web view has to be told for it.
+double told_zoom(double zoom);
 
 Size on_screen(Size in_page, double zoom);
 Size in_page(Size on_screen, double zoom);

@@ -63,7 +63,7 @@ Window::Window(const WindowOptions& options, const MakeView& make_view, const Su
     }
     gtk_window_set_title(window, options.title.c_str());
     gtk_window_set_decorated(window, !bridge);
-    webkit_web_view_set_zoom_level(view, zoom_for(least_size));
+    zoom_to_fit();
     const Size first = fitted(on_screen(options.size, zoom()));
     gtk_window_set_default_size(window, first.width, first.height);
     if (options.resizable)
@@ -157,17 +157,15 @@ void Window::note_size()
         report(Resized);
 }
 
-double Window::zoom() const
+void Window::zoom_to_fit()
 {
-    return webkit_web_view_get_zoom_level(view);
+    pixel = zoom_for(least_size);
+    webkit_web_view_set_zoom_level(view, told_zoom(pixel));
 }
 
 void Window::follow_text_size()
 {
-    const double wanted = zoom_for(least_size);
-    if (wanted == zoom())
-        return;
-    webkit_web_view_set_zoom_level(view, wanted);
+    zoom_to_fit();
     if (gtk_window_get_resizable(window))
         set_least_size(least_size);
     if (state.maximized || state.fullscreen)

@@ -44,6 +44,8 @@ public:
     // See Desktop::run_script.
     bool run_script(std::string script, const std::string& origin);
 
+    // How many of the screen's pixels one of the page's takes.
+    double zoom() const { return pixel; }
     GtkWindow* frame() const { return window; }
     WebKitWebView* web_view() const { return view; }
 
@@ -52,7 +54,7 @@ public:
 private:
     void watch_frame();
     void note_size();
-    double zoom() const;
+    void zoom_to_fit();
     void watch_loading();
     void pass_on_side_buttons();
     void pass_on_dragged_files();
@@ -83,6 +85,7 @@ private:
     Ref<GtkCssProvider> style{gtk_css_provider_new()};
     WindowState state;
     Size least_size;
+    double pixel = 1;
     bool own_background;
     bool has_document = false;
     bool is_held = false; // its page decides when it closes
