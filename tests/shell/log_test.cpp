@@ -93,7 +93,7 @@ TEST(Redaction, TakesOutHomesSecretsAndHosts)
     const std::pair<const char*, const char*> cases[] = {
         {R"(/srv/jö/x \SRV\JÖ file:///srv/j%C3%B6 /srv/jöx /home/u1x/y)",
          "<home>/x <home> file://<home> /srv/jöx <home>/y"},
-        {R"(C:\Users\Ann B\x)", R"(<home>\x)"},
+        {R"(C:\Users\Ann B\x /run/media/ann/stick)", R"(<home>\x <home>/stick)"},
         {"Password=a&token= cpw=b, x hwid=1f;", "Password=<removed>&token=<removed> cpw=<removed>, x;"},
         {R"(client_server_password=geheim password="my \" secret" x)",
          "client_server_password=<removed> password=<removed> x"},

@@ -37,7 +37,8 @@ struct Patterns {
     Pattern ipv6_candidate{R"((?i)(?<![0-9A-Za-z_:.])[0-9a-f]*:[0-9a-f:.]*[0-9a-f](?:%[0-9A-Za-z_.-]+)?(?![0-9A-Za-z_:]))"};
     Pattern ipv4_candidate{R"((?<![0-9A-Za-z_.])(?:\d{1,3}\.){3}\d{1,3}(?![0-9A-Za-z_]|\.\d))"};
     Pattern windows_user_path{R"((?i)\b[a-z]:[\\/]+Users[\\/]+[^\\/\r\n'"<>|?*:]+)"};
-    Pattern unix_home_path{R"((?:(?<=file://)|(?<![0-9A-Za-z_.:/\\-]))/(?:home|Users)/[^/\s'"]+)"};
+    // Sticks and disks lie in a folder with the user's name too.
+    Pattern unix_home_path{R"((?:(?<=file://)|(?<![0-9A-Za-z_.:/\\-]))/(?:home|Users|(?:run/)?media)/[^/\s'"]+)"};
     Pattern input_in_parentheses{R"(\(input=([^)]*)\))"};
     Pattern input_value{R"~(\binput=("[^"]*"|'[^']*'|(?!<server-)[^\s,;)]+))~"};
     Pattern host_and_port{R"(^(.*?)(:\d+)?$)"};
