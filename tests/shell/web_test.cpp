@@ -144,6 +144,10 @@ TEST(News, AreKeptThroughFailuresAndSpareTheServices)
     updates.serve("/api.php", "{}");
     rig.loop->advance(600s);
     EXPECT_EQ(rig.get("app:refresh-status-news"), json::array());
+
+    updates.serve("/api.php", R"({"release": [{"platform": "linux", "version": {"major": 99}}]})");
+    rig.get("updater:set-channel", "release");
+    EXPECT_EQ(rig.get("app:refresh-status-news").size(), 1u);
 }
 
 } // namespace

@@ -104,6 +104,7 @@ Task<Reply> set_channel(Ctx ctx, json payload)
                                                      [&](json& settings) { settings["updateChannel"] = payload; });
     if (!stored)
         co_return fail(stored.error());
+    shell::ask_for_updates_anew(*ctx.app);
     co_return nullptr;
 }
 

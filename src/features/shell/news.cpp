@@ -4,6 +4,7 @@
 #include "base/system.hpp"
 #include "base/text.hpp"
 #include "features/app.hpp"
+#include "features/shell/shell.hpp"
 #include "platform/http.hpp"
 #include "platform/updates.hpp"
 
@@ -132,6 +133,13 @@ Task<> refresh(App* app, std::string language)
 }
 
 } // namespace
+
+void ask_for_updates_anew(App& app)
+{
+    News& news = app.part<News>();
+    news.newer_build.reset();
+    news.next_update_check = Loop::Time::min();
+}
 
 void start_news(App& app)
 {

@@ -18,4 +18,7 @@ void request_quit(App& app);
 // `work` is done when it is settled that the program ends.
 void when_quitting(App& app, std::function<void()> work);
 
+// The status bar's notice of a newer build belongs to the channel that was chosen before.
+void ask_for_updates_anew(App& app);
+
 } // namespace orvane_yorn::features::shell
