@@ -44,7 +44,7 @@ test('the program under Wayland, without an X server', async (t) => {
   });
 });
 
-test("windows grow with the desktop's texts, which the web view follows by itself under Wayland", async (t) => {
+test("windows grow with the desktop's texts, under Wayland too", async (t) => {
   const desk = await deskUnderWayland(t);
   const settings = join(desk.home, '.config/glib-2.0/settings');
   mkdirSync(settings, { recursive: true });

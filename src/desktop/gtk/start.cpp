@@ -328,13 +328,11 @@ void choose_painting()
 {
     if (!paints_directly())
         return;
-    // Otherwise GTK and the web view each load the imitated card into this process, only to ask it what it can do.
+    // The web view has a switch too that keeps the imitated card out of this process. With it, it never learns the
+    // desktop's text size and fonts.
     g_setenv("GDK_GL", "disable", false);
     g_setenv("WEBKIT_DISABLE_COMPOSITING_MODE", "1", false);
     g_setenv("WEBKIT_DISABLE_DMABUF_RENDERER", "1", false);
-    // Under Wayland the web view would then misread the screen's resolution, and shrink all windows after the first.
-    if (!g_getenv("WAYLAND_DISPLAY"))
-        g_setenv("WEBKIT_WEB_RENDER_DEVICE_FILE", "/dev/null", false);
 }
 
 Result<Desktop*> start(const StartOptions& options)

@@ -2,9 +2,6 @@
 
 #include <cmath>
 #include <gtk/gtk.h>
-#ifdef GDK_WINDOWING_WAYLAND
-#include <gdk/gdkwayland.h>
-#endif
 
 namespace orvane_yorn::desktop {
 namespace {
@@ -28,11 +25,12 @@ Size room()
     return least;
 }
 
+// By this much web views enlarge their pages by themselves. They pass over differences of a fiftieth.
 double text_size()
 {
     gtk_settings_get_default(); // brings the user's choice
     const double resolution = gdk_screen_get_resolution(gdk_screen_get_default());
-    return resolution > 0 ? resolution / usual_resolution : 1;
+    return resolution > 0 && std::abs(resolution / usual_resolution - 1) > 0.02 ? resolution / usual_resolution : 1;
 }
 
 } // namespace
@@ -47,11 +45,7 @@ double zoom_for(Size least)
 
 double told_zoom(double zoom)
 {
-#ifdef GDK_WINDOWING_WAYLAND
-    if (GDK_IS_WAYLAND_DISPLAY(gdk_display_get_default())) // there it follows the texts by itself
-        return zoom / text_size();
-#endif
-    return zoom;
+    return zoom / text_size();
 }
 
 Size on_screen(Size in_page, double zoom)

@@ -7,7 +7,7 @@ namespace orvane_yorn::desktop {
 // By how much, for a window that can't be smaller than this: it still has to fit on every monitor. Changes with the
 // screen's "resolution".
 double zoom_for(Size least);
-// The zoom that a web view has to be told for it.
+// What a web view has to be told for it: it follows the desktop's texts by itself.
 double told_zoom(double zoom);
 
 Size on_screen(Size in_page, double zoom);
