@@ -50,6 +50,8 @@ void Notifications::show(WebKitNotification* notification)
 {
     tasks.spawn(send(text_or_empty(webkit_notification_get_title(notification)),
                      text_or_empty(webkit_notification_get_body(notification))));
+    // Until then the web view and its page keep it. Not at once: the web view still notes that it is shown.
+    Loop::here().post([it = Ref<WebKitNotification>(g_object_ref(notification))] { webkit_notification_close(it); });
 }
 
 Task<std::shared_ptr<GVariant>> Notifications::call(const char* method, GVariant* arguments)
