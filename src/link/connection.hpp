@@ -60,6 +60,8 @@ public:
     // Where it leads, once its address has been looked up.
     virtual std::optional<resolve::Address> server() const { return {}; }
     virtual Ping ping() const { return {}; }
+    // How long the server has answered without a gap.
+    virtual std::chrono::milliseconds steady_for() const { return std::chrono::milliseconds::max(); }
     // One command line. Never waits.
     virtual void send(std::string line) = 0;
     // From any thread. Dropped unless the server has accepted the client.

@@ -52,6 +52,7 @@ public:
 
     std::optional<resolve::Address> server() const override { return found; }
     Ping ping() const override { return transport.ping(); }
+    std::chrono::milliseconds steady_for() const override { return transport.steady_for(); }
     void send(std::string line) override { transport.send(std::move(line)); }
     void send_voice(protocol::Uplink frame) override { transport.send_voice(std::move(frame)); }
     void set_voice_encrypted(bool encrypted) override { transport.set_voice_encrypted(encrypted); }

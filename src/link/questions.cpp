@@ -42,14 +42,22 @@ Questions::Asked Questions::ask(const Command& command, Loop::Time patience)
 {
     const std::string code = fmt::format("yorn-{}", ++count);
     Asked asked{build_command(command, code)};
-    auto give_up = [this, code] {
+    pending[code] = {command, subjects_of(command), code, lines_taken, asked.answer.giver(), {}};
+    wait_for_answer(code, patience, patience, Loop::here().now() + 3 * patience);
+    return asked;
+}
+
+// In a gap of the network a command is sent again and again. It would be carried out after its failure had been told,
+// so the server's time to answer begins when it is within reach.
+void Questions::wait_for_answer(const std::string& code, Loop::Time patience, Loop::Time pause, Loop::Time latest)
+{
+    pending.at(code).deadline = Loop::here().after(pause, [this, code, patience, latest] {
+        if (const Loop::Time had = steady_for(); had < patience && Loop::here().now() < latest)
+            return wait_for_answer(code, patience, patience - had, latest);
         const auto late = pending.extract(code);
         take_lines_of(late.mapped(), Claim::Possible);
         late.mapped().give(fail("Command timeout: " + late.mapped().command.name));
-    };
-    pending[code] = {command,     subjects_of(command), code,
-                     lines_taken, asked.answer.giver(), Loop::here().after(patience, give_up)};
-    return asked;
+    });
 }
 
 bool Questions::awaits(std::string_view command_name) const

@@ -17,7 +17,11 @@ public:
     // The rows of one line.
     using Line = std::vector<codec::ParsedCommand>;
 
-    Questions() = default;
+    // `steady_for` tells how long the server has been within reach.
+    explicit Questions(std::function<Loop::Time()> steady_for = [] { return Loop::Time::max(); })
+        : steady_for(std::move(steady_for))
+    {
+    }
     Questions(const Questions&) = delete;
     ~Questions() { fail_all({"Verbindung geschlossen"}); }
 
@@ -45,11 +49,13 @@ private:
     };
     enum class Claim { None, Possible, Certain };
 
+    void wait_for_answer(const std::string& code, Loop::Time patience, Loop::Time pause, Loop::Time latest);
     static Claim claim(const Pending& question, const Held& line);
     Claim best_claim(const Held& line) const;
     void complete(const Row& error_line);
     std::vector<Line> take_lines_of(const Pending& question, Claim others_need);
 
+    const std::function<Loop::Time()> steady_for;
     std::map<std::string, Pending, std::less<>> pending; // by return code
     std::vector<Held> held;
     std::size_t held_bytes = 0;

@@ -71,6 +71,7 @@ struct Transport::Shared {
     std::atomic<std::size_t> bytes_for_the_core = 0;
     std::atomic<Clock::rep> work_of_the_core = 0;
     std::atomic<Clock::duration> round_trip{}, its_variation{};
+    std::atomic<Moment> last_in_doubt{};
 
     std::mutex lock;
     std::vector<Order> orders;
@@ -108,8 +109,11 @@ private:
     {
         for (Order& order : shared->take_orders(true))
             order(client, Clock::now());
-        if (client.is_in_doubt(Clock::now()) && socket.follow_own_address())
-            client.moved(Clock::now());
+        if (client.is_in_doubt(Clock::now())) {
+            shared->last_in_doubt = Clock::now();
+            if (socket.follow_own_address())
+                client.moved(Clock::now());
+        }
         const bool listens = client.is_leaving() || Clock::now() >= throttle.rests_until();
         const bool has_more = listens && listen();
         const Moment due = client.tick(Clock::now());
@@ -216,6 +220,11 @@ Ping Transport::ping() const
     using std::chrono::round;
     return {round<std::chrono::microseconds>(shared->round_trip.load()),
             round<std::chrono::microseconds>(shared->its_variation.load())};
+}
+
+std::chrono::milliseconds Transport::steady_for() const
+{
+    return std::chrono::floor<std::chrono::milliseconds>(Clock::now() - shared->last_in_doubt.load());
 }
 
 void Transport::send(std::string line)

@@ -25,6 +25,7 @@ public:
     void start(const resolve::Address& server, ConnectParams params);
     bool has_started() const { return thread.joinable(); }
     Ping ping() const;
+    std::chrono::milliseconds steady_for() const;
 
     // From any thread; they never wait.
     void send(std::string line);

@@ -126,7 +126,7 @@ public:
     Tasks tasks;
 
 private:
-    link::Questions questions;
+    link::Questions questions{[this] { return connection ? connection->steady_for() : Loop::Time::max(); }};
 };
 
 using TabRef = std::shared_ptr<Tab>;

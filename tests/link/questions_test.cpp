@@ -94,6 +94,23 @@ TEST_F(Asking, ALateAnswerFindsNobodyAndReachesNoOtherQuestion)
     EXPECT_EQ(answer(next).value(), (Rows{{{"a", "2"}}}));
 }
 
+TEST_F(Asking, TheTimeToAnswerBeginsWhenTheServerIsWithinReach)
+{
+    Loop::Time steady = 0s;
+    Questions asked([&] { return steady; });
+    auto heeded = asked.ask({"say"}, usual_patience).answer, ignored = asked.ask({"list"}, usual_patience).answer;
+    loop->advance(20s);
+    steady = 1s; // it came back
+    asked.take(codec::parse("error id=0 return_code=yorn-1"));
+    EXPECT_TRUE(answer(heeded));
+    steady = 11s;
+    loop->advance(10s);
+    EXPECT_FALSE(ignored.await_ready());
+    steady = 15s;
+    loop->advance(4s);
+    EXPECT_FALSE(answer(ignored));
+}
+
 TEST_F(Asking, ARefusalAndALostConnectionAreErrors)
 {
     auto refused = ask({"list"}), open = ask({"list"});
