@@ -83,12 +83,19 @@ test('two people meet on a server', async (t) => {
   });
 
   await step('the server stops and returns, and each is where they were', async () => {
+    await ann.openChat('Lobby');
+    ann.desk.run('xdotool', 'type', 'some ');
     await server.stop('Back in a moment');
     for (const user of [ann, bob]) await user.readsInLog('The server has stopped (Back in a moment)');
     await Promise.all([ann.isReconnecting(), bob.isReconnecting()]);
     await bob.program.screenshot('road-stopped');
+    // Of these letters each would be a hotkey.
+    ann.desk.run('xdotool', 'type', 'mak');
     await server.comeBack();
     await Promise.all([ann.isConnected(), bob.isConnected()]);
+    await ann.program.sees('Lobby', '.chat-tab.active');
+    await ann.program.waitFor(() => document.querySelector('.chat-input-row textarea').value === 'some mak');
+    await ann.program.waitFor(() => !document.querySelector('.toolbar [aria-pressed=true]'));
     await bothSee('Lobby', 'Ann', 'Back room', 'Bob');
     await bob.program.waitFor(() => !document.querySelector('.modal'));
     await bob.join('Lobby');
