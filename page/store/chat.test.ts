@@ -3,6 +3,7 @@ import { mainStore } from '.';
 import { upsertContact, getDefaults } from '../services/contacts/contacts';
 import { backEnd } from '../testing/backEnd';
 import { channel, homeTree, lateAnswer, message, serverTree, settled, startConnected } from '../testing/server';
+import { draftPlace, keepDraft } from './drafts';
 
 const receive = (...args: Parameters<typeof message>) => backEnd.emit('chat:on-message', message(...args));
 const shownIds = () => mainStore().chatMessages.map(({ id }) => id);
@@ -43,8 +44,15 @@ test('a chat stays while its lost connection comes back, and goes with its chann
   backEnd.emit('connection:on-state-changed', { connectionId: 'a', state: 'connected' });
   sendTree(homeTree());
   expect(mainStore().activeChatChannelId).toBe('ch-1');
-  sendTree(serverTree(channel(2, 'Vault')));
-  expect(mainStore().activeChatChannelId).toBe('server-root');
+  const place = draftPlace(mainStore(), 'ch-1');
+  for (const [draft, shown] of [
+    ['half a sen', 'ch-1'],
+    ['', 'server-root'],
+  ]) {
+    keepDraft(place, draft);
+    sendTree(serverTree(channel(2, 'Vault', [], draft ? [] : ['full'])));
+    expect(mainStore().activeChatChannelId).toBe(shown);
+  }
 });
 
 test('a late copy of an own message is no news, and its tab has the name of the partner', () => {

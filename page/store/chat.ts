@@ -10,6 +10,7 @@ import { channelLabel, findNode, nicknameOf, ownNode } from '../services/tree/no
 import { tell } from '../window/tell';
 import { hasRoute } from '../window/windows';
 import { get, isConnected, sameConnection, set } from './access';
+import { draftIn, draftPlace } from './drafts';
 import { pushError, showToast } from './event-log';
 import { CHAT_BEGUN } from './told';
 
@@ -182,8 +183,10 @@ function closeChats(ids: string[]): Promise<void> {
 
 /** After a new tree: the tabs of deleted channels go, those of renamed ones follow. */
 export function reconcileChatTabs(): void {
-  const { tree } = get();
-  void keepTabs((id) => isPrivateChatId(id) || findNode(tree, id) !== undefined);
+  const { tree, activeChatChannelId: shown } = get();
+  // Else the rest of what somebody writes there, and the Enter key, would go to the whole server.
+  const isBeingWritten = (id: string) => id === shown && draftIn(draftPlace(get(), id)) !== '';
+  void keepTabs((id) => isPrivateChatId(id) || findNode(tree, id) !== undefined || isBeingWritten(id));
   for (const node of get().chatTabs.flatMap((id) => findNode(tree, id) ?? [])) {
     if (channelLabel(node) !== get().chatTabLabels[node.id]) set(withTab(get(), node.id, channelLabel(node)));
   }
