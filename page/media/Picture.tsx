@@ -1,5 +1,6 @@
 import { type ReactNode, useEffect, useRef, useState } from 'react';
 import { classes } from '../ui';
+import { keepWhileShown } from './ending';
 import { captureOf, followPreview } from './peer/screen-capture';
 import { useMovingPictures } from './shown';
 
@@ -39,9 +40,13 @@ function Video({ stream, mirrored, className, waiting }: Props) {
   useMovingPictures();
   useEffect(() => {
     const element = video.current!;
+    const letGo = keepWhileShown(stream.getVideoTracks()[0]);
     element.srcObject = stream;
     element.play().catch(() => {}); // it was taken away already
-    return () => void (element.srcObject = null);
+    return () => {
+      element.srcObject = null;
+      letGo();
+    };
   }, [stream]);
   return (
     <>

@@ -50,13 +50,15 @@ export function VideoButtons() {
       {SLOTS.map((slot) => {
         const isOn = status[slot] === 'sharing';
         const [denied, start, stop] = titles[slot];
+        // What runs can be stopped, wherever the user is.
+        const canPress = isOn || (connectionId !== null && !isStarting && rights[slot]);
         return (
           <IconButton
             key={slot}
             className="toolbar-btn"
             label={isOn ? stop : rights[slot] ? start : denied}
             pressed={isOn}
-            disabled={!connectionId || isStarting || (slot === 'screen' && isSwitching) || (!rights[slot] && !isOn)}
+            disabled={!canPress || (slot === 'screen' && isSwitching)}
             onClick={() => void toggle(slot)}
           >
             <SpriteIcon id={ICONS[slot]} size={18} />

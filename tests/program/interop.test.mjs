@@ -1,3 +1,4 @@
+import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { Chromium } from './chromium.mjs';
 import { deskFor, Key, sleep, stepsOf, until } from './driver.mjs';
@@ -91,14 +92,7 @@ test('another peer connection sees what the program shares, and is seen and hear
     }, 'the first one alone');
   });
 
-  await step('the broadcast goes on in another channel', async () => {
-    await server.addChannel('Quiet');
-    await ann.join('Quiet');
-    await until(async () => (await server.heard()).filter((it) => /^broadcastvideo .*ssrc=[1-9]/.test(it)).length > 1);
-    await movesOn(SCREEN);
-  });
-
-  await step('so does the camera, with what is behind its user blurred', async () => {
+  await step('a camera runs beside them, with what is behind its user blurred', async () => {
     await plugInCamera(ann.desk);
     await ann.program.click('.toolbar button', 'Broadcast your camera');
     const previewed = () => ann.program.waitFor(() => document.querySelector('.modal video')?.videoWidth > 0);
@@ -113,9 +107,23 @@ test('another peer connection sees what the program shares, and is seen and hear
       const points = chromium.seen.videos[CAMERA]?.points;
       return points && differ(points[1], points[2]) < 30 && differ(points[94], points[95]) > 50;
     }, 'a sharp person in front of a blurred wall');
+    // Two threads that draw frames at once could get each other's.
+    for (let look = 0; look < 8; look++) {
+      const wall = chromium.seen.videos[CAMERA].points[1];
+      const [kim, lee] = await Promise.all(['Kim', 'Lee'].map((name) => ann.program.run(colourOf, name)));
+      assert.ok(isGreen(kim) && isRed(lee) && !isGreen(wall) && !isRed(wall), `Kim ${kim}, Lee ${lee}, wall ${wall}`);
+      await sleep(250);
+    }
   });
 
-  await step('both broadcasts go on while the window lies in the tray', async () => {
+  await step('both broadcasts go on in another channel', async () => {
+    await server.addChannel('Quiet');
+    await ann.join('Quiet');
+    await until(async () => (await server.heard()).filter((it) => /^broadcastvideo .*ssrc=[1-9]/.test(it)).length > 3);
+    await Promise.all([movesOn(SCREEN), movesOn(CAMERA)]);
+  });
+
+  await step('and while the window lies in the tray', async () => {
     const icon = await panel.icon();
     await icon.choose('Collapse main window');
     await noWindowTitled(ann.desk, 'Orvane Yorn');

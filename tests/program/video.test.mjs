@@ -59,6 +59,17 @@ test('screens and cameras are seen by others', async (t) => {
     }
   });
 
+  await step('a picture that ends while the page is busy does not hold it up', async () => {
+    await bob.program.run(() => {
+      const end = performance.now() + 1000;
+      while (performance.now() < end);
+      [...document.querySelectorAll('.video-tile button')].find((it) => it.innerText === 'Stop watching').click();
+    });
+    await bob.program.click('.video-tile button', 'Watch');
+    await shows(bob, 'Kim', RED);
+    await shows(bob, 'Lee', GREEN);
+  });
+
   await step('the screen of one program shows in another', async () => {
     await ann.connect(server);
     corner = await ann.program.run(() => {

@@ -14,6 +14,9 @@ const READ_STEP = 1 << 20;
 /** A new track is shown only after a moment, and a still picture may be the only one for long. */
 const SHOWN_AFTER_MS = 500;
 
+/** A camera that was pulled out doesn't end its track. */
+const SILENT_MS = 3000;
+
 const senders = new Map<number, Sender>();
 const receivers = new Map<number, Receiver>();
 const waiting: Order[] = [];
@@ -44,10 +47,14 @@ class Sender {
     this.track = track;
     if (!track) return;
     const reader = new MediaStreamTrackProcessor({ track }).readable.getReader();
+    let silence: ReturnType<typeof setTimeout> | undefined;
     for (let frame; (frame = (await reader.read()).value); frame.close()) {
+      clearTimeout(silence);
       if (this.track !== track) continue;
       if (this.underWay < MOST_UNDER_WAY && socket?.readyState === WebSocket.OPEN) await this.send(frame);
+      silence = setTimeout(() => this.track === track && tell({ silent: this.ssrc }), SILENT_MS);
     }
+    clearTimeout(silence);
   }
 
   private async send(frame: VideoFrame): Promise<void> {
@@ -129,13 +136,7 @@ class Receiver {
     );
   }
 
-  /** Ends its track too. */
-  async close(): Promise<void> {
-    this.stopDecoding();
-    await this.output?.close().catch(complain);
-  }
-
-  private stopDecoding(): void {
+  stopDecoding(): void {
     if (this.decoder?.state === 'configured') this.decoder.close();
   }
 
@@ -159,9 +160,11 @@ class Receiver {
     await this.output!.write(picture);
   }
 
-  /** The web view takes all pictures of a track for as large as the first, so other ones need a track of their own. */
+  /**
+   * The web view takes all pictures of a track for as large as the first, so other ones need a track of their own. The
+   * page ends the old one.
+   */
   private openOutput(): void {
-    this.output?.close().catch(complain);
     const { track, writable } = new VideoTrackGenerator();
     this.output = writable.getWriter();
     tell({ ssrc: this.ssrc, output: track }, [track as unknown as Transferable]);
@@ -216,12 +219,11 @@ function receive(ssrc: number, mid: string): void {
   if (receivers.get(ssrc)?.mid !== mid) receivers.set(ssrc, new Receiver(ssrc, mid));
 }
 
-async function close(): Promise<void> {
+function close(): void {
   for (const sender of senders.values()) void sender.read(null);
-  const ends = Array.from(receivers.values(), (receiver) => receiver.close());
+  for (const receiver of receivers.values()) receiver.stopDecoding();
   if (socket) socket.onclose = null;
   socket?.close();
-  await Promise.all(ends);
   self.close();
 }
 
@@ -231,7 +233,7 @@ self.onmessage = ({ data }: MessageEvent<ToWorker>) => {
   if ('codecs' in data) codecs = data.codecs;
   if ('receive' in data) receive(data.receive, data.mid);
   if ('drop' in data) {
-    void receivers.get(data.drop)?.close();
+    receivers.get(data.drop)?.stopDecoding();
     receivers.delete(data.drop);
   }
   if ('send' in data) {
@@ -239,5 +241,5 @@ self.onmessage = ({ data }: MessageEvent<ToWorker>) => {
     senders.set(data.send, sender);
     sender.read(data.track).catch(complain);
   }
-  if ('close' in data) void close();
+  if ('close' in data) close();
 };

@@ -1,6 +1,7 @@
 // In place of RTCPeerConnection, which this web view lacks: as much of it as the program uses. Descriptions are plain
 // data here; the transport in the program's video thread learns credentials, fingerprint, role and codecs once.
 import { deferred } from '../../lib/deferred';
+import { endTrack } from '../ending';
 import { applySink, type SinkPlayer } from '../../services/audio/output-routing';
 import {
   type Credentials,
@@ -196,7 +197,7 @@ export class PeerConnection {
     this.signalingState = this.connectionState = 'closed';
     this.opening.reject(new Error('Geschlossen')); // whoever still waits for it must not wait for ever
     this.worker?.close();
-    for (const { received } of this.transceivers) received?.stop();
+    for (const { received } of this.transceivers) if (received) endTrack(received);
     void this.sound?.close();
   }
 
@@ -211,14 +212,17 @@ export class PeerConnection {
     for (const transceiver of this.transceivers) if (transceiver.sent) this.send(transceiver, transceiver.sent);
   }
 
-  private take({ output, ssrc, mid, sound, candidate, state, why = '' }: FromWorker): void {
+  private take({ output, ssrc, silent, mid, sound, candidate, state, why = '' }: FromWorker): void {
     if (this.connectionState === 'closed') return;
+    if (silent) this.transceivers.find((own) => own.ssrc === silent)?.sent?.dispatchEvent(new Event('ended'));
     if (sound) this.transceivers.find((own) => own.mid === mid)?.player?.play(sound);
     const shown = output && this.transceivers.find((own) => own.remoteSsrc === ssrc);
     if (shown) {
+      const old = shown.received;
       shown.received = output;
       this.events.onTrack(shown, output);
-    }
+      if (old) endTrack(old);
+    } else if (output) endTrack(output);
     if (candidate !== undefined) this.events.onCandidate(candidate);
     if (state === 'connected' || state === 'disconnected' || state === 'failed') this.become(state, why);
   }
@@ -284,6 +288,8 @@ export class PeerConnection {
     if (ssrc === old) return;
     transceiver.remoteSsrc = ssrc;
     if (old) this.worker?.post({ drop: old });
+    if (transceiver.received) endTrack(transceiver.received);
+    transceiver.received = null;
     if (!ssrc) return;
     this.worker?.post({ receive: ssrc, mid: mid! });
     if (kind === 'audio') this.listen(transceiver);

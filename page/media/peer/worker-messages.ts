@@ -43,6 +43,8 @@ export interface FromWorker {
   /** A track that shows what comes from that source. */
   output?: MediaStreamTrack;
   ssrc?: number;
+  /** No more pictures come from the track that is sent with this SSRC. */
+  silent?: number;
   /** A piece of what is heard in that section. */
   sound?: Float32Array;
   mid?: string;

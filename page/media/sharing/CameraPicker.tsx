@@ -18,6 +18,7 @@ function useCameras() {
   const [cameras, setCameras] = useState<Camera[]>([]);
   const [selected, setSelected] = useState<string>();
   useEffect(() => {
+    let isOver = false;
     const find = async () => {
       const before = await listCameras();
       // Names and ids are told only once a camera was opened.
@@ -34,9 +35,11 @@ function useCameras() {
       setSelected([stored, opened.id].find((id) => found.some((camera) => camera.id === id)) ?? found[0].id);
     };
     find().catch((error) => {
+      if (isOver) return;
       setStatus('camera', 'error');
       useSharing.setState({ picker: null, message: cameraErrorText(error) });
     });
+    return () => void (isOver = true);
   }, [t]);
   return { cameras, selected, setSelected };
 }

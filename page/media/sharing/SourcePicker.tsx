@@ -1,16 +1,18 @@
 // Chooses what to broadcast, before anything is captured for others.
 import { useEffect } from 'react';
-import { useMainStore } from '../../store';
+import { useConnectedId } from '../../store';
 import { CameraPicker } from './CameraPicker';
 import { ScreenPicker } from './ScreenPicker';
 import { closePicker, useSharing } from './state';
 
 export function SourcePicker() {
   const picker = useSharing((state) => state.picker);
-  const connected = useMainStore((state) => state.connectionState === 'connected');
+  const connectionId = useConnectedId();
+  // What is chosen for one server isn't for the next one.
+  const isOver = picker !== null && picker.connectionId !== connectionId;
   useEffect(() => {
-    if (!connected) closePicker();
-  }, [connected]);
-  if (!picker) return null;
+    if (isOver) closePicker();
+  }, [isOver]);
+  if (!picker || isOver) return null;
   return picker.slot === 'screen' ? <ScreenPicker replacing={picker.replacing} /> : <CameraPicker />;
 }

@@ -1,6 +1,7 @@
 // Opening a camera: another one when the chosen one is busy or gone, and one sentence when none opens.
 import { t } from '../../i18n';
 import { errorText } from '../../bridge/errors';
+import { endTrack } from '../ending';
 import { deferred } from '../../lib/deferred';
 
 export interface Camera {
@@ -20,7 +21,6 @@ const UNFIT = ['OverconstrainedError', 'ConstraintNotSatisfiedError'];
 
 /** PipeWire takes the memory of its pictures back at once; the web view crashes when it still paints one of them. */
 const LAST_PICTURE_MS = 300;
-const PULLED_OUT_MS = 2000;
 /** One camera is open at a time, and whoever comes next waits for the end of the one before. */
 let free: Promise<void> = Promise.resolve();
 const releases = new WeakMap<MediaStream, () => void>();
@@ -38,8 +38,12 @@ export function cameraErrorText(error: unknown): string {
   return (!UNFIT.includes(name) && errorText(error)) || t('screenShare.error.cameraFailed');
 }
 
-/** Their names are known only once one of them was opened. */
+/**
+ * Their names are known only once one of them was opened. Waits while one is open: the web view would begin to watch for
+ * devices anew, and find none any more once that camera is closed.
+ */
 export async function listCameras(): Promise<Camera[]> {
+  await free;
   const devices = (await navigator.mediaDevices?.enumerateDevices()) ?? [];
   return devices
     .filter(({ kind, deviceId }) => kind === 'videoinput' && deviceId)
@@ -77,21 +81,6 @@ async function openFirst(ids: readonly string[], wanted: MediaTrackConstraints):
   throw devices.some(({ kind }) => kind === 'videoinput') ? failure : new DOMException('', 'NotFoundError');
 }
 
-/**
- * The web view would show the last picture of a camera that was pulled out for ever. Stopped at once, it crashes or
- * finds no camera any more.
- */
-function endWhenPulledOut({ stream, id }: OpenedCamera): void {
-  const [track] = stream.getVideoTracks();
-  const look = async () => {
-    const isThere = (await listCameras()).some((camera) => camera.id === id);
-    if (track.readyState === 'live' && isThere) return;
-    navigator.mediaDevices.removeEventListener('devicechange', look);
-    if (track.readyState === 'live') setTimeout(() => track.dispatchEvent(new Event('ended')), PULLED_OUT_MS);
-  };
-  navigator.mediaDevices.addEventListener('devicechange', look);
-}
-
 /** The chosen camera, or else the first of the others that opens. "" is the default one. */
 export async function openCamera(
   chosen: string,
@@ -104,7 +93,6 @@ export async function openCamera(
   try {
     const opened = await openFirst([chosen, ...others.filter((other) => other !== chosen)], wanted);
     releases.set(opened.stream, end.resolve);
-    endWhenPulledOut(opened);
     return opened;
   } catch (error) {
     end.resolve();
@@ -116,7 +104,7 @@ export async function openCamera(
 export function closeCamera(camera: MediaStream): void {
   for (const track of camera.getTracks()) track.enabled = false;
   setTimeout(() => {
-    for (const track of camera.getTracks()) track.stop();
+    camera.getTracks().forEach(endTrack);
     releases.get(camera)?.();
   }, LAST_PICTURE_MS);
 }

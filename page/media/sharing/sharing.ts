@@ -83,6 +83,7 @@ export async function start(choice: Choice): Promise<void> {
   let share: Share | undefined;
   try {
     const limit = await fetchLimit(owner);
+    if (stale()) throw new Stale(); // nothing is captured for a broadcast that has ended
     share = choice.slot === 'screen' ? await openScreen(choice.preset, limit, owner) : await openCameraShare(choice);
     if (stale()) throw new Stale();
     shares[slot] = share;
@@ -99,7 +100,10 @@ export async function start(choice: Choice): Promise<void> {
   } catch (error) {
     // A stale start leaves its capture to whoever publishes it again.
     if (shares[slot] !== share) share?.end();
-    else if (!stale()) drop(slot);
+    else if (share && !stale()) {
+      drop(slot);
+      void tellStopped(slot, owner); // its answer may only have been late
+    }
     if (!stale()) {
       const wasCancelled = slot === 'screen' && (error as Partial<Error>).name === 'AbortError';
       setStatus(slot, wasCancelled || error instanceof Stale ? 'idle' : 'error');
@@ -159,6 +163,9 @@ function putBack(): void {
   else rtc.clearVideoTrack('screen');
 }
 
+const tellStopped = (slot: VideoSlot, connectionId?: string) =>
+  orvaneInvoke('media:stop-stream', { mode: slot, connectionId }).catch(() => {});
+
 /** Takes the broadcast out, here only. */
 function drop(slot: VideoSlot): void {
   const share = shares[slot];
@@ -189,7 +196,7 @@ export async function stop(slot: VideoSlot): Promise<void> {
   drop(slot);
   setStatus(slot, 'idle');
   // Before the session ends, which the server would take for a failure.
-  const stopped = orvaneInvoke('media:stop-stream', { mode: slot, connectionId }).catch(() => {});
+  const stopped = tellStopped(slot, connectionId);
   settle();
   if (slot === 'screen') recoverMicrophone();
   const rest = other(slot);

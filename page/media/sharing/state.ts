@@ -1,6 +1,7 @@
 // What the own broadcasts look like to the views. Small, since the toolbar reads it before anything is shared.
 import { create } from 'zustand';
 import { orvaneInvoke } from '../../bridge';
+import { mainStore } from '../../store';
 import type { VideoSlot } from '../slots';
 
 type ShareStatus = 'idle' | 'starting' | 'sharing' | 'error';
@@ -20,7 +21,7 @@ interface SharingState {
   message: string;
   rights: VideoRights;
   /** What the user is choosing a source for; `replacing` the one that is shared. */
-  picker: { slot: VideoSlot; replacing: boolean } | null;
+  picker: { slot: VideoSlot; replacing: boolean; connectionId: string | null } | null;
 }
 
 export const NO_RIGHTS_KNOWN: VideoRights = { screen: true, camera: true };
@@ -47,7 +48,8 @@ export function fetchRights(connectionId: string): Promise<VideoRights | null> {
 
 /** What went wrong before no longer matters. */
 export function choose(slot: VideoSlot, replacing: boolean): void {
-  useSharing.setState({ picker: { slot, replacing }, message: '' });
+  const connectionId = mainStore().activeConnectionId;
+  useSharing.setState({ picker: { slot, replacing, connectionId }, message: '' });
 }
 
 export const closePicker = () => useSharing.setState({ picker: null });

@@ -10,7 +10,6 @@ import { Button, classes, EmptyState, IconButton, Notice } from '../../ui';
 import { drawInto } from '../../ui/page-document';
 import { SpriteIcon } from '../../ui/SpriteIcon';
 import { type Broadcaster, keyOf, useBroadcasters } from './broadcasts';
-import { useSharing } from '../sharing/state';
 import { OwnTile, Tile, useKinds } from './Tile';
 import { leaveAllOf, useWatching, watchAllOf } from './watching';
 
@@ -52,8 +51,7 @@ function WatchingError() {
 function Stage({ all, own }: { all: Broadcaster[]; own: boolean }) {
   const { t } = useI18n();
   const [spotlight, setSpotlight] = useState<number>();
-  const front = all.find(({ clientId }) => clientId === spotlight);
-  const sorted = front ? [front, ...all.filter((other) => other !== front)] : all;
+  const hasFront = all.some(({ clientId }) => clientId === spotlight);
   if (all.length === 0 && !own) {
     return (
       <EmptyState icon={<SpriteIcon id="client-player_off" size={32} />}>{t('channelVideo.emptyHint')}</EmptyState>
@@ -61,15 +59,15 @@ function Stage({ all, own }: { all: Broadcaster[]; own: boolean }) {
   }
   return (
     <div
-      className={classes('video-dock-grid', sizeClass(all.length + Number(own)), front && 'has-spotlight')}
+      className={classes('video-dock-grid', sizeClass(all.length + Number(own)), hasFront && 'has-spotlight')}
       onKeyDown={(event) => event.key === 'Escape' && setSpotlight(undefined)}
     >
       {own && <OwnTile />}
-      {sorted.map((broadcaster) => (
+      {all.map((broadcaster) => (
         <Tile
           key={broadcaster.clientId}
           of={broadcaster}
-          isSpotlit={broadcaster === front}
+          isSpotlit={broadcaster.clientId === spotlight}
           onSpotlight={() => setSpotlight((old) => (old === broadcaster.clientId ? undefined : broadcaster.clientId))}
         />
       ))}
@@ -110,7 +108,7 @@ export function ChannelVideo() {
   const all = useBroadcasters();
   const dock = useMediaPanel((panel) => panel.slot);
   const watched = useWatching((state) => state.watched);
-  const own = useSharing(({ streams }) => Boolean(streams.screen ?? streams.camera));
+  const own = useMediaPanel((panel) => panel.own !== null);
   const [expanded, setExpanded] = useState(true);
   const popout = useBlankPopout();
 

@@ -90,7 +90,6 @@ class Painter {
       }
     } finally {
       this.stop();
-      await writer.close();
     }
   }
 

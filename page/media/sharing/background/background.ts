@@ -1,6 +1,7 @@
 // Hides what is behind the person in front of the camera. A worker does it all: loading the model alone takes seconds.
 import { t } from '../../../i18n';
 import { deferred } from '../../../lib/deferred';
+import { endTrack } from '../../ending';
 import { paintFor } from '../../painter';
 import { closeCamera } from '../cameras';
 import type { FromBackground, ToBackground } from './background-worker';
@@ -59,7 +60,7 @@ export async function hideBackground(camera: MediaStream, image?: HTMLImageEleme
     const { output } = await ask(id, { start: id, track, backdrop }, backdrop ? [track, backdrop] : [track]);
     if (!output) throw new Error(t('screenShare.error.cameraFailed')); // the camera has ended, or can't be painted
     const stop = async () => {
-      output.stop();
+      endTrack(output);
       await ask(id, { stop: id }).catch(() => {}); // it has the camera open too
       closeCamera(camera);
       endWhenIdle(id);
