@@ -52,7 +52,9 @@ test('a chat stays while its lost connection comes back, and goes with its chann
     keepDraft(place, draft);
     sendTree(serverTree(channel(2, 'Vault', [], draft ? [] : ['full'])));
     expect(mainStore().activeChatChannelId).toBe(shown);
+    if (draft) expect(await mainStore().sendChat(draft)).toBe(false);
   }
+  expect(backEnd.sent('chat:send-message')).toEqual([]);
 });
 
 test('a late copy of an own message is no news, and its tab has the name of the partner', () => {

@@ -2,6 +2,7 @@
 import { orvaneInvoke, orvaneSend } from '../bridge';
 import { errorText } from '../bridge/errors';
 import type { ChatMessage, ConnectionTabInfo } from '../contract';
+import { t } from '../i18n';
 import { readFlag } from '../lib/settings';
 import { isPrivateChatId, SERVER_CHAT } from '../services/chat/chat-ids';
 import { HIGHLIGHT_NAME_KEY, highlightWords, isHighlighted } from '../services/chat/highlight';
@@ -82,8 +83,13 @@ export const chatSlice = {
 
   /** False when it did not go out; the user has then been told why. */
   async sendChat(text: string): Promise<boolean> {
-    const { activeChatChannelId: channelId, activeConnectionId } = get();
+    const { activeChatChannelId: channelId, activeConnectionId, tree, chatTabLabels } = get();
     if (!channelId || !text.trim()) return false;
+    if (channelId.startsWith('ch-') && !findNode(tree, channelId)) {
+      // Servers would give it to the channel in which the user is.
+      showToast(t('log.channelDeleted', { channel: chatTabLabels[channelId] }));
+      return false;
+    }
     try {
       // Named, since the back end may already be at the next server while this one's chat is still shown.
       await orvaneInvoke('chat:send-message', { channelId, text, connectionId: activeConnectionId ?? undefined });
