@@ -71,22 +71,24 @@ export default function ProblemReportWindow() {
 
   async function send(): Promise<Status> {
     if (!isEmail(email)) return { kind: 'error', message: t('problemReport.emailInvalid') };
+    // The back end has opened the form and the folder then.
+    const byHand = (why: string) => `${why} ${t('problemReport.byHand')}`;
     const known = {
       description_required: t('problemReport.descriptionRequired'),
       email_invalid: t('problemReport.emailInvalid'),
       logs_required: t('problemReport.attachHint'),
       no_files: t('problemReport.noFiles'),
-      csrf_failed: t('problemReport.connectionFailed'),
-      network: t('problemReport.connectionFailed'),
+      csrf_failed: byHand(t('problemReport.connectionFailed')),
+      network: byHand(t('problemReport.connectionFailed')),
     };
-    const others = (error: string) => t('problemReport.serverFailed', { error });
+    const refused = (error: string) => t('problemReport.serverFailed', { error });
     try {
       const outcome = await orvaneInvoke('app:send-problem-report', { description, email: email.trim(), attachLogs });
-      if (!outcome.ok) return explain(outcome, known, others);
+      if (!outcome.ok) return explain(outcome, known, (error) => byHand(refused(error)));
       setDescription('');
       return { kind: 'success', message: t('problemReport.sent', { files: (outcome.files ?? []).join(', ') }) };
     } catch (error) {
-      return failed(error, others);
+      return failed(error, refused);
     } finally {
       // To be ticked anew for every report that goes out.
       setAttachLogs(false);

@@ -24,6 +24,11 @@ test('a report needs its logs and an address, and unticks the logs once it has g
   expect(backEnd.sent('app:send-problem-report')).toEqual([
     { description: 'It broke', email: 'a@b.c', attachLogs: true },
   ]);
+
+  backEnd.answer('app:send-problem-report', { ok: false, error: 'server', message: 'too many' });
+  fireEvent.click(logsBox());
+  await press('Send');
+  await screen.findByText(/did not accept the report \(too many\)\. .* the files there are not redacted/);
 });
 
 test('the logs are fetched once for a preview', async () => {
