@@ -77,6 +77,21 @@ TEST_F(Info, AClientsFiguresAreSummedKeptAndOutliveARefusal)
     EXPECT_EQ(rig.get(of_client, kim), nullptr);
 }
 
+TEST_F(Info, FiguresStayWithThePersonWhenTheIdGoesToSomebodyElse)
+{
+    lines["getconnectioninfo"] = {"notifyconnectioninfo clid=2 connection_ping=1|clid=5 connection_ping=5"};
+    const json person = {{"clientId", 2}, {"uniqueId", "pam="}};
+    auto enters = [&](int id, std::string_view name) {
+        say(fmt::format("notifycliententerview ctid=1 clid={} client_nickname={} client_unique_identifier={}=", id,
+                        name, name));
+    };
+    say("notifyclientleftview clid=2");
+    enters(2, "lou");
+    EXPECT_EQ(rig.get(of_client, person), nullptr);
+    enters(5, "pam");
+    expect_members(rig.get(of_client, person), R"({"clientId": 5, "nickname": "pam", "pingMs": 5})");
+}
+
 TEST_F(Info, WithoutTheServersFiguresTheClientsRowStandsIn)
 {
     outcomes["getconnectioninfo"] = denied;

@@ -82,6 +82,8 @@ TEST_F(Windows, AKindOpensOnceAndIsPointedElsewhereLater)
     open("complaintForm");
     EXPECT_EQ(told("dialog-admin-tool"), "route title resize show focus");
     EXPECT_EQ(window("dialog-admin-tool").size, desktop::Size(620, 520));
+    open("inbox");
+    EXPECT_EQ(window("dialog-admin-tool").size, desktop::Size(900, 640));
 
     for (const char* name : {"Lobby", "Music"})
         rig.get("app:open-channel-edit-window", {{"name", name}});

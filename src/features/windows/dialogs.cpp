@@ -49,8 +49,12 @@ void fit_to_admin_mode(const App& app, Request& request, const std::string& mode
         request.title = app.t(found->second);
         request.retitle = true;
     }
+    constexpr desktop::Size form_size{620, 520};
+    const desktop::WindowState* shown = app.window(request.label);
     if (mode == "complaintForm" || mode == "offlineMessageForm")
-        request.size = desktop::Size{620, 520};
+        request.size = form_size;
+    else if (shown && shown->size == form_size) // a list has no room in what a form has left
+        request.size = find_kind(request.label)->size;
 }
 
 } // namespace
