@@ -8,6 +8,10 @@ namespace {
 // A server that sends rows without ever closing its answer must not fill the memory.
 constexpr std::size_t most_held_bytes = 128 << 20;
 
+// When a question was asked that nobody waits for any more: no line comes after it.
+constexpr std::uint64_t given_up = UINT64_MAX;
+constexpr std::size_t most_questions = 1000;
+
 // What a question may be about. Servers often repeat it in the answer.
 constexpr std::string_view subjects[] = {"cid",         "clid",        "cldbid", "sgid",    "cgid",
                                          "clientftfid", "playlist_id", "cluid",  "tcldbid", "msgid"};
@@ -42,6 +46,9 @@ Questions::Asked Questions::ask(const Command& command, Loop::Time patience)
 {
     const std::string code = fmt::format("yorn-{}", ++count);
     Asked asked{build_command(command, code)};
+    // A server that never answers must not fill the memory either.
+    if (pending.size() >= most_questions)
+        std::erase_if(pending, [](const auto& entry) { return entry.second.asked_at == given_up; });
     pending[code] = {command, subjects_of(command), code, lines_taken, asked.answer.giver(), {}};
     wait_for_answer(code, patience, patience, Loop::here().now() + 3 * patience);
     return asked;
@@ -54,15 +61,18 @@ void Questions::wait_for_answer(const std::string& code, Loop::Time patience, Lo
     pending.at(code).deadline = Loop::here().after(pause, [this, code, patience, latest] {
         if (const Loop::Time had = steady_for(); had < patience && Loop::here().now() < latest)
             return wait_for_answer(code, patience, patience - had, latest);
-        const auto late = pending.extract(code);
-        take_lines_of(late.mapped(), Claim::Possible);
-        late.mapped().give(fail("Command timeout: " + late.mapped().command.name));
+        Pending& late = pending.at(code);
+        take_lines_of(late, Claim::Possible);
+        late.asked_at = given_up;
+        late.give(fail("Command timeout: " + late.command.name));
     });
 }
 
 bool Questions::awaits(std::string_view command_name) const
 {
-    return std::ranges::any_of(pending, [&](const auto& entry) { return entry.second.command.name == command_name; });
+    return std::ranges::any_of(pending, [&](const auto& entry) {
+        return entry.second.command.name == command_name && entry.second.asked_at != given_up;
+    });
 }
 
 void Questions::take(const Line& line)
@@ -111,10 +121,16 @@ Questions::Claim Questions::best_claim(const Held& line) const
 
 void Questions::complete(const Row& error_line)
 {
-    const auto found = pending.extract(arg(error_line, "return_code"));
+    auto found = pending.extract(arg(error_line, "return_code"));
     if (!found)
         return;
-    const Pending& question = found.mapped();
+    Pending& question = found.mapped();
+    // Rows that come late look like those of the next question of that kind, which may be about somebody else.
+    if (question.asked_at == given_up) {
+        question.asked_at = 0;
+        take_lines_of(question, Claim::Possible);
+        return;
+    }
     // Servers answer in order, so a line that may be anybody's belongs to the question whose "error" line comes next.
     std::vector<Line> lines = take_lines_of(question, Claim::Certain);
     // Some servers send the same list in both forms.

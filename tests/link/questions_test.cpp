@@ -90,7 +90,7 @@ TEST_F(Asking, ALateAnswerFindsNobodyAndReachesNoOtherQuestion)
     EXPECT_FALSE(forgotten.await_ready());
     loop->advance(1s);
     EXPECT_EQ(answer(forgotten).error().text, "Command timeout: list");
-    hear({"error id=0 return_code=yorn-1", "a=2", "error id=0 return_code=yorn-2"});
+    hear({"a=1", "error id=0 return_code=yorn-1", "a=2", "error id=0 return_code=yorn-2"});
     EXPECT_EQ(answer(next).value(), (Rows{{{"a", "2"}}}));
 }
 
