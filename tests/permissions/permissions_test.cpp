@@ -124,6 +124,13 @@ TEST_F(Permissions, GroupsComeInTheirOrderAndFollowOtherAdministrators)
     pass(1s);
     EXPECT_EQ(names(), "first,9b");
     EXPECT_THAT(seen("permissions:on-groups-changed", "reason"), ElementsAre("update", "update"));
+
+    // A new one is among those that the server names.
+    rig.lines.clear();
+    lines["servergrouplist"] = {"notifyservergrouplist sgid=6 name=first sortid=-1|sgid=9 name=Crew"};
+    say(lines["servergrouplist"][0]);
+    pass(1s);
+    EXPECT_THAT(seen("permissions:on-groups-changed", "reason"), ElementsAre("update"));
     outcomes["servergrouplist"] = denied;
     EXPECT_EQ(rig.get("permissions:list-groups", {{"target", "server"}, {"live", true}}).size(), 2u);
 }
@@ -218,6 +225,16 @@ TEST_F(Permissions, OwnValuesAreKnownOnceTheServerHasNamedThem)
     EXPECT_EQ(rig.get("permissions:get-own")["known"], false);
 }
 
+TEST_F(Permissions, WhoEntersAGroupMaySeeTheListThatWasRefused)
+{
+    outcomes["permissionlist"] = "id=2568 msg=no";
+    EXPECT_NE(rig.error_of("permissions:get-catalog"), "");
+    outcomes.clear();
+    EXPECT_NE(rig.error_of("permissions:get-catalog"), "");
+    say("notifyservergroupclientadded clid=1 sgid=6");
+    EXPECT_EQ(rig.get("permissions:get-catalog")["permissions"].size(), 3u);
+}
+
 TEST_F(Permissions, TheCatalogHasChaptersAndAnotherServersOneIsOnlyShown)
 {
     const json permissions = json::parse(R"([
@@ -235,6 +252,17 @@ TEST_F(Permissions, TheCatalogHasChaptersAndAnotherServersOneIsOnlyShown)
     const json catalog = {{"permissions", permissions}, {"groups", chapters}};
     EXPECT_EQ(rig.get("permissions:get-catalog"), catalog);
 
+    json foreign = catalog;
+    foreign["isForeign"] = true;
+
+    // One that names none.
+    connect({{"newTab", true}});
+    rig.server().on_command = [&](const codec::ParsedCommand& command) {
+        rig.server().answer(command, {}, "id=1281 msg=database\\sempty\\sresult\\sset");
+    };
+    for (int time = 0; time < 2; ++time, pass(1s))
+        EXPECT_EQ(rig.get("permissions:get-catalog"), foreign);
+
     // Another server, with other numbers and without chapters.
     connect({{"newTab", true}});
     rig.server().on_command = [&](const codec::ParsedCommand& command) {
@@ -242,8 +270,6 @@ TEST_F(Permissions, TheCatalogHasChaptersAndAnotherServersOneIsOnlyShown)
     };
     say("notifyclientneededpermissions permid=1 permvalue=1");
     rig.lines.clear();
-    json foreign = catalog;
-    foreign["isForeign"] = true;
     EXPECT_EQ(rig.get("permissions:get-catalog"), foreign);
     EXPECT_EQ(rig.get("permissions:get-own")["values"], json({{"b_x", 1}}));
     EXPECT_EQ(rig.events("permissions:on-own-changed").size(), 1u);

@@ -11,6 +11,7 @@ namespace orvane_yorn::features::permissions {
 namespace {
 
 constexpr std::int64_t template_group = 0, usual_group = 1, query_group = 2;
+constexpr int missing_permission = 2568; // the server's number for it
 
 struct Group {
     std::int64_t id = 0;
@@ -64,12 +65,12 @@ Task<> fetch_groups(TabRef tab, const Family* family)
         co_return;
     tree::Table& groups = (*tab).*family->groups;
     groups.clear();
-    auto& sort_ids = tab->part<TabPermissions>().learnt.sort_ids;
-    std::erase_if(sort_ids, [&](const auto& entry) { return entry.first.first == family->id; });
+    auto& known = tab->part<TabPermissions>().learnt.groups;
+    std::erase_if(known, [&](const auto& entry) { return entry.first.first == family->id; });
     for (const Row& row : *rows)
         if (const std::optional<Group> group = group_of(*family, row)) {
             groups.put(row);
-            sort_ids[{family->id, group->id}] = group->sort_id;
+            known[{family->id, group->id}] = {group->sort_id, group->name};
         }
     tab->snapshot();
 }
@@ -103,12 +104,19 @@ Task<> follow_groups(TabRef tab, const Family* family)
     co_await fetch_groups(tab, family);
     // Some rows of the answer may come after its end and look like news. Those must not lead to questions without end.
     following.pause = std::min<Loop::Time>(following.pause * 2, 60s);
-    if (names_of(*tab, *family) != before) {
+    if (std::exchange(following.has_news, false) || names_of(*tab, *family) != before) {
         following.pause = Following::shortest_pause;
         tell_changed(*tab, *family, "update");
     }
     following.late_until = Loop::here().now() + 5s;
     following.under_way = false;
+}
+
+// The server tells of it too, which is then no news.
+void tell_own_change(Tab& tab, const Family& family, std::string_view reason, std::int64_t group_id)
+{
+    tab.part<TabPermissions>().following[family.id].has_news = false;
+    tell_changed(tab, family, reason, group_id);
 }
 
 struct Wanted {
@@ -177,7 +185,7 @@ Task<Reply> make_group(Ctx ctx, Wanted wanted, std::string_view reason, std::str
     const Group* made = find_new(groups, wanted, *answer);
     if (!made)
         co_return fail(not_found);
-    tell_changed(*ctx.tab, *wanted.family, reason, made->id);
+    tell_own_change(*ctx.tab, *wanted.family, reason, made->id);
     co_return made->record;
 }
 
@@ -189,7 +197,7 @@ Task<Reply> change_group(Ctx ctx, Wanted group, std::string verb, link::Paramete
     if (const Result<Rows> answer = co_await ctx.ask({group.family->stem + verb, more}); !answer)
         co_return fail(answer.error());
     co_await fetch_groups(ctx.tab, group.family);
-    tell_changed(*ctx.tab, *group.family, reason, group.id);
+    tell_own_change(*ctx.tab, *group.family, reason, group.id);
     co_return nullptr;
 }
 
@@ -276,7 +284,8 @@ Task<Reply> list_members(Ctx ctx, json payload)
                            .flags = {"names"},
                            .is_harmless = session::is_empty_or_shortened};
     Result<Rows> rows = co_await ctx.collect(question, {.identity = {"cldbid"}});
-    if (!rows && ctx.connected_tab()) {
+    // Some servers don't know the flag.
+    if (!rows && rows.error().id != missing_permission && ctx.connected_tab()) {
         question.flags.clear();
         rows = co_await ctx.collect(question, {.identity = {"cldbid"}});
     }
@@ -305,15 +314,18 @@ void note_group(Tab& tab, const Family& family, const Row& row)
     const std::optional<Group> group = group_of(family, (tab.*family.groups)[int_of(row, family.id)]);
     if (!group)
         return;
-    auto& sort_ids = tab.part<TabPermissions>().learnt.sort_ids;
-    const auto [known, is_new] = sort_ids.try_emplace({family.id, group->id}, group->sort_id);
-    const bool has_moved = std::exchange(known->second, group->sort_id) != group->sort_id;
+    TabPermissions& state = tab.part<TabPermissions>();
+    const Learnt::Group now{group->sort_id, group->name}, unnamed{group->sort_id};
+    const auto known = state.learnt.groups.try_emplace({family.id, group->id}, unnamed).first;
+    const Learnt::Group before = std::exchange(known->second, now);
     if (!tab.connected())
         return;
-    if (has_moved)
+    if (before.sort_id != group->sort_id)
         tell_changed(tab, family, "update", group->id);
-    if (!tab.awaits(family.stem + "list"))
-        tab.tasks.spawn(follow_groups(tab.shared_from_this(), &family));
+    if (tab.awaits(family.stem + "list"))
+        return;
+    state.following[family.id].has_news |= before.name != group->name;
+    tab.tasks.spawn(follow_groups(tab.shared_from_this(), &family));
 }
 
 void show_group_value(Tab& tab, const Subject& subject, std::string_view permission, double value)
@@ -339,7 +351,7 @@ void show_group_value(Tab& tab, const Subject& subject, std::string_view permiss
     (*row)[name] = std::to_string(next);
     // The server's echo is then no reordering by somebody else.
     if (name == "sortid")
-        tab.part<TabPermissions>().learnt.sort_ids[{subject.family->id, subject.group_id()}] = next;
+        tab.part<TabPermissions>().learnt.groups[{subject.family->id, subject.group_id()}].sort_id = next;
     tab.snapshot();
 }
 

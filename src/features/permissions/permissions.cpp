@@ -15,9 +15,10 @@ Task<Reply> get_catalog(Ctx ctx, json)
     if (!ctx.tab)
         co_return not_connected();
     const Learnt& learnt = ctx.tab->part<TabPermissions>().learnt;
-    if (!learnt.catalog.is_null())
+    if (!member(learnt.catalog, "permissions").empty())
         co_return learnt.catalog;
-    // Another server's has nearly the same permissions. The page hears when the right one is there.
+    // Another server's has nearly the same permissions. The page hears when the right one is there, and keeps this one
+    // when the server names none.
     if (json stored = stored_catalog(ctx.app->store); !stored.is_null()) {
         ctx.tab->tasks.spawn(learn_permissions(ctx.tab));
         stored["isForeign"] = true;
@@ -67,6 +68,13 @@ void take_own_value(Tab& tab, const Row& row)
     tell_own_changed(tab);
 }
 
+// Who was refused the list of permissions may see it as a member of another group.
+void enter_group(Tab& tab, const Row& row)
+{
+    if (int_of(row, "clid") == tab.own_client_id)
+        tab.part<TabPermissions>().learnt.silent_until = Loop::Time::min();
+}
+
 void take_name(Tab& tab, const Row& row)
 {
     const std::int64_t id = parse_optional_int(either(row, "permid", "id")).value_or(0);
@@ -84,6 +92,7 @@ const std::map<std::string_view, void (*)(Tab&, const Row&)> handlers = {
     {"notifypermissionlist", take_name},
     {"permissionlist", take_name},
     {"notifyclientneededpermissions", take_own_value},
+    {"notifyservergroupclientadded", enter_group},
 };
 
 void on_row(Tab& tab, const codec::ParsedCommand& item)

@@ -16,8 +16,12 @@ struct Learnt {
     // a value as refused once some have names.
     std::map<std::string, std::int64_t> numbers;
     std::set<std::string> asked_about;
-    // The groups' places in their order, by the property with their id, and that id.
-    std::map<std::pair<std::string_view, std::int64_t>, std::int64_t> sort_ids;
+    // The groups as they were last told, by the property with their id, and that id.
+    struct Group {
+        std::int64_t sort_id = 0;
+        std::string name;
+    };
+    std::map<std::pair<std::string_view, std::int64_t>, Group> groups;
 
     // A server that doesn't tell its permissions isn't asked again before this time.
     Loop::Time silent_until = Loop::Time::min();
@@ -31,6 +35,7 @@ struct Following {
     static constexpr Loop::Time shortest_pause = 200ms;
 
     bool under_way = false;
+    bool has_news = false; // that the page doesn't know: a new group or name
     Loop::Time pause = shortest_pause; // before the next question
     Loop::Time late_until{}; // rows that come before may still belong to the last answer
 };
