@@ -218,6 +218,9 @@ TEST_F(Admin, KeysWithoutAGroupTakeItFromTheirActions)
     EXPECT_EQ(listed[1],
               json::parse(R"({"token": "k0", "type": 1, "groupId": 7, "channelId": 12, "description": ""})"));
     EXPECT_EQ(listed[60]["groupId"], 0);
+    outcomes["tokenactionlist"] = "id=2568 msg=insufficient\\sclient\\spermissions";
+    EXPECT_EQ(rig.get("connection:list-privilege-keys").size(), 61u);
+    EXPECT_EQ(rig.server().asked("tokenactionlist").size(), 51u);
 }
 
 TEST_F(Admin, ANewKeyIsToldAndARefusedOneIsRecognised)

@@ -90,8 +90,11 @@ Task<Reply> list_keys(Ctx ctx, json)
         if (key["groupId"] > 0 || asked == most_questions)
             continue;
         ++asked;
-        if (const Reply actions = co_await list(ctx, actions_of(key["token"]), key_action))
+        const Reply actions = co_await list(ctx, actions_of(key["token"]), key_action);
+        if (actions)
             fill_group(key, *actions);
+        else if (is_denied(actions.error()))
+            break; // of one key as of all
     }
     co_return keys;
 }
