@@ -52,7 +52,7 @@ export function Members({ groupId }: { groupId: number }) {
     <section className="permission-members" aria-label={t('permissions.clientsInGroup')}>
       <ui.Row>
         <strong>{t('permissions.clientsInGroup')}</strong>
-        <span className="yorn-hint">{count}</span>
+        {members.data && <span className="yorn-hint">{count}</span>}
         <ui.Spacer />
         <ui.Button onClick={() => setAdding(true)}>
           <ui.LineIcon name="plus" /> {t('permissions.addMember')}

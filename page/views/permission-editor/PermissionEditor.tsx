@@ -169,7 +169,8 @@ export default function PermissionEditor() {
     group && t(`permissionGroup.type.${GROUP_TYPES[group.type] ?? 'normal'}`),
     hasClient(tab) && channel && t('permissions.activeDbId', { id: selection.clientDatabaseId ?? 0 }),
     channel && t('permissions.channelId', { id: channel.id }),
-    permissions.loading ? t('permissions.loadingValues') : t('permissions.assignedCount', { count: values.size }),
+    permissions.loading && t('permissions.loadingValues'),
+    permissions.data && t('permissions.assignedCount', { count: values.size }),
   ];
 
   const list = (
