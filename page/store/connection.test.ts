@@ -72,6 +72,21 @@ describe('with no tab open', () => {
     expect(mainStore().connectionState).toBe('error');
   });
 
+  test('what the user turns to while a slow server is being entered stays selected', async () => {
+    const info = lateAnswer();
+    backEnd.answer('connection:connect', () => {
+      answerAsServer();
+      backEnd.answer('connection:list', tabs('a', ['a']));
+      backEnd.answer('connection:get-server-info', info.ask);
+    });
+    const connecting = mainStore().connect(REQUEST);
+    await settled();
+    void mainStore().selectNode('ch-1', 'channel');
+    info.give(null);
+    await connecting;
+    expect(mainStore().selectedNodeId).toBe('ch-1');
+  });
+
   test('start-up bookmarks connect in turn, also after a failure', async () => {
     backEnd.answer('bookmarks:list', [
       bookmark('refused'),

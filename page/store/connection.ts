@@ -134,7 +134,8 @@ export async function connect({
   }
   await reloadActiveConnectionUi();
   if (isConnected()) set({ statusText: t('status.connectedAs', { nickname }) });
-  await selectNode(SERVER_NODE, 'server');
+  // On a slow start the user has turned to something else meanwhile.
+  if ((get().selectedNodeId ?? SERVER_NODE) === SERVER_NODE) await selectNode(SERVER_NODE, 'server');
   return true;
 }
 

@@ -21,7 +21,12 @@ test('the editors of a server send what was changed', async (t) => {
   await t.test('a channel is edited with the keyboard, and only its topic is sent', async () => {
     await open(program, 'channel-edit', 'app:open-channel-edit-window', { mode: 'edit', channelId: 'ch-1' });
     await program.waitFor(() => document.querySelector('[name=topic]')?.value);
-    await program.onElement('[name=topic]', '', 'clear', {});
+    // Not WebDriver's "clear": the page doesn't hear of it, and may put the text back.
+    await program.run(() => {
+      const field = document.querySelector('[name=topic]');
+      field.focus();
+      field.select();
+    });
     await program.type('[name=topic]', 'News');
     await program.click('button:enabled', 'Apply');
     const line = await server.hears(/^channeledit /);
