@@ -10,12 +10,15 @@ export function queryOf(hash = location.hash): URLSearchParams {
 }
 
 export interface Opening {
+  /** Another one each time: the key of a view that begins anew with it. */
+  number: number;
   hash: string;
   route: string;
   query: URLSearchParams;
 }
 
-const read = (): Opening => ({ hash: location.hash, route: routeOf(), query: queryOf() });
+let count = 0;
+const read = (): Opening => ({ number: ++count, hash: location.hash, route: routeOf(), query: queryOf() });
 let opening = read();
 window.addEventListener('hashchange', () => (opening = read()));
 

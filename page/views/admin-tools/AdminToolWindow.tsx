@@ -1,5 +1,5 @@
 import './admin-tools.css';
-import { type ComponentType, useRef } from 'react';
+import type { ComponentType } from 'react';
 import { useI18n } from '../../i18n';
 import { useWindowConnection } from '../../window/connection';
 import { type DialogParams, useDialogParams } from '../../window/dialogs';
@@ -28,13 +28,6 @@ const TOOLS: Record<string, ComponentType<ToolProps>> = {
   tempPasswords: TemporaryPasswords,
 };
 
-/** Another number for each value. */
-function useNumberOf(value: object): number {
-  const latest = useRef({ value, number: 0 });
-  if (latest.current.value !== value) latest.current = { value, number: latest.current.number + 1 };
-  return latest.current.number;
-}
-
 export default function AdminToolWindow() {
   const { t } = useI18n();
   const tool = useDialogParams('admin-tool');
@@ -43,7 +36,6 @@ export default function AdminToolWindow() {
   useEscapeClosesWindow();
   useDocumentTitle(t(mode === 'offlineMessageForm' ? 'adminTools.yorn.offlineMessageForm' : `adminTools.${mode}`));
   const Tool = TOOLS[mode];
-  // What was chosen or typed for one server or person means something else for the next.
-  const key = `${useNumberOf(tool)} ${visit}`;
-  return <Tool key={key} target={tool} />;
+  // What was chosen or typed for one server means something else for the next.
+  return <Tool key={visit} target={tool} />;
 }

@@ -4,6 +4,7 @@ import { closeWindow } from '../../bridge';
 import { useI18n } from '../../i18n';
 import { Button, Notice, Spacer, WindowLayout } from '../../ui';
 import { type ConnectionCall, useWindowConnection } from '../../window/connection';
+import { useCloseWhenDone } from '../../window/use-window';
 import { useAct } from './use-tool';
 
 interface Props {
@@ -22,8 +23,9 @@ export function SendForm({ label, name, hint, submitLabel, ready, send, children
   const { t } = useI18n();
   const { call } = useWindowConnection();
   const { busy, error, act } = useAct();
+  const closeWhenDone = useCloseWhenDone();
   const submit = async () => {
-    if (ready && (await act(() => send(call)))) await closeWindow();
+    if (ready && (await act(() => send(call)))) await closeWhenDone();
   };
   return (
     <WindowLayout

@@ -1,4 +1,4 @@
-import { useEffect, useState } from 'react';
+import { useState } from 'react';
 import { closeWindow, orvaneInvoke } from '../../bridge';
 import { useI18n } from '../../i18n';
 import { parentOf } from '../../services/tree/nodes';
@@ -8,29 +8,24 @@ import { useWindowConnection } from '../../window/connection';
 import { useDialogParams } from '../../window/dialogs';
 import { useAction } from '../../window/use-action';
 import { tell } from '../../window/tell';
-import { useEscapeClosesWindow } from '../../window/use-window';
+import { useCloseWhenDone, useEscapeClosesWindow } from '../../window/use-window';
 
 export default function AddSongWindow() {
   const { t } = useI18n();
-  const params = useDialogParams('bot-add-song');
+  const { botId } = useDialogParams('bot-add-song');
   const { id: connectionId, call } = useWindowConnection();
-  const { busy, error, setError, run } = useAction();
+  const { busy, error, run } = useAction();
   const [typed, setTyped] = useState('');
-  const { botId } = params;
   const url = typed.trim();
+  const closeWhenDone = useCloseWhenDone();
   useEscapeClosesWindow();
-
-  useEffect(() => {
-    setTyped('');
-    setError('');
-  }, [params, setError]);
 
   if (!botId) return <EmptyState>{t('musicBot.noBot')}</EmptyState>;
 
   async function submit() {
     if (!url || !botId || !(await run(() => call('bot:add-song', { botId, url })))) return;
     tell(BOT_CHANGED, null);
-    void closeWindow();
+    await closeWhenDone();
   }
 
   /** Those of the channel in which the bot is. */
@@ -43,7 +38,7 @@ export default function AddSongWindow() {
       pickAudioForBotId: botId,
       connectionId,
     });
-    void closeWindow();
+    await closeWhenDone();
   }
 
   return (

@@ -14,17 +14,9 @@ const TABS = ['settings', 'permissions', 'playlists'] as const;
 
 export default function ManageWindow() {
   const { t } = useI18n();
-  const params = useDialogParams('bot-manage');
+  const { botId } = useDialogParams('bot-manage');
   const [tab, setTab] = useState<(typeof TABS)[number]>('settings');
-  const [opening, setOpening] = useState({ params, count: 0 });
-  const { botId } = params;
   useEscapeClosesWindow();
-
-  // The window may be opened again for another bot: what was shown of the last one goes.
-  if (opening.params !== params) {
-    setOpening({ params, count: opening.count + 1 });
-    setTab('settings');
-  }
 
   if (!botId) return <EmptyState>{t('musicBot.noBot')}</EmptyState>;
   return (
@@ -38,10 +30,9 @@ export default function ManageWindow() {
         />
       }
     >
-      {tab === 'settings' && <SettingsTab key={opening.count} botId={botId} />}
+      {tab === 'settings' && <SettingsTab botId={botId} />}
       {tab === 'permissions' && (
         <PermissionPane
-          key={opening.count}
           subject={botId}
           ofBot
           load={async (call, client) => {
@@ -55,7 +46,7 @@ export default function ManageWindow() {
           }}
         />
       )}
-      {tab === 'playlists' && <PlaylistsTab key={opening.count} />}
+      {tab === 'playlists' && <PlaylistsTab />}
     </WindowLayout>
   );
 }

@@ -7,7 +7,7 @@ import { Button, EmptyState, IconButton, Notice, Spacer, WindowLayout } from '..
 import { useOpening } from '../../window/route';
 import { useAction } from '../../window/use-action';
 import { useLoader } from '../../window/use-loader';
-import { useDocumentTitle, useEscapeClosesWindow } from '../../window/use-window';
+import { useCloseWhenDone, useDocumentTitle, useEscapeClosesWindow } from '../../window/use-window';
 import { insert, type Selected, wrap } from './wrap';
 
 const FIRST_COLOUR = '#3399ff';
@@ -42,6 +42,7 @@ function Editor({ state, loading }: EditorProps) {
   const { t } = useI18n();
   const [text, setText] = useState(state.initialDescription);
   const { busy, error, run } = useAction('', { holdsWindow: true });
+  const closeWhenDone = useCloseWhenDone();
   const field = useRef<HTMLTextAreaElement>(null);
   const toSelect = useRef<Selected>();
   const coloured = useRef<{ before: Selected; text: string }>();
@@ -85,7 +86,7 @@ function Editor({ state, loading }: EditorProps) {
   }
 
   async function submit() {
-    if ((await run(() => apply(state, text))) && state.mode === 'server') await closeWindow();
+    if ((await run(() => apply(state, text))) && state.mode === 'server') await closeWhenDone();
   }
 
   const preview = () =>

@@ -1,7 +1,6 @@
 import { act, fireEvent, screen, waitFor } from '@testing-library/react';
 import type { ComponentType } from 'react';
 import { beforeEach, expect, onTestFinished, test } from 'vitest';
-import { I18nProvider } from '../../i18n';
 import { backEnd } from '../../testing/backEnd';
 import { answerAsServer, lateAnswer, settled } from '../../testing/server';
 import { fillIn, press, showInEnglish } from '../../testing/views';
@@ -48,23 +47,6 @@ test('a new channel group may begin with the permissions of another one', async 
       { ...asked, type: 0, templateGroupId: 7 },
     ]),
   );
-});
-
-test('a window that was opened on another group while the server was slow stays open', async () => {
-  const answer = lateAnswer();
-  backEnd.answer('permissions:rename-group', answer.ask);
-  location.hash = 'window?connectionId=a&groupId=7&name=Crew';
-  onTestFinished(() => void (location.hash = ''));
-  const { rerender } = showInEnglish(<GroupRenameWindow key={7} />);
-  await act(settled);
-  await press('Rename');
-  rerender(
-    <I18nProvider>
-      <GroupRenameWindow key={8} />
-    </I18nProvider>,
-  );
-  await act(async () => answer.give(null));
-  expect(backEnd.windowOperations).toEqual([]);
 });
 
 test('a group without an id is not renamed', async () => {

@@ -1,0 +1,42 @@
+import { act, screen } from '@testing-library/react';
+import { expect, onTestFinished, test } from 'vitest';
+import { backEnd } from '../testing/backEnd';
+import { answerAsServer, lateAnswer, settled } from '../testing/server';
+import { fillIn, press, showInEnglish } from '../testing/views';
+import { queryOf, routeOf } from '../window/route';
+import { RouteSwitch } from './routes';
+
+const describe = () => ({ mode: 'server', channelId: queryOf().get('channelId'), initialDescription: '' });
+
+test.each([
+  ['permission-group-rename?groupId=', 'permissions:rename-group', 'New name', 'Rename'],
+  ['dialog/admin-tool?mode=complaintForm&db=', 'connection:add-complaint', 'Reason', 'Submit complaint'],
+  ['dialog/bot-add-song?botId=', 'bot:add-song', 'Please enter the target song URL', 'OK'],
+  ['channel-description?channelId=', 'connection:edit-channel', 'Channel Description', 'Apply'],
+] as const)(
+  '%s…, opened on something else while a slow server answers, stays open',
+  async (hash, command, field, button) => {
+    const answer = lateAnswer();
+    answerAsServer();
+    backEnd.answer('app:get-channel-description-window-state', describe);
+    backEnd.answer(command, answer.ask);
+    location.hash = `${hash}7&connectionId=a`;
+    await settled();
+    onTestFinished(() => void (location.hash = ''));
+    showInEnglish(<RouteSwitch route={routeOf()} />);
+    await screen.findByLabelText(field);
+    await act(settled);
+    await fillIn(field, 'one');
+    await press(button);
+    await act(settled);
+    expect(backEnd.sent(command)).toHaveLength(1);
+    await act(async () => {
+      location.hash = `${hash}8&connectionId=a`;
+      await settled();
+    });
+    await fillIn(field, 'other');
+    await act(async () => answer.give(null));
+    expect(backEnd.windowOperations).not.toContain('close');
+    expect(screen.getByLabelText(field)).toHaveProperty('value', 'other');
+  },
+);
