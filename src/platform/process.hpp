@@ -7,12 +7,8 @@
 namespace orvane_yorn::platform {
 
 // They name this program's sound streams and choose how it paints: other programs that it starts must not inherit them.
-inline constexpr const char* own_variables[] = {"PULSE_PROP_OVERRIDE",
-                                                "PIPEWIRE_ALSA",
-                                                "GDK_GL",
-                                                "WEBKIT_DISABLE_COMPOSITING_MODE",
-                                                "WEBKIT_DISABLE_DMABUF_RENDERER",
-                                                "WEBKIT_WEB_RENDER_DEVICE_FILE"};
+inline constexpr const char* own_variables[] = {"PULSE_PROP_OVERRIDE", "PIPEWIRE_ALSA", "GDK_GL",
+                                                "WEBKIT_DISABLE_COMPOSITING_MODE", "WEBKIT_DISABLE_DMABUF_RENDERER"};
 
 Result<fs::path> running_executable();
 // The AppImage that this program runs from, if it does.
