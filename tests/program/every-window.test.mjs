@@ -87,7 +87,7 @@ test('every window and dialog has something to show', async (t) => {
   const connectionId = (await program.invoke('connection:list')).activeConnectionId;
   const asked = openings({
     connectionId,
-    bot: `b-${bot.id}`,
+    bot: `u-${bot.id}`,
     jonas: {
       clientId: jonas.id,
       databaseId: jonas.properties.client_database_id,

@@ -4,7 +4,7 @@ import { orvaneInvoke } from '../../bridge';
 import { useI18n } from '../../i18n';
 import { wrapping } from '../../lib/wrapping';
 import { allowedBanOptions, useOwnPermissions } from '../../menus/permissions';
-import { showOsNotification } from '../../services/events/notifications';
+import { shouldLogEvent, showOsNotification } from '../../services/events/notifications';
 import { mainStore } from '../../store';
 import {
   type BanKinds,
@@ -49,6 +49,8 @@ export function PokeDialog({ clientId, nickname }: ClientTarget) {
     const connectionId = mainStore().activeConnectionId ?? undefined;
     await orvaneInvoke('connection:poke', { clientId, message, connectionId });
     void showOsNotification(t('poke.title'), `${nickname}: ${message}`, 'poke-sent');
+    const text = [t('event.pokeSent', { name: nickname }), message.trim()].filter(Boolean).join(': ');
+    if (shouldLogEvent('poke-sent')) mainStore().pushLocalEvent(text);
     mainStore().clearPokeSendTarget();
   }
 

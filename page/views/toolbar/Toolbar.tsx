@@ -1,5 +1,5 @@
 import './toolbar.css';
-import { type ComponentProps, type MouseEvent, useEffect, useState } from 'react';
+import { type ComponentProps, type MouseEvent, useEffect, useState, useSyncExternalStore } from 'react';
 import { orvaneInvoke, orvaneSend } from '../../bridge';
 import type { VoiceState } from '../../contract';
 import { type Translate, useI18n } from '../../i18n';
@@ -8,6 +8,8 @@ import { showViewMenu } from '../../menus/small-menus';
 import { runViewEntry, viewPreferences } from '../../services/appearance/view-preferences';
 import { setMasterVolume, useMasterVolume } from '../../services/audio/master-volume';
 import { isWebAddress } from '../../services/chat-text/links';
+import { bindingOf, followBindings } from '../../services/keymap/hotkeys';
+import { displayBinding } from '../../services/keymap/shown';
 import { mainStore, useConnectedId, useMainStore } from '../../store';
 import { pushError } from '../../store/event-log';
 import { Button, classes, IconButton, Range, Spacer } from '../../ui';
@@ -22,10 +24,10 @@ function ToolbarButton({ icon, className, ...rest }: ComponentProps<typeof IconB
   );
 }
 
-function microphoneTitle(voice: VoiceState, t: Translate): string {
+function microphoneTitle(voice: VoiceState, talkKey: string, t: Translate): string {
   const name = voice.whisperTarget?.nickname || voice.whisperTarget?.label;
   if (voice.whisperHeld) return name ? t('toolbar.whisperActiveTarget', { name }) : t('toolbar.whisperActive');
-  if (voice.pushToTalk) return voice.muted ? t('toolbar.micMutedPtt') : t('toolbar.micOnPtt');
+  if (voice.pushToTalk) return voice.muted ? t('toolbar.micMutedPtt') : t('toolbar.micOnPtt', { key: talkKey });
   if (!voice.muted) return t('toolbar.micMute');
   return voice.micElsewhereActive ? t('toolbar.micClaim') : t('toolbar.micUnmute');
 }
@@ -35,13 +37,14 @@ function VoiceButtons({ connected }: { connected: boolean }) {
   const voice = useMainStore((state) => state.voiceState);
   const away = useMainStore((state) => state.away !== false);
   const recording = useMainStore((state) => state.recording);
+  const talkKey = useSyncExternalStore(followBindings, () => bindingOf('ptt'));
   const isElsewhere = voice.muted && voice.micElsewhereActive;
   const isSilenced = voice.muted && !isElsewhere;
   return (
     <>
       <ToolbarButton
         icon={isSilenced ? 'client-input_muted' : 'client-activate_microphone'}
-        label={microphoneTitle(voice, t)}
+        label={microphoneTitle(voice, displayBinding(talkKey), t)}
         className={isElsewhere ? 'is-claim' : 'is-silencing'}
         pressed={isSilenced}
         disabled={!connected || away}
