@@ -31,7 +31,6 @@ test('a guest becomes an administrator and runs the server', async (t) => {
     await program.sees('Become server admin', '.modal');
     await ann.answers('wrong');
     await program.sees('Wrong privilege key', '.modal');
-    await program.onElement('.modal input', '', 'clear', {});
     await ann.answers('Rk4nWz7uPq1xVb8yCt5mLs2hJg6dFa9e');
     await ann.readsInLog('Privilege key used');
     await until(async () => (await groupsOf('Ann')).includes('6'), 'the group of administrators');

@@ -1,6 +1,6 @@
 // A server's music bot: what the user hears, and what the buttons do to it.
 import { test } from 'node:test';
-import { deskFor, stepsOf } from './driver.mjs';
+import { deskFor, Key, stepsOf } from './driver.mjs';
 import { standInFor } from './standin.mjs';
 import { User } from './user.mjs';
 
@@ -30,8 +30,7 @@ test('a music bot is heard and controlled', async (context) => {
     await user.hearsVoice();
     await program.click('.bot-actions button', 'Manage bot');
     await program.window('dialog/bot-manage');
-    await program.onElement('.bot-settings input', '', 'clear', {});
-    await program.type('.bot-settings input', 'DJ Ebb\uE007');
+    await program.retype('.bot-settings input', `DJ Ebb${Key.Enter}`);
     await program.screenshot('bot-manage');
     await program.window('');
     await program.sees('DJ Ebb', '.tree-row');

@@ -16,6 +16,7 @@ export const screenshots = join(root, 'build/screenshots');
 
 /** WebDriver's codes for keys without a character. */
 export const Key = { Enter: '\uE007', Escape: '\uE00C', Tab: '\uE004', Up: '\uE013', Down: '\uE015', Home: '\uE011' };
+const SELECT_ALL = '\uE009a\uE009'; // the second Control lets go of the first
 
 /** Tries until the result is truthy. Only a failing test waits for the limit, so it is generous. */
 export async function until(attempt, what = String(attempt), limit = 90_000) {
@@ -246,22 +247,28 @@ export class Program {
     return this.onElement(selector, having, 'value', { text });
   }
 
-  async pointer(selector, text, button, presses) {
-    const press = [
-      { type: 'pointerDown', button },
-      { type: 'pointerUp', button },
+  /** In place of what is there. Not by WebDriver's "clear": the page doesn't hear of it, and may put the old text back. */
+  retype(selector, text, having = '') {
+    return this.type(selector, SELECT_ALL + text, having);
+  }
+
+  async rightClick(selector, text = '') {
+    const actions = [
+      { type: 'pointerMove', origin: await this.find(selector, text), x: 0, y: 0 },
+      { type: 'pointerDown', button: 2 },
+      { type: 'pointerUp', button: 2 },
     ];
-    const move = { type: 'pointerMove', origin: await this.find(selector, text), x: 0, y: 0 };
-    const actions = [move, ...Array(presses).fill(press).flat()];
     await this.request('POST', '/actions', { actions: [{ type: 'pointer', id: 'mouse', actions }] });
   }
 
-  rightClick(selector, text = '') {
-    return this.pointer(selector, text, 2, 1);
-  }
-
-  doubleClick(selector, text = '') {
-    return this.pointer(selector, text, 0, 2);
+  /** With the real mouse: WebDriver's clicks wait for the page, and on a busy machine lie too far apart for a double one. */
+  async doubleClick(selector, text = '') {
+    const middle = (it) => {
+      const { x, y, width, height } = it.getBoundingClientRect();
+      return [screenX + x + width / 2, screenY + y + height / 2].map(Math.round);
+    };
+    const place = await this.run(middle, await this.find(selector, text));
+    this.desk.run('xdotool', 'mousemove', ...place.map(String), 'click', '--repeat', '2', '--delay', '20', '1');
   }
 
   /** Goes on in the window with that route; "" is the main window. */

@@ -21,13 +21,7 @@ test('the editors of a server send what was changed', async (t) => {
   await t.test('a channel is edited with the keyboard, and only its topic is sent', async () => {
     await open(program, 'channel-edit', 'app:open-channel-edit-window', { mode: 'edit', channelId: 'ch-1' });
     await program.waitFor(() => document.querySelector('[name=topic]')?.value);
-    // Not WebDriver's "clear": the page doesn't hear of it, and may put the text back.
-    await program.run(() => {
-      const field = document.querySelector('[name=topic]');
-      field.focus();
-      field.select();
-    });
-    await program.type('[name=topic]', 'News');
+    await program.retype('[name=topic]', 'News');
     await program.click('button:enabled', 'Apply');
     const line = await server.hears(/^channeledit /);
     assert.match(line, /^channeledit cid=1 channel_topic=News return_code=\S+$/);

@@ -67,7 +67,6 @@ test('two people meet on a server', async (t) => {
     await bob.join('Back room');
     await bob.answers('barley');
     await bob.program.sees('Wrong channel password', '.modal');
-    await bob.program.onElement('.modal input', '', 'clear', {});
     await bob.answers('sesame');
     await bothSee('Lobby', 'Ann', 'Back room', 'Bob');
     await ann.readsInLog('Bob switched from channel Lobby to Back room');

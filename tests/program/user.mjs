@@ -31,10 +31,8 @@ export class User {
     const { program } = this;
     await program.click('.channel-tree-pane button', 'Connect');
     await program.window('connect');
-    for (const [name, text] of Object.entries({ address: server.address, nickname: this.nickname })) {
-      await program.onElement(`[name=${name}]`, '', 'clear', {});
-      await program.type(`[name=${name}]`, text);
-    }
+    await program.retype('[name=address]', server.address);
+    await program.retype('[name=nickname]', this.nickname);
     await this.closeWindowBy('[type=submit]');
     await noWindowTitled(this.desk, 'Connect');
     await this.isConnected();
@@ -67,7 +65,7 @@ export class User {
   readsInChat = (text) => this.program.sees(text, '.chat-area [role=log]');
 
   /** Into the dialog that is open, and confirms it. */
-  answers = (text) => this.program.type('.modal input', `${text}${Key.Enter}`);
+  answers = (text) => this.program.retype('.modal input', `${text}${Key.Enter}`);
 
   join = (channel) => this.program.type('.tree-row', Key.Enter, channel);
 

@@ -63,11 +63,7 @@ test('the main window shows a server, works by mouse and keys, and names all its
   await look(program, 'main-disconnected');
 
   await program.invoke('connection:connect', { address: server.address, nickname: 'Visitor' });
-  // On a busy machine two clicks can lie too far apart to count as a double one.
-  await until(async () => {
-    await program.doubleClick('.tree-row', 'Raid night');
-    return (await server.clients('Visitor'))[0].channel === raid;
-  }, 'the move to the raid');
+  await program.doubleClick('.tree-row', 'Raid night');
   await program.sees('Raid night', '.tree-row.own-channel');
   await server.talk('Odile', { hertz: 440 });
   await program.sees('Odile', '.tree-row.talking');
