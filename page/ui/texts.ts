@@ -44,23 +44,25 @@ const FORMS = {
   short: { dateStyle: 'short', timeStyle: 'short' },
   medium: { dateStyle: 'medium', timeStyle: 'short' },
   date: { dateStyle: 'medium' },
+  numericDate: { day: 'numeric', month: 'numeric', year: 'numeric' },
+  dayOfYear: { day: 'numeric', month: 'numeric' },
+  time: { hour: '2-digit', minute: '2-digit' },
 } satisfies Record<string, Intl.DateTimeFormatOptions>;
+type DateForm = keyof typeof FORMS;
 
 const formats = new Map<string, Intl.DateTimeFormat>();
 
-/** Making a format costs far more than using one. It keeps its time zone, and the computer may travel. */
-function dateFormat(form: keyof typeof FORMS, date: Date): Intl.DateTimeFormat {
+/** In the user's language. */
+export function writtenDate(date: Date, form: DateForm): string {
+  // Making a format costs far more than using one. It keeps its time zone, and the computer may travel.
   const key = `${intlLocale()} ${form} ${date.getTimezoneOffset()}`;
   if (!formats.has(key)) formats.set(key, new Intl.DateTimeFormat(intlLocale(), FORMS[form]));
-  return formats.get(key)!;
+  return formats.get(key)!.format(date);
 }
 
-/** In the user's language; a dash for no time. */
-export function formatDate(milliseconds: number | undefined, form: keyof typeof FORMS = 'medium'): string {
-  return milliseconds && Math.abs(milliseconds) < 8.64e15
-    ? dateFormat(form, new Date(milliseconds)).format(milliseconds)
-    : '—';
-}
+/** The same; a dash for no time. */
+export const formatDate = (milliseconds: number | undefined, form: DateForm = 'medium'): string =>
+  milliseconds && Math.abs(milliseconds) < 8.64e15 ? writtenDate(new Date(milliseconds), form) : '—';
 
 /** Servers count in seconds, the program in milliseconds. */
 export const toMilliseconds = (time = 0) => (time > 1e12 ? time : time * 1000);

@@ -1,7 +1,8 @@
 import { useEffect, useReducer, useState } from 'react';
-import { intlLocale, t } from '../../i18n';
+import { t } from '../../i18n';
 import { readFlag } from '../../lib/settings';
 import { breath, userAtRest } from '../../lib/user-rest';
+import { writtenDate } from '../../ui/texts';
 
 const FIXED_TIMESTAMP_KEY = 'orvane.settings.chat.fixedTimestamp';
 const COLLOQUIAL_TIMESTAMP_KEY = 'orvane.settings.chat.colloquialTimestamp';
@@ -11,22 +12,6 @@ const RENEWAL_MS = 30_000;
 const YOUNG_RENEWAL_MS = 10_000;
 const YOUNG_MS = 90_000;
 const STAMPS_AT_ONCE = 20;
-
-const FORMS = {
-  time: { hour: '2-digit', minute: '2-digit' },
-  day: { day: 'numeric', month: 'numeric' },
-  date: { day: 'numeric', month: 'numeric', year: 'numeric' },
-} satisfies Record<string, Intl.DateTimeFormatOptions>;
-
-// Making a format costs far more than using one, and a log has hundreds of lines.
-const formats = new Map<string, Intl.DateTimeFormat>();
-
-function written(date: Date, form: keyof typeof FORMS): string {
-  // A format keeps the time zone in which it was made, and the computer may travel.
-  const key = `${intlLocale()} ${form} ${date.getTimezoneOffset()}`;
-  if (!formats.has(key)) formats.set(key, new Intl.DateTimeFormat(intlLocale(), FORMS[form]));
-  return formats.get(key)!.format(date);
-}
 
 function relative(seconds: number): string | undefined {
   const minutes = Math.floor(seconds / 60);
@@ -40,12 +25,12 @@ function relative(seconds: number): string | undefined {
 function absolute(then: Date, now: Date): string {
   const midnight = (date: Date) => new Date(date).setHours(0, 0, 0, 0);
   const days = Math.round((midnight(now) - midnight(then)) / DAY_MS);
-  const time = written(then, 'time');
+  const time = writtenDate(then, 'time');
   if (days <= 0) return time;
   if (days === 1) return t('timestamp.yesterday', { time });
   return then.getFullYear() === now.getFullYear()
-    ? `${written(then, 'day')} ${time}`
-    : `${written(then, 'date')}, ${time}`;
+    ? `${writtenDate(then, 'dayOfYear')} ${time}`
+    : `${writtenDate(then, 'numericDate')}, ${time}`;
 }
 
 export function formatTime(timestamp: number, now = Date.now()): string {
