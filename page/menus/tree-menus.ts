@@ -20,8 +20,8 @@ const MOST_MOVE_TARGETS = 50;
 const PATIENCE_MS = 300;
 
 /** A menu opens at once, whatever a slow server still has to tell. */
-const soon = <T>(asked: Promise<T>): Promise<T | null> =>
-  Promise.race([asked.catch(() => null), new Promise<null>((go) => setTimeout(go, PATIENCE_MS, null))]);
+const soon = <T>(asked: Promise<T>, otherwise: T): Promise<T> =>
+  Promise.race([asked, new Promise<T>((go) => setTimeout(go, PATIENCE_MS, otherwise))]);
 
 function needingConnection(items: MenuItem[]): MenuItem[] {
   return items.map((item) => ({
@@ -43,9 +43,12 @@ function moveTargets(): MenuItem[] {
 }
 
 async function groupEntries(target: 'server' | 'channel', item: (group: PermissionGroupInfo) => MenuItem) {
-  const groups = await soon(orvaneInvoke('permissions:list-groups', target));
+  const groups = await soon(
+    orvaneInvoke('permissions:list-groups', target).catch(() => []),
+    [],
+  );
   const serverUniqueId = mainStore().serverInfo?.uniqueId || undefined;
-  return (groups ?? [])
+  return groups
     .slice(0, MOST_GROUPS)
     .map((group) => ({ ...item(group), iconId: group.iconId >>> 0 || undefined, serverUniqueId }));
 }
@@ -68,18 +71,15 @@ async function clientFacts(node: TreeNode): Promise<entries.ClientFacts> {
   return { ...contactFacts(node), isMuted, moveTargets: moveTargets(), serverGroups, channelGroups };
 }
 
+async function hasBans(uniqueId: string): Promise<boolean> {
+  return (await bansOf(uniqueId).catch(() => [])).length > 0;
+}
+
 async function entriesOf(node: TreeNode): Promise<MenuItem[]> {
   if (isOffline(node)) {
     const uniqueId = nodes.uniqueIdOf(node);
-    const asked =
-      uniqueId && isConnected()
-        ? bansOf(uniqueId).then(
-            (bans) => bans.length > 0,
-            () => false,
-          )
-        : undefined;
     // A ban that nobody can rule out yet may be lifted: that looks again.
-    const isBanned = asked ? ((await soon(asked)) ?? true) : false;
+    const isBanned = uniqueId !== undefined && isConnected() && (await soon(hasBans(uniqueId), true));
     return entries.offlineClientEntries(node, contactFacts(node), isBanned);
   }
   if (node.type === 'server') return entries.serverEntries();
