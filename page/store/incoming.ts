@@ -28,7 +28,6 @@ import { playSound } from './sounds';
 const STATUS_MS = 5000;
 /** As many as the back end keeps. */
 const KEPT_MESSAGES = 10_000;
-type ChatMessages = Record<string, ChatMessage[] | undefined>;
 const KEPT_POKES = 50;
 const SAME_POKE_MS = 2000;
 
@@ -84,13 +83,8 @@ function announce(message: ChatMessage, shown: boolean): void {
   }
 }
 
-const appended = (list: ChatMessage[], message: ChatMessage) =>
+const appended = (list: ChatMessage[] = [], message: ChatMessage) =>
   list.some(({ id }) => id === message.id) ? list : [...list, message];
-
-function withOther(others: ChatMessages, message: ChatMessage): ChatMessages {
-  const { channelId: id } = message;
-  return { ...others, [id]: appended(others[id] ?? [], message).slice(-KEPT_ELSEWHERE) };
-}
 
 export function takeMessage(given: ChatMessage): void {
   if (!isOfActiveConnection(given)) return takeBackgroundMessage(given, given.connectionId!);
@@ -107,13 +101,14 @@ export function takeMessage(given: ChatMessage): void {
   const name = id === SERVER_CHAT ? serverInfo?.name : partner ? nicknameOf(partner) : node && channelLabel(node);
   const tabs = withMessage(get(), given, id, name);
   const isOpen = id === tabs.activeChatChannelId;
+  const { chatMessages, otherMessages, serverLog } = get();
   set({
     ...tabs,
     unreadChatTabs: unreadOf(tabs),
     ...(isOpen
-      ? { chatMessages: appended(get().chatMessages, message).slice(-KEPT_MESSAGES) }
-      : { otherMessages: withOther(get().otherMessages, message) }),
-    ...(id === SERVER_CHAT && { serverLog: appended(get().serverLog, message).slice(-KEPT_LOG_LINES) }),
+      ? { chatMessages: appended(chatMessages, message).slice(-KEPT_MESSAGES) }
+      : { otherMessages: { ...otherMessages, [id]: appended(otherMessages[id], message).slice(-KEPT_ELSEWHERE) } }),
+    ...(id === SERVER_CHAT && { serverLog: appended(serverLog, message).slice(-KEPT_LOG_LINES) }),
   });
   announce(message, isOpen && get().chatInFront);
 }
