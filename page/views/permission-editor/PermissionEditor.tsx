@@ -1,11 +1,10 @@
 import './permission-editor.css';
 import { useCallback, useEffect, useMemo, useRef, useState } from 'react';
-import type { PermissionGroupInfo, PermissionInfo } from '../../contract';
+import type { PermissionInfo } from '../../contract';
 import { useI18n } from '../../i18n';
 import { useStoredFlag, writeSetting } from '../../lib/settings';
 import { databaseIdIn } from '../../services/permissions/database-id';
 import * as ui from '../../ui';
-import { askConfirm } from '../../ui/confirm';
 import { useConnectionEvent, useServerInfo } from '../../window/connection';
 import { useOpening } from '../../window/route';
 import { useAction } from '../../window/use-action';
@@ -13,7 +12,7 @@ import { useConnectionLoader } from '../../window/use-loader';
 import { useDocumentTitle, useEscapeClosesWindow } from '../../window/use-window';
 import { IconPicker } from '../shared/IconPicker';
 import { usePermissionCatalog } from '../shared/use-permission-catalog';
-import { CopyDialog } from './CopyDialog';
+import { GroupActions } from './GroupActions';
 import { Members } from './Members';
 import { PermissionTable } from './PermissionTable';
 import { ChannelList, ClientForm, GroupList, useChannels } from './SubjectList';
@@ -23,7 +22,6 @@ import {
   hasChannel,
   hasClient,
   isUseless,
-  neighbourOf,
   openedOn,
   type Selection,
   subjectOf,
@@ -56,7 +54,6 @@ export default function PermissionEditor() {
   const [folded, setFolded] = useState<ReadonlySet<string>>(new Set());
   const showsAll = useStoredFlag(SHOWS_ALL, false);
   const [showsMembers, setShowsMembers] = useState(false);
-  const [copying, setCopying] = useState(false);
   const { busy, error, setError, run } = useAction();
 
   const target = groupTargetOf(tab);
@@ -139,17 +136,6 @@ export default function PermissionEditor() {
     if (target && (change.name === 'i_group_sort_id' || change.name === 'i_icon_id') && done) await reloadGroups();
   }
 
-  async function deleteGroup(group: PermissionGroupInfo) {
-    const { id, name } = group;
-    const title = t('permissions.deleteGroupTitle');
-    const message = t('permissions.deleteGroupConfirm', { name });
-    const next = neighbourOf(group, groups.data!);
-    if (!(await askConfirm({ title, message, confirmLabel: t('common.delete'), danger: true }))) return;
-    if (await run(() => call('permissions:delete-group', { target: target!, groupId: id })))
-      setSelection((old) => (old.groupId === id ? { groupId: next?.id } : old));
-    await reloadGroups();
-  }
-
   const isShown = useCallback(
     (permission: PermissionInfo) =>
       (!assignedOnly || values.has(permission.name)) &&
@@ -177,40 +163,14 @@ export default function PermissionEditor() {
     <>
       {target && (
         <>
-          <ui.Row className="permission-group-actions">
-            <ui.IconButton
-              label={t('permissions.addGroupTitle')}
-              disabled={busy}
-              onClick={() => run(() => call('app:open-permission-group-create-window', { target }))}
-            >
-              <ui.LineIcon name="plus" />
-            </ui.IconButton>
-            <ui.IconButton
-              label={t('permissions.renameGroupTitle')}
-              disabled={busy || !group}
-              onClick={() =>
-                run(() =>
-                  call('app:open-permission-group-rename-window', { target, groupId: group!.id, name: group!.name }),
-                )
-              }
-            >
-              <ui.LineIcon name="edit" />
-            </ui.IconButton>
-            <ui.IconButton
-              label={t('permissions.copyPermissionsTitle')}
-              disabled={busy || !group || groups.data!.length < 2}
-              onClick={() => setCopying(true)}
-            >
-              <ui.LineIcon name="copy" />
-            </ui.IconButton>
-            <ui.IconButton
-              label={t('permissions.deleteGroupTitle')}
-              disabled={busy || !group}
-              onClick={() => deleteGroup(group!)}
-            >
-              <ui.LineIcon name="trash" />
-            </ui.IconButton>
-          </ui.Row>
+          <GroupActions
+            target={target}
+            group={group}
+            groups={groups}
+            busy={busy}
+            run={run}
+            onDeleted={(id, next) => setSelection((old) => (old.groupId === id ? { groupId: next } : old))}
+          />
           <GroupList
             key={target}
             label={t(TAB_TEXTS[tab])}
@@ -328,16 +288,6 @@ export default function PermissionEditor() {
           </ui.ListState>
         )}
       </div>
-      {copying && group && (
-        <CopyDialog
-          source={group}
-          groups={groups.data!}
-          onClose={() => setCopying(false)}
-          onCopy={(targetGroupId) =>
-            call('permissions:copy-values', { target: target!, sourceGroupId: group.id, targetGroupId })
-          }
-        />
-      )}
     </ui.WindowLayout>
   );
 }
