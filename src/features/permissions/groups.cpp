@@ -1,7 +1,6 @@
 #include "features/permissions/groups.hpp"
 
 #include "base/sort.hpp"
-#include "features/exec.hpp"
 #include "features/permissions/order.hpp"
 #include "features/permissions/state.hpp"
 
@@ -11,7 +10,6 @@ namespace orvane_yorn::features::permissions {
 namespace {
 
 constexpr std::int64_t template_group = 0, usual_group = 1, query_group = 2;
-constexpr int missing_permission = 2568; // the server's number for it
 
 struct Group {
     std::int64_t id = 0;
@@ -201,26 +199,6 @@ Task<Reply> change_group(Ctx ctx, Wanted group, std::string verb, link::Paramete
     co_return nullptr;
 }
 
-json member_of_group(const Row& row)
-{
-    json record = {{"clientDatabaseId", int_of(row, "cldbid")}};
-    if (const std::string& unique_id = arg(row, "cluid"); !unique_id.empty())
-        record["uniqueId"] = unique_id;
-    for (const char* name : {"client_nickname", "name"})
-        if (!arg(row, name).empty() && !record.contains("nickname"))
-            record["nickname"] = arg(row, name);
-    return record;
-}
-
-Task<Reply> change_member(Ctx ctx, json payload, std::string command)
-{
-    const Result<std::int64_t> group = positive(payload, "groupId"), client = positive(payload, "clientDatabaseId");
-    if (!group || !client)
-        co_return fail((group ? client : group).error());
-    const link::Parameters who = {{"sgid", std::to_string(*group)}, {"cldbid", std::to_string(*client)}};
-    co_return co_await exec(ctx, {command, who});
-}
-
 } // namespace
 
 Task<Reply> list_groups(Ctx ctx, json payload)
@@ -272,40 +250,6 @@ Task<Reply> delete_group(Ctx ctx, json payload)
         co_return fail(group.error());
     // Also when it has members.
     co_return co_await change_group(ctx, *group, "del", {{"force", "1"}}, "delete");
-}
-
-Task<Reply> list_members(Ctx ctx, json payload)
-{
-    const Result<std::int64_t> id = positive(payload, "groupId");
-    if (!id)
-        co_return fail(id.error());
-    link::Command question{.name = "servergroupclientlist",
-                           .parameters = {{"sgid", std::to_string(*id)}},
-                           .flags = {"names"},
-                           .is_harmless = session::is_empty_or_shortened};
-    Result<Rows> rows = co_await ctx.collect(question, {.identity = {"cldbid"}});
-    // Some servers don't know the flag.
-    if (!rows && rows.error().id != missing_permission && ctx.connected_tab()) {
-        question.flags.clear();
-        rows = co_await ctx.collect(question, {.identity = {"cldbid"}});
-    }
-    if (!rows)
-        co_return fail(rows.error());
-    json members = json::array();
-    for (const Row& row : *rows)
-        if (int_of(row, "cldbid") > 0)
-            members.push_back(member_of_group(row));
-    co_return members;
-}
-
-Task<Reply> add_member(Ctx ctx, json payload)
-{
-    return change_member(ctx, std::move(payload), "servergroupaddclient");
-}
-
-Task<Reply> remove_member(Ctx ctx, json payload)
-{
-    return change_member(ctx, std::move(payload), "servergroupdelclient");
 }
 
 void note_group(Tab& tab, const Family& family, const Row& row)

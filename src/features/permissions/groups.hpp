@@ -9,9 +9,6 @@ Task<Reply> create_group(Ctx ctx, json payload);
 Task<Reply> copy_group(Ctx ctx, json payload);
 Task<Reply> rename_group(Ctx ctx, json payload);
 Task<Reply> delete_group(Ctx ctx, json payload);
-Task<Reply> list_members(Ctx ctx, json payload);
-Task<Reply> add_member(Ctx ctx, json payload);
-Task<Reply> remove_member(Ctx ctx, json payload);
 
 // A row about a group, after the tab has taken it in.
 void note_group(Tab& tab, const Family& family, const Row& row);

@@ -4,6 +4,7 @@
 #include "features/app.hpp"
 #include "features/permissions/catalog.hpp"
 #include "features/permissions/groups.hpp"
+#include "features/permissions/members.hpp"
 #include "features/permissions/state.hpp"
 #include "features/permissions/values.hpp"
 
