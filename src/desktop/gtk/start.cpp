@@ -1,8 +1,8 @@
 #include "desktop/gtk/start.hpp"
 
-#include "base/text.hpp"
 #include "desktop/gtk/context_menu.hpp"
 #include "desktop/gtk/file_dialog.hpp"
+#include "desktop/gtk/message_box.hpp"
 #include "desktop/gtk/page_files.hpp"
 #include "desktop/gtk/signals.hpp"
 #include "desktop/gtk/tray_icon.hpp"
@@ -202,26 +202,7 @@ public:
         Later<int> closed;
         loop.post([this, message, give = giver_from_afar(closed)] {
             Window* parent = find(message.parent);
-            const bool is_seen = parent && view_of(message.parent) != View::PluginHost;
-            GtkWidget* dialog = gtk_message_dialog_new(is_seen ? parent->frame() : nullptr, GtkDialogFlags{},
-                                                       message.is_warning ? GTK_MESSAGE_WARNING : GTK_MESSAGE_INFO,
-                                                       message.buttons.empty() ? GTK_BUTTONS_OK : GTK_BUTTONS_NONE,
-                                                       "%s", message.text.c_str());
-            for (std::size_t number = 0; number < message.buttons.size(); ++number)
-                gtk_dialog_add_button(GTK_DIALOG(dialog), replace_all(message.buttons[number], "_", "__").c_str(),
-                                      int(number));
-            gtk_window_set_title(GTK_WINDOW(dialog),
-                                 message.title.empty() ? g_get_application_name() : message.title.c_str());
-            connect(dialog, "response", [give](GtkWidget* answered, int response) {
-                gtk_widget_destroy(answered);
-                give(std::max(response, -1)); // GTK's own responses are below 0
-            });
-            if (parent && !is_seen) // a plugin's question ends with the plugin
-                g_signal_connect_object(parent->frame(), "destroy", G_CALLBACK(+[](GtkWidget*, GtkDialog* asking) {
-                                            gtk_dialog_response(asking, GTK_RESPONSE_DELETE_EVENT);
-                                        }),
-                                        dialog, GConnectFlags{});
-            gtk_widget_show(dialog);
+            show_message_box(message, parent ? parent->frame() : nullptr, give);
         });
         return closed;
     }
@@ -279,9 +260,8 @@ private:
     WebKitWebView* pop_out()
     {
         auto make_view = [this](WebKitUserContentManager*) { return views.for_popout(main_view()); };
-        const WindowOptions options = popout_options(++popouts);
-        Window& window = add(options, make_view);
-        window.begin_as_popout(options.size, find("main"));
+        Window& window = add(popout_options(++popouts), make_view);
+        window.begin_as_popout(find("main"));
         return window.web_view();
     }
 

@@ -25,20 +25,6 @@ std::string page_address(const std::string& route)
     return fmt::format("{}/index.html{}{}", page_origin, route.empty() ? "" : "#", route);
 }
 
-void centre_on_monitor(GtkWindow* window, Size size, GtkWindow* beside)
-{
-    GdkDisplay* display = gdk_display_get_default();
-    GdkWindow* known = beside ? gtk_widget_get_window(GTK_WIDGET(beside)) : nullptr;
-    GdkMonitor* monitor =
-        known ? gdk_display_get_monitor_at_window(display, known) : gdk_display_get_primary_monitor(display);
-    if (!monitor)
-        return;
-    GdkRectangle area;
-    gdk_monitor_get_geometry(monitor, &area);
-    gtk_window_move(window, area.x + (std::max(0, area.width - size.width) + 1) / 2,
-                    area.y + (std::max(0, area.height - size.height) + 1) / 2);
-}
-
 } // namespace
 
 Window::Window(const WindowOptions& options, const MakeView& make_view, const Surroundings& surroundings)
@@ -97,7 +83,7 @@ Window::~Window()
 void Window::begin(const WindowOptions& options, const Window* main)
 {
     if (options.centred)
-        centre_on_monitor(window, on_screen(options.size, zoom()), main ? main->window : nullptr);
+        centre(main);
     if (options.child_of_main && main)
         gtk_window_set_transient_for(window, main->window);
     if (fixed) {
@@ -110,9 +96,9 @@ void Window::begin(const WindowOptions& options, const Window* main)
         act(WindowAction::Show);
 }
 
-void Window::begin_as_popout(Size size, const Window* main)
+void Window::begin_as_popout(const Window* main)
 {
-    centre_on_monitor(window, on_screen(size, zoom()), main ? main->window : nullptr);
+    centre(main);
     report(PoppedOut);
     connect(view, "ready-to-show", [this](WebKitWebView*) { act(WindowAction::Show); });
     connect(view, "close", [this](WebKitWebView*) { report(CloseRequested); });
@@ -146,32 +132,6 @@ void Window::watch_frame()
             act(WindowAction::CancelAttention);
         report(state.focused ? Focused : Blurred);
     });
-}
-
-void Window::note_size()
-{
-    Size size;
-    gtk_window_get_size(window, &size.width, &size.height);
-    size = in_page(size, zoom());
-    if (std::exchange(state.size, size) != size)
-        report(Resized);
-}
-
-void Window::zoom_to_fit()
-{
-    pixel = zoom_for(least_size);
-    webkit_web_view_set_zoom_level(view, told_zoom(pixel));
-}
-
-void Window::follow_text_size()
-{
-    zoom_to_fit();
-    if (gtk_window_get_resizable(window))
-        set_least_size(least_size);
-    if (state.maximized || state.fullscreen)
-        note_size();
-    else
-        resize(state.size, Anchor::Corner);
 }
 
 void Window::watch_loading()
@@ -299,7 +259,7 @@ void Window::act(WindowAction action)
     case CancelAttention:
         return gtk_window_set_urgency_hint(window, action == AskForAttention && !state.focused);
     case Centre:
-        return centre_on_monitor(window, on_screen(state.size, zoom()), window);
+        return centre(this);
     case Reload:
         return webkit_web_view_reload(view);
     }
@@ -328,37 +288,6 @@ void Window::navigate(const std::string& address)
 {
     is_wished = true;
     webkit_web_view_load_uri(view, address.c_str());
-}
-
-void Window::resize(Size size, Anchor anchor)
-{
-    const Size now = on_screen(state.size, zoom()), wanted = on_screen(size, zoom());
-    if (anchor == Anchor::Centre) {
-        GdkPoint at{};
-        gtk_window_get_position(window, &at.x, &at.y);
-        gtk_window_move(window, at.x - (wanted.width - now.width) / 2, at.y - (wanted.height - now.height) / 2);
-    }
-    if (gtk_window_get_resizable(window))
-        gtk_window_resize(window, wanted.width, wanted.height);
-    else
-        hold_size(size);
-}
-
-// GTK gives a window that can't be resized the size that its content asks for.
-void Window::hold_size(Size size)
-{
-    least_size = size;
-    size = on_screen(size, zoom());
-    gtk_window_set_resizable(window, false);
-    gtk_widget_set_size_request(GTK_WIDGET(view), size.width, size.height);
-}
-
-void Window::set_least_size(Size size)
-{
-    least_size = size;
-    size = on_screen(size, zoom());
-    GdkGeometry limits{.min_width = size.width, .min_height = size.height};
-    gtk_window_set_geometry_hints(window, nullptr, &limits, GDK_HINT_MIN_SIZE);
 }
 
 void Window::set_background(const std::string& name)

@@ -29,7 +29,7 @@ public:
     // Places it, loads its page and shows it.
     void begin(const WindowOptions& options, const Window* main);
     // Its opener fills it.
-    void begin_as_popout(Size size, const Window* main);
+    void begin_as_popout(const Window* main);
 
     void act(WindowAction action);
     void set_route(const std::string& route);
@@ -53,17 +53,21 @@ public:
 
 private:
     void watch_frame();
-    void note_size();
-    void zoom_to_fit();
     void watch_loading();
     void pass_on_side_buttons();
     void pass_on_dragged_files();
     void report(WindowEvent::Kind kind, std::string detail = "");
     void evaluate(const std::string& script);
     Result<json> operate(std::string_view operation, const json& argument);
-    void hold_size(Size size);
     void start_dragging();
     void start_resizing(const std::string& edge);
+
+    // window_size.cpp
+    // On the monitor of that window, if there is one.
+    void centre(const Window* beside);
+    void note_size();
+    void zoom_to_fit();
+    void hold_size(Size size);
 
     // window_guards.cpp
     void guard_navigation();

@@ -1,0 +1,79 @@
+// How large a window is, and how large it shows its page.
+#include "desktop/gtk/text_size.hpp"
+#include "desktop/gtk/window.hpp"
+
+namespace orvane_yorn::desktop {
+
+void Window::centre(const Window* beside)
+{
+    GdkDisplay* display = gdk_display_get_default();
+    GdkWindow* known = beside ? gtk_widget_get_window(GTK_WIDGET(beside->window)) : nullptr;
+    GdkMonitor* monitor =
+        known ? gdk_display_get_monitor_at_window(display, known) : gdk_display_get_primary_monitor(display);
+    if (!monitor)
+        return;
+    const Size size = on_screen(state.size, zoom());
+    GdkRectangle area;
+    gdk_monitor_get_geometry(monitor, &area);
+    gtk_window_move(window, area.x + (std::max(0, area.width - size.width) + 1) / 2,
+                    area.y + (std::max(0, area.height - size.height) + 1) / 2);
+}
+
+void Window::note_size()
+{
+    Size size;
+    gtk_window_get_size(window, &size.width, &size.height);
+    size = in_page(size, zoom());
+    if (std::exchange(state.size, size) != size)
+        report(WindowEvent::Kind::Resized);
+}
+
+void Window::zoom_to_fit()
+{
+    pixel = zoom_for(least_size);
+    webkit_web_view_set_zoom_level(view, told_zoom(pixel));
+}
+
+void Window::follow_text_size()
+{
+    zoom_to_fit();
+    if (gtk_window_get_resizable(window))
+        set_least_size(least_size);
+    if (state.maximized || state.fullscreen)
+        note_size();
+    else
+        resize(state.size, Anchor::Corner);
+}
+
+void Window::resize(Size size, Anchor anchor)
+{
+    const Size now = on_screen(state.size, zoom()), wanted = on_screen(size, zoom());
+    if (anchor == Anchor::Centre) {
+        GdkPoint at{};
+        gtk_window_get_position(window, &at.x, &at.y);
+        gtk_window_move(window, at.x - (wanted.width - now.width) / 2, at.y - (wanted.height - now.height) / 2);
+    }
+    if (gtk_window_get_resizable(window))
+        gtk_window_resize(window, wanted.width, wanted.height);
+    else
+        hold_size(size);
+}
+
+// GTK gives a window that can't be resized the size that its content asks for.
+void Window::hold_size(Size size)
+{
+    least_size = size;
+    size = on_screen(size, zoom());
+    gtk_window_set_resizable(window, false);
+    gtk_widget_set_size_request(GTK_WIDGET(view), size.width, size.height);
+}
+
+void Window::set_least_size(Size size)
+{
+    least_size = size;
+    size = on_screen(size, zoom());
+    GdkGeometry limits{.min_width = size.width, .min_height = size.height};
+    gtk_window_set_geometry_hints(window, nullptr, &limits, GDK_HINT_MIN_SIZE);
+}
+
+} // namespace orvane_yorn::desktop
