@@ -109,7 +109,7 @@ export default function BanListWindow() {
     const message = t('banList.deleteConfirm', { id: banId });
     if (!(await askConfirm({ title: t('banList.unban'), message, confirmLabel: t('banList.unban'), danger: true })))
       return;
-    if (await run(() => call('connection:delete-ban', { banId }))) select(undefined);
+    await run(() => call('connection:delete-ban', { banId }));
     await bans.reload();
   }
 

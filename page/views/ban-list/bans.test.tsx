@@ -69,6 +69,19 @@ test("a ban is lifted on the server that it was shown for, and its window shows 
   await waitFor(() => expect(screen.queryByText('No ban selected')).not.toBeNull());
 });
 
+test('what is chosen while a slow server lifts a ban stays chosen', async () => {
+  const lifted = lateAnswer();
+  backEnd.answer('connection:delete-ban', lifted.ask);
+  await open();
+  await userEvent.click(screen.getByText('Kim'));
+  await press('Unban');
+  await screen.findByText('Really delete ban #1?');
+  await userEvent.keyboard('{Tab}{Enter}');
+  await userEvent.click(screen.getByText('abc='));
+  await act(async () => lifted.give(null));
+  expect(screen.getByRole('row', { selected: true }).textContent).toContain('abc=');
+});
+
 test('a ban that somebody else lifts while it is edited does not become a new one', async () => {
   await open();
   await userEvent.dblClick(screen.getByText('Kim'));

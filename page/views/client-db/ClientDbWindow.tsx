@@ -74,7 +74,7 @@ export default function ClientDbWindow() {
     const message = t('clientDb.deleteConfirm', { name: nickname || uniqueId || clientDatabaseId });
     const confirmLabel = t('common.delete');
     if (!(await askConfirm({ title: t('clientDb.delete'), message, confirmLabel, danger: true }))) return;
-    if (await action.run(() => call('connection:delete-client-db', { clientDatabaseId }))) select(undefined);
+    await action.run(() => call('connection:delete-client-db', { clientDatabaseId }));
     await clients.reload();
   }
 

@@ -63,10 +63,8 @@ export default function PrivilegeKeysWindow() {
   }
 
   async function remove(token: string) {
-    if (await action.run(() => call('connection:delete-privilege-key', { token }))) {
+    if (await action.run(() => call('connection:delete-privilege-key', { token })))
       mainStore().pushLocalEvent(t('privilegeKey.removed'));
-      select(undefined);
-    }
     await keys.reload();
   }
 
