@@ -1,5 +1,6 @@
 #include "base/system.hpp"
 #include "desktop/gtk/activation.hpp"
+#include "desktop/gtk/painting.hpp"
 #include "desktop/gtk/start.hpp"
 #include "main/program.hpp"
 #include "platform/build.hpp"

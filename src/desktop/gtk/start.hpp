@@ -12,9 +12,6 @@ struct StartOptions {
     bool mock_capture_devices = false;
 };
 
-// First of all, while no other thread reads the environment.
-void choose_painting();
-
 // On the main thread, once. The desktop lives as long as the process.
 Result<Desktop*> start(const StartOptions& options);
 [[noreturn]] void run();
