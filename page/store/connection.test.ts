@@ -72,7 +72,10 @@ describe('with no tab open', () => {
     expect(mainStore().connectionState).toBe('error');
   });
 
-  test('what the user turns to while a slow server is being entered stays selected', async () => {
+  test.each([
+    ['channel', () => mainStore().selectNode('ch-1', 'channel'), { selectedNodeId: 'ch-1' }],
+    ['chat', () => mainStore().setSidePanelView('chat'), { sidePanelView: 'chat' }],
+  ])('the %s that the user turns to while a slow server is being entered stays', async (_, turn, shown) => {
     const info = lateAnswer();
     backEnd.answer('connection:connect', () => {
       answerAsServer();
@@ -81,10 +84,10 @@ describe('with no tab open', () => {
     });
     const connecting = mainStore().connect(REQUEST);
     await settled();
-    void mainStore().selectNode('ch-1', 'channel');
+    void turn();
     info.give(null);
     await connecting;
-    expect(mainStore().selectedNodeId).toBe('ch-1');
+    expect(mainStore()).toMatchObject(shown);
   });
 
   test('start-up bookmarks connect in turn, also after a failure', async () => {

@@ -120,6 +120,7 @@ export async function connect({
   if (!nickname) return false;
   rememberNickname(nickname);
 
+  const { sidePanelView } = get();
   if (!request.newTab) showConnecting(request.address);
   try {
     await orvaneInvoke('connection:connect', { ...request, nickname });
@@ -135,7 +136,9 @@ export async function connect({
   await reloadActiveConnectionUi();
   if (isConnected()) set({ statusText: t('status.connectedAs', { nickname }) });
   // On a slow start the user has turned to something else meanwhile.
-  if ((get().selectedNodeId ?? SERVER_NODE) === SERVER_NODE) await selectNode(SERVER_NODE, 'server');
+  const hasOpenedChat = sidePanelView === 'info' && get().sidePanelView === 'chat';
+  const isElsewhere = hasOpenedChat || (get().selectedNodeId ?? SERVER_NODE) !== SERVER_NODE;
+  if (!isElsewhere) await selectNode(SERVER_NODE, 'server');
   return true;
 }
 

@@ -111,10 +111,10 @@ test('every window and dialog has something to show', async (t) => {
   }
 
   await program.window('');
-  await program.invoke('app:sync-application-language', { language: 'en' });
   for (const { menu, entry, row, entries } of IN_MAIN_WINDOW) {
     const name = entry ?? entries.at(-1);
     await t.test(name, { skip: !wanted.test(name) }, async () => {
+      await program.invoke('app:sync-application-language', { language: 'en' });
       if (row) await user.choose(row, ...entries);
       else {
         await program.click('[role=menubar] [role=menuitem]', menu);

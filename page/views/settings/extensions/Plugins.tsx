@@ -56,7 +56,7 @@ export function Plugins({ query, operation: { busy, run, show } }: Shown) {
           {t('extensions.installFolderButton')}
         </Button>
       </Row>
-      {shown.length === 0 && <EmptyState>{t('extensions.emptyInstalled')}</EmptyState>}
+      {query.trim() && shown.length === 0 && <EmptyState>{t('extensions.emptyInstalled')}</EmptyState>}
       <ul className="extensions">
         {shown.map((plugin) => (
           <ExtensionRow

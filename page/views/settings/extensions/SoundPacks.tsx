@@ -32,7 +32,7 @@ export function SoundPacks({ query, operation: { busy, run } }: Shown) {
           {t('extensions.importAction')}
         </Button>
       </Row>
-      {shown.length === 0 && <EmptyState>{t('extensions.emptyInstalled')}</EmptyState>}
+      {query.trim() && shown.length === 0 && <EmptyState>{t('extensions.emptyInstalled')}</EmptyState>}
       <ul className="extensions">
         {shown.map((pack) => (
           <ExtensionRow

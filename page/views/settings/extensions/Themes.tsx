@@ -72,7 +72,7 @@ export function Themes({ query, operation: { busy, run, show } }: Shown) {
           {t('extensions.importAction')}
         </Button>
       </Row>
-      {shown.length === 0 && <EmptyState>{t('extensions.emptyInstalled')}</EmptyState>}
+      {query.trim() && shown.length === 0 && <EmptyState>{t('extensions.emptyInstalled')}</EmptyState>}
       <ul className="extensions">
         {shown.map((theme) => (
           <ExtensionRow
