@@ -1,3 +1,4 @@
+#include "base/system.hpp"
 #include "info/fixture.hpp"
 #include "support/web_server.hpp"
 
@@ -114,6 +115,16 @@ TEST_F(Admin, ListsAreShapedFromTheServersRows)
     }
 }
 
+TEST_F(Admin, WhatAnotherHasDeletedAlreadyIsGoneWithoutAFailure)
+{
+    outcomes["bandel"] = "id=1281 msg=database\\sempty\\sresult\\sset";
+    outcomes["tokendelete"] = "id=3840 msg=invalid\\sprivilege\\skey";
+    EXPECT_EQ(rig.error_of("connection:delete-ban", {{"banId", 7}}), "");
+    EXPECT_EQ(rig.error_of("connection:delete-privilege-key", {{"token", "t"}}), "");
+    outcomes["bandel"] = denied;
+    EXPECT_EQ(rig.error_of("connection:delete-ban", {{"banId", 7}}), "denied");
+}
+
 TEST_F(Admin, AnEditedBanReplacesTheOldOneOnlyWhenItIsThere)
 {
     const std::tuple<const char*, const char*, const char*, const char*, const char*> cases[] = {
@@ -155,6 +166,17 @@ TEST_F(Admin, WhereAPersonHasOneBanOnlyTheOldOneGoesFirst)
     EXPECT_THAT(all_sent(),
                 ElementsAre("banlist", "banadd uid=u banreason=new time=0", "bandel banid=7",
                             "banadd uid=u banreason=new time=0"));
+}
+
+TEST_F(Admin, ACorrectedReasonDoesNotProlongTheBan)
+{
+    const std::int64_t day = 86'400, created = now_ms() / 1000 - day;
+    lines["banlist"] = {fmt::format("banid=7 uid=u reason=old created={} duration={}", created, 2 * day)};
+    const std::pair<std::int64_t, std::int64_t> cases[] = {{2 * day, day}, {3 * day, 3 * day}, {0, 0}};
+    for (const auto& [wanted, sent] : cases) {
+        rig.get("connection:edit-ban", {{"banId", 7}, {"uid", "u"}, {"reason", "new"}, {"durationSeconds", wanted}});
+        EXPECT_NEAR(num(rig.server().asked("banadd").back().row, "time"), sent, 60);
+    }
 }
 
 TEST_F(Admin, ABannedClientIsBannedByAllThatIsKnownOfIt)

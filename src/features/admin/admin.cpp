@@ -18,6 +18,12 @@ bool is_answer_all_the_same(const Error& refusal)
         || says(refusal, {"sql empty", "more data", "more messages to send"});
 }
 
+bool is_gone(const Error& refusal)
+{
+    constexpr int no_such_client = 512, no_such_key = 3840;
+    return link::is_empty_or_partial(refusal) || refusal.id == no_such_client || refusal.id == no_such_key;
+}
+
 } // namespace
 
 Task<Reply> exec(Ctx ctx, std::string name, Result<link::Parameters> parameters, std::string log_line)
@@ -25,6 +31,15 @@ Task<Reply> exec(Ctx ctx, std::string name, Result<link::Parameters> parameters,
     if (!parameters)
         co_return fail(parameters.error());
     co_return co_await orvane_yorn::exec(ctx, {std::move(name), std::move(*parameters)}, std::move(log_line));
+}
+
+Task<Reply> remove(Ctx ctx, std::string name, Result<link::Parameters> parameters, std::string log_line)
+{
+    if (!parameters)
+        co_return fail(parameters.error());
+    co_return co_await orvane_yorn::exec(
+        ctx, {.name = std::move(name), .parameters = std::move(*parameters), .is_harmless = is_gone},
+        std::move(log_line));
 }
 
 Task<Result<Rows>> gather(Ctx ctx, link::Command question, std::vector<std::string> identity)

@@ -1,3 +1,4 @@
+#include "base/system.hpp"
 #include "base/text.hpp"
 #include "features/admin/commands.hpp"
 #include "features/admin/readers.hpp"
@@ -51,7 +52,7 @@ Result<link::Parameters> described(const json& payload)
 Task<Reply> lift(Ctx ctx, std::int64_t id)
 {
     const std::string number = std::to_string(id);
-    return exec(ctx, "bandel", link::Parameters{{"banid", number}}, ctx.app->t("event.banRemoved", {{"id", number}}));
+    return remove(ctx, "bandel", link::Parameters{{"banid", number}}, ctx.app->t("event.banRemoved", {{"id", number}}));
 }
 
 bool is_about_same(const json& entry, const json& payload)
@@ -67,6 +68,16 @@ bool has_same(const json& bans, const json& payload)
         return entry["durationSeconds"] == ban_seconds(payload)
             && trimmed(text(entry, "reason")) == trimmed(text(payload, "reason")) && is_about_same(entry, payload);
     });
+}
+
+// A ban lasts from when it is added. One whose duration isn't changed ends when the old one would have.
+json with_time_left(json payload, const json& old)
+{
+    const std::int64_t duration = ban_seconds(old), created = integer(old, "created").value_or(0);
+    const std::int64_t left = created + duration - now_ms() / 1000;
+    if (ban_seconds(payload) == duration && left > 0 && left < duration)
+        payload["durationSeconds"] = left;
+    return payload;
 }
 
 std::set<json> ids_of(const json& bans)
@@ -85,7 +96,7 @@ Task<Reply> renew(Ctx ctx, json old, json payload)
         co_return lifted;
     Reply added = co_await add_ban(ctx, payload);
     if (!added)
-        if (Reply restored = co_await add_ban(ctx, old); !restored)
+        if (Reply restored = co_await add_ban(ctx, with_time_left(old, old)); !restored)
             co_return fail(fmt::format("{}\nDer alte Ban ist entfernt: {}", added.error().text, restored.error().text));
     co_return added;
 }
@@ -135,14 +146,15 @@ Task<Reply> edit_ban(Ctx ctx, json payload)
     const Reply before = co_await list_bans(ctx, {});
     if (!before)
         co_return before;
-    if (Reply added = co_await add_ban(ctx, payload); !added) {
+    const auto edited = std::ranges::find_if(*before, [&](const json& entry) { return entry["banId"] == *old; });
+    const json wanted = edited == before->end() ? payload : with_time_left(payload, *edited);
+    if (Reply added = co_await add_ban(ctx, wanted); !added) {
         if (!is_duplicate(added.error()))
             co_return added;
         if (has_same(*before, payload))
             co_return nullptr;
-        auto same = std::ranges::find_if(
-            *before, [&](const json& entry) { return entry["banId"] == *old && is_about_same(entry, payload); });
-        co_return same == before->end() ? added : co_await renew(ctx, *same, payload);
+        const bool is_same = edited != before->end() && is_about_same(*edited, payload);
+        co_return is_same ? co_await renew(ctx, *edited, wanted) : added;
     }
     const Reply after = co_await list_bans(ctx, {});
     if (!after)

@@ -110,8 +110,8 @@ Task<Reply> get_client_db_info(Ctx ctx, json payload)
 Task<Reply> delete_client_db(Ctx ctx, json payload)
 {
     const std::int64_t which = integer(payload, "clientDatabaseId").value_or(0);
-    return exec(ctx, "clientdbdelete", parameters(payload, {{"clientDatabaseId", id, "cldbid"}}),
-                ctx.app->t("event.databaseClientDeleted", {{"id", std::to_string(which)}}));
+    return remove(ctx, "clientdbdelete", parameters(payload, {{"clientDatabaseId", id, "cldbid"}}),
+                  ctx.app->t("event.databaseClientDeleted", {{"id", std::to_string(which)}}));
 }
 
 } // namespace orvane_yorn::features::admin

@@ -69,6 +69,8 @@ Task<Reply> resolve_nickname(Ctx ctx, json payload);
 
 // As `exec`, unless the payload lacked something.
 Task<Reply> exec(Ctx ctx, std::string name, Result<link::Parameters> parameters, std::string log_line = {});
+// For what deletes something: that it is gone already, since another administrator was quicker, is no failure.
+Task<Reply> remove(Ctx ctx, std::string name, Result<link::Parameters> parameters, std::string log_line = {});
 
 // The server's rows. That there was nothing, or not all, to list is an answer too. `identity`: see session::Gathering.
 Task<Result<Rows>> gather(Ctx ctx, link::Command question, std::vector<std::string> identity = {});

@@ -33,13 +33,13 @@ Task<Reply> add_complaint(Ctx ctx, json payload)
 
 Task<Reply> delete_complaint(Ctx ctx, json payload)
 {
-    return exec(ctx, "complaindel",
-                parameters(payload, {{"targetDatabaseId", id, "tcldbid"}, {"fromDatabaseId", id, "fcldbid"}}));
+    return remove(ctx, "complaindel",
+                  parameters(payload, {{"targetDatabaseId", id, "tcldbid"}, {"fromDatabaseId", id, "fcldbid"}}));
 }
 
 Task<Reply> delete_complaints(Ctx ctx, json payload)
 {
-    return exec(ctx, "complaindelall", parameters(payload, {{"targetDatabaseId", id, "tcldbid"}}));
+    return remove(ctx, "complaindelall", parameters(payload, {{"targetDatabaseId", id, "tcldbid"}}));
 }
 
 } // namespace orvane_yorn::features::admin

@@ -78,7 +78,7 @@ Task<Reply> send_message(Ctx ctx, json payload)
 
 Task<Reply> delete_message(Ctx ctx, json payload)
 {
-    return exec(ctx, "messagedel", parameters(payload, {{"id", filled, "msgid"}}));
+    return remove(ctx, "messagedel", parameters(payload, {{"id", filled, "msgid"}}));
 }
 
 } // namespace orvane_yorn::features::admin

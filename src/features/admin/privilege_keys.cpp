@@ -148,8 +148,8 @@ Task<Reply> edit_key(Ctx ctx, json payload)
 
 Task<Reply> delete_key(Ctx ctx, json payload)
 {
-    return exec(ctx, "tokendelete", parameters(payload, {{"token", filled, "token"}}),
-                ctx.app->t("event.privilegeKeyDeleted"));
+    return remove(ctx, "tokendelete", parameters(payload, {{"token", filled, "token"}}),
+                  ctx.app->t("event.privilegeKeyDeleted"));
 }
 
 Task<Reply> use_key(Ctx ctx, json payload)

@@ -84,8 +84,9 @@ Task<Reply> create_login(Ctx ctx, json payload)
 
 Task<Reply> delete_login(Ctx ctx, json payload)
 {
-    Reply deleted = co_await exec(ctx, "querydelete", parameters(payload, {{"username", filled, "client_login_name"}}),
-                                  ctx.app->t("event.queryLoginDeleted", {{"name", text(payload, "username")}}));
+    Reply deleted =
+        co_await remove(ctx, "querydelete", parameters(payload, {{"username", filled, "client_login_name"}}),
+                        ctx.app->t("event.queryLoginDeleted", {{"name", text(payload, "username")}}));
     co_return deleted ? deleted : Reply(fail(explained(ctx, deleted.error(), "delete")));
 }
 

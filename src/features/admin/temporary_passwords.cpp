@@ -33,7 +33,7 @@ Task<Reply> create_password(Ctx ctx, json payload)
 
 Task<Reply> delete_password(Ctx ctx, json payload)
 {
-    return exec(ctx, "servertemppassworddel", parameters(payload, {{"password", filled, "pw"}}));
+    return remove(ctx, "servertemppassworddel", parameters(payload, {{"password", filled, "pw"}}));
 }
 
 } // namespace orvane_yorn::features::admin
