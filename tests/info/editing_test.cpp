@@ -99,6 +99,9 @@ TEST_F(Info, ANewChannelGetsItsPowersEvenWhileAnotherIsCreated)
 
 TEST_F(Info, TheServerEditorAsksOnceAndShowsWhatWasSaved)
 {
+    outcomes["servergetvariables"] = denied; // what is usual doesn't pass for its settings
+    EXPECT_EQ(rig.error_of("connection:get-editable-server-properties"), "denied");
+    outcomes.clear();
     lines["servergetvariables"] = {
         "notifyserverupdated virtualserver_antiflood_points_tick_reduce virtualserver_icon_id=-1 "
         "virtualserver_upload_quota=18446744073709551615 virtualserver_log_query=0 "

@@ -97,7 +97,10 @@ export default function ServerEditWindow() {
   if (loaded.data) return <Editor properties={loaded.data} call={loaded.connection.call} />;
   return (
     <ui.EmptyState title={loaded.error || t('common.loading')}>
-      <ui.Button onClick={closeWindow}>{t('common.cancel')}</ui.Button>
+      <ui.Row>
+        {loaded.error && <ui.Button onClick={loaded.reload}>{t('common.refresh')}</ui.Button>}
+        <ui.Button onClick={closeWindow}>{t('common.cancel')}</ui.Button>
+      </ui.Row>
     </ui.EmptyState>
   );
 }

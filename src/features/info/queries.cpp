@@ -121,17 +121,18 @@ Task<std::string> fetch_channel_description(TabRef tab, std::int64_t channel_id)
     co_return arg(fresh, description);
 }
 
-Task<> refresh_server_variables(TabRef tab, Loop::Time patience)
+Task<Result<>> refresh_server_variables(TabRef tab, Loop::Time patience)
 {
     const link::Command question{.name = "servergetvariables",
                                  .gather = {"notifyserverupdated", "notifyserveredited"},
                                  .is_harmless = link::is_empty_or_partial};
     const Result<Rows> rows = co_await collect(*tab, question, {.patience = patience});
     if (!rows)
-        co_return;
+        co_return fail(rows.error());
     const Row variables = merge_rows(*rows);
     patch_server_props(*tab, variables);
     session::note_server_patch(*tab, {{"virtualserver_uptime", arg(variables, "virtualserver_uptime")}});
+    co_return {};
 }
 
 } // namespace orvane_yorn::features::info

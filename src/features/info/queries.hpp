@@ -12,6 +12,6 @@ Task<Result<Row>> server_figures(TabRef tab);
 Task<Result<Row>> fetch_channel_info_row(TabRef tab, std::int64_t channel_id);
 // Also stored in the channel's row. When the server doesn't give it, the one that is there.
 Task<std::string> fetch_channel_description(TabRef tab, std::int64_t channel_id);
-Task<> refresh_server_variables(TabRef tab, Loop::Time patience);
+Task<Result<>> refresh_server_variables(TabRef tab, Loop::Time patience);
 
 } // namespace orvane_yorn::features::info

@@ -11,9 +11,11 @@ Task<Reply> get_editable_server_properties(Ctx ctx, json)
 {
     if (!ctx.connected_tab())
         co_return nullptr;
-    // A server tells this one only when it is asked for all its variables.
+    // A server tells this one only when it is asked for all its variables. Until it has told them there is nothing to
+    // edit: what servers usually have would pass for its settings.
     if (!ctx.tab->part<TabInfo>().variables.contains("virtualserver_antiflood_points_tick_reduce"))
-        co_await refresh_server_variables(ctx.tab, 8s);
+        if (const Result<> told = co_await refresh_server_variables(ctx.tab, link::usual_patience); !told)
+            co_return fail(told.error());
     co_return model::editable_server_properties(ctx.tab->part<TabInfo>().variables, ctx.tab->server_name);
 }
 

@@ -28,7 +28,7 @@ Task<Reply> ask_server_connection(TabRef tab)
     if (info.server_connection && is_younger(*info.server_connection, 1s))
         co_return info.server_connection->record;
     if (!tab->uptime_mark)
-        co_await refresh_server_variables(tab, 3s);
+        std::ignore = co_await refresh_server_variables(tab, 3s);
     const Result<Row> figures = co_await server_figures(tab);
     if (!figures)
         co_return fail(figures.error());
