@@ -9,6 +9,8 @@ namespace {
 const std::string prefs_document = "audio-device-prefs.json";
 const std::string spatial_document = "spatial-3d.json";
 
+constexpr double far_beyond_clipping = 1e6;
+
 // Not-a-number counts as 0.
 float factor_up_to(double most, double factor)
 {
@@ -307,18 +309,30 @@ std::set<std::uint16_t> Engine::remote_talkers(const std::string& connection_id)
 ClientAudio Engine::set_client_audio(const StreamKey& client, std::optional<double> volume, std::optional<bool> muted,
                                      std::optional<double> latency_ms)
 {
-    constexpr double far_beyond_clipping = 1e6;
     ClientAudio before;
     mixer.adjust([&](MixSettings& mix) {
         ClientAudio& audio = mix.clients[client];
         before = audio;
-        if (volume)
+        if (volume) {
             audio.volume = factor_up_to(far_beyond_clipping, *volume / 100);
+            audio.overriding_volume.reset();
+        }
         audio.muted = muted.value_or(audio.muted);
         if (latency_ms)
             audio.latency_ms = unsigned(std::clamp<std::int64_t>(saturate(*latency_ms), 0, most_latency_ms));
     });
     return before;
+}
+
+void Engine::override_volume(const StreamKey& client, std::optional<double> factor)
+{
+    mixer.adjust([&](MixSettings& mix) {
+        auto& volume = mix.clients[client].overriding_volume;
+        if (factor)
+            volume = factor_up_to(far_beyond_clipping, *factor);
+        else
+            volume.reset();
+    });
 }
 
 json Engine::set_spatial(const json& payload, const std::string& active_connection)

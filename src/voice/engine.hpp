@@ -56,6 +56,8 @@ public:
     // Each only where it is given. The volume is in percent. Answers how it was.
     ClientAudio set_client_audio(const StreamKey& client, std::optional<double> volume, std::optional<bool> muted,
                                  std::optional<double> latency_ms);
+    // Somebody else's factor in place of the user's volume, until that changes; nothing gives the user's back.
+    void override_volume(const StreamKey& client, std::optional<double> factor);
     json spatial_state() const { return room.state(); }
     json set_spatial(const json& payload, const std::string& active_connection);
 

@@ -85,7 +85,7 @@ void Mixer::publish()
         const ClientAudio client = setting_of(settings.clients, key);
         const StereoGain place = setting_of(settings.spatial_gains, key);
         const bool silent = client.muted || std::ranges::count(settings.deafened_connections, key.connection_id) > 0;
-        const float gain = silent ? 0 : settings.volume * client.volume;
+        const float gain = silent ? 0 : settings.volume * client.overriding_volume.value_or(client.volume);
         next.talkers.push_back({stream, {gain * place.left, gain * place.right}, client.latency_ms});
     }
     scene.publish(std::move(next));

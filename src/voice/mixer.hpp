@@ -21,6 +21,7 @@ struct ClientAudio {
     float volume = 1;
     unsigned latency_ms = 0;
     bool muted = false;
+    std::optional<float> overriding_volume; // in place of the user's
 };
 
 struct StereoGain {

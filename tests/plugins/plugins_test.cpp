@@ -376,6 +376,8 @@ TEST_F(Plugins, WhateverItChangedIsTheUsersAgain)
     ask("voice.setClientMuted", {{"clientId", 4}, {"muted", true}});
     rig.get("voice:set-client-local-audio", {{"clientId", 5}, {"muted", true}});
     ask("voice.setClientMuted", {{"clientId", 5}, {"muted", false}});
+    rig.get("voice:set-client-local-audio", {{"clientId", 6}, {"volume", 0}});
+    ask("voice.setClientVolume", {{"clientId", 6}, {"volume", 1}});
     ask("voice.setWhisperTargets", {{"clientIds", {3}}});
     ask("voice.playTransmitSound", {{"filePath", "long.wav"}, {"muteMic", true}, {"hearLocal", false}});
     const int port = ask("http.listen")["port"];
@@ -387,10 +389,11 @@ TEST_F(Plugins, WhateverItChangedIsTheUsersAgain)
         return loudness(sound.listen(8 * frame_size));
     };
     EXPECT_LT(loudness_of(3) + loudness_of(4), 0.001);
+    EXPECT_GT(loudness_of(6), 0.01);
     rig.get("plugins:disable", {{"id", "own"}});
     EXPECT_GT(loudness_of(3), 0.01);
     EXPECT_GT(loudness_of(4), 0.01);
-    EXPECT_LT(loudness_of(5), 0.001); // whom the user had muted
+    EXPECT_LT(loudness_of(5) + loudness_of(6), 0.001); // whom the user had muted, and turned down
     EXPECT_EQ(state()["whisperTarget"], nullptr);
     EXPECT_FALSE(rig.app->window("plugin-ui-4"));
     EXPECT_EQ(rig.desktop_lines("close").size(), 2u);

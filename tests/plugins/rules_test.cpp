@@ -176,7 +176,7 @@ TEST(PluginScene, DistanceAndDirectionMakeTheVolume)
 
 TEST(PluginScene, BelongsToWhoHoldsIt)
 {
-    using Changes = std::vector<std::pair<voice::StreamKey, double>>;
+    using Changes = std::vector<std::pair<voice::StreamKey, std::optional<double>>>;
     const voice::StreamKey placed{7, "a"}, other{8, "a"};
     spatial::Scene scene;
     scene.set_pose("one", placed, {.volume_override = 0.5});
@@ -187,7 +187,7 @@ TEST(PluginScene, BelongsToWhoHoldsIt)
     EXPECT_FALSE(scene.release("one")); // the other has taken over the client
     EXPECT_EQ(scene.snapshot("a")["clients"].size(), 1u);
     EXPECT_TRUE(scene.release("two"));
-    EXPECT_EQ(scene.changes({placed, other}), (Changes{{placed, 1}, {other, 1}}));
+    EXPECT_EQ(scene.changes({placed, other}), (Changes{{placed, {}}, {other, {}}}));
 }
 
 } // namespace

@@ -62,7 +62,7 @@ void give_back_clients(App& app, Host& host, const std::string* connection_id = 
     };
     for (const voice::StreamKey& client : host.volumes)
         if (is_meant(client))
-            audio::engine(app).set_client_audio(client, 100, {}, {});
+            audio::engine(app).override_volume(client, {});
     for (const auto& [client, muted] : host.mutes)
         if (is_meant(client))
             audio::engine(app).set_client_audio(client, {}, muted, {});

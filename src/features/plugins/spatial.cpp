@@ -112,7 +112,8 @@ void Scene::clear_poses(const std::string& connection_id)
     std::erase_if(poses, [&](const auto& placed) { return placed.first.connection_id == connection_id; });
 }
 
-std::vector<std::pair<voice::StreamKey, double>> Scene::changes(const std::vector<voice::StreamKey>& others)
+std::vector<std::pair<voice::StreamKey, std::optional<double>>>
+Scene::changes(const std::vector<voice::StreamKey>& others)
 {
     std::map<voice::StreamKey, double> wanted;
     if (is_on()) {
@@ -121,14 +122,14 @@ std::vector<std::pair<voice::StreamKey, double>> Scene::changes(const std::vecto
         for (const voice::StreamKey& client : others)
             wanted.try_emplace(client, 0);
     }
-    std::vector<std::pair<voice::StreamKey, double>> changed;
+    std::vector<std::pair<voice::StreamKey, std::optional<double>>> changed;
     for (const auto& [client, gain] : wanted)
         if (auto before = applied.find(client); before == applied.end() || std::abs(before->second - gain) > 0.01)
             changed.emplace_back(client, applied[client] = gain);
     std::erase_if(applied, [&](const auto& before) {
         if (wanted.contains(before.first))
             return false;
-        changed.emplace_back(before.first, 1);
+        changed.emplace_back(before.first, std::nullopt);
         return true;
     });
     return changed;

@@ -44,8 +44,10 @@ public:
     bool is_held() const { return !holders.empty(); }
     bool is_on() const { return enabled && is_held(); }
 
-    // The gains to set since the last call. While the scene is on, `others` that nobody placed are silent.
-    std::vector<std::pair<voice::StreamKey, double>> changes(const std::vector<voice::StreamKey>& others);
+    // The gains to set since the last call; nothing gives the user's volume back. While the scene is on, `others` that
+    // nobody placed are silent.
+    std::vector<std::pair<voice::StreamKey, std::optional<double>>>
+    changes(const std::vector<voice::StreamKey>& others);
 
     // As the page shows that connection.
     json snapshot(const std::string& connection_id) const;

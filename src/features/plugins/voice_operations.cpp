@@ -58,12 +58,8 @@ Outcome set_volume(const Caller& caller, const json& arguments)
         return refuse("Ungültige Lautstärke");
     if (!client)
         return std::unexpected(client.error());
-    const double factor = std::clamp(volume, 0., loudest);
-    engine(caller).set_client_audio(*client, factor * 100, {}, {});
-    if (std::abs(factor - 1) < 0.000001)
-        caller.host->volumes.erase(*client);
-    else
-        caller.host->volumes.insert(*client);
+    engine(caller).override_volume(*client, std::clamp(volume, 0., loudest));
+    caller.host->volumes.insert(*client);
     return nullptr;
 }
 

@@ -124,7 +124,7 @@ void apply_scene(App& app)
                 is_person(row) && id != tab->own_client_id && id <= UINT16_MAX)
                 others.push_back({std::uint16_t(id), tab->id});
     for (const auto& [client, gain] : scene.changes(others))
-        audio::engine(app).set_client_audio(client, gain * 100, {}, {});
+        audio::engine(app).override_volume(client, gain);
 }
 
 void publish_scene(App& app)
