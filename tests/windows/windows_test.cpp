@@ -175,6 +175,8 @@ TEST_F(Windows, PokesAreListedWithoutRepeats)
     EXPECT_EQ(count_after(1, 0), 50u);
 
     rig.lines.clear();
+    rig.get("app:open-poke-received-window");
+    EXPECT_THAT(told("poke-received"), testing::Not(testing::HasSubstr("focus"))); // somebody may be typing
     person("close", "poke-received");
     EXPECT_EQ(told("poke-received"), "stop-keeping-above hide");
     EXPECT_EQ(rig.get("app:get-poke-received-list"), json::array());

@@ -235,6 +235,11 @@ void Window::act(WindowAction action)
     case Show:
     case Hide:
         state.visible = action == Show;
+        // Such a window comes unasked, so the keyboard stays where it is. Said anew each time: a click in it ends that.
+        if (fixed && state.visible) {
+            gtk_window_set_focus_on_map(window, true);
+            gtk_window_set_focus_on_map(window, false);
+        }
         gtk_widget_set_visible(GTK_WIDGET(window), state.visible);
         return report(Changed);
     case Focus:

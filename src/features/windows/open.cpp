@@ -7,11 +7,20 @@
 
 namespace orvane_yorn::features::windows {
 
-void raise(App& app, const std::string& label)
+namespace {
+
+void show(App& app, const std::string& label)
 {
     if (const desktop::WindowState* window = app.window(label); window && window->minimized)
         app.desktop.act(label, WindowAction::Unminimize);
     app.set_visible(label, true);
+}
+
+} // namespace
+
+void raise(App& app, const std::string& label)
+{
+    show(app, label);
     app.desktop.act(label, WindowAction::Focus);
 }
 
@@ -64,7 +73,7 @@ void open(App& app, const Request& request)
         app.desktop.set_title(request.label, title);
     if (request.size)
         app.desktop.resize(request.label, *request.size);
-    raise(app, request.label);
+    request.takes_focus ? raise(app, request.label) : show(app, request.label);
 }
 
 std::string route_with(std::string_view name, FormFields query)

@@ -16,6 +16,7 @@ struct Request {
     bool child_of_main = false;
     bool hidden = false;
     bool fixed = false;
+    bool takes_focus = true; // an open one; whoever types elsewhere when nobody asked for it goes on typing there
 };
 
 // Opens the kind's window, or points the open one at the route and raises it.

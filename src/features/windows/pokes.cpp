@@ -67,7 +67,8 @@ Reply open_poke(const Ctx& ctx, const json& payload)
          {.label = poke_label,
           .retitle = true,
           .child_of_main = main && main->visible && !main->minimized,
-          .fixed = true});
+          .fixed = true,
+          .takes_focus = false});
     ask_for_attention(app);
     return ok();
 }
