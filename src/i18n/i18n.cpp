@@ -13,6 +13,51 @@
 namespace orvane_yorn::i18n {
 namespace {
 
+// Refusals as servers word them.
+constexpr std::pair<std::string_view, std::string_view> said_by_servers[] = {
+    {"error.refusedAlreadyThere", "already member of channel"},
+    {"error.refusedBanned", "connection failed, you are banned"},
+    {"error.refusedBroadcast", "Broadcast does not exist"},
+    {"error.refusedChannel", "invalid channelID"},
+    {"error.refusedChannelFull", "channel maxclient reached"},
+    {"error.refusedChannelName", "channel name is already in use"},
+    {"error.refusedClient", "invalid clientID"},
+    {"error.refusedClones", "too many clones already connected"},
+    {"error.refusedCommand", "command not found"},
+    {"error.refusedDefaultChannel", "cannot delete default channel"},
+    {"error.refusedDefaultGroup", "access to default group is forbidden"},
+    {"error.refusedDuplicate", "database duplicate entry"},
+    {"error.refusedDuplicatePermission", "duplicate entry"},
+    {"error.refusedEmpty", "empty result set"},
+    {"error.refusedFamilyFull", "channel maxfamily reached"},
+    {"error.refusedFileExists", "file already exists"},
+    {"error.refusedFileMissing", "file not found"},
+    {"error.refusedFilePath", "invalid file path"},
+    {"error.refusedFlood", "client is flooding"},
+    {"error.refusedGroup", "invalid group ID"},
+    {"error.refusedGroupPower", "insufficient group modify power"},
+    {"error.refusedKey", "invalid privilege key"},
+    {"error.refusedLogin", "invalid loginname or password"},
+    {"error.refusedNickname", "nickname is already in use"},
+    {"error.refusedNoRows", "database empty result set"},
+    {"error.refusedNotEmpty", "channel not empty"},
+    {"error.refusedOnline", "client is online"},
+    {"error.refusedOrder", "invalid channel order"},
+    {"error.refusedParameter", "invalid parameter"},
+    {"error.refusedParameterSize", "invalid parameter size"},
+    {"error.refusedPassword", "invalid channel password"},
+    {"error.refusedPermission", "invalid permission ID"},
+    {"error.refusedPermissionPower", "insufficient permission modify power"},
+    {"error.refusedPermissions", "insufficient client permissions"},
+    {"error.refusedPlaylist", "playlist not found"},
+    {"error.refusedQuery", "query account already exists"},
+    {"error.refusedServerFull", "server maxclient reached"},
+    {"error.refusedServerPassword", "invalid server password"},
+    {"error.refusedSong", "song not found"},
+    {"error.refusedStreams", "too many streams"},
+    {"error.refusedUnchanged", "database no modifications"},
+};
+
 struct Reading {
     std::size_t own_letters = 0; // of the pattern, so not of the values
     Values values;
@@ -106,10 +151,15 @@ std::string Texts::translated(std::string_view error) const
         return std::string(error);
     std::string_view key;
     Reading best;
+    auto consider = [&](std::string_view name, std::string_view pattern) {
+        if (auto found = read(pattern, error); found && found->own_letters > best.own_letters)
+            std::tie(key, best) = std::pair(name, std::move(*found));
+    };
     for (const char* written_in : {"de", "en"})
         for (const auto& [name, pattern] : catalog(written_in, "error"))
-            if (auto found = read(pattern, error); found && found->own_letters > best.own_letters)
-                std::tie(key, best) = std::pair(std::string_view(name), std::move(*found));
+            consider(name, pattern);
+    for (const auto& [name, words] : said_by_servers)
+        consider(name, words);
     return key.empty() ? std::string(error) : t(key, best.values);
 }
 

@@ -33,6 +33,8 @@ TEST_F(Errors, AreSaidInTheUsersLanguage)
     };
     for (const auto& [error, said] : cases)
         EXPECT_EQ(texts.translated(error), said);
+    texts.set_locale("en");
+    EXPECT_EQ(texts.translated("database empty result set"), "The server has no entries for this");
     EXPECT_EQ(texts.t("log.connectionFailed", {{"error", "Server nicht erreichbar"}}).find("nicht"), std::string::npos);
 }
 

@@ -53,7 +53,7 @@ test('a message that is opened is read, and its reply goes to whoever wrote it',
   await fillIn('Message', 'Yes');
   backEnd.answer('connection:send-offline-message', () => Promise.reject(new Error('insufficient client permissions')));
   await press('Send offline message');
-  await screen.findByText(/You lack the required permission/);
+  await screen.findByText('insufficient client permissions');
   expect(backEnd.windowOperations).not.toContain('close');
   backEnd.answer('connection:send-offline-message', null);
   await press('Send offline message');

@@ -1,24 +1,15 @@
 import type { DependencyList } from 'react';
-import { errorText, isMissingPermissionError } from '../../bridge/errors';
 import { t } from '../../i18n';
 import { mainStore } from '../../store';
 import type { ConnectionCall } from '../../window/connection';
 import { useAction } from '../../window/use-action';
 import { useConnectionLoader } from '../../window/use-loader';
 
-async function explained<T>(answer: Promise<T>): Promise<T> {
-  try {
-    return await answer;
-  } catch (error) {
-    throw isMissingPermissionError(error) ? new Error(`${t('adminTools.denied')} ${errorText(error)}`) : error;
-  }
-}
-
 /** For what a tool's buttons do. The log says so when it went well. */
 export function useAct() {
   const action = useAction('', { holdsWindow: true });
   const act = async (what: () => Promise<unknown>): Promise<boolean> => {
-    const done = await action.run(() => explained(what()));
+    const done = await action.run(what);
     if (done) mainStore().pushLocalEvent(t('adminTools.saved'));
     return done;
   };
@@ -27,7 +18,7 @@ export function useAct() {
 
 /** What a tool shows, and what its buttons do. After each of those the list is loaded anew. */
 export function useTool<T>(load: (call: ConnectionCall) => Promise<T>, inputs: DependencyList = []) {
-  const loaded = useConnectionLoader((call) => explained(load(call)), inputs);
+  const loaded = useConnectionLoader(load, inputs);
   const { act: run, ...action } = useAct();
   const { call } = loaded.connection;
   const act = async (change: (call: ConnectionCall) => Promise<unknown>): Promise<boolean> => {
