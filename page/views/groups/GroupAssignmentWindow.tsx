@@ -103,6 +103,7 @@ export default function GroupAssignmentWindow() {
   const shown = all.filter((group) => matchesSearch(filter, group.name) || String(group.id) === filter.trim());
   const count = [...assigned.values()].filter(Boolean).length;
   const isKnown = clientDatabaseId !== undefined && groups.data !== undefined && !membership.loading;
+  const isHidden = client.error || groups.error || (membership.failure && assigned.size === 0);
   const intro = isKnown ? t('serverGroups.assignedCount', { count, total: all.length }) : t('serverGroups.loading');
   return (
     <WindowLayout
@@ -114,8 +115,9 @@ export default function GroupAssignmentWindow() {
       footer={<Button onClick={closeWindow}>{t('serverGroups.close')}</Button>}
     >
       <p className="yorn-hint">
-        {!client.error && intro}
-        {clientDatabaseId && ` · ${t('permissions.field.clientDbId')} ${clientDatabaseId}`}
+        {[!isHidden && intro, clientDatabaseId && `${t('permissions.field.clientDbId')} ${clientDatabaseId}`]
+          .filter(Boolean)
+          .join(' · ')}
       </p>
       {query.get('isSelf') === '1' && (
         <Notice kind="warn">

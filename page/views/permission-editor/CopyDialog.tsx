@@ -4,7 +4,6 @@ import { useI18n } from '../../i18n';
 import { Button, Notice, Select } from '../../ui';
 import { Modal } from '../../ui/Modal';
 import { useAction } from '../../window/use-action';
-import { neighbourOf } from './subjects';
 
 interface Props {
   source: PermissionGroupInfo;
@@ -17,7 +16,8 @@ interface Props {
 export function CopyDialog({ source, groups, onClose, onCopy }: Props) {
   const { t } = useI18n();
   const others = groups.filter(({ id }) => id !== source.id);
-  const [target, setTarget] = useState(String(neighbourOf(source, groups)?.id ?? ''));
+  // None at first: it loses the permissions that it has, and next to a new group mostly stands the administrators'.
+  const [target, setTarget] = useState('');
   const { busy, error, run } = useAction();
 
   async function copy() {
@@ -45,7 +45,10 @@ export function CopyDialog({ source, groups, onClose, onCopy }: Props) {
         label={`${source.name} → ${t('permissions.targetGroup')}`}
         disabled={busy}
         value={target}
-        options={others.map(({ id, name }) => ({ value: String(id), label: `${name} (#${id})` }))}
+        options={[
+          { value: '', label: '—', disabled: true },
+          ...others.map(({ id, name }) => ({ value: String(id), label: `${name} (#${id})` })),
+        ]}
         onChange={setTarget}
       />
     </Modal>

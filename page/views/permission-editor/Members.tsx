@@ -1,8 +1,10 @@
-import { useState } from 'react';
+import { useEffect, useRef, useState } from 'react';
+import type { TreeNode } from '../../contract';
 import { useI18n } from '../../i18n';
-import { positiveInteger } from '../../services/tree/nodes';
+import { clientNodes, positiveInteger } from '../../services/tree/nodes';
 import * as ui from '../../ui';
 import { Modal } from '../../ui/Modal';
+import { useTree } from '../../window/connection';
 import { useAction } from '../../window/use-action';
 import { useConnectionLoader } from '../../window/use-loader';
 import { databaseIdIn } from '../../services/permissions/database-id';
@@ -14,7 +16,17 @@ export function Members({ groupId }: { groupId: number }) {
   const { call } = members.connection;
   const { busy, error, run } = useAction();
   const [adding, setAdding] = useState(false);
-  const { data = [] } = members;
+  const { data = [], reload } = members;
+
+  // Other administrators change them too. That shows by those who are online, and who were so before.
+  const tree = useTree();
+  const known = useRef(new Map<string, boolean>());
+  useEffect(() => {
+    const isInside = ({ meta }: TreeNode) => meta?.serverGroups?.includes(String(groupId)) ?? false;
+    const now = new Map(clientNodes(tree).map((node) => [node.id, isInside(node)]));
+    if ([...now].some(([id, inside]) => known.current.get(id) === !inside)) void reload();
+    known.current = now;
+  }, [tree, groupId, reload]);
 
   async function remove(clientDatabaseId: number) {
     await run(() => call('permissions:remove-group-client', { groupId, clientDatabaseId }));

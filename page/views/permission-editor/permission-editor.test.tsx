@@ -1,7 +1,8 @@
 import { act, fireEvent, screen, waitFor, within } from '@testing-library/react';
+import userEvent from '@testing-library/user-event';
 import { beforeEach, expect, onTestFinished, test } from 'vitest';
 import { backEnd } from '../../testing/backEnd';
-import { answerAsServer, lateAnswer, settled } from '../../testing/server';
+import { answerAsServer, client, homeTree, lateAnswer, settled } from '../../testing/server';
 import { fillIn, press, showInEnglish } from '../../testing/views';
 import { ConfirmHost } from '../../ui/confirm';
 import PermissionEditor from './PermissionEditor';
@@ -85,7 +86,7 @@ test('opened again on the same client, it leads back to them', async () => {
   expect(screen.getByRole('tab', { selected: true }).textContent).toBe('Client');
 });
 
-test('a copy goes to a neighbour, who is also chosen after a deletion, rather than to the administrators', async () => {
+test('a copy goes to nobody but the group that was chosen, and after a deletion comes a neighbour', async () => {
   const groups = [group(6, 'Admins'), group(7, 'Query', 2), group(8, 'Friends'), group(9, 'Guests')];
   backEnd.answer('permissions:list-groups', () => [...groups]);
   backEnd.answer('permissions:copy-values', null);
@@ -93,11 +94,26 @@ test('a copy goes to a neighbour, who is also chosen after a deletion, rather th
   await open('&groupId=9');
   await press('Copy the permissions to another group');
   await press('Copy');
+  await userEvent.selectOptions(screen.getByRole('combobox'), 'Friends (#8)');
+  await press('Copy');
   expect(backEnd.sent('permissions:copy-values')).toMatchObject([{ sourceGroupId: 9, targetGroupId: 8 }]);
   await press('Delete the group');
   await press('Delete');
   await act(settled);
   expect(screen.getAllByRole('row', { selected: true }).map((row) => row.textContent)).toEqual(['Friends8']);
+});
+
+test('members that another administrator adds show at once', async () => {
+  const sam = client(3, 'Sam');
+  const treeWith = (serverGroups: string[]) => homeTree({ ...sam, meta: { ...sam.meta, serverGroups } });
+  backEnd.answer('connection:get-tree', treeWith([]));
+  backEnd.answer('permissions:list-group-clients', []);
+  await open('&groupId=8');
+  await press('Members');
+  await screen.findByText('0 members');
+  backEnd.answer('permissions:list-group-clients', [{ clientDatabaseId: 3, nickname: 'Sam' }]);
+  await act(async () => backEnd.emit('connection:on-tree-changed', { connectionId: 'a', tree: treeWith(['8']) }));
+  await screen.findByText('1 member');
 });
 
 test('a refused change is taken back, and says why', async () => {
