@@ -148,6 +148,7 @@ export default function PermissionEditor() {
     [Boolean(subject), catalog.data, isShown],
   );
 
+  const awaitsClient = !subject && hasClient(tab) && (busy || wanted.current !== undefined);
   const title =
     group?.name ?? channel?.name ?? (subject && t('permissions.activeDbId', { id: selection.clientDatabaseId! }));
   const facts = [
@@ -217,7 +218,9 @@ export default function PermissionEditor() {
         )}
         <ui.Row>
           <ui.TwoLines name={title ?? t(TAB_TEXTS[tab])}>
-            {subject ? facts.filter(Boolean).join(' · ') : t('permissions.selectLeft')}
+            {subject
+              ? facts.filter(Boolean).join(' · ')
+              : t(awaitsClient ? 'common.loading' : 'permissions.selectLeft')}
           </ui.TwoLines>
           {group && (
             <IconPicker
@@ -250,7 +253,9 @@ export default function PermissionEditor() {
           />
           <span className="yorn-hint">{t('permissions.visibleCount', { count })}</span>
         </ui.Row>
-        {!subject ? (
+        {awaitsClient ? (
+          <ui.EmptyState icon={<ui.Spinner />}>{t('common.loading')}</ui.EmptyState>
+        ) : !subject ? (
           <ui.EmptyState title={t('permissions.selectLeft')}>
             {hasClient(tab) && t('permissions.clientHint')}
           </ui.EmptyState>
