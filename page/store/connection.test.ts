@@ -277,6 +277,16 @@ describe('when connected', () => {
     expect(mainStore().away).toBe(false);
   });
 
+  test('a refusal that the log has with its permission is not told again', () => {
+    const timestamp = Date.now();
+    const refusal = { id: 'one', timestamp, text: 'Not allowed (failed on b_ban)', level: 'error' } as const;
+    backEnd.emit('connection:on-event-log', { ...refusal, connectionId: 'a' });
+    mainStore().pushError(new Error('Not allowed'));
+    expect(mainStore().eventLog).toMatchObject([refusal]);
+    mainStore().pushError(new Error('Not'));
+    expect(mainStore().eventLog).toHaveLength(2);
+  });
+
   test('another window passes selection and failures to the main window', async () => {
     onTestFinished(() => void (location.hash = ''));
     const otherWindow = new BroadcastChannel('orvane.windows');

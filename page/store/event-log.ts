@@ -44,7 +44,12 @@ export function pushLocalEvent(text: string, level: Level = 'info'): void {
 }
 
 export function pushError(error: unknown): void {
-  pushLocalEvent(errorText(error), 'error');
+  const text = errorText(error);
+  // With the permission that it failed on, a refusal has just come from the back end.
+  const [newest] = get().eventLog;
+  const isLogged = newest?.text.startsWith(`${text} (`) && Date.now() - newest.timestamp < 2000;
+  if (!isLogged) pushLocalEvent(text, 'error');
+  else if (!viewPreferences.read().showInfoPanel) showToast(text);
 }
 
 export function showToast(text: string): void {
