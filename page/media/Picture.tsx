@@ -34,10 +34,34 @@ function OwnScreen({ stream, className }: Props) {
   return <canvas ref={canvas} className={className} />;
 }
 
+/** A stream of another size or path takes the place of the one before when it has a picture, not sooner. */
 function Video({ stream, mirrored, className, waiting }: Props) {
-  const video = useRef<HTMLVideoElement>(null);
-  const [hasPicture, setHasPicture] = useState(false);
+  const [shown, setShown] = useState<MediaStream>();
   useMovingPictures();
+  const streams = shown && shown !== stream ? [shown, stream] : [stream];
+  return (
+    <>
+      {streams.map((each, at) => (
+        <Player
+          key={each.id}
+          stream={each}
+          className={classes(className, mirrored && 'is-mirrored', at > 0 && 'is-coming')}
+          onPicture={() => setShown(each)}
+        />
+      ))}
+      {!shown && waiting}
+    </>
+  );
+}
+
+interface PlayerProps {
+  stream: MediaStream;
+  className: string;
+  onPicture(): void;
+}
+
+function Player({ stream, className, onPicture }: PlayerProps) {
+  const video = useRef<HTMLVideoElement>(null);
   useEffect(() => {
     const element = video.current!;
     const letGo = keepWhileShown(stream.getVideoTracks()[0]);
@@ -48,17 +72,5 @@ function Video({ stream, mirrored, className, waiting }: Props) {
       letGo();
     };
   }, [stream]);
-  return (
-    <>
-      <video
-        ref={video}
-        className={classes(className, mirrored && 'is-mirrored')}
-        autoPlay
-        muted
-        playsInline
-        onLoadedData={() => setHasPicture(true)}
-      />
-      {!hasPicture && waiting}
-    </>
-  );
+  return <video ref={video} className={className} autoPlay muted playsInline onLoadedData={onPicture} />;
 }

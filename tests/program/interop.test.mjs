@@ -11,8 +11,6 @@ import { User } from './user.mjs';
 
 const [CAMERA, SCREEN, FIRST_FREE, SECOND_FREE] = ['8', '9', '10', '11'];
 
-const GREEN = [0, 255, 0];
-const RED = [255, 0, 0];
 const isGreen = ([red, green, blue]) => green > 180 && red < 90 && blue < 90;
 const isRed = ([red, green, blue]) => red > 180 && green < 90 && blue < 90;
 
@@ -109,15 +107,14 @@ test('another peer connection sees what the program shares, and is seen and hear
       const points = chromium.seen.videos[CAMERA]?.points;
       return points && differ(points[1], points[2]) < 30 && differ(points[94], points[95]) > 50;
     }, 'a sharp person in front of a blurred wall');
-    // Two threads that draw frames at once could get each other's. A tile may be without any while videos are arranged.
+    // Two threads that draw frames at once could get each other's.
     for (let look = 0; look < 8; look++) {
       const wall = chromium.seen.videos[CAMERA].points[1];
       const [kim, lee] = await Promise.all(['Kim', 'Lee'].map((name) => ann.program.run(colourOf, name)));
-      const isRight = isGreen(kim ?? GREEN) && isRed(lee ?? RED) && !isGreen(wall) && !isRed(wall);
+      const isRight = isGreen(kim) && isRed(lee) && !isGreen(wall) && !isRed(wall);
       assert.ok(isRight, `Kim ${kim}, Lee ${lee}, wall ${wall}`);
       await sleep(250);
     }
-    await Promise.all([shows('Kim', isGreen), shows('Lee', isRed)]);
   });
 
   await step('both broadcasts go on in another channel', async () => {
