@@ -12,6 +12,7 @@ add_custom_target(package-texts DEPENDS ${made}/copyright ${made}/changelog.gz)
 file(MAKE_DIRECTORY ${made})
 
 install(TARGETS orvane-yorn)
+install(TARGETS yorn-web-process DESTINATION lib/orvane-yorn/web-process)
 install(FILES package/orvane-yorn.desktop DESTINATION ${CMAKE_INSTALL_DATADIR}/applications)
 install(FILES ${made}/copyright ${made}/changelog.gz DESTINATION ${doc})
 foreach(size 32x32 128x128)

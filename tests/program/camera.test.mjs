@@ -1,23 +1,57 @@
+import { join } from 'node:path';
 import { test } from 'node:test';
-import { deskFor } from './driver.mjs';
+import { build, deskFor, sleep, stepsOf } from './driver.mjs';
 import { plugInCamera } from './pipewire.mjs';
 import { standInFor } from './standin.mjs';
 import { User } from './user.mjs';
 
-// One that is pulled out does the same, but then Debian 12's PipeWire may take the web view with it.
-test('a camera that gives no more pictures ends its broadcast, each time', async (t) => {
+test('a broadcast lasts as long as its camera', async (t) => {
   const [server, desk] = await Promise.all([standInFor(t), deskFor(t)]);
-  await plugInCamera(desk); // PipeWire runs before the program, as on any desktop
-  const camera = desk.children.find(({ spawnfile }) => spawnfile.endsWith('yorn-pictures'));
+  const step = stepsOf(t, desk);
+  const plugIn = async () => {
+    await plugInCamera(desk);
+    return desk.children.findLast(({ spawnfile }) => spawnfile.endsWith('yorn-pictures'));
+  };
+  let camera = await plugIn(); // PipeWire runs before the program, as on any desktop
+  await desk.firstLine(desk.spawn(join(build, 'yorn-portal'), ['0']));
   const ann = await User.start(desk, 'Ann');
   await ann.connect(server);
-  for (const _ of [1, 2]) {
+  const isShared = () => ann.program.find('.toolbar button', 'Stop your camera');
+  const isOver = () => ann.program.find('.toolbar button', 'Broadcast your camera');
+  const share = async () => {
     await ann.program.click('.toolbar button', 'Broadcast your camera');
     await ann.program.waitFor(() => document.querySelector('.modal video')?.videoWidth > 0);
     await ann.program.click('.modal [type=submit]');
     await ann.program.waitFor(() => document.querySelector('.video-tile video')?.videoWidth > 0);
+  };
+
+  await step('it goes on while a headset comes and goes', async () => {
+    await share();
+    const microphone = 'media.class=Audio/Source node.name=microphone';
+    const parts = ['--capture-props', 'media.class=Audio/Sink', '--playback-props', microphone];
+    for (let time = 0; time < 3; time++) {
+      const headset = desk.spawn('pw-loopback', ['--name', 'headset', ...parts]);
+      await sleep(1500);
+      headset.kill('SIGKILL');
+      await sleep(1500);
+    }
+    await isShared();
+  });
+
+  await step('it ends when no more pictures come', async () => {
     camera.kill('SIGSTOP');
-    await ann.program.find('.toolbar button', 'Broadcast your camera');
+    await isOver();
     camera.kill('SIGCONT');
-  }
+  });
+
+  await step('it ends when the camera is pulled out, and another one can be shared at once', async () => {
+    for (let time = 0; time < 2; time++) {
+      await share();
+      camera.kill('SIGKILL');
+      await ann.program.sees('No camera was found');
+      await isOver();
+      camera = await plugIn();
+    }
+    await share();
+  });
 });

@@ -1,5 +1,5 @@
 // Stands in for the desktop's portal, and for the user who chooses there what to share: the PipeWire node with this
-// number, or nothing when it is 0. Prints a line when it is ready.
+// number, or nothing when it is 0. The camera may always be used. Prints a line when it is ready.
 #include <cstdio>
 #include <cstdlib>
 #include <gio/gio.h>
@@ -19,7 +19,12 @@ constexpr char description[] = R"(<node><interface name="org.freedesktop.portal.
     <method name="OpenPipeWireRemote"><arg type="o"/><arg type="a{sv}"/><arg type="h" direction="out"/></method>
     <property name="version" type="u" access="read"/>
     <property name="AvailableSourceTypes" type="u" access="read"/>
-    <property name="AvailableCursorModes" type="u" access="read"/></interface></node>)";
+    <property name="AvailableCursorModes" type="u" access="read"/></interface>
+    <interface name="org.freedesktop.portal.Camera">
+    <method name="AccessCamera"><arg type="a{sv}"/><arg type="o" direction="out"/></method>
+    <method name="OpenPipeWireRemote"><arg type="a{sv}"/><arg type="h" direction="out"/></method>
+    <property name="version" type="u" access="read"/>
+    <property name="IsCameraPresent" type="b" access="read"/></interface></node>)";
 
 guint node = 0;
 
@@ -67,7 +72,9 @@ void on_call(GDBusConnection* bus, const char* sender, const char*, const char*,
 
 GVariant* on_read(GDBusConnection*, const char*, const char*, const char*, const char* property, GError**, gpointer)
 {
-    return g_variant_new_uint32(std::string(property) == "version" ? 4 : 3);
+    const std::string wanted = property;
+    return wanted == "IsCameraPresent" ? g_variant_new_boolean(true)
+                                       : g_variant_new_uint32(wanted == "version" ? 4 : 3);
 }
 
 } // namespace
@@ -77,9 +84,9 @@ int main(int, char** arguments)
     node = guint(std::atoi(arguments[1]));
     GDBusConnection* bus = g_bus_get_sync(G_BUS_TYPE_SESSION, nullptr, nullptr);
     static const GDBusInterfaceVTable handlers = {.method_call = on_call, .get_property = on_read};
-    g_dbus_connection_register_object(bus, path.c_str(),
-                                      g_dbus_node_info_new_for_xml(description, nullptr)->interfaces[0], &handlers,
-                                      nullptr, nullptr, nullptr);
+    for (GDBusInterfaceInfo** offered = g_dbus_node_info_new_for_xml(description, nullptr)->interfaces; *offered;
+         ++offered)
+        g_dbus_connection_register_object(bus, path.c_str(), *offered, &handlers, nullptr, nullptr, nullptr);
     auto acquired = [](GDBusConnection*, const char*, gpointer) {
         std::puts("ready");
         std::fflush(stdout);

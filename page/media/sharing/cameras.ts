@@ -3,6 +3,7 @@ import { t } from '../../i18n';
 import { errorText } from '../../bridge/errors';
 import { endTrack } from '../ending';
 import { deferred } from '../../lib/deferred';
+import { mediaDevices } from '../../lib/media-devices';
 
 export interface Camera {
   id: string;
@@ -44,7 +45,7 @@ export function cameraErrorText(error: unknown): string {
  */
 export async function listCameras(): Promise<Camera[]> {
   await free;
-  const devices = (await navigator.mediaDevices?.enumerateDevices()) ?? [];
+  const devices = (await mediaDevices()?.enumerateDevices()) ?? [];
   return devices
     .filter(({ kind, deviceId }) => kind === 'videoinput' && deviceId)
     .map(({ deviceId: id, label }, index) => ({
@@ -54,9 +55,10 @@ export async function listCameras(): Promise<Camera[]> {
 }
 
 async function openOne(id: string, wanted: MediaTrackConstraints): Promise<MediaStream> {
-  if (!navigator.mediaDevices) throw new DOMException('', 'NotFoundError');
+  const devices = mediaDevices();
+  if (!devices) throw new DOMException('', 'NotFoundError');
   const open = (deviceId?: ConstrainDOMString) =>
-    navigator.mediaDevices.getUserMedia({ video: { ...wanted, ...(deviceId && { deviceId }) } });
+    devices.getUserMedia({ video: { ...wanted, ...(deviceId && { deviceId }) } });
   if (!id) return open();
   return open({ exact: id }).catch((error) => {
     if (!isBusyOrMissing(error)) throw error;
@@ -77,7 +79,7 @@ async function openFirst(ids: readonly string[], wanted: MediaTrackConstraints):
     }
   }
   // Without any camera the web view complains about the size that was asked for.
-  const devices = (await navigator.mediaDevices?.enumerateDevices()) ?? [];
+  const devices = (await mediaDevices()?.enumerateDevices()) ?? [];
   throw devices.some(({ kind }) => kind === 'videoinput') ? failure : new DOMException('', 'NotFoundError');
 }
 

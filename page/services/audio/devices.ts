@@ -1,6 +1,7 @@
 import { IPC_CHANNELS, orvaneInvoke } from '../../bridge';
 import { type DeviceSelection, isSystemDefaultDeviceId } from '../../contract/audio-devices';
 import { t } from '../../i18n';
+import { mediaDevices } from '../../lib/media-devices';
 import { type Direction, storeDevice } from './preferences';
 
 export interface AudioDevice {
@@ -37,12 +38,12 @@ export async function nativeDevices(): Promise<Devices> {
 
 /** The web view tells the names only to a page that has captured something. */
 async function enumerateWithLabels(): Promise<MediaDeviceInfo[]> {
-  const { mediaDevices } = navigator;
-  const all = await mediaDevices.enumerateDevices();
+  const devices = mediaDevices()!;
+  const all = await devices.enumerateDevices();
   if (all.every(({ kind, label }) => label || kind !== 'audiooutput')) return all;
-  const stream = await mediaDevices.getUserMedia({ video: true }).catch(() => null);
+  const stream = await devices.getUserMedia({ video: true }).catch(() => null);
   stream?.getTracks().forEach((track) => track.stop());
-  return mediaDevices.enumerateDevices();
+  return devices.enumerateDevices();
 }
 
 export async function webViewDevices(): Promise<Devices> {
@@ -94,7 +95,8 @@ function capture(deviceId?: string): Promise<MediaStream> {
     noiseSuppression: false,
     ...(deviceId && { deviceId: { exact: deviceId } }),
   };
-  return navigator.mediaDevices.getUserMedia({ audio }).catch((error) => {
+  const devices = mediaDevices()!;
+  return devices.getUserMedia({ audio }).catch((error) => {
     // Without a microphone the web view speaks of an "invalid constraint".
     throw ['OverconstrainedError', 'NotFoundError'].includes(error?.name)
       ? new Error(t('echoTest.noMicrophone'))
@@ -107,7 +109,7 @@ export async function openMicrophone({ id, name }: DeviceSelection): Promise<Med
   // Until one is open, the web view lists a single microphone without a name.
   const standard = await capture();
   if (isSystemDefaultDeviceId(id)) return standard;
-  const all = await navigator.mediaDevices.enumerateDevices().catch(() => []);
+  const all = await mediaDevices()!.enumerateDevices().catch(() => []);
   const inputs = all.filter(({ kind }) => kind === 'audioinput');
   const match = inputs.find(({ deviceId }) => deviceId === id) ?? inputs.find(({ label }) => namesMatch(label, name));
   if (!match) return standard;

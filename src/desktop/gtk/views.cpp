@@ -4,6 +4,7 @@
 #include "desktop/gtk/page_files.hpp"
 #include "desktop/gtk/signals.hpp"
 #include "desktop/page_view.hpp"
+#include "platform/process.hpp"
 
 namespace orvane_yorn::desktop {
 namespace {
@@ -37,6 +38,15 @@ WebKitWebContext* new_context(const Ref<WebKitWebsiteDataManager>& data, std::ch
         webkit_web_context_set_preferred_languages(context, languages);
     }
     return context;
+}
+
+// What is beside the program, or as installed.
+void add_to_web_process(WebKitWebContext* context)
+{
+    const fs::path program = platform::running_executable().value_or("").parent_path();
+    for (const char* folder : {"web-process", "../lib/orvane-yorn/web-process"})
+        if (std::error_code ignored; fs::is_directory(program / folder, ignored))
+            return webkit_web_context_set_web_extensions_directory(context, (program / folder).c_str());
 }
 
 // Outside a click the page's request would be denied without anybody being asked.
@@ -108,6 +118,7 @@ Views::Views(const StartOptions& options)
     : options(options)
     , own_context(new_context(kept_in(options.folder / "webview"), own_weighing))
 {
+    add_to_web_process(own_context);
     connect(own_context, "initialize-notification-permissions", grant_notifications);
 }
 
