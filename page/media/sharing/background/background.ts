@@ -44,6 +44,7 @@ function ask(id: number, message: ToBackground, transfer: unknown[] = []): Promi
 function endWhenIdle(id: number): void {
   running.delete(id);
   if (running.size > 0) return;
+  clearTimeout(ending);
   ending = setTimeout(() => {
     worker?.terminate();
     worker = undefined;
