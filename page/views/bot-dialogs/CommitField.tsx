@@ -1,4 +1,4 @@
-import type { InputHTMLAttributes } from 'react';
+import { type InputHTMLAttributes, useLayoutEffect, useRef } from 'react';
 
 interface Props extends Omit<InputHTMLAttributes<HTMLInputElement>, 'value' | 'defaultValue' | 'onBlur'> {
   value: string;
@@ -6,11 +6,19 @@ interface Props extends Omit<InputHTMLAttributes<HTMLInputElement>, 'value' | 'd
   onCommit(typed: string): boolean | void;
 }
 
-/** Keeps what is typed to itself until it is done. */
+/** Keeps what is typed to itself until it is done, also when another value arrives meanwhile. */
 export function CommitField({ value, onCommit, ...rest }: Props) {
+  const field = useRef<HTMLInputElement>(null);
+  const shown = useRef(value);
+  useLayoutEffect(() => {
+    const input = field.current!;
+    const isTyping = input === document.activeElement && input.value !== shown.current;
+    if (!isTyping) input.value = value;
+    shown.current = value;
+  }, [value]);
   return (
     <input
-      key={value}
+      ref={field}
       className="yorn-input"
       spellCheck={false}
       defaultValue={value}

@@ -85,6 +85,27 @@ test('settings are sent one by one, and a blank name never', async () => {
   );
 });
 
+test('a refusal that comes late takes nothing from the name that is being typed', async () => {
+  const slow = lateAnswer();
+  backEnd.answer('bot:edit-settings', () => slow.ask().then(() => Promise.reject(new Error('name in use'))));
+  open(<ManageWindow />, 'bot-manage');
+  await screen.findByLabelText('Name');
+  await screen.findByLabelText('Channel commander');
+  const type = (value: string) => {
+    const name = screen.getByLabelText<HTMLInputElement>('Name');
+    name.focus();
+    fireEvent.change(name, { target: { value } });
+    return name;
+  };
+  type('Ann').blur();
+  const name = type('Bel');
+  slow.give(null);
+  await screen.findByText('name in use');
+  expect([screen.getByLabelText('Name'), name.value, document.activeElement]).toEqual([name, 'Bel', name]);
+  name.blur();
+  await waitFor(() => expect(backEnd.sent('bot:edit-settings')).toMatchObject([{ name: 'Ann' }, { name: 'Bel' }]));
+});
+
 test('an emptied right is removed, an unchanged one is left alone', async () => {
   open(<ManageWindow />, 'bot-manage');
   await press('Permissions', 'tab');
