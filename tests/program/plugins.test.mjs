@@ -225,7 +225,7 @@ test('an enabled plugin starts with the program, and can not keep it from ending
   await sleep(500);
   const children = desk.run('pgrep', '-g', String(program.process.pid), '-f', 'WebKitWebProcess').trim().split('\n');
   const began = Date.now();
-  await program.run(() => void window.orvane.invoke('app:quit'));
+  program.run(() => void window.orvane.invoke('app:quit')).catch(() => {}); // it may be gone before it has answered
   assert.equal(await program.ended(), 0);
   assert.ok(Date.now() - began < 5000);
   await until(() => !children.some((id) => existsSync(`/proc/${id}/exe`)), 'the end of the endless loop');

@@ -38,15 +38,20 @@ const inWindow = ({ program }, look, ...args) =>
 const reads = (user, text) =>
   until(() => inWindow(user, (document, words) => document.body.innerText.includes(words), text), `"${text}"`);
 
-/** Uses the player itself, as a person does. */
-async function clickPlayer(user, button) {
-  const [x, y] = await inWindow(user, (document) => {
-    const { x: left, y: top, width, height } = document.querySelector('iframe').getBoundingClientRect();
-    const view = document.defaultView;
-    return [view.screenX + left + width / 2, view.screenY + top + height / 2 + (view.outerHeight - view.innerHeight)];
-  });
-  user.desk.run('xdotool', 'mousemove', Math.round(x), Math.round(y), 'click', button);
+/**
+ * With the real mouse, as a person does. A click by script can come between a change and its drawing, which puts a
+ * checkbox back.
+ */
+async function click(user, selector, button = 1) {
+  const { id } = await windowTitled(user.desk, 'Watch together');
+  const middle = (document, css) => {
+    const { x, y, width, height } = document.querySelector(css).getBoundingClientRect();
+    return [x + width / 2, y + height / 2].map(Math.round);
+  };
+  const place = await inWindow(user, middle, selector);
+  user.desk.run('xdotool', 'mousemove', '--window', id, ...place.map(String), 'click', String(button));
 }
+const clickPlayer = (user, button) => click(user, 'iframe', button);
 
 test('two people watch a video together', async (t) => {
   const [server, player, ...desks] = await Promise.all([
@@ -99,7 +104,7 @@ test('two people watch a video together', async (t) => {
     await sleep(2000); // right after a jump, the player's news are taken for the program's own doing
     await clickPlayer(bob, 1);
     await reads(ann, 'Paused · your video');
-    await inWindow(ann, (document) => document.querySelector('.watch-window input[type=checkbox]').click());
+    await click(ann, '.watch-window input[type=checkbox]');
     await reads(bob, 'Only the host');
     await clickPlayer(ann, 1);
     await reads(bob, 'Playing · You are following');
