@@ -55,6 +55,9 @@ void show_file_dialog(const FileDialog& dialog, GtkWindow* parent, std::function
     const bool is_folder = suggested.is_absolute() && std::filesystem::is_directory(suggested, ignored);
     if (suggested.is_absolute())
         gtk_file_chooser_set_current_folder(chooser, (is_folder ? suggested : suggested.parent_path()).c_str());
+    else if (action == GTK_FILE_CHOOSER_ACTION_SELECT_FOLDER)
+        // It would begin with the recently used folders, where no other one can be typed.
+        gtk_file_chooser_set_current_folder(chooser, g_get_home_dir());
     if (dialog.kind == Save && !is_folder)
         gtk_file_chooser_set_current_name(chooser, suggested.filename().c_str());
 
