@@ -1,4 +1,4 @@
-import { act, screen } from '@testing-library/react';
+import { act, fireEvent, screen } from '@testing-library/react';
 import { expect, onTestFinished, test } from 'vitest';
 import { backEnd } from '../testing/backEnd';
 import { answerAsServer, lateAnswer, settled } from '../testing/server';
@@ -40,3 +40,23 @@ test.each([
     expect(screen.getByLabelText(field)).toHaveProperty('value', 'other');
   },
 );
+
+test("another server's files begin at the top, also for a channel with the same id", async () => {
+  answerAsServer();
+  backEnd.answer('connection:list-channel-files', [{ name: 'docs', type: 'directory', size: 0, path: '/' }]);
+  location.hash = 'channel-files?channelId=ch-1&connectionId=a';
+  await settled();
+  onTestFinished(() => void (location.hash = ''));
+  showInEnglish(<RouteSwitch route={routeOf()} />);
+  fireEvent.doubleClick(await screen.findByRole('option', { name: /docs/ }));
+  await act(settled);
+  await act(async () => {
+    location.hash = 'channel-files?channelId=ch-1&connectionId=b';
+    await settled();
+  });
+  const asked = backEnd.sent('connection:list-channel-files');
+  expect([asked[1], asked.at(-1)]).toMatchObject([
+    { connectionId: 'a', path: '/docs' },
+    { connectionId: 'b', path: '/' },
+  ]);
+});

@@ -1,4 +1,3 @@
-import { useMemo } from 'react';
 import { EmptyState } from '../../ui';
 import { useI18n } from '../../i18n';
 import { useOpening } from '../../window/route';
@@ -12,9 +11,9 @@ export default function ChannelFilesWindow() {
   const [channelId, channelName, botId] = ['channelId', 'channelName', 'pickAudioForBotId'].map(
     (name) => query.get(name) ?? '',
   );
-  const channel = useMemo(() => ({ id: channelId, name: channelName || 'Channel' }), [channelId, channelName]);
+  const channel = { id: channelId, name: channelName || 'Channel' };
   useDocumentTitle(t(botId ? 'channelFiles.pickTitle' : 'channelFiles.windowTitle', { channel: channel.name }));
   useEscapeClosesWindow();
   if (!channelId) return <EmptyState>{t('channelFiles.noChannel')}</EmptyState>;
-  return <FileBrowser key={`${channelId}/${botId}`} channel={channel} botId={botId} />;
+  return <FileBrowser channel={channel} botId={botId} />;
 }
