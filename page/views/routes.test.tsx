@@ -54,9 +54,6 @@ test("another server's files begin at the top, also for a channel with the same 
     location.hash = 'channel-files?channelId=ch-1&connectionId=b';
     await settled();
   });
-  const asked = backEnd.sent('connection:list-channel-files');
-  expect([asked[1], asked.at(-1)]).toMatchObject([
-    { connectionId: 'a', path: '/docs' },
-    { connectionId: 'b', path: '/' },
-  ]);
+  const asked = backEnd.sent('connection:list-channel-files') as { connectionId: string; path: string }[];
+  expect(asked.map(({ connectionId, path }) => connectionId + path)).toEqual(['a/', 'a/docs', 'b/']);
 });

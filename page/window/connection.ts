@@ -42,24 +42,34 @@ function take(snapshot: ConnectionsSnapshot): void {
 }
 
 let users = 0;
-let stopFollowing = () => {};
+let stopFollowing: (() => void) | undefined;
+
+function startFollowing(): () => void {
+  let heard = false;
+  const stop = orvaneOn('connection:on-connections-changed', (snapshot) => {
+    heard = true;
+    take(snapshot);
+  });
+  orvaneInvoke('connection:list').then(
+    (snapshot) => heard || users === 0 || take(snapshot),
+    () => {},
+  );
+  return stop;
+}
+
+function endUnlessUsed(): void {
+  if (users > 0) return;
+  stopFollowing?.();
+  stopFollowing = undefined;
+  useKnown.setState({ snapshot: null, visits: {} });
+}
 
 function follow(): () => void {
-  if (users++ === 0) {
-    let heard = false;
-    stopFollowing = orvaneOn('connection:on-connections-changed', (snapshot) => {
-      heard = true;
-      take(snapshot);
-    });
-    orvaneInvoke('connection:list').then(
-      (snapshot) => heard || users === 0 || take(snapshot),
-      () => {},
-    );
-  }
+  users++;
+  stopFollowing ??= startFollowing();
   return () => {
-    if (--users > 0) return;
-    stopFollowing();
-    useKnown.setState({ snapshot: null, visits: {} });
+    users--;
+    queueMicrotask(endUnlessUsed); // a view that takes this one's place goes on with what is known
   };
 }
 
