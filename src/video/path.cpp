@@ -108,7 +108,8 @@ bool Path::is_in_use(GstClockTime now) const
 GstClockTime Path::unanswered(GstClockTime now) const
 {
     std::lock_guard guard(lock);
-    return expects_report(now) ? now - std::max(unreported, last_report) : 0;
+    // Other threads may have noted something later than the time that the caller took.
+    return expects_report(now) ? now - std::min(now, std::max(unreported, last_report)) : 0;
 }
 
 bool Path::expects_report(GstClockTime now) const

@@ -136,15 +136,11 @@ test('another peer connection sees what the program shares, and is seen and hear
   await step('a path that dies in one direction makes way for a new one; when that dies too, it is told', async () => {
     const isReset = async (times) =>
       (await server.heard()).filter((it) => it.startsWith('rtcsessionreset')).length === times;
-    // At times the tray has cost a session already, and the next death is the second.
-    const isFirst = await isReset(0);
     network.cut('chromium');
-    if (isFirst) {
-      await until(() => isReset(1), 'a new session', 15_000);
-      await until(() => !chromium.seen.videos[SCREEN], 'an empty page');
-      await until(() => chromium.seen.videos[SCREEN], 'the screen again');
-      await movesOn(SCREEN);
-    }
+    await until(() => isReset(1), 'a new session', 15_000);
+    await until(() => !chromium.seen.videos[SCREEN], 'an empty page');
+    await until(() => chromium.seen.videos[SCREEN], 'the screen again');
+    await movesOn(SCREEN);
     network.cut('program');
     await ann.program.sees('Your broadcasts were stopped');
   });

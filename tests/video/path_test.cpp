@@ -107,6 +107,13 @@ TEST(Path, a_narrow_way_is_used_and_packets_dont_wait_on_it)
     EXPECT_GE(way.path.unanswered(way.now) / GST_SECOND, 7);
 }
 
+TEST(Path, a_report_that_comes_while_somebody_asks_is_no_silence)
+{
+    Way way(10'000'000);
+    way.run(1);
+    EXPECT_EQ(way.path.unanswered(way.now - GST_SECOND / 2), 0);
+}
+
 TEST(Path, losses_count_where_nothing_is_reported)
 {
     Path path;
