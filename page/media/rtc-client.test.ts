@@ -94,6 +94,7 @@ test('a picture is shown once the server says whose it is, and a failed session 
   vi.stubGlobal(
     'MediaStream',
     class {
+      active = true;
       getVideoTracks = () => [];
     },
   );
@@ -111,6 +112,8 @@ test('a picture is shown once the server says whose it is, and a failed session 
   backEnd.emit('media:on-rtc-stream-assignment', { streamid: '500', sclid: '3', media: '3', connectionId: 'a' });
   backEnd.emit('media:on-rtc-stream-assignment', { streamid: '500', sclid: '4', media: '3', connectionId: 'b' });
   expect(videos).toEqual([{ clientId: 3, type: 1 }]);
+  Object.assign(client.videoOf(3, 1)!, { active: false });
+  expect(client.videoOf(3, 1)).toBeUndefined();
   peer.events.onState('failed', 'no path');
   peer.events.onState('failed', 'no path');
   expect([failures, backEnd.sent('media:rtc-session-reset')]).toEqual([['a'], [{ connectionId: 'a' }]]);

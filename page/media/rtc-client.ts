@@ -115,7 +115,8 @@ export class RtcClient {
   videoOf(clientId: number, type: VideoBroadcastType): MediaStream | undefined {
     const media = type === 1 ? Media.Screen : Media.Camera;
     const found = [...this.streams].find(([, owner]) => owner.clientId === clientId && owner.media === media);
-    return found && this.pictures.get(found[0]);
+    const stream = found && this.pictures.get(found[0]);
+    return stream?.active ? stream : undefined; // it may have ended since
   }
 
   ssrcOf(slot: VideoSlot): number {

@@ -14,8 +14,8 @@ const READ_STEP = 1 << 20;
 /** A new track is shown only after a moment, and a still picture may be the only one for long. */
 const SHOWN_AFTER_MS = 500;
 
-/** A camera that was pulled out doesn't end its track. */
-const SILENT_MS = 3000;
+/** A camera that was pulled out doesn't end its track. One beside a busy page may pause for some seconds. */
+const SILENT_MS = 8000;
 
 const senders = new Map<number, Sender>();
 const receivers = new Map<number, Receiver>();
@@ -51,7 +51,9 @@ class Sender {
     for (let frame; (frame = (await reader.read()).value); frame.close()) {
       clearTimeout(silence);
       if (this.track !== track) continue;
-      if (this.underWay < MOST_UNDER_WAY && socket?.readyState === WebSocket.OPEN) await this.send(frame);
+      if (this.underWay < MOST_UNDER_WAY && socket?.readyState === WebSocket.OPEN) {
+        await this.send(frame).catch(complain);
+      }
       silence = setTimeout(() => this.track === track && tell({ silent: this.ssrc }), SILENT_MS);
     }
     clearTimeout(silence);
