@@ -109,7 +109,9 @@ export async function openMicrophone({ id, name }: DeviceSelection): Promise<Med
   // Until one is open, the web view lists a single microphone without a name.
   const standard = await capture();
   if (isSystemDefaultDeviceId(id)) return standard;
-  const all = await mediaDevices()!.enumerateDevices().catch(() => []);
+  const all = await mediaDevices()!
+    .enumerateDevices()
+    .catch(() => []);
   const inputs = all.filter(({ kind }) => kind === 'audioinput');
   const match = inputs.find(({ deviceId }) => deviceId === id) ?? inputs.find(({ label }) => namesMatch(label, name));
   if (!match) return standard;

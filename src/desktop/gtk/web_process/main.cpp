@@ -12,9 +12,8 @@ void keep_watching()
     static bool is_watching = false;
     if (is_watching || !gst_is_initialized())
         return;
-    is_watching = true;
-    if (GstDeviceProvider* provider = gst_device_provider_factory_get_by_name("pipewiredeviceprovider"))
-        gst_device_provider_start(provider);
+    GstDeviceProvider* provider = gst_device_provider_factory_get_by_name("pipewiredeviceprovider");
+    is_watching = provider && gst_device_provider_start(provider); // PipeWire may not run yet
 }
 
 void on_new_page(WebKitScriptWorld* world, WebKitWebPage*, WebKitFrame* frame)
