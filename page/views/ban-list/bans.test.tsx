@@ -92,3 +92,11 @@ test('a ban that somebody else lifts while it is edited does not become a new on
   await act(settled);
   expect([backEnd.sent('connection:add-ban').length, backEnd.sent('connection:edit-ban').length]).toEqual([0, 1]);
 });
+
+test('a list that is opened while the connection is restored is not empty, and loads afterwards', async () => {
+  backEnd.answer('connection:list', tabs('a', ['a'], 'reconnecting'));
+  showInEnglish(<BanListWindow />);
+  await screen.findByText('Reconnecting…');
+  await act(async () => backEnd.emit('connection:on-connections-changed', tabs('a')));
+  await screen.findByText('Kim');
+});

@@ -178,7 +178,10 @@ export default function PermissionEditor() {
             groups={groups}
             serverUniqueId={server?.uniqueId ?? undefined}
             selected={groupId}
-            onSelect={(id) => setSelection({ groupId: id })}
+            onSelect={(id) => {
+              setSelection({ groupId: id });
+              setError('');
+            }}
           />
         </>
       )}
