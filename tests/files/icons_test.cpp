@@ -101,6 +101,7 @@ TEST_F(Icons, TheUsersIconsGoUpAreListedAndGoAgain)
     EXPECT_EQ(rig.get("icons:list")["icons"], json::array());
     EXPECT_EQ(resolve(id)["status"], "error");
     EXPECT_THAT(seen("icons:on-changed", "action"), ElementsAre("uploaded", "deleted"));
+    EXPECT_EQ(rig.error_of("icons:delete", {{"iconId", id}}), ""); // it is gone, as was wanted
 }
 
 TEST_F(Icons, APickedIconIsToldToAllAndClosesTheViewer)

@@ -117,7 +117,8 @@ Task<Reply> delete_icon(Ctx ctx, json payload)
         if (deleted || !is_file_not_found(deleted.error()))
             break;
     }
-    if (!deleted)
+    // Another administrator may have been quicker.
+    if (!deleted && !is_file_not_found(deleted.error()))
         co_return fail(deleted.error());
     co_await icons::forget(ctx.app, (*tab)->server_uid, id);
     tell_change(ctx, "deleted", id, "event.iconDeleted");
