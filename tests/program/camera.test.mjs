@@ -48,7 +48,7 @@ test('a broadcast lasts as long as its camera', async (t) => {
     for (let time = 0; time < 2; time++) {
       await share();
       camera.kill('SIGKILL');
-      await ann.program.sees('No camera was found');
+      await ann.program.sees('The camera gives no more pictures');
       await isOver();
       camera = await plugIn();
     }

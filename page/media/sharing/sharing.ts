@@ -53,7 +53,10 @@ function endWith(slot: VideoSlot, share: Share): void {
   const end = async () => {
     if (shares[slot] !== share) return;
     void stop(slot);
-    if (slot === 'camera' && (await listCameras()).length === 0) complain(t('screenShare.error.noCamera'));
+    if (slot !== 'camera') return;
+    // Or the web view might open the one that has gone when the user tries again, and wait for it for ever.
+    await listCameras();
+    complain(t('screenShare.error.cameraEnded'));
   };
   for (const track of share.stream.getTracks()) track.addEventListener('ended', () => void end());
 }

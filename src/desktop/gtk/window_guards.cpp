@@ -45,7 +45,7 @@ void allow_camera_unless_refused(WebKitPermissionRequest* request)
         Ref<WebKitPermissionRequest> request(static_cast<WebKitPermissionRequest*>(asked));
         Failure failure;
         xdp_portal_access_camera_finish(XDP_PORTAL(portal), result, failure.slot());
-        if (failure.domain() == G_IO_ERROR) // without a portal it is another one
+        if (failure.is(G_IO_ERROR, G_IO_ERROR_CANCELLED)) // and no other, as where there is no portal
             webkit_permission_request_deny(request);
         else
             webkit_permission_request_allow(request);
