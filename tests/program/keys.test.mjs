@@ -35,6 +35,10 @@ test('real keys talk, and the other windows work together with the main one', as
     desk.run('xdotool', 'keydown', 'space');
     await isHeld(true);
     await server.act('Kim', 'clientpoke', { clid: visitor.id, msg: 'hello' });
+    const { id } = await windowTitled(desk, 'You were poked');
+    await sleep(500);
+    await hasKeyboard('Orvane Yorn'); // what somebody is typing goes on there
+    desk.run('wmctrl', '-ia', id);
     await hasKeyboard('You were poked');
     await sleep(500);
     await isHeld(true);
