@@ -45,6 +45,7 @@ test('files go up and down, and pictures show', async (context) => {
     await program.click('[aria-label=Upload]');
     await dialog('Upload files');
     press('ctrl+l');
+    await sleep(500); // the field takes the keys a moment later, and the first one got lost
     desk.run('xdotool', 'type', '--delay', '20', upload);
     // The first one may only close the dialog's list of suggestions.
     await until(async () => {
