@@ -64,10 +64,17 @@ function Player({ stream, className, onPicture }: PlayerProps) {
   const video = useRef<HTMLVideoElement>(null);
   useEffect(() => {
     const element = video.current!;
+    const { ownerDocument } = element;
     const letGo = keepWhileShown(stream.getVideoTracks()[0]);
-    element.srcObject = stream;
-    element.play().catch(() => {}); // it was taken away already
+    // A hidden page paints nothing. A camera would wait for that, and nobody else would see its pictures either.
+    const follow = () => {
+      element.srcObject = ownerDocument.hidden ? null : stream;
+      if (!ownerDocument.hidden) element.play().catch(() => {}); // it was taken away already
+    };
+    follow();
+    ownerDocument.addEventListener('visibilitychange', follow);
     return () => {
+      ownerDocument.removeEventListener('visibilitychange', follow);
       element.srcObject = null;
       letGo();
     };

@@ -2,6 +2,7 @@ import { join } from 'node:path';
 import { test } from 'node:test';
 import { build, deskFor, sleep, stepsOf } from './driver.mjs';
 import { plugInCamera } from './pipewire.mjs';
+import { noWindowTitled, startPanel, windowTitled } from './screen.mjs';
 import { standInFor } from './standin.mjs';
 import { User } from './user.mjs';
 
@@ -14,6 +15,7 @@ test('a broadcast lasts as long as its camera', async (t) => {
   };
   let camera = await plugIn(); // PipeWire runs before the program, as on any desktop
   await desk.firstLine(desk.spawn(join(build, 'yorn-portal'), ['0']));
+  const panel = await startPanel(desk);
   const ann = await User.start(desk, 'Ann');
   await ann.connect(server);
   const isShared = () => ann.program.find('.toolbar button', 'Stop your camera');
@@ -25,8 +27,19 @@ test('a broadcast lasts as long as its camera', async (t) => {
     await ann.program.waitFor(() => document.querySelector('.video-tile video')?.videoWidth > 0);
   };
 
-  await step('it goes on while a headset comes and goes', async () => {
+  await step('it goes on when the window goes into the tray at once', async () => {
+    const icon = await panel.icon();
     await share();
+    await icon.choose('Collapse main window');
+    await noWindowTitled(desk, 'Orvane Yorn');
+    await sleep(12_000); // eight seconds without a picture would end it
+    await isShared();
+    icon.activate();
+    await windowTitled(desk, 'Orvane Yorn');
+    await ann.program.waitFor(() => document.querySelector('.video-tile video')?.videoWidth > 0);
+  });
+
+  await step('it goes on while a headset comes and goes', async () => {
     const microphone = 'media.class=Audio/Source node.name=microphone';
     const parts = ['--capture-props', 'media.class=Audio/Sink', '--playback-props', microphone];
     for (let time = 0; time < 3; time++) {
