@@ -73,7 +73,7 @@ TEST_F(Connection, AFirstAttemptThatFailsIsFinal)
     dial();
     say(R"(error id=513 msg=nickname\sis\salready\sin\suse)");
     pass(3s);
-    EXPECT_EQ(last("connection:on-state-changed")["error"], "nickname is already in use");
+    EXPECT_EQ(last("connection:on-state-changed")["error"], "This nickname is already taken");
     EXPECT_THAT(states(), ElementsAre("connecting", "error"));
     EXPECT_EQ(last("connection:on-disconnect-notice")["reconnecting"], false);
     EXPECT_EQ(rig.connections.size(), 1u);

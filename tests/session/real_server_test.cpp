@@ -79,7 +79,7 @@ TEST_F(RealServer, ARefusalAndAKickAreFinal)
 {
     world.refusals["clientinit"] = {"invalid server password", 1028};
     enter();
-    EXPECT_EQ(tab->error, "invalid server password");
+    EXPECT_EQ(tab->error, "Wrong server password");
 
     world.refusals.clear();
     enter();
