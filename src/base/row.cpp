@@ -35,13 +35,4 @@ std::size_t bytes_of(const Row& row)
     return bytes;
 }
 
-bool is_empty_result(std::string_view error_text)
-{
-    std::string lowered = ascii_lower(error_text);
-    for (const char* words : {"database empty", "empty result", "1281", "no results"})
-        if (lowered.contains(words))
-            return true;
-    return false;
-}
-
 } // namespace orvane_yorn

@@ -23,7 +23,4 @@ std::int64_t row_int(const Row& row, std::string_view property);
 // About what it takes in memory.
 std::size_t bytes_of(const Row& row);
 
-// Whether a server's error text only says that there was nothing to list.
-bool is_empty_result(std::string_view error_text);
-
 } // namespace orvane_yorn

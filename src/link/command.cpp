@@ -12,8 +12,6 @@ namespace orvane_yorn::link {
 namespace {
 
 constexpr int security_level_too_low = 519;
-constexpr int empty_result = 1281;
-constexpr int no_modifications = 1283;
 
 } // namespace
 
@@ -50,17 +48,6 @@ Error server_error(const Row& error_line)
     if (text.empty())
         text = fmt::format("error {}", id);
     return {extra.empty() ? text : fmt::format("{} ({})", text, extra), id};
-}
-
-bool is_empty_or_partial(const Error& refusal)
-{
-    return refusal.id == empty_result || is_empty_result(refusal.text) || ascii_lower(refusal.text).contains("partial");
-}
-
-bool is_no_modification(const Error& refusal)
-{
-    const std::string text = ascii_lower(refusal.text);
-    return refusal.id == no_modifications || text.contains("no modifications") || text.contains("1283");
 }
 
 std::string password_for(std::string_view command, std::string_view typed)

@@ -27,11 +27,6 @@ std::string build_command(const Command& command, std::string_view return_code =
 // What an "error" line with an id other than 0 means to the user.
 Error server_error(const Row& error_line);
 
-// Refusals that only say that nothing, or not all, was there to list.
-bool is_empty_or_partial(const Error& refusal);
-// Refusals that only say that it was so already.
-bool is_no_modification(const Error& refusal);
-
 // A password as that command carries it: hashed for most, as typed for some.
 std::string password_for(std::string_view command, std::string_view typed);
 

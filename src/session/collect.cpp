@@ -1,10 +1,5 @@
 #include "session/collect.hpp"
 
-#include "base/text.hpp"
-
-#include <algorithm>
-#include <array>
-
 namespace orvane_yorn::session {
 namespace {
 
@@ -47,15 +42,6 @@ Task<Result<Row>> about_client(Later<Result<Rows>> answer, std::string id, std::
 Task<Result<Rows>> collect(Tab& tab, const link::Command& command, const Gathering& how)
 {
     return without_repeats(tab.ask(command, how.patience), how.identity);
-}
-
-bool is_empty_or_shortened(const Error& refusal)
-{
-    if (refusal.id == 1281 || refusal.id == 1282 || refusal.id == 795)
-        return true;
-    const std::string text = ascii_lower(refusal.text);
-    auto is_said = [&](const char* words) { return text.contains(words); };
-    return is_empty_result(text) || std::ranges::any_of(std::array{"sql empty", "more data", "1282", "795"}, is_said);
 }
 
 Task<Result<Row>> client_row(Tab& tab, std::int64_t client_id, Loop::Time patience)

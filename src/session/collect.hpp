@@ -15,9 +15,6 @@ struct Gathering {
 // `link::is_empty_or_partial`; without such a rule none is.
 Task<Result<Rows>> collect(Tab& tab, const link::Command& command, const Gathering& how = {});
 
-// Such a rule, for the lists of music bots: their servers have other words for an empty or a shortened one.
-bool is_empty_or_shortened(const Error& refusal);
-
 // What the server knows of exactly this client; an error when it says nothing of them, or when somebody else has got
 // that id by now. The question is sent at once.
 Task<Result<Row>> client_row(Tab& tab, std::int64_t client_id, Loop::Time patience = link::usual_patience);

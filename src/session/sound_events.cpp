@@ -2,6 +2,7 @@
 
 #include "base/number.hpp"
 #include "base/text.hpp"
+#include "link/refusals.hpp"
 #include "session/reasons.hpp"
 
 namespace orvane_yorn::session {
@@ -9,7 +10,6 @@ namespace {
 
 // Changing the channel brings a wave of clients into view and takes another out of it.
 constexpr Loop::Time own_move_hold = 1500ms;
-constexpr std::int64_t insufficient_permissions = 2568;
 
 // A key of the sound packs; "" for silence.
 using Cue = std::string_view;
@@ -93,7 +93,7 @@ Cue channel_edited(const Event& event)
 
 constexpr std::pair<std::string_view, Cue (*)(const Event&)> cues[] = {
     {"error",
-     [](const Event& e) { return when(e["id"] == insufficient_permissions, "error.insufficient_permissions"); }},
+     [](const Event& e) { return when(e["id"] == link::missing_permission, "error.insufficient_permissions"); }},
     {"notifyserveredited", [](const Event& e) -> Cue { return e.by_me() ? "server.edited.self" : "server.edited"; }},
     {"notifychannelcreated", [](const Event& e) { return when(e.by_me(), "channel.created"); }},
     {"notifychanneldeleted", [](const Event& e) { return when(e.by_me(), "channel.deleted"); }},

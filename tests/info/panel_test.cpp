@@ -2,6 +2,7 @@
 #include "features/info/model/client.hpp"
 #include "features/info/model/values.hpp"
 #include "info/fixture.hpp"
+#include "link/refusals.hpp"
 
 namespace orvane_yorn::tests {
 namespace {
@@ -136,7 +137,7 @@ TEST_F(Info, AQuerysOwnRuleSaysWhichRefusalsKeepItsRows)
     lines["playlistlist"] = {"id=5|id=6|id=5"};
     auto list = [&](const char* outcome) {
         outcomes["playlistlist"] = outcome;
-        const link::Command command{.name = "playlistlist", .is_harmless = session::is_empty_or_shortened};
+        const link::Command command{.name = "playlistlist", .is_harmless = link::is_empty_or_shortened};
         return rig.loop.wait(session::collect(*tab, command));
     };
     EXPECT_EQ(list("id=1 msg=More\\sdata").value(), (Rows{{{"id", "5"}}, {{"id", "6"}}}));

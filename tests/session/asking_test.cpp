@@ -1,3 +1,4 @@
+#include "link/refusals.hpp"
 #include "session/fixture.hpp"
 #include "session/watch.hpp"
 

@@ -2,6 +2,7 @@
 
 #include "base/text.hpp"
 #include "features/admin/commands.hpp"
+#include "link/refusals.hpp"
 
 namespace orvane_yorn::features::admin {
 namespace {

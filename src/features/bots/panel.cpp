@@ -2,6 +2,7 @@
 
 #include "base/number.hpp"
 #include "base/text.hpp"
+#include "link/refusals.hpp"
 #include "runtime/wait.hpp"
 #include "session/collect.hpp"
 #include "session/directory.hpp"
@@ -221,7 +222,7 @@ Task<> load_playlist(TabRef tab, std::int64_t playlist)
     link::Command list{.name = "playlistsonglist",
                        .parameters = {{"playlist_id", id}, {"extract-metadata", "1"}},
                        .gather = {"notifyplaylistsonglist"},
-                       .is_harmless = session::is_empty_or_shortened};
+                       .is_harmless = link::is_empty_or_shortened};
     const std::optional<Rows> rows = co_await ask_quietly(tab, std::move(list), "event.playlistLoadFailed");
     if (rows && rows->empty())
         co_await sleep(patience_for_late_songs);

@@ -2,6 +2,7 @@
 #include "base/number.hpp"
 #include "base/text.hpp"
 #include "features/bots/commands.hpp"
+#include "link/refusals.hpp"
 
 #include <algorithm>
 
@@ -27,7 +28,7 @@ Task<Reply> permissions_of(Ctx ctx, std::int64_t playlist, std::optional<std::in
                                                     .parameters = subject(playlist, client),
                                                     .gather = {"notify" + name},
                                                     .flags = {"permsid"},
-                                                    .is_harmless = session::is_empty_or_shortened},
+                                                    .is_harmless = link::is_empty_or_shortened},
                                                    {.identity = {"permid", "permsid", "permname"}});
     if (!rows)
         co_return fail(rows.error());
@@ -43,7 +44,7 @@ Task<Result<std::vector<std::int64_t>>> clients_with_rights(Ctx ctx, std::int64_
     const Result<Rows> rows = co_await ctx.collect({.name = "playlistclientlist",
                                                     .parameters = subject(playlist, {}),
                                                     .gather = {"notifyplaylistclientlist"},
-                                                    .is_harmless = session::is_empty_or_shortened},
+                                                    .is_harmless = link::is_empty_or_shortened},
                                                    {.identity = {"cldbid"}});
     if (!rows)
         co_return fail(rows.error());

@@ -1,5 +1,6 @@
 #include "features/app.hpp"
 #include "features/bots/commands.hpp"
+#include "link/refusals.hpp"
 #include "protocol/escape.hpp"
 #include "session/event_log.hpp"
 
@@ -12,7 +13,7 @@ Task<Result<Rows>> ask_list(Ctx ctx, std::string name, link::Parameters paramete
     return ctx.collect({.name = std::move(name),
                         .parameters = std::move(parameters),
                         .gather = {std::move(notification)},
-                        .is_harmless = session::is_empty_or_shortened},
+                        .is_harmless = link::is_empty_or_shortened},
                        {.identity = {"playlist_id"}});
 }
 

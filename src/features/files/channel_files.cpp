@@ -6,6 +6,7 @@
 #include "features/exec.hpp"
 #include "features/files/commands.hpp"
 #include "features/files/remote.hpp"
+#include "link/refusals.hpp"
 #include "session/event_log.hpp"
 #include "session/watch.hpp"
 
@@ -64,14 +65,9 @@ struct Listings {
     std::map<std::pair<std::int64_t, std::string>, Gate> gates;
 };
 
-bool means_empty_folder(const Error& refusal)
-{
-    return refusal.id == 1281 || is_empty_result(refusal.text);
-}
-
 Task<Reply> fetch_entries(TabRef tab, Place folder)
 {
-    const Result<Rows> rows = co_await collect_file_list(tab, folder, means_empty_folder, 12s);
+    const Result<Rows> rows = co_await collect_file_list(tab, folder, link::is_empty, 12s);
     if (!rows)
         co_return fail(rows.error());
     json entries = json::array();

@@ -7,6 +7,7 @@
 #include "features/files/icons.hpp"
 #include "features/files/local_file.hpp"
 #include "features/files/remote.hpp"
+#include "link/refusals.hpp"
 #include "protocol/hash.hpp"
 
 namespace orvane_yorn::features::files {
@@ -20,8 +21,8 @@ bool icon_list_empty_ok(const Error& refusal)
 {
     const std::string lowered = ascii_lower(refusal.text);
     auto is_said = [&](const char* words) { return lowered.contains(words); };
-    return refusal.id == 1281 || refusal.id == 2568
-        || std::ranges::any_of(std::array{"empty", "insufficient", "permission", "database", "1281", "2568"}, is_said);
+    return link::is_empty(refusal) || refusal.id == link::missing_permission
+        || std::ranges::any_of(std::array{"empty", "insufficient", "permission", "database", "2568"}, is_said);
 }
 
 json icon_entries(const Rows& rows)

@@ -5,6 +5,7 @@
 #include "features/info/queries.hpp"
 #include "features/info/state.hpp"
 #include "features/permissions/permissions.hpp"
+#include "link/refusals.hpp"
 #include "session/collect.hpp"
 #include "session/node_ids.hpp"
 

@@ -1,6 +1,7 @@
 #include "features/info/model/history.hpp"
 #include "base/system.hpp"
 #include "features/info/commands.hpp"
+#include "link/refusals.hpp"
 #include "runtime/wait.hpp"
 #include "session/chat.hpp"
 #include "session/collect.hpp"

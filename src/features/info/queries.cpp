@@ -1,6 +1,7 @@
 #include "features/info/queries.hpp"
 
 #include "features/info/state.hpp"
+#include "link/refusals.hpp"
 #include "session/server.hpp"
 #include "session/watch.hpp"
 

@@ -3,6 +3,7 @@
 #include "base/sort.hpp"
 #include "features/permissions/order.hpp"
 #include "features/permissions/state.hpp"
+#include "link/refusals.hpp"
 
 #include <algorithm>
 
@@ -57,7 +58,7 @@ Task<> fetch_groups(TabRef tab, const Family* family)
 {
     const link::Command question{.name = family->stem + "list",
                                  .gather = {"notify" + family->stem + "list"},
-                                 .is_harmless = session::is_empty_or_shortened};
+                                 .is_harmless = link::is_empty_or_shortened};
     const Result<Rows> rows = co_await session::collect(*tab, question);
     if (!rows || std::ranges::none_of(*rows, [&](const Row& row) { return group_of(*family, row).has_value(); }))
         co_return;

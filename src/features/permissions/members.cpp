@@ -1,11 +1,10 @@
 #include "features/permissions/members.hpp"
 
 #include "features/exec.hpp"
+#include "link/refusals.hpp"
 
 namespace orvane_yorn::features::permissions {
 namespace {
-
-constexpr int missing_permission = 2568; // the server's number for it
 
 json member_of_group(const Row& row)
 {
@@ -37,10 +36,10 @@ Task<Reply> list_members(Ctx ctx, json payload)
     link::Command question{.name = "servergroupclientlist",
                            .parameters = {{"sgid", std::to_string(*id)}},
                            .flags = {"names"},
-                           .is_harmless = session::is_empty_or_shortened};
+                           .is_harmless = link::is_empty_or_shortened};
     Result<Rows> rows = co_await ctx.collect(question, {.identity = {"cldbid"}});
     // Some servers don't know the flag.
-    if (!rows && rows.error().id != missing_permission && ctx.connected_tab()) {
+    if (!rows && rows.error().id != link::missing_permission && ctx.connected_tab()) {
         question.flags.clear();
         rows = co_await ctx.collect(question, {.identity = {"cldbid"}});
     }

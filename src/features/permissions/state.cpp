@@ -3,6 +3,7 @@
 #include "base/number.hpp"
 #include "base/text.hpp"
 #include "features/permissions/catalog.hpp"
+#include "link/refusals.hpp"
 #include "session/directory.hpp"
 
 namespace orvane_yorn::features::permissions {
@@ -34,7 +35,7 @@ Task<> learn_permissions(TabRef tab)
         co_return;
 
     const link::Command question{
-        .name = "permissionlist", .gather = {"notifypermissionlist"}, .is_harmless = session::is_empty_or_shortened};
+        .name = "permissionlist", .gather = {"notifypermissionlist"}, .is_harmless = link::is_empty_or_shortened};
     const Result<Rows> rows = co_await session::collect(*tab, question);
     if (!rows) {
         state.learnt.silent_until = Loop::here().now() + 60s;

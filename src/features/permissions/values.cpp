@@ -7,6 +7,7 @@
 #include "features/permissions/groups.hpp"
 #include "features/permissions/order.hpp"
 #include "features/permissions/state.hpp"
+#include "link/refusals.hpp"
 
 #include <algorithm>
 
@@ -102,7 +103,7 @@ Task<Reply> list_values(Ctx ctx, json payload)
     const Result<Rows> rows = co_await ctx.collect({.name = subject->stem + "permlist",
                                                     .parameters = subject->ids,
                                                     .flags = {"permsid"},
-                                                    .is_harmless = session::is_empty_or_shortened});
+                                                    .is_harmless = link::is_empty_or_shortened});
     if (!rows && subject->family && is_unknown_group(rows.error()))
         co_return fail(fmt::format("{} #{} wurde vom Server nicht gefunden. Liste neu laden oder eine andere Gruppe "
                                    "wählen. ({})",
