@@ -67,4 +67,12 @@ test('a broadcast lasts as long as its camera', async (t) => {
     }
     await share();
   });
+
+  await step('one that was unplugged between two broadcasts can be shared at once', async () => {
+    await ann.program.click('.toolbar button', 'Stop your camera');
+    await isOver();
+    camera.kill('SIGKILL');
+    await plugIn();
+    await share();
+  });
 });

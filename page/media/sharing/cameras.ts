@@ -45,7 +45,9 @@ export function cameraErrorText(error: unknown): string {
  */
 export async function listCameras(): Promise<Camera[]> {
   await free;
-  const devices = (await mediaDevices()?.enumerateDevices()) ?? [];
+  const look = async () => (await mediaDevices()?.enumerateDevices()) ?? [];
+  let devices = await look();
+  if (window.yornForgetLostDevices?.()) devices = await look();
   return devices
     .filter(({ kind, deviceId }) => kind === 'videoinput' && deviceId)
     .map(({ deviceId: id, label }, index) => ({

@@ -6,7 +6,7 @@ import { mainStore, useMainStore } from '../../store';
 import { rtc } from '../rtc-client';
 import { SLOTS, type VideoSlot } from '../slots';
 import { announce, applyLimit, balance, other, shares } from './announcing';
-import { cameraErrorText, listCameras } from './cameras';
+import { cameraErrorText } from './cameras';
 import { type Choice, openCameraShare, openScreen, type Share } from './capturing';
 import { CAMERA_BESIDE_SCREEN_BPS, limitOf, type Preset } from './quality';
 import { fetchRights, isShared, setStatus, useSharing } from './state';
@@ -50,15 +50,12 @@ function recoverMicrophone(): void {
 
 /** A capture that ends by itself, such as a camera that is pulled out, ends its broadcast. */
 function endWith(slot: VideoSlot, share: Share): void {
-  const end = async () => {
+  const end = () => {
     if (shares[slot] !== share) return;
     void stop(slot);
-    if (slot !== 'camera') return;
-    // Or the web view might open the one that has gone when the user tries again, and wait for it for ever.
-    await listCameras();
-    complain(t('screenShare.error.cameraEnded'));
+    if (slot === 'camera') complain(t('screenShare.error.cameraEnded'));
   };
-  for (const track of share.stream.getTracks()) track.addEventListener('ended', () => void end());
+  for (const track of share.stream.getTracks()) track.addEventListener('ended', end);
 }
 
 // ── Starting, changing and stopping ──
