@@ -1,11 +1,12 @@
-# All work trees of a clone share one compiler cache. A precompiled header holds paths, so it lives there too and
-# contains libraries only.
-execute_process(COMMAND git rev-parse --path-format=absolute --git-common-dir WORKING_DIRECTORY ${CMAKE_SOURCE_DIR}
-  OUTPUT_VARIABLE shared OUTPUT_STRIP_TRAILING_WHITESPACE RESULT_VARIABLE no_clone ERROR_QUIET)
-if(no_clone)
-  set(shared ${CMAKE_BINARY_DIR})
+# All clones and work trees of a user share one compiler cache. A precompiled header holds paths, so it lives there too
+# and contains libraries only.
+if(DEFINED ENV{XDG_CACHE_HOME})
+  set(cache $ENV{XDG_CACHE_HOME}/orvane-yorn-build)
+elseif(DEFINED ENV{HOME})
+  set(cache $ENV{HOME}/.cache/orvane-yorn-build)
+else()
+  set(cache ${CMAKE_BINARY_DIR}/cache)
 endif()
-set(cache ${shared}/build-cache)
 
 find_program(CCACHE ccache)
 if(CCACHE)
