@@ -11,7 +11,7 @@ namespace orvane_yorn {
 inline constexpr std::string_view bare;
 
 // Null when there is none.
-const json& member(const json& payload, std::string_view name);
+const json& member(const json& payload [[clang::lifetimebound]], std::string_view name);
 
 std::string text(const json& payload, std::string_view name);
 std::optional<std::string> opt_text(const json& payload, std::string_view name);

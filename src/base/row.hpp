@@ -12,7 +12,7 @@ using Row = std::map<std::string, std::string, std::less<>>;
 using Rows = std::vector<Row>;
 
 // "" when the row lacks the property.
-const std::string& arg(const Row& row, std::string_view property);
+const std::string& arg(const Row& row [[clang::lifetimebound]], std::string_view property);
 // Strict: a sign and digits, nothing else.
 std::int64_t num(const Row& row, std::string_view property, std::int64_t otherwise = 0);
 // As `parse_int`.

@@ -9,7 +9,7 @@ inline constexpr std::int64_t music_bot = 4;
 // What the tree needs of a client's row. The texts point into that row.
 struct Client {
     // One pass over the row: looking each property up took half the time of a whole tree.
-    explicit Client(const Row& row);
+    explicit Client(const Row& row [[clang::lifetimebound]]);
 
     // People and music bots stand in the tree and in the log; query clients and the like don't.
     bool is_shown() const { return type == 0 || type == music_bot || type == 5; }

@@ -14,10 +14,10 @@ public:
     Table& operator=(Table&&) = default;
 
     // Null when there is none.
-    Row* find(std::int64_t id);
-    const Row* find(std::int64_t id) const;
+    Row* find(std::int64_t id) [[clang::lifetimebound]];
+    const Row* find(std::int64_t id) const [[clang::lifetimebound]];
     // An empty row when there is none.
-    const Row& operator[](std::int64_t id) const;
+    const Row& operator[](std::int64_t id) const [[clang::lifetimebound]];
     std::int64_t id_of(const Row& row) const { return num(row, id_property); }
 
     // In place of the row with the same id, and last in the order.

@@ -13,11 +13,11 @@ json ActivityPrefs::to_json() const
 ActivityPrefs read_prefs(const store::Store& store)
 {
     const auto text = store.read_text(store::settings_document);
-    const std::optional<json> document = text && *text ? parse_json(**text) : std::nullopt;
     const bool is_missing = text && !*text;
-    if (!is_missing && !document)
+    const std::optional<json> document = is_missing ? json() : text ? parse_json(**text) : std::nullopt;
+    if (!document)
         return {.share = false, .games = false, .music = false};
-    const json& stored = member(document.value_or(json()), "activity");
+    const json& stored = member(*document, "activity");
     return {boolean(stored, "share", true), boolean(stored, "games", true), boolean(stored, "music", true)};
 }
 

@@ -12,7 +12,7 @@ constexpr std::array title_keys = {"song_metadata_title", "player_title", "song_
 constexpr std::array description_keys = {"song_metadata_description", "player_description", "song_description"};
 constexpr std::array thumbnail_keys = {"song_metadata_thumbnail_url", "song_thumbnail"};
 
-const std::string& first_given(const Row& row, std::span<const char* const> keys)
+const std::string& first_given(const Row& row [[clang::lifetimebound]], std::span<const char* const> keys)
 {
     for (const char* key : keys)
         if (!arg(row, key).empty())

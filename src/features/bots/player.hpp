@@ -44,7 +44,7 @@ Row client_view(Tab& tab, const Bot& bot);
 // The same with what its player says, which counts more.
 Row player_view(Tab& tab, const Bot& bot);
 // The title that such a row gives; "" when there is none.
-const std::string& given_title(const Row& row);
+const std::string& given_title(const Row& row [[clang::lifetimebound]]);
 // Songs that came without a title have this one.
 std::string stand_in_title(std::int64_t song);
 // Whether the current song still lacks a real title.

@@ -70,7 +70,7 @@ std::optional<json> normalize(const json& source, const std::string& site, bool 
     return badge;
 }
 
-const json& list_in(const json& object, const char* name)
+const json& list_in(const json& object [[clang::lifetimebound]], const char* name)
 {
     static const json none = json::array();
     const json& list = member(object, name);

@@ -13,7 +13,8 @@ namespace {
 constexpr std::size_t most_badges = 100;
 
 // "" when the group is unknown or has no name.
-const std::string& group_name(const tree::Table& groups, std::string_view id_property, std::string_view id)
+const std::string& group_name(const tree::Table& groups [[clang::lifetimebound]], std::string_view id_property,
+                              std::string_view id)
 {
     const Row& group = groups[parse_integer(id).value_or(0)];
     return arg(group, arg(group, id_property) == id ? "name" : "");
