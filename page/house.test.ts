@@ -49,6 +49,16 @@ test('no folder imports one above it', () => {
   expect(upwards.map(({ file, target }) => `${file} imports ${target}`)).toEqual([]);
 });
 
+// The web view asks for such a module without end when its window closes meanwhile, and all windows share one thread.
+test('no module waits while it loads', () => {
+  const sources = new Set(imports.map(({ file }) => file));
+  const waiting = [...sources].filter((file) => {
+    const lines = readFileSync(join(root, file), 'utf8').split('\n');
+    return lines.some((line) => /^(?![\s/*]).*\bawait\b/.test(line) && !/\basync\b/.test(line));
+  });
+  expect(waiting).toEqual([]);
+});
+
 test('every style sheet is imported', () => {
   const imported = new Set(imports.map(({ target }) => target));
   const sheets = readdirSync(root, { recursive: true, encoding: 'utf8' }).filter((file) =>

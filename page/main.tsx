@@ -21,31 +21,34 @@ import { routeOf } from './window/route';
 import { watchStorage } from './window/storage-trouble';
 import { hasChannelTree } from './window/windows';
 
+// Nothing may wait while the modules load: a window that was closed then would hold up all others for good.
 const route = routeOf();
 watchStorage();
 startAppearance();
-await textsLoaded;
+void textsLoaded.then(start);
 
-if (route) closeWithPinnedConnection();
-else followEventLog();
-// The two others start their keys themselves.
-if (!hasChannelTree()) void import('./voice-control/keys').then((keys) => keys.startHoldKeys());
-const view = (
-  <ErrorBoundary>
-    <RouteSwitch route={route} />
-  </ErrorBoundary>
-);
+function start(): void {
+  if (route) closeWithPinnedConnection();
+  else followEventLog();
+  // The two others start their keys themselves.
+  if (!hasChannelTree()) void import('./voice-control/keys').then((keys) => keys.startHoldKeys());
+  const view = (
+    <ErrorBoundary>
+      <RouteSwitch route={route} />
+    </ErrorBoundary>
+  );
 
-createRoot(document.getElementById('root')!).render(
-  <StrictMode>
-    <I18nProvider>
-      {route ? <WindowFrame>{view}</WindowFrame> : view}
-      <ResizeEdges />
-      <Toast />
-      <TextPromptHost />
-      <NicknamePromptHost />
-      <ConfirmHost />
-      <ContextMenuHost />
-    </I18nProvider>
-  </StrictMode>,
-);
+  createRoot(document.getElementById('root')!).render(
+    <StrictMode>
+      <I18nProvider>
+        {route ? <WindowFrame>{view}</WindowFrame> : view}
+        <ResizeEdges />
+        <Toast />
+        <TextPromptHost />
+        <NicknamePromptHost />
+        <ConfirmHost />
+        <ContextMenuHost />
+      </I18nProvider>
+    </StrictMode>,
+  );
+}

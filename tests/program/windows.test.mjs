@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
-import { deskFor, Program, until } from './driver.mjs';
+import { deskFor, Program, sleep, until } from './driver.mjs';
 import { hasProperty, noWindowTitled, serve, windowsOn, windowTitled } from './screen.mjs';
 
 // Runs as a foreign site, and reports what it got hold of.
@@ -235,4 +235,18 @@ test("windows grow with the desktop's texts, and all that they show too", async 
   await hasProperty(desk, settings, /minimum size: 1125 by 650/);
   await program.window('settings');
   assert.deepEqual(await program.run(() => [innerWidth, innerHeight]), [1100, 720]);
+});
+
+test('windows that are closed while they load leave the others alone', async (t) => {
+  const desk = await deskFor(t);
+  const program = await Program.start(desk);
+  const main = await windowTitled(desk, 'Orvane Yorn');
+  for (let round = 0; round < 24; round++) {
+    await program.invoke('app:open-dialog-window', { view: 'about', params: {} });
+    const { id } = await until(() => windowsOn(desk).find((it) => it.id !== main.id), 'the dialog');
+    await sleep((round % 12) * 60);
+    desk.run('wmctrl', '-ic', id);
+    await until(() => windowsOn(desk).length === 1, 'the dialog to close');
+  }
+  await program.run(() => new Promise((painted) => requestAnimationFrame(painted)));
 });
