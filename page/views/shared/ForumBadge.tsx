@@ -10,10 +10,15 @@ interface Props {
 }
 
 /** The picture may lie at the forum under another extension; nothing is shown when none loads. */
-export function ForumBadge({ address, name, size = 18, title = name }: Props) {
+export function ForumBadge({ address, ...rest }: Props) {
   const revision = useMainStore((store) => store.forumBadgesRevision);
+  const current = withVersion(address, revision);
+  return <Picture key={current} address={current} {...rest} />; // what has failed counts for that picture alone
+}
+
+function Picture({ address, name, size = 18, title = name }: Props) {
   const [failures, setFailures] = useState(0);
-  const next = withFallbacks(withVersion(address, revision))[failures];
+  const next = withFallbacks(address)[failures];
   if (!next) return null;
   return (
     <img

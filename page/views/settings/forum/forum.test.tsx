@@ -1,10 +1,11 @@
 import { readFileSync } from 'node:fs';
-import { act, fireEvent, screen, waitFor } from '@testing-library/react';
+import { act, fireEvent, render, screen, waitFor } from '@testing-library/react';
 import { expect, test } from 'vitest';
 import type { ForumBadge } from '../../../contract';
 import { takeForumIdentity } from '../../../store/forum';
 import { backEnd } from '../../../testing/backEnd';
 import { fillIn, press, showInEnglish } from '../../../testing/views';
+import { ForumBadge as BadgePicture } from '../../shared/ForumBadge';
 import { forumPage } from './ForumPage';
 import { arrange, isTeamBadge, put } from './slots';
 
@@ -52,6 +53,19 @@ test('badges are chosen by clicks, and a click right after a drop does nothing',
   await waitFor(() =>
     expect(screen.getAllByRole('img').map((image) => image.title)).toEqual(['Team', 'Gold', 'Bronze']),
   );
+});
+
+test('a picture that failed is asked for anew when another badge or another revision comes', () => {
+  const pictures = () =>
+    screen.queryAllByRole<HTMLImageElement>('img').map((image) => image.src.replace(/[?&]v=.*/, ''));
+  const { rerender } = render(<BadgePicture address={gold.imageUrl} name="x" />);
+  fireEvent.error(screen.getByRole('img'));
+  expect(pictures()).toEqual(['http://f/1.svg']);
+  rerender(<BadgePicture address={silver.imageUrl} name="x" />);
+  expect(pictures()).toEqual(['http://f/2.png']);
+  while (pictures().length > 0) fireEvent.error(screen.getByRole('img'));
+  act(() => takeForumIdentity(ANN));
+  expect(pictures()).toEqual(['http://f/2.png']);
 });
 
 test('logging out lets go of a forum identity that was the default', async () => {
