@@ -87,3 +87,17 @@ test('somebody new is known by the nickname alone, and the arrow keys place who 
     { clients: [{ clientId: 5, uiX: -0.5, uiZ: 0 }] },
   ]);
 });
+
+test('when a plugin lets go of the room, those who are there are placed', async () => {
+  answerAsServer();
+  backEnd.answer('connection:get-tree', serverTree(channel(1, 'Lobby', [client(5, 'Odile')])));
+  const state = { enabled: false, pluginLocked: false, clients: [] };
+  backEnd.answer('voice:get-spatial-state', { ...state, pluginLocked: true });
+  backEnd.answer('voice:set-spatial-state', ({ clients }) => ({ ...state, clients }));
+  showInEnglish(<SpatialWindow />);
+  await act(settled);
+  expect(screen.queryByTitle('Odile')).toBeNull();
+  backEnd.answer('voice:get-spatial-state', state);
+  act(() => backEnd.emit('voice:on-spatial-changed', state));
+  await screen.findByTitle('Odile');
+});

@@ -46,8 +46,9 @@ export function useSpatial(tree: TreeNode[]) {
     return () => {
       current = false;
     };
-    // The signature stands for the others: a tree comes anew with every change of anything in it.
-  }, [signature, send, counted]);
+    // The signature stands for the others: a tree comes anew with every change of anything in it. A plugin that lets go
+    // of the room leaves it empty.
+  }, [signature, state.pluginLocked, send, counted]);
 
   const names = new Map(others.map((node) => [clientIdOf(node)!, nicknameOf(node)]));
   const clients = state.clients
