@@ -19,17 +19,9 @@ import { onTold, tell, topic } from '../window/tell';
 import { hasRoute } from '../window/windows';
 import { isHandledGlobally, runHotkeyAction } from './actions';
 import { holdOf, listsWithHotkey } from './whisper-holds';
+import { belongsToLostText, followWriting, isInTextField } from './writing';
 
-// A slider takes no text, and keeps the focus after the volume was changed.
-const TEXT_ENTRY =
-  'input:not([type="range"], [type="checkbox"], [type="radio"], [type="button"], [type="color"]), textarea, select, [contenteditable]:not([contenteditable="false"])';
-
-function isTyping(target?: EventTarget | null): boolean {
-  const inEntry = (element?: EventTarget | null) => element instanceof Element && element.closest(TEXT_ENTRY) !== null;
-  // The emoji picker keeps its search field in a shadow tree.
-  const focused = document.activeElement?.shadowRoot?.activeElement ?? document.activeElement;
-  return inEntry(target) || inEntry(focused) || routeOf() === 'dialog/favorites';
-}
+const isTyping = (target?: EventTarget | null) => isInTextField(target) || routeOf() === 'dialog/favorites';
 
 /** The list's id while its key is down in another window. */
 const WHISPER_HELD = topic<string | null>('whisper-held');
@@ -107,20 +99,28 @@ export const startAskedWhispers = () => [onTold(WHISPER_HELD, whisperTo)];
 /** What has the focus must not act on it too: the space bar would press a button, or rename a row of the tree. */
 function swallow(event: Event): void {
   event.preventDefault();
-  event.stopPropagation();
+  event.stopImmediatePropagation();
 }
 
 let holdsOnly = false;
 
-/** A dialog may take the keyboard from somebody who writes: the rest of the sentence must not mute anybody. */
-const isMeantAsText = (event: Event) =>
-  event instanceof KeyboardEvent && event.key.length === 1 && !event.ctrlKey && !event.altKey && hasModal();
+const isCharacter = (event: Event): event is KeyboardEvent =>
+  event instanceof KeyboardEvent && event.key.length === 1 && !event.ctrlKey && !event.altKey && !event.metaKey;
+
+/** Letters beside an open chat are meant for it, and those beside a dialog for nobody: they must not mute anybody. */
+function takeAsText(event: Event): boolean {
+  if (!isCharacter(event) || event.key === ' ') return false;
+  const isCovered = hasModal() || document.querySelector('[role="menu"]') !== null;
+  // The field gets the focus before the letter arrives.
+  if (!isCovered && mainStore().chatInFront) mainStore().callToWrite();
+  return isCovered || mainStore().chatInFront;
+}
 
 function onPress(event: Event, matches: (binding: string) => boolean, fresh = true): void {
   if (hold(matches, fresh, event instanceof KeyboardEvent ? event.code : undefined)) return swallow(event);
-  if (holdsOnly) return;
+  if (holdsOnly || takeAsText(event)) return;
   const action = PRESS_ACTIONS.find((candidate) => matches(bindingOf(candidate)));
-  if (!action || !fresh || isHandledGlobally(action) || isMeantAsText(event)) return;
+  if (!action || !fresh || isHandledGlobally(action)) return;
   swallow(event);
   runHotkeyAction(action);
 }
@@ -152,6 +152,7 @@ function listenForKeyboard(): () => void {
 
 function onKeyDown(event: KeyboardEvent): void {
   const fresh = isFresh(event);
+  if (belongsToLostText(event)) return swallow(event);
   if (!flipSwitch(event) && !isTyping(event.target)) onPress(event, (binding) => matchesKey(binding, event), fresh);
 }
 
@@ -181,6 +182,7 @@ export function startKeys(): (() => void)[] {
     listen('focusin', (event) => isTyping(event.target) && release(({ binding }) => !isMouseBinding(binding))),
     onKeyboardLost(releaseUnwatched),
     listenForKeyboard(),
+    ...followWriting(),
     releaseUnwatched,
   ];
 }

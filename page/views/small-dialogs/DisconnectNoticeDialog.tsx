@@ -5,6 +5,7 @@ import { wrapping } from '../../lib/wrapping';
 import { mainStore } from '../../store';
 import { Button, Notice } from '../../ui';
 import { Modal } from '../../ui/Modal';
+import { isWriting } from '../../voice-control/writing';
 
 const SHOWN_WHILE_RECONNECTING_MS = 6000;
 
@@ -19,8 +20,8 @@ export function DisconnectNoticeDialog({
   const { t } = useI18n();
   const { clearDisconnectNotice: close, disconnect, pushError } = mainStore();
   const [leaving, setLeaving] = useState(false);
-  // Whoever is writing goes on: the connection comes back by itself.
-  const [leavesFocus] = useState(() => reconnecting && document.activeElement!.matches('textarea, input'));
+  // Whoever is writing goes on, and the next blank must not dismiss what nobody has read.
+  const [leavesFocus] = useState(isWriting);
 
   useEffect(() => {
     const timer = reconnecting ? setTimeout(close, SHOWN_WHILE_RECONNECTING_MS) : undefined;

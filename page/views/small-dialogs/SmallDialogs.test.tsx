@@ -1,6 +1,6 @@
 import { act, fireEvent, render, screen, waitFor } from '@testing-library/react';
 import user from '@testing-library/user-event';
-import { beforeEach, expect, test } from 'vitest';
+import { beforeEach, expect, onTestFinished, test } from 'vitest';
 import { I18nProvider, setLocale } from '../../i18n';
 import { mainStore } from '../../store';
 import { backEnd } from '../../testing/backEnd';
@@ -77,6 +77,20 @@ test('cancelling a reconnection closes the tab that it is about', async () => {
   act(() => backEnd.emit('connection:on-disconnect-notice', { connectionId: 'b', title: 'Lost', reconnecting: true }));
   await act(async () => fireEvent.click(screen.getByText('Cancel reconnection')));
   expect(backEnd.sent('connection:disconnect')).toEqual([{ connectionId: 'b' }]);
+});
+
+test('a notice leaves the focus to whoever is writing, and takes it from everybody else', () => {
+  const field = document.body.appendChild(document.createElement('textarea'));
+  onTestFinished(() => field.remove());
+  const focused = [];
+  for (const element of [field, document.body]) {
+    (document.activeElement as HTMLElement).blur();
+    element.focus();
+    act(() => backEnd.emit('connection:on-disconnect-notice', { title: 'Kicked', message: 'Please read the rules' }));
+    focused.push(document.activeElement);
+    act(() => mainStore().clearDisconnectNotice());
+  }
+  expect(focused).toEqual([field, expect.objectContaining({ textContent: 'OK' })]);
 });
 
 test('an emptied away message is no message', async () => {

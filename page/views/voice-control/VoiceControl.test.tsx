@@ -1,5 +1,5 @@
 import { act, fireEvent, render, screen } from '@testing-library/react';
-import { beforeEach, expect, test, vi } from 'vitest';
+import { beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest';
 import { I18nProvider } from '../../i18n';
 import { showMenu } from '../../menus/show';
 import { writeBindings } from '../../services/keymap/hotkeys';
@@ -8,6 +8,7 @@ import { mainStore } from '../../store';
 import { backEnd } from '../../testing/backEnd';
 import { client, homeTree, lateAnswer, settled, startConnected } from '../../testing/server';
 import { Modal } from '../../ui/Modal';
+import { onTold } from '../../window/tell';
 import { ContextMenuHost } from '../context-menu/ContextMenu';
 import { VoiceControl } from './VoiceControl';
 
@@ -95,13 +96,91 @@ test('typing runs no hotkey, but a mouse button still talks; away nothing does',
   expect([await holds(), backEnd.sent('voice:set-muted')]).toEqual([[true, false], []]);
 });
 
-test('a dialog that takes the keyboard from somebody who writes mutes nobody', async () => {
-  fireEvent.keyDown(document.body, { key: 'm', code: 'KeyM' });
+const type = (key: string) => fireEvent.keyDown(document.activeElement!, { key, code: `Key${key.toUpperCase()}` });
+const muted = () => backEnd.sent('voice:set-muted').length;
+
+describe('after a text field went away by itself', () => {
+  let written: HTMLInputElement;
+
+  beforeEach(async () => {
+    vi.useFakeTimers({ toFake: ['Date'] });
+    onTestFinished(() => void vi.useRealTimers());
+    written = document.body.appendChild(document.createElement('input'));
+    onTestFinished(() => written.remove());
+    written.focus();
+    type('h');
+    await settled();
+  });
+
+  test.each([
+    ['it is gone', () => written.remove()],
+    ['it is disabled', () => void (written.disabled = true)],
+    ['a notice takes the focus', () => void render(<button autoFocus>OK</button>)],
+    ['another field takes the focus', () => void render(<textarea autoFocus />)],
+  ])('the rest of the sentence does nothing until a pause: %s', async (_, lose) => {
+    const heard = vi.fn();
+    document.addEventListener('keydown', heard);
+    onTestFinished(() => document.removeEventListener('keydown', heard));
+    lose();
+    for (const key of ['m', ' ', 'Enter', 'm']) {
+      vi.advanceTimersByTime(900);
+      type(key);
+    }
+    expect([heard.mock.calls, await holds(), muted()]).toEqual([[], [], 0]);
+    (document.activeElement as HTMLElement).blur();
+    vi.advanceTimersByTime(1100);
+    type('m');
+    await settled();
+    expect(muted()).toBe(1);
+  });
+
+  test.each([
+    ['a click', () => fireEvent.mouseDown(document.body)],
+    ['Enter', () => type('Enter')],
+    ['Escape', () => type('Escape')],
+  ])('hotkeys work at once when its user ended it with %s', async (_, end) => {
+    end();
+    written.remove();
+    type('m');
+    await settled();
+    expect(muted()).toBe(1);
+  });
+
+  test('the same holds in the window to which the keys go next', async () => {
+    const other = new BroadcastChannel('orvane.windows');
+    onTestFinished(() => other.close());
+    const told = new Promise<MessageEvent>((resolve) => (other.onmessage = resolve));
+    fireEvent.blur(window);
+    const { data } = await told;
+    written.blur();
+    type('m');
+    await settled();
+    expect(muted()).toBe(1);
+    await new Promise<void>((heard) => {
+      onTestFinished(onTold({ name: data.topic }, () => heard()));
+      other.postMessage({ ...data, value: Date.now() });
+    });
+    type('m');
+    await settled();
+    expect(muted()).toBe(1);
+  });
+});
+
+test('letters beside an open chat go into its field, and beside a dialog nowhere; the talk key still talks', async () => {
+  const calls = mainStore().callsToWrite;
+  mainStore().setChatInFront(true);
+  type('m');
+  type(' ');
+  expect([mainStore().callsToWrite, await holds()]).toEqual([calls + 1, [true]]);
+  mainStore().setChatInFront(false);
   const open = render(<Modal title="Lost">{null}</Modal>, { wrapper: I18nProvider });
-  fireEvent.keyDown(document.body, { key: 'm', code: 'KeyM' });
+  type('m');
   open.unmount();
   await settled();
-  expect(backEnd.sent('voice:set-muted')).toEqual([true]);
+  expect([mainStore().callsToWrite, muted()]).toEqual([calls + 1, 0]);
+  type('m');
+  await settled();
+  expect(muted()).toBe(1);
 });
 
 test('Ctrl+D closes one tab', async () => {

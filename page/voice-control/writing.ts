@@ -1,0 +1,103 @@
+// Who writes looks at the words and not at the focus. When the field goes away by itself, or something takes the focus
+// from it, the rest of the sentence must do nothing: no hotkey, no talking, no answer to a notice.
+import { onTold, tell, topic } from '../window/tell';
+
+/** When nobody has typed for so long, whoever wrote has seen what happened. */
+const REST_MS = 1000;
+
+// A slider takes no text, and keeps the focus after the volume was changed.
+const TEXT_ENTRY =
+  'input:not([type="range"], [type="checkbox"], [type="radio"], [type="button"], [type="color"]), textarea, select, [contenteditable]:not([contenteditable="false"])';
+
+/** These lead out of a field, as does Enter where there is only one line. */
+const LEAVING = /^(Alt|AltGraph|Control|Meta|Escape|Tab)$/;
+
+const isEntry = (target?: EventTarget | null) =>
+  target instanceof Element && target.closest(TEXT_ENTRY)?.matches(':disabled') === false;
+
+/** The emoji picker keeps its search field in a shadow tree. */
+const focused = () => document.activeElement?.shadowRoot?.activeElement ?? document.activeElement;
+
+export const isInTextField = (target?: EventTarget | null) => isEntry(target) || isEntry(focused());
+
+/** Where the last key was typed, unless its user has left that field. */
+let field: Element | null = null;
+let isCutOff = false;
+/** What happens to the field on a key itself is its user's doing. */
+let isKeyActing = false;
+/** The last key, or the loss of the field. */
+let lastStir = -Infinity;
+let lastClick = -Infinity;
+
+const holdsFocus = (entry: Element) => entry === focused() && isEntry(entry);
+const leaves = ({ key, target }: KeyboardEvent) =>
+  LEAVING.test(key) || (key === 'Enter' && target instanceof HTMLInputElement);
+
+const hasRested = () => Date.now() - lastStir > REST_MS;
+
+/** Also true when the field has just been taken away. */
+export const isWriting = () => isInTextField() || (isCutOff && !hasRested());
+
+function noteLoss(): void {
+  if (!field || isCutOff || holdsFocus(field)) return;
+  if (isKeyActing) return void (field = null);
+  isCutOff = true;
+  lastStir = Date.now();
+}
+
+/** Asked once for each key that goes down, before anything else acts on it. */
+export function belongsToLostText(event: KeyboardEvent): boolean {
+  noteLoss();
+  if (hasRested() || (field && holdsFocus(field))) isCutOff = false;
+  lastStir = Date.now();
+  if (isCutOff) return true;
+  field = isEntry(focused()) && !leaves(event) ? focused() : null;
+  isKeyActing = true;
+  setTimeout(() => (isKeyActing = false));
+  return false;
+}
+
+function onClick(): void {
+  lastClick = Date.now();
+  field = null;
+  isCutOff = false;
+}
+
+/** Someone who wrote in another window has lost that; with the time of the last key. */
+const WINDOW_LOST = topic<number>('writing-lost-window');
+
+function onWindowLost(): void {
+  if (field && !isCutOff && !hasRested()) tell(WINDOW_LOST, lastStir);
+  field = null;
+}
+
+/** The keys go on here when the other window closes, or when this one comes to the front by itself. */
+function onOtherLost(at: number): void {
+  if (lastClick >= at) return;
+  lastStir = Math.max(lastStir, at);
+  isCutOff = true;
+}
+
+export function followWriting(): (() => void)[] {
+  // No event tells that the element with the focus was removed or disabled.
+  const watcher = new MutationObserver(noteLoss);
+  watcher.observe(document, { subtree: true, childList: true, attributeFilter: ['disabled'] });
+  const listeners = [
+    ['mousedown', onClick, true],
+    ['focusin', noteLoss, true],
+    // Not on their way down: there the fields' own would come by.
+    ['blur', onWindowLost, false],
+    ['pagehide', onWindowLost, false],
+  ] as const;
+  for (const [type, listener, early] of listeners) window.addEventListener(type, listener, early);
+  return [
+    () => watcher.disconnect(),
+    ...listeners.map(
+      ([type, listener, early]) =>
+        () =>
+          window.removeEventListener(type, listener, early),
+    ),
+    onTold(WINDOW_LOST, onOtherLost),
+    onClick,
+  ];
+}
