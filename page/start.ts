@@ -2,9 +2,11 @@
 import { installBridge } from './bridge';
 import { migrateLegacyKeys } from './lib/legacy-keys';
 import { installMenuKey } from './lib/menu-key';
+import { keepSelectionInTexts } from './lib/text-selection';
 import { installErrorReporting } from './window/renderer-errors';
 
 installBridge();
 migrateLegacyKeys();
 installErrorReporting();
 installMenuKey();
+keepSelectionInTexts();

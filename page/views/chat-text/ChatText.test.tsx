@@ -37,7 +37,7 @@ test.each([
 test('code is highlighted under its proper name, flags become pictures, and images load once that is allowed', async () => {
   localStorage.setItem('orvane.settings.chat.autoLoadImages', 'true');
   const shown = drawn('```js\nconst a = `<b>`;\n``` 🇩🇪 ![](http://x/a.png)', true);
-  expect((await screen.findByText('JavaScript')).className).toBe('chat-code-lang');
+  await waitFor(() => expect(shown.querySelector('.chat-code-lang')).toHaveProperty('dataset.name', 'JavaScript'));
   const text = () => shown.querySelector('.language-javascript .hljs-string')?.textContent;
   await waitFor(() => expect(text()).toBe('`<b>`'));
   expect([...shown.querySelectorAll('img')].map((image) => image.alt)).toEqual(['DE', 'http://x/a.png']);
@@ -49,7 +49,7 @@ test('code that is out of view is not highlighted', async () => {
       <ChatText text="[codeblock=js]const a[/codeblock]" enabled />
     </div>,
   );
-  await screen.findByText('JavaScript');
+  await waitFor(() => expect(container.querySelector('.chat-code-lang')).toBeTruthy());
   expect(container.querySelector('code')?.innerHTML).toBe('const a');
 });
 

@@ -17,7 +17,7 @@ export default function CodeBlock({ text, language: wanted }: { text: string; la
   const className = language ? `hljs language-${language.key}` : 'hljs';
   return (
     <pre ref={block} className="chat-code">
-      {language && <span className="chat-code-lang">{language.name}</span>}
+      {language && <span className="chat-code-lang" data-name={language.name} />}
       {html ? (
         <code className={className} dangerouslySetInnerHTML={{ __html: html }} />
       ) : (
