@@ -1,7 +1,8 @@
-import { type KeyboardEvent, type MouseEvent, type ReactNode, useEffect, useId } from 'react';
+import { type KeyboardEvent, type MouseEvent, type ReactNode, useEffect, useId, useRef } from 'react';
 import { classes } from './classes';
 import { indexAfterKey } from './keys';
 import { EmptyState } from './layout';
+import { isOnRows, useRowFocus } from './row-focus';
 
 interface Props<Item> {
   /** The name of the list for screen readers. */
@@ -21,13 +22,15 @@ interface Props<Item> {
 /** A scrolling list with one selected row. */
 export function List<Item>({ items, idOf, selectedId, onSelect, onOpen, onContextMenu, ...props }: Props<Item>) {
   const id = useId();
+  const list = useRef<HTMLDivElement>(null);
   const selected = items.findIndex((item) => idOf(item) === selectedId);
   useEffect(() => {
     document.getElementById(`${id}-${selected}`)?.scrollIntoView({ block: 'nearest' });
   }, [id, selected]);
+  const focus = useRowFocus(list, selected >= 0 ? `${id}-${selected}` : undefined);
 
   function onKeyDown(event: KeyboardEvent) {
-    if (event.target !== event.currentTarget) return;
+    if (!isOnRows(event)) return;
     const next = indexAfterKey(event, selected, items.length);
     if (next !== undefined) {
       if (next !== selected) onSelect(items[next]);
@@ -38,11 +41,11 @@ export function List<Item>({ items, idOf, selectedId, onSelect, onOpen, onContex
 
   return (
     <div
+      ref={list}
       className={classes('yorn-list', props.className)}
       role="listbox"
-      tabIndex={0}
       aria-label={props.label}
-      aria-activedescendant={selected >= 0 ? `${id}-${selected}` : undefined}
+      {...focus}
       onKeyDown={onKeyDown}
     >
       {items.length === 0 && props.empty && <EmptyState>{props.empty}</EmptyState>}
@@ -52,6 +55,7 @@ export function List<Item>({ items, idOf, selectedId, onSelect, onOpen, onContex
           id={`${id}-${index}`}
           className={classes('yorn-list-row', index === selected && 'selected')}
           role="option"
+          tabIndex={-1}
           aria-selected={index === selected}
           onClick={() => onSelect(item)}
           onDoubleClick={() => onOpen?.(item)}

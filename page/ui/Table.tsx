@@ -15,11 +15,14 @@ import { compareValues } from '../lib/compare';
 import { mainKeyOf } from '../lib/keys';
 import { classes } from './classes';
 import { indexAfterKey } from './keys';
+import { isOnRows, useRowFocus } from './row-focus';
 import { useVisibleRows } from './visible-rows';
 
 export interface Column<Row> {
   id: string;
   label: string;
+  /** Only screen readers are told the label: the head is as narrow as a button. */
+  labelUnseen?: boolean;
   /** A grid track, such as "90px" or "minmax(0, 2fr)". */
   width?: string;
   /** What it is sorted by. Without it the column can't be sorted. */
@@ -92,7 +95,9 @@ function grouped<Row>(rows: readonly Row[], groups?: Groups<Row>): Line<Row>[] {
 function Head<Row>({ column, sorting, onSort }: { column: Column<Row>; sorting?: Sorting; onSort(to: Sorting): void }) {
   const direction = sorting?.column === column.id ? (sorting.descending ? 'descending' : 'ascending') : 'none';
   const descendsNext = direction === 'none' ? Boolean(column.descendsFirst) : direction === 'ascending';
-  const label = <span className="yorn-ellipsis">{column.label}</span>;
+  const label = (
+    <span className={column.labelUnseen ? 'yorn-screen-reader-only' : 'yorn-ellipsis'}>{column.label}</span>
+  );
   return (
     <div
       role="columnheader"
@@ -178,7 +183,7 @@ export function Table<Row, Id extends string | number>({
   }
 
   function onKeyDown(event: KeyboardEvent): void {
-    if (event.target !== event.currentTarget) return;
+    if (!isOnRows(event)) return;
     const page = Math.max(1, Math.floor(scroller.current!.clientHeight / rowHeight) - 2);
     const paged = { PageUp: current - page, PageDown: current + page }[event.key];
     const next =
@@ -206,18 +211,20 @@ export function Table<Row, Id extends string | number>({
     '--tracks': tracks(columns),
     '--few-tracks': tracks(columns.filter(({ extra }) => !extra)),
   } as CSSProperties;
-  const drawn = useVisibleRows(scroller, lines.length, rowHeight);
+  const visible = useVisibleRows(scroller, lines.length, rowHeight);
+  // The current row may hold the focus, however far it is scrolled away.
+  const drawn = currentLine < 0 || visible.includes(currentLine) ? visible : [...visible, currentLine];
+  const focus = useRowFocus(scroller, current >= 0 ? `${id}-${current}` : undefined);
   return (
     <div
       ref={scroller}
       className="yorn-table"
       role="grid"
-      tabIndex={0}
       style={allTracks}
       aria-label={label}
       aria-rowcount={shown.length + 1}
       aria-multiselectable={multiple}
-      aria-activedescendant={drawn.includes(currentLine) ? `${id}-${current}` : undefined}
+      {...focus}
       onKeyDown={onKeyDown}
       onContextMenu={openMenu}
     >
@@ -244,6 +251,7 @@ export function Table<Row, Id extends string | number>({
               id={`${id}-${at}`}
               className={classes('yorn-table-row', selected && 'selected', classOf?.(row))}
               role="row"
+              tabIndex={-1}
               aria-selected={selected}
               aria-rowindex={at + 2}
               data-at={at}

@@ -69,6 +69,32 @@ test('tabs and lists are one stop each and follow the arrow keys', async () => {
   expect(open.mock.calls).toEqual([['y']]);
 });
 
+test('the chosen row has the focus itself, also after another one was removed, and Tab goes on behind the list', async () => {
+  let remove = (_: string) => {};
+  function Shown() {
+    const [rows, setRows] = useState(['x', 'y', 'z']);
+    const [selected, select] = useState<string[]>([]);
+    remove = (gone) => setRows(rows.filter((row) => row !== gone));
+    const columns = [
+      { id: 'name', label: 'Name', value: String },
+      { id: 'copy', label: 'Copy', cell: (row: string) => <button>{`copy ${row}`}</button> },
+    ];
+    return <Table label="t" columns={columns} rows={rows} idOf={String} selection={selected} onSelect={select} />;
+  }
+  render(<Shown />);
+  const focused = async (keys: string) => {
+    await userEvent.keyboard(keys);
+    return document.activeElement!.textContent || document.activeElement!.role;
+  };
+  expect(await focused('{Tab}')).toContain('Name');
+  expect(await focused('{ArrowDown}{ArrowDown}')).toBe('ycopy y');
+  expect(await focused('{Tab}')).toBe('Name');
+  expect(await focused('{Shift>}{Tab}{/Shift}')).toBe('ycopy y');
+  act(() => remove('y'));
+  expect(document.activeElement!.role).toBe('grid');
+  expect(await focused('{ArrowDown}')).toBe('xcopy x');
+});
+
 test.each([
   [59, '59s'],
   [60, '1m'],

@@ -1,6 +1,7 @@
 import { type KeyboardEvent, type MouseEvent, useEffect, useId, useRef, useState } from 'react';
 import { useI18n } from '../../i18n';
 import { classes, formatBytes, indexAfterKey, SIZE_RULES } from '../../ui';
+import { isOnRows, useRowFocus } from '../../ui/row-focus';
 import { SpriteIcon } from '../../ui/SpriteIcon';
 import { type Entry, extensionOf, LONGEST_NAME, type Selection, selectAt, timeText } from './entries';
 
@@ -40,6 +41,7 @@ export function EntryList({ view, entries, selection, renaming, disabled, ...pro
   useEffect(() => {
     document.getElementById(`${id}-${current}`)?.scrollIntoView?.({ block: 'nearest' });
   }, [id, current]);
+  const focus = useRowFocus(list, current >= 0 ? `${id}-${current}` : undefined);
 
   // What had the focus may have gone with it: the folder that was left, or the field for a new name.
   useEffect(() => {
@@ -47,7 +49,7 @@ export function EntryList({ view, entries, selection, renaming, disabled, ...pro
   }, [renaming]);
 
   function onKeyDown(event: KeyboardEvent<HTMLElement>) {
-    if (event.target !== event.currentTarget || disabled || event.ctrlKey || event.metaKey) return;
+    if (!isOnRows(event) || disabled || event.ctrlKey || event.metaKey) return;
     let next = indexAfterKey(event, current, entries.length);
     if (view === 'grid') {
       const columns = columnsOf(event.currentTarget);
@@ -74,9 +76,8 @@ export function EntryList({ view, entries, selection, renaming, disabled, ...pro
       aria-multiselectable
       aria-label={props.label}
       aria-disabled={disabled}
-      aria-activedescendant={current >= 0 ? `${id}-${current}` : undefined}
-      tabIndex={0}
       onKeyDown={onKeyDown}
+      {...focus}
     >
       {view === 'list' && (
         <div className="file-head" aria-hidden>
@@ -93,6 +94,7 @@ export function EntryList({ view, entries, selection, renaming, disabled, ...pro
           id={`${id}-${index}`}
           className={classes('file-entry', selection.names.has(entry.name) && 'selected')}
           role="option"
+          tabIndex={-1}
           aria-selected={selection.names.has(entry.name)}
           title={entry.shownName}
           onClick={(event) => {

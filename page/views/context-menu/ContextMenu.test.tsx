@@ -27,6 +27,7 @@ test.each([
   ['{ArrowDown}{Enter}', 'a'],
   ['{ArrowDown}{ArrowDown}{ArrowRight}{ArrowDown} ', 'inner'],
   ['{ArrowUp}{Enter}{Escape}{ArrowDown}{Enter}', 'a'],
+  ['{End}{ArrowRight}{Escape}{Home}{Enter}', 'a'],
   ['{Enter}{Escape}', null],
   ['{ArrowUp}{Enter}{Tab}', null],
 ])('the keys %s answer %s', async (keys, id) => {
@@ -35,6 +36,23 @@ test.each([
   await userEvent.keyboard(keys);
   expect(await answer).toBe(id);
   expect(screen.queryByRole('menu')).toBeNull();
+});
+
+test('the active entry has the focus, which returns from a submenu and afterwards to where it was', async () => {
+  render(
+    <>
+      <button autoFocus>before</button>
+      <ContextMenuHost />
+    </>,
+  );
+  const answer = show();
+  const focused: (string | null)[] = [];
+  for (const keys of ['{ArrowDown}', '{ArrowDown}', '{ArrowRight}{ArrowDown}', '{Escape}', '{Escape}']) {
+    await userEvent.keyboard(keys);
+    focused.push(document.activeElement!.textContent);
+  }
+  expect(focused).toEqual(['A', 'More›', 'Inner', 'More›', 'before']);
+  await answer;
 });
 
 test('from right to left, the left arrow key leads into a submenu', async () => {

@@ -3,6 +3,7 @@ import { type MouseEvent as ReactMouseEvent, useEffect, useLayoutEffect, useRef,
 import { IPC_CHANNELS, orvaneInvoke } from '../../bridge';
 import type { RemoteIconResult } from '../../contract';
 import type { MenuItem, MenuRequest } from '../../contract/context-menu';
+import { useRowFocus } from '../../ui/row-focus';
 import { besideEntry, insideWindow } from '../../ui/placement';
 import { SpriteIcon } from '../../ui/SpriteIcon';
 import { activate, type Level, levelOf, openSubmenu, pick, pressKey, type Step, usable } from './levels';
@@ -73,6 +74,7 @@ interface LevelProps {
 function MenuLevel({ menu, level, depth, parentEntry, onEnter, onPick }: LevelProps) {
   const box = useRef<HTMLDivElement>(null);
   const onBar = Boolean(menu.bar);
+  const focus = useRowFocus(box, level.active < 0 ? undefined : entryId(depth, level.active));
 
   useLayoutEffect(() => {
     const element = box.current!;
@@ -97,9 +99,8 @@ function MenuLevel({ menu, level, depth, parentEntry, onEnter, onPick }: LevelPr
       ref={box}
       className="oyn-menu"
       role="menu"
-      tabIndex={-1}
       aria-labelledby={parentEntry}
-      aria-activedescendant={level.active < 0 ? undefined : entryId(depth, level.active)}
+      {...focus}
       onContextMenu={(event) => event.preventDefault()}
     >
       {level.items.map((item, index) =>
@@ -111,6 +112,7 @@ function MenuLevel({ menu, level, depth, parentEntry, onEnter, onPick }: LevelPr
             id={entryId(depth, index)}
             className={`oyn-menu-item${!usable(item) ? ' is-disabled' : index === level.active ? ' is-active' : ''}`}
             role={item.type === 'checkbox' ? 'menuitemcheckbox' : 'menuitem'}
+            tabIndex={-1}
             aria-checked={item.type === 'checkbox' ? Boolean(item.checked) : undefined}
             aria-disabled={!usable(item) || undefined}
             aria-haspopup={item.submenu ? 'menu' : undefined}

@@ -45,11 +45,11 @@ export function pick(levels: Level[]): Step {
   return !item || item.submenu ? openSubmenu(levels) : (item.id ?? null);
 }
 
-function move(levels: Level[], by: 1 | -1): Level[] {
-  const { items, active } = levels.at(-1)!;
-  const stops = items.flatMap((item, index) => (usable(item) ? [index] : []));
+/** Down, or up; from where nothing is active, to the first entry on this way. */
+function move(levels: Level[], by: 1 | -1, from = levels.at(-1)!.active): Level[] {
+  const stops = levels.at(-1)!.items.flatMap((item, index) => (usable(item) ? [index] : []));
   if (by < 0) stops.reverse();
-  return activate(levels, levels.length - 1, stops[(stops.indexOf(active) + 1) % stops.length] ?? -1);
+  return activate(levels, levels.length - 1, stops[(stops.indexOf(from) + 1) % stops.length] ?? -1);
 }
 
 /** Undefined for a key that menus don't know. */
@@ -71,6 +71,10 @@ export function pressKey(levels: Level[], key: string): Step | undefined {
       return move(levels, 1);
     case 'ArrowUp':
       return move(levels, -1);
+    case 'Home':
+      return move(levels, 1, -1);
+    case 'End':
+      return move(levels, -1, -1);
     case 'Enter':
     case ' ':
       return pick(levels);

@@ -1,8 +1,9 @@
 import './icon-viewer.css';
-import { useEffect, useState } from 'react';
+import { useEffect, useId, useRef, useState } from 'react';
 import { orvaneInvoke } from '../../bridge';
 import { useI18n } from '../../i18n';
 import { Button, classes, EmptyState, indexAfterKey, Notice, Spacer, WindowLayout } from '../../ui';
+import { useRowFocus } from '../../ui/row-focus';
 import { useConnectionEvent } from '../../window/connection';
 import { useOpening } from '../../window/route';
 import { useAction } from '../../window/use-action';
@@ -128,33 +129,39 @@ interface GridProps {
 }
 
 function IconGrid({ label, ids, selected, selectable, serverUniqueId, titleOf, onSelect, onPick }: GridProps) {
+  const id = useId();
+  const grid = useRef<HTMLDivElement>(null);
+  const at = ids.indexOf(selected);
+  const focus = useRowFocus(grid, at >= 0 ? `${id}-${at}` : undefined);
   return (
     <div
+      ref={grid}
       className="icon-grid"
       role="listbox"
       aria-label={label}
       aria-disabled={!selectable}
-      tabIndex={selectable ? 0 : undefined}
       onKeyDown={(event) => {
-        const at = ids.indexOf(selected);
         const next = indexAfterKey(event, at, ids.length, 'horizontal');
         if (next !== undefined) onSelect(ids[next]);
         else if (event.key === 'Enter' && at >= 0) onPick?.(selected);
         else return;
         event.preventDefault();
       }}
+      {...(selectable && focus)}
     >
-      {ids.map((id) => (
+      {ids.map((iconId, index) => (
         <div
-          key={id}
-          className={classes('icon-cell', id === selected && 'selected')}
+          key={iconId}
+          id={`${id}-${index}`}
+          className={classes('icon-cell', index === at && 'selected')}
           role="option"
-          aria-selected={id === selected}
-          title={titleOf(id)}
-          onClick={() => selectable && onSelect(id)}
-          onDoubleClick={() => selectable && onPick?.(id)}
+          tabIndex={selectable ? -1 : undefined}
+          aria-selected={index === at}
+          title={titleOf(iconId)}
+          onClick={() => selectable && onSelect(iconId)}
+          onDoubleClick={() => selectable && onPick?.(iconId)}
         >
-          <ServerIcon iconId={id} serverUniqueId={serverUniqueId} title={titleOf(id)} size={32} />
+          <ServerIcon iconId={iconId} serverUniqueId={serverUniqueId} title={titleOf(iconId)} size={32} />
         </div>
       ))}
     </div>
