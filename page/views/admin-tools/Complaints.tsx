@@ -55,7 +55,8 @@ export function Complaints({ target }: ToolProps) {
     },
     {
       id: 'delete',
-      label: '',
+      label: t('common.delete'),
+      labelUnseen: true,
       width: '28px',
       cell: (complaint) => (
         <IconButton label={t('common.delete')} disabled={action.busy} onClick={onFirstClick(() => remove(complaint))}>

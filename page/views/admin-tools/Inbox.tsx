@@ -40,9 +40,7 @@ function Letter({ of: { data: letter, error }, busy, connectionId, onDelete }: L
   return (
     <>
       <h2>{subject}</h2>
-      <span className="yorn-hint">
-        {`${t('adminTools.from')}: ${name} · ${formatDate(toMilliseconds(timestamp))}`}
-      </span>
+      <span className="yorn-hint">{`${t('adminTools.from')}: ${name} · ${formatDate(toMilliseconds(timestamp))}`}</span>
       <p className="admin-letter">{message}</p>
       <Row>
         <Button disabled={busy} onClick={reply}>
@@ -106,7 +104,8 @@ export function Inbox() {
     },
     {
       id: 'delete',
-      label: '',
+      label: t('common.delete'),
+      labelUnseen: true,
       width: '28px',
       cell: ({ id }) => (
         <IconButton

@@ -156,7 +156,8 @@ export function TemporaryPasswords() {
     },
     {
       id: 'delete',
-      label: '',
+      label: t('common.delete'),
+      labelUnseen: true,
       width: '28px',
       cell: ({ password }) => (
         <IconButton label={t('common.delete')} disabled={action.busy} onClick={onFirstClick(() => remove(password))}>

@@ -48,7 +48,8 @@ export function Members({ groupId }: { groupId: number }) {
     },
     {
       id: 'remove',
-      label: '',
+      label: t('permissions.removeMember'),
+      labelUnseen: true,
       width: '40px',
       cell: ({ clientDatabaseId }) => (
         <ui.IconButton label={t('permissions.removeMember')} disabled={busy} onClick={() => remove(clientDatabaseId)}>

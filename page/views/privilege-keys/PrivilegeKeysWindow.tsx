@@ -101,7 +101,13 @@ export default function PrivilegeKeysWindow() {
       value: ({ created }) => created ?? 0,
       cell: ({ created }) => formatDate(toMilliseconds(created), 'short'),
     },
-    { id: 'copy', label: '', width: '28px', cell: ({ token }) => <CopyButton text={token} /> },
+    {
+      id: 'copy',
+      label: t('common.copy'),
+      labelUnseen: true,
+      width: '28px',
+      cell: ({ token }) => <CopyButton text={token} />,
+    },
   ];
 
   const data = keys.data ?? [];

@@ -56,13 +56,15 @@ export default function QueryLoginsWindow() {
     },
     {
       id: 'copy',
-      label: '',
+      label: t('common.copy'),
+      labelUnseen: true,
       width: '28px',
       cell: ({ uniqueId }) => uniqueId && <CopyButton label={t('queryManage.copyUniqueId')} text={uniqueId} />,
     },
     {
       id: 'server',
-      label: '',
+      label: t('infoPanel.server'),
+      labelUnseen: true,
       width: '76px',
       extra: true,
       cell: ({ boundedServer = 0 }) =>
@@ -70,7 +72,8 @@ export default function QueryLoginsWindow() {
     },
     {
       id: 'delete',
-      label: '',
+      label: t('common.delete'),
+      labelUnseen: true,
       width: asksFor ? '190px' : '28px',
       atEnd: true,
       cell: ({ username }) =>

@@ -78,7 +78,8 @@ function useColumns(onJoin: (server: WeblistServer) => void, busy: boolean): ui.
     },
     {
       id: 'join',
-      label: '',
+      label: t('serverList.join'),
+      labelUnseen: true,
       width: '96px',
       cell: (server) => (
         <ui.Button tabIndex={-1} disabled={busy} onClick={() => onJoin(server)}>

@@ -134,8 +134,9 @@ export const TreeRow = memo(({ node, depth, contact, collapsed, hint, endRenamin
       {parent ? (
         <span
           className={classes('tree-expander', collapsed && 'collapsed')}
-          role="button"
-          aria-label={
+          // Else each row would begin with these words for a screen reader, which is told by `aria-expanded`.
+          aria-hidden
+          title={
             collapsed
               ? t('channelTree.expandAria', { name: node.name })
               : t('channelTree.collapseAria', { name: node.name })
