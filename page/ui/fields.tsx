@@ -49,24 +49,21 @@ export function Field({ label, hint, error, className, children }: Labelled & { 
 }
 
 export const TextField = forwardRef<HTMLInputElement, Control<InputHTMLAttributes<HTMLInputElement>, string>>(
-  ({ label, hint, error, className, onChange, ...rest }, ref) => {
-    const Input = rest.type === 'password' ? SecretInput : 'input';
-    return (
-      <Field {...{ label, hint, error, className }}>
-        {(wiring) => (
-          <Input
-            ref={ref}
-            className="yorn-input"
-            spellCheck={false}
-            autoComplete="off"
-            onChange={(event) => onChange(event.target.value)}
-            {...wiring}
-            {...rest}
-          />
-        )}
-      </Field>
-    );
-  },
+  ({ label, hint, error, className, onChange, ...rest }, ref) => (
+    <Field {...{ label, hint, error, className }}>
+      {(wiring) => (
+        <SecretInput
+          ref={ref}
+          className="yorn-input"
+          spellCheck={false}
+          autoComplete="off"
+          onChange={(event) => onChange(event.target.value)}
+          {...wiring}
+          {...rest}
+        />
+      )}
+    </Field>
+  ),
 );
 
 type TextAreaProps = Control<TextareaHTMLAttributes<HTMLTextAreaElement>, string> & {

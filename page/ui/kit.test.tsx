@@ -166,13 +166,13 @@ test('a draft sends only what was changed, and keeps what is typed while it save
   expect([draft().baseline!.topic, draft().changes]).toEqual(['new', { topic: 'newer' }]);
 });
 
-test('what is typed into a password field is no attribute, where a theme could read it', async () => {
-  function Login() {
-    const [password, setPassword] = useState('stored');
-    return <TextField label={password} type="password" value={password} onChange={setPassword} />;
+test.each(['text', 'password'])('what is typed into a %s field is no attribute for themes to read', async (type) => {
+  function Key() {
+    const [key, setKey] = useState('stored');
+    return <TextField label={key} type={type} value={key} onChange={(typed) => setKey(typed.replace('-', ''))} />;
   }
-  const { container } = render(<Login />);
-  await userEvent.type(container.querySelector('input')!, 'X');
+  const { container } = render(<Key />);
+  await userEvent.type(container.querySelector('input')!, '-X-');
   expect(screen.getByLabelText<HTMLInputElement>('storedX').value).toBe('storedX');
   expect(container.innerHTML).not.toContain('value=');
 });
