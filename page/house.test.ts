@@ -67,6 +67,15 @@ test('every style sheet is imported', () => {
   expect(sheets.filter((file) => !imported.has(file))).toEqual([]);
 });
 
+test('texts that keep their blanks break inside words only when they must', () => {
+  // Else the web view needs time by the square of a run of blanks, at each look.
+  const slow = readdirSync(root, { recursive: true, encoding: 'utf8' })
+    .filter((file) => file.endsWith('.css'))
+    .flatMap((file) => readFileSync(join(root, file), 'utf8').match(/[^{}]*\{[^{}]*\}/g) ?? [])
+    .filter((rule) => /white-space: pre-wrap/.test(rule) && /overflow-wrap: anywhere/.test(rule));
+  expect(slow).toEqual([]);
+});
+
 test('every folder has its floor, and none import each other in a circle', () => {
   const uses = new Map<string, Set<string>>();
   for (const { file, target } of imports) {

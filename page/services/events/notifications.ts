@@ -3,6 +3,7 @@ import { orvaneSend } from '../../bridge';
 import { t } from '../../i18n';
 import englishLog from '../../i18n/catalogs/en/log.json';
 import { readFlag } from '../../lib/settings';
+import { replacePairs, type Tag } from '../../lib/tags';
 import { isMainWindow } from '../../window/windows';
 
 /** The place in this list is the number in the setting's key. */
@@ -64,15 +65,19 @@ const RULES: [EventKind, ...RegExp[]][] = [
   ['disconnect', /getrennt|disconnected|timeout|verbindung fehlgeschlagen/],
 ];
 
+// What happened stands at a line's beginning. Some rules need time by the square of the length.
+const MOST_READ = 2000;
+
 export function classifyEventLogText(text: string): EventKind | undefined {
-  const line = wordsOf(text);
+  const line = wordsOf(text.slice(0, MOST_READ));
   const words = inEnglish(line) ?? line;
   return RULES.find(([, ...patterns]) => patterns.every((pattern) => pattern.test(words)))?.[0];
 }
 
 /** A linked name says nothing about the event: somebody called "Pokerface" pokes nobody by arriving. */
 function wordsOf(text: string): string {
-  return text.toLowerCase().replace(/\[url=client:[^\]]*\][^[]*\[\/url\]|\{(name|invoker)\}/g, '');
+  const isClient = ({ name, rest }: Tag) => name === 'url' && rest.startsWith('=client:');
+  return replacePairs(text.toLowerCase(), isClient, () => '').replace(/\{(name|invoker)\}/g, '');
 }
 
 /** What the catalog says in English where it has the line's text, whatever stands in the placeholders. */

@@ -27,7 +27,7 @@ const LEVELS: Record<string, LogLevel> = {
 const LINE = /^\[(\d{4}-\d{2}-\d{2}[ T][\d:.]+)\]\s*\[([A-Za-z]+)\]\s*(.*)$/s;
 const EVENT = /^(\S+)\s+[—–-]\s+(.*)$/s;
 /** Where a value with its name begins, as in "Zadi id=5". */
-export const BEFORE_KEY = /\s+(?=[^\s=]+=)/;
+export const BEFORE_KEY = /(?<!\s)\s+(?=[^\s=]+=)/;
 
 function levelOf(word: string, raw: string): LogLevel {
   const named = LEVELS[word];
