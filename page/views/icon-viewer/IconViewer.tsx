@@ -24,19 +24,28 @@ export default function IconViewer() {
   useDocumentTitle(picking ? t('iconViewer.selectTitle') : t('iconViewer.title'));
   useEscapeClosesWindow();
 
+  // Servers may refuse to list their icons, and take new ones all the same.
+  const [uploaded, setUploaded] = useState<readonly number[]>([]);
   const { data, error, loading, reload, connection } = useConnectionLoader((call) => call('icons:list'), [], {
     emptiesOnFailure: true,
   });
-  useConnectionEvent('icons:on-changed', () => void reload());
+  const forget = (gone: number) => setUploaded((ids) => ids.filter((id) => id !== gone));
+  useConnectionEvent('icons:on-changed', ({ iconId, action }) => {
+    if (action === 'deleted') forget(iconId);
+    void reload();
+  });
+  useEffect(() => setUploaded([]), [connection.visit]);
   const action = useAction('', { holdsWindow: true });
   const [selected, setSelected] = useState(Number(query.get('iconId')) >>> 0);
   const [picked, setPicked] = useState(false);
-  const icons = data?.icons ?? [];
+  const icons = [...new Set([...(data?.icons ?? []).map(({ id }) => id), ...uploaded])];
   const busy = loading || action.busy || picked;
 
   useEffect(() => {
-    if (data) setSelected((id) => (id <= LAST_BUILT_IN || data.icons.some((icon) => icon.id === id) ? id : 0));
-  }, [data]);
+    const isThere = (id: number) =>
+      id <= LAST_BUILT_IN || uploaded.includes(id) || data!.icons.some((icon) => icon.id === id);
+    if (data) setSelected((id) => (isThere(id) ? id : 0));
+  }, [data, uploaded]);
 
   const upload = () =>
     action.run(async () => {
@@ -46,6 +55,7 @@ export default function IconViewer() {
       });
       if (typeof path !== 'string') return;
       const { iconId } = await connection.call('icons:upload', { path });
+      setUploaded((ids) => [...ids, iconId]);
       await reload();
       setSelected(iconId);
     });
@@ -53,6 +63,7 @@ export default function IconViewer() {
   const remove = () =>
     action.run(async () => {
       await connection.call('icons:delete', { iconId: selected });
+      forget(selected);
       setSelected(0);
       await reload();
     });
@@ -100,12 +111,7 @@ export default function IconViewer() {
     >
       <h2>{t('iconViewer.remote')}</h2>
       {icons.length > 0 ? (
-        grid(
-          t('iconViewer.remote'),
-          icons.map(({ id }) => id),
-          'iconViewer.icon',
-          true,
-        )
+        grid(t('iconViewer.remote'), icons, 'iconViewer.icon', true)
       ) : (
         <EmptyState>{loading ? t('common.loading') : t(error ? 'common.loadFailed' : 'iconViewer.empty')}</EmptyState>
       )}

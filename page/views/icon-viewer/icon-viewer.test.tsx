@@ -26,6 +26,16 @@ test('picking tells the asking control, also of a built-in icon, and can be done
   expect(backEnd.sent('icons:list')).toEqual([{ connectionId: 'b' }]);
 });
 
+test('an uploaded icon can be picked where the server lists none', async () => {
+  backEnd.answer('app:show-open-dialog', '/a.png');
+  backEnd.answer('icons:upload', { iconId: 12345 });
+  await open('select=1&source=channel-7');
+  await press('Upload');
+  await waitFor(() => expect(chosen()).toEqual(['Icon 12345']));
+  await press('Select');
+  expect(backEnd.sent('icons:pick')).toEqual([{ iconId: 12345, source: 'channel-7' }]);
+});
+
 test('an uploaded icon is selected and can be deleted, a built-in one never', async () => {
   const ids = [5000];
   backEnd.answer('app:show-open-dialog', '/a.png');
