@@ -153,7 +153,7 @@ export function Table<Row, Id extends string | number>({
   const lines = useMemo(
     () => grouped(sorted(rows, column, sorting?.descending ?? false), groups),
     // Columns and groupings are written anew with every drawing, and mean the same.
-    [rows, column?.id, sorting],
+    [rows, column?.id, sorting, !groups],
   );
   const shown = useMemo(() => lines.flatMap((line) => (line.group === undefined ? [line.row] : [])), [lines]);
   const chosen = new Set(selection);

@@ -18,6 +18,9 @@ import { useTool } from './use-tool';
 
 const idOf = ({ targetDatabaseId, fromDatabaseId }: ComplaintEntry) => `${targetDatabaseId} ${fromDatabaseId}`;
 
+const isAnotherAbout = (one: ComplaintEntry) => (other: ComplaintEntry) =>
+  other.targetDatabaseId === one.targetDatabaseId && other.fromDatabaseId !== one.fromDatabaseId;
+
 /** Two people may have the same name. */
 const BY_TARGET = {
   of: ({ targetDatabaseId }: ComplaintEntry) => targetDatabaseId,
@@ -92,6 +95,11 @@ export function Complaints({ target }: ToolProps) {
             <span className="yorn-hint">
               {`${t('adminTools.from')}: ${chosen.fromName} · ${formatDate(toMilliseconds(chosen.timestamp))}`}
             </span>
+            {data.some(isAnotherAbout(chosen)) && (
+              <Button variant="danger" disabled={action.busy} onClick={() => removeAll(chosen.targetDatabaseId)}>
+                {t('adminTools.deleteAllAbout', { name: chosen.targetName })}
+              </Button>
+            )}
           </>
         )
       }
@@ -105,7 +113,6 @@ export function Complaints({ target }: ToolProps) {
     >
       {(shown) => (
         <Table
-          key={String(groups)}
           label={t('adminTools.complaints')}
           columns={columns}
           rows={shown}

@@ -22,6 +22,8 @@ import { type Loaded, useConnectionLoader } from '../../window/use-loader';
 import { ServerTable } from '../shared/ServerTable';
 import { useTool } from './use-tool';
 
+const REST_MS = 300;
+
 interface LetterProps {
   of: Loaded<OfflineMessage>;
   busy: boolean;
@@ -59,9 +61,15 @@ export function Inbox() {
   const { loaded, data, action, act } = useTool((call) => call('connection:list-offline-messages'));
   const connectionId = loaded.connection.id;
   const [id, select] = useState<string>();
+  const [opened, open] = useState<string>();
   const letter = useConnectionLoader((call) => call('connection:get-offline-message', { id: id! }), [id], {
-    when: id !== undefined,
+    when: id !== undefined && id === opened,
   });
+  // To ask for a message marks it as read. Those that the arrow keys only pass stay unread.
+  useEffect(() => {
+    const timer = setTimeout(() => open(id), REST_MS);
+    return () => clearTimeout(timer);
+  }, [id]);
   const [readHere, setReadHere] = useState<readonly string[]>([]);
   const messages = (data ?? []).map((message) => ({ ...message, read: message.read || readHere.includes(message.id) }));
   const unread = messages.filter(({ read }) => !read).length;
@@ -152,6 +160,7 @@ export function Inbox() {
           idOf={({ id }) => id}
           selection={id === undefined ? [] : [id]}
           onSelect={([id]) => select(id)}
+          onOpen={({ id }) => open(id)}
           sortedBy={{ column: 'time', descending: true }}
         />
       )}

@@ -73,7 +73,6 @@ function NewPassword({ tree, busy, create }: FormProps) {
       <DurationField
         label={t('adminTools.duration')}
         choices={DURATIONS.map((seconds) => [seconds, t(`adminTools.duration.${seconds}`)])}
-        min={1}
         disabled={busy}
         value={form.durationSeconds}
         onChange={(durationSeconds) => change({ durationSeconds })}

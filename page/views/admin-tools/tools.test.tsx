@@ -67,16 +67,17 @@ test('a message that is opened is read, and its reply goes to whoever wrote it',
   });
 });
 
-test('a message can be deleted unread', async () => {
+test('a message that the arrow keys only pass can be deleted unread', async () => {
   backEnd.answer('connection:list-offline-messages', MESSAGES);
   await open('mode=inbox');
   await screen.findByText('About 1');
+  for (const key of ['ArrowDown', 'ArrowDown']) fireEvent.keyDown(screen.getByRole('grid'), { key });
   fireEvent.click(screen.getAllByRole('button', { name: 'Delete' })[1]);
   await waitFor(() => expect(backEnd.sent('connection:delete-offline-message')).toMatchObject([{ id: '1' }]));
-  expect(backEnd.sent('connection:get-offline-message')).toEqual([]);
+  expect(backEnd.sent('connection:get-offline-message')).not.toContainEqual(expect.objectContaining({ id: '2' }));
 });
 
-test('complaints are grouped by person, not by name', async () => {
+test('complaints are grouped by person, not by name, and all about one can go at once', async () => {
   const complaint = { fromName: 'Ada', message: '', timestamp: 1 };
   const about = [
     [1, 'Kim', 5],
@@ -98,6 +99,11 @@ test('complaints are grouped by person, not by name', async () => {
     'Kim (1)',
     'Kim (2)',
   ]);
+  await userEvent.click(screen.getByText('Bo'));
+  expect(screen.queryByRole('button', { name: /Delete all/ })).toBeNull();
+  await userEvent.click(screen.getAllByText('Kim')[1]);
+  await press('Delete all complaints about “Kim”');
+  expect(backEnd.sent('connection:delete-complaints')).toEqual([{ targetDatabaseId: 5, connectionId: 'a' }]);
 });
 
 test('a complaint about somebody goes to the server that he is on, whichever is active', async () => {
@@ -118,6 +124,8 @@ test("what is typed for one server's guests is gone when the window shows anothe
   await act(async () => backEnd.emit('connection:on-connections-changed', tabs('b')));
   expect((await screen.findByLabelText<HTMLInputElement>('Password')).value).toBe('');
   await press(/Random/);
+  fireEvent.change(screen.getByRole('spinbutton'), { target: { value: '0' } });
+  expect(screen.getByRole<HTMLButtonElement>('button', { name: 'Create password' }).disabled).toBe(true);
   await press('1 week', 'radio');
   await press('Create password');
   await act(settled);

@@ -5,7 +5,6 @@ import type { ClientDbEntry } from '../../contract';
 import { useI18n } from '../../i18n';
 import { exactNamePattern } from '../../lib/patterns';
 import { clientNodes, uniqueIdOf } from '../../services/tree/nodes';
-import { mainStore } from '../../store';
 import * as ui from '../../ui';
 import { askConfirm } from '../../ui/confirm';
 import { openDialog } from '../../window/dialogs';
@@ -65,9 +64,8 @@ export default function ClientDbWindow() {
 
   async function ban({ uniqueId, nickname }: ClientDbEntry) {
     const whom = uniqueId ? { uid: uniqueId } : { name: exactNamePattern(nickname) };
-    if (!(await action.run(() => call('connection:add-ban', { ...whom, reason: '', durationSeconds: 0 })))) return;
-    mainStore().pushLocalEvent(t('clientDb.banAdded'));
-    await openDialog('ban-list');
+    if (await action.run(() => call('connection:add-ban', { ...whom, reason: '', durationSeconds: 0 })))
+      await openDialog('ban-list');
   }
 
   async function remove({ clientDatabaseId, nickname, uniqueId }: ClientDbEntry) {

@@ -15,6 +15,8 @@ import { useDocumentTitle, useEscapeClosesWindow } from '../../window/use-window
 import { ServerIcon } from '../shared/ServerIcon';
 
 const FEW = 8;
+/** The others are templates and those of server queries, often with the same names. */
+const NORMAL_GROUP = 1;
 
 /**
  * In which of the groups the client is, filled as the server tells: one question after another, since a hundred at once
@@ -78,7 +80,7 @@ export default function GroupAssignmentWindow() {
   });
   const groups = useConnectionLoader((call) => call('permissions:list-groups', { target: 'server', live: true }));
   const { data: clientDatabaseId, connection } = client;
-  const all = groups.data ?? [];
+  const all = (groups.data ?? []).filter(({ type }) => type === NORMAL_GROUP);
   const { assigned, assign, ...membership } = useMembership(
     clientDatabaseId,
     all.map((group) => group.id),

@@ -8,15 +8,17 @@ import GroupAssignmentWindow from './GroupAssignmentWindow';
 import GroupCreateWindow from './GroupCreateWindow';
 import GroupRenameWindow from './GroupRenameWindow';
 
-const groups = Array.from({ length: 90 }, (_, at) => ({
-  id: at + 1,
-  name: `Group ${at + 1}`,
-  type: 1,
+const groupOf = (id: number, type: number) => ({
+  id,
+  name: `Group ${id}`,
+  type,
   iconId: 0,
   sortId: 0,
   savedb: true,
   nameMode: 0,
-}));
+});
+const templates = [groupOf(101, 0), groupOf(102, 2)];
+const groups = [...templates, ...Array.from({ length: 90 }, (_, at) => groupOf(at + 1, 1))];
 
 beforeEach(() => {
   answerAsServer();

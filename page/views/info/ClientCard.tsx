@@ -12,6 +12,7 @@ import { takeUserInfo } from '../../store/selection';
 import { usePing } from '../../window/ping';
 import { useAction } from '../../window/use-action';
 import { Button, classes, initials } from '../../ui';
+import { confirmRemoval } from '../../ui/confirm';
 import { avatarColour, useAvatarPicture } from '../shared/Avatar';
 import { CountryFlag, countryName } from '../shared/CountryFlag';
 import { ForumBadge } from '../shared/ForumBadge';
@@ -110,7 +111,7 @@ function Portrait({ client, hidden }: { client: UserInfo; hidden?: boolean }) {
 }
 
 function AvatarActions({ client }: { client: UserInfo }) {
-  const { activeConnectionId, pushError, pushLocalEvent } = mainStore();
+  const { activeConnectionId, pushError } = mainStore();
   const connectionId = activeConnectionId ?? undefined;
   const { busy, run } = useAction();
 
@@ -128,9 +129,10 @@ function AvatarActions({ client }: { client: UserInfo }) {
 
   async function remove() {
     const stillHere = sameConnection();
+    // The button comes to lie where "Upload" was clicked.
+    if (!(await confirmRemoval(t('infoPanel.removeAvatarConfirm'), 'remove')) || !stillHere()) return;
     await orvaneInvoke('connection:delete-avatar', { connectionId });
     if (stillHere()) takeUserInfo({ ...client, avatarHash: null, avatarUrl: null });
-    pushLocalEvent(t('infoPanel.avatarRemoved'));
   }
 
   return (

@@ -1,7 +1,7 @@
 import { type CSSProperties, memo, useCallback, useMemo, useRef, useState } from 'react';
 import type { AssignedPermission, PermissionCatalog, PermissionInfo } from '../../contract';
 import { useI18n } from '../../i18n';
-import { Badge, classes } from '../../ui';
+import { Badge, classes, IconButton } from '../../ui';
 import { useVisibleRows } from '../../ui/visible-rows';
 import { type Change, isSwitch, type Line, linesOf, typedValue } from './values';
 
@@ -78,17 +78,26 @@ function ValueCell(props: CellProps) {
     );
   if (!isSwitch(name)) return <PowerCell {...props} mode="value" />;
   const isOn = entry !== undefined && entry.value !== 0;
+  // Off is also what isn't set. A value beside a grant may be either.
+  const isSetToOff = entry?.value === 0 && entry.granted === undefined;
   return (
-    <label className={classes('yorn-choice yorn-switch', isOn && 'is-on', disabled && 'is-disabled')}>
-      <input
-        type="checkbox"
-        role="switch"
-        aria-label={label}
-        disabled={disabled}
-        checked={isOn}
-        onChange={({ target }) => set(target.checked ? 1 : null)}
-      />
-    </label>
+    <span className="permission-switch">
+      {isSetToOff && (
+        <IconButton label={`${name}: ${t('common.remove')}`} disabled={disabled} onClick={() => set(null)}>
+          ×
+        </IconButton>
+      )}
+      <label className={classes('yorn-choice yorn-switch', isOn && 'is-on', disabled && 'is-disabled')}>
+        <input
+          type="checkbox"
+          role="switch"
+          aria-label={label}
+          disabled={disabled}
+          checked={isOn}
+          onChange={({ target }) => set(target.checked ? 1 : null)}
+        />
+      </label>
+    </span>
   );
 }
 

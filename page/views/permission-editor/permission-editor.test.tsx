@@ -77,6 +77,16 @@ test('a change shows at once and goes to the group that is shown', async () => {
   ]);
 });
 
+test('a switch that is set to off can be taken away without turning it on first', async () => {
+  backEnd.answer('permissions:list-values', [{ name: 'b_icon_manage', value: 0, negated: false, skip: false }]);
+  await open('&groupId=8');
+  await press('b_icon_manage: Remove');
+  await act(settled);
+  expect(backEnd.sent('permissions:set-value')).toEqual([]);
+  expect(backEnd.sent('permissions:remove-value')).toMatchObject([{ name: 'b_icon_manage', mode: 'value' }]);
+  expect(screen.queryByRole('button', { name: 'b_icon_manage: Remove' })).toBeNull();
+});
+
 test('opened again on the same client, it leads back to them', async () => {
   backEnd.answer('permissions:resolve-client-database-id', { clientDatabaseId: 102 });
   await open('&tab=client&clientId=5');

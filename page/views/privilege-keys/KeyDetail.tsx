@@ -1,7 +1,6 @@
 import { useState } from 'react';
 import type { PermissionGroupInfo, PrivilegeKeyAction, PrivilegeKeyEntry } from '../../contract';
 import { useI18n } from '../../i18n';
-import { mainStore } from '../../store';
 import {
   Button,
   Facts,
@@ -18,6 +17,9 @@ import {
 import type { ConnectionCall } from '../../window/connection';
 import { useAction } from '../../window/use-action';
 import { useConnectionLoader } from '../../window/use-loader';
+
+/** Servers may have newer ones. */
+const KNOWN_ACTIONS = [1, 2, 3, 4];
 
 interface Props {
   entry: PrivilegeKeyEntry;
@@ -47,9 +49,7 @@ export function KeyDetail({ entry, group, kind, serverGroups, call, busy, onChan
   async function save() {
     if (typed === description) return;
     const change = { token, description: typed, deleteActionIds: [] };
-    if (!(await action.run(() => call('connection:edit-privilege-key', change)))) return;
-    mainStore().pushLocalEvent(t('privilegeKey.updated'));
-    await onChanged();
+    if (await action.run(() => call('connection:edit-privilege-key', change))) await onChanged();
   }
 
   async function removeAction(actionId: number) {
@@ -85,7 +85,8 @@ export function KeyDetail({ entry, group, kind, serverGroups, call, busy, onChan
       {actions.data?.map((one) => (
         <Row key={one.actionId}>
           <span className="privilege-key-action">
-            {t(`privilegeKey.actionType${one.type}`)}: <strong>{detailOf(one)}</strong>
+            {KNOWN_ACTIONS.includes(one.type) ? t(`privilegeKey.actionType${one.type}`) : t('common.unknown')}:{' '}
+            <strong>{detailOf(one)}</strong>
           </span>
           <IconButton
             label={t('common.delete')}

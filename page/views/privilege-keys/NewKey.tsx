@@ -1,7 +1,6 @@
 import { useState } from 'react';
 import type { PermissionGroupInfo } from '../../contract';
 import { useI18n } from '../../i18n';
-import { mainStore } from '../../store';
 import { Button, Facts, Form, Notice, Row, Select, TextField } from '../../ui';
 import type { ConnectionCall } from '../../window/connection';
 import { useAction } from '../../window/use-action';
@@ -30,9 +29,7 @@ export function NewKey({ call, groups, onCreated, onClose }: Props) {
       const wanted = { type: 0, groupId, channelId: 0, description: description.trim() };
       setCreated((await call('connection:create-privilege-key', wanted)).token);
     });
-    if (!done) return;
-    mainStore().pushLocalEvent(t('privilegeKey.createdLog'));
-    await onCreated();
+    if (done) await onCreated();
   }
 
   if (created)

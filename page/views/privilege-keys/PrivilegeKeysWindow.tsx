@@ -3,7 +3,6 @@ import { type MouseEvent, useEffect, useState } from 'react';
 import type { PermissionGroupInfo, PrivilegeKeyEntry } from '../../contract';
 import { useI18n } from '../../i18n';
 import { showPrivilegeKeyMenu } from '../../menus/small-menus';
-import { mainStore } from '../../store';
 import {
   Button,
   type Column,
@@ -63,8 +62,7 @@ export default function PrivilegeKeysWindow() {
   }
 
   async function remove(token: string) {
-    if (await action.run(() => call('connection:delete-privilege-key', { token })))
-      mainStore().pushLocalEvent(t('privilegeKey.removed'));
+    await action.run(() => call('connection:delete-privilege-key', { token }));
     await keys.reload();
   }
 

@@ -1,7 +1,6 @@
 import { useRef, useState } from 'react';
 import { isPrivilegeKeyInvalidError } from '../../bridge/errors';
 import { useI18n } from '../../i18n';
-import { mainStore } from '../../store';
 import { Button, Row, TextField } from '../../ui';
 import type { useAction } from '../../window/use-action';
 
@@ -23,8 +22,7 @@ export function useRedeeming(action: ReturnType<typeof useAction>, send: (token:
         throw isPrivilegeKeyInvalidError(error) ? new Error(t('privilegeKey.invalid')) : error;
       }
     });
-    if (done) mainStore().pushLocalEvent(t('privilegeKey.used'));
-    else field.current?.select();
+    if (!done) field.current?.select();
     return done;
   }
   return { token, setToken, field, redeem };
