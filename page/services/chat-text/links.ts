@@ -25,6 +25,9 @@ export function tagBareLinks(text: string): string {
   );
 }
 
+/** Addresses that a sender's program has tagged, as they were typed: for readers without BBCode. */
+export const untagBareLinks = (text: string) => text.replace(/(?<!\\)\[url\](https?:\/\/[^\s[\]]+)\[\/url\]/gi, '$1');
+
 /** Without what belongs to the sentence around it. A bracket that the address opened itself stays. */
 export function withoutPunctuation(address: string): string {
   let unopened = address.split(')').length - address.split('(').length;

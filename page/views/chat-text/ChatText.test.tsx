@@ -95,8 +95,11 @@ test('without markdown and BBCode a bracket is sent escaped and read as typed', 
   const formatting = { markdown: false, bbcode: false, detectUrls: true };
   const sent = prepareOutgoing('[b]x', formatting);
   expect(sent).toBe('\\[b]x');
-  expect(prepareOutgoing('see http://a/.', formatting)).toBe('see [url]http://a/[/url].');
+  const address = prepareOutgoing('see http://a/.', formatting);
+  expect(address).toBe('see [url]http://a/[/url].');
   expect(render(<ChatText text={sent} />).container.textContent).toBe('[b]x');
+  const { container } = render(<ChatText text={address} detectUrls />);
+  expect([container.textContent, container.querySelector('a')?.href]).toEqual(['see http://a/.', 'http://a/']);
 });
 
 test('links to channel pictures leave the text, other files stay', () => {

@@ -2,7 +2,7 @@ import './chat-text.css';
 import { createElement, Fragment, lazy, memo, type ReactNode, Suspense } from 'react';
 import { splitAtPairs } from '../../lib/tags';
 import { wrapping } from '../../lib/wrapping';
-import { BARE_LINK, parseClientLink, withoutPunctuation } from '../../services/chat-text/links';
+import { BARE_LINK, parseClientLink, untagBareLinks, withoutPunctuation } from '../../services/chat-text/links';
 import { markdownToBbcode } from '../../services/chat-text/markdown';
 import { parseBbcode, type Piece, unescapeBrackets } from '../../services/chat-text/parse';
 import { useChatSetting } from '../../services/chat-text/preferences';
@@ -144,7 +144,7 @@ export const ChatText = memo(({ text, enabled, markdown, detectUrls = false, emo
   const loadImages = useChatSetting('autoLoadImages', false);
   const start = text.slice(0, LONGEST_FORMATTED);
   const [tagged, rest] = [markdown ? markdownToBbcode(start) : start, text.slice(LONGEST_FORMATTED)];
-  const pieces = markdown || enabled ? parseBbcode(tagged) : [unescapeBrackets(tagged)];
+  const pieces = markdown || enabled ? parseBbcode(tagged) : [unescapeBrackets(untagBareLinks(tagged))];
   return (
     <span className={classes('chat-bbcode', wrapping(tagged + rest))} dir="auto">
       {together(pieces.map((piece) => draw(piece, { detectUrls, emoticons, loadImages })))}
