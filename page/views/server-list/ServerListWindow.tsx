@@ -4,6 +4,7 @@ import { closeWindow, orvaneInvoke } from '../../bridge';
 import type { WeblistServer } from '../../contract';
 import { useI18n } from '../../i18n';
 import { ADDRESSES } from '../../lib/build';
+import { useMainStore } from '../../store';
 import * as ui from '../../ui';
 import { useAction } from '../../window/use-action';
 import { useLoader } from '../../window/use-loader';
@@ -106,7 +107,9 @@ export default function ServerListWindow() {
   const [applied, setApplied] = useState(ANY_SERVER);
   const [showsFilters, setShowsFilters] = useState(false);
   const [selected, select] = useState<string>();
-  const { busy, error, run, setError } = useAction();
+  const { busy: joining, error, run, setError } = useAction();
+  // Another attempt has to end first, whichever window began it.
+  const busy = useMainStore((store) => store.connectionState === 'connecting') || joining;
 
   const servers = list.data?.servers ?? [];
   const shown = useMemo(() => servers.filter((server) => passes(server, applied)), [list.data, applied]);
@@ -117,6 +120,7 @@ export default function ServerListWindow() {
   };
 
   async function join(server: WeblistServer) {
+    if (busy) return;
     let begun = false;
     await run(async () => void (begun = await connectTo(server)));
     if (begun) await closeWindow();
@@ -154,7 +158,7 @@ export default function ServerListWindow() {
           <ui.Button aria-expanded={showsFilters} onClick={() => setShowsFilters(!showsFilters)}>
             {t('serverList.filters')} {filters > 0 && <ui.Badge kind="accent">{filters}</ui.Badge>}
           </ui.Button>
-          <ui.IconButton label={t('common.refresh')} disabled={list.loading || busy} onClick={list.reload}>
+          <ui.IconButton label={t('common.refresh')} disabled={list.loading || joining} onClick={list.reload}>
             <ui.LineIcon name="refresh" />
           </ui.IconButton>
         </>
@@ -189,7 +193,7 @@ export default function ServerListWindow() {
           <ui.Button onClick={() => orvaneInvoke('app:open-external', ADDRESSES.website).catch(() => {})}>
             FAQ
           </ui.Button>
-          <ui.Button disabled={busy} onClick={closeWindow}>
+          <ui.Button disabled={joining} onClick={closeWindow}>
             {t('common.close')}
           </ui.Button>
           <ui.Button variant="primary" disabled={!chosen || busy} onClick={() => chosen && join(chosen)}>

@@ -1,4 +1,4 @@
-import { screen, waitFor } from '@testing-library/react';
+import { act, screen, waitFor } from '@testing-library/react';
 import userEvent from '@testing-library/user-event';
 import { expect, test } from 'vitest';
 import { useMainStore } from '../../store';
@@ -59,4 +59,16 @@ test('a server with a password is entered with it, or not at all', async () => {
   expect(backEnd.sent('connection:connect')).toMatchObject([
     { address: 'home:1', nickname: 'Ada', password: 'secret', identityId: 'id-0', newTab: false },
   ]);
+});
+
+test('nobody is entered while another connection is being made, and the buttons say so', async () => {
+  answerAsServer();
+  backEnd.answer('weblist:list-servers', { servers: [server('home', 2, 9)] });
+  useMainStore.setState({ ...useMainStore.getInitialState(), connectionState: 'connecting' }, true);
+  showInEnglish(<ServerListWindow />);
+  await userEvent.dblClick(await screen.findByText('home'));
+  const button = () => screen.getByRole<HTMLButtonElement>('button', { name: /^Connect/ });
+  expect([button().textContent, button().disabled]).toEqual(['Connecting…', true]);
+  act(() => useMainStore.setState({ connectionState: 'connected' }));
+  expect([button().textContent, button().disabled]).toEqual(['Connect', false]);
 });
