@@ -67,7 +67,10 @@ export function namesMatch(one: string, other: string): boolean {
   return a !== '' && b !== '' && (a.includes(b) || b.includes(a));
 }
 
-/** The listed device that a stored choice means: ids change when a device is plugged in elsewhere. */
+/**
+ * The listed device that a stored choice means: ids change when a device is plugged in elsewhere. One that is unplugged
+ * stays the choice, and is used again when it is back.
+ */
 export function resolveDevice(devices: AudioDevice[], chosen: DeviceSelection): DeviceSelection {
   if (isSystemDefaultDeviceId(chosen.id)) return SYSTEM_DEFAULT;
   const withName = (name: string) =>
@@ -76,8 +79,6 @@ export function resolveDevice(devices: AudioDevice[], chosen: DeviceSelection): 
     devices.find((device) => device.id === chosen.id) ??
     withName(chosen.name) ??
     withName(nameInId(chosen.id)) ??
-    devices.find((device) => device.isDefault) ??
-    devices.at(0) ??
     chosen;
   return { id, name };
 }

@@ -112,6 +112,21 @@ test('the system default is sent and applied without a name', async () => {
   ]);
 });
 
+test('an unplugged device stays the choice, also when something else is applied', async () => {
+  await open('microphone');
+  backEnd.answer('voice:get-devices', {
+    inputs: [{ id: 'ma-mic', name: 'Built-in', inputDefault: true }],
+    outputs: [],
+  });
+  await press(/^Refresh/);
+  await screen.findByRole('option', { name: 'USB (not connected)', selected: true });
+  backEnd.answer('voice:apply-audio-settings', { restarted: true });
+  await press('Apply');
+  expect(backEnd.sent('voice:apply-audio-settings')).toMatchObject([
+    { inputDeviceId: 'ma-USB', inputDeviceName: 'USB' },
+  ]);
+});
+
 test('typed numbers are stored within their bounds', async () => {
   await open('whisper');
   for (const [typed, kept] of [

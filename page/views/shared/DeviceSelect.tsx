@@ -1,6 +1,6 @@
 import type { DeviceSelection } from '../../contract/audio-devices';
 import { useI18n } from '../../i18n';
-import { type AudioDevice, resolveDevice } from '../../services/audio/devices';
+import { type AudioDevice, nameInId, resolveDevice } from '../../services/audio/devices';
 import { Button, Row, Select } from '../../ui';
 
 interface Props {
@@ -22,8 +22,14 @@ export function DeviceSelect({ label, emptyLabel, devices, chosen, onChoose, onR
     { value: 'default', label: devices.length > 0 ? systemDefault : emptyLabel },
     ...devices.filter(({ id }) => id !== 'default').map(({ id, name }) => ({ value: id, label: name })),
   ];
-  const { id } = resolveDevice(devices, chosen);
-  const shown = options.find((option) => option.value === id) ?? options[0];
+  const { id, name } = resolveDevice(devices, chosen);
+  const isThere = options.some((option) => option.value === id);
+  if (!isThere) {
+    const label = name || nameInId(id);
+    // Nothing is known yet while the list is being made.
+    options.push({ value: id, label: devices.length > 0 ? t('settings.audio.unplugged', { name: label }) : label });
+  }
+  const shown = options.find((option) => option.value === id)!;
   return (
     <Row>
       <Select
@@ -31,7 +37,7 @@ export function DeviceSelect({ label, emptyLabel, devices, chosen, onChoose, onR
         title={shown.label}
         options={options}
         value={shown.value}
-        onChange={(value) => onChoose(resolveDevice(devices, { id: value, name: '' }))}
+        onChange={(value) => onChoose(resolveDevice(devices, { id: value, name: value === id ? name : '' }))}
       />
       <Button aria-label={`${t('settings.audio.refresh')}: ${label}`} onClick={onRefresh}>
         {t('settings.audio.refresh')}
