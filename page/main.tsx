@@ -17,7 +17,6 @@ import { ErrorBoundary } from './views/window/ErrorBoundary';
 import { TextPromptHost } from './views/window/TextPromptHost';
 import { Toast } from './views/window/Toast';
 import { closeWithPinnedConnection } from './window/connection';
-import { shareDrafts } from './window/drafts';
 import { routeOf } from './window/route';
 import { watchStorage } from './window/storage-trouble';
 import { hasChannelTree } from './window/windows';
@@ -29,7 +28,6 @@ startAppearance();
 void textsLoaded.then(start);
 
 function start(): void {
-  shareDrafts();
   if (route) closeWithPinnedConnection();
   else followEventLog();
   // The two others start their keys themselves.

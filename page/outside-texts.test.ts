@@ -8,7 +8,6 @@ import { highlightCode } from './services/chat-text/code';
 import { addressesIn, parseClientLink, tagBareLinks } from './services/chat-text/links';
 import { markdownToBbcode } from './services/chat-text/markdown';
 import { parseBbcode } from './services/chat-text/parse';
-import { classifyEventLogText } from './services/events/notifications';
 import { withFallbacks } from './services/icons/server-icons';
 import { initials } from './ui/texts';
 import { BEFORE_KEY, parseLogLine } from './views/admin-tools/log-lines';
@@ -20,7 +19,6 @@ vi.stubGlobal('URL', NativeUrl); // the stand-in of this document takes its time
 
 const READERS: Record<string, (text: string) => unknown> = {
   addressesIn,
-  classifyEventLogText,
   initials: (text) => initials(text, { nickname: true }),
   isHighlighted: (text) => isHighlighted(text, ['word'], 'Kim'),
   highlightCode: (text) => highlightCode(text, 'javascript'),

@@ -1,40 +1,9 @@
-import { expect, onTestFinished, test } from 'vitest';
+import { expect, test } from 'vitest';
 import { coerceNativeAudioBackendForPlatform, linuxStartupDeviceSelection } from '../contract/audio-devices';
 import { treeForPinnedConnection } from '../contract/pinned';
-import { setLocale } from '../i18n';
-import { type Language, LANGUAGES } from '../i18n/languages';
-import { loadLanguage, textsOf, translate } from '../i18n/translate';
 import { splitAddress } from '../lib/address';
 import { gainToSlider, percentLabel, sliderToGain } from './audio/client-audio';
 import { formatTime } from './chat/time-stamps';
-import { classifyEventLogText } from './events/notifications';
-
-test.each([
-  ['Kim hat dich angestupst', 'poke'],
-  ['Kim joined the channel', 'view-enter-channel'],
-  ['[URL=client://2/a~Pokerface]Pokerface[/URL] appeared in Lobby', 'view-enter'],
-  ['Kim hat sich mit Lobby verbunden', 'view-enter'],
-  ['Kim erschien nach Lobby, verschoben von Sam', 'moved-kicked'],
-  ['Channel Lobby ist erschienen.', undefined],
-  ['Verbunden als Kim', 'connected'],
-  ['Connection lost (timeout)', 'disconnect'],
-])('the log line "%s" is of the kind %s', (text, kind) => expect(classifyEventLogText(text)).toBe(kind));
-
-test('a log line is of the same kind in every language', async () => {
-  onTestFinished(() => setLocale('de'));
-  const kim = '[URL=client://2/a~Kim]Kim[/URL]';
-  const line = (language: Language, key: string) =>
-    translate(language, key, { name: kim, invoker: kim, from: 'Poker', to: 'Lobby', msgSuffix: ' (moved)' });
-  const kinds = async (language: Language) => {
-    await loadLanguage(language);
-    setLocale(language);
-    return Object.keys(textsOf('en', 'log')).map((key) => `${key}: ${classifyEventLogText(line(language, key))}`);
-  };
-  const inEnglish = await kinds('en');
-  expect(inEnglish).toContain('log.clientMovedBy: moved-kicked');
-  expect(inEnglish).toContain('log.clientDisappeared: undefined');
-  for (const { code } of LANGUAGES) expect(await kinds(code), code).toEqual(inEnglish);
-});
 
 test.each([
   [59, 'vor 59 Sekunden'],

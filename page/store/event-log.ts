@@ -5,7 +5,7 @@ import { t } from '../i18n';
 import { randomText } from '../lib/numbers';
 import { viewPreferences } from '../services/appearance/view-preferences';
 import { SERVER_CHAT } from '../services/chat/chat-ids';
-import { classifyEventLogText, shouldLogEvent, showOsNotification } from '../services/events/notifications';
+import { shouldLogEvent, showOsNotification } from '../services/events/notifications';
 import { tell } from '../window/tell';
 import { hasRoute } from '../window/windows';
 import { get, set } from './access';
@@ -64,10 +64,9 @@ function prepend(entry: EventLogEntry): void {
 }
 
 export function takeEventLogEntry(entry: EventLogEntry): void {
-  const kind = classifyEventLogText(entry.text);
+  const { kind } = entry;
   if (kind && !shouldLogEvent(kind)) return;
   prepend(entry);
-  // These three have events of their own, which notify.
-  if (kind && !['poke', 'chat', 'disconnect'].includes(kind))
-    void showOsNotification(t('settings.notifications.colEvent'), entry.text, kind);
+  // A poke has an event of its own, which notifies.
+  if (kind && kind !== 'poke') void showOsNotification(t('settings.notifications.colEvent'), entry.text, kind);
 }

@@ -38,7 +38,7 @@ void become_connected(Tab& tab)
     tab.part<GivenName>() = {given_name};
     tab.log(
         tab.t("log.connectedAs", {{"nickname", without_client_links(given_name.empty() ? tab.nickname : given_name)}}),
-        Level::System);
+        Level::System, LogKind::Connected);
     for (auto& [text, level] : std::exchange(tab.server_messages, {}))
         tab.log(std::move(text), level);
     tab.snapshot(true);

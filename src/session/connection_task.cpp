@@ -31,6 +31,7 @@ struct Verdict {
     std::string error; // shown with the state
     std::optional<std::int64_t> reason_id;
     std::string cause; // for the program's log, which names no server and nobody on it
+    LogKind kind = LogKind::Other;
 };
 
 // Trying again can't help: security level, client or server password, ban, flood ban.
@@ -102,19 +103,31 @@ Verdict removed(const Tab& tab, const Row& leave)
     };
     switch (num(leave, "reasonid")) {
     case reason::server_kick:
-        return {State::Disconnected, "connectionEnd.kicked", line("log.selfKickedServer" + by), Level::Warn,
-                "server.kicked"};
+        return {.next = State::Disconnected,
+                .title = "connectionEnd.kicked",
+                .line = line("log.selfKickedServer" + by),
+                .level = Level::Warn,
+                .cue = "server.kicked",
+                .kind = LogKind::MovedOrKicked};
     case reason::ban:
-        return {State::Disconnected, "connectionEnd.banned",
-                line((ban_time > 0 ? "log.selfBannedFor" : "log.selfBanned") + by), Level::Warn, "connection.banned"};
+        return {.next = State::Disconnected,
+                .title = "connectionEnd.banned",
+                .line = line((ban_time > 0 ? "log.selfBannedFor" : "log.selfBanned") + by),
+                .level = Level::Warn,
+                .cue = "connection.banned",
+                .kind = LogKind::MovedOrKicked};
     case reason::left:
         return {State::Disconnected, "connectionEnd.closed", line("log.selfLeft"), Level::System,
                 "connection.disconnected"};
     case reason::timed_out:
         return lost(tab);
     default:
-        return {State::Reconnecting, "connectionEnd.stopped", line("log.serverStopped"), Level::System,
-                "connection.disconnected"};
+        return {.next = State::Reconnecting,
+                .title = "connectionEnd.stopped",
+                .line = line("log.serverStopped"),
+                .level = Level::System,
+                .cue = "connection.disconnected",
+                .kind = LogKind::ServerClosed};
     }
 }
 
@@ -136,10 +149,10 @@ Verdict judge(const Tab& tab, const Ending& ending)
 // A night without a server takes a thousand tries, and the page's log has room for two hundred lines.
 class Story {
 public:
-    void tell(Tab& tab, const std::string& line, Level level)
+    void tell(Tab& tab, const std::string& line, Level level, LogKind kind)
     {
         if (told.insert(std::hash<std::string>()(line)).second)
-            tab.log(line, level);
+            tab.log(line, level, kind);
     }
     void begin_anew() { told.clear(); }
 
@@ -200,7 +213,7 @@ Task<> run_tab(TabRef tab, link::ConnectParams params)
     tab->channel_password = params.channel_password;
     Story story;
     for (Loop::Time pause = first_pause;;) {
-        story.tell(*tab, tab->t("log.connecting", {{"address", tab->address}}), Level::System);
+        story.tell(*tab, tab->t("log.connecting", {{"address", tab->address}}), Level::System, LogKind::Connecting);
         if (params.use_forum_identity && tab->directory.hooks.forum_identity)
             params.forum = co_await tab->directory.hooks.forum_identity();
         const Ending ending = co_await run_link(tab, params);
@@ -229,7 +242,7 @@ Task<> run_tab(TabRef tab, link::ConnectParams params)
         }
 
         const Verdict verdict = judge(*tab, ending);
-        story.tell(*tab, verdict.line, verdict.level);
+        story.tell(*tab, verdict.line, verdict.level, verdict.kind);
         carry_out(*tab, verdict);
         if (tab->state != State::Reconnecting)
             co_return;
@@ -237,7 +250,7 @@ Task<> run_tab(TabRef tab, link::ConnectParams params)
             pause = first_pause;
             co_await sleep(network_settles);
         }
-        story.tell(*tab, tab->t("log.reconnecting"), Level::System);
+        story.tell(*tab, tab->t("log.reconnecting"), Level::System, LogKind::Connecting);
     }
 }
 

@@ -31,7 +31,7 @@ struct Line {
     std::string name, from, to;
     std::string invoker = invoker_tag(row);
 
-    void write(const std::string& key, Level level = Level::Info) const
+    void write(const std::string& key, Level level = Level::Info, LogKind kind = LogKind::Other) const
     {
         tab.log(tab.t(key,
                       {{"name", name},
@@ -40,11 +40,14 @@ struct Line {
                        {"invoker", invoker},
                        {"msgSuffix", msg_suffix(row)},
                        {"duration", format_duration(num(row, "bantime"))}}),
-                level);
+                level, kind);
     }
 
     // The form "…By" when the notification says who did it.
-    void write_by(const std::string& key, Level level) const { write(invoker.empty() ? key : key + "By", level); }
+    void removed(const std::string& key, Level level) const
+    {
+        write(invoker.empty() ? key : key + "By", level, LogKind::MovedOrKicked);
+    }
 };
 
 } // namespace
@@ -106,9 +109,9 @@ void log_switch(Tab& tab, std::int64_t client_id, std::int64_t from, std::int64_
     case reason::own_will:
         return line.write(self ? "log.selfSwitched" : "log.clientSwitched");
     case reason::moved:
-        return line.write_by(self ? "log.selfMoved" : "log.clientMoved", Level::Info);
+        return line.removed(self ? "log.selfMoved" : "log.clientMoved", Level::Info);
     case reason::channel_kick:
-        return line.write_by(self ? "log.selfKickedChannel" : "log.clientKickedBetween", Level::Warn);
+        return line.removed(self ? "log.selfKickedChannel" : "log.clientKickedBetween", Level::Warn);
     }
 }
 
@@ -116,14 +119,17 @@ void log_appearance(Tab& tab, std::int64_t client_id, std::int64_t from, std::in
 {
     const Line line{tab, row, client_link(tab, client_id, row), channel_name(tab, from), channel_label(tab, to)};
     const std::int64_t why = line.invoker.empty() ? reason::own_will : num(row, "reasonid");
+    const LogKind arrival = to == tab.own_channel_id ? LogKind::InOwnChannel : LogKind::InView;
     if (why == reason::moved)
-        line.write(from > 0 ? "log.clientAppearedMovedFrom" : "log.clientAppearedMoved");
+        line.write(from > 0 ? "log.clientAppearedMovedFrom" : "log.clientAppearedMoved", Level::Info,
+                   LogKind::MovedOrKicked);
     else if (why == reason::channel_kick)
-        line.write(from > 0 ? "log.clientAppearedKickedFrom" : "log.clientAppearedKicked");
+        line.write(from > 0 ? "log.clientAppearedKickedFrom" : "log.clientAppearedKicked", Level::Info,
+                   LogKind::MovedOrKicked);
     else if (from == 0)
-        line.write("log.clientConnectedTo");
+        line.write("log.clientConnectedTo", Level::Info, arrival);
     else
-        line.write(from > 0 ? "log.clientAppearedFrom" : "log.clientAppeared");
+        line.write(from > 0 ? "log.clientAppearedFrom" : "log.clientAppeared", Level::Info, arrival);
 }
 
 void log_leave(Tab& tab, std::int64_t client_id, const Row& row)
@@ -135,18 +141,19 @@ void log_leave(Tab& tab, std::int64_t client_id, const Row& row)
     switch (why) {
     case reason::own_will:
     case reason::moved:
-        if (to > 0)
-            line.write(why == reason::moved && !line.invoker.empty() ? "log.clientDisappearedMoved"
-                                                                     : "log.clientDisappeared");
+        if (to > 0 && why == reason::moved && !line.invoker.empty())
+            line.write("log.clientDisappearedMoved", Level::Info, LogKind::MovedOrKicked);
+        else if (to > 0)
+            line.write("log.clientDisappeared");
         return;
     case reason::timed_out:
         return line.write("log.clientTimedOut");
     case reason::channel_kick:
-        return line.write_by("log.clientKickedChannel", Level::Warn);
+        return line.removed("log.clientKickedChannel", Level::Warn);
     case reason::server_kick:
-        return line.write_by("log.clientKickedServer", Level::Warn);
+        return line.removed("log.clientKickedServer", Level::Warn);
     case reason::ban:
-        return line.write_by(num(row, "bantime") > 0 ? "log.clientBannedFor" : "log.clientBanned", Level::Warn);
+        return line.removed(num(row, "bantime") > 0 ? "log.clientBannedFor" : "log.clientBanned", Level::Warn);
     case reason::left:
         return line.write("log.clientLeft");
     }

@@ -187,7 +187,8 @@ void poked(Tab& tab, const Item& item)
     const std::string message = trimmed(without_client_links(strip_bbcode(arg(row, "msg"))));
     tab.log(
         tab.t(message.empty() ? "log.pokeReceivedEmpty" : "log.pokeReceived",
-              {{"name", invoker.empty() ? client_link(tab, num(row, "invokerid")) : invoker}, {"message", message}}));
+              {{"name", invoker.empty() ? client_link(tab, num(row, "invokerid")) : invoker}, {"message", message}}),
+        Level::Info, LogKind::Poke);
     tab.emit_own("connection:on-poke",
                  {{"invokerName", arg(row, "invokername")},
                   {"invokerUid", arg(row, "invokeruid")},

@@ -78,15 +78,19 @@ void Tab::emit_own(std::string channel, json object)
     emit(std::move(channel), object);
 }
 
-void Tab::log(std::string text, Level level)
+void Tab::log(std::string text, Level level, LogKind kind)
 {
     constexpr std::string_view levels[] = {"info", "warn", "error", "system"};
+    constexpr std::string_view kinds[] = {
+        "", "poke", "view-enter", "view-enter-channel", "moved-kicked", "server-closed", "connecting", "connected"};
     const std::int64_t now = now_ms();
-    emit_own("connection:on-event-log",
-             {{"id", fmt::format("log-{}-{:05x}", now, directory.log_serial++ & 0xFFFFF)},
-              {"level", levels[int(level)]},
-              {"text", std::move(text)},
-              {"timestamp", now}});
+    json line = {{"id", fmt::format("log-{}-{:05x}", now, directory.log_serial++ & 0xFFFFF)},
+                 {"level", levels[int(level)]},
+                 {"text", std::move(text)},
+                 {"timestamp", now}};
+    if (kind != LogKind::Other)
+        line["kind"] = kinds[int(kind)];
+    emit_own("connection:on-event-log", std::move(line));
 }
 
 void Tab::queue_sound(std::string_view key)

@@ -17,6 +17,9 @@ std::string_view name_of(State state);
 // Of a line in a tab's event log.
 enum class Level { Info, Warn, Error, System };
 
+// What such a line tells of, as far as the user has switches for it.
+enum class LogKind { Other, Poke, InView, InOwnChannel, MovedOrKicked, ServerClosed, Connecting, Connected };
+
 struct MuteState {
     bool input_muted = false;
     bool output_muted = false;
@@ -47,7 +50,7 @@ public:
     // is built when its turn comes.
     void snapshot(bool force = false);
     // A line for the page's event log; none is kept here.
-    void log(std::string text, Level level = Level::Info);
+    void log(std::string text, Level level = Level::Info, LogKind kind = LogKind::Other);
     // Has the page play a sound cue, such as "channel.edited.self".
     void queue_sound(std::string_view key);
     std::string t(std::string_view key, const i18n::Values& values = {}) const;

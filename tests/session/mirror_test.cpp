@@ -38,40 +38,46 @@ TEST_F(Mirror, WhatHappensIsLoggedAndHeard)
 {
     const std::string by_kim = " invokerid=2 invokername=Kim", by_me = " invokerid=1 invokername=Me";
     const std::string enters = "notifycliententerview clid=9 client_nickname=Al ";
-    const std::tuple<std::string, std::string, std::string> cases[] = {
-        {"notifyclientmoved clid=3 ctid=1 reasonid=0", "Lee switched from channel Chess to Lobby", "user.joined"},
-        {"notifyclientmoved clid=3 ctid=2 reasonid=1" + by_kim, "Lee was moved from channel Chess to Games by Kim", ""},
+    const std::tuple<std::string, std::string, std::string, std::string> cases[] = {
+        {"notifyclientmoved clid=3 ctid=1 reasonid=0", "Lee switched from channel Chess to Lobby", "user.joined", ""},
+        {"notifyclientmoved clid=3 ctid=2 reasonid=1" + by_kim, "Lee was moved from channel Chess to Games by Kim", "",
+         "moved-kicked"},
         {"notifyclientmoved clid=2 ctid=9 reasonid=4 reasonmsg=Out",
-         "Kim was kicked from channel Lobby to Channel 9 (Out)", "user.left.kicked.channel"},
+         "Kim was kicked from channel Lobby to Channel 9 (Out)", "user.left.kicked.channel", "moved-kicked"},
         {"notifyclientmoved clid=1 ctid=2 reasonid=1" + by_kim,
-         "You have been moved by Kim from channel Lobby to Games", "user.moved.self"},
-        {enters + "cfid=0 ctid=1 reasonid=0", "Al connected to your channel Lobby", "user.joined.connect"},
-        {enters + "cfid=2 ctid=1 reasonid=0", "Al appeared from Games in your channel Lobby", ""},
-        {enters + "cfid=3 ctid=2 reasonid=1" + by_kim, "Al appeared from Chess to channel Games, moved by Kim", ""},
-        {enters + "cfid=1 ctid=1 reasonid=0", "", ""},
-        {enters + "cfid=0 ctid=1 reasonid=2", "", ""},
-        {enters + "ctid=2 client_type=1", "", ""},
-        {"notifyclientleftview clid=2 reasonid=8 reasonmsg=Bye", "Kim left the server (Bye)", "user.left.disconnect"},
+         "You have been moved by Kim from channel Lobby to Games", "user.moved.self", "moved-kicked"},
+        {enters + "cfid=0 ctid=1 reasonid=0", "Al connected to your channel Lobby", "user.joined.connect",
+         "view-enter-channel"},
+        {enters + "cfid=2 ctid=1 reasonid=0", "Al appeared from Games in your channel Lobby", "", "view-enter-channel"},
+        {enters + "cfid=3 ctid=2 reasonid=1" + by_kim, "Al appeared from Chess to channel Games, moved by Kim", "",
+         "moved-kicked"},
+        {enters + "cfid=1 ctid=1 reasonid=0", "", "", ""},
+        {enters + "cfid=0 ctid=1 reasonid=2", "", "", ""},
+        {enters + "ctid=2 client_type=1", "", "", ""},
+        {"notifyclientleftview clid=2 reasonid=8 reasonmsg=Bye", "Kim left the server (Bye)", "user.left.disconnect",
+         ""},
         {"notifyclientleftview clid=2 cfid=1 ctid=2 reasonid=0",
-         "Kim disappeared from your channel Lobby to channel Games", ""},
+         "Kim disappeared from your channel Lobby to channel Games", "", ""},
         {"notifyclientleftview clid=2 cfid=1 reasonid=4", "Kim was kicked from channel Lobby.",
-         "user.left.kicked.channel"},
+         "user.left.kicked.channel", "moved-kicked"},
         {"notifyclientleftview clid=3 reasonid=6 bantime=90061" + by_me, "Lee was banned for 1d 1h 1m 1s by Me.",
-         "user.banned"},
-        {"notifyclientleftview clid=2 reasonid=7", "", ""},
-        {"notifyclientupdated clid=2 client_nickname={new}", R"({new} changed the nickname from "Kim" to "{new}")", ""},
-        {"notifychannelcreated cid=8 channel_name=X" + by_kim, "Channel X has been created by Kim.", ""},
-        {"notifychanneldeleted cid=3" + by_me, "Channel Chess has been deleted.", "channel.deleted"},
-        {"notifychanneledited cid=1 reasonid=10" + by_kim, "", "channel.edited"},
-        {"notifyservergroupclientadded clid=1 sgid=6", "", "group.server.assigned.self"},
-        {"notifyclientpoke msg=[b][/b]" + by_kim, "You received a poke from Kim.", ""},
-        {"error id=2568 msg=no", "", "error.insufficient_permissions"},
+         "user.banned", "moved-kicked"},
+        {"notifyclientleftview clid=2 reasonid=7", "", "", ""},
+        {"notifyclientupdated clid=2 client_nickname={new}", R"({new} changed the nickname from "Kim" to "{new}")", "",
+         ""},
+        {"notifychannelcreated cid=8 channel_name=X" + by_kim, "Channel X has been created by Kim.", "", ""},
+        {"notifychanneldeleted cid=3" + by_me, "Channel Chess has been deleted.", "channel.deleted", ""},
+        {"notifychanneledited cid=1 reasonid=10" + by_kim, "", "channel.edited", ""},
+        {"notifyservergroupclientadded clid=1 sgid=6", "", "group.server.assigned.self", ""},
+        {"notifyclientpoke msg=[b][/b]" + by_kim, "You received a poke from Kim.", "", "poke"},
+        {"error id=2568 msg=no", "", "error.insufficient_permissions", ""},
     };
-    for (const auto& [line, logged, cue] : cases) {
+    for (const auto& [line, logged, cue, kind] : cases) {
         connect();
         say(line);
         EXPECT_EQ(session::strip_bbcode(join(log(), "\n")), logged) << line;
         EXPECT_EQ(join(cues(), " "), cue) << line;
+        EXPECT_EQ(join(seen("connection:on-event-log", "kind"), ""), kind) << line;
     }
 }
 

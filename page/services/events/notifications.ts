@@ -1,9 +1,6 @@
 // For each kind of event the user chooses whether it is logged, flashes the window and shows on the desktop.
 import { orvaneSend } from '../../bridge';
-import { t } from '../../i18n';
-import englishLog from '../../i18n/catalogs/en/log.json';
 import { readFlag } from '../../lib/settings';
-import { replacePairs, type Tag } from '../../lib/tags';
 import { isMainWindow } from '../../window/windows';
 
 /** The place in this list is the number in the setting's key. */
@@ -47,60 +44,6 @@ const isOn = (name: NotificationSwitch) => (kind: EventKind) => {
 const shouldNotifyOs = isOn('notify');
 const shouldFlashOnEvent = isOn('focus');
 export const shouldLogEvent = isOn('log');
-
-// Log lines come as plain text. The first rule whose patterns all match decides. The rules know German and English.
-const RULES: [EventKind, ...RegExp[]][] = [
-  ['poke', /anstups|poke|angestupst/],
-  ['chat', /private nachricht|whisper|flüster/],
-  ['server-closed', /server.*(geschlossen|shutdown|stopped)/],
-  ['server-message', /servernachricht|server message|broadcast/],
-  ['connected', /erfolgreich verbunden|connected as|verbunden als|connection established/],
-  ['connecting', /versuche.*zu verbinden|connecting|verbinde/],
-  ['moved-kicked', /gekickt|kicked|gebannt|banned|verschoben|moved/],
-  ['view-enter-channel', /betritt|joined|enter|kommt/, /channel/],
-  [
-    'view-enter',
-    /betritt|joined|enter|sichtbar|appears|\berschien\b|\bappeared (in|from|to)|hat sich mit.*verbunden|\bconnected to/,
-  ],
-  ['disconnect', /getrennt|disconnected|timeout|verbindung fehlgeschlagen/],
-];
-
-// What happened stands at a line's beginning. Some rules need time by the square of the length.
-const MOST_READ = 2000;
-
-export function classifyEventLogText(text: string): EventKind | undefined {
-  const line = wordsOf(text.slice(0, MOST_READ));
-  const words = inEnglish(line) ?? line;
-  return RULES.find(([, ...patterns]) => patterns.every((pattern) => pattern.test(words)))?.[0];
-}
-
-/** A linked name says nothing about the event: somebody called "Pokerface" pokes nobody by arriving. */
-function wordsOf(text: string): string {
-  const isClient = ({ name, rest }: Tag) => name === 'url' && rest.startsWith('=client:');
-  return replacePairs(text.toLowerCase(), isClient, () => '').replace(/\{(name|invoker)\}/g, '');
-}
-
-/** What the catalog says in English where it has the line's text, whatever stands in the placeholders. */
-function inEnglish(line: string): string | undefined {
-  let [most, best] = [0, ''];
-  for (const [key, english] of Object.entries(englishLog)) {
-    const share = key.endsWith('Label') ? 0 : shareOf(t(key), line);
-    if (share > most) [most, best] = [share, english];
-  }
-  return best ? wordsOf(best) : undefined;
-}
-
-/** How many letters of the line come from this text of the catalog. No pattern: others write parts of the line. */
-function shareOf(text: string, line: string): number {
-  const [start, ...pieces] = wordsOf(text).split(/\{\w+\}/);
-  let end = start.length;
-  const holds = (piece: string) => {
-    const at = line.indexOf(piece, end);
-    end = at + piece.length;
-    return at >= 0;
-  };
-  return line.startsWith(start) && pieces.every(holds) ? start.length + pieces.join('').length : 0;
-}
 
 const flashMainWindow = () => orvaneSend('app:flash-frame');
 
