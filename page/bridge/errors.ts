@@ -20,6 +20,9 @@ export const isRefusal = (error: unknown) => idOf(error) > 0;
 /** The server is too old for it, or has it switched off. */
 export const isUnknownCommandError = (error: unknown) => idOf(error) === 256;
 
+/** Too many questions in a short time. The back end has waited already, as long as the server wanted. */
+export const isFloodingError = (error: unknown) => idOf(error) === 524;
+
 export const isPrivilegeKeyInvalidError = containing(PRIVILEGE_KEY_INVALID_ERROR);
 export const isRtcNotOwnerError = containing(RTC_NOT_OWNER_ERROR);
 export const isVideoBroadcastGoneError = containing(VIDEO_BROADCAST_GONE_ERROR);

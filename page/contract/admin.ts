@@ -79,6 +79,8 @@ export const PrivilegeKeyEntrySchema = z.object({
   channelId: count.default(0),
   created: count.optional(),
   description: text.default(''),
+  /** Its actions may name a group: there was no time to ask for them. */
+  incomplete: flag.optional(),
 });
 export type PrivilegeKeyEntry = z.infer<typeof PrivilegeKeyEntrySchema>;
 
@@ -168,6 +170,8 @@ export const ClientDbEntrySchema = z.object({
   totalConnections: count.default(0),
   lastIp: text.optional(),
   description: text.optional(),
+  /** There was no time to ask for more than the id. */
+  incomplete: flag.optional(),
 });
 export type ClientDbEntry = z.infer<typeof ClientDbEntrySchema>;
 

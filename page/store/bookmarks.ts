@@ -67,7 +67,7 @@ async function chooseIdentity(wish: Pick<Bookmark, 'identityId' | 'useForumIdent
 /** False when the user cancels. */
 async function connectBookmark(
   bookmark: Omit<Bookmark, 'id' | 'label'>,
-  { newTab }: { newTab?: boolean } = {},
+  { newTab, atStartup }: { newTab?: boolean; atStartup?: boolean } = {},
 ): Promise<boolean> {
   const { identity, useForumIdentity } = await chooseIdentity(bookmark);
   const nickname = useForumIdentity
@@ -84,6 +84,7 @@ async function connectBookmark(
     defaultChannel,
     channelPassword,
     newTab,
+    atStartup,
     skipNicknamePrompt: true,
   });
 }
@@ -122,7 +123,7 @@ export async function connectStartupBookmarks(): Promise<void> {
   for (const [place, bookmark] of get()
     .bookmarks.filter(({ connectOnStartup }) => connectOnStartup)
     .entries()) {
-    await connectBookmark(bookmark, { newTab: place > 0 }).catch((error) =>
+    await connectBookmark(bookmark, { newTab: place > 0, atStartup: true }).catch((error) =>
       pushLocalEvent(`${bookmark.label}: ${errorText(error)}`, 'error'),
     );
   }

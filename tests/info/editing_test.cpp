@@ -129,6 +129,8 @@ TEST_F(Info, TheServerEditorAsksOnceAndShowsWhatWasSaved)
                             "virtualserver_name=Two virtualserver_welcomemessage virtualserver_password=secret"));
     EXPECT_EQ(last("connection:on-connections-changed")["connections"][0]["label"], "Two");
     EXPECT_FALSE(tab->part<features::info::TabInfo>().variables.contains("virtualserver_password"));
+    rig.get("connection:edit-server", {{"virtualserver_password", "-"}});
+    EXPECT_EQ(sent(), "serveredit virtualserver_password");
     EXPECT_EQ(rig.error_of("connection:edit-server", {{"connectionId", tab->id}, {"virtualserver_password", ""}}),
               "Keine änderbaren Server-Eigenschaften zum Speichern");
 }

@@ -9,6 +9,7 @@ import * as ui from '../../ui';
 import { askConfirm } from '../../ui/confirm';
 import { openDialog } from '../../window/dialogs';
 import { useAction } from '../../window/use-action';
+import { useCompleted } from '../../window/use-completed';
 import { useConnectionLoader } from '../../window/use-loader';
 import { useDocumentTitle, useEscapeClosesWindow } from '../../window/use-window';
 import { ClientDetail } from './ClientDetail';
@@ -49,9 +50,12 @@ export default function ClientDbWindow() {
   const { data: tree } = useConnectionLoader((call) => call('connection:get-tree'));
   useEffect(() => select(undefined), [visit, query]);
 
+  const known = useCompleted(clients.data, ({ clientDatabaseId }) =>
+    call('connection:get-client-db-info', { clientDatabaseId }),
+  );
   const rows = useMemo(
-    () => [...new Map((clients.data ?? []).toReversed().map((row) => [row.clientDatabaseId, row])).values()].reverse(),
-    [clients.data],
+    () => [...new Map(known.toReversed().map((row) => [row.clientDatabaseId, row])).values()].reverse(),
+    [known],
   );
   const online = useMemo(() => new Set(clientNodes(tree ?? []).map(uniqueIdOf)), [tree]);
   const isOnline = ({ uniqueId }: ClientDbEntry) => uniqueId !== '' && online.has(uniqueId);

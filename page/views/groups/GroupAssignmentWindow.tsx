@@ -1,11 +1,11 @@
 import './group-assignment.css';
 import { useEffect, useRef, useState } from 'react';
 import { closeWindow } from '../../bridge';
-import { isMissingPermissionError, isRefusal } from '../../bridge/errors';
+import { isFloodingError, isMissingPermissionError, isRefusal } from '../../bridge/errors';
 import type { PermissionGroupClient } from '../../contract';
 import { useI18n } from '../../i18n';
 import { databaseIdIn } from '../../services/permissions/database-id';
-import { positiveInteger } from '../../services/tree/nodes';
+import { findClient, findClientByUniqueId, positiveInteger, uniqueIdOf } from '../../services/tree/nodes';
 import { Button, Checkbox, ListState, matchesSearch, Notice, SearchField, WindowLayout } from '../../ui';
 import { useServerInfo } from '../../window/connection';
 import { useOpening } from '../../window/route';
@@ -18,11 +18,19 @@ const FEW = 8;
 /** The others are templates and those of server queries, often with the same names. */
 const NORMAL_GROUP = 1;
 
+interface Person {
+  databaseId: number;
+  /** Known of those who are in view. */
+  uniqueId?: string;
+}
+
 /**
- * In which of the groups the client is, filled as the server tells: one question after another, since a hundred at once
- * would look like an attack to it. A group whose members it doesn't tell is left out.
+ * In which of the groups the client is. The tree has those of whoever is in view. For others they are filled as the
+ * server tells: one question after another, since a hundred at once would look like an attack to it. A group whose
+ * members it doesn't tell is left out.
  */
-function useMembership(clientDatabaseId: number | undefined, groupIds: readonly number[]) {
+function useMembership(person: Person | undefined, groupIds: readonly number[]) {
+  const clientDatabaseId = person?.databaseId;
   const [assigned, setAssigned] = useState<ReadonlyMap<number, boolean>>(new Map());
   const newest = useRef({});
   const key = groupIds.join();
@@ -32,13 +40,18 @@ function useMembership(clientDatabaseId: number | undefined, groupIds: readonly 
     async (call) => {
       const mine = (newest.current = {});
       setAssigned(new Map());
+      const node = person?.uniqueId && findClientByUniqueId(await call('connection:get-tree'), person.uniqueId);
+      if (mine !== newest.current) return;
+      const own = node ? node.meta?.serverGroups : undefined;
+      if (own?.length) return setAssigned(new Map(groupIds.map((groupId) => [groupId, own.includes(String(groupId))])));
       const refusals: unknown[] = [];
       for (const groupId of clientDatabaseId ? groupIds : []) {
         const members = await call('permissions:list-group-clients', { groupId }).catch((failure) => {
           // A server that is silent would be waited for anew with each group, and who may not see the members of the
           // first one may see nobody's.
           const isFirst = groupId === groupIds[0];
-          if (!isRefusal(failure) || (isFirst && isMissingPermissionError(failure))) throw failure;
+          const endsAll = !isRefusal(failure) || isFloodingError(failure);
+          if (endsAll || (isFirst && isMissingPermissionError(failure))) throw failure;
           refusals.push(failure);
         });
         if (mine !== newest.current) return;
@@ -66,23 +79,28 @@ export default function GroupAssignmentWindow() {
   const nickname = query.get('nickname')?.trim();
   const [filter, setFilter] = useState('');
   const [changing, setChanging] = useState<number>();
-  const person = useRef(id('clientDatabaseId'));
+  const person = useRef<Person>(undefined);
   const server = useServerInfo();
   useDocumentTitle(t('serverGroups.title'));
   useEscapeClosesWindow();
 
   const client = useConnectionLoader(async (call) => {
-    const clientId = id('clientId');
     // Asked once: after a lost connection the client's id may be somebody else's.
-    person.current ??= clientId && databaseIdIn(await call('permissions:resolve-client-database-id', { clientId }));
-    if (!person.current) throw new Error(t('serverGroups.noDbId'));
-    return person.current;
+    if (person.current) return person.current;
+    const clientId = id('clientId');
+    const node = clientId ? findClient(await call('connection:get-tree'), clientId) : undefined;
+    const databaseId =
+      id('clientDatabaseId') ??
+      (clientId && databaseIdIn(await call('permissions:resolve-client-database-id', { clientId })));
+    if (!databaseId) throw new Error(t('serverGroups.noDbId'));
+    return (person.current = { databaseId, uniqueId: uniqueIdOf(node) });
   });
   const groups = useConnectionLoader((call) => call('permissions:list-groups', { target: 'server', live: true }));
-  const { data: clientDatabaseId, connection } = client;
+  const { data, connection } = client;
+  const clientDatabaseId = data?.databaseId;
   const all = (groups.data ?? []).filter(({ type }) => type === NORMAL_GROUP);
   const { assigned, assign, ...membership } = useMembership(
-    clientDatabaseId,
+    data,
     all.map((group) => group.id),
   );
   const { error, setError, run } = useAction();

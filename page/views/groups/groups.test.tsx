@@ -2,7 +2,7 @@ import { act, fireEvent, screen, waitFor } from '@testing-library/react';
 import type { ComponentType } from 'react';
 import { beforeEach, expect, onTestFinished, test } from 'vitest';
 import { backEnd } from '../../testing/backEnd';
-import { answerAsServer, lateAnswer, settled } from '../../testing/server';
+import { answerAsServer, client, homeTree, lateAnswer, settled } from '../../testing/server';
 import { fillIn, press, showInEnglish } from '../../testing/views';
 import GroupAssignmentWindow from './GroupAssignmentWindow';
 import GroupCreateWindow from './GroupCreateWindow';
@@ -108,4 +108,24 @@ test('who may not see the members of groups is refused once', async () => {
   await open(GroupAssignmentWindow, 'clientDatabaseId=42');
   await screen.findByText('not allowed');
   expect(backEnd.sent('permissions:list-group-clients')).toHaveLength(1);
+});
+
+test('the groups of somebody in view are known without a question', async () => {
+  const jo = client(7, 'Jo');
+  jo.meta!.serverGroups = ['3', '9'];
+  backEnd.answer('connection:get-tree', homeTree(jo));
+  backEnd.answer('permissions:resolve-client-database-id', 42);
+  await open(GroupAssignmentWindow, 'clientId=7&nickname=Kim');
+  await screen.findByText(/In 2 of 90 groups/);
+  expect(backEnd.sent('permissions:list-group-clients')).toEqual([]);
+});
+
+test('a server that wants to be left alone is asked no further, and what is known stays', async () => {
+  backEnd.answer('permissions:list-group-clients', ({ groupId }) =>
+    groupId < 21 ? [{ clientDatabaseId: 42 }] : Promise.reject(Object.assign(new Error('too quick'), { id: 524 })),
+  );
+  await open(GroupAssignmentWindow, 'clientDatabaseId=42');
+  await screen.findByText('too quick');
+  await screen.findByText(/In 20 of 90 groups/);
+  expect(backEnd.sent('permissions:list-group-clients')).toHaveLength(21);
 });

@@ -1,6 +1,6 @@
 import './privilege-keys.css';
 import { type MouseEvent, useEffect, useState } from 'react';
-import type { PermissionGroupInfo, PrivilegeKeyEntry } from '../../contract';
+import type { PermissionGroupInfo, PrivilegeKeyAction, PrivilegeKeyEntry } from '../../contract';
 import { useI18n } from '../../i18n';
 import { showPrivilegeKeyMenu } from '../../menus/small-menus';
 import {
@@ -15,6 +15,7 @@ import {
   TwoLines,
 } from '../../ui';
 import { useAction } from '../../window/use-action';
+import { useCompleted } from '../../window/use-completed';
 import { useConnectionLoader } from '../../window/use-loader';
 import { useDocumentTitle, useEscapeClosesWindow } from '../../window/use-window';
 import { ServerTable } from '../shared/ServerTable';
@@ -22,6 +23,14 @@ import { KeyDetail } from './KeyDetail';
 import { NewKey } from './NewKey';
 
 const CHANNEL_GROUP = 1;
+
+/** Newer keys name their group only in their actions: 1 adds to a server group, 3 sets a channel group. */
+function withGroup(key: PrivilegeKeyEntry, actions: PrivilegeKeyAction[]): PrivilegeKeyEntry {
+  const action = actions.find(({ type, id1 }) => (type === 1 || type === 3) && id1 > 0);
+  if (!action) return key;
+  const groupId = action.id1;
+  return action.type === 3 ? { ...key, groupId, type: CHANNEL_GROUP, channelId: action.id2 } : { ...key, groupId };
+}
 
 const shortened = (token: string) => (token.length > 22 ? `${token.slice(0, 10)}…${token.slice(-8)}` : token);
 
@@ -108,7 +117,10 @@ export default function PrivilegeKeysWindow() {
     },
   ];
 
-  const data = keys.data ?? [];
+  const data = useCompleted(keys.data, async (key) => {
+    const actions = await call('connection:get-privilege-key-actions', { token: key.token });
+    return withGroup(key, actions);
+  });
   const chosen = data.find(({ token }) => token === selected);
   const newKey = (
     <Button disabled={!keys.connection.id || creates} onClick={create}>

@@ -2,7 +2,7 @@ import { act, screen, waitFor } from '@testing-library/react';
 import userEvent from '@testing-library/user-event';
 import { expect, test } from 'vitest';
 import { backEnd } from '../../testing/backEnd';
-import { answerAsServer, settled, startConnected, tabs } from '../../testing/server';
+import { answerAsServer, lateAnswer, settled, startConnected, tabs } from '../../testing/server';
 import { fillIn, press, showInEnglish } from '../../testing/views';
 import { FirstAdminDialog } from '../main/FirstAdminDialog';
 import PrivilegeKeysWindow from './PrivilegeKeysWindow';
@@ -57,4 +57,32 @@ test('a key gives a normal group unless told otherwise, and only a changed descr
     ]),
   );
   await act(settled);
+});
+
+test('what the list lacks is asked for key by key, until the window closes', async () => {
+  answerAsServer();
+  backEnd.answer('permissions:list-groups', [
+    { iconId: 0, sortId: 0, savedb: true, nameMode: 0, id: 6, name: 'Crew', type: 1 },
+  ]);
+  const keys = ['one', 'two', 'three'].map((token) => ({
+    token,
+    type: 0,
+    groupId: 0,
+    channelId: 0,
+    description: token,
+  }));
+  backEnd.answer('connection:list-privilege-keys', [
+    keys[0],
+    ...keys.slice(1).map((key) => ({ ...key, incomplete: true })),
+  ]);
+  const last = lateAnswer();
+  backEnd.answer('connection:get-privilege-key-actions', ({ token }) =>
+    token === 'two' ? [{ actionId: 1, type: 1, id1: 6, id2: 0, text: '' }] : last.ask(),
+  );
+  const { unmount } = showInEnglish(<PrivilegeKeysWindow />);
+  await screen.findByText('Crew');
+  unmount();
+  last.give([]);
+  await act(settled);
+  expect(backEnd.sent('connection:get-privilege-key-actions')).toMatchObject([{ token: 'two' }, { token: 'three' }]);
 });

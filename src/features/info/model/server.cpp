@@ -97,8 +97,10 @@ Result<link::Parameters> server_edit_params(const json& form)
         for (const auto& [key, value] : form.items())
             if (const auto sent = sent_text(key, value); sent && is_sendable(key))
                 parameters.emplace_back(key, *sent);
+    // None typed leaves the old one, so a sign stands for taking it away.
     if (const std::string password = text(form, "virtualserver_password"); !password.empty())
-        parameters.emplace_back("virtualserver_password", link::password_for("serveredit", password));
+        parameters.emplace_back("virtualserver_password",
+                                password == "-" ? "" : link::password_for("serveredit", password));
     if (parameters.empty())
         return fail("Keine änderbaren Server-Eigenschaften zum Speichern");
     return parameters;
