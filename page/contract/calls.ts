@@ -4,12 +4,14 @@ import type { COMMANDS, EVENTS } from './schemas';
 
 type Table = typeof COMMANDS;
 
-/** Any record, also in place of no payload, may name the connection that the command is for. */
-type Pinnable<P> = P extends undefined
-  ? { connectionId?: string } | undefined
-  : P extends object
-    ? P & { connectionId?: string }
-    : P;
+/** A server that a tab has entered. A command that names it is refused once the tab has entered the next one. */
+export interface Visit {
+  connectionId?: string;
+  visit?: number;
+}
+
+/** Any record, also in place of no payload, may name the server that the command is for. */
+type Pinnable<P> = P extends undefined ? Visit | undefined : P extends object ? P & Visit : P;
 
 type Declared = {
   [C in keyof Table]: { payload: Pinnable<z.input<Table[C]['payload']>>; answer: z.infer<Table[C]['answer']> };

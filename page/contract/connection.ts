@@ -1,6 +1,6 @@
 // Tabs, their state and what a server tells about it.
 import { z } from 'zod';
-import { command, filled, flag, integer, none, number, ofConnection, text } from './shapes';
+import { command, count, filled, flag, integer, none, number, ofConnection, text } from './shapes';
 import { TreeNodeSchema } from './tree';
 
 export const ConnectRequestSchema = z.object({
@@ -26,6 +26,8 @@ export const ConnectionTabInfoSchema = z.object({
   label: text,
   address: text,
   state: ConnectionStateSchema,
+  /** Changes when the tab enters another server, which keeps the id. */
+  visit: count.optional(),
   away: flag.optional(),
   awayMessage: text.optional(),
 });

@@ -1,5 +1,5 @@
 // What the actions of all context menus share.
-import type { TreeNode, WhisperTarget } from '../contract';
+import type { TreeNode, Visit, WhisperTarget } from '../contract';
 import { t } from '../i18n';
 import { type MainStore, mainStore } from '../store';
 import { copyText } from '../window/prompt';
@@ -8,8 +8,8 @@ export interface Subject {
   node: TreeNode;
   /** As it was when the entry was chosen. */
   store: MainStore;
-  /** For every command sent after a wait: another connection may be active by then. */
-  connectionId: string | undefined;
+  /** For every command: by then another server may be shown, or the tab have entered another one. */
+  at: Visit;
   /** What the entry's id has behind the action's name, where that ends with a dot. */
   argument: string;
 }

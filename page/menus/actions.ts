@@ -3,6 +3,7 @@ import type { TreeNode } from '../contract';
 import { t } from '../i18n';
 import { channelLabel, channelNumberOf } from '../services/tree/nodes';
 import { mainStore } from '../store';
+import { here } from '../store/access';
 import { askConfirm } from '../ui/confirm';
 import { openDialog } from '../window/dialogs';
 import { type Actions, copy, copyUniqueId, needed, NotAvailable, type Subject, toggleWhisperTo } from './action';
@@ -12,16 +13,16 @@ const SERVER_ACTIONS: Actions = {
   'server.info': () => openDialog('server-connection-info'),
   'server.collapseAll': ({ store }) => store.collapseAllTreeChannels(),
   'server.expandAll': ({ store }) => store.expandAllTreeChannels(),
-  'server.edit': ({ connectionId }) => orvaneInvoke('app:open-server-edit-window', { connectionId }),
+  'server.edit': ({ at }) => orvaneInvoke('app:open-server-edit-window', at),
   'server.viewIcons': () => orvaneInvoke('app:open-icon-viewer-window'),
   'server.copyUid': ({ store }) => copyUniqueId('action.serverUniqueId', store.serverInfo?.uniqueId),
-  'server.invite': ({ store, connectionId }) =>
-    openDialog('invite-friend', { selected: store.selectedNodeId ?? '', connectionId }),
+  'server.invite': ({ store, at }) =>
+    openDialog('invite-friend', { selected: store.selectedNodeId ?? '', ...at }),
   'server.banList': () => openDialog('ban-list'),
   'server.temporaryPasswords': () => openDialog('admin-tool', { mode: 'tempPasswords' }),
   'server.clientDbList': () => openDialog('client-db'),
   'server.privilegeKeys': () => openDialog('privilege-keys'),
-  'server.usePrivilegeKey': ({ connectionId }) => openDialog('privilege-key-use', { connectionId }),
+  'server.usePrivilegeKey': ({ at }) => openDialog('privilege-key-use', at),
   'extras.whisperLists': ({ store }) => store.setWhisperListsDialogOpen(true),
   'extras.contacts': CLIENT_ACTIONS.contacts,
 };
@@ -32,8 +33,8 @@ const rawNameOf = (channel: TreeNode) => channel.meta?.rawName || channel.name;
 const subscribe = (subscribe: boolean) => (subject: Subject) =>
   orvaneInvoke('connection:subscribe-channel', { channelId: subject.node.id, subscribe });
 
-const createBelow = (parentChannelId: string | undefined, { connectionId }: Subject) =>
-  orvaneInvoke('app:open-channel-edit-window', { mode: 'create', parentChannelId, name: '', connectionId });
+const createBelow = (parentChannelId: string | undefined, { at }: Subject) =>
+  orvaneInvoke('app:open-channel-edit-window', { mode: 'create', parentChannelId, name: '', ...at });
 
 function whisperToChannel({ node }: Subject) {
   const channelIds = [needed(channelNumberOf(node.id), 'context.channel.whisper')];
@@ -44,7 +45,7 @@ function whisperToChannel({ node }: Subject) {
   );
 }
 
-async function editDescription({ node, store, connectionId }: Subject) {
+async function editDescription({ node, store, at }: Subject) {
   const channelId = node.id;
   const shown = store.channelInfo?.id === channelId ? store.channelInfo.description : '';
   void store.selectNode(channelId, 'channel');
@@ -57,11 +58,11 @@ async function editDescription({ node, store, connectionId }: Subject) {
     name: rawNameOf(node).trim() || channelId,
     initialDescription,
     showPreview: true,
-    connectionId,
+    ...at,
   });
 }
 
-async function deleteChannel({ node, connectionId }: Subject) {
+async function deleteChannel({ node, at }: Subject) {
   const confirmed = await askConfirm({
     title: t('context.channel.delete'),
     message: t('context.channel.deleteConfirm', { name: channelLabel(node) }),
@@ -69,32 +70,32 @@ async function deleteChannel({ node, connectionId }: Subject) {
     confirmLabel: t('common.delete'),
     danger: true,
   });
-  if (confirmed) await orvaneInvoke('connection:delete-channel', { channelId: node.id, connectionId });
+  if (confirmed) await orvaneInvoke('connection:delete-channel', { channelId: node.id, ...at });
 }
 
 const CHANNEL_ACTIONS: Actions = {
   'channel.join': ({ node, store }) => store.joinChannel(node.id),
   'channel.info': CLIENT_ACTIONS.info,
   'channel.copyName': ({ node }) => copy('action.channelName', channelLabel(node)),
-  'channel.files': ({ node, connectionId }) =>
+  'channel.files': ({ node, at }) =>
     orvaneInvoke('app:open-channel-files-window', {
       channelId: node.id,
       channelName: channelLabel(node),
-      connectionId,
+      ...at,
     }),
-  'channel.invite': ({ node, connectionId }) => openDialog('invite-friend', { channel: node.id, connectionId }),
+  'channel.invite': ({ node, at }) => openDialog('invite-friend', { channel: node.id, ...at }),
   'channel.whisper': whisperToChannel,
   'channel.createBot': ({ node }) => orvaneInvoke('bot:create', { channelId: node.id }),
   'channel.subscribe': subscribe(true),
   'channel.unsubscribe': subscribe(false),
   'channel.create': (subject) => createBelow(undefined, subject),
   'channel.createSub': (subject) => createBelow(subject.node.id, subject),
-  'channel.edit': ({ node, connectionId }) =>
+  'channel.edit': ({ node, at }) =>
     orvaneInvoke('app:open-channel-edit-window', {
       mode: 'edit',
       channelId: node.id,
       name: rawNameOf(node),
-      connectionId,
+      ...at,
     }),
   'channel.editDescription': editDescription,
   'channel.delete': deleteChannel,
@@ -109,10 +110,10 @@ function run(id: string, subject: Subject): unknown {
 }
 
 /** Does what an entry of a node's menu stands for. What goes wrong ends in the event log. */
-export async function handleContextAction(id: string, node: TreeNode): Promise<void> {
+export async function handleContextAction(id: string, node: TreeNode, at = here()): Promise<void> {
   const store = mainStore();
   try {
-    await run(id, { node, store, connectionId: store.activeConnectionId ?? undefined, argument: '' });
+    await run(id, { node, store, at, argument: '' });
   } catch (error) {
     if (error instanceof NotAvailable) store.pushLocalEvent(error.message, 'warn');
     else store.pushError(error);

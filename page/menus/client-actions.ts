@@ -47,12 +47,12 @@ function withUserInfo(action: string, act: (subject: Subject, info: UserInfo | n
 }
 
 function adminTool(action: string, tool: (node: TreeNode, info: UserInfo | null) => DialogParams<'admin-tool'>) {
-  return withUserInfo(action, ({ node, connectionId }, info) =>
-    openDialog('admin-tool', { ...tool(node, info), name: nicknameOf(node), connectionId }),
+  return withUserInfo(action, ({ node, at }, info) =>
+    openDialog('admin-tool', { ...tool(node, info), name: nicknameOf(node), ...at }),
   );
 }
 
-async function changeDescription({ node, connectionId }: Subject, info: UserInfo | null) {
+async function changeDescription({ node, at }: Subject, info: UserInfo | null) {
   const initialValue = info?.description ?? '';
   const question = {
     title: t('context.user.description'),
@@ -63,7 +63,7 @@ async function changeDescription({ node, connectionId }: Subject, info: UserInfo
   const description = await promptForConnection(question);
   if (description === null || description === initialValue) return;
   stillHis(node, uniqueIdOf(nodes.findNode(mainStore().tree, node.id)), 'infoPanel.description');
-  await orvaneInvoke('connection:edit-client-description', { clientId: clientIdOf(node)!, description, connectionId });
+  await orvaneInvoke('connection:edit-client-description', { clientId: clientIdOf(node)!, description, ...at });
 }
 
 export async function askForOwnNickname(question: { title: string; label: string; initialValue?: string }) {
@@ -114,11 +114,11 @@ function ban({ node, store }: Subject) {
   store.openBanRequest({ clientId, uniqueId, nickname: nicknameOf(node) });
 }
 
-async function unban({ node, store, connectionId }: Subject) {
+async function unban({ node, store, at }: Subject) {
   const [uniqueId, nickname] = [uniqueIdOf(node), nicknameOf(node)];
   if (!uniqueId) throw new Error(t('event.unbanNoUniqueId'));
   const bans = await bansOf(uniqueId);
-  for (const { banId } of bans) await orvaneInvoke('connection:delete-ban', { banId, connectionId });
+  for (const { banId } of bans) await orvaneInvoke('connection:delete-ban', { banId, ...at });
   const key = ['notBanned', 'unbanned'][bans.length] ?? 'bansRemoved';
   store.pushLocalEvent(t(`event.${key}`, { name: nickname, count: bans.length }));
 }
@@ -144,10 +144,10 @@ async function changeLatency({ node, store }: Subject) {
   });
 }
 
-async function databaseIdOf({ node, connectionId }: Subject, action: string): Promise<number> {
+async function databaseIdOf({ node, at }: Subject, action: string): Promise<number> {
   const { clientId } = targetOf(node, action);
   // With both, a newcomer who has got the id meanwhile isn't taken for the one who was meant.
-  const who = { clientId, uniqueId: uniqueIdOf(node), connectionId };
+  const who = { clientId, uniqueId: uniqueIdOf(node), ...at };
   const answer = await orvaneInvoke('permissions:resolve-client-database-id', who);
   const id = databaseIdIn(answer);
   if (!id) throw new NotAvailable(t('action.noDatabaseId', { what: t(action) }));
@@ -155,13 +155,13 @@ async function databaseIdOf({ node, connectionId }: Subject, action: string): Pr
 }
 
 async function toggleServerGroup(subject: Subject) {
-  const { connectionId, store } = subject;
+  const { at, store } = subject;
   const groupId = needed(nodes.positiveInteger(subject.argument), 'context.user.serverGroup');
   // As the entry said, whatever another administrator does meanwhile. And who may change members may not see them all.
   const isMember = subject.node.meta?.serverGroups?.some((own) => Number(own) === groupId) ?? false;
   const clientDatabaseId = await databaseIdOf(subject, 'context.user.serverGroup');
   const change = isMember ? 'permissions:remove-group-client' : 'permissions:add-group-client';
-  await orvaneInvoke(change, { groupId, clientDatabaseId, connectionId });
+  await orvaneInvoke(change, { groupId, clientDatabaseId, ...at });
   store.pushLocalEvent(t(isMember ? 'event.serverGroupRemoved' : 'event.serverGroupAssigned', { id: groupId }));
 }
 
@@ -170,7 +170,7 @@ async function setChannelGroup(subject: Subject) {
     channelGroupId: needed(nodes.positiveInteger(subject.argument), 'context.user.channelGroup'),
     channelId: nodes.channelNodeId(needed(channelOf(subject.node), 'context.user.channelGroup')),
     clientDatabaseId: await databaseIdOf(subject, 'context.user.channelGroup'),
-    connectionId: subject.connectionId,
+    ...subject.at,
   });
 }
 
@@ -187,11 +187,11 @@ export const CLIENT_ACTIONS: Actions = {
   info: select,
   volumeRemote: select,
   volumeLocal: select,
-  connectionInfo: ({ node, connectionId }) =>
+  connectionInfo: ({ node, at }) =>
     openDialog('client-connection-info', {
       ...targetOf(node, 'context.user.connectionInfo'),
       uniqueId: uniqueIdOf(node),
-      connectionId,
+      ...at,
     }),
   complain: adminTool('action.complaint', (_, info) => ({
     mode: 'complaintForm',
@@ -237,26 +237,26 @@ export const CLIENT_ACTIONS: Actions = {
   ban,
   unban,
 
-  'serverGroup.dialog': ({ node, connectionId }) =>
+  'serverGroup.dialog': ({ node, at }) =>
     orvaneInvoke('app:open-server-group-assignment-window', {
       clientId: needed(clientIdOf(node), 'context.user.serverGroupDialog'),
       nickname: node.name,
       isSelf: nodes.hasFlag(node, 'self') || Boolean(node.meta?.isSelf),
-      connectionId,
+      ...at,
     }),
   'serverGroup.toggle.': toggleServerGroup,
   'channelGroup.set.': setChannelGroup,
-  'permissions.client': ({ node, connectionId }) =>
+  'permissions.client': ({ node, at }) =>
     orvaneInvoke('app:open-permission-editor-window', {
       tab: 'client',
       clientId: needed(clientIdOf(node), 'action.clientPermissions'),
-      connectionId,
+      ...at,
     }),
-  'permissions.channel': ({ node, connectionId }) =>
+  'permissions.channel': ({ node, at }) =>
     orvaneInvoke('app:open-permission-editor-window', {
       tab: 'client-channel',
       clientId: needed(clientIdOf(node), 'action.channelPermissions'),
       channelId: channelOf(node),
-      connectionId,
+      ...at,
     }),
 };

@@ -1,5 +1,6 @@
 // How slices reach the store that index.ts makes of them.
 import type { StoreApi } from 'zustand';
+import type { Visit } from '../contract';
 import type { MainStore } from '.';
 
 export let get: () => MainStore;
@@ -18,10 +19,17 @@ export function isOfActiveConnection(event: unknown): boolean {
   return !named || (get().activeConnectionId ?? named) === named;
 }
 
-/** To be asked after a wait: is the connection that was active before it still the active one? */
+/** The server that is shown now, for all that is sent to it later: the program refuses what comes after the visit. */
+export function here(): Visit {
+  const { activeConnectionId, connections } = get();
+  const visit = connections.find(({ id }) => id === activeConnectionId)?.visit;
+  return { connectionId: activeConnectionId ?? undefined, visit };
+}
+
+/** To be asked after a wait: is the server that was shown before it still the one that is shown? */
 export function sameConnection(): () => boolean {
-  const id = get().activeConnectionId;
-  return () => get().activeConnectionId === id;
+  const before = here();
+  return () => before.connectionId === here().connectionId && before.visit === here().visit;
 }
 
 /** How often an event has brought news, by topic. */

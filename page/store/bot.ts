@@ -1,26 +1,24 @@
 // The panel of the selected music bot.
 import { orvaneInvoke } from '../bridge';
-import type { BotInfo, BotPlayerAction } from '../contract';
-import { get, sameConnection, set } from './access';
+import type { BotInfo, BotPlayerAction, Visit } from '../contract';
+import { get, here, sameConnection, set } from './access';
 
 /** Nodes that turned out to be music bots, though the tree calls them users. */
 export const knownBots = new Set<string>();
 
-interface Named {
+interface Named extends Visit {
   botId: string;
-  /** Bots of two servers can have the same id. */
-  connectionId?: string;
 }
 
 let newestAct = 0;
 
 /** An answer shows the player as it was after that act, so only the newest act's counts. */
 async function actOnBot(act: (bot: Named) => Promise<BotInfo | null>): Promise<void> {
-  const { botInfo: shown, activeConnectionId } = get();
+  const { botInfo: shown } = get();
   if (!shown) return;
   const mine = ++newestAct;
   const stillHere = sameConnection();
-  const answer = await act({ botId: shown.id, connectionId: activeConnectionId ?? undefined });
+  const answer = await act({ botId: shown.id, ...here() });
   const now = get().botInfo;
   if (!answer || mine !== newestAct || !stillHere() || now?.id !== shown.id) return;
   knownBots.add(shown.id);

@@ -10,7 +10,7 @@ import { isMessageIgnored } from '../services/contacts/rules';
 import { channelLabel, findNode, nicknameOf, ownNode } from '../services/tree/nodes';
 import { tell } from '../window/tell';
 import { hasRoute } from '../window/windows';
-import { get, isConnected, sameConnection, set } from './access';
+import { get, here, isConnected, sameConnection, set } from './access';
 import { draftIn, draftPlace } from './drafts';
 import { pushError, showToast } from './event-log';
 import { CHAT_BEGUN } from './told';
@@ -83,7 +83,7 @@ export const chatSlice = {
 
   /** False when it did not go out; the user has then been told why. */
   async sendChat(text: string): Promise<boolean> {
-    const { activeChatChannelId: channelId, activeConnectionId, tree, chatTabLabels } = get();
+    const { activeChatChannelId: channelId, tree, chatTabLabels } = get();
     if (!channelId || !text.trim()) return false;
     if (channelId.startsWith('ch-') && !findNode(tree, channelId)) {
       // Servers would give it to the channel in which the user is.
@@ -92,7 +92,7 @@ export const chatSlice = {
     }
     try {
       // Named, since the back end may already be at the next server while this one's chat is still shown.
-      await orvaneInvoke('chat:send-message', { channelId, text, connectionId: activeConnectionId ?? undefined });
+      await orvaneInvoke('chat:send-message', { channelId, text, ...here() });
       return true;
     } catch (error) {
       showToast(errorText(error));

@@ -27,8 +27,8 @@ export function message(id: string, channelId: string, more: Partial<ChatMessage
   return { id, channelId, timestamp: 1, author: 'Kim', text: id, connectionId: 'a', ...more };
 }
 
-export function tabs(activeConnectionId: string | null, ids = ['a', 'b'], state: ConnectionState = 'connected') {
-  return { activeConnectionId, connections: ids.map((id) => ({ id, label: id, address: `${id}.test`, state })) };
+export function tabs(activeConnectionId: string | null, ids = ['a', 'b'], state: ConnectionState = 'connected', visit = 1) {
+  return { activeConnectionId, connections: ids.map((id) => ({ id, label: id, address: `${id}.test`, state, visit })) };
 }
 
 /** Lets every answer that is ready arrive. */

@@ -11,6 +11,7 @@ import type {
   Payload,
   ServerInfo,
   TreeNode,
+  Visit,
 } from '../contract';
 import type { CommandChannel, EventChannel } from '../contract/channels';
 import { eventBelongsToPinnedConnection, treeForPinnedConnection } from '../contract/pinned';
@@ -19,27 +20,13 @@ import { queryOf, useOpening } from './route';
 
 const ENDED: readonly (ConnectionState | undefined)[] = [undefined, 'disconnected', 'error'];
 
-interface Known {
-  snapshot: ConnectionsSnapshot | null;
-  /** How often each tab has left its server. A tab keeps its id when it connects to another one. */
-  visits: Record<string, number>;
-}
-
-const useKnown = create<Known>(() => ({ snapshot: null, visits: {} }));
+const useKnown = create<{ snapshot: ConnectionsSnapshot | null }>(() => ({ snapshot: null }));
 
 const stateIn = (snapshot: ConnectionsSnapshot | null, id: string | null) =>
   snapshot?.connections.find((connection) => connection.id === id)?.state;
 
-const isSameVisit = (state?: ConnectionState) => state === 'connected' || state === 'reconnecting';
-
-function take(snapshot: ConnectionsSnapshot): void {
-  const { snapshot: before, visits } = useKnown.getState();
-  const left = (before?.connections ?? []).filter(
-    ({ id, state }) => isSameVisit(state) && !isSameVisit(stateIn(snapshot, id)),
-  );
-  const next = left.map(({ id }) => [id, (visits[id] ?? 0) + 1] as const);
-  useKnown.setState({ snapshot, visits: { ...visits, ...Object.fromEntries(next) } });
-}
+const hasServer = (state?: ConnectionState) => state === 'connected' || state === 'reconnecting';
+const take = (snapshot: ConnectionsSnapshot) => useKnown.setState({ snapshot });
 
 let users = 0;
 let stopFollowing: (() => void) | undefined;
@@ -61,7 +48,7 @@ function endUnlessUsed(): void {
   if (users > 0) return;
   stopFollowing?.();
   stopFollowing = undefined;
-  useKnown.setState({ snapshot: null, visits: {} });
+  useKnown.setState({ snapshot: null });
 }
 
 function follow(): () => void {
@@ -94,10 +81,11 @@ export type ConnectionCall = <C extends CommandChannel>(
   ...[payload]: undefined extends Payload<C> ? [payload?: Payload<C>] : [Payload<C>]
 ) => Promise<Answer<C>>;
 
-const callTo = (connectionId: string | null): ConnectionCall =>
+/** It stays with that visit: later the program refuses the call, whatever server the tab has entered since. */
+const callTo = (at: Visit): ConnectionCall =>
   (async (channel: CommandChannel, payload?: object) => {
-    if (!connectionId) throw new Error(t('event.noServer'));
-    return orvaneInvoke(channel, { ...payload, connectionId } as never);
+    if (!at.connectionId) throw new Error(t('event.noServer'));
+    return orvaneInvoke(channel, { ...payload, ...at } as never);
   }) as ConnectionCall;
 
 export interface WindowConnection {
@@ -107,27 +95,32 @@ export interface WindowConnection {
   label: string;
   /** False also while the connection is being restored. */
   connected: boolean;
-  /** Changes when the tab enters another server, which keeps the id. */
+  /** Changes with the server, also when the same tab enters another one. */
   visit: string;
+  /** The same for a command's payload. */
+  at: Visit;
   /** True until the first answer about the connections. */
   unknown: boolean;
-  /** Adds the connection's id, also for actions that are taken after the active connection has changed. */
+  /** Names the visit, also for actions that are taken after the window has turned to another server. */
   call: ConnectionCall;
 }
 
 export function useWindowConnection(): WindowConnection {
   const pinned = pinnedIn(useOpening().query);
   useEffect(follow, []);
-  const { snapshot, visits } = useKnown();
+  const { snapshot } = useKnown();
   const candidate = pinned ?? snapshot?.activeConnectionId ?? null;
   const tab = snapshot?.connections.find((connection) => connection.id === candidate);
-  const id = isSameVisit(tab?.state) ? candidate : null;
-  const call = useMemo(() => callTo(id), [id]);
+  const id = hasServer(tab?.state) ? candidate : null;
+  const visit = id === null ? undefined : tab?.visit;
+  const at = useMemo(() => ({ connectionId: id ?? undefined, visit }), [id, visit]);
+  const call = useMemo(() => callTo(at), [at]);
   return {
     id,
     label: tab?.label ?? '',
     connected: tab?.state === 'connected',
-    visit: `${id}/${visits[id ?? ''] ?? 0}`,
+    visit: `${id}/${visit}`,
+    at,
     unknown: snapshot === null,
     call,
   };

@@ -1,6 +1,7 @@
 // The dialogs that have a window of their own, and what each is opened on.
 import { useMemo } from 'react';
 import { orvaneInvoke } from '../bridge';
+import type { Visit } from '../contract';
 import { useOpening } from './route';
 
 type Kind = 'text' | 'number';
@@ -34,13 +35,21 @@ export type DialogParams<Name extends DialogName> = {
   -readonly [Key in keyof Parameters[Name]]?: Parameters[Name][Key] extends 'number' ? number : string;
 };
 
-/** Opens the dialog's window, or points the open one at the new parameters. */
-export async function openDialog<Name extends DialogName>(name: Name, params?: DialogParams<Name>): Promise<void> {
-  const given = Object.entries(params ?? {}).map(([key, value]) => [key, String(value ?? '').trim()]);
+/**
+ * Opens the dialog's window, or points the open one at the new parameters. With a visit only while that lasts: what the
+ * parameters name would mean something else on the next server.
+ */
+export async function openDialog<Name extends DialogName>(
+  name: Name,
+  { visit, ...params }: DialogParams<Name> & Pick<Visit, 'visit'> = {},
+): Promise<void> {
+  const given = Object.entries(params).map(([key, value]) => [key, String(value ?? '').trim()]);
+  const texts = Object.fromEntries(given.filter(([, text]) => text));
   try {
     await orvaneInvoke('app:open-dialog-window', {
       view: name,
-      params: Object.fromEntries(given.filter(([, text]) => text)),
+      params: texts,
+      ...(visit && { visit, connectionId: texts.connectionId }),
     });
   } catch (error) {
     console.error(`[dialog-window] ${name}:`, error);

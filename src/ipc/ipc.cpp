@@ -25,6 +25,13 @@ TabRef tab_of_call(App& app, const std::string& window, const json& payload)
     return id.empty() ? app.directory.active_tab() : app.directory.find(id);
 }
 
+// What was begun on one server must not reach the next that its tab enters. Not every call names its visit.
+bool is_of_past_visit(const TabRef& tab, const json& payload)
+{
+    const std::optional<std::int64_t> visit = integer(payload, "visit");
+    return visit && (!tab || std::int64_t(tab->visit) != *visit);
+}
+
 Reply unhandled(Router& router, const std::string& channel)
 {
     if (!channel.starts_with("voice:"))
@@ -49,6 +56,8 @@ Task<Reply> route(App* app, std::string window, std::string channel, json payloa
         co_return unhandled(router, channel);
     const Handler handler = found->second;
     const Ctx ctx{app, tab_of_call(*app, window, payload), window};
+    if (is_of_past_visit(ctx.tab, payload))
+        co_return fail("Die Verbindung, für die das gedacht war, ist beendet");
     try {
         if (handler.immediate)
             co_return handler.immediate(ctx, payload);

@@ -125,7 +125,8 @@ json Directory::connection_list() const
                                {"awayMessage", tab->away_message},
                                {"id", tab->id},
                                {"label", tab->label},
-                               {"state", name_of(tab->state)}});
+                               {"state", name_of(tab->state)},
+                               {"visit", tab->visit}});
     return {{"activeConnectionId", active.empty() ? json() : json(active)}, {"connections", std::move(connections)}};
 }
 

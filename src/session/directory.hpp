@@ -81,6 +81,7 @@ public:
 
     // How much of the core's time a server may use beyond half of it.
     std::chrono::nanoseconds most_strain = 4s;
+    std::uint64_t visits = 0; // so far
     std::uint32_t log_serial = g_random_int();
     Gate goodbyes;
     Tasks tasks;

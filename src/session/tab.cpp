@@ -18,6 +18,7 @@ std::string_view name_of(State state)
 Tab::Tab(Directory& directory, std::string id)
     : directory(directory)
     , id(std::move(id))
+    , visit(++directory.visits)
 {
 }
 

@@ -65,6 +65,9 @@ public:
 
     Directory& directory;
     const std::string id;
+    // Another one with each server that the tab enters, while it keeps the id; the same when a lost connection is
+    // restored.
+    const std::uint64_t visit;
     std::string address;
     std::string label;
     std::string nickname; // with which the connection was opened

@@ -1,5 +1,5 @@
 import { useEffect, useState } from 'react';
-import type { OfflineMessage, OfflineMessageSummary } from '../../contract';
+import type { OfflineMessage, OfflineMessageSummary, Visit } from '../../contract';
 import { useI18n } from '../../i18n';
 import {
   Button,
@@ -27,18 +27,17 @@ const REST_MS = 300;
 interface LetterProps {
   of: Loaded<OfflineMessage>;
   busy: boolean;
-  connectionId: string | null;
+  at: Visit;
   onDelete(): void;
 }
 
-function Letter({ of: { data: letter, error }, busy, connectionId, onDelete }: LetterProps) {
+function Letter({ of: { data: letter, error }, busy, at, onDelete }: LetterProps) {
   const { t } = useI18n();
   if (error) return <Notice kind="error">{error}</Notice>;
   if (!letter) return <EmptyState icon={<Spinner />}>{t('common.loading')}</EmptyState>;
   const { subject, senderName: name, senderUid: uid, timestamp, message } = letter;
   // In this window. From then on it stays with the server, whichever becomes active while the answer is written.
-  const reply = () =>
-    openDialog('admin-tool', { mode: 'offlineMessageForm', uid, name, connectionId: connectionId ?? undefined });
+  const reply = () => openDialog('admin-tool', { mode: 'offlineMessageForm', uid, name, ...at });
   return (
     <>
       <h2>{subject}</h2>
@@ -59,7 +58,7 @@ function Letter({ of: { data: letter, error }, busy, connectionId, onDelete }: L
 export function Inbox() {
   const { t } = useI18n();
   const { loaded, data, action, act } = useTool((call) => call('connection:list-offline-messages'));
-  const connectionId = loaded.connection.id;
+  const { id: connectionId, at } = loaded.connection;
   const [id, select] = useState<string>();
   const [opened, open] = useState<string>();
   const letter = useConnectionLoader((call) => call('connection:get-offline-message', { id: id! }), [id], {
@@ -140,7 +139,7 @@ export function Inbox() {
       action={action}
       detail={
         id !== undefined ? (
-          <Letter of={letter} busy={action.busy} connectionId={connectionId} onDelete={() => remove(id)} />
+          <Letter of={letter} busy={action.busy} at={at} onDelete={() => remove(id)} />
         ) : (
           total > 0 && <EmptyState icon={<LineIcon name="mail" size={28} />}>{t('adminTools.pickMessage')}</EmptyState>
         )

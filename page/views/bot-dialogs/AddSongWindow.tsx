@@ -13,7 +13,7 @@ import { useCloseWhenDone, useEscapeClosesWindow } from '../../window/use-window
 export default function AddSongWindow() {
   const { t } = useI18n();
   const { botId } = useDialogParams('bot-add-song');
-  const { id: connectionId, call } = useWindowConnection();
+  const { at, call } = useWindowConnection();
   const { busy, error, run } = useAction();
   const [typed, setTyped] = useState('');
   const url = typed.trim();
@@ -31,12 +31,12 @@ export default function AddSongWindow() {
   /** Those of the channel in which the bot is. */
   async function chooseFiles() {
     const channel = botId && parentOf(await call('connection:get-tree'), botId);
-    if (!channel || !connectionId) return;
+    if (!channel) return;
     await orvaneInvoke('app:open-channel-files-window', {
       channelId: channel.id,
       channelName: channel.name,
       pickAudioForBotId: botId,
-      connectionId,
+      ...at,
     });
     await closeWhenDone();
   }

@@ -8,6 +8,7 @@ import { useNow } from '../../services/chat/time-stamps';
 import { gainToPercent, gainToSlider, percentLabel, sliderToGain } from '../../services/audio/client-audio';
 import { showPlaylistMenu } from '../../menus/small-menus';
 import { mainStore, useMainStore } from '../../store';
+import { here } from '../../store/access';
 import { BOT_CHANGED } from '../../store/told';
 import { Button, classes, IconButton, indexAfterKey, LineIcon, type LineIconName, Slider, TwoLines } from '../../ui';
 import { confirmRemoval } from '../../ui/confirm';
@@ -33,8 +34,9 @@ export function BotCard({ bot }: { bot: BotInfo }) {
   useEffect(() => onTold(BOT_CHANGED, () => void reportTo(mainStore().refreshBot())), []);
 
   async function remove() {
+    const at = here();
     if (!(await confirmRemoval(t('musicBot.deleteConfirm', { name: bot.name })))) return;
-    await orvaneInvoke('bot:delete', { botId: bot.id, connectionId });
+    await orvaneInvoke('bot:delete', { botId: bot.id, ...at });
   }
 
   return (
@@ -43,10 +45,10 @@ export function BotCard({ bot }: { bot: BotInfo }) {
         <span className="yorn-ellipsis" dir="auto">
           {t('musicBot.title')} <b>{bot.name}</b>
         </span>
-        <Button onClick={() => openDialog('bot-manage', { botId: bot.id, connectionId })}>
+        <Button onClick={() => openDialog('bot-manage', { botId: bot.id, ...here() })}>
           {t('musicBot.manageBot')}
         </Button>
-        <Button onClick={() => openDialog('bot-add-song', { botId: bot.id, connectionId })}>
+        <Button onClick={() => openDialog('bot-add-song', { botId: bot.id, ...here() })}>
           {t('musicBot.addSong')}
         </Button>
         <Button variant="danger" onClick={() => reportTo(remove())}>

@@ -91,14 +91,14 @@ export function Toolbar({ channel, botId, folder, selected, view, busy, field, s
 /** Opens this window on another channel. */
 function ChannelChoice({ channel, botId, disabled }: { channel: Channel; botId: string; disabled: boolean }) {
   const { t } = useI18n();
-  const { id } = useWindowConnection();
+  const { at } = useWindowConnection();
   const tree = useTree();
   const goTo = (channelId: string) =>
     void orvaneInvoke('app:open-channel-files-window', {
       channelId,
       channelName: findNode(tree, channelId)?.name || channel.name,
       pickAudioForBotId: botId || undefined,
-      connectionId: id ?? undefined,
+      ...at,
     });
   return (
     <ChannelSelect

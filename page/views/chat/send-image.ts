@@ -7,7 +7,7 @@ import { IMAGE_NAME } from '../../services/chat-text/links';
 import { shrinkImage } from '../../services/chat-text/shrink';
 import { ownChannelId } from '../../services/tree/nodes';
 import { mainStore } from '../../store';
-import { isConnected, sameConnection } from '../../store/access';
+import { here, isConnected } from '../../store/access';
 import { pushError } from '../../store/event-log';
 
 export const IMAGE_TYPES = ['image/png', 'image/jpeg', 'image/gif', 'image/webp'];
@@ -23,26 +23,19 @@ export const imageDroppedIn = (data: DataTransfer) => filesIn(data).find(isImage
 
 /** Stores the picture among a channel's files and links to it in the chat that was shown when it was chosen. */
 export async function sendImage(file: Blob | string): Promise<void> {
-  const { activeChatChannelId: chatId, activeConnectionId, tree, serverInfo } = mainStore();
-  const connectionId = activeConnectionId ?? undefined;
+  const { activeChatChannelId: chatId, tree, serverInfo } = mainStore();
+  const at = here(); // the user may look at another server meanwhile
   const channelId = chatId?.startsWith('ch-') ? chatId : ownChannelId(tree);
   if (!isConnected() || !chatId || !channelId || useUpload.getState().running) return;
-  const stillHere = sameConnection();
   useUpload.setState({ running: true });
   try {
     const image =
       typeof file === 'string'
         ? { filePath: file }
         : { data: new Uint8Array(await (await shrinkImage(file)).arrayBuffer()) };
-    if (!stillHere()) return;
-    const {
-      cid,
-      path,
-      name,
-      size = 0,
-    } = await orvaneInvoke('chat:upload-image', { channelId, connectionId, ...image });
+    const { cid, path, name, size = 0 } = await orvaneInvoke('chat:upload-image', { channelId, ...at, ...image });
     const text = linkToUpload({ cid: Number(cid), path, name, size }, serverInfo?.address);
-    if (stillHere()) await orvaneInvoke('chat:send-message', { channelId: chatId, text, connectionId });
+    await orvaneInvoke('chat:send-message', { channelId: chatId, text, ...at });
   } catch (error) {
     pushError(`${t('chat.imageUploadFailed')}: ${errorText(error)}`);
   } finally {

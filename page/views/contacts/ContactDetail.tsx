@@ -1,3 +1,4 @@
+import type { Visit } from '../../contract';
 import { useI18n } from '../../i18n';
 import type { Contact } from '../../services/contacts/contacts';
 import { contactDisplayName, lastSeenText } from '../../services/contacts/rules';
@@ -11,14 +12,14 @@ interface Props {
   contact: Contact;
   online: boolean;
   /** Of the server that takes a message for the contact. */
-  connectionId?: string | null;
+  at?: Visit;
   onChange(change: Partial<Contact>): void;
   onRemove(): void;
 }
 
 export const STATUS_BADGES = { friend: 'success', blocked: 'error', acquaintance: undefined } as const;
 
-export function ContactDetail({ contact, online, connectionId, onChange, onRemove }: Props) {
+export function ContactDetail({ contact, online, at, onChange, onRemove }: Props) {
   const { t } = useI18n();
   const { uniqueId, nickname, status } = contact;
   const name = nameOf(contact);
@@ -43,9 +44,9 @@ export function ContactDetail({ contact, online, connectionId, onChange, onRemov
         </div>
       </header>
       <Row className="contact-buttons">
-        {connectionId && (
+        {at && (
           <Button
-            onClick={() => openDialog('admin-tool', { mode: 'offlineMessageForm', uid: uniqueId, name, connectionId })}
+            onClick={() => openDialog('admin-tool', { mode: 'offlineMessageForm', uid: uniqueId, name, ...at })}
           >
             {t('contacts.offlineMessage')}
           </Button>

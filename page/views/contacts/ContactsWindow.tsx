@@ -74,7 +74,7 @@ export default function ContactsWindow() {
   const opened = useDialogParams('contacts');
   const contacts = book.useContactBook();
   const tree = useTree();
-  const { id: connectionId, connected } = useWindowConnection();
+  const { at, connected } = useWindowConnection();
   const online = onlineClients(tree);
   const [filter, setFilter] = useState<Filter>('all');
   const [search, setSearch] = useState('');
@@ -203,7 +203,7 @@ export default function ContactsWindow() {
           key={selected.uniqueId}
           contact={selected}
           online={online.has(selected.uniqueId)}
-          connectionId={connected ? connectionId : null}
+          at={connected ? at : undefined}
           onChange={(changed) => save(selected.uniqueId, changed)}
           onRemove={() => remove(selected)}
         />

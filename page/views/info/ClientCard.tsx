@@ -7,7 +7,7 @@ import { contactDisplayName } from '../../services/contacts/rules';
 import { activityLabel } from '../../services/tree/activity';
 import { clientIdOf, findNode } from '../../services/tree/nodes';
 import { mainStore, useMainStore } from '../../store';
-import { sameConnection } from '../../store/access';
+import { here, sameConnection } from '../../store/access';
 import { takeUserInfo } from '../../store/selection';
 import { usePing } from '../../window/ping';
 import { useAction } from '../../window/use-action';
@@ -111,27 +111,27 @@ function Portrait({ client, hidden }: { client: UserInfo; hidden?: boolean }) {
 }
 
 function AvatarActions({ client }: { client: UserInfo }) {
-  const { activeConnectionId, pushError } = mainStore();
-  const connectionId = activeConnectionId ?? undefined;
+  const { pushError } = mainStore();
   const { busy, run } = useAction();
 
   async function upload() {
-    const stillHere = sameConnection();
+    const [at, stillHere] = [here(), sameConnection()];
     const filePath = await orvaneInvoke('app:show-open-dialog', {
       title: t('infoPanel.uploadAvatarDialogTitle'),
       filters: [{ name: t('infoPanel.imagesFilter'), extensions: ['png', 'jpg', 'jpeg', 'gif', 'webp'] }],
     });
     if (typeof filePath !== 'string') return;
-    const avatar = await orvaneInvoke('connection:upload-avatar', { filePath, connectionId });
+    const avatar = await orvaneInvoke('connection:upload-avatar', { filePath, ...at });
     // On another server the same id is somebody else's.
     if (stillHere()) takeUserInfo({ ...client, ...avatar });
   }
 
   async function remove() {
     const stillHere = sameConnection();
+    const at = here();
     // The button comes to lie where "Upload" was clicked.
     if (!(await confirmRemoval(t('infoPanel.removeAvatarConfirm'), 'remove')) || !stillHere()) return;
-    await orvaneInvoke('connection:delete-avatar', { connectionId });
+    await orvaneInvoke('connection:delete-avatar', at);
     if (stillHere()) takeUserInfo({ ...client, avatarHash: null, avatarUrl: null });
   }
 

@@ -9,7 +9,7 @@ import { only, separator } from '../../menus/show';
 import { runViewEntry, viewPreferences } from '../../services/appearance/view-preferences';
 import { hasFlag, nicknameOf, ownNode } from '../../services/tree/nodes';
 import { type MainStore, mainStore } from '../../store';
-import { isConnected } from '../../store/access';
+import { here, isConnected } from '../../store/access';
 import { unreadHere } from '../../store/offline-messages';
 import * as sounds from '../../store/sounds';
 import {
@@ -146,7 +146,7 @@ function permissionsMenu(): Entry[] {
       t('menu.permissions.usePrivilegeKey'),
       'permission_server_groups',
       'use-privilege-key',
-      () => openDialog('privilege-key-use', { connectionId: mainStore().activeConnectionId ?? undefined }),
+      () => openDialog('privilege-key-use', here()),
     ],
     [t('menu.permissions.serverQueries'), 'server_query', 'query-manage', dialog('query-manage')],
     [t('menu.permissions.clientPerms'), 'permission_client', 'client-perms', 'Ctrl+F2'],
@@ -205,7 +205,7 @@ async function extrasMenu(store: MainStore): Promise<Entry[]> {
       () =>
         openDialog('invite-friend', {
           selected: store.selectedNodeId ?? '',
-          connectionId: store.activeConnectionId ?? undefined,
+          ...here(),
         }),
       connected(),
     ),

@@ -8,7 +8,7 @@ import { showTreeBackgroundMenu, showTreeMenu } from '../../menus/tree-menus';
 import { isMultiSelectHeld } from '../../services/keymap/hotkeys';
 import { hasFlag, isClientNode } from '../../services/tree/nodes';
 import { mainStore } from '../../store';
-import { isConnected } from '../../store/access';
+import { here, isConnected } from '../../store/access';
 import { pushError } from '../../store/event-log';
 import { indexAfterKey } from '../../ui';
 import { keysOutAndIn } from '../../ui/keys';
@@ -58,10 +58,9 @@ export function usePointerActions(rename: (id: string) => void, swallowsClick: (
     onAuxClick(event: MouseEvent) {
       const node = event.button === 1 && isConnected() && nodeOf(event);
       if (!node) return;
-      const connectionId = mainStore().activeConnectionId ?? undefined;
       if (isClientNode(node)) void handleContextAction(`${node.type}.connectionInfo`, node);
       else if (node.type === 'channel') {
-        orvaneSend('app:open-channel-files-window', { channelId: node.id, channelName: node.name, connectionId });
+        orvaneSend('app:open-channel-files-window', { channelId: node.id, channelName: node.name, ...here() });
       }
     },
     onContextMenu(event: MouseEvent) {
