@@ -10,8 +10,27 @@ export interface Visit {
   visit?: number;
 }
 
+/**
+ * Somebody on a server, as the user saw them. The number passes to the next who comes: with the unique id beside it, a
+ * command reaches them under the number that they have now, or is refused.
+ */
+export interface Person {
+  clientId: number;
+  clientUniqueId?: string;
+  nickname?: string;
+}
+
+/** What names somebody by a number may also say who that is. */
+type WithPerson<P> = P extends { clientId: unknown }
+  ? P & Omit<Person, 'clientId'>
+  : P extends { clientIds?: unknown }
+    ? P & { people?: Person[] }
+    : P extends { botId: string }
+      ? P & { botDatabaseId?: number }
+      : P;
+
 /** Any record, also in place of no payload, may name the server that the command is for. */
-type Pinnable<P> = P extends undefined ? Visit | undefined : P extends object ? P & Visit : P;
+type Pinnable<P> = P extends undefined ? Visit | undefined : P extends object ? WithPerson<P> & Visit : P;
 
 type Declared = {
   [C in keyof Table]: { payload: Pinnable<z.input<Table[C]['payload']>>; answer: z.infer<Table[C]['answer']> };

@@ -1,5 +1,6 @@
 // The voice engine: state, preferences, devices and whispering.
 import { z } from 'zod';
+import type { Person, Visit } from './calls';
 import { bytes, command, count, filled, flag, none, number, ofConnection, positive, text } from './shapes';
 
 export const WhisperTargetSchema = z.object({
@@ -10,7 +11,7 @@ export const WhisperTargetSchema = z.object({
   listId: text.optional(),
   label: text.optional(),
 });
-export type WhisperTarget = z.infer<typeof WhisperTargetSchema>;
+export type WhisperTarget = z.infer<typeof WhisperTargetSchema> & Visit & { people?: Person[] };
 
 export const VoiceStateSchema = z.object({
   muted: flag,

@@ -8,19 +8,15 @@ import { privateChatId } from '../services/chat/chat-ids';
 import { findContact, setContactStatus } from '../services/contacts/contacts';
 import { databaseIdIn } from '../services/permissions/database-id';
 import * as nodes from '../services/tree/nodes';
-import { mainStore, promptForConnection } from '../store';
+import { promptForConnection } from '../store';
 import { sameConnection } from '../store/access';
 import { type DialogParams, openDialog } from '../window/dialogs';
 import { type Actions, copy, copyUniqueId, needed, NotAvailable, type Subject, toggleWhisperTo } from './action';
 
 const { nicknameOf, uniqueIdOf } = nodes;
 
-export const isOffline = (node: TreeNode) => nodes.hasFlag(node, 'offline') || node.meta?.offline === true;
-
-/** None for somebody who has left: the id may be another's by now. */
-const clientIdOf = (node: TreeNode) => (isOffline(node) ? undefined : nodes.clientIdOf(node));
-const targetOf = (node: TreeNode, action: string) => ({
-  clientId: needed(clientIdOf(node), action),
+const personOf = (node: TreeNode, action: string) => ({
+  ...needed(nodes.personOf(node), action),
   nickname: nicknameOf(node),
 });
 const channelOf = (node: TreeNode) => nodes.channelNumberOf(node.parentId ?? '');
@@ -29,19 +25,15 @@ export async function bansOf(uniqueId: string) {
   return (await orvaneInvoke('connection:list-bans')).filter((ban) => ban.uid?.trim() === uniqueId);
 }
 
-/** Ends the action when the number is somebody else's by now. */
-function stillHis(node: TreeNode, uniqueId: string | null | undefined, action: string): void {
-  needed(!uniqueIdOf(node) || uniqueId === uniqueIdOf(node), action);
-}
-
 /** Goes on with what the back end knows of the client, unless another connection became active meanwhile. */
 function withUserInfo(action: string, act: (subject: Subject, info: UserInfo | null) => unknown) {
   return async (subject: Subject) => {
     const stillHere = sameConnection();
-    const id = `u-${needed(clientIdOf(subject.node), action)}`;
-    const info = await orvaneInvoke('connection:get-user-info', id).catch(() => null);
+    const { clientId, clientUniqueId } = personOf(subject.node, action);
+    const info = await orvaneInvoke('connection:get-user-info', `u-${clientId}`).catch(() => null);
     if (!stillHere()) return;
-    if (info?.uniqueId) stillHis(subject.node, info.uniqueId, action);
+    // The number may be another's by now.
+    if (info?.uniqueId) needed(!clientUniqueId || info.uniqueId === clientUniqueId, action);
     await act(subject, info);
   };
 }
@@ -62,8 +54,8 @@ async function changeDescription({ node, at }: Subject, info: UserInfo | null) {
   };
   const description = await promptForConnection(question);
   if (description === null || description === initialValue) return;
-  stillHis(node, uniqueIdOf(nodes.findNode(mainStore().tree, node.id)), 'infoPanel.description');
-  await orvaneInvoke('connection:edit-client-description', { clientId: clientIdOf(node)!, description, ...at });
+  const person = personOf(node, 'infoPanel.description');
+  await orvaneInvoke('connection:edit-client-description', { ...person, description, ...at });
 }
 
 export async function askForOwnNickname(question: { title: string; label: string; initialValue?: string }) {
@@ -71,13 +63,12 @@ export async function askForOwnNickname(question: { title: string; label: string
   if (nickname) await orvaneInvoke('connection:set-own-nickname', { nickname });
 }
 
-function whisperToClient({ node }: Subject) {
+function whisperToClient({ node, at }: Subject) {
   if (nodes.hasFlag(node, 'self')) return;
-  const { clientId, nickname } = targetOf(node, 'context.user.whisper');
-  return toggleWhisperTo(
-    { userId: node.id, nickname, clientIds: [clientId], channelIds: [], label: nickname },
-    t('context.user.whisper'),
-  );
+  const person = personOf(node, 'context.user.whisper');
+  const { clientId, nickname } = person;
+  const target = { userId: node.id, nickname, clientIds: [clientId], channelIds: [], label: nickname };
+  return toggleWhisperTo({ ...target, people: [person], ...at }, t('context.user.whisper'));
 }
 
 const STATUS_TEXTS = {
@@ -96,22 +87,22 @@ function contactStatus(status: 'friend' | 'blocked', { onlyTake = false } = {}) 
   };
 }
 
-function moveTo(channelId: string | undefined, { node, store }: Subject) {
-  const clientIds = store.resolveMoveClientIds(node);
-  needed(channelId?.startsWith('ch-') && clientIds.length, 'context.user.move');
-  return store.moveClientsToChannel(clientIds, channelId!);
+function moveTo(channelId: string | undefined, { node, store, at }: Subject) {
+  const people = store.peopleToMove(node);
+  needed(channelId?.startsWith('ch-') && people.length, 'context.user.move');
+  return store.moveClientsToChannel(people, channelId!, at);
 }
 
 const kick = (reasonId: 4 | 5) => (subject: Subject) => {
-  const clientId = clientIdOf(subject.node);
-  if (!clientId) throw new Error(t('event.kickNoClient'));
-  subject.store.openKickRequest({ clientId, nickname: nicknameOf(subject.node), reasonId });
+  const person = nodes.personOf(subject.node);
+  if (!person) throw new Error(t('event.kickNoClient'));
+  subject.store.openKickRequest({ ...person, nickname: nicknameOf(subject.node), reasonId });
 };
 
 function ban({ node, store }: Subject) {
-  const [clientId, uniqueId] = [clientIdOf(node), uniqueIdOf(node)];
-  if (!clientId && !uniqueId) throw new Error(t('event.banNoClient'));
-  store.openBanRequest({ clientId, uniqueId, nickname: nicknameOf(node) });
+  const [person, clientUniqueId] = [nodes.personOf(node), uniqueIdOf(node)];
+  if (!person && !clientUniqueId) throw new Error(t('event.banNoClient'));
+  store.openBanRequest({ ...person, clientUniqueId, nickname: nicknameOf(node) });
 }
 
 async function unban({ node, store, at }: Subject) {
@@ -124,14 +115,14 @@ async function unban({ node, store, at }: Subject) {
 }
 
 function toggleMute({ node, store }: Subject) {
-  const { clientId, nickname } = targetOf(node, 'action.client');
+  const { clientId, clientUniqueId, nickname } = personOf(node, 'action.client');
   const muted = !store.clientAudio[clientId]?.muted;
-  store.setClientLocalAudio(clientId, { muted });
+  store.setClientLocalAudio(clientId, { muted }, clientUniqueId);
   store.pushLocalEvent(t(muted ? 'event.mutedLocally' : 'event.unmutedLocally', { name: nickname }));
 }
 
 async function changeLatency({ node, store }: Subject) {
-  const { clientId } = targetOf(node, 'action.client');
+  const { clientId, clientUniqueId } = personOf(node, 'action.client');
   const answer = await promptForConnection({
     title: t('context.user.latency'),
     label: t('event.latencyQuestion'),
@@ -139,15 +130,14 @@ async function changeLatency({ node, store }: Subject) {
     type: 'number',
   });
   if (answer === null) return;
-  store.setClientLocalAudio(clientId, {
-    latencyMs: Number.isNaN(Number(answer)) ? 100 : clamp(Number(answer), 80, 400),
-  });
+  const latencyMs = Number.isNaN(Number(answer)) ? 100 : clamp(Number(answer), 80, 400);
+  store.setClientLocalAudio(clientId, { latencyMs }, clientUniqueId);
 }
 
 async function databaseIdOf({ node, at }: Subject, action: string): Promise<number> {
-  const { clientId } = targetOf(node, action);
+  const { clientId, clientUniqueId: uniqueId } = personOf(node, action);
   // With both, a newcomer who has got the id meanwhile isn't taken for the one who was meant.
-  const who = { clientId, uniqueId: uniqueIdOf(node), ...at };
+  const who = { clientId, uniqueId, ...at };
   const answer = await orvaneInvoke('permissions:resolve-client-database-id', who);
   const id = databaseIdIn(answer);
   if (!id) throw new NotAvailable(t('action.noDatabaseId', { what: t(action) }));
@@ -175,24 +165,23 @@ async function setChannelGroup(subject: Subject) {
 }
 
 const talkPower = (enabled: boolean) => (subject: Subject) =>
-  orvaneInvoke('connection:set-client-talker', { clientId: targetOf(subject.node, 'action.client').clientId, enabled });
+  orvaneInvoke('connection:set-client-talker', { ...personOf(subject.node, 'action.client'), enabled, ...subject.at });
 
 const select = ({ node, store }: Subject) => store.selectNode(node.id, node.type);
 
 export const CLIENT_ACTIONS: Actions = {
   chat({ node, store }) {
-    needed(clientIdOf(node) ?? uniqueIdOf(node), 'action.client');
-    return store.beginChat(privateChatId(clientIdOf(node), uniqueIdOf(node)), nicknameOf(node));
+    const clientId = nodes.personOf(node)?.clientId;
+    needed(clientId ?? uniqueIdOf(node), 'action.client');
+    return store.beginChat(privateChatId(clientId, uniqueIdOf(node)), nicknameOf(node));
   },
   info: select,
   volumeRemote: select,
   volumeLocal: select,
-  connectionInfo: ({ node, at }) =>
-    openDialog('client-connection-info', {
-      ...targetOf(node, 'context.user.connectionInfo'),
-      uniqueId: uniqueIdOf(node),
-      ...at,
-    }),
+  connectionInfo({ node, at }) {
+    const { clientId, clientUniqueId: uniqueId, nickname } = personOf(node, 'context.user.connectionInfo');
+    return openDialog('client-connection-info', { clientId, uniqueId, nickname, ...at });
+  },
   complain: adminTool('action.complaint', (_, info) => ({
     mode: 'complaintForm',
     db: needed(info?.databaseId, 'action.complaint'),
@@ -215,7 +204,7 @@ export const CLIENT_ACTIONS: Actions = {
   description: withUserInfo('infoPanel.description', changeDescription),
   copyNickname: ({ node }) => copy('action.nickname', nicknameOf(node)),
   copyUid: ({ node }) => copyUniqueId('action.uniqueId', uniqueIdOf(node)),
-  poke: ({ node, store }) => store.openPokeSend(targetOf(node, 'context.user.poke')),
+  poke: ({ node, store }) => store.openPokeSend(personOf(node, 'context.user.poke')),
   whisper: whisperToClient,
 
   contacts: ({ node }) => openDialog('contacts', { focus: uniqueIdOf(node) }),
@@ -224,8 +213,7 @@ export const CLIENT_ACTIONS: Actions = {
   block: contactStatus('blocked'),
   unblock: contactStatus('blocked', { onlyTake: true }),
   mute: toggleMute,
-  volume: ({ node, store }) =>
-    store.openVolumeDialog({ ...targetOf(node, 'action.client'), uniqueId: uniqueIdOf(node) }),
+  volume: ({ node, store }) => store.openVolumeDialog(personOf(node, 'action.client')),
   latency: changeLatency,
 
   moveOwnChannel: (subject) => moveTo(nodes.ownChannelId(subject.store.tree), subject),
@@ -237,26 +225,27 @@ export const CLIENT_ACTIONS: Actions = {
   ban,
   unban,
 
-  'serverGroup.dialog': ({ node, at }) =>
+  'serverGroup.dialog': async (subject) =>
     orvaneInvoke('app:open-server-group-assignment-window', {
-      clientId: needed(clientIdOf(node), 'context.user.serverGroupDialog'),
-      nickname: node.name,
-      isSelf: nodes.hasFlag(node, 'self') || Boolean(node.meta?.isSelf),
-      ...at,
+      ...personOf(subject.node, 'context.user.serverGroupDialog'),
+      clientDatabaseId: await databaseIdOf(subject, 'context.user.serverGroupDialog'),
+      nickname: subject.node.name,
+      isSelf: nodes.hasFlag(subject.node, 'self') || Boolean(subject.node.meta?.isSelf),
+      ...subject.at,
     }),
   'serverGroup.toggle.': toggleServerGroup,
   'channelGroup.set.': setChannelGroup,
-  'permissions.client': ({ node, at }) =>
+  'permissions.client': async (subject) =>
     orvaneInvoke('app:open-permission-editor-window', {
       tab: 'client',
-      clientId: needed(clientIdOf(node), 'action.clientPermissions'),
-      ...at,
+      clientDatabaseId: await databaseIdOf(subject, 'action.clientPermissions'),
+      ...subject.at,
     }),
-  'permissions.channel': ({ node, at }) =>
+  'permissions.channel': async (subject) =>
     orvaneInvoke('app:open-permission-editor-window', {
       tab: 'client-channel',
-      clientId: needed(clientIdOf(node), 'action.channelPermissions'),
-      channelId: channelOf(node),
-      ...at,
+      clientDatabaseId: await databaseIdOf(subject, 'action.channelPermissions'),
+      channelId: channelOf(subject.node),
+      ...subject.at,
     }),
 };

@@ -18,6 +18,7 @@ const client = (clid: number, name: string, flags: string[] = []): TreeNode => (
   flags,
   meta: { clid, uid: `uid-${name}`, serverGroups: ['6'] },
 });
+const ADA = { clientId: 2, clientUniqueId: 'uid-Ada', nickname: 'Ada' };
 const [me, ada] = [client(1, 'Me', ['self']), client(2, 'Ada')];
 const lobby: TreeNode = { id: 'ch-1', type: 'channel', name: 'Lobby', parentId: 'server-root', children: [me, ada] };
 const tree: TreeNode[] = [{ id: 'server-root', type: 'server', name: 'S', parentId: null, children: [lobby] }];
@@ -80,7 +81,7 @@ test('what is chosen happens, unless another server became active meanwhile', as
   await showTreeMenu(ada, 0, 0);
   userChooses(() => (useMainStore.setState({ activeConnectionId: 'b' }), 'user.moveTo.ch-1'));
   await showTreeMenu(ada, 0, 0);
-  expect(backEnd.sent('connection:move-client')).toEqual([{ clientId: 2, channelId: 'ch-1' }]);
+  expect(backEnd.sent('connection:move-client')).toEqual([{ ...ADA, channelId: 'ch-1', connectionId: 'a' }]);
 });
 
 test('a link to somebody who left never bans the one who has that id now', async () => {
@@ -89,7 +90,7 @@ test('a link to somebody who left never bans the one who has that id now', async
   userChooses(() => 'user.ban');
   await showClientLinkMenu({ clid: 2, uid: 'uid-Gone', name: 'Gone' }, 0, 0);
   expect(shown['user.unban']).toBeDefined();
-  expect(mainStore().banRequest).toEqual({ uniqueId: 'uid-Gone', nickname: 'Gone', connectionId: 'a' });
+  expect(mainStore().banRequest).toEqual({ clientUniqueId: 'uid-Gone', nickname: 'Gone', at: { connectionId: 'a' } });
 });
 
 test('in a window without the tree, a link leads to the same menu, and its dialogs open in the main window', async () => {
@@ -102,21 +103,18 @@ test('in a window without the tree, a link leads to the same menu, and its dialo
   backEnd.answer('connection:get-tree', tree);
   userChooses(() => 'user.poke');
   await showClientLinkMenu({ clid: 2, uid: 'uid-Ada', name: 'Ada' }, 0, 0);
-  expect(await told).toEqual({ pokeSendTarget: { clientId: 2, nickname: 'Ada' } });
+  expect(await told).toEqual({ pokeSendTarget: { ...ADA, at: { connectionId: 'a' } } });
   expect(mainStore().pokeSendTarget).toBeNull();
 });
 
-test('a description never goes to whoever got the id while it was typed', async () => {
+test('what is done after a prompt names who was clicked, whoever has the number by then', async () => {
   backEnd.answer('connection:get-user-info', { uniqueId: 'uid-Ada', description: 'old' });
-  for (const present of [ada, client(2, 'Newcomer')]) {
-    const done = handleContextAction('user.description', ada);
-    await settled();
-    useMainStore.setState({ tree: [{ ...tree[0], children: [{ ...lobby, children: [me, present] }] }] });
-    useShownPrompt.getState().shown!.answer(present.name);
-    await done;
-  }
+  const done = handleContextAction('user.description', ada);
+  await settled();
+  useShownPrompt.getState().shown!.answer('new');
+  await done;
   expect(backEnd.sent('connection:edit-client-description')).toEqual([
-    { clientId: 2, description: 'Ada', connectionId: 'a' },
+    { ...ADA, description: 'new', connectionId: 'a' },
   ]);
 });
 

@@ -10,7 +10,7 @@ import { isConnected, sameConnection } from '../store/access';
 import { loadActiveConnection } from '../store/connection';
 import { hasChannelTree } from '../window/windows';
 import { handleContextAction } from './actions';
-import { bansOf, isOffline } from './client-actions';
+import { bansOf } from './client-actions';
 import * as entries from './node-entries';
 import { gated, ownPermissions } from './permissions';
 import { showMenu } from './show';
@@ -76,7 +76,7 @@ async function hasBans(uniqueId: string): Promise<boolean> {
 }
 
 async function entriesOf(node: TreeNode): Promise<MenuItem[]> {
-  if (isOffline(node)) {
+  if (nodes.isOffline(node)) {
     const uniqueId = nodes.uniqueIdOf(node);
     // A ban that nobody can rule out yet may be lifted: that looks again.
     const isBanned = uniqueId !== undefined && isConnected() && (await soon(hasBans(uniqueId), true));

@@ -1,6 +1,6 @@
 // How each client is played here. The engine knows client ids, which pass to others; what is stored goes by unique id.
 import { orvaneInvoke } from '../bridge';
-import type { TreeNode } from '../contract';
+import type { Person, TreeNode } from '../contract';
 import { serverKeyOf } from '../lib/address';
 import {
   type ClientAudio,
@@ -18,6 +18,7 @@ import {
   findClient,
   findClientByUniqueId,
   findNode,
+  findPerson,
   hasFlag,
   positiveInteger,
   uniqueIdOf,
@@ -31,10 +32,10 @@ type Entry = ClientAudio & { uid?: string };
 export const clientAudioSlice = {
   /** By client id. */
   clientAudio: {} as Record<string, Entry | undefined>,
-  volumeDialogTarget: null as { clientId: number; nickname: string; uniqueId?: string } | null,
+  volumeDialogTarget: null as (Person & { nickname: string }) | null,
 
   setClientLocalAudio,
-  openVolumeDialog: (volumeDialogTarget: { clientId: number; nickname: string; uniqueId?: string }): void =>
+  openVolumeDialog: (volumeDialogTarget: Person & { nickname: string }): void =>
     showRequest({ volumeDialogTarget }),
   clearVolumeDialog: (): void => set({ volumeDialogTarget: null }),
   applyContactLocalMute(uniqueId: string, muted: boolean): void {
@@ -98,9 +99,13 @@ function muteInBackground(uniqueId: string, muted: boolean): void {
   }
 }
 
-export function setClientLocalAudio(clientId: number, patch: Partial<ClientAudio>, uniqueId?: string | null): void {
-  if (!positiveInteger(clientId)) return;
+/** With the unique id it holds for that person alone, whoever has got the number meanwhile. */
+export function setClientLocalAudio(id: number, patch: Partial<ClientAudio>, uniqueId?: string | null): void {
   const { clientAudio, tree, serverInfo } = get();
+  const node = uniqueId ? findPerson(tree, { clientId: id, clientUniqueId: uniqueId }) : undefined;
+  const clientId = positiveInteger(node ? clientIdOf(node) : id);
+  const isAnothers = uniqueId && !node && findClient(tree, id) !== undefined;
+  if (!clientId || isAnothers) return;
   const uid = uniqueId || uniqueIdOf(findClient(tree, clientId)) || clientAudio[clientId]?.uid;
   const entry = { ...normalizeClientAudio({ ...clientAudio[clientId], ...patch }), ...(uid && { uid }) };
   set({ clientAudio: { ...clientAudio, [clientId]: entry } });

@@ -200,13 +200,14 @@ describe('when connected', () => {
 
   test('a request about somebody who has left does not hit whoever gets the same client id', () => {
     const store = mainStore();
-    store.openKickRequest({ clientId: 2, nickname: 'Kim', reasonId: 5 });
-    store.openBanRequest({ clientId: 2, nickname: 'Kim' });
+    const kim = { clientId: 2, clientUniqueId: 'uid-Kim', nickname: 'Kim' };
+    store.openKickRequest({ ...kim, reasonId: 5 });
+    store.openBanRequest(kim);
     store.openPokeSend({ clientId: 1, nickname: 'Me' });
     const tree = serverTree(channel(1, 'Lobby', [client(1, 'Me', ['self']), client(2, 'Newcomer')]));
     backEnd.emit('connection:on-tree-changed', { connectionId: 'a', tree });
     expect(mainStore()).toMatchObject({ kickRequest: null, pokeSendTarget: { clientId: 1 } });
-    expect(mainStore().banRequest).toEqual({ uniqueId: 'uid-Kim', nickname: 'Kim', connectionId: 'a' });
+    expect(mainStore().banRequest).toEqual({ clientUniqueId: 'uid-Kim', nickname: 'Kim', at: { connectionId: 'a' } });
   });
 
   test('a ban is done with, although its client leaves before the answer is there', async () => {

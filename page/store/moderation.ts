@@ -1,40 +1,31 @@
 // Joining, moving, poking, kicking and banning, with the requests that their dialogs show.
 import { orvaneInvoke } from '../bridge';
 import { classifyChannelSwitchError, errorText } from '../bridge/errors';
-import type { MoveChannelsRequest, PokeReceived, TreeNode } from '../contract';
+import type { MoveChannelsRequest, Person, PokeReceived, Visit } from '../contract';
 import { t } from '../i18n';
-import {
-  channelLabel,
-  findClient,
-  findNode,
-  hasFlag,
-  ownChannelId,
-  positiveInteger,
-  uniqueIdOf,
-} from '../services/tree/nodes';
+import { channelLabel, findNode, findPerson, hasFlag, ownChannelId } from '../services/tree/nodes';
 import { prompt, type PromptRequest } from '../window/prompt';
-import { get, sameConnection, set } from './access';
+import { get, here, sameConnection, set } from './access';
 import { showRequest } from './dialogs';
 import { pushError, pushLocalEvent, showToast } from './event-log';
 import { selectNode } from './selection';
 
-export interface ClientTarget {
-  clientId: number;
+/** Somebody on a certain server. */
+export interface ClientTarget extends Person {
   nickname: string;
+  at: Visit;
 }
 
 export interface KickRequest extends ClientTarget {
   /** 4 from the channel, 5 from the server. */
   reasonId: 4 | 5;
-  connectionId: string | null;
 }
 
-export interface BanRequest {
-  clientId?: number;
-  uniqueId?: string;
-  nickname: string;
-  connectionId: string | null;
-}
+/** Without the number for somebody who has left. */
+export type BanRequest = Omit<ClientTarget, 'clientId'> & Partial<Person>;
+
+/** As it is asked for: about the server that is shown. */
+type About<Request> = Omit<Request, 'at'>;
 
 export type BanKinds = Record<'uid' | 'ip' | 'hwid' | 'name', boolean>;
 
@@ -52,11 +43,9 @@ export const moderationSlice = {
   /** Newest first; filled only when the poke window fails to open. */
   receivedPokes: [] as PokeReceived[],
 
-  openPokeSend: (pokeSendTarget: ClientTarget): void => showRequest({ pokeSendTarget }),
-  openKickRequest: (request: Omit<KickRequest, 'connectionId'>): void =>
-    showRequest({ kickRequest: { ...request, connectionId: get().activeConnectionId } }),
-  openBanRequest: (request: Omit<BanRequest, 'connectionId'>): void =>
-    showRequest({ banRequest: { ...request, connectionId: get().activeConnectionId } }),
+  openPokeSend: (request: About<ClientTarget>): void => showRequest({ pokeSendTarget: { ...request, at: here() } }),
+  openKickRequest: (request: About<KickRequest>): void => showRequest({ kickRequest: { ...request, at: here() } }),
+  openBanRequest: (request: About<BanRequest>): void => showRequest({ banRequest: { ...request, at: here() } }),
   clearChannelPasswordRequest: (): void => set({ channelPasswordRequest: null }),
   clearPokeSendTarget: (): void => set({ pokeSendTarget: null }),
   clearKickRequest: (): void => set({ kickRequest: null }),
@@ -75,26 +64,26 @@ export const moderationSlice = {
   },
 
   confirmKickRequest(reason: string): Promise<void> {
-    return confirm('kickRequest', ({ clientId, reasonId }, connectionId) =>
-      orvaneInvoke('connection:kick-client', { clientId, reasonId, reason: reason.slice(0, MAX_REASON), connectionId }),
+    return confirm('kickRequest', ({ at, ...request }) =>
+      orvaneInvoke('connection:kick-client', { ...request, reason: reason.slice(0, MAX_REASON), ...at }),
     );
   },
 
   confirmBanRequest(reason: string, durationSeconds: number, kinds?: BanKinds): Promise<void> {
-    return confirm('banRequest', async ({ clientId, uniqueId, nickname }, connectionId) => {
+    return confirm('banRequest', async ({ clientId, clientUniqueId, nickname, at }) => {
       const ban = {
         reason: reason.slice(0, MAX_REASON),
         durationSeconds: Math.max(0, Math.ceil(durationSeconds) || 0),
-        connectionId,
+        ...at,
       };
       const flags = kinds && { banUid: kinds.uid, banIp: kinds.ip, banHwid: kinds.hwid, banName: kinds.name };
       if (clientId && clientId > 0) {
-        const answer = await orvaneInvoke('connection:ban-client', { clientId, ...ban, ...flags });
+        const answer = await orvaneInvoke('connection:ban-client', { clientId, clientUniqueId, nickname, ...ban, ...flags });
         tellMissing(nickname, answer.missing);
         return;
       }
-      if (!uniqueId) throw new Error(t('event.banNoUniqueId'));
-      await orvaneInvoke('connection:add-ban', { uid: uniqueId, ...ban });
+      if (!clientUniqueId) throw new Error(t('event.banNoUniqueId'));
+      await orvaneInvoke('connection:add-ban', { uid: clientUniqueId, ...ban });
     });
   },
 };
@@ -107,19 +96,18 @@ function tellMissing(name: string, missing: readonly string[]): void {
 
 async function confirm<Field extends 'kickRequest' | 'banRequest'>(
   field: Field,
-  send: (request: NonNullable<(typeof NO_REQUESTS)[Field]>, connectionId?: string) => Promise<unknown>,
+  send: (request: NonNullable<(typeof NO_REQUESTS)[Field]>) => Promise<unknown>,
 ): Promise<void> {
   const request = (get() as typeof NO_REQUESTS)[field];
   try {
-    if (request && request.connectionId === get().activeConnectionId)
-      await send(request, request.connectionId ?? undefined);
+    if (request) await send(request);
   } catch (error) {
     pushError(error);
     throw error;
   }
   // It is written anew when its client leaves, as one who was banned does before the answer is there.
   const now = (get() as typeof NO_REQUESTS)[field];
-  if (now?.nickname === request?.nickname && now?.connectionId === request?.connectionId) set({ [field]: null });
+  if (now?.nickname === request?.nickname && now?.at.connectionId === request?.at.connectionId) set({ [field]: null });
 }
 
 let activeConnectionLeft = new AbortController();
@@ -136,18 +124,16 @@ export function dropRequests(): void {
   set({ ...NO_REQUESTS, volumeDialogTarget: null });
 }
 
-/** When somebody has left, a newcomer may get the same client id. */
-export function dropRequestsAboutGone(old: TreeNode[]): void {
+/** Somebody who has left can't be poked or kicked any more, but banned. */
+export function dropRequestsAboutGone(): void {
   const { tree, kickRequest, pokeSendTarget, volumeDialogTarget, banRequest } = get();
-  const whoWas = (clientId?: number) => uniqueIdOf(findClient(old, clientId));
-  const isGone = (about: { clientId?: number } | null) =>
-    about?.clientId !== undefined && whoWas(about.clientId) !== uniqueIdOf(findClient(tree, about.clientId));
+  const isGone = (about: Partial<Person> | null) => about?.clientId !== undefined && !findPerson(tree, about);
   if (isGone(kickRequest)) set({ kickRequest: null });
   if (isGone(pokeSendTarget)) set({ pokeSendTarget: null });
   if (isGone(volumeDialogTarget)) set({ volumeDialogTarget: null });
   if (banRequest && isGone(banRequest)) {
-    const { clientId, ...request } = banRequest;
-    set({ banRequest: { ...request, uniqueId: whoWas(clientId) ?? request.uniqueId } });
+    const { clientId: _, ...request } = banRequest;
+    set({ banRequest: request });
   }
 }
 
@@ -184,26 +170,25 @@ async function joinChannel(channelId: string, password?: string): Promise<void> 
   if (stillHere() && get().channelPasswordRequest?.channelId === channelId) set({ channelPasswordRequest: null });
 }
 
-async function moveClientsToChannel(ids: number[], channelId: string, givenPassword?: string): Promise<void> {
-  const clientIds = [...new Set(ids)].filter(positiveInteger);
-  if (clientIds.length === 0) return;
+async function moveClientsToChannel(people: Person[], channelId: string, at = here()): Promise<void> {
+  if (people.length === 0) return;
   const channel = findNode(get().tree, channelId);
-  const password =
-    givenPassword || !hasFlag(channel, 'password')
-      ? givenPassword
-      : await promptForConnection({
-          title: t('channelPassword.title'),
-          label: t('channelPassword.prompt', { channel: channel && channelLabel(channel) }),
-          type: 'password',
-        });
+  const password = hasFlag(channel, 'password')
+    ? await promptForConnection({
+        title: t('channelPassword.title'),
+        label: t('channelPassword.prompt', { channel: channel && channelLabel(channel) }),
+        type: 'password',
+      })
+    : undefined;
   if (password === null) return;
   set({ selectedNodeIds: [] });
   try {
-    if (clientIds.length === 1) {
-      await orvaneInvoke('connection:move-client', { clientId: clientIds[0], channelId, password });
+    if (people.length === 1) {
+      await orvaneInvoke('connection:move-client', { ...people[0], channelId, password, ...at });
     } else {
-      await orvaneInvoke('connection:move-clients', { clientIds, channelId, password });
-      pushLocalEvent(t('event.clientsMoved', { count: clientIds.length }));
+      const clientIds = people.map(({ clientId }) => clientId);
+      await orvaneInvoke('connection:move-clients', { clientIds, people, channelId, password, ...at });
+      pushLocalEvent(t('event.clientsMoved', { count: people.length }));
     }
   } catch (error) {
     reportSwitchFailure(error);

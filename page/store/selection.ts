@@ -1,16 +1,17 @@
 // What is selected in the tree, and what the info panel knows about it.
 import { orvaneInvoke } from '../bridge';
-import type { BotInfo, ChannelInfo, TreeNode, TreeNodeType, UserInfo } from '../contract';
+import type { BotInfo, ChannelInfo, Person, TreeNode, TreeNodeType, UserInfo } from '../contract';
 import { readFlag } from '../lib/settings';
 import {
   channelLabel,
-  clientIdOf,
   findNode,
   hasFlag,
   isBotCandidate,
   isClientNode,
   parentOf,
+  personOf,
   SERVER_NODE,
+  uniqueIdOf,
 } from '../services/tree/nodes';
 import { tell } from '../window/tell';
 import { hasRoute } from '../window/windows';
@@ -53,13 +54,13 @@ export const selectionSlice = {
     if (added.length === 0) return;
     set({ selectedNodeId: added.at(-1), selectedNodeIds: [...new Set([...get().selectedNodeIds, ...added])] });
   },
-  /** Whom dragging this node moves: all that are selected, when it is one of them. */
-  resolveMoveClientIds(node: TreeNode): number[] {
+  /** Whom moving this node moves: all that are selected, when it is one of them. */
+  peopleToMove(node: TreeNode): Person[] {
     const { selectedNodeIds, tree } = get();
     const nodes = selectedNodeIds.includes(node.id)
       ? selectedNodeIds.flatMap((id) => findNode(tree, id) ?? [])
       : [node];
-    return nodes.flatMap((moved) => clientIdOf(moved) ?? []);
+    return nodes.flatMap((moved) => personOf(moved) ?? []);
   },
 };
 
@@ -160,15 +161,21 @@ export function takeUserInfo(userInfo: UserInfo): void {
 /** After a new tree: what was selected may have gone. */
 export function reconcileSelection(oldTree: TreeNode[]): void {
   const { tree, selectedNodeId, selectedNodeIds, userInfo } = get();
-  for (const id of knownBots) if (!findNode(tree, id)) knownBots.delete(id);
+  // A newcomer may have got the number, and with it the node's id, of somebody who has left.
+  const isGone = (id: string | null) => {
+    const [before, now] = [findNode(oldTree, id), findNode(tree, id)];
+    return before !== undefined && (!now || uniqueIdOf(now) !== uniqueIdOf(before));
+  };
+  for (const id of knownBots) if (!findNode(tree, id) || isGone(id)) knownBots.delete(id);
   const node = findNode(tree, selectedNodeId);
-  if (!node && findNode(oldTree, selectedNodeId)) {
+  if (isGone(selectedNodeId)) {
     if (hasRoute()) return set(NOTHING_SELECTED);
     // Nobody asked for it, so the chat that the user may be writing in stays.
     set({ ...NOTHING_SELECTED, selectedNodeId: SERVER_NODE });
     return void orNothing(orvaneInvoke('connection:select-node', SERVER_NODE));
   }
-  if (!selectedNodeIds.every(isClient)) set({ selectedNodeIds: selectedNodeIds.filter(isClient) });
+  const staying = selectedNodeIds.filter((id) => isClient(id) && !isGone(id));
+  if (staying.length < selectedNodeIds.length) set({ selectedNodeIds: staying });
   const isRecording = hasFlag(node, 'recording');
   if (node && userInfo?.id === node.id && Boolean(userInfo.isRecording) !== isRecording)
     set({ userInfo: { ...userInfo, isRecording } });

@@ -148,7 +148,7 @@ export function takeTree(fresh: TreeNode[]): void {
   if (isConnected() && channelNodes(tree).length > 0) reconcileChatTabs();
   recomputeClientAudio();
   reconcileSelection(old);
-  dropRequestsAboutGone(old);
+  dropRequestsAboutGone();
   if (hasRoute()) return;
   endWhisperToNobody(old);
   greetContacts(treeFromCache ? [] : old);

@@ -5,7 +5,7 @@ import { t } from '../i18n';
 import { readText, writeSetting } from '../lib/settings';
 import { sendPttHeld, sendWhisper, syncNativePtt } from '../services/audio/transmit';
 import { AWAY_MESSAGE_KEY } from '../services/chat/message-presets';
-import { channelNodeId, clientIdOf, findNode } from '../services/tree/nodes';
+import { channelNodeId, clientIdOf, findNode, uniqueIdOf } from '../services/tree/nodes';
 import { loadWhisperLists } from '../services/whisper/lists';
 import { get, news, sameConnection, set } from './access';
 import { pushError, pushLocalEvent } from './event-log';
@@ -122,8 +122,11 @@ export function endWhisperToNobody(oldTree: TreeNode[]): void {
   if (!whisperHeld || !target || target.listId) return;
   const id = target.userId || channelNodeId(target.channelIds?.[0] ?? 0);
   // Without an old tree the user has come back to this tab.
-  const wasThere = oldTree.length > 0 ? findNode(oldTree, id) : target.userId;
-  if (wasThere && !findNode(get().tree, id)) setWhisper(null).catch(pushError);
+  const before = findNode(oldTree, id);
+  const wasThere = oldTree.length > 0 ? before : target.userId;
+  const now = findNode(get().tree, id);
+  const isAnother = before && uniqueIdOf(before) !== uniqueIdOf(now);
+  if (wasThere && (!now || isAnother)) setWhisper(null).catch(pushError);
 }
 
 const WHISPER_ERRORS: Record<string, string | undefined> = {

@@ -77,14 +77,15 @@ test("the loader never shows one server's rows beside another's id, nor those of
   await change('b', ['a', 'b'], 'reconnecting');
   await change('b');
   expect(result.current).toMatchObject({ data: 'rows of b', loading: true });
-  const earlier = result.current.connection.call;
   act(() => {
     backEnd.emit('connection:on-connections-changed', tabs('b', ['a', 'b'], 'connecting', 2));
     backEnd.emit('connection:on-connections-changed', tabs('b', ['a', 'b'], 'connected', 2));
   });
   expect(result.current.data).toBeUndefined();
-  await earlier('connection:delete-ban', { banId: 7 });
-  expect(backEnd.sent('connection:delete-ban')).toEqual([{ banId: 7, connectionId: 'b', visit: 1 }]);
+  const { call } = result.current.connection;
+  act(() => backEnd.emit('connection:on-connections-changed', tabs('b', ['a', 'b'], 'connected', 3)));
+  await call('connection:delete-ban', { banId: 7 });
+  expect(backEnd.sent('connection:delete-ban')).toEqual([{ banId: 7, connectionId: 'b', visit: 2 }]);
 });
 
 test('another question drops what was loaded, also when its own answer fails', async () => {

@@ -3,6 +3,7 @@
 #include "desktop/page_view.hpp"
 #include "features/app.hpp"
 #include "features/windows/windows.hpp"
+#include "session/people.hpp"
 
 namespace orvane_yorn::ipc {
 namespace {
@@ -58,6 +59,9 @@ Task<Reply> route(App* app, std::string window, std::string channel, json payloa
     const Ctx ctx{app, tab_of_call(*app, window, payload), window};
     if (is_of_past_visit(ctx.tab, payload))
         co_return fail("Die Verbindung, für die das gedacht war, ist beendet");
+    if (ctx.tab)
+        if (const Result<> found = session::find_person(*ctx.tab, payload); !found)
+            co_return fail(found.error());
     try {
         if (handler.immediate)
             co_return handler.immediate(ctx, payload);

@@ -58,8 +58,13 @@ std::optional<std::int64_t> chat_partner(const Tab& tab, std::string_view chat)
     std::int64_t id = 0;
     if (chat.starts_with(by_unique_id)) {
         const std::string unique_id = trimmed(url_decode(chat.substr(by_unique_id.size())));
-        if (const Row* client = unique_id.empty() ? nullptr : tab.client_with_uid(unique_id))
-            id = num(*client, "clid");
+        const auto wrote_last = tab.chat_partners.find(unique_id);
+        const std::int64_t writer = wrote_last == tab.chat_partners.end() ? 0 : wrote_last->second;
+        const Row* client = unique_id.empty() ? nullptr : tab.client_with_uid(unique_id);
+        // Who is in a channel that isn't subscribed to is out of sight, but writes; and one identity may be here twice.
+        const Row* holder = tab.clients.find(writer);
+        const bool is_writer = holder ? arg(*holder, "client_unique_identifier") == unique_id : !client;
+        id = is_writer ? writer : client ? num(*client, "clid") : 0;
     } else if (chat.starts_with(by_client_id)) {
         id = parse_integer(chat.substr(by_client_id.size())).value_or(0);
     }
@@ -71,6 +76,11 @@ void take_chat_message(Tab& tab, const Row& row)
     if (tab.chat_messages.size() >= most_messages)
         make_room(tab.chat_messages);
     const bool own = num(row, "invokerid") == tab.own_client_id;
+    if (num(row, "targetmode") == to_client && !own && !arg(row, "invokeruid").empty()) {
+        if (tab.chat_partners.size() >= most_messages)
+            tab.chat_partners.clear();
+        tab.chat_partners[arg(row, "invokeruid")] = num(row, "invokerid");
+    }
     tab.chat_messages.push_back({
         {"id", "m-" + random_uuid()},
         {"channelId", chat_of(tab, row, own)},

@@ -120,6 +120,8 @@ void client_left(Tab& tab, const Item& item)
     }
     if (id != tab.own_client_id && is_logged(tab, tab.clients[id]))
         log_leave(tab, id, item.row);
+    if (num(item.row, "ctid") == 0) // else they have only gone out of sight
+        std::erase_if(tab.chat_partners, [&](const auto& partner) { return partner.second == id; });
     tab.clients.erase(id);
     tab.talkers.erase(id);
     tab.whisperers.erase(id);

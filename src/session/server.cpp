@@ -108,6 +108,7 @@ void clear_remote(Tab& tab)
         table->clear();
     tab.talkers.clear();
     tab.whisperers.clear();
+    tab.chat_partners.clear();
     tab.own_client_id = tab.own_channel_id = 0;
     drop_voice(tab);
 }

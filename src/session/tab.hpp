@@ -109,6 +109,7 @@ public:
     tree::ClientIds screen_live_clients;
 
     std::vector<json> chat_messages; // of all chats, oldest first
+    std::map<std::string, std::int64_t, std::less<>> chat_partners; // by unique id, the client that wrote last
     std::set<std::string> history_fetched; // chats whose history is not asked for again; emptied by "initserver"
     std::set<std::string> history_awaited; // those whose history is under way, unless they were cleared meanwhile
 

@@ -1,5 +1,5 @@
 // Reading the channel tree. Trees never change, so each is indexed once, when it is first asked about.
-import type { TreeNode } from '../../contract';
+import type { Person, TreeNode } from '../../contract';
 
 export const SERVER_NODE = 'server-root';
 /** How a client that is dragged goes to another window: a JSON object with its "nodeId". */
@@ -19,6 +19,15 @@ export function positiveInteger(value: unknown): number | undefined {
 
 export function clientIdOf(node: Pick<TreeNode, 'id' | 'meta'>): number | undefined {
   return positiveInteger(node.meta?.clid) ?? positiveInteger(node.id.replace(/^[ub]-/, ''));
+}
+
+/** Made up for somebody who was named and has left. */
+export const isOffline = (node: TreeNode) => hasFlag(node, 'offline') || node.meta?.offline === true;
+
+/** Whom a node means, for whatever is done to them. Nobody, for one who has left: the number may be another's by now. */
+export function personOf(node: TreeNode): Person | undefined {
+  const clientId = isOffline(node) ? undefined : clientIdOf(node);
+  return clientId ? { clientId, clientUniqueId: uniqueIdOf(node), nickname: nicknameOf(node) } : undefined;
 }
 
 /** "ch-7" for "ch-7", "c-7" and 7. */
@@ -89,6 +98,13 @@ export function findClientByUniqueId(tree: TreeNode[], uniqueId: string): TreeNo
   const index = indexOf(tree);
   index.byUniqueId ??= new Map(index.clients.toReversed().map((node) => [uniqueIdOf(node), node]));
   return index.byUniqueId.get(uniqueId);
+}
+
+/** Under whatever number they have by now. */
+export function findPerson(tree: TreeNode[], { clientId, clientUniqueId }: Partial<Person>): TreeNode | undefined {
+  const holder = findClient(tree, clientId);
+  if (holder && (!clientUniqueId || (uniqueIdOf(holder) ?? clientUniqueId) === clientUniqueId)) return holder;
+  return clientUniqueId ? findClientByUniqueId(tree, clientUniqueId) : undefined;
 }
 
 /** From the server down to the node itself; empty for an unknown id. */

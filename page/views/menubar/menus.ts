@@ -8,7 +8,7 @@ import { isAllowed, ownPermissions } from '../../menus/permissions';
 import { only, separator } from '../../menus/show';
 import { runViewEntry, viewPreferences } from '../../services/appearance/view-preferences';
 import { hasFlag, nicknameOf, ownNode } from '../../services/tree/nodes';
-import { type MainStore, mainStore } from '../../store';
+import { type MainStore } from '../../store';
 import { here, isConnected } from '../../store/access';
 import { unreadHere } from '../../store/offline-messages';
 import * as sounds from '../../store/sounds';

@@ -1,16 +1,16 @@
 import { useState } from 'react';
+import type { Person } from '../../contract';
 import { useI18n } from '../../i18n';
 import { gainToPercent, gainToSlider, percentLabel, sliderToGain } from '../../services/audio/client-audio';
 import { shortName } from '../../services/contacts/rules';
 import { mainStore } from '../../store';
-import type { ClientTarget } from '../../store/moderation';
 import { Button, Slider, Spacer } from '../../ui';
 import { Modal } from '../../ui/Modal';
 
 const UNCHANGED = 100;
 
 /** Every move is heard at once; cancelling goes back to the volume that it began with. */
-export function ClientVolumeDialog({ clientId, uniqueId, nickname }: ClientTarget & { uniqueId?: string }) {
+export function ClientVolumeDialog({ clientId, clientUniqueId, nickname }: Person & { nickname: string }) {
   const { t } = useI18n();
   const { clientAudio, setClientLocalAudio, clearVolumeDialog } = mainStore();
   const [startVolume] = useState(clientAudio[clientId]?.volume ?? 100);
@@ -20,11 +20,11 @@ export function ClientVolumeDialog({ clientId, uniqueId, nickname }: ClientTarge
   function move(to: number) {
     setPosition(to);
     setPercent(sliderToGain(to) * 100);
-    setClientLocalAudio(clientId, { volume: gainToPercent(sliderToGain(to)) }, uniqueId);
+    setClientLocalAudio(clientId, { volume: gainToPercent(sliderToGain(to)) }, clientUniqueId);
   }
 
   function cancel() {
-    setClientLocalAudio(clientId, { volume: startVolume }, uniqueId);
+    setClientLocalAudio(clientId, { volume: startVolume }, clientUniqueId);
     clearVolumeDialog();
   }
 

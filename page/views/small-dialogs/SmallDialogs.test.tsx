@@ -43,7 +43,7 @@ test('a refused kick keeps its reason; another client gets an empty form', async
   await user.keyboard('spam{Enter}');
   await screen.findByRole('alert');
   expect(backEnd.sent('connection:kick-client')).toEqual([
-    { clientId: 2, reasonId: 4, reason: 'spam', connectionId: 'a' },
+    { ...KIM, reasonId: 4, reason: 'spam', connectionId: 'a' },
   ]);
   expect(screen.getByLabelText('Reason')).toHaveProperty('value', 'spam');
   act(() => mainStore().openKickRequest({ clientId: 3, nickname: 'Sam', reasonId: 4 }));
@@ -58,7 +58,7 @@ test('a ban goes out with the kinds that are ticked and permitted, or by unique 
   expect(backEnd.sent('connection:ban-client')).toMatchObject([
     { banUid: true, banIp: false, banHwid: false, banName: false, durationSeconds: 0 },
   ]);
-  act(() => mainStore().openBanRequest({ uniqueId: 'gone', nickname: 'Sam' }));
+  act(() => mainStore().openBanRequest({ clientUniqueId: 'gone', nickname: 'Sam' }));
   fireEvent.change(screen.getByRole('spinbutton'), { target: { value: '60' } });
   await click('Ban');
   expect(backEnd.sent('connection:add-ban')).toMatchObject([{ uid: 'gone', durationSeconds: 60 }]);

@@ -41,13 +41,13 @@ export function ChannelPasswordDialog({ channelId, channelName }: { channelId: s
   );
 }
 
-export function PokeDialog({ clientId, nickname }: ClientTarget) {
+export function PokeDialog({ at, ...person }: ClientTarget) {
   const { t } = useI18n();
+  const { nickname } = person;
   const [message, setMessage] = useState('');
 
   async function poke() {
-    const connectionId = mainStore().activeConnectionId ?? undefined;
-    await orvaneInvoke('connection:poke', { clientId, message, connectionId });
+    await orvaneInvoke('connection:poke', { ...person, message, ...at });
     void showOsNotification(t('poke.title'), `${nickname}: ${message}`, 'poke-sent');
     const text = [t('event.pokeSent', { name: nickname }), message.trim()].filter(Boolean).join(': ');
     if (shouldLogEvent('poke-sent')) mainStore().pushLocalEvent(text);

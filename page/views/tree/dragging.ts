@@ -1,7 +1,7 @@
 import { type DragEvent, useState } from 'react';
 import type { TreeNode } from '../../contract';
 import { isMultiSelectHeld } from '../../services/keymap/hotkeys';
-import { channelNodeId, clientIdOf, DRAGGED_CLIENT, findNode, isClientNode } from '../../services/tree/nodes';
+import { channelNodeId, clientIdOf, DRAGGED_CLIENT, findNode, findPerson, isClientNode, personOf } from '../../services/tree/nodes';
 import { mainStore } from '../../store';
 import { isConnected } from '../../store/access';
 import { nodeOf, within } from './row-events';
@@ -29,23 +29,29 @@ function move(dragged: TreeNode, target: TreeNode, hint: DropHint): void {
   const store = mainStore();
   if (isChannel(dragged)) void store.moveChannelsInTree([dragged.id], target.id, MODES[hint]);
   else if (channelOf(target) !== channelOf(dragged)) {
-    void store.moveClientsToChannel(store.resolveMoveClientIds(dragged), channelOf(target));
+    void store.moveClientsToChannel(store.peopleToMove(dragged), channelOf(target));
   }
+}
+
+/** Whoever has got the number of somebody who was picked up and has left isn't moved in their place. */
+function asItIsNow(picked: TreeNode): TreeNode | undefined {
+  const { tree } = mainStore();
+  return isClientNode(picked) ? findPerson(tree, personOf(picked) ?? {}) : findNode(tree, picked.id);
 }
 
 /** Only what was picked up in this tree can be dropped in it. */
 export function useDragging() {
-  const [draggedId, setDraggedId] = useState<string>();
+  const [picked, setPicked] = useState<TreeNode>();
   const [over, setOver] = useState<{ id: string; hint: DropHint }>();
 
   function dropAt(event: DragEvent) {
-    const [dragged, target] = [findNode(mainStore().tree, draggedId), nodeOf(event)];
+    const [dragged, target] = [picked && asItIsNow(picked), nodeOf(event)];
     const hint = isConnected() && dragged && target && hintFor(event, dragged, target);
     return hint ? { dragged, target, hint } : undefined;
   }
 
   function end() {
-    setDraggedId(undefined);
+    setPicked(undefined);
     setOver(undefined);
   }
 
@@ -66,7 +72,7 @@ export function useDragging() {
       event.dataTransfer.setData(type, JSON.stringify({ ...data, nodeId: node.id }));
       event.dataTransfer.setData('text/plain', node.name);
       event.dataTransfer.effectAllowed = 'move';
-      setDraggedId(node.id);
+      setPicked(node);
     },
     onDragEnter: hover,
     onDragOver: hover,
@@ -79,5 +85,5 @@ export function useDragging() {
     },
     onDragEnd: end,
   };
-  return { draggedId, over, handlers };
+  return { draggedId: picked?.id, over, handlers };
 }

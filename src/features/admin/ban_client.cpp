@@ -3,6 +3,7 @@
 #include "features/admin/readers.hpp"
 #include "features/app.hpp"
 #include "session/event_log.hpp"
+#include "session/people.hpp"
 #include "session/texts.hpp"
 
 namespace orvane_yorn::features::admin {
@@ -83,14 +84,6 @@ Task<Result<>> ban_traits(Ctx ctx, Traits traits, link::Parameters terms)
     co_return {};
 }
 
-// By now somebody else may have got that id.
-bool is_still(const Tab& tab, std::int64_t client_id, const Row& client)
-{
-    const std::string &now = arg(tab.clients[client_id], "client_unique_identifier"),
-                      &then = arg(client, "client_unique_identifier");
-    return now.empty() || then.empty() || now == then;
-}
-
 link::Command removal(std::int64_t client_id, bool banning, const std::string& reason, const link::Parameters& terms)
 {
     link::Command command{banning ? "banclient" : "clientkick", {{"clid", std::to_string(client_id)}}};
@@ -112,6 +105,27 @@ std::string told(const Ctx& ctx, std::int64_t client_id, const Row& client, cons
         return ctx.app->t("log.unnamedBannedKinds", {{"id", std::to_string(client_id)}, {"kinds", kinds}});
     return ctx.app->t("log.clientBannedKinds",
                       {{"name", session::without_client_links(session::strip_bbcode(nickname))}, {"kinds", kinds}});
+}
+
+// Throws them out. Whoever has left by now, perhaps since their address was banned first, still gets the ban of their
+// identity.
+Task<Reply> remove_client(Ctx ctx, session::Person person, bool banning, std::string reason, link::Parameters terms)
+{
+    constexpr int no_such_client = 512;
+    if (const Result<std::int64_t> now = session::client_now(*ctx.tab, person)) {
+        Reply removed = co_await orvane_yorn::exec(ctx, removal(*now, banning, reason, terms));
+        if (removed || removed.error().id != no_such_client)
+            co_return removed;
+    }
+    if (!banning)
+        co_return nullptr;
+    if (person.unique_id.empty())
+        co_return fail("Dieser Client ist nicht mehr auf dem Server");
+    terms.emplace(terms.begin(), "uid", person.unique_id);
+    const Result<Rows> banned = co_await ctx.ask({"banadd", terms});
+    if (!banned && !is_duplicate(banned.error()))
+        co_return fail(banned.error());
+    co_return nullptr;
 }
 
 } // namespace
@@ -143,14 +157,12 @@ Task<Reply> ban_client(Ctx ctx, json payload)
         terms.emplace_back("banreason", reason);
     if (const Result<> done = co_await ban_traits(ctx, traits, terms); !done)
         co_return fail(done.error());
-    if (!is_still(*ctx.tab, *id, *client))
-        co_return fail("Dieser Client ist nicht mehr auf dem Server");
     if (kinds.uid)
         banned.insert(banned.begin(), "uid");
-    Reply removed =
-        co_await orvane_yorn::exec(ctx, removal(*id, kinds.uid, reason, terms), told(ctx, *id, *client, banned));
-    if (!removed)
+    const session::Person person = {.client_id = *id, .unique_id = telling(*client, {"client_unique_identifier"})};
+    if (Reply removed = co_await remove_client(ctx, person, kinds.uid, reason, terms); !removed)
         co_return removed;
+    ctx.tab->log(told(ctx, *id, *client, banned));
     co_return json{{"banned", banned}, {"missing", missing}};
 }
 

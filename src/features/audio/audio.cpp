@@ -3,6 +3,7 @@
 #include "features/app.hpp"
 #include "features/audio/recordings.hpp"
 #include "session/audio.hpp"
+#include "session/people.hpp"
 #include "voice/engine.hpp"
 
 namespace orvane_yorn::features::audio {
@@ -235,7 +236,17 @@ Reply configure_whisper_holds(const Ctx& ctx, const json& payload)
 
 Reply start_whisper(const Ctx& ctx, const json& payload)
 {
-    engine(ctx).start_whisper(payload);
+    json target = payload;
+    if (ctx.tab && member(payload, "people").is_array()) {
+        target["clientIds"] = json::array();
+        for (const session::Person& person : session::people_in(payload)) {
+            const Result<std::int64_t> client = session::client_now(*ctx.tab, person);
+            if (!client)
+                return fail(client.error());
+            target["clientIds"].push_back(*client);
+        }
+    }
+    engine(ctx).start_whisper(std::move(target));
     return Reply(std::in_place, payload);
 }
 

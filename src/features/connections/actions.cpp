@@ -4,6 +4,7 @@
 #include "features/app.hpp"
 #include "features/exec.hpp"
 #include "session/chat.hpp"
+#include "session/people.hpp"
 #include "session/reasons.hpp"
 
 namespace orvane_yorn::features::connections {
@@ -24,6 +25,20 @@ Result<std::string> named_channel(const json& payload)
 Result<std::string> named_client(const json& payload)
 {
     return valid_id(client_id(payload, "clientId"), "Ungültige Client-ID");
+}
+
+std::string name_of(const Tab& tab, const session::Person& person)
+{
+    const std::string& known = arg(tab.clients[person.client_id], "client_nickname");
+    return !person.nickname.empty() ? person.nickname : !known.empty() ? known : std::to_string(person.client_id);
+}
+
+// What is wrong with the channel, or with too many commands, is so for whoever would be next.
+bool holds_for_all(const Error& refusal)
+{
+    constexpr int flooding = 524, first_about_channels = 768, already_there = 770, first_after_them = 1024;
+    return refusal.id == flooding
+        || (refusal.id >= first_about_channels && refusal.id < first_after_them && refusal.id != already_there);
 }
 
 Plan plan_move_of(Result<std::string> client, const json& payload)
@@ -141,20 +156,39 @@ Plan send_message(const Tab& tab, const json& payload)
     if (chat.starts_with("pm-"))
         return send_to(session::to_client,
                        valid_id(session::chat_partner(tab, chat), "Gesprächspartner ist nicht verbunden"));
-    return send_to(session::to_channel, named_channel(payload));
+    const Result<std::string> channel = named_channel(payload);
+    // Servers hand it to the channel in which the sender is, whichever it names.
+    if (channel && tab.own_channel_id > 0 && *channel != std::to_string(tab.own_channel_id))
+        return fail("Du bist nicht in diesem Channel. Nachrichten kommen nur im eigenen an");
+    return send_to(session::to_channel, channel);
 }
 
 Task<Reply> move_clients(Ctx ctx, json payload)
 {
-    const json clients = member(payload, "clientIds");
-    if (!clients.is_array() || clients.empty())
+    const std::vector<session::Person> people = session::people_in(payload);
+    if (people.empty())
         co_return invalid_value("clientIds");
-    for (const json& client : clients) {
-        payload["clientId"] = client;
-        if (Reply moved = co_await carry_out(ctx, payload, move_client); !moved)
+    std::vector<std::string> left_out;
+    std::optional<Error> first_refusal;
+    for (const session::Person& person : people) {
+        if (!ctx.connected_tab())
+            co_return not_connected();
+        const Result<std::int64_t> client = session::client_now(*ctx.tab, person);
+        payload["clientId"] = client.value_or(0);
+        const Reply moved = client ? co_await carry_out(ctx, payload, move_client) : fail(client.error());
+        if (moved)
+            continue;
+        if (holds_for_all(moved.error()))
             co_return moved;
+        if (!first_refusal)
+            first_refusal = moved.error();
+        left_out.push_back(name_of(*ctx.tab, person));
     }
-    co_return nullptr;
+    if (left_out.empty())
+        co_return nullptr;
+    if (left_out.size() == people.size())
+        co_return fail(*first_refusal);
+    co_return fail(fmt::format("Nicht verschoben: {}", join(left_out, ", ")));
 }
 
 } // namespace orvane_yorn::features::connections

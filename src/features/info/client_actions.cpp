@@ -5,6 +5,7 @@
 #include "features/info/state.hpp"
 #include "session/audio.hpp"
 #include "session/chat.hpp"
+#include "session/people.hpp"
 
 namespace orvane_yorn::features::info {
 namespace {
@@ -91,12 +92,18 @@ Task<Reply> edit_client_description(Ctx ctx, json payload)
 {
     const std::int64_t id = integer(payload, "clientId").value_or(0);
     const std::string description = text(payload, "description");
+    if (!ctx.connected_tab())
+        co_return not_connected();
+    const session::Person person = {.client_id = id,
+                                    .unique_id = arg(ctx.tab->clients[id], "client_unique_identifier")};
     const Reply reply =
         co_await exec(ctx, {"clientedit", {{"clid", std::to_string(id)}, {"client_description", description}}},
                       ctx.app->t("event.descriptionSaved", {{"id", std::to_string(id)}}));
-    if (Row* client = reply ? ctx.tab->clients.find(id) : nullptr) {
+    // By now another client may have the number.
+    const Result<std::int64_t> now = session::client_now(*ctx.tab, person);
+    if (Row* client = reply && now ? ctx.tab->clients.find(*now) : nullptr) {
         (*client)["client_description"] = description;
-        broadcast_user_if_selected(*ctx.tab, id);
+        broadcast_user_if_selected(*ctx.tab, *now);
     }
     co_return reply;
 }

@@ -4,6 +4,7 @@
 #include "features/info/model/values.hpp"
 #include "features/info/queries.hpp"
 #include "features/info/state.hpp"
+#include "session/people.hpp"
 #include "session/texts.hpp"
 
 namespace orvane_yorn::features::info {
@@ -71,15 +72,6 @@ Task<Reply> ask_client_connection(TabRef tab, std::int64_t id)
     co_return timed_out || !last.is_null() ? last : model::partial_client_connection_info(client, info.variables);
 }
 
-// Whoever comes back has another id, and the old one may be somebody else's by then.
-std::int64_t current_id(const Tab& tab, std::int64_t id, std::string_view unique_id)
-{
-    if (unique_id.empty() || arg(tab.clients[id], "client_unique_identifier") == unique_id)
-        return id;
-    const Row* client = tab.client_with_uid(unique_id);
-    return client ? tab.clients.id_of(*client) : 0;
-}
-
 } // namespace
 
 Task<Reply> get_server_connection_info(Ctx ctx, json)
@@ -93,7 +85,9 @@ Task<Reply> get_client_connection_info(Ctx ctx, json payload)
 {
     if (!ctx.connected_tab())
         co_return nullptr;
-    const std::int64_t id = current_id(*ctx.tab, integer(payload, "clientId").value_or(0), text(payload, "uniqueId"));
+    const session::Person person = {.client_id = integer(payload, "clientId").value_or(0),
+                                    .unique_id = text(payload, "uniqueId")};
+    const std::int64_t id = session::client_now(*ctx.tab, person).value_or(0);
     if (id <= 0)
         co_return nullptr;
     co_return co_await one_at_a_time(ctx, id, ask_client_connection(ctx.tab, id));

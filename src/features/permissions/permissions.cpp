@@ -7,6 +7,7 @@
 #include "features/permissions/members.hpp"
 #include "features/permissions/state.hpp"
 #include "features/permissions/values.hpp"
+#include "session/people.hpp"
 
 namespace orvane_yorn::features::permissions {
 namespace {
@@ -119,13 +120,9 @@ std::int64_t database_id_in(const Row& row)
 
 Task<Result<std::int64_t>> client_database_id(TabRef tab, std::int64_t client_id, std::string unique_id)
 {
-    // The id of somebody who has left may be a newcomer's.
-    auto is_meant = [&] {
-        const std::string& present = arg(tab->clients[client_id], "client_unique_identifier");
-        return client_id > 0 && (unique_id.empty() || present.empty() || present == unique_id);
-    };
-    if (is_meant())
-        if (const Result<Row> row = co_await session::client_row(*tab, client_id); row && database_id_in(*row) > 0)
+    const session::Person person = {.client_id = client_id, .unique_id = unique_id};
+    if (const std::int64_t now = session::client_now(*tab, person).value_or(0); now > 0)
+        if (const Result<Row> row = co_await session::client_row(*tab, now); row && database_id_in(*row) > 0)
             co_return database_id_in(*row);
     if (!unique_id.empty()) {
         const Result<Rows> rows = co_await session::collect(*tab,
@@ -135,7 +132,8 @@ Task<Result<std::int64_t>> client_database_id(TabRef tab, std::int64_t client_id
         if (rows && !rows->empty() && int_of(rows->front(), "cldbid") > 0)
             co_return int_of(rows->front(), "cldbid");
     }
-    if (const std::int64_t id = is_meant() ? int_of(tab->clients[client_id], "client_database_id") : 0; id > 0)
+    const std::int64_t now = session::client_now(*tab, person).value_or(0);
+    if (const std::int64_t id = int_of(tab->clients[now], "client_database_id"); id > 0)
         co_return id;
     co_return fail("Client-Datenbank-ID konnte nicht ermittelt werden");
 }

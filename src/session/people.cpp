@@ -1,0 +1,77 @@
+#include "session/people.hpp"
+
+#include "base/payload.hpp"
+
+#include <algorithm>
+
+namespace orvane_yorn::session {
+namespace {
+
+// Whether it is them; nothing when the row doesn't tell.
+std::optional<bool> is(const Person& person, const Row& client)
+{
+    if (const std::string& present = arg(client, "client_unique_identifier");
+        !person.unique_id.empty() && !present.empty())
+        return present == person.unique_id;
+    if (const std::int64_t present = int_of(client, "client_database_id"); person.database_id > 0 && present > 0)
+        return present == person.database_id;
+    return {};
+}
+
+} // namespace
+
+Person person_in(const json& payload)
+{
+    return {.client_id = client_id(payload, "clientId").value_or(0),
+            .unique_id = text(payload, "clientUniqueId"),
+            .nickname = text(payload, "nickname")};
+}
+
+std::vector<Person> people_in(const json& payload)
+{
+    std::vector<Person> people;
+    if (const json& named = member(payload, "people"); named.is_array())
+        std::ranges::transform(named, std::back_inserter(people), person_in);
+    else if (const json& ids = member(payload, "clientIds"); ids.is_array())
+        for (const json& id : ids)
+            people.push_back(person_in({{"clientId", id}}));
+    return people;
+}
+
+Result<std::int64_t> client_now(const Tab& tab, const Person& person)
+{
+    if (person.unique_id.empty() && person.database_id <= 0)
+        return person.client_id;
+    if (const Row* holder = tab.clients.find(person.client_id); holder && is(person, *holder).value_or(true))
+        return person.client_id;
+    auto is_here = [&](const Row& client) { return is(person, client).value_or(false); };
+    if (const auto found = std::ranges::find_if(tab.clients, is_here); found != tab.clients.end())
+        return tab.clients.id_of(*found);
+    if (person.nickname.empty())
+        return fail("Dieser Client ist nicht mehr auf dem Server");
+    return fail(fmt::format("{} ist nicht mehr da", person.nickname));
+}
+
+Result<> find_person(const Tab& tab, json& payload)
+{
+    if (!payload.is_object() || !tab.connected())
+        return {};
+    const bool is_bot = payload.contains("botId");
+    Person person = person_in(payload);
+    if (is_bot) {
+        person.client_id = client_id(payload, "botId").value_or(0);
+        person.database_id = integer(payload, "botDatabaseId").value_or(0);
+    }
+    if (person.unique_id.empty() && person.database_id <= 0)
+        return {};
+    const Result<std::int64_t> client = client_now(tab, person);
+    if (!client)
+        return fail(client.error());
+    if (is_bot)
+        payload["botId"] = fmt::format("u-{}", *client);
+    else
+        payload["clientId"] = *client;
+    return {};
+}
+
+} // namespace orvane_yorn::session
