@@ -14,9 +14,13 @@ export interface MenuItem {
 }
 
 export interface MenuRequest {
+  /** Whom or what it is about. It covers the row. */
+  title?: string;
   items: MenuItem[];
   x?: number;
   y?: number;
+  /** Closes it. */
+  signal?: AbortSignal;
 }
 
 declare module './calls' {

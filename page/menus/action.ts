@@ -10,6 +10,8 @@ export interface Subject {
   store: MainStore;
   /** For every command: by then another server may be shown, or the tab have entered another one. */
   at: Visit;
+  /** Ends when the node or its server is gone. */
+  gone: AbortSignal;
   /** What the entry's id has behind the action's name, where that ends with a dot. */
   argument: string;
 }

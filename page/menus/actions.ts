@@ -4,6 +4,7 @@ import { t } from '../i18n';
 import { channelLabel, channelNumberOf } from '../services/tree/nodes';
 import { mainStore } from '../store';
 import { here } from '../store/access';
+import { whileThere } from '../store/endings';
 import { askConfirm } from '../ui/confirm';
 import { openDialog } from '../window/dialogs';
 import { type Actions, copy, copyUniqueId, needed, NotAvailable, type Subject, toggleWhisperTo } from './action';
@@ -16,8 +17,7 @@ const SERVER_ACTIONS: Actions = {
   'server.edit': ({ at }) => orvaneInvoke('app:open-server-edit-window', at),
   'server.viewIcons': () => orvaneInvoke('app:open-icon-viewer-window'),
   'server.copyUid': ({ store }) => copyUniqueId('action.serverUniqueId', store.serverInfo?.uniqueId),
-  'server.invite': ({ store, at }) =>
-    openDialog('invite-friend', { selected: store.selectedNodeId ?? '', ...at }),
+  'server.invite': ({ store, at }) => openDialog('invite-friend', { selected: store.selectedNodeId ?? '', ...at }),
   'server.banList': () => openDialog('ban-list'),
   'server.temporaryPasswords': () => openDialog('admin-tool', { mode: 'tempPasswords' }),
   'server.clientDbList': () => openDialog('client-db'),
@@ -62,13 +62,14 @@ async function editDescription({ node, store, at }: Subject) {
   });
 }
 
-async function deleteChannel({ node, at }: Subject) {
+async function deleteChannel({ node, at, gone }: Subject) {
   const confirmed = await askConfirm({
     title: t('context.channel.delete'),
     message: t('context.channel.deleteConfirm', { name: channelLabel(node) }),
     icon: 'client-channel_delete',
     confirmLabel: t('common.delete'),
     danger: true,
+    signal: gone,
   });
   if (confirmed) await orvaneInvoke('connection:delete-channel', { channelId: node.id, ...at });
 }
@@ -113,7 +114,7 @@ function run(id: string, subject: Subject): unknown {
 export async function handleContextAction(id: string, node: TreeNode, at = here()): Promise<void> {
   const store = mainStore();
   try {
-    await run(id, { node, store, at, argument: '' });
+    await whileThere(node, async (gone) => run(id, { node, store, at, gone, argument: '' }));
   } catch (error) {
     if (error instanceof NotAvailable) store.pushLocalEvent(error.message, 'warn');
     else store.pushError(error);

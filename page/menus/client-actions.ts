@@ -11,6 +11,7 @@ import * as nodes from '../services/tree/nodes';
 import { promptForConnection } from '../store';
 import { sameConnection } from '../store/access';
 import { type DialogParams, openDialog } from '../window/dialogs';
+import { prompt } from '../window/prompt';
 import { type Actions, copy, copyUniqueId, needed, NotAvailable, type Subject, toggleWhisperTo } from './action';
 
 const { nicknameOf, uniqueIdOf } = nodes;
@@ -44,15 +45,16 @@ function adminTool(action: string, tool: (node: TreeNode, info: UserInfo | null)
   );
 }
 
-async function changeDescription({ node, at }: Subject, info: UserInfo | null) {
+async function changeDescription({ node, at, gone }: Subject, info: UserInfo | null) {
   const initialValue = info?.description ?? '';
   const question = {
     title: t('context.user.description'),
     label: `${t('infoPanel.description')}:`,
     initialValue,
     allowEmpty: true,
+    signal: gone,
   };
-  const description = await promptForConnection(question);
+  const description = await prompt(question);
   if (description === null || description === initialValue) return;
   const person = personOf(node, 'infoPanel.description');
   await orvaneInvoke('connection:edit-client-description', { ...person, description, ...at });
@@ -121,13 +123,14 @@ function toggleMute({ node, store }: Subject) {
   store.pushLocalEvent(t(muted ? 'event.mutedLocally' : 'event.unmutedLocally', { name: nickname }));
 }
 
-async function changeLatency({ node, store }: Subject) {
+async function changeLatency({ node, store, gone }: Subject) {
   const { clientId, clientUniqueId } = personOf(node, 'action.client');
-  const answer = await promptForConnection({
+  const answer = await prompt({
     title: t('context.user.latency'),
     label: t('event.latencyQuestion'),
     initialValue: String((store.clientAudio[clientId] ?? DEFAULT_CLIENT_AUDIO).latencyMs),
     type: 'number',
+    signal: gone,
   });
   if (answer === null) return;
   const latencyMs = Number.isNaN(Number(answer)) ? 100 : clamp(Number(answer), 80, 400);

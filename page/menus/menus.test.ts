@@ -76,10 +76,12 @@ test('a menu opens whatever a slow server still has to tell', async () => {
   expect(shown['user.unban']).toBeDefined();
 });
 
-test('what is chosen happens, unless another server became active meanwhile', async () => {
+test('what is chosen happens, unless who was clicked has left meanwhile', async () => {
   userChooses(() => 'user.moveTo.ch-1');
   await showTreeMenu(ada, 0, 0);
-  userChooses(() => (useMainStore.setState({ activeConnectionId: 'b' }), 'user.moveTo.ch-1'));
+  const newcomer = client(2, 'Newcomer');
+  const later = [{ ...tree[0], children: [{ ...lobby, children: [me, newcomer] }] }];
+  userChooses(() => (useMainStore.setState({ tree: later }), 'user.moveTo.ch-1'));
   await showTreeMenu(ada, 0, 0);
   expect(backEnd.sent('connection:move-client')).toEqual([{ ...ADA, channelId: 'ch-1', connectionId: 'a' }]);
 });

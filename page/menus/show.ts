@@ -13,7 +13,13 @@ export const checkbox = (id: string, label: string, checked: boolean, icon?: str
 
 export const only = (condition: unknown, ...items: MenuItem[]): MenuItem[] => (condition ? items : []);
 
-/** The id of the chosen entry, or null. */
-export function showMenu(items: MenuItem[], x: number, y: number): Promise<string | null> {
-  return orvaneInvoke(IPC_CHANNELS.contextMenu.show, { items, x, y });
+/** The id of the chosen entry, or null. The signal closes the menu when what it is about is gone. */
+export function showMenu(
+  items: MenuItem[],
+  x: number,
+  y: number,
+  signal: AbortSignal,
+  title?: string,
+): Promise<string | null> {
+  return orvaneInvoke(IPC_CHANNELS.contextMenu.show, { title, items, x, y, signal });
 }

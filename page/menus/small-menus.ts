@@ -1,6 +1,7 @@
 // Menus whose caller acts on the answer.
 import type { StatusBarDisplayPreferences, ViewPreferences } from '../contract';
 import { t } from '../i18n';
+import { UNTIL_ANSWERED } from '../lib/endings';
 import { checkbox, entry, only, separator, showMenu } from './show';
 
 export function showBookmarkMenu(connectOnStartup: boolean, x: number, y: number) {
@@ -11,31 +12,31 @@ export function showBookmarkMenu(connectOnStartup: boolean, x: number, y: number
     checkbox('bookmark.toggleStartup', t('context.bookmark.connectOnStartup'), connectOnStartup),
     entry('bookmark.edit', t('context.bookmark.edit'), 'bookmark_edit_name'),
   ];
-  return showMenu(items, x, y);
+  return showMenu(items, x, y, UNTIL_ANSWERED);
 }
 
-export function showPrivilegeKeyMenu(x: number, y: number) {
+export function showPrivilegeKeyMenu(x: number, y: number, signal: AbortSignal) {
   const items = [
     entry('privilegeKey.copy', t('context.privilegeKey.copy'), 'copy'),
     separator,
     entry('privilegeKey.delete', t('context.privilegeKey.delete'), 'delete'),
   ];
-  return showMenu(items, x, y);
+  return showMenu(items, x, y, signal);
 }
 
-export function showPlaylistMenu(isCurrent: boolean, x: number, y: number) {
+export function showPlaylistMenu(isCurrent: boolean, x: number, y: number, signal: AbortSignal) {
   const items = [
     entry('playlist.play', isCurrent ? t('context.playlist.replay') : t('context.playlist.play'), 'play'),
     entry('playlist.copyUrl', t('context.playlist.copyUrl'), 'copy'),
     separator,
     entry('playlist.delete', t('context.playlist.delete'), 'delete'),
   ];
-  return showMenu(items, x, y);
+  return showMenu(items, x, y, signal);
 }
 
 type FileAction = 'addToPlaylist' | 'download' | 'open' | 'rename' | 'delete';
 
-export function showFileMenu(can: Partial<Record<FileAction, boolean>>, x: number, y: number) {
+export function showFileMenu(can: Partial<Record<FileAction, boolean>>, x: number, y: number, signal: AbortSignal) {
   const items = [
     ...only(can.addToPlaylist, entry('file.addToPlaylist', t('context.file.addToPlaylist'), 'play')),
     ...only(can.download, entry('file.download', t('context.file.download'), 'download')),
@@ -43,7 +44,7 @@ export function showFileMenu(can: Partial<Record<FileAction, boolean>>, x: numbe
     ...only(can.rename, entry('file.rename', t('context.file.rename'), 'edit')),
     ...only(can.delete, separator, entry('file.delete', t('context.file.delete'), 'delete')),
   ];
-  return showMenu(items, x, y);
+  return showMenu(items, x, y, signal);
 }
 
 const readingEntries = (hasSelection: boolean) => [
@@ -52,7 +53,7 @@ const readingEntries = (hasSelection: boolean) => [
 ];
 
 export function showReadOnlyChatMenu(hasSelection: boolean, x: number, y: number) {
-  return showMenu(readingEntries(hasSelection), x, y);
+  return showMenu(readingEntries(hasSelection), x, y, UNTIL_ANSWERED);
 }
 
 interface ChatMenuState {
@@ -65,7 +66,7 @@ interface ChatMenuState {
   canCloseAll: boolean;
 }
 
-export function showChatMenu(chat: ChatMenuState, x: number, y: number) {
+export function showChatMenu(chat: ChatMenuState, x: number, y: number, signal: AbortSignal) {
   const items = [
     ...readingEntries(chat.hasSelection),
     ...only(chat.canDeleteMessage, entry('chat.deleteMessage', t('context.chat.deleteMessage'))),
@@ -77,7 +78,7 @@ export function showChatMenu(chat: ChatMenuState, x: number, y: number) {
     entry('chat.close', t('context.chat.close'), undefined, { enabled: chat.canClose }),
     entry('chat.closeAll', t('context.chat.closeAll'), undefined, { enabled: chat.canCloseAll }),
   ];
-  return showMenu(items, x, y);
+  return showMenu(items, x, y, signal);
 }
 
 export function showTextFieldMenu(can: Record<'cut' | 'copy' | 'paste', boolean>, x: number, y: number) {
@@ -88,7 +89,7 @@ export function showTextFieldMenu(can: Record<'cut' | 'copy' | 'paste', boolean>
     separator,
     entry('edit.selectAll', t('context.edit.selectAll')),
   ];
-  return showMenu(items, x, y);
+  return showMenu(items, x, y, UNTIL_ANSWERED);
 }
 
 export function showStatusBarMenu(shown: StatusBarDisplayPreferences, x: number, y: number) {
@@ -99,7 +100,7 @@ export function showStatusBarMenu(shown: StatusBarDisplayPreferences, x: number,
     checkbox('status.toggle.connectionQuality', t('context.status.showConnectionQuality'), shown.connectionQuality),
     checkbox('status.toggle.serverAddress', t('context.status.showServerAddress'), shown.serverAddress),
   ];
-  return showMenu(items, x, y);
+  return showMenu(items, x, y, UNTIL_ANSWERED);
 }
 
 export function showViewMenu(view: ViewPreferences, x: number, y: number) {
@@ -114,5 +115,5 @@ export function showViewMenu(view: ViewPreferences, x: number, y: number) {
     checkbox('view.toggle.masterVolume', t('context.view.masterVolume'), view.showMasterVolume),
     checkbox('view.toggle.seasonalEffects', t('context.view.seasonalEffects'), view.showSeasonalEffects),
   ];
-  return showMenu(items, x, y);
+  return showMenu(items, x, y, UNTIL_ANSWERED);
 }

@@ -6,8 +6,9 @@ import type { ClientLink } from '../services/chat-text/links';
 import { findContact } from '../services/contacts/contacts';
 import * as nodes from '../services/tree/nodes';
 import { mainStore } from '../store';
-import { isConnected, sameConnection } from '../store/access';
+import { here, isConnected } from '../store/access';
 import { loadActiveConnection } from '../store/connection';
+import { whileThere } from '../store/endings';
 import { hasChannelTree } from '../window/windows';
 import { handleContextAction } from './actions';
 import { bansOf } from './client-actions';
@@ -87,12 +88,20 @@ async function entriesOf(node: TreeNode): Promise<MenuItem[]> {
   return node.type === 'user' ? entries.clientEntries(node, await clientFacts(node)) : entries.channelEntries(node);
 }
 
-/** A node means nothing on another server, so nothing happens once another connection is active. */
+/** The menu closes when the node is gone: its number may be another's by then, and mean nothing on another server. */
 async function offer(items: MenuItem[] | Promise<MenuItem[]>, node: TreeNode, x: number, y: number): Promise<void> {
-  const stillHere = sameConnection();
-  const shown = gated(needingConnection(await items), ownPermissions());
-  const id = stillHere() && (await showMenu(shown, x, y));
-  if (id && stillHere()) await handleContextAction(id, node);
+  const at = here();
+  const id = await whileThere(node, async (gone) => {
+    const shown = gated(needingConnection(await items), ownPermissions());
+    const chosen = await showMenu(shown, x, y, gone, titleOf(node));
+    return gone.aborted ? null : chosen;
+  });
+  if (id) await handleContextAction(id, node, at);
+}
+
+function titleOf(node: TreeNode): string | undefined {
+  if (node.type === 'server') return undefined;
+  return node.type === 'user' || node.type === 'bot' ? nodes.nicknameOf(node) : nodes.channelLabel(node);
 }
 
 export function showTreeMenu(node: TreeNode, x: number, y: number): Promise<void> {

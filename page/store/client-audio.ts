@@ -35,8 +35,7 @@ export const clientAudioSlice = {
   volumeDialogTarget: null as (Person & { nickname: string }) | null,
 
   setClientLocalAudio,
-  openVolumeDialog: (volumeDialogTarget: Person & { nickname: string }): void =>
-    showRequest({ volumeDialogTarget }),
+  openVolumeDialog: (volumeDialogTarget: Person & { nickname: string }): void => showRequest({ volumeDialogTarget }),
   clearVolumeDialog: (): void => set({ volumeDialogTarget: null }),
   applyContactLocalMute(uniqueId: string, muted: boolean): void {
     const node = findClientByUniqueId(get().tree, uniqueId);

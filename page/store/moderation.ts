@@ -7,6 +7,7 @@ import { channelLabel, findNode, findPerson, hasFlag, ownChannelId } from '../se
 import { prompt, type PromptRequest } from '../window/prompt';
 import { get, here, sameConnection, set } from './access';
 import { showRequest } from './dialogs';
+import { endAllAboutServer, serverLeft } from './endings';
 import { pushError, pushLocalEvent, showToast } from './event-log';
 import { selectNode } from './selection';
 
@@ -78,7 +79,13 @@ export const moderationSlice = {
       };
       const flags = kinds && { banUid: kinds.uid, banIp: kinds.ip, banHwid: kinds.hwid, banName: kinds.name };
       if (clientId && clientId > 0) {
-        const answer = await orvaneInvoke('connection:ban-client', { clientId, clientUniqueId, nickname, ...ban, ...flags });
+        const answer = await orvaneInvoke('connection:ban-client', {
+          clientId,
+          clientUniqueId,
+          nickname,
+          ...ban,
+          ...flags,
+        });
         tellMissing(nickname, answer.missing);
         return;
       }
@@ -110,17 +117,14 @@ async function confirm<Field extends 'kickRequest' | 'banRequest'>(
   if (now?.nickname === request?.nickname && now?.at.connectionId === request?.at.connectionId) set({ [field]: null });
 }
 
-let activeConnectionLeft = new AbortController();
-
 /** A prompt about something on the active server: it is cancelled when that is lost or another becomes active. */
-export function promptForConnection(request: PromptRequest): Promise<string | null> {
-  return prompt({ ...request, signal: activeConnectionLeft.signal });
+export function promptForConnection(request: Omit<PromptRequest, 'signal'>): Promise<string | null> {
+  return prompt({ ...request, signal: serverLeft() });
 }
 
 /** Client and channel ids mean something else on another server, and after a reconnection. */
 export function dropRequests(): void {
-  activeConnectionLeft.abort();
-  activeConnectionLeft = new AbortController();
+  endAllAboutServer();
   set({ ...NO_REQUESTS, volumeDialogTarget: null });
 }
 

@@ -1,6 +1,7 @@
 // Recording. The file stays in the back end until it is saved: half an hour is too much to pass through the page.
 import { orvaneInvoke, orvaneSend } from '../bridge';
 import { t } from '../i18n';
+import { UNTIL_ANSWERED } from '../lib/endings';
 import { askConfirm } from '../ui/confirm';
 import { get, set } from './access';
 import { pushError, pushLocalEvent } from './event-log';
@@ -99,6 +100,7 @@ const mayDiscard = () =>
     message: t('recording.discardMessage'),
     confirmLabel: t('recording.discard'),
     danger: true,
+    signal: UNTIL_ANSWERED,
   });
 
 async function discard(content: { recording: string } | { data: Uint8Array }): Promise<void> {

@@ -27,7 +27,12 @@ export function message(id: string, channelId: string, more: Partial<ChatMessage
   return { id, channelId, timestamp: 1, author: 'Kim', text: id, connectionId: 'a', ...more };
 }
 
-export function tabs(activeConnectionId: string | null, ids = ['a', 'b'], state: ConnectionState = 'connected', visit?: number) {
+export function tabs(
+  activeConnectionId: string | null,
+  ids = ['a', 'b'],
+  state: ConnectionState = 'connected',
+  visit?: number,
+) {
   return { activeConnectionId, connections: ids.map((id) => ({ id, label: id, address: `${id}.test`, state, visit })) };
 }
 

@@ -1,5 +1,6 @@
 import { create } from 'zustand';
 import { t, useI18n } from '../i18n';
+import { endWith } from '../lib/endings';
 import { wrapping } from '../lib/wrapping';
 import { Button } from './Button';
 import { Modal } from './Modal';
@@ -10,6 +11,8 @@ interface DialogRequest {
   confirmLabel?: string;
   danger?: boolean;
   icon?: string;
+  /** Answers it with false. */
+  signal: AbortSignal;
 }
 
 interface Question extends DialogRequest {
@@ -20,9 +23,12 @@ const useShown = create<{ question: Question | null }>(() => ({ question: null }
 
 /** One question at a time: a new one answers the shown one with false. */
 export function askConfirm(request: DialogRequest): Promise<boolean> {
+  if (request.signal.aborted) return Promise.resolve(false);
   useShown.getState().question?.answer(false);
   return new Promise((resolve) => {
+    const letGo = endWith(request.signal, () => answer(false));
     const answer = (confirmed: boolean) => {
+      letGo();
       useShown.setState({ question: null });
       resolve(confirmed);
     };
@@ -30,9 +36,13 @@ export function askConfirm(request: DialogRequest): Promise<boolean> {
   });
 }
 
-export function confirmRemoval(message: string, kind: 'delete' | 'remove' = 'delete'): Promise<boolean> {
+export function confirmRemoval(
+  message: string,
+  signal: AbortSignal,
+  kind: 'delete' | 'remove' = 'delete',
+): Promise<boolean> {
   const label = kind === 'delete' ? t('common.delete') : t('common.remove');
-  return askConfirm({ title: label, message, confirmLabel: label, danger: true });
+  return askConfirm({ title: label, message, confirmLabel: label, danger: true, signal });
 }
 
 export function ConfirmHost() {

@@ -81,6 +81,17 @@ export type ConnectionCall = <C extends CommandChannel>(
   ...[payload]: undefined extends Payload<C> ? [payload?: Payload<C>] : [Payload<C>]
 ) => Promise<Answer<C>>;
 
+let shown = { visit: '', left: new AbortController() };
+
+function leftSignalOf(visit: string): AbortSignal {
+  if (shown.visit !== visit) {
+    const { left } = shown;
+    shown = { visit, left: new AbortController() };
+    queueMicrotask(() => left.abort()); // not while a view is being drawn
+  }
+  return shown.left.signal;
+}
+
 /** It stays with that visit: later the program refuses the call, whatever server the tab has entered since. */
 const callTo = (at: Visit): ConnectionCall =>
   (async (channel: CommandChannel, payload?: object) => {
@@ -99,6 +110,8 @@ export interface WindowConnection {
   visit: string;
   /** The same for a command's payload. */
   at: Visit;
+  /** Ends when the window shows another server, and with it the questions and menus about this one. */
+  left: AbortSignal;
   /** True until the first answer about the connections. */
   unknown: boolean;
   /** Names the visit, also for actions that are taken after the window has turned to another server. */
@@ -121,6 +134,7 @@ export function useWindowConnection(): WindowConnection {
     connected: tab?.state === 'connected',
     visit: `${id}/${visit}`,
     at,
+    left: leftSignalOf(`${id}/${visit}`),
     unknown: snapshot === null,
     call,
   };

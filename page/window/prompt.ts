@@ -1,5 +1,6 @@
 import { create } from 'zustand';
 import { t } from '../i18n';
+import { endWith, UNTIL_ANSWERED } from '../lib/endings';
 
 export interface PromptRequest {
   title: string;
@@ -13,7 +14,8 @@ export interface PromptRequest {
   /** Shows the value for copying. */
   readOnly?: boolean;
   submitLabel?: string;
-  signal?: AbortSignal;
+  /** Cancels it. */
+  signal: AbortSignal;
 }
 
 export interface ShownPrompt extends PromptRequest {
@@ -26,22 +28,22 @@ let prompts = 0;
 
 /** Null when cancelled. There is one prompt at a time: a new one cancels the shown one. */
 export function prompt(request: PromptRequest): Promise<string | null> {
-  if (request.signal?.aborted) return Promise.resolve(null);
+  if (request.signal.aborted) return Promise.resolve(null);
   useShownPrompt.getState().shown?.answer(null);
   return new Promise((resolve) => {
-    const cancel = () => answer(null);
+    const letGo = endWith(request.signal, () => answer(null));
     const answer = (text: string | null) => {
-      request.signal?.removeEventListener('abort', cancel);
+      letGo();
       useShownPrompt.setState({ shown: null });
       resolve(text);
     };
-    request.signal?.addEventListener('abort', cancel);
     useShownPrompt.setState({ shown: { ...request, id: ++prompts, answer } });
   });
 }
 
 async function copyDialog(label: string, value: string): Promise<boolean> {
-  return (await prompt({ title: t('common.copy'), label, initialValue: value, readOnly: true })) !== null;
+  const question = { title: t('common.copy'), label, initialValue: value, readOnly: true, signal: UNTIL_ANSWERED };
+  return (await prompt(question)) !== null;
 }
 
 /** Where the clipboard refuses, the user gets the text to copy by hand. False when that is cancelled. */

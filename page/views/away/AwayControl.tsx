@@ -4,6 +4,7 @@ import { readText, writeSetting } from '../../lib/settings';
 import { entry, separator, showMenu } from '../../menus/show';
 import { AWAY_MESSAGE_KEY, readPresets } from '../../services/chat/message-presets';
 import { mainStore, useConnectedId, useMainStore } from '../../store';
+import { serverLeft } from '../../store/endings';
 import { Button, IconButton, TextField } from '../../ui';
 import { Modal } from '../../ui/Modal';
 import { SpriteIcon } from '../../ui/SpriteIcon';
@@ -76,7 +77,7 @@ async function showAwayMenu(below: DOMRect, askForMessage: (all: boolean) => voi
     separator,
     ...group.map((choice) => entry(String(choices.indexOf(choice)), choice[0], choice[1])),
   ]);
-  const picked = await showMenu(items, below.left, below.bottom + 4);
+  const picked = await showMenu(items, below.left, below.bottom + 4, serverLeft());
   if (picked) choices[Number(picked)][2]();
 }
 

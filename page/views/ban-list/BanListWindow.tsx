@@ -76,7 +76,7 @@ export default function BanListWindow() {
   const columns = useColumns();
 
   const bans = useConnectionLoader((call) => call('connection:list-bans'), [], { emptiesOnFailure: true });
-  const { call, visit } = bans.connection;
+  const { call, visit, left } = bans.connection;
   const { data: tree = [] } = useConnectionLoader((call) => call('connection:get-tree'));
   const { busy, error, run, setError } = useAction('', { holdsWindow: true });
   const [search, setSearch] = useState('');
@@ -107,8 +107,8 @@ export default function BanListWindow() {
 
   async function unban({ banId }: BanEntry) {
     const message = t('banList.deleteConfirm', { id: banId });
-    if (!(await askConfirm({ title: t('banList.unban'), message, confirmLabel: t('banList.unban'), danger: true })))
-      return;
+    const label = t('banList.unban');
+    if (!(await askConfirm({ title: label, message, confirmLabel: label, danger: true, signal: left }))) return;
     await run(() => call('connection:delete-ban', { banId }));
     await bans.reload();
   }

@@ -3,7 +3,7 @@ import type { PlaylistEntry } from '../../contract';
 import { useI18n } from '../../i18n';
 import { databaseIdIn } from '../../services/permissions/database-id';
 import { Button, List, ListState, Notice, Row, Segmented, Stack, TextArea, TextField, useDraft } from '../../ui';
-import { askConfirm } from '../../ui/confirm';
+import { confirmRemoval } from '../../ui/confirm';
 import type { ConnectionCall } from '../../window/connection';
 import { useAction } from '../../window/use-action';
 import { useConnectionLoader } from '../../window/use-loader';
@@ -112,9 +112,8 @@ function Details({ playlist, onChanged }: { playlist: PlaylistEntry; onChanged()
     });
 
   async function remove() {
-    const label = t('common.delete');
     const message = t('musicBot.deletePlaylistConfirm');
-    if (!(await askConfirm({ title: label, message, confirmLabel: label, danger: true }))) return;
+    if (!(await confirmRemoval(message, connection.left))) return;
     await action.run(async () => {
       await connection.call('bot:playlist-delete', { playlistId });
       await onChanged();

@@ -9,6 +9,7 @@ import { gainToPercent, gainToSlider, percentLabel, sliderToGain } from '../../s
 import { showPlaylistMenu } from '../../menus/small-menus';
 import { mainStore, useMainStore } from '../../store';
 import { here } from '../../store/access';
+import { serverLeft } from '../../store/endings';
 import { BOT_CHANGED } from '../../store/told';
 import { Button, classes, IconButton, indexAfterKey, LineIcon, type LineIconName, Slider, TwoLines } from '../../ui';
 import { confirmRemoval } from '../../ui/confirm';
@@ -35,7 +36,7 @@ export function BotCard({ bot }: { bot: BotInfo }) {
 
   async function remove() {
     const at = here();
-    if (!(await confirmRemoval(t('musicBot.deleteConfirm', { name: bot.name })))) return;
+    if (!(await confirmRemoval(t('musicBot.deleteConfirm', { name: bot.name }), serverLeft()))) return;
     await orvaneInvoke('bot:delete', { botId: bot.id, ...at });
   }
 
@@ -244,7 +245,7 @@ const SongRow = memo(({ song, place, isFirst, isCurrent, isPlaying, t }: SongPro
       'playlist.copyUrl': () => song.url && copyText(t('musicBot.address'), song.url),
       'playlist.delete': () => reportTo(mainStore().removeBotSong(song.id)),
     };
-    const chosen = await showPlaylistMenu(isCurrent, event.clientX, event.clientY);
+    const chosen = await showPlaylistMenu(isCurrent, event.clientX, event.clientY, serverLeft());
     if (chosen) await act[chosen]?.();
   }
 

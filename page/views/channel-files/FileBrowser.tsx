@@ -7,7 +7,7 @@ import { useStoredText, writeSetting } from '../../lib/settings';
 import { showFileMenu } from '../../menus/small-menus';
 import { BOT_CHANGED } from '../../store/told';
 import { EmptyState, Notice, Spinner } from '../../ui';
-import { askConfirm } from '../../ui/confirm';
+import { confirmRemoval } from '../../ui/confirm';
 import { useWindowConnection } from '../../window/connection';
 import { tell } from '../../window/tell';
 import { useConnectionLoader } from '../../window/use-loader';
@@ -60,7 +60,8 @@ export function FileBrowser({ channel, botId }: { channel: Channel; botId: strin
   const [search, setSearch] = useState('');
   const [downloadFolder, rememberDownloadFolder] = useDownloadFolder();
   const { busy, error, setError, status, setStatus, batch, begin, each } = useBatch();
-  const { password, withPassword } = useChannelPassword(channel.name, useWindowConnection().visit);
+  const connection = useWindowConnection();
+  const { password, withPassword } = useChannelPassword(channel.name, connection);
   const listing = useConnectionLoader(
     (call) =>
       withPassword((password) =>
@@ -184,8 +185,7 @@ export function FileBrowser({ channel, botId }: { channel: Channel; botId: strin
       count === 1
         ? t('channelFiles.deleteConfirmSingle', { name })
         : t('channelFiles.deleteConfirmMultiple', { count });
-    const label = t('common.delete');
-    if (!(await askConfirm({ title: label, message, confirmLabel: label, danger: true }))) return;
+    if (!(await confirmRemoval(message, connection.left))) return;
     await begin(async () => {
       const done = await each(
         doomed,
@@ -246,7 +246,7 @@ export function FileBrowser({ channel, botId }: { channel: Channel; botId: strin
       'file.delete': () => remove(targets),
       'file.addToPlaylist': () => addToPlaylist(targets),
     };
-    const chosen = await showFileMenu(can, clientX, clientY);
+    const chosen = await showFileMenu(can, clientX, clientY, connection.left);
     if (chosen) await act[chosen]?.();
   }
 

@@ -2,6 +2,7 @@ import { useState } from 'react';
 import { holdWindowOpen } from '../../bridge';
 import { errorText } from '../../bridge/errors';
 import { t } from '../../i18n';
+import { UNTIL_ANSWERED } from '../../lib/endings';
 import { askConfirm } from '../../ui/confirm';
 import { useAction } from '../../window/use-action';
 
@@ -15,6 +16,7 @@ const mayClose = () =>
     title: t('window.close'),
     message: t('channelFiles.closeWhileBusy'),
     confirmLabel: t('window.close'),
+    signal: UNTIL_ANSWERED,
   });
 
 /** What is done to several files, one after the other. One that fails is told of, and the next one follows. */

@@ -1,10 +1,11 @@
 import { useRef } from 'react';
 import { classifyChannelSwitchError } from '../../bridge/errors';
 import { useI18n } from '../../i18n';
+import type { WindowConnection } from '../../window/connection';
 import { prompt } from '../../window/prompt';
 
 /** The channel's password: the user is asked for it once a server refuses without it. Each visit has its own. */
-export function useChannelPassword(channel: string, visit: string) {
+export function useChannelPassword(channel: string, { visit, left: signal }: WindowConnection) {
   const { t } = useI18n();
   const known = useRef<{ visit: string; password?: string }>({ visit });
   if (known.current.visit !== visit) known.current = { visit };
@@ -21,6 +22,7 @@ export function useChannelPassword(channel: string, visit: string) {
           label: t('channelPassword.prompt', { channel }),
           message: here.password ? t('channelPassword.wrong') : undefined,
           type: 'password',
+          signal,
         });
         here.password = typed || undefined;
         if (!typed) throw error;

@@ -24,6 +24,7 @@ import {
 import { mainStore, promptForConnection, useMainStore } from '../../store';
 import { isConnected, sameConnection } from '../../store/access';
 import { loadShownChat } from '../../store/chat';
+import { serverLeft } from '../../store/endings';
 import { pushError } from '../../store/event-log';
 import { classes, EmptyState } from '../../ui';
 import { confirmRemoval } from '../../ui/confirm';
@@ -109,7 +110,7 @@ const Message = memo(
 
 async function deleteMessage({ channelId, timestamp }: ChatMessage): Promise<void> {
   const stillHere = sameConnection();
-  if (!(await confirmRemoval(t('chat.confirmDeleteMessage')))) return;
+  if (!(await confirmRemoval(t('chat.confirmDeleteMessage'), serverLeft()))) return;
   const channel = findNode(mainStore().tree, channelId);
   const password = hasFlag(channel, 'password')
     ? await promptForConnection({
@@ -144,7 +145,7 @@ async function showMenu(
     canClose: isConnected() && chatId !== SERVER_CHAT,
     canCloseAll: isConnected() && store.chatTabs.some((id) => id !== SERVER_CHAT),
   };
-  const chosen = await showChatMenu(state, event.clientX, event.clientY);
+  const chosen = await showChatMenu(state, event.clientX, event.clientY, serverLeft());
   const actions: Record<string, () => unknown> = {
     'chat.deleteMessage': () => deleteMessage(clicked!),
     'chat.toggle.emoticons': () => toggleChatDisplay('showEmoticons'),

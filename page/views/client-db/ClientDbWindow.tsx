@@ -46,7 +46,7 @@ export default function ClientDbWindow() {
     [query],
     { emptiesOnFailure: true },
   );
-  const { call, visit } = clients.connection;
+  const { call, visit, left } = clients.connection;
   const { data: tree } = useConnectionLoader((call) => call('connection:get-tree'));
   useEffect(() => select(undefined), [visit, query]);
 
@@ -75,7 +75,7 @@ export default function ClientDbWindow() {
   async function remove({ clientDatabaseId, nickname, uniqueId }: ClientDbEntry) {
     const message = t('clientDb.deleteConfirm', { name: nickname || uniqueId || clientDatabaseId });
     const confirmLabel = t('common.delete');
-    if (!(await askConfirm({ title: t('clientDb.delete'), message, confirmLabel, danger: true }))) return;
+    if (!(await askConfirm({ title: t('clientDb.delete'), message, confirmLabel, danger: true, signal: left }))) return;
     await action.run(() => call('connection:delete-client-db', { clientDatabaseId }));
     await clients.reload();
   }

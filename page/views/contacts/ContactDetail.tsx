@@ -45,9 +45,7 @@ export function ContactDetail({ contact, online, at, onChange, onRemove }: Props
       </header>
       <Row className="contact-buttons">
         {at && (
-          <Button
-            onClick={() => openDialog('admin-tool', { mode: 'offlineMessageForm', uid: uniqueId, name, ...at })}
-          >
+          <Button onClick={() => openDialog('admin-tool', { mode: 'offlineMessageForm', uid: uniqueId, name, ...at })}>
             {t('contacts.offlineMessage')}
           </Button>
         )}

@@ -3,6 +3,7 @@ import { type DragEvent, useEffect, useReducer, useState } from 'react';
 import { closeWindow, orvaneInvoke } from '../../bridge';
 import { errorText } from '../../bridge/errors';
 import { useI18n } from '../../i18n';
+import { UNTIL_ANSWERED } from '../../lib/endings';
 import * as book from '../../services/contacts/contacts';
 import { lastSeenText } from '../../services/contacts/rules';
 import { DRAGGED_CLIENT, findNode, hasFlag, isClientNode, nicknameOf, uniqueIdOf } from '../../services/tree/nodes';
@@ -110,7 +111,7 @@ export default function ContactsWindow() {
 
   async function remove({ uniqueId, ...contact }: book.Contact) {
     const name = nameOf({ uniqueId, ...contact });
-    if (!(await confirmRemoval(t('contacts.removeConfirm', { name }), 'remove'))) return;
+    if (!(await confirmRemoval(t('contacts.removeConfirm', { name }), UNTIL_ANSWERED, 'remove'))) return;
     book.removeContact(uniqueId);
     if (contact.ignore.mute) tell(CONTACT_MUTED, { uniqueId, muted: false });
     select(undefined);

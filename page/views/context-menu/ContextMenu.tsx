@@ -1,5 +1,6 @@
 import { create } from 'zustand';
 import { answerInPage, IPC_CHANNELS } from '../../bridge';
+import { endWith, UNTIL_ANSWERED } from '../../lib/endings';
 import { levelOf } from './levels';
 import { Menu, type MenuProps } from './Menu';
 
@@ -7,13 +8,17 @@ const useShown = create<{ menu: (MenuProps & { serial: number }) | null }>(() =>
 let menusShown = 0;
 
 answerInPage(IPC_CHANNELS.contextMenu.show, (request) => {
+  const { signal = UNTIL_ANSWERED } = request;
+  if (signal.aborted) return Promise.resolve(null);
   useShown.getState().menu?.answer(null);
   return new Promise((resolve) => {
+    const letGo = endWith(signal, () => answer(null));
     const answer = (id: string | null) => {
+      letGo();
       useShown.setState({ menu: null });
       resolve(id);
     };
-    if (levelOf(request.items).items.length === 0) resolve(null);
+    if (levelOf(request.items).items.length === 0) answer(null);
     else useShown.setState({ menu: { ...request, serial: ++menusShown, answer } });
   });
 });

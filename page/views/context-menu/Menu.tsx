@@ -75,6 +75,7 @@ function MenuLevel({ menu, level, depth, parentEntry, onEnter, onPick }: LevelPr
   const box = useRef<HTMLDivElement>(null);
   const onBar = Boolean(menu.bar);
   const focus = useRowFocus(box, level.active < 0 ? undefined : entryId(depth, level.active));
+  const title = depth === 0 ? menu.title : undefined;
 
   useLayoutEffect(() => {
     const element = box.current!;
@@ -99,10 +100,16 @@ function MenuLevel({ menu, level, depth, parentEntry, onEnter, onPick }: LevelPr
       ref={box}
       className="oyn-menu"
       role="menu"
+      aria-label={title}
       aria-labelledby={parentEntry}
       {...focus}
       onContextMenu={(event) => event.preventDefault()}
     >
+      {title && (
+        <div className="oyn-menu-title" role="presentation" dir="auto">
+          {title}
+        </div>
+      )}
       {level.items.map((item, index) =>
         item.type === 'separator' ? (
           <div key={index} className="oyn-menu-separator" role="separator" />

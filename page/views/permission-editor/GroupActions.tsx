@@ -23,13 +23,13 @@ interface Props {
 export function GroupActions({ target, group, groups, busy, run, onDeleted }: Props) {
   const { t } = useI18n();
   const [copying, setCopying] = useState(false);
-  const { call } = groups.connection;
+  const { call, left } = groups.connection;
 
   async function remove({ id, name }: PermissionGroupInfo) {
     const title = t('permissions.deleteGroupTitle');
     const message = t('permissions.deleteGroupConfirm', { name });
     const next = neighbourOf(group!, groups.data!)?.id;
-    if (!(await askConfirm({ title, message, confirmLabel: t('common.delete'), danger: true }))) return;
+    if (!(await askConfirm({ title, message, confirmLabel: t('common.delete'), danger: true, signal: left }))) return;
     if (await run(() => call('permissions:delete-group', { target, groupId: id }))) onDeleted(id, next);
     await groups.reload();
   }

@@ -39,7 +39,7 @@ export default function PrivilegeKeysWindow() {
   useEscapeClosesWindow();
   useDocumentTitle(t('privilegeKey.managerTitle'));
   const keys = useConnectionLoader((call) => call('connection:list-privilege-keys'), [], { emptiesOnFailure: true });
-  const { call, visit } = keys.connection;
+  const { call, visit, left } = keys.connection;
   const { data: groups, reload: reloadGroups } = useConnectionLoader(async (call) => {
     const of = (target: 'server' | 'channel') =>
       call('permissions:list-groups', { target }).catch(() => [] as PermissionGroupInfo[]);
@@ -76,7 +76,7 @@ export default function PrivilegeKeysWindow() {
   }
 
   async function openMenu(token: string, { clientX, clientY }: MouseEvent) {
-    const choice = await showPrivilegeKeyMenu(clientX, clientY);
+    const choice = await showPrivilegeKeyMenu(clientX, clientY, left);
     if (choice === 'privilegeKey.copy') await navigator.clipboard.writeText(token).catch(() => {});
     else if (choice === 'privilegeKey.delete') await remove(token);
   }

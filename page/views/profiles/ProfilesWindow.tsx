@@ -3,6 +3,7 @@ import { useCallback, useState } from 'react';
 import { IPC_CHANNELS, orvaneInvoke } from '../../bridge';
 import { errorText } from '../../bridge/errors';
 import { useI18n } from '../../i18n';
+import { UNTIL_ANSWERED } from '../../lib/endings';
 import { useStoredText, writeSetting } from '../../lib/settings';
 import { DEFAULT_IDENTITY_KEY } from '../../services/profiles/identities';
 import { Button, EmptyState, List, MasterDetail, matchesSearch, Notice, SearchField, Spacer, TwoLines } from '../../ui';
@@ -75,7 +76,7 @@ export default function ProfilesWindow() {
   });
 
   const remove = act(async () => {
-    if (!(await confirmRemoval(t('profiles.confirmDelete', { name: selected.name })))) return;
+    if (!(await confirmRemoval(t('profiles.confirmDelete', { name: selected.name }), UNTIL_ANSWERED))) return;
     await orvaneInvoke(IPC_CHANNELS.identity.delete, selected.id);
     if (selected.id === storedDefaultId) writeSetting(DEFAULT_IDENTITY_KEY, null);
   });

@@ -1,6 +1,7 @@
 import { orvaneInvoke } from '../../bridge';
 import type { WeblistServer } from '../../contract';
 import { t } from '../../i18n';
+import { UNTIL_ANSWERED } from '../../lib/endings';
 import { defaultIdentityId, isForumProfile } from '../../services/profiles/identities';
 import { mainStore } from '../../store';
 import { prompt } from '../../window/prompt';
@@ -11,7 +12,8 @@ export async function connectTo(server: WeblistServer): Promise<boolean> {
   let password: string | null = '';
   if (server.has_password) {
     const label = t('serverList.passwordPrompt', { name: server.name });
-    password = await prompt({ title: t('serverList.passwordTitle'), label, type: 'password', allowEmpty: true });
+    const question = { title: t('serverList.passwordTitle'), label, type: 'password', allowEmpty: true };
+    password = await prompt({ ...question, signal: UNTIL_ANSWERED });
     if (password === null) return false;
   }
   const [forum, active, identities] = await Promise.all([

@@ -1,5 +1,6 @@
 import { useState } from 'react';
 import { useI18n } from '../../i18n';
+import { UNTIL_ANSWERED } from '../../lib/endings';
 import { useSoundPacks } from '../../services/sounds/use-sound-packs';
 import {
   createSoundPackFolder,
@@ -62,13 +63,14 @@ function PackGroup() {
   async function create() {
     const initialValue = text('createFolderDefault');
     const label = text('createFolderPrompt');
-    const name = await prompt({ title: text('createFolderTitle'), label, initialValue, allowEmpty: true });
+    const question = { title: text('createFolderTitle'), label, initialValue, allowEmpty: true };
+    const name = await prompt({ ...question, signal: UNTIL_ANSWERED });
     if (name === null) return;
     await run('create', 'settings.sounds.createFolderFailed', () => createSoundPackFolder(name.trim() || initialValue));
   }
 
   async function remove() {
-    if (!(await confirmRemoval(t('settings.sounds.deleteConfirm', { name: active!.name })))) return;
+    if (!(await confirmRemoval(t('settings.sounds.deleteConfirm', { name: active!.name }), UNTIL_ANSWERED))) return;
     await run('delete', 'settings.sounds.deleteFailed', () => deleteImportedSoundPack(selected));
   }
 

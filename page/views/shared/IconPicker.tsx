@@ -2,6 +2,7 @@ import './shared.css';
 import { useEffect, useRef } from 'react';
 import { orvaneInvoke, orvaneOn } from '../../bridge';
 import { useI18n } from '../../i18n';
+import { UNTIL_ANSWERED } from '../../lib/endings';
 import { newId } from '../../lib/numbers';
 import { entry, only, showMenu } from '../../menus/show';
 import { useAction } from '../../window/use-action';
@@ -42,7 +43,7 @@ export function IconPicker({ iconId, serverUniqueId, source, disabled, onChange 
       entry('choose', iconId ? t('iconPicker.edit') : t('iconPicker.add')),
       ...only(iconId, entry('remove', t('iconPicker.remove'))),
     ];
-    const chosen = await showMenu(items, left, bottom + 4);
+    const chosen = await showMenu(items, left, bottom + 4, UNTIL_ANSWERED);
     if (chosen === 'remove') onChange(0);
     if (chosen !== 'choose') return;
     asked.current = newId(source);

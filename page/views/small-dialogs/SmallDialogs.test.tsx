@@ -2,6 +2,7 @@ import { act, fireEvent, render, screen, waitFor } from '@testing-library/react'
 import user from '@testing-library/user-event';
 import { beforeEach, expect, onTestFinished, test } from 'vitest';
 import { I18nProvider, setLocale } from '../../i18n';
+import { UNTIL_ANSWERED } from '../../lib/endings';
 import { mainStore } from '../../store';
 import { backEnd } from '../../testing/backEnd';
 import { startConnected } from '../../testing/server';
@@ -42,9 +43,7 @@ test('a refused kick keeps its reason; another client gets an empty form', async
   act(() => mainStore().openKickRequest({ ...KIM, reasonId: 4 }));
   await user.keyboard('spam{Enter}');
   await screen.findByRole('alert');
-  expect(backEnd.sent('connection:kick-client')).toEqual([
-    { ...KIM, reasonId: 4, reason: 'spam', connectionId: 'a' },
-  ]);
+  expect(backEnd.sent('connection:kick-client')).toEqual([{ ...KIM, reasonId: 4, reason: 'spam', connectionId: 'a' }]);
   expect(screen.getByLabelText('Reason')).toHaveProperty('value', 'spam');
   act(() => mainStore().openKickRequest({ clientId: 3, nickname: 'Sam', reasonId: 4 }));
   expect(screen.getByLabelText('Reason')).toHaveProperty('value', '');
@@ -110,8 +109,8 @@ test('a second prompt cancels the first, and takes no blank answer', async () =>
   act(
     () =>
       void (answers = Promise.all([
-        prompt({ title: 'A', label: 'A' }),
-        prompt({ title: 'B', label: 'B', initialValue: 'old' }),
+        prompt({ title: 'A', label: 'A', signal: UNTIL_ANSWERED }),
+        prompt({ title: 'B', label: 'B', initialValue: 'old', signal: UNTIL_ANSWERED }),
       ])),
   );
   await user.keyboard(' {Enter}new{Enter}');

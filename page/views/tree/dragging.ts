@@ -1,7 +1,15 @@
 import { type DragEvent, useState } from 'react';
 import type { TreeNode } from '../../contract';
 import { isMultiSelectHeld } from '../../services/keymap/hotkeys';
-import { channelNodeId, clientIdOf, DRAGGED_CLIENT, findNode, findPerson, isClientNode, personOf } from '../../services/tree/nodes';
+import {
+  channelNodeId,
+  clientIdOf,
+  DRAGGED_CLIENT,
+  findNode,
+  findPerson,
+  isClientNode,
+  personOf,
+} from '../../services/tree/nodes';
 import { mainStore } from '../../store';
 import { isConnected } from '../../store/access';
 import { nodeOf, within } from './row-events';

@@ -1,6 +1,7 @@
 import { act, fireEvent, render, screen } from '@testing-library/react';
 import { beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest';
 import { I18nProvider } from '../../i18n';
+import { UNTIL_ANSWERED } from '../../lib/endings';
 import { showMenu } from '../../menus/show';
 import { writeBindings } from '../../services/keymap/hotkeys';
 import { newWhisperList, saveWhisperLists } from '../../services/whisper/lists';
@@ -77,7 +78,7 @@ test('talking ends with its key, whatever that types by then', async () => {
 
 test('the held space bar picks nothing in a menu', () => {
   fireEvent.keyDown(window, SPACE);
-  act(() => void showMenu([{ id: 'block', label: 'Block' }], 0, 0));
+  act(() => void showMenu([{ id: 'block', label: 'Block' }], 0, 0, UNTIL_ANSWERED));
   fireEvent.mouseEnter(screen.getByRole('menuitem'));
   fireEvent.keyDown(window, { ...SPACE, repeat: true });
   expect(screen.queryByRole('menu')).not.toBeNull();

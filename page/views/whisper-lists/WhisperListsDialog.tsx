@@ -3,6 +3,7 @@ import { useEffect, useState, useSyncExternalStore } from 'react';
 import type { TreeNode } from '../../contract';
 import { useI18n } from '../../i18n';
 import { serverKeyOf } from '../../lib/address';
+import { UNTIL_ANSWERED } from '../../lib/endings';
 import { normalizeBinding } from '../../lib/keys';
 import { displayBinding } from '../../services/keymap/shown';
 import { useKeyCapture } from '../../lib/use-key-capture';
@@ -169,12 +170,13 @@ export default function WhisperListsDialog() {
   }
 
   async function rename({ id, name: initialValue }: WhisperList) {
-    const name = await prompt({ title: t('whisperLists.rename'), label: t('whisperLists.newNameLabel'), initialValue });
+    const [title, label] = [t('whisperLists.rename'), t('whisperLists.newNameLabel')];
+    const name = await prompt({ title, label, initialValue, signal: UNTIL_ANSWERED });
     if (name?.trim()) change(id, { name: name.trim() });
   }
 
   async function remove({ id }: WhisperList) {
-    if (!(await confirmRemoval(t('whisperLists.removeConfirm'), 'remove'))) return;
+    if (!(await confirmRemoval(t('whisperLists.removeConfirm'), UNTIL_ANSWERED, 'remove'))) return;
     saveWhisperLists(loadWhisperLists().filter((list) => list.id !== id));
     select(null);
   }

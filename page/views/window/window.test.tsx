@@ -2,6 +2,7 @@ import { act, render, screen } from '@testing-library/react';
 import userEvent from '@testing-library/user-event';
 import { expect, test, vi } from 'vitest';
 import { I18nProvider, t } from '../../i18n';
+import { UNTIL_ANSWERED } from '../../lib/endings';
 import { migrateLegacyKeys } from '../../lib/legacy-keys';
 import { backEnd } from '../../testing/backEnd';
 import { askConfirm, ConfirmHost } from '../../ui/confirm';
@@ -25,11 +26,11 @@ test('a view that fails again after its reload is reported and stays on the cras
   expect(backEnd.calls).toMatchObject([{ payload: { window: 'main', kind: 'render', message: 'x'.repeat(500) } }]);
 });
 
-test('a question is answered by Enter, by Escape, or by the next question', async () => {
+test('a question is answered by Enter, by Escape, by the next question, or by the end of what it is about', async () => {
   render(<ConfirmHost />, { wrapper: I18nProvider });
   const answers: Promise<boolean>[] = [];
-  const ask = (danger = false) =>
-    act(() => void answers.push(askConfirm({ title: 'Sure?', message: 'Really.', danger })));
+  const ask = (danger = false, signal = UNTIL_ANSWERED) =>
+    act(() => void answers.push(askConfirm({ title: 'Sure?', message: 'Really.', danger, signal })));
   ask();
   ask();
   await userEvent.keyboard('{Enter}');
@@ -37,5 +38,9 @@ test('a question is answered by Enter, by Escape, or by the next question', asyn
   await userEvent.keyboard('{Escape}');
   ask(true);
   await userEvent.keyboard('{Enter}');
-  expect(await Promise.all(answers)).toEqual([false, true, false, false]);
+  const gone = new AbortController();
+  ask(false, gone.signal);
+  act(() => gone.abort());
+  expect(await Promise.all(answers)).toEqual([false, true, false, false, false]);
+  expect(screen.queryByRole('alertdialog')).toBeNull();
 });

@@ -2,6 +2,7 @@ import { useEffect, useState } from 'react';
 import { orvaneInvoke, orvaneOn } from '../../../bridge';
 import type { InstalledPlugin, Payload } from '../../../contract';
 import { useI18n } from '../../../i18n';
+import { UNTIL_ANSWERED } from '../../../lib/endings';
 import { Badge, Button, EmptyState, matchesSearch, Row } from '../../../ui';
 import { confirmRemoval } from '../../../ui/confirm';
 import { Group } from '../rows';
@@ -38,7 +39,7 @@ export function Plugins({ query, operation: { busy, run, show } }: Shown) {
     });
 
   async function remove({ id, name }: InstalledPlugin) {
-    if (!(await confirmRemoval(t('extensions.confirmUninstallPlugin', { name })))) return;
+    if (!(await confirmRemoval(t('extensions.confirmUninstallPlugin', { name }), UNTIL_ANSWERED))) return;
     await run(id, 'extensions.uninstallFailed', () => orvaneInvoke('plugins:uninstall', id));
   }
 

@@ -1,4 +1,5 @@
 import { useI18n } from '../../../i18n';
+import { UNTIL_ANSWERED } from '../../../lib/endings';
 import type { SoundPackInfo } from '../../../services/sounds/built-in';
 import { useSoundPacks } from '../../../services/sounds/use-sound-packs';
 import { deleteImportedSoundPack, importSoundPack, playSound } from '../../../store/sounds';
@@ -16,7 +17,7 @@ export function SoundPacks({ query, operation: { busy, run } }: Shown) {
   const shown = packs.filter(({ name, id }) => matchesSearch(query, name, id));
 
   async function remove({ id, name }: SoundPackInfo) {
-    if (!(await confirmRemoval(t('extensions.confirmUninstallPack', { name })))) return;
+    if (!(await confirmRemoval(t('extensions.confirmUninstallPack', { name }), UNTIL_ANSWERED))) return;
     await run(id, 'extensions.deleteFailed', () => deleteImportedSoundPack(id));
   }
 

@@ -7,6 +7,7 @@ import {
   openThemeFolder,
   setActiveTheme,
 } from '../../../services/appearance/themes';
+import { UNTIL_ANSWERED } from '../../../lib/endings';
 import { useThemes } from '../../../services/appearance/use-themes';
 import { Button, EmptyState, matchesSearch, Row, Select } from '../../../ui';
 import { confirmRemoval } from '../../../ui/confirm';
@@ -36,13 +37,14 @@ export function Themes({ query, operation: { busy, run, show } }: Shown) {
       label: t('extensions.themeCreatePrompt'),
       initialValue: t('extensions.themeCreateDefault'),
       allowEmpty: true,
+      signal: UNTIL_ANSWERED,
     });
     if (name === null) return;
     await run('theme-create', 'extensions.themeCreateFailed', () => createThemeFromTemplate(name.trim()));
   }
 
   async function remove({ id, name }: Theme) {
-    if (!(await confirmRemoval(t('extensions.confirmUninstallTheme', { name })))) return;
+    if (!(await confirmRemoval(t('extensions.confirmUninstallTheme', { name }), UNTIL_ANSWERED))) return;
     await run(id, 'extensions.uninstallFailed', () => deleteTheme(id));
   }
 
