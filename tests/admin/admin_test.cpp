@@ -206,7 +206,7 @@ TEST_F(Admin, ABannedClientIsBannedByAllThatIsKnownOfIt)
     EXPECT_EQ(all_sent().back(), "clientkick clid=2 reasonid=5 reasonmsg=r");
 }
 
-TEST_F(Admin, WhoeverTakesOverTheClientIdIsNotBanned)
+TEST_F(Admin, WhoLeavesMeanwhileIsBannedAllTheSameAndWhoeverTakesOverTheClientIdIsNot)
 {
     lines["clientinfo"] = {"client_unique_identifier=new= connection_client_ip=2.2.2.2"};
     all_sent();
@@ -219,8 +219,19 @@ TEST_F(Admin, WhoeverTakesOverTheClientIdIsNotBanned)
     say("notifyclientleftview cfid=1 ctid=0 clid=2");
     say("notifycliententerview ctid=1 clid=2 client_nickname=Newcomer client_unique_identifier=new=");
     rig.server().answer(rig.server().asked("banadd").back());
-    EXPECT_FALSE(rig.finish(call));
+    rig.loop.settle();
     EXPECT_THAT(rig.server().asked("banclient"), IsEmpty());
+    EXPECT_EQ(sent(), "banadd uid=kim+= time=0");
+    rig.server().answer(rig.server().asked("banadd").back());
+    EXPECT_TRUE(rig.finish(call));
+
+    // Or the server has thrown them out already, when their address was banned.
+    unanswered.clear();
+    lines["clientinfo"] = {"client_unique_identifier=new= connection_client_ip=2.2.2.2"};
+    outcomes["banclient"] = R"(id=512 msg=invalid\sclientID)";
+    EXPECT_EQ(rig.get("connection:ban-client", {{"clientId", 2}, {"banHwid", false}})["banned"],
+              json::parse(R"(["uid", "ip"])"));
+    EXPECT_EQ(sent(), "banadd uid=new= time=0");
 }
 
 TEST_F(Admin, KeysWithoutAGroupTakeItFromTheirActions)

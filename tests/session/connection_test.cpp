@@ -301,5 +301,61 @@ TEST_F(Connection, PageCommandsBecomeServerCommands)
     EXPECT_EQ(sent(), "clientmove clid=2 cid=2");
 }
 
+TEST_F(Connection, AnActionReachesWhomTheUserSaw)
+{
+    connect();
+    const std::tuple<std::string, std::string, std::string> cases[] = {
+        {"connection:poke", R"({"clientId":2,"clientUniqueId":"kim+="})", "clientpoke clid=2 msg"},
+        {"connection:poke", R"({"clientId":2,"clientUniqueId":"lee="})", "clientpoke clid=3 msg"}, // back under 3
+        {"connection:poke", R"({"clientId":2,"clientUniqueId":"ann=","nickname":"Ann"})", "Ann ist nicht mehr da"},
+        {"connection:kick-client", R"({"clientId":7,"clientUniqueId":"ann=","reasonId":5})",
+         "Dieser Client ist nicht mehr auf dem Server"},
+        {"connection:move-clients",
+         R"({"clientIds":[2,9,3],"channelId":"2","people":[{"clientId":2,"clientUniqueId":"kim+="},
+             {"clientId":9,"clientUniqueId":"ann=","nickname":"Ann"},{"clientId":3,"clientUniqueId":"lee="}]})",
+         "Nicht verschoben: Ann"},
+        {"chat:send-message", R"({"channelId":"ch-2","text":"psst"})",
+         "Du bist nicht in diesem Channel. Nachrichten kommen nur im eigenen an"},
+    };
+    for (const auto& [channel, payload, expected] : cases) {
+        const std::string error = rig.error_of(channel, json::parse(payload));
+        EXPECT_EQ(error.empty() ? sent() : error, expected);
+    }
+    EXPECT_EQ(sent(), "clientmove clid=3 cid=2");
+}
+
+TEST_F(Connection, WhoWritesFromOutOfSightIsAnswered)
+{
+    connect();
+    const json answer = {{"channelId", "pm-uid-far%3D"}, {"text", "yes"}};
+    say("notifytextmessage targetmode=1 msg=psst target=1 invokerid=8 invokername=Far invokeruid=far=");
+    EXPECT_EQ(rig.error_of("chat:send-message", answer), "");
+    EXPECT_EQ(sent(), "sendtextmessage targetmode=1 target=8 msg=yes");
+    say("notifycliententerview ctid=1 clid=8 client_nickname=Newcomer client_unique_identifier=new=");
+    EXPECT_EQ(rig.error_of("chat:send-message", answer), "Gesprächspartner ist nicht verbunden");
+    say("notifycliententerview ctid=1 clid=5 client_nickname=Far client_unique_identifier=far="
+        "|clid=6 client_nickname=Far1 client_unique_identifier=far=");
+    say("notifytextmessage targetmode=1 msg=here target=1 invokerid=6 invokername=Far1 invokeruid=far=");
+    EXPECT_EQ(rig.error_of("chat:send-message", answer), "");
+    EXPECT_EQ(sent(), "sendtextmessage targetmode=1 target=6 msg=yes");
+}
+
+TEST_F(Connection, WhatWasBegunOnOneServerNeverReachesTheNextInTheSameTab)
+{
+    connect();
+    auto visit = [&] { return rig.get("connection:list")["connections"][0]["visit"]; };
+    const json before = visit(), unban = {{"banId", 7}, {"visit", before}};
+    fall_silent();
+    pass(2s);
+    accept();
+    EXPECT_EQ(visit(), before);
+    EXPECT_EQ(rig.error_of("connection:delete-ban", unban), "");
+    rig.get("connection:connect", {{"address", "two.example"}, {"nickname", "Me"}});
+    accept();
+    EXPECT_NE(visit(), before);
+    EXPECT_EQ(rig.error_of("connection:delete-ban", unban), "Die Verbindung, für die das gedacht war, ist beendet");
+    EXPECT_THAT(rig.server().asked("bandel"), IsEmpty());
+}
+
 } // namespace
 } // namespace orvane_yorn::tests
