@@ -324,6 +324,24 @@ ClientAudio Engine::set_client_audio(const StreamKey& client, std::optional<doub
     return before;
 }
 
+void Engine::client_audio_is_for(const StreamKey& client, std::string unique_id)
+{
+    if (!unique_id.empty())
+        client_audio_owners[client] = std::move(unique_id);
+}
+
+void Engine::client_entered(const StreamKey& client, std::string_view unique_id)
+{
+    const auto owner = client_audio_owners.find(client);
+    if (owner == client_audio_owners.end() || owner->second == unique_id)
+        return;
+    client_audio_owners.erase(owner);
+    mixer.adjust([&](MixSettings& mix) {
+        if (const auto found = mix.clients.find(client); found != mix.clients.end())
+            found->second = {.overriding_volume = found->second.overriding_volume};
+    });
+}
+
 void Engine::override_volume(const StreamKey& client, std::optional<double> factor)
 {
     mixer.adjust([&](MixSettings& mix) {

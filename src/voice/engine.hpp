@@ -56,6 +56,9 @@ public:
     // Each only where it is given. The volume is in percent. Answers how it was.
     ClientAudio set_client_audio(const StreamKey& client, std::optional<double> volume, std::optional<bool> muted,
                                  std::optional<double> latency_ms);
+    // Whom that is about. When somebody else comes with the same id, it ends.
+    void client_audio_is_for(const StreamKey& client, std::string unique_id);
+    void client_entered(const StreamKey& client, std::string_view unique_id);
     // Somebody else's factor in place of the user's volume, until that changes; nothing gives the user's back.
     void override_volume(const StreamKey& client, std::optional<double> factor);
     json spatial_state() const { return room.state(); }
@@ -95,6 +98,7 @@ private:
     Terms terms;
     AudioView view;
     Whisper whisper;
+    std::map<StreamKey, std::string> client_audio_owners; // by unique id
     spatial_ui::Room room;
     bool talking = false;
     std::string audio_error;

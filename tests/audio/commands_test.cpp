@@ -169,6 +169,17 @@ TEST_F(Voice, WhatIsSetForAClientCountsOnHisConnectionOnly)
     EXPECT_EQ(loudness_of(2), 0);
 }
 
+TEST_F(Voice, WhatIsSetForAClientIsNotForTheNextWithItsId)
+{
+    connect();
+    const float plain = loudness_of(2);
+    rig.get("voice:set-client-local-audio", {{"clientId", 2}, {"uniqueId", "kim+="}, {"muted", true}});
+    rig.server().say("notifycliententerview clid=2 ctid=1 client_unique_identifier=kim+=");
+    EXPECT_EQ(loudness_of(2), 0);
+    rig.server().say("notifycliententerview clid=2 ctid=1 client_unique_identifier=new=");
+    EXPECT_NEAR(loudness_of(2), plain, 0.001);
+}
+
 TEST_F(Voice, AHoldTakesItsIdsFromTheTarget)
 {
     const auto ear = connect();

@@ -120,6 +120,7 @@ TEST(Identities, ConnectingSwitchesOnlyToAKnownOne)
         EXPECT_EQ(choose_identity(*rig.app, id).value().id, "b");
     EXPECT_EQ(rig.stored(document)["activeId"], "b");
     EXPECT_FALSE(choose_identity(*rig.app, "bad"));
+    EXPECT_EQ(rig.stored(document)["activeId"], "b"); // later connections don't fail as well
 }
 
 TEST(SecurityLevel, IsRaisedAndKept)

@@ -61,11 +61,13 @@ void on_window(App& app, const desktop::WindowEvent& event)
 
 void on_row(Tab& tab, const codec::ParsedCommand& item)
 {
-    if (item.name != "notifyclientleftview")
-        return;
     // The tabs may have been given another voice.
-    if (auto* running = dynamic_cast<voice::Engine*>(tab.directory.voice.get()))
-        running->client_left(tab.id, std::uint16_t(int_of(item.row, "clid")));
+    auto* running = dynamic_cast<voice::Engine*>(tab.directory.voice.get());
+    const std::uint16_t client = std::uint16_t(int_of(item.row, "clid"));
+    if (running && item.name == "notifyclientleftview")
+        running->client_left(tab.id, client);
+    if (running && item.name == "notifycliententerview")
+        running->client_entered({client, tab.id}, arg(item.row, "client_unique_identifier"));
 }
 
 // What the devices lack is said in the user's language.
@@ -277,10 +279,13 @@ Reply set_whisper_list(const Ctx& ctx, const json& payload)
 
 Reply set_client_audio(const Ctx& ctx, const json& payload)
 {
-    if (const std::int64_t id = integer(payload, "clientId").value_or(0); id >= 1 && id <= UINT16_MAX)
-        engine(ctx).set_client_audio(
-            {std::uint16_t(id), opt_text(payload, "connectionId").value_or(connection_of(ctx))},
-            number(payload, "volume"), opt_boolean(payload, "muted"), number(payload, "latencyMs"));
+    const std::int64_t id = integer(payload, "clientId").value_or(0);
+    if (id < 1 || id > UINT16_MAX)
+        return nullptr;
+    const voice::StreamKey client = {std::uint16_t(id), opt_text(payload, "connectionId").value_or(connection_of(ctx))};
+    engine(ctx).set_client_audio(client, number(payload, "volume"), opt_boolean(payload, "muted"),
+                                 number(payload, "latencyMs"));
+    engine(ctx).client_audio_is_for(client, text(payload, "uniqueId"));
     return nullptr;
 }
 

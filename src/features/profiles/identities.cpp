@@ -143,16 +143,18 @@ Result<ChosenIdentity> choose_identity(App& app, std::string_view id)
     Result<identities::Doc> doc = identities::load(app, identities::first_identity_name);
     if (!doc)
         return fail(doc.error());
-    if (!id.empty() && id != doc->active_id && doc->find(id)) {
-        doc->active_id = id;
+    const identities::StoredIdentity* named = id.empty() ? nullptr : doc->find(id);
+    const identities::StoredIdentity chosen = named ? *named : *doc->find(doc->active_id);
+    // First: one that can't connect must not become the one that all later connections take.
+    if (auto key = identity::Identity::parse(chosen.private_key); !key)
+        return fail(key.error());
+    if (chosen.id != doc->active_id) {
+        doc->active_id = chosen.id;
         doc->changed = true;
     }
     if (doc->changed)
         identities::save(app, *doc);
-    const identities::StoredIdentity& active = *doc->find(doc->active_id);
-    if (auto key = identity::Identity::parse(active.private_key); !key)
-        return fail(key.error());
-    return ChosenIdentity{active.id, active.private_key, active.key_offset.value_or(0)};
+    return ChosenIdentity{chosen.id, chosen.private_key, chosen.key_offset.value_or(0)};
 }
 
 } // namespace orvane_yorn::features::profiles
