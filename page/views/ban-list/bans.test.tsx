@@ -54,7 +54,7 @@ test('an emptied form bans nobody, and the reason that failed is kept', async ()
   ]);
 });
 
-test("a ban is lifted on the server that it was shown for, and its window shows no other server's", async () => {
+test('the question about a ban ends with the server that it is on', async () => {
   await open();
   await userEvent.click(screen.getByText('Kim'));
   await press('Unban');
@@ -63,9 +63,10 @@ test("a ban is lifted on the server that it was shown for, and its window shows 
   await screen.findByText('Really delete ban #1?');
   await act(async () => backEnd.emit('connection:on-connections-changed', tabs('b')));
   expect(screen.queryByText('Kim')).toBeNull();
-  await userEvent.keyboard('{Tab}{Enter}');
+  expect(screen.queryByText('Really delete ban #1?')).toBeNull();
+  others.give([]);
   await act(settled);
-  expect(backEnd.sent('connection:delete-ban')).toEqual([{ banId: 1, connectionId: 'a' }]);
+  expect(backEnd.sent('connection:delete-ban')).toEqual([]);
   await waitFor(() => expect(screen.queryByText('No ban selected')).not.toBeNull());
 });
 
