@@ -8,6 +8,7 @@ import { activityLabel } from '../../services/tree/activity';
 import { clientIdOf, findNode } from '../../services/tree/nodes';
 import { mainStore, useMainStore } from '../../store';
 import { here, sameConnection } from '../../store/access';
+import { serverLeft } from '../../store/endings';
 import { takeUserInfo } from '../../store/selection';
 import { usePing } from '../../window/ping';
 import { useAction } from '../../window/use-action';
@@ -130,7 +131,7 @@ function AvatarActions({ client }: { client: UserInfo }) {
     const stillHere = sameConnection();
     const at = here();
     // The button comes to lie where "Upload" was clicked.
-    if (!(await confirmRemoval(t('infoPanel.removeAvatarConfirm'), 'remove')) || !stillHere()) return;
+    if (!(await confirmRemoval(t('infoPanel.removeAvatarConfirm'), serverLeft(), 'remove')) || !stillHere()) return;
     await orvaneInvoke('connection:delete-avatar', at);
     if (stillHere()) takeUserInfo({ ...client, avatarHash: null, avatarUrl: null });
   }
