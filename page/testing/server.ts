@@ -1,5 +1,5 @@
 // A made-up server behind the made-up back end, for tests of the store and of what stands on it.
-import type { ChatMessage, ConnectionState, TreeNode } from '../contract';
+import type { ChatMessage, ConnectionState, ServerInfo, TreeNode } from '../contract';
 import { mainStore, useMainStore } from '../store';
 import { backEnd } from './backEnd';
 
@@ -46,12 +46,25 @@ export function lateAnswer() {
   return { ask: () => promise, give };
 }
 
+const HOME: ServerInfo = {
+  name: 'Home',
+  address: 'a.test',
+  uniqueId: 'home',
+  version: '3.13.7',
+  onlineSince: '3 Stunden',
+  currentClients: 2,
+  maxClients: 32,
+  channelCount: 2,
+  bannerMode: 2,
+  bannerInterval: 0,
+};
+
 export function answerAsServer(): void {
   backEnd.answer('connection:list', tabs('a'));
   backEnd.answer('connection:set-active', ({ connectionId }) => tabs(connectionId));
   backEnd.answer('connection:get-state', 'connected');
   backEnd.answer('connection:get-tree', () => homeTree());
-  backEnd.answer('connection:get-server-info', { name: 'Home', address: 'a.test', uniqueId: 'home' });
+  backEnd.answer('connection:get-server-info', HOME);
   backEnd.answer('chat:get-messages', []);
 }
 
