@@ -13,6 +13,8 @@ export default defineConfig({
   },
   test: {
     environment: 'jsdom',
+    // Each worker keeps the made-up document's own code: a new process for each file took twice the time.
+    pool: 'vmForks',
     setupFiles: ['testing/setup.ts'],
     testTimeout: 60_000,
     hookTimeout: 60_000,

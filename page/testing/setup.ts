@@ -27,7 +27,7 @@ afterEach(() => {
   sessionStorage.clear();
 });
 
-// A timer that outlives its test file would find no window, and fail the whole run.
+// The next test file runs in the same process: what outlives its own would find no window there, and fail the whole run.
 const timers = new Set<Parameters<typeof clearTimeout>[0]>();
 globalThis.setTimeout = new Proxy(setTimeout, {
   apply(start, self, args) {
@@ -36,7 +36,17 @@ globalThis.setTimeout = new Proxy(setTimeout, {
     return timer;
   },
 });
-afterAll(() => timers.forEach((timer) => clearTimeout(timer)));
+const broadcasts = new Set<BroadcastChannel>();
+globalThis.BroadcastChannel = class extends BroadcastChannel {
+  constructor(name: string) {
+    super(name);
+    broadcasts.add(this);
+  }
+};
+afterAll(() => {
+  timers.forEach((timer) => clearTimeout(timer));
+  broadcasts.forEach((channel) => channel.close());
+});
 
 // The made-up document has no layout.
 window.ResizeObserver = class {
@@ -50,3 +60,4 @@ window.IntersectionObserver = class {
   disconnect() {}
 } as never;
 Element.prototype.scrollIntoView = () => {};
+performance.mark ??= () => null as never;

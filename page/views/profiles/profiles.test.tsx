@@ -24,7 +24,7 @@ test('an identity is deleted only after a question, and is then the default no l
   await screen.findByRole('heading', { name: 'Ada' });
   expect(backEnd.sent('identity:delete')).toEqual(['id-1']);
   expect(localStorage.getItem(DEFAULT_IDENTITY_KEY)).toBeNull();
-  expect(button('Delete').title).toBe('At least one identity must remain.');
+  await waitFor(() => expect(button('Delete').title).toBe('At least one identity must remain.'));
 });
 
 test('the forum profile becomes the default without changing the active identity', async () => {
