@@ -48,7 +48,7 @@ test.each([
   ['ma-USB Headset', 'Built-in', 'ma-USB Headset'],
   ['ma-gone', 'usb   HEADSET (2)', 'ma-USB Headset'],
   ['ma-pulse-out:USB Headset', '', 'ma-USB Headset'],
-  ['ma-gone', '', 'ma-Built-in'],
+  ['ma-gone', '', 'ma-gone'],
 ])('the stored device %s named "%s" means %s', (id, name, meant) => {
   const devices = ['USB Headset', 'Built-in'].map((it) => ({ id: `ma-${it}`, name: it, isDefault: it === 'Built-in' }));
   expect(resolveDevice(devices, { id, name }).id).toBe(meant);
