@@ -123,7 +123,7 @@ export class Desk {
 }
 
 /** An identity with a real name keeps the set-up wizard away. */
-function giveIdentity(data) {
+export function giveIdentity(data) {
   const file = join(data, 'identities.json');
   if (existsSync(file)) return;
   const { x, y, d } = generateKeyPairSync('ec', { namedCurve: 'P-256' }).privateKey.export({ format: 'jwk' });

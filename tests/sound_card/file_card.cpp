@@ -1,19 +1,24 @@
 // An ALSA device that is made of files and keeps real time; 16 bits at 48 kHz.
 //
-//   pcm.NAME { type file_card  playback "FILE"  capture "FILE"  fault "FILE" }
+//   pcm.NAME { type file_card  playback "FILE"  capture "FILE"  fault "FILE"  air "FILE" }
 //
 // Playback appends raw stereo frames to its file. Capture plays its file, a mono WAV with the plain 44-byte header,
 // over and over, so that a slow machine misses nothing; the file may be replaced meanwhile, and without it there is
 // silence. A device lacks the direction that it names no file for. "EPIPE" or "ESTRPIPE" in the fault file breaks the
 // running stream once. Until the file is removed, "ENODEV" unplugs the device, and "STUCK" breaks the stream at every
 // step while letting it be recovered, as a sound server does that has gone. With "GREEDY" the device takes and gives
-// 4096 frames at once, as a server does that was told to spare the processor.
+// 4096 frames at once, as a server does that was told to spare the processor. Where the air file stands when the
+// devices start, the microphone hears the program's own speakers too, at half the strength and so many ms later as the
+// file says.
 #include <alsa/asoundlib.h>
 #include <alsa/pcm_external.h>
+#include <array>
 #include <chrono>
 #include <fstream>
 #include <map>
 #include <memory>
+#include <mutex>
+#include <optional>
 #include <sys/timerfd.h>
 
 namespace {
@@ -23,18 +28,49 @@ using Clock = std::chrono::steady_clock;
 constexpr unsigned rate = 48000;
 constexpr std::streamoff wav_header = 44;
 
+// What sounds in front of the speakers, by the clock's time in frames. All devices of a program are in one room.
+class Room {
+public:
+    void put(std::int64_t time, std::int16_t sample)
+    {
+        for (end = std::max(end, time - std::int64_t(sound.size())); end <= time; ++end)
+            at(end) = 0;
+        at(time) = sample;
+    }
+
+    std::int16_t hear(std::int64_t time)
+    {
+        return time < end && time >= end - std::int64_t(sound.size()) ? at(time) : std::int16_t(0);
+    }
+
+    std::mutex lock;
+
+private:
+    std::int16_t& at(std::int64_t time) { return sound[std::size_t(time) % sound.size()]; }
+
+    std::array<std::int16_t, 1 << 17> sound{};
+    std::int64_t end = 0;
+};
+
+Room room;
+
 struct Card {
     ~Card() { close(io.poll_fd); }
 
     snd_pcm_ioplug_t io{.poll_fd = timerfd_create(CLOCK_MONOTONIC, TFD_NONBLOCK | TFD_CLOEXEC)};
-    std::string file, fault_file;
+    std::string file, fault_file, air_file;
     bool plays;
     std::streamoff read_position = wav_header;
-    snd_pcm_uframes_t done = 0; // frames since it was prepared
+    snd_pcm_uframes_t done = 0, aired = 0; // frames since it was prepared
     Clock::time_point started, looked_for_fault;
     std::string fault;
+    std::optional<int> air_ms;
 
     unsigned channels() const { return plays ? 2 : 1; }
+    std::int64_t time_of(snd_pcm_uframes_t frame) const
+    {
+        return std::int64_t(std::chrono::duration<double>(started.time_since_epoch()).count() * rate + double(frame));
+    }
 };
 
 Card& card_of(snd_pcm_ioplug_t* io)
@@ -81,19 +117,44 @@ void record(Card& card, char* bytes, std::streamsize size)
     }
 }
 
+// The frame in ALSA's ring buffer.
+std::int16_t* place_of(Card& card, snd_pcm_uframes_t frame)
+{
+    auto* samples = static_cast<std::int16_t*>(snd_pcm_ioplug_mmap_areas(&card.io)->addr);
+    return samples + frame % card.io.buffer_size * card.channels();
+}
+
+// Ahead of the time at which it sounds, as far as the program has written it: the microphone's thread may be earlier.
+void send_into_room(Card& card)
+{
+    const std::lock_guard held(room.lock);
+    for (; card.aired < card.io.appl_ptr; ++card.aired)
+        room.put(card.time_of(card.aired), *place_of(card, card.aired));
+}
+
+void add_room(const Card& card, snd_pcm_uframes_t first, std::int16_t* samples, snd_pcm_uframes_t count)
+{
+    const std::lock_guard held(room.lock);
+    for (snd_pcm_uframes_t at = 0; at < count; ++at)
+        samples[at] =
+            std::int16_t(samples[at] / 2 + room.hear(card.time_of(first + at) - *card.air_ms * rate / 1000) / 2);
+}
+
 // Moves the frames up to `end` between ALSA's ring buffer and the file.
 void convert(Card& card, snd_pcm_uframes_t end)
 {
     const std::size_t frame_bytes = 2 * card.channels();
     while (card.done < end) {
-        const auto offset = card.done % card.io.buffer_size;
-        const auto count = std::min(end - card.done, card.io.buffer_size - offset);
-        char* bytes = static_cast<char*>(snd_pcm_ioplug_mmap_areas(&card.io)->addr) + offset * frame_bytes;
+        const auto count = std::min(end - card.done, card.io.buffer_size - card.done % card.io.buffer_size);
+        std::int16_t* samples = place_of(card, card.done);
+        char* bytes = reinterpret_cast<char*>(samples);
         const auto size = std::streamsize(count * frame_bytes);
         if (card.plays)
             std::ofstream(card.file, std::ios::binary | std::ios::app).write(bytes, size);
         else
             record(card, bytes, size);
+        if (card.air_ms && !card.plays)
+            add_room(card, card.done, samples, count);
         card.done += count;
     }
 }
@@ -103,6 +164,8 @@ snd_pcm_sframes_t position(snd_pcm_ioplug_t* io)
     Card& card = card_of(io);
     if (io->state != SND_PCM_STATE_RUNNING)
         return long(card.done);
+    if (card.air_ms && card.plays)
+        send_into_room(card);
     if (const int fault = take_fault(card); fault == -EPIPE) {
         return fault;
     } else if (fault != 0) {
@@ -129,13 +192,16 @@ const snd_pcm_ioplug_callback_t callbacks = {
         [](snd_pcm_ioplug_t* io) {
             Card& card = card_of(io);
             card.started = Clock::now();
+            card.air_ms.reset();
+            if (int ms; std::ifstream(card.air_file) >> ms)
+                card.air_ms = ms;
             tick_every(card, std::chrono::nanoseconds(1'000'000'000 * io->period_size / rate));
             return 0;
         },
     .stop = [](snd_pcm_ioplug_t* io) { return tick_every(card_of(io), {}), 0; },
     .pointer = position,
     .close = [](snd_pcm_ioplug_t* io) { return delete &card_of(io), 0; },
-    .prepare = [](snd_pcm_ioplug_t* io) { return card_of(io).done = 0, 0; },
+    .prepare = [](snd_pcm_ioplug_t* io) { return card_of(io).done = card_of(io).aired = 0, 0; },
     .poll_revents =
         [](snd_pcm_ioplug_t* io, pollfd*, unsigned, unsigned short* events) {
             std::uint64_t ticks;
@@ -183,6 +249,7 @@ int _snd_pcm_file_card_open(snd_pcm_t** pcm, const char* name, snd_config_t*, sn
     card->plays = direction == SND_PCM_STREAM_PLAYBACK;
     card->file = fields[card->plays ? "playback" : "capture"];
     card->fault_file = fields["fault"];
+    card->air_file = fields["air"];
     if (card->file.empty())
         return -ENOENT;
     if (take_fault(*card) == -ENODEV)
