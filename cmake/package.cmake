@@ -8,13 +8,17 @@ add_custom_command(OUTPUT ${made}/copyright COMMAND ${CMAKE_SOURCE_DIR}/package/
 add_custom_command(OUTPUT ${made}/changelog.gz
   COMMAND ${CMAKE_SOURCE_DIR}/package/changelog ${PROJECT_VERSION} ${made}/changelog.gz
   DEPENDS package/changelog resources/changelog/en.txt resources/build.json VERBATIM)
-add_custom_target(package-texts DEPENDS ${made}/copyright ${made}/changelog.gz)
+add_custom_command(OUTPUT ${made}/orvane-yorn.1.gz
+  COMMAND gzip -9nc ${CMAKE_SOURCE_DIR}/package/orvane-yorn.1 > ${made}/orvane-yorn.1.gz
+  DEPENDS package/orvane-yorn.1 VERBATIM)
+add_custom_target(package-texts DEPENDS ${made}/copyright ${made}/changelog.gz ${made}/orvane-yorn.1.gz)
 file(MAKE_DIRECTORY ${made})
 
 install(TARGETS orvane-yorn)
 install(TARGETS yorn-web-process DESTINATION lib/orvane-yorn/web-process)
 install(FILES package/orvane-yorn.desktop DESTINATION ${CMAKE_INSTALL_DATADIR}/applications)
 install(FILES ${made}/copyright ${made}/changelog.gz DESTINATION ${doc})
+install(FILES ${made}/orvane-yorn.1.gz DESTINATION ${CMAKE_INSTALL_MANDIR}/man1)
 foreach(size 32x32 128x128)
   install(FILES resources/icons/${size}.png DESTINATION ${CMAKE_INSTALL_DATADIR}/icons/hicolor/${size}/apps
     RENAME orvane-yorn.png)
