@@ -74,8 +74,11 @@ export class StandIn {
 
   /** Shares of the packets: { lost: 0.2, doubled: 0.2, reordered: 0.2 }. */
   weather = (shares) => this.order('weather', shares);
-  /** Answers take { least: 1000, most: 5000 } ms, { lost: 0.1 } never come, { shuffled: true } overtake each other. */
+  /** Answers take { least: 1000, most: 5000 } ms, { lost: 0.1 } never come, { shuffled: true } overtake each other,
+      { inParts: true } come row by row. */
   mood = (how = {}) => this.order('mood', how);
+  /** Of a second's commands those { refusedAbove: 10 } get the error 524; { bannedAbove: 30, ban: 10 } bans for 10 s. */
+  pace = (limits = {}) => this.order('pace', limits);
   /** As if the network were gone, or back. */
   silence = (on = true) => this.order('silence', { on });
   /** With a message the server says goodbye first; without, it is simply gone. */

@@ -101,7 +101,7 @@ TEST_F(RealServer, AServerThatGoesAndComesBackIsEnteredAgainInTheSameChannel)
     rig.loop.until([&] { return log().back().contains("connection failed"); });
 
     host.server.start();
-    world.move(kim, 1);
+    world.move(world.client_named("Kim"), 1);
     pass(4s);
     rig.loop.until([&] { return tab->connected(); });
     await_tree("Lobby(Kim) Games Vault(Me)");

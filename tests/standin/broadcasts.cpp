@@ -54,6 +54,7 @@ struct Broadcasts::Inside {
     explicit Inside(World& world)
         : world(world)
     {
+        world.on_renumbered.push_back([this](const Renumbering& changes) { follow(changes); });
     }
 
     ~Inside()
@@ -64,18 +65,15 @@ struct Broadcasts::Inside {
     }
 
     // Whoever has left watches and shows nothing more; whoever has moved is seen elsewhere.
-    void look_after()
+    void follow(const Renumbering& changes)
     {
-        timer.reset();
-        if (!sessions.empty() || !broadcasts.empty())
-            timer = Loop::here().after(100ms, [this] { look_after(); });
-        auto is_gone = [&](int client) { return !world.clients.contains(client); };
-        std::erase_if(sessions, [&](const auto& entry) { return is_gone(entry.first); });
-        for (auto entry = broadcasts.begin(); entry != broadcasts.end();)
-            if (is_gone(entry->second.client))
-                entry = end(entry);
-            else
-                ++entry;
+        renumber(sessions, changes);
+        for (auto entry = broadcasts.begin(); entry != broadcasts.end();) {
+            int& client = entry->second.client;
+            if (const auto change = changes.find(client); change != changes.end())
+                client = change->second;
+            entry = client == 0 ? end(entry) : std::next(entry);
+        }
     }
 
     void end_studio(Broadcast& broadcast)
@@ -247,7 +245,6 @@ struct Broadcasts::Inside {
     std::map<std::int64_t, Broadcast> broadcasts;
     std::int64_t last_broadcast = 0;
     std::uint32_t last_ssrc = 1000;
-    Loop::Timer timer;
     video::Home home;
 };
 
@@ -262,7 +259,6 @@ void Broadcasts::show(int client_id, Picture kind, std::string pattern)
 {
     gst_init(nullptr, nullptr); // now, and not when somebody waits for a picture
     inside->broadcasts[++inside->last_broadcast] = {.client = client_id, .kind = kind, .pattern = std::move(pattern)};
-    inside->look_after();
     inside->tell_channel_of(client_id);
 }
 
@@ -350,10 +346,8 @@ Result<> Broadcasts::describe(const Request& request)
     const int client = request.sender.id;
     if (arg(request.row, "mode") != "offer")
         return {};
-    if (!inside->sessions.contains(client)) {
+    if (!inside->sessions.contains(client))
         inside->open_session(client);
-        inside->look_after();
-    }
     Session& session = inside->sessions.at(client);
     if (!session.transport->own())
         return fail(session.transport->own().error().text, 2819);

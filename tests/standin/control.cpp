@@ -146,7 +146,16 @@ json weather(Control& control, const json& order)
 json mood(Control& control, const json& order)
 {
     auto ms = [&](const char* name) { return Loop::Time(integer(order, name).value_or(0)); };
-    control.host.mood = {ms("least"), ms("most"), number(order, "lost").value_or(0), boolean(order, "shuffled")};
+    control.host.mood = {ms("least"), ms("most"), number(order, "lost").value_or(0), boolean(order, "shuffled"),
+                         boolean(order, "inParts")};
+    return {};
+}
+
+json pace(Control& control, const json& order)
+{
+    auto whole = [&](const char* name) { return int(integer(order, name).value_or(0)); };
+    control.host.world.pace = {whole("refusedAbove"), whole("bannedAbove"),
+                               std::chrono::seconds(integer(order, "ban").value_or(10))};
     return {};
 }
 
@@ -184,6 +193,7 @@ const std::map<std::string, json (*)(Control&, const json&)> orders = {
     {"heard", [](Control& control, const json&) { return json(control.heard); }},
     {"weather", weather},
     {"mood", mood},
+    {"pace", pace},
     {"silence", silence},
     {"stop", stop},
     {"start", start},

@@ -1,8 +1,25 @@
 #include "standin/host.hpp"
 
+#include "base/text.hpp"
 #include "runtime/wait.hpp"
 
 namespace orvane_yorn::standin {
+namespace {
+
+// "name a=1|a=2" gives "name a=1" and "name a=2".
+std::vector<std::string> in_parts(const std::vector<std::string>& lines)
+{
+    std::vector<std::string> parts;
+    for (const std::string& line : lines) {
+        const std::string first = line.substr(0, line.find(' ') + 1);
+        const std::string name = first.contains('=') ? "" : first;
+        for (std::string_view row : split(line, '|'))
+            parts.push_back(row.data() == line.data() ? std::string(row) : name + std::string(row));
+    }
+    return parts;
+}
+
+} // namespace
 
 Host::Host(Options options)
     : server(options)
@@ -27,11 +44,10 @@ Host::Host(Options options)
     };
 }
 
-// All that the command makes the world say to its sender belongs to the answer.
 void Host::take(PeerId peer, const std::string& line)
 {
     const int client = client_of(peer);
-    if (mood.most == 0ms && mood.lost == 0)
+    if (mood.most == 0ms && mood.lost == 0 && !mood.in_parts)
         return world.take(client, line);
     std::pair<PeerId, std::vector<std::string>> answer{peer, {}};
     answering = &answer;
@@ -39,18 +55,24 @@ void Host::take(PeerId peer, const std::string& line)
     answering = nullptr;
     if (std::uniform_real_distribution()(dice) < mood.lost)
         return;
-    const Loop::Time now = Loop::here().now();
+    std::vector<std::string>& lines = answer.second;
+    if (mood.in_parts)
+        lines = in_parts(lines);
+    const Loop::Time pause = mood.in_parts ? 1ms : 0ms, now = Loop::here().now();
     Loop::Time due = now + Loop::Time(std::uniform_int_distribution(mood.least.count(), mood.most.count())(dice));
     if (!mood.shuffled)
-        due = latest_answer = std::max(due, latest_answer);
-    tasks.spawn(answer_later(std::move(answer.second), peer, due - now));
+        latest_answer = (due = std::max(due, latest_answer)) + pause * std::ssize(lines);
+    tasks.spawn(answer_later(std::move(lines), peer, due - now, pause));
 }
 
-Task<> Host::answer_later(std::vector<std::string> lines, PeerId peer, Loop::Time delay)
+Task<> Host::answer_later(std::vector<std::string> lines, PeerId peer, Loop::Time delay, Loop::Time pause)
 {
     co_await sleep(delay);
-    for (std::string& line : lines)
+    for (std::string& line : lines) {
         server.send(peer, std::move(line));
+        if (pause > 0ms)
+            co_await sleep(pause);
+    }
 }
 
 void Host::switch_off()
@@ -58,6 +80,7 @@ void Host::switch_off()
     server.stop();
     while (!seated.empty())
         world.remove(seated.begin()->second, Reason::TimedOut);
+    world.shuffle_numbers();
 }
 
 int Host::client_of(PeerId peer)
@@ -65,7 +88,7 @@ int Host::client_of(PeerId peer)
     if (seated.contains(peer))
         return seated.at(peer);
     auto say = [this, peer](std::string line) {
-        if (answering && answering->first == peer)
+        if (answering && answering->first == peer && world.is_answering)
             answering->second.push_back(std::move(line));
         else
             server.send(peer, std::move(line));

@@ -8,11 +8,13 @@
 
 namespace orvane_yorn::standin {
 
-// How long the answers to commands take, and the share that never comes. Those of `shuffled` overtake each other.
+// How long the answers to commands take, and the share that never comes. Those of `shuffled` overtake each other, and
+// `in_parts` each row is a line of its own, a moment after the last. News never wait for answers.
 struct Mood {
     Loop::Time least{0}, most{0};
     double lost = 0;
     bool shuffled = false;
+    bool in_parts = false;
 };
 
 // A whole voice server on loopback: the world behind the wire side.
@@ -33,7 +35,7 @@ public:
 
 private:
     void take(PeerId peer, const std::string& line);
-    Task<> answer_later(std::vector<std::string> lines, PeerId peer, Loop::Time delay);
+    Task<> answer_later(std::vector<std::string> lines, PeerId peer, Loop::Time delay, Loop::Time pause);
 
     int client_of(PeerId peer);
     bool wants_encrypted_voice(PeerId peer) const;

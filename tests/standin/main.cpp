@@ -22,6 +22,8 @@ constexpr std::string_view usage = R"(A voice server on 127.0.0.1 to try the cli
   --password TEXT the server's password
   --level N       the security level that identities need
   --guests        those who connect are guests, not admins
+  --flood N       more than N commands a second are refused, and more than 3 N end in a ban of 10 seconds
+  --late MS       answers take up to so many milliseconds, and come in parts
   --licence       the newer key agreement; the second line printed is the client's "licenseRootKey"
 
 Each line of the standard input is an order in JSON, and gets one line as its answer: see tests/program/standin.mjs.
@@ -30,8 +32,8 @@ Each line of the standard input is an order in JSON, and gets one line as its an
 std::optional<Row> read_options(std::span<char*> words)
 {
     const std::set<std::string_view> switches = {"--demo", "--guests", "--licence"};
-    const std::set<std::string_view> numbers = {"--port",    "--channels", "--people", "--changes",
-                                                "--talkers", "--loss",     "--level"};
+    const std::set<std::string_view> numbers = {"--port", "--channels", "--people", "--changes", "--talkers",
+                                                "--loss", "--level",    "--flood",  "--late"};
     Row options;
     for (std::size_t at = 0; at < words.size(); ++at) {
         const std::string name = words[at];
@@ -53,6 +55,10 @@ void furnish(Control& control, Tasks& tasks, const Row& options)
         world.server["virtualserver_default_server_group"] = std::to_string(guest_group);
     const double loss = double(num(options, "--loss")) / 100;
     control.host.server.weather = {loss, loss, loss};
+    const int commands = int(num(options, "--flood"));
+    world.pace = {commands, 3 * commands};
+    const Loop::Time late(num(options, "--late"));
+    control.host.mood = {.most = late, .in_parts = late > 0ms};
     if (options.contains("--demo")) {
         settle_community(world);
         tasks.spawn(live(&world, &control.mouths));

@@ -31,7 +31,8 @@ Port::Port(std::uint16_t wanted, Handlers handlers)
         return G_SOURCE_CONTINUE;
     }};
     source = g_source_new(&calls, sizeof(GSource));
-    g_source_set_callback(source, [](gpointer) -> gboolean { return true; }, this, nullptr);
+    g_source_set_callback(
+        source, [](gpointer) -> gboolean { return true; }, this, nullptr);
     watch = g_source_add_unix_fd(source, descriptor, G_IO_IN);
     g_source_attach(source, g_main_context_get_thread_default());
 }

@@ -94,7 +94,6 @@ constexpr std::string_view for_everybody[] = {
     "b_virtualserver_connectioninfo_view",
     "b_virtualserver_token_use",
     "b_channel_join_permanent",
-    "b_client_info_view",
     "b_client_permissionoverview_own",
     "i_client_poke_power",
     "i_client_private_textmessage_power",

@@ -162,7 +162,9 @@ private:
             server.tamper(offer->line);
         auto endpoint = std::make_unique<Endpoint>(
             Direction::FromServer,
-            [this, from](std::string_view bytes) { travel({Direction::FromServer, from, std::string(bytes)}); },
+            [this, from](std::string_view bytes) {
+                travel({Direction::FromServer, from, std::string(bytes)});
+            },
             Pace{options.shortest_resend, options.longest_resend});
         endpoint->send_command(offer->line);
         if (offer->shared_iv)

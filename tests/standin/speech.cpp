@@ -58,6 +58,15 @@ Recording tone(int hertz)
     return Recording(both.begin() + std::ssize(both) / 2, both.end());
 }
 
+Mouths::Mouths(World& world)
+    : world(world)
+{
+    world.on_renumbered.push_back([this](const Renumbering& changes) {
+        renumber(talking, changes);
+        renumber(voice_ids, changes);
+    });
+}
+
 void Mouths::begin(int client_id, Speech speech)
 {
     if (talking.empty()) {

@@ -15,10 +15,8 @@ Recording tone(int hertz);
 // Plays recordings into the world as the voices of simulated people, at the pace of the loop's time.
 class Mouths {
 public:
-    explicit Mouths(World& world)
-        : world(world)
-    {
-    }
+    explicit Mouths(World& world);
+    Mouths(const Mouths&) = delete;
 
     struct Speech {
         Recording recording;

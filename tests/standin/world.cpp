@@ -37,12 +37,7 @@ Row because(Reason reason, const Row& details)
     return with(details, {{"reasonid", to_string(int(reason))}});
 }
 
-Row error_row(const Result<>& outcome)
-{
-    if (outcome)
-        return {{"id", "0"}, {"msg", "ok"}};
-    return {{"id", to_string(outcome.error().id)}, {"msg", outcome.error().text}};
-}
+constexpr int client_is_flooding = 524, flood_ban = 3331;
 
 } // namespace
 
@@ -95,12 +90,13 @@ World::World()
 
 Client& World::new_client()
 {
-    do
-        last_client = last_client % 0xffff + 1;
-    while (clients.contains(last_client));
-    const Row own = {{"client_database_id", to_string(100 + last_client)},
+    int lowest_free = 1;
+    while (clients.contains(lowest_free))
+        ++lowest_free;
+    highest_client = std::max(highest_client, lowest_free);
+    const Row own = {{"client_database_id", to_string(++last_person)},
                      {"client_lastconnected", to_string(clock_ms() / 1000)}};
-    return clients[last_client] = {.id = last_client, .row = with(usual_client, own)};
+    return clients[lowest_free] = {.id = lowest_free, .row = with(usual_client, own)};
 }
 
 int World::arrive(Seat seat)
@@ -130,11 +126,17 @@ void World::take(int client_id, std::string_view line)
     Client& sender = clients.at(client_id);
     if (script && script(sender, name, first))
         return;
-    if (sender.channel == 0)
-        return name == "clientinit" ? admit(sender, first) : remove(client_id, Reason::Left);
+    if (sender.channel == 0) {
+        is_answering = true;
+        name == "clientinit" ? admit(sender, first) : remove(client_id, Reason::Left);
+        is_answering = false;
+        return;
+    }
 
-    Result<> outcome;
-    if (auto refusal = refusals.find(name); refusal != refusals.end())
+    Result<> outcome = name == "clientdisconnect" ? Result<>() : check_pace(sender);
+    if (!clients.contains(client_id))
+        return;
+    if (auto refusal = refusals.find(name); outcome && refusal != refusals.end())
         outcome = fail(refusal->second);
     // What the first row says holds for the later ones too.
     for (const codec::ParsedCommand& item : rows)
@@ -146,15 +148,49 @@ void World::take(int client_id, std::string_view line)
     if (!outcome && outcome.error().id == missing_permission)
         closing["failed_permid"] = to_string(permission_for(name));
     if (clients.contains(client_id))
-        tell(sender, "error", {closing});
+        answer(sender, "error", {closing});
     for (const auto& act : std::exchange(afterwards, {}))
         act();
+}
+
+Result<> World::check_pace(Client& sender)
+{
+    if (pace.refused_above == 0)
+        return {};
+    const Loop::Time now = Loop::here().now();
+    sender.lately.push_back(now);
+    while (sender.lately.front() <= now - 1s)
+        sender.lately.pop_front();
+    const int sent = int(sender.lately.size());
+    if (pace.banned_above > 0 && sent > pace.banned_above) {
+        banned_until[address_of(sender)] = now + pace.ban;
+        remove(sender.id, Reason::Ban,
+               {{"reasonmsg", "flooding"}, {"invokername", "Server"}, {"bantime", to_string(pace.ban.count())}});
+    }
+    return sent > pace.refused_above ? fail("client is flooding", client_is_flooding) : Result<>();
+}
+
+Row World::error_row(const Result<>& outcome) const
+{
+    if (outcome)
+        return {{"id", "0"}, {"msg", "ok"}};
+    Row row = {{"id", to_string(outcome.error().id)}, {"msg", outcome.error().text}};
+    if (outcome.error().id == 519)
+        row["extra_msg"] = arg(server, "virtualserver_needed_identity_security_level");
+    else if (outcome.error().id == client_is_flooding)
+        row["extra_msg"] = "please wait 1 seconds";
+    else if (outcome.error().id == flood_ban)
+        row["extra_msg"] = fmt::format("you may retry in {} seconds", pace.ban.count());
+    return row;
 }
 
 Result<> World::check_hello(const Client& client, const Row& hello)
 {
     if (auto refusal = refusals.find("clientinit"); refusal != refusals.end())
         return fail(refusal->second);
+    if (const auto ban = banned_until.find(address_of(client));
+        ban != banned_until.end() && ban->second > Loop::here().now())
+        return fail("flood ban", flood_ban);
     if (const std::optional<Row> ban = meet_ban(*this, client, arg(hello, "client_nickname")))
         return fail("connection failed, you are banned", 3329);
     const std::string& shown = arg(hello, "client_server_password");
@@ -186,10 +222,7 @@ int World::first_channel(const Row& hello) const
 void World::admit(Client& client, const Row& hello)
 {
     if (Result<> welcome = check_hello(client, hello); !welcome) {
-        Row refusal = error_row(welcome);
-        if (welcome.error().id == 519)
-            refusal["extra_msg"] = arg(server, "virtualserver_needed_identity_security_level");
-        tell(client, "error", {refusal});
+        tell(client, "error", {error_row(welcome)});
         return remove(client.id, Reason::Left);
     }
     std::string nickname = arg(hello, "client_nickname");
@@ -237,6 +270,9 @@ void World::remove(int client_id, Reason reason, const Row& details)
             with(because(reason, details), {{"clid", to_string(client_id)}, {"cfid", to_string(from)}, {"ctid", "0"}}),
             from);
     const std::optional<Seat> seat = std::move(clients.extract(client_id).mapped().seat);
+    std::erase_if(music.bots, [&](const auto& entry) { return entry.second.client == client_id; });
+    for (const auto& hear : on_renumbered)
+        hear({{client_id, 0}});
     if (seat && seat->hang_up)
         seat->hang_up();
 }
@@ -252,6 +288,21 @@ void World::stop(std::string_view message)
         clients.insert(leaving.extract(id));
         remove(id, Reason::Stopped, {{"reasonmsg", std::string(message)}});
     }
+}
+
+void World::shuffle_numbers()
+{
+    Renumbering changes;
+    for (const auto& [id, client] : clients)
+        changes[id] = id % highest_client + 1;
+    renumber(clients, changes);
+    for (auto& [id, client] : clients)
+        client.id = id;
+    for (auto& [id, bot] : music.bots)
+        bot.client = changes.at(bot.client);
+    highest_client = clients.empty() ? 0 : clients.rbegin()->first;
+    for (const auto& hear : on_renumbered)
+        hear(changes);
 }
 
 void World::move(int client_id, int channel_id, Reason reason, const Row& details)
@@ -336,6 +387,13 @@ void World::tell(const Client& client, std::string_view name, const Rows& rows) 
 {
     if (client.seat)
         client.seat->say(line_of(name, rows));
+}
+
+void World::answer(const Client& client, std::string_view name, const Rows& rows)
+{
+    const bool was_answering = std::exchange(is_answering, true);
+    tell(client, name, rows);
+    is_answering = was_answering;
 }
 
 void World::tell_all(std::string_view name, const Row& row, int channel_id) const

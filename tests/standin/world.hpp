@@ -3,11 +3,13 @@
 #include "base/result.hpp"
 #include "base/row.hpp"
 #include "protocol/voice_frame.hpp"
+#include "runtime/loop.hpp"
 #include "standin/files.hpp"
 #include "standin/music.hpp"
 #include "standin/records.hpp"
 #include "standin/rights.hpp"
 
+#include <deque>
 #include <functional>
 #include <set>
 
@@ -29,6 +31,7 @@ struct Client {
     std::set<int> subscribed;
     std::optional<Seat> seat;
     std::size_t voice_frames = 0; // how many it has sent
+    std::deque<Loop::Time> lately; // when it sent the commands of the last second
 
     bool sees(int channel_id) const { return channel_id == channel || subscribed.contains(channel_id); }
 };
@@ -53,6 +56,30 @@ enum class Reason {
 };
 
 inline constexpr int admin_group = 6, guest_group = 8;
+
+// How many commands a client may send within a second; 0 is no limit. Those above the first are refused ("client is
+// flooding"), and above the second the client's address is banned for a while.
+struct Pace {
+    int refused_above = 0, banned_above = 0;
+    std::chrono::seconds ban{10};
+};
+
+// By the numbers that clients had: those that they have now, 0 for who has left.
+using Renumbering = std::map<int, int>;
+
+// What is kept by clients' numbers goes with them.
+template <typename Value> void renumber(std::map<int, Value>& by_client, const Renumbering& changes)
+{
+    std::map<int, Value> kept;
+    while (!by_client.empty()) {
+        auto entry = by_client.extract(by_client.begin());
+        const auto change = changes.find(entry.key());
+        entry.key() = change == changes.end() ? entry.key() : change->second;
+        if (entry.key() != 0)
+            kept.insert(std::move(entry));
+    }
+    by_client = std::move(kept);
+}
 
 // name a=1 b=2|a=3 b=4; without a name, the rows of a reply.
 std::string line_of(std::string_view name, const Rows& rows);
@@ -86,8 +113,12 @@ public:
     void update(int client_id, const Row& properties);
     void subscribe(Client& viewer, const std::vector<int>& channel_ids, bool wanted);
     void stop(std::string_view message);
+    // After a restart everybody who comes back has the number of somebody else.
+    void shuffle_numbers();
 
     void tell(const Client& client, std::string_view name, const Rows& rows) const;
+    // The same, as a part of the answer to a command.
+    void answer(const Client& client, std::string_view name, const Rows& rows);
     // Every real client; with a channel, those who see into it.
     void tell_all(std::string_view name, const Row& row, int channel_id = 0) const;
 
@@ -106,6 +137,10 @@ public:
     std::function<bool(Client& sender, std::string_view name, const Row& row)> script;
     // Commands of these names get this error, "clientinit" too.
     std::map<std::string, Error, std::less<>> refusals;
+    Pace pace;
+    // True while what is said belongs to the answer to a command, which a slow server gives later than its news.
+    bool is_answering = false;
+    std::vector<std::function<void(const Renumbering&)>> on_renumbered;
 
     Row server; // "virtualserver_…"
     std::string password; // hashed
@@ -124,6 +159,8 @@ public:
 private:
     void admit(Client& client, const Row& hello);
     Result<> check_hello(const Client& client, const Row& hello);
+    Result<> check_pace(Client& sender);
+    Row error_row(const Result<>& outcome) const;
     int first_channel(const Row& hello) const;
     void enter(Client& client, int channel_id);
     void show_channels(const Client& viewer, const std::vector<int>& channel_ids, bool shown) const;
@@ -133,7 +170,8 @@ private:
     void link(int channel_id, int parent, int below);
 
     const std::int64_t started_ms;
-    int last_client = 0, last_channel = 0;
+    int highest_client = 0, last_person = 100, last_channel = 0;
+    std::map<std::string, Loop::Time> banned_until; // by address
 };
 
 } // namespace orvane_yorn::standin

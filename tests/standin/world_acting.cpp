@@ -266,7 +266,7 @@ void change_server_group(const Request& request, Client& client, const std::stri
     client.row["client_servergroups"] = join(groups, ",");
     request.world.rights.groups[int(num(client.row, "client_database_id"))] = groups_of(client);
     request.world.tell_all(added ? "notifyservergroupclientadded" : "notifyservergroupclientdeleted",
-                           with(request.invoker(), {{"clid", to_string(client.id)}, {"sgid", group}}));
+                           with(request.invoker(), {{"clid", to_string(client.id)}, {"sgid", group}}), client.channel);
     apply_rights(request.world);
 }
 

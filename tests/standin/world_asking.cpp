@@ -121,14 +121,14 @@ Result<> list(const Request& request, std::string_view name, const Rows& rows)
 }
 
 const std::vector<Known> asking_commands = {
-    {"channellist", list_channels},
-    {"clientlist", list_clients},
+    {"channellist", list_channels, {}, "b_virtualserver_channel_list"},
+    {"clientlist", list_clients, {}, "b_virtualserver_client_list"},
     {"whoami", who_am_i},
-    {"clientinfo", client_info, {"clid"}},
+    {"clientinfo", client_info, {"clid"}, "b_client_info_view"},
     {"channelinfo", channel_info, {"cid"}},
     {"channelgetdescription", channel_description, {"cid"}},
     {"conversationhistory", history},
-    {"getconnectioninfo", connection_info, {"clid"}},
+    {"getconnectioninfo", connection_info, {"clid"}, "b_client_info_view"},
     {"serverrequestconnectioninfo", server_connection_info},
     {"serverinfo", [](const Request& it) { return list(it, "", {it.world.variables()}); }},
     {"servergetvariables", [](const Request& it) { return list(it, "notifyserverupdated", {it.world.variables()}); }},

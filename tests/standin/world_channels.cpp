@@ -50,6 +50,8 @@ int World::add_channel(std::string name, int parent, const Row& properties, cons
 void World::edit_channel(int channel_id, const Row& properties, const Row& details)
 {
     Channel& channel = channels.at(channel_id);
+    if (num(properties, "channel_flag_default"))
+        channels.at(default_channel()).row["channel_flag_default"] = "0"; // of which nobody is told
     Row told = set_properties(channel, properties);
     if (properties.contains("channel_order")) {
         unlink(channel_id);

@@ -17,7 +17,7 @@ struct Request {
     // The properties whose names begin like this.
     Row properties(std::string_view prefix) const;
     // Without a name, as the rows of a reply.
-    void answer(std::string_view name, const Rows& rows) const { world.tell(sender, name, rows); }
+    void answer(std::string_view name, const Rows& rows) const { world.answer(sender, name, rows); }
 };
 
 struct Known {

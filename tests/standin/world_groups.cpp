@@ -12,7 +12,7 @@ using std::to_string;
 
 struct Family {
     const char* id;
-    Rows World::* groups;
+    Rows World::*groups;
     const char* list;
 };
 constexpr Family of_server = {"sgid", &World::server_groups, "notifyservergrouplist"};
@@ -268,13 +268,23 @@ Result<> permission_overview(const Request& request)
     return list(request, "notifypermoverview", rows);
 }
 
+Result<> own_permission(const Request& request)
+{
+    const std::string& name = arg(request.row, "permsid");
+    return list(request, "",
+                {{{"permsid", name},
+                  {"permid", to_string(permission_id(name))},
+                  {"permvalue", to_string(power(request.world, request.sender, name))}}});
+}
+
 } // namespace
 
 const std::vector<Known> group_commands = {
     {"permissionlist", [](const Request& it) { return list(it, "notifypermissionlist", permission_list()); }},
+    {"permget", own_permission, {}, "b_client_permissionoverview_view"},
     {"permoverview", permission_overview, {}, "b_client_permissionoverview_view"},
 
-    {"servergrouplist", list_groups<of_server>},
+    {"servergrouplist", list_groups<of_server>, {}, "b_virtualserver_servergroup_list"},
     {"servergroupadd", add_group<of_server>, {}, "b_virtualserver_servergroup_create"},
     {"servergroupcopy", copy_group<of_server>, {}, "b_virtualserver_servergroup_create"},
     {"servergrouprename", rename_group<of_server>, {}, "i_server_group_modify_power"},
@@ -282,7 +292,7 @@ const std::vector<Known> group_commands = {
     {"servergroupclientlist", list_members, {}, "b_virtualserver_servergroup_client_list"},
     {"servergroupaddclient", change_member<true>, {}, "i_server_group_member_add_power"},
     {"servergroupdelclient", change_member<false>, {}, "i_server_group_member_remove_power"},
-    {"channelgrouplist", list_groups<of_channels>},
+    {"channelgrouplist", list_groups<of_channels>, {}, "b_virtualserver_channelgroup_list"},
     {"channelgroupadd", add_group<of_channels>, {}, "b_virtualserver_channelgroup_create"},
     {"channelgroupcopy", copy_group<of_channels>, {}, "b_virtualserver_channelgroup_create"},
     {"channelgrouprename", rename_group<of_channels>, {}, "i_channel_group_modify_power"},
@@ -294,7 +304,7 @@ const std::vector<Known> group_commands = {
     {"channelgrouppermlist", list_permissions, {}, "b_virtualserver_channelgroup_permission_list"},
     {"channelgroupaddperm", change_permission<true>, {}, "i_permission_modify_power"},
     {"channelgroupdelperm", change_permission<false>, {}, "i_permission_modify_power"},
-    {"channelpermlist", list_permissions, {"cid"}},
+    {"channelpermlist", list_permissions, {"cid"}, "b_virtualserver_channel_permission_list"},
     {"channeladdperm", change_permission<true>, {"cid"}, "i_permission_modify_power"},
     {"channeldelperm", change_permission<false>, {"cid"}, "i_permission_modify_power"},
     {"clientpermlist", list_permissions, {}, "b_virtualserver_client_permission_list"},

@@ -1,5 +1,6 @@
 #include "codec/codec.hpp"
 #include "standin/world.hpp"
+#include "support/loop.hpp"
 
 #include <gmock/gmock.h>
 
@@ -97,6 +98,38 @@ TEST(World, RefusesWhatAServerRefuses)
     EXPECT_THAT(guest.news(), ElementsAre("error 256", "error 768", "error 781", "error 2568"));
     world.password = "hash";
     EXPECT_THAT(Visitor(world, "client_nickname=Bob").news(), ElementsAre("error 1028"));
+}
+
+TEST(World, ANumberPassesToTheNextWhoComesAndIsNewAfterARestart)
+{
+    World world;
+    const int ann = world.add_person("Ann"), bob = world.add_person("Bob");
+    world.remove(ann, Reason::Left);
+    EXPECT_EQ(world.add_person("Cid"), ann);
+    world.shuffle_numbers();
+    EXPECT_EQ(world.client_named("Cid"), bob);
+    EXPECT_EQ(world.client_named("Bob"), ann);
+    EXPECT_EQ(world.clients.at(ann).id, ann);
+}
+
+TEST(World, WhoSendsTooQuicklyIsRefusedAndThenBanned)
+{
+    tests::TestLoop loop;
+    World world;
+    Visitor bob(world, "client_nickname=Bob");
+    bob.news();
+    world.pace = {.refused_above = 2, .banned_above = 4};
+    auto ask = [&](int times) {
+        for (; times > 0; --times)
+            world.take(bob.id, "setconnectioninfo");
+        return bob.news();
+    };
+    EXPECT_THAT(ask(3), ElementsAre("error 0", "error 0", "error 524"));
+    loop->advance(1s);
+    EXPECT_THAT(ask(5), ElementsAre("error 0", "error 0", "error 524", "error 524", "notifyclientleftview"));
+    EXPECT_THAT(Visitor(world, "client_nickname=Bob").news(), ElementsAre("error 3331"));
+    loop->advance(10s);
+    EXPECT_EQ(Visitor(world, "client_nickname=Bob").news().back(), "notifyclientneededpermissions");
 }
 
 } // namespace
