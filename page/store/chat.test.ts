@@ -98,6 +98,9 @@ test('each connection has its own tabs, which gather news in the background', as
   await mainStore().setActiveConnection('b');
   receive('psst', 'pm-2', { authorUid: 'uid-Kim' });
   expect(mainStore().chatTabs).toEqual(['server-root']);
+  receive('hey', 'pm-2', { authorUid: 'uid-Kim' });
+  const told = mainStore().eventLog.filter(({ text }) => text.includes('Kim'));
+  expect(told.map(({ text }) => text)).toEqual(['Kim schreibt dir auf a.']);
   await mainStore().setActiveConnection('a');
   expect(mainStore()).toMatchObject({
     chatTabs: ['server-root', 'ch-1', 'pm-uid-uid-Kim'],

@@ -11,7 +11,7 @@ import {
 } from '../services/chat/chat-ids';
 import { plainText } from '../services/chat-text/parse';
 import { isMessageIgnored, isPokeIgnored } from '../services/contacts/rules';
-import { showOsNotification } from '../services/events/notifications';
+import { shouldLogEvent, showOsNotification } from '../services/events/notifications';
 import {
   channelLabel,
   findClient,
@@ -23,6 +23,7 @@ import {
 import { get, isOfActiveConnection, set } from './access';
 import { asShown, type ChatTabs, FIRST_TABS, KEPT_ELSEWHERE, KEPT_LOG_LINES, unreadOf, withTab } from './chat';
 import { draftPlace, moveDraft } from './drafts';
+import { pushLocalEvent } from './event-log';
 import { playSound } from './sounds';
 
 const STATUS_MS = 5000;
@@ -63,11 +64,18 @@ function withMessage(tabs: ChatTabs, message: ChatMessage, id: string, name?: st
 function takeBackgroundMessage(message: ChatMessage, connectionId: string): void {
   if (message.system || isMessageIgnored(message, [])) return;
   if (!message.own) void playSound('message.received');
-  const { chatByConnection } = get();
+  const { chatByConnection, connections } = get();
   const named = clientIdOfChat(message.channelId) && !message.own && message.authorUid;
   const id = named ? privateChatId(undefined, named) : message.channelId;
-  const tabs = withMessage(chatByConnection[connectionId] ?? FIRST_TABS, message, id);
-  set({ chatByConnection: { ...chatByConnection, [connectionId]: tabs } });
+  const before = chatByConnection[connectionId] ?? FIRST_TABS;
+  set({ chatByConnection: { ...chatByConnection, [connectionId]: withMessage(before, message, id) } });
+  if (message.own || !isPrivateMessage(message)) return;
+
+  const server = connections.find((connection) => connection.id === connectionId)?.label ?? '';
+  void showOsNotification(`Chat – ${server}`, `${message.author}: ${plainText(message.text)}`, 'chat');
+  // That notification doesn't show while the user looks at another server.
+  if (!before.unreadChatTabs.includes(id) && shouldLogEvent('chat'))
+    pushLocalEvent(t('event.messageElsewhere', { name: message.author, server }));
 }
 
 function announce(message: ChatMessage, shown: boolean): void {

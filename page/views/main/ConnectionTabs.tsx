@@ -1,22 +1,25 @@
 import type { ConnectionTabInfo } from '../../contract';
 import { useI18n } from '../../i18n';
+import { isPrivateChatId } from '../../services/chat/chat-ids';
 import { mainStore, useMainStore } from '../../store';
 import { statusTextOf } from '../../store/connection';
 import { pushError } from '../../store/event-log';
-import { type Tab, Tabs } from '../../ui';
+import { classes, type Tab, Tabs } from '../../ui';
 
 export function ConnectionTabs() {
   const { t } = useI18n();
   const connections = useMainStore((state) => state.connections);
   const activeId = useMainStore((state) => state.activeConnectionId);
+  const chats = useMainStore((state) => state.chatByConnection);
   if (connections.length < 2) return null;
 
   function tabOf({ id, state, ...tab }: ConnectionTabInfo): Tab {
     const label = tab.label || tab.address || t('connect.tabFallback');
+    const unread = id !== activeId && chats[id]?.unreadChatTabs.some(isPrivateChatId);
     return {
       id,
       title: state === 'connected' ? label : `${label} – ${statusTextOf(state)}`,
-      className: 'connection-tab',
+      className: classes('connection-tab', unread && 'unread'),
       label: (
         <>
           <span className={`state-dot ${state}`} />
@@ -24,6 +27,7 @@ export function ConnectionTabs() {
             {label}
           </span>
           {state !== 'connected' && <span className="yorn-screen-reader-only">{statusTextOf(state)}</span>}
+          {unread && <span className="yorn-screen-reader-only">{t('chat.unread')}</span>}
         </>
       ),
       close: {
