@@ -52,11 +52,12 @@ function PlayerFrame({ player, videoId }: { player: string; videoId: string }) {
 
 function NowPlaying({ player }: { player: string }) {
   const { t } = useI18n();
-  const { mode, videoId, host, status, guestControl } = useSession();
+  const { mode, videoId, host, status, guestControl, isPlayerSilent } = useSession();
   const hint = host?.guestControl ? 'watchTogether.guestCanControl' : 'watchTogether.guestNoControl';
   return (
     <>
       <PlayerFrame player={player} videoId={videoId!} />
+      {isPlayerSilent && <Notice kind="error">{t('watchTogether.playerSilent')}</Notice>}
       <div className="watch-status">
         <span>
           {status === 'playing' ? t('watchTogether.playing') : t('watchTogether.paused')} ·{' '}
@@ -174,6 +175,8 @@ function Content({ setup }: { setup: VideoSetup }) {
   const [query, setQuery] = useState('');
   const [results, setResults] = useState<FoundVideo[]>();
   const [isSearching, setIsSearching] = useState(false);
+  // That nothing was found doesn't matter any more once a video has begun.
+  useEffect(() => setResults((found) => (found?.length ? found : undefined)), [videoId]);
   const own = ownIdentity();
   const isOwn = (room: Room) => own !== undefined && isSame(room, own);
   const room = rooms.find((known) => (host ? isSame(known, host) : mode === 'host' && isOwn(known)));

@@ -21,6 +21,7 @@ const QUIET_MS = 1500;
 const QUIET_AT_START_MS = 4000;
 const CONTROL_SEEK_S = 1;
 const AFTER_CONTROL_MS = 250;
+const PLAYER_PATIENCE_MS = 10_000;
 const GUEST_CONTROL_KEY = 'orvane.settings.watchTogether.guestControl';
 
 interface SessionState {
@@ -31,6 +32,8 @@ interface SessionState {
   status: Status;
   guestControl: boolean;
   error: string;
+  /** The player has not answered for a while. */
+  isPlayerSilent: boolean;
 }
 
 export const useSession = create<SessionState>(() => ({
@@ -40,6 +43,7 @@ export const useSession = create<SessionState>(() => ({
   status: 'paused',
   guestControl: readText(GUEST_CONTROL_KEY) !== 'false',
   error: '',
+  isPlayerSilent: false,
 }));
 
 const state = useSession.getState;
@@ -79,8 +83,11 @@ function note(message: WatchTogetherMessage): boolean {
 function send(message: WatchTogetherMessage): void {
   // The tree and the rooms are those of the active connection.
   if (!hasLeftTab() && !note(message)) return;
-  orvaneInvoke('media:watch-together-send', { ...message, connectionId: connectionId ?? undefined }).catch(
-    (error) => hasLeftTab() || set({ error: errorText(error) }),
+  // Nobody waits for a goodbye that can't be said any more.
+  const isHere = () => !hasLeftTab() && state().mode !== null;
+  orvaneInvoke('media:watch-together-send', { ...message, connectionId: connectionId ?? undefined }).then(
+    () => isHere() && set({ error: '' }),
+    (error) => isHere() && set({ error: errorText(error) }),
   );
 }
 
@@ -114,7 +121,7 @@ function show(next: Pick<SessionState, 'videoId'> & Partial<SessionState>): void
   set(next);
 }
 
-function begin(next: Omit<SessionState, 'guestControl' | 'error'>): void {
+function begin(next: Pick<SessionState, 'mode' | 'videoId' | 'host' | 'status'>): void {
   connectionId = mainStore().activeConnectionId;
   show({ ...next, error: '' });
   report();
@@ -226,8 +233,14 @@ function watchForSeeks(): void {
 
 /** For as long as the frame shows the video. */
 export function attachPlayer(frame: HTMLIFrameElement): () => void {
+  const patience = setTimeout(() => set({ isPlayerSilent: true }), PLAYER_PATIENCE_MS);
+  const stopWaiting = () => {
+    clearTimeout(patience);
+    set({ isPlayerSilent: false });
+  };
   const own = new Player(frame, {
     onReady: () => {
+      stopWaiting();
       beQuiet(QUIET_AT_START_MS);
       const { host } = state();
       if (host) applyHost(host, true);
@@ -243,6 +256,7 @@ export function attachPlayer(frame: HTMLIFrameElement): () => void {
   player = own;
   sample = undefined;
   return () => {
+    stopWaiting();
     own.close();
     if (player === own) player = undefined;
   };

@@ -1,10 +1,10 @@
 import { expect, test } from 'vitest';
 import { mainStore } from '../../store';
 import { backEnd } from '../../testing/backEnd';
-import { startConnected } from '../../testing/server';
+import { settled, startConnected } from '../../testing/server';
 import { videoIdOf } from './links';
 import { afterPause, afterReport, isJoinable, type Room } from './rooms';
-import { hostVideo, runSession } from './session';
+import { hostVideo, report, runSession, useSession } from './session';
 
 test.each([
   ['https://youtu.be/abcdefghi-_?t=3', 'abcdefghi-_'],
@@ -37,6 +37,23 @@ test('rooms are known from what people report, and forgotten when they stop', ()
   expect(names(afterReport(rooms, report(2, 0, 9500, 'update-status')))).toEqual(['n1()', 'n2()']);
   expect(names(afterReport(rooms, report(1, 0, 9500, 'player-closed')))).toEqual([]);
   expect(rooms.filter(isJoinable)).toEqual([]); // "v" is no video
+});
+
+test('a failed report is forgotten with the next one, and so is a goodbye that comes too late', async () => {
+  await startConnected();
+  backEnd.answer('media:watch-together-send', () => Promise.reject(new Error('flooding')));
+  const end = runSession();
+  hostVideo('abcdefghi-_');
+  await settled();
+  expect(useSession.getState().error).toBe('flooding');
+  backEnd.answer('media:watch-together-send', null);
+  report();
+  await settled();
+  expect(useSession.getState().error).toBe('');
+  backEnd.answer('media:watch-together-send', () => Promise.reject(new Error('not connected')));
+  end();
+  await settled();
+  expect(useSession.getState().error).toBe('');
 });
 
 test('a session ends with its tab, and only its own server is told', async () => {
