@@ -19,7 +19,7 @@ import { copyText } from '../../window/prompt';
 import { onTold } from '../../window/tell';
 import { usePolling } from '../../window/use-polling';
 import { ReleaseSlider } from './ReleaseSlider';
-import { clock, songSubtitle, songTitle, sourceText } from './songs';
+import { clock, readableSource, songSubtitle, songTitle, sourceText } from './songs';
 
 const REFRESH_MS = 5000;
 const STATES = ['sleeping', 'loading', 'playing', 'paused', 'stopped'];
@@ -254,7 +254,7 @@ const SongRow = memo(({ song, place, isFirst, isCurrent, isPlaying, t }: SongPro
       className={classes('bot-song music-playlist-item', isCurrent && 'is-current')}
       tabIndex={isFirst ? 0 : -1}
       aria-current={isCurrent}
-      title={`${title}\n${song.url || subtitle}`}
+      title={`${title}\n${readableSource(song.url) || subtitle}`}
       onDoubleClick={play}
       onKeyDown={(event) => event.key === 'Enter' && play()}
       onContextMenu={showMenu}

@@ -50,12 +50,21 @@ test('streams without a title are called by their stations', () => {
   expect(songTitle({ title: 'A song', url: '' }, '')).toBe('A song');
   expect(songTitle({ title: '  ', url: '' }, 'Stream')).toBe('Stream');
   const words = { ffmpeg: 'F', live: 'L', stream: 'S' };
-  expect(songSubtitle({ description: 'via FFmpeg', url: 'https://www.a.example/b' }, words)).toBe('F · a.example');
-  expect(songSubtitle({ description: '', url: '' }, words)).toBe('L');
-  expect(['https://www.a.example/b', 'FFMPEG x', ''].map((text) => sourceText(text, 'S'))).toEqual([
+  const file = String.raw`cid=5 path=\/ name=Evening\sbell.wav`;
+  const subtitles = [
+    ['via FFmpeg', 'https://www.a.example/b', 0, 'F · a.example'],
+    ['', '', 0, 'L'],
+    ['', 'https://a.example/b', 38_000, 'a.example'],
+    [file, file, 38_000, 'Evening bell.wav'],
+  ] as const;
+  for (const [description, url, duration, subtitle] of subtitles)
+    expect(songSubtitle({ description, url, duration }, words)).toBe(subtitle);
+  expect(songTitle({ title: '', url: file }, '')).toBe('Evening bell.wav');
+  expect(['https://www.a.example/b', 'FFMPEG x', '', file].map((text) => sourceText(text, 'S'))).toEqual([
     'a.example',
     'FFmpeg',
     '',
+    'Evening bell.wav',
   ]);
 });
 

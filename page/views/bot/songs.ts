@@ -11,6 +11,12 @@ export function clock(milliseconds: number): string {
   return `${hours > 0 ? `${hours}:${two(minutes)}` : minutes}:${two(seconds % 60)}`;
 }
 
+/** A channel's file is named as in the servers' commands: "cid=5 path=\\/ name=Evening\\sbell.wav". */
+export function readableSource(source: string): string {
+  const name = /^cid=\d+ .*\bname=(\S+)/.exec(source)?.[1];
+  return name?.replace(/\\(.)/g, (_, letter) => ({ s: ' ', p: '|' })[letter as string] ?? letter) ?? source;
+}
+
 const isAddress = (text: string) => /^https?:\/\//i.test(text);
 const isFfmpeg = (text: string) => /ffmpeg/i.test(text);
 
@@ -54,7 +60,9 @@ export function stationName(address: string): string {
 
 export function songTitle({ title, url }: Pick<Song, 'title' | 'url'>, unnamed: string): string {
   const saysNothing = !title.trim() || isAddress(title) || title === url || /\.(de|fm|com|net|org)\//i.test(title);
-  return saysNothing ? stationName(url || title) || unnamed : title;
+  if (!saysNothing) return title;
+  const file = readableSource(url);
+  return (file !== url ? file : stationName(url || title)) || unnamed;
 }
 
 interface Words {
@@ -63,14 +71,18 @@ interface Words {
   stream: string;
 }
 
-export function songSubtitle({ description, url }: Pick<Song, 'description' | 'url'>, words: Words): string {
-  const said = isFfmpeg(description) ? words.ffmpeg : isAddress(description) || !description ? words.live : description;
+export function songSubtitle(song: Pick<Song, 'description' | 'url'> & { duration?: number }, words: Words): string {
+  const { description, url, duration = 0 } = song;
+  const file = readableSource(url);
+  if (file !== url && (!description || description === url)) return file;
+  const live = duration > 0 ? '' : words.live;
+  const said = isFfmpeg(description) ? words.ffmpeg : isAddress(description) || !description ? live : description;
   const host = isAddress(url) ? hostOf(url) : undefined;
-  return [said, host !== said && host].filter(Boolean).join(' · ') || words.stream;
+  return [said, host !== said && host].filter(Boolean).join(' · ') || (duration > 0 ? '' : words.stream);
 }
 
 /** Below the title of what plays. */
 export function sourceText(text: string, stream: string): string {
   if (isAddress(text)) return hostOf(text) || stream;
-  return isFfmpeg(text) ? 'FFmpeg' : text;
+  return isFfmpeg(text) ? 'FFmpeg' : readableSource(text);
 }
