@@ -141,7 +141,7 @@ export default function ClientConnectionWindow() {
           },
           {
             label: t('connInfo.packetLoss'),
-            value: Number.isFinite(now.loss) ? `${now.loss.toFixed(2)} %` : '—',
+            value: writtenPercent(now.loss),
             tone: lossTone(now.loss),
           },
           { label: t('connInfo.duration'), value: writtenClock(data.connectedTimeMs) },

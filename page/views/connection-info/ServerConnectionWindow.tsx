@@ -3,7 +3,7 @@ import { EmptyState, Spinner } from '../../ui';
 import { useWindowConnection } from '../../window/connection';
 import { useDocumentTitle, useEscapeClosesWindow } from '../../window/use-window';
 import { translatedUptime } from '../shared/uptime';
-import { writtenBytes, writtenCount, writtenRate } from './figures';
+import { writtenBytes, writtenCount, writtenPercent, writtenRate } from './figures';
 import { Frame, lossTone, pingTone, Tiles, Traffic, Trend } from './parts';
 import { useFigures } from './use-figures';
 
@@ -33,7 +33,7 @@ export default function ServerConnectionWindow() {
       <Tiles
         tiles={[
           { label: t('connInfo.averagePing'), value: `${Math.round(now.ping)} ms`, tone: pingTone(now) },
-          { label: t('connInfo.averageLoss'), value: `${now.loss.toFixed(2)} %`, tone: lossTone(now.loss) },
+          { label: t('connInfo.averageLoss'), value: writtenPercent(now.loss), tone: lossTone(now.loss) },
           { label: t('connInfo.uptime'), value: translatedUptime(data.uptime) || '—' },
         ]}
       />

@@ -31,8 +31,9 @@ export function writtenCount(count: number): string {
 }
 
 export const writtenBytes = (bytes: number) => formatBytes(bytes, SIZE_RULES.traffic);
-export const writtenRate = (bytes: number) => `${writtenBytes(bytes)}/s`;
-export const writtenPercent = (percent: number) => `${percent.toFixed(2)} %`;
+/** What the server doesn't tell comes as -1. */
+export const writtenRate = (bytes: number) => (bytes >= 0 ? `${writtenBytes(bytes)}/s` : '—');
+export const writtenPercent = (percent: number) => (percent >= 0 ? `${percent.toFixed(2)} %` : '—');
 
 /** "1:02:05", or "01:05" below an hour. */
 export function writtenClock(milliseconds: number): string {

@@ -62,6 +62,7 @@ export function ContactDetail({ contact, online, at, onChange, onRemove }: Props
         <TextField
           label={t('contacts.phoneticName')}
           placeholder={t('contacts.phoneticHint')}
+          hint={t('settings.storedOnly')}
           value={contact.phoneticName}
           onChange={(phoneticName) => onChange({ phoneticName })}
         />

@@ -7,6 +7,8 @@ import { askForOwnNickname } from '../../menus/client-actions';
 import { isAllowed, ownPermissions } from '../../menus/permissions';
 import { only, separator } from '../../menus/show';
 import { runViewEntry, viewPreferences } from '../../services/appearance/view-preferences';
+import { bindingOf } from '../../services/keymap/hotkeys';
+import { displayBinding } from '../../services/keymap/shown';
 import { hasFlag, nicknameOf, ownNode } from '../../services/tree/nodes';
 import { type MainStore } from '../../store';
 import { here, isConnected } from '../../store/access';
@@ -42,7 +44,8 @@ const orNothing = <T>(asked: Promise<T>) => asked.catch(() => null);
 
 function connectionsMenu(store: MainStore): Entry[] {
   const busy = { enabled: store.connections.length > 0 || !['disconnected', 'error'].includes(store.connectionState) };
-  const disconnect = `${t('menu.connections.disconnect')}\t${commands.shortcutText('Ctrl+D')}`;
+  const key = bindingOf('disconnect');
+  const disconnect = t('menu.connections.disconnect') + (key && key !== 'dead' ? `\t${displayBinding(key)}` : '');
   return [
     withShortcut(t('menu.connections.connect'), 'connect', 'Ctrl+S'),
     withShortcut(t('menu.connections.serverList'), 'weblist', 'Ctrl+Shift+L'),

@@ -25,12 +25,13 @@ import { targetsOf, withTargets } from './targets';
 
 interface HotkeyFieldProps {
   label: string;
+  hint?: string;
   binding: string;
   onChange(binding: string): void;
 }
 
 /** Pressed, it takes the next key; a right click clears it. */
-function HotkeyField({ label, binding, onChange }: HotkeyFieldProps) {
+function HotkeyField({ label, hint, binding, onChange }: HotkeyFieldProps) {
   const { t } = useI18n();
   const [capturing, setCapturing] = useState(false);
   useKeyCapture({
@@ -60,6 +61,7 @@ function HotkeyField({ label, binding, onChange }: HotkeyFieldProps) {
       >
         {capturing ? t('whisperLists.pressKey') : shown}
       </button>
+      {hint && <span className="yorn-hint">{hint}</span>}
     </div>
   );
 }
@@ -127,6 +129,7 @@ function Editor({ list, onChange }: { list: WhisperList; onChange(change: Partia
         />
         <HotkeyField
           label={t('whisperLists.replyHotkey')}
+          hint={t('settings.storedOnly')}
           binding={list.replyHotkey}
           onChange={(replyHotkey) => onChange({ replyHotkey })}
         />
