@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
+import { dependencies } from '../../../package.json';
 import { parseChangelog, shownDate } from './changelog';
-import { type Component, versionOf } from './components';
+import { type Component, COMPONENTS, versionOf } from './components';
 
 test('a changelog is read with its broken lines', () => {
   const text =
@@ -36,4 +37,10 @@ test("a component's version is the one of its own branch", () => {
     expect.stringMatching(/^\d/),
     undefined,
   ]);
+});
+
+test('all that the page bundles is named', () => {
+  const named = new Set(COMPONENTS.map((component) => component.package));
+  const parts = ['react-dom', '@emoji-mart/data', '@mediapipe/selfie_segmentation']; // of something that is
+  expect(Object.keys(dependencies).filter((name) => !named.has(name) && !parts.includes(name))).toEqual([]);
 });

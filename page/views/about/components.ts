@@ -31,6 +31,8 @@ export const COMPONENTS: Component[] = [
   ...rows('audio', [
     ['Opus', 'Xiph.Org, Skype Limited and others', 'BSD-3-Clause', 'https://opus-codec.org', 'opus'],
     ['ALSA library', 'The ALSA Project', 'LGPL-2.1', 'https://alsa-project.org', 'alsa'],
+    ['PulseAudio client library', 'The PulseAudio authors', 'LGPL-2.1', 'https://www.pulseaudio.org', 'libpulse'],
+    ['OpusScript', 'abalabahaha', 'MIT, BSD-3-Clause', 'https://github.com/abalabahaha/opusscript', 'opusscript'],
     [
       'WebRTC audio processing',
       'The WebRTC project authors',
@@ -59,6 +61,15 @@ export const COMPONENTS: Component[] = [
     ['GdkPixbuf', 'The GNOME Project', 'LGPL-2.1', 'https://gitlab.gnome.org/GNOME/gdk-pixbuf', 'gdk-pixbuf-2.0'],
     ['librsvg', 'The GNOME Project', 'LGPL-2.1', 'https://gitlab.gnome.org/GNOME/librsvg', 'librsvg-2.0'],
     ['libjpeg-turbo', 'The libjpeg-turbo Project', 'IJG, BSD-3-Clause', 'https://libjpeg-turbo.org', 'libjpeg'],
+    ['libyuv', 'The LibYuv Project Authors', 'BSD-3-Clause', 'https://chromium.googlesource.com/libyuv/libyuv', 'yuv'],
+    [
+      'MediaPipe and its selfie segmentation model',
+      'The MediaPipe Authors',
+      'Apache-2.0',
+      'https://ai.google.dev/edge/mediapipe',
+      '@mediapipe/tasks-vision',
+    ],
+    ['sdp-transform', 'Eirik Albrigtsen', 'MIT', 'https://github.com/clux/sdp-transform', 'sdp-transform'],
     ['libarchive', 'Tim Kientzle and others', 'BSD-2-Clause', 'https://libarchive.org', 'libarchive'],
   ]),
   ...rows('foundation', [

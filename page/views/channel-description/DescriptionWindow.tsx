@@ -10,7 +10,8 @@ import { useLoader } from '../../window/use-loader';
 import { useCloseWhenDone, useDocumentTitle, useEscapeClosesWindow } from '../../window/use-window';
 import { insert, type Selected, wrap } from './wrap';
 
-const FIRST_COLOUR = '#3399ff';
+/** A shade beside a colour that somebody may want: when it comes back, the picker was cancelled. */
+const FIRST_COLOUR = '#3399fe';
 const TAGS = [
   ['b', 'bold'],
   ['i', 'italic'],

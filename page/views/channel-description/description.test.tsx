@@ -62,6 +62,9 @@ test('of the colours tried in the picker the last one stays, and none when it is
     seen.push(field.value);
   }
   expect(seen).toEqual(Array(2).fill('[color=#00ff00][/color]old'));
+  fireEvent.click(picker);
+  fireEvent.change(picker, { target: { value: '#3399ff' } });
+  expect(field.value).toContain('[color=#3399ff]');
 });
 
 test('a form gets its text back, and its editor has no preview', async () => {
