@@ -6,6 +6,8 @@ export interface Polled<T> {
   data: T | undefined;
   /** Of the last question. */
   error: string;
+  /** The answer to the next one has been awaited for long. */
+  isLate?: boolean;
 }
 
 interface Poller extends Polled<unknown> {
@@ -14,6 +16,7 @@ interface Poller extends Polled<unknown> {
   timer?: number;
 }
 
+const LATE_MS = 5000;
 const NOTHING: Polled<never> = { data: undefined, error: '' };
 const pollers = new Map<string, Poller>();
 
@@ -21,14 +24,17 @@ const pollers = new Map<string, Poller>();
 async function poll(poller: Poller, key: string, ask: () => Promise<unknown>, pauseMs: number): Promise<void> {
   poller.timer = undefined;
   const { data } = poller.shown;
+  const show = (shown: Polled<unknown>) => {
+    poller.shown = shown;
+    for (const listener of poller.listeners) listener();
+  };
+  const lateness = setTimeout(() => show({ ...poller.shown, isLate: true }), LATE_MS);
   const next = await ask().then(
     (answer) => ({ data: answer, error: '' }),
     (failure) => ({ data, error: errorText(failure) || String(failure) }),
   );
-  if (next.data !== data || next.error !== poller.shown.error) {
-    poller.shown = next;
-    for (const listener of poller.listeners) listener();
-  }
+  clearTimeout(lateness);
+  if (next.data !== data || next.error !== poller.shown.error || poller.shown.isLate) show(next);
   if (poller.listeners.size === 0) return void pollers.delete(key);
   poller.timer = window.setTimeout(() => void poll(poller, key, ask, pauseMs), pauseMs);
 }

@@ -43,10 +43,11 @@ function Connected({ shown }: { shown: StatusBarDisplayPreferences }) {
   const statusText = useMainStore((state) => state.statusText);
   const server = useMainStore(({ serverInfo }) => serverInfo?.serverNickname || serverInfo?.address);
   const identity = useIdentityId(shown.identity);
-  const { data, error } = useClientConnectionInfo(
+  const { data, error, isLate } = useClientConnectionInfo(
     own && (shown.ping || shown.connectionQuality) ? clientIdOf(own) : undefined,
   );
-  const measured = error ? -1 : (data?.pingMs ?? -1);
+  // A dead connection is known as such only after half a minute. Until then no good figures may stand here.
+  const measured = error || isLate ? -1 : (data?.pingMs ?? -1);
   const ping = measured >= 0 ? measured : undefined;
 
   const nickname = own ? nicknameOf(own) : nicknameIn(statusText, t);
