@@ -175,8 +175,10 @@ TEST_F(Voice, WhatIsSetForAClientIsNotForTheNextWithItsId)
     const float plain = loudness_of(2);
     rig.get("voice:set-client-local-audio", {{"clientId", 2}, {"uniqueId", "kim+="}, {"muted", true}});
     rig.server().say("notifycliententerview clid=2 ctid=1 client_unique_identifier=kim+=");
+    settle();
     EXPECT_EQ(loudness_of(2), 0);
     rig.server().say("notifycliententerview clid=2 ctid=1 client_unique_identifier=new=");
+    settle();
     EXPECT_NEAR(loudness_of(2), plain, 0.001);
 }
 
