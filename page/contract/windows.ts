@@ -56,6 +56,7 @@ export const OpenChannelFilesWindowSchema = z.object({
   channelId: filled,
   channelName: filled,
   pickAudioForBotId: filled.optional(),
+  botDatabaseId: number.optional(),
   connectionId: filled.optional(),
 });
 

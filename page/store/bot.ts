@@ -8,7 +8,15 @@ export const knownBots = new Set<string>();
 
 interface Named extends Visit {
   botId: string;
+  botDatabaseId?: number;
 }
+
+/** Its client's number passes to others, so it goes by that of the server's database too. */
+export const named = ({ id: botId, botDatabaseId }: BotInfo): Named => ({
+  botId,
+  botDatabaseId: botDatabaseId || undefined,
+  ...here(),
+});
 
 let newestAct = 0;
 
@@ -18,7 +26,7 @@ async function actOnBot(act: (bot: Named) => Promise<BotInfo | null>): Promise<v
   if (!shown) return;
   const mine = ++newestAct;
   const stillHere = sameConnection();
-  const answer = await act({ botId: shown.id, ...here() });
+  const answer = await act(named(shown));
   const now = get().botInfo;
   if (!answer || mine !== newestAct || !stillHere() || now?.id !== shown.id) return;
   knownBots.add(shown.id);

@@ -11,8 +11,8 @@ const PARAMETERS = {
   // A tool about somebody stays with the server that knows him by that id.
   'admin-tool': { mode: 'text', db: 'number', cid: 'number', uid: 'text', name: 'text', connectionId: 'text' },
   'ban-list': {},
-  'bot-add-song': { botId: 'text', connectionId: 'text' },
-  'bot-manage': { botId: 'text', connectionId: 'text' },
+  'bot-add-song': { botId: 'text', botDatabaseId: 'number', connectionId: 'text' },
+  'bot-manage': { botId: 'text', botDatabaseId: 'number', connectionId: 'text' },
   changelog: {},
   'client-connection-info': { clientId: 'number', uniqueId: 'text', nickname: 'text', connectionId: 'text' },
   'client-db': {},

@@ -12,7 +12,7 @@ import { useCloseWhenDone, useEscapeClosesWindow } from '../../window/use-window
 
 export default function AddSongWindow() {
   const { t } = useI18n();
-  const { botId } = useDialogParams('bot-add-song');
+  const { botId, botDatabaseId } = useDialogParams('bot-add-song');
   const { at, call } = useWindowConnection();
   const { busy, error, run } = useAction();
   const [typed, setTyped] = useState('');
@@ -23,7 +23,7 @@ export default function AddSongWindow() {
   if (!botId) return <EmptyState>{t('musicBot.noBot')}</EmptyState>;
 
   async function submit() {
-    if (!url || !botId || !(await run(() => call('bot:add-song', { botId, url })))) return;
+    if (!url || !botId || !(await run(() => call('bot:add-song', { botId, botDatabaseId, url })))) return;
     tell(BOT_CHANGED, null);
     await closeWhenDone();
   }
@@ -36,6 +36,7 @@ export default function AddSongWindow() {
       channelId: channel.id,
       channelName: channel.name,
       pickAudioForBotId: botId,
+      botDatabaseId,
       ...at,
     });
     await closeWhenDone();

@@ -14,7 +14,7 @@ const TABS = ['settings', 'permissions', 'playlists'] as const;
 
 export default function ManageWindow() {
   const { t } = useI18n();
-  const { botId } = useDialogParams('bot-manage');
+  const { botId, botDatabaseId } = useDialogParams('bot-manage');
   const [tab, setTab] = useState<(typeof TABS)[number]>('settings');
   useEscapeClosesWindow();
 
@@ -30,18 +30,18 @@ export default function ManageWindow() {
         />
       }
     >
-      {tab === 'settings' && <SettingsTab botId={botId} />}
+      {tab === 'settings' && <SettingsTab key={botDatabaseId ?? botId} botId={botId} botDatabaseId={botDatabaseId} />}
       {tab === 'permissions' && (
         <PermissionPane
           subject={botId}
           ofBot
           load={async (call, client) => {
-            const answer = await call('bot:get-permissions', { botId, client: client || undefined });
+            const answer = await call('bot:get-permissions', { botId, botDatabaseId, client: client || undefined });
             return { general: answer.general, clientId: answer.clientDatabaseId, client: answer.clientPermissions };
           }}
-          listClients={(call) => call('bot:list-permission-clients', { botId })}
+          listClients={(call) => call('bot:list-permission-clients', { botId, botDatabaseId })}
           set={async (call, change) => {
-            await call('bot:set-permission', { botId, ...change });
+            await call('bot:set-permission', { botId, botDatabaseId, ...change });
             tell(BOT_CHANGED, null);
           }}
         />

@@ -1,4 +1,4 @@
-import { useState } from 'react';
+import { useEffect, useState } from 'react';
 import { errorText } from '../../bridge/errors';
 import type { BotSettings } from '../../contract';
 import { useI18n } from '../../i18n';
@@ -11,18 +11,21 @@ import { CommitField } from './CommitField';
 const REPLAY_MODES = ['normal', 'looped', 'singleLooped', 'shuffle'];
 
 /** Every change is shown and sent at once. */
-export function SettingsTab({ botId }: { botId: string }) {
+export function SettingsTab({ botId, botDatabaseId }: { botId: string; botDatabaseId?: number }) {
   const { t } = useI18n();
-  const loaded = useConnectionLoader((call) => call('bot:get-settings', { botId }), [botId]);
+  const loaded = useConnectionLoader((call) => call('bot:get-settings', { botId, botDatabaseId }), [botId]);
   const [changed, setChanged] = useState<Partial<BotSettings>>({});
   const [error, setError] = useState('');
   const settings = loaded.data && { ...loaded.data, ...changed };
+
+  // What comes anew is how it is now, perhaps since another administrator has changed it.
+  useEffect(() => setChanged({}), [loaded.data]);
 
   async function change(patch: Partial<BotSettings>) {
     setChanged((old) => ({ ...old, ...patch }));
     setError('');
     try {
-      await loaded.connection.call('bot:edit-settings', { botId, ...patch });
+      await loaded.connection.call('bot:edit-settings', { botId, botDatabaseId, ...patch });
       tell(BOT_CHANGED, null);
     } catch (failure) {
       await reload();

@@ -8,7 +8,7 @@ import { useNow } from '../../services/chat/time-stamps';
 import { gainToPercent, gainToSlider, percentLabel, sliderToGain } from '../../services/audio/client-audio';
 import { showPlaylistMenu } from '../../menus/small-menus';
 import { mainStore, useMainStore } from '../../store';
-import { here } from '../../store/access';
+import { named } from '../../store/bot';
 import { serverLeft } from '../../store/endings';
 import { BOT_CHANGED } from '../../store/told';
 import { Button, classes, IconButton, indexAfterKey, LineIcon, type LineIconName, Slider, TwoLines } from '../../ui';
@@ -35,9 +35,9 @@ export function BotCard({ bot }: { bot: BotInfo }) {
   useEffect(() => onTold(BOT_CHANGED, () => void reportTo(mainStore().refreshBot())), []);
 
   async function remove() {
-    const at = here();
+    const who = named(bot);
     if (!(await confirmRemoval(t('musicBot.deleteConfirm', { name: bot.name }), serverLeft()))) return;
-    await orvaneInvoke('bot:delete', { botId: bot.id, ...at });
+    await orvaneInvoke('bot:delete', who);
   }
 
   return (
@@ -46,12 +46,8 @@ export function BotCard({ bot }: { bot: BotInfo }) {
         <span className="yorn-ellipsis" dir="auto">
           {t('musicBot.title')} <b>{bot.name}</b>
         </span>
-        <Button onClick={() => openDialog('bot-manage', { botId: bot.id, ...here() })}>
-          {t('musicBot.manageBot')}
-        </Button>
-        <Button onClick={() => openDialog('bot-add-song', { botId: bot.id, ...here() })}>
-          {t('musicBot.addSong')}
-        </Button>
+        <Button onClick={() => openDialog('bot-manage', named(bot))}>{t('musicBot.manageBot')}</Button>
+        <Button onClick={() => openDialog('bot-add-song', named(bot))}>{t('musicBot.addSong')}</Button>
         <Button variant="danger" onClick={() => reportTo(remove())}>
           {t('common.delete')}
         </Button>

@@ -15,5 +15,7 @@ export default function ChannelFilesWindow() {
   useDocumentTitle(t(botId ? 'channelFiles.pickTitle' : 'channelFiles.windowTitle', { channel: channel.name }));
   useEscapeClosesWindow();
   if (!channelId) return <EmptyState>{t('channelFiles.noChannel')}</EmptyState>;
-  return <FileBrowser channel={channel} botId={botId} />;
+  return (
+    <FileBrowser channel={channel} botId={botId} botDatabaseId={Number(query.get('botDatabaseId')) || undefined} />
+  );
 }

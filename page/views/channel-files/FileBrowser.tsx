@@ -51,7 +51,14 @@ export interface Channel {
   name: string;
 }
 
-export function FileBrowser({ channel, botId }: { channel: Channel; botId: string }) {
+interface Props {
+  channel: Channel;
+  /** Whose playlist takes the files; "" when the window is for the channel alone. */
+  botId: string;
+  botDatabaseId?: number;
+}
+
+export function FileBrowser({ channel, botId, botDatabaseId }: Props) {
   const { t, intlLocale } = useI18n();
   const [folder, setFolder] = useState('/');
   const [view, setView] = useState<View>('grid');
@@ -209,7 +216,7 @@ export function FileBrowser({ channel, botId }: { channel: Channel; botId: strin
     return begin(async () => {
       const done = await each(
         songs,
-        (entry) => call('bot:add-file-song', { botId, ...placeOf(entry) }),
+        (entry) => call('bot:add-file-song', { botId, botDatabaseId, ...placeOf(entry) }),
         ({ shownName }, problem) => t('channelFiles.addFailed', { name: shownName, error: problem }),
       );
       if (done.length > 0) tell(BOT_CHANGED, null);

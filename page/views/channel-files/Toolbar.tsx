@@ -5,6 +5,7 @@ import { findNode } from '../../services/tree/nodes';
 import { IconButton, SearchField, Spacer } from '../../ui';
 import { SpriteIcon } from '../../ui/SpriteIcon';
 import { useTree, useWindowConnection } from '../../window/connection';
+import { queryOf } from '../../window/route';
 import { ChannelSelect } from '../shared/ChannelSelect';
 import type { View } from './EntryList';
 import { type Entry, parentFolder } from './entries';
@@ -98,6 +99,7 @@ function ChannelChoice({ channel, botId, disabled }: { channel: Channel; botId: 
       channelId,
       channelName: findNode(tree, channelId)?.name || channel.name,
       pickAudioForBotId: botId || undefined,
+      botDatabaseId: Number(queryOf().get('botDatabaseId')) || undefined,
       ...at,
     });
   return (

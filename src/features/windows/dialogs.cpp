@@ -125,7 +125,7 @@ Reply open_channel_files(const Ctx& ctx, const json& payload)
 {
     const bool pick = !text(payload, "pickAudioForBotId").empty();
     return pinned_dialog(ctx, payload, "channel-files",
-                         query_of(payload, {"channelId", "channelName", "pickAudioForBotId"}),
+                         query_of(payload, {"channelId", "channelName", "pickAudioForBotId", "botDatabaseId"}),
                          ctx.app->t(pick ? "channelFiles.pickTitle" : "channelFiles.windowTitle",
                                     {{"channel", text(payload, "channelName")}}));
 }
