@@ -28,9 +28,12 @@ export function here(): Visit {
 
 /** To be asked after a wait: is the server that was shown before it still the one that is shown? */
 export function sameConnection(): () => boolean {
-  const before = here();
-  return () => before.connectionId === here().connectionId && before.visit === here().visit;
+  const at = here();
+  return () => isShown(at);
 }
+
+export const isShown = ({ connectionId, visit }: Visit): boolean =>
+  connectionId === here().connectionId && visit === here().visit;
 
 /** How often an event has brought news, by topic. */
 export const news = { connections: 0, state: 0, tree: 0, serverInfo: 0, voice: 0 };

@@ -1,13 +1,13 @@
 // Microphone, speakers, being away and whispering.
 import { orvaneInvoke } from '../bridge';
-import type { TreeNode, VoiceState, WhisperTarget } from '../contract';
+import type { TreeNode, Visit, VoiceState, WhisperTarget } from '../contract';
 import { t } from '../i18n';
 import { readText, writeSetting } from '../lib/settings';
 import { sendPttHeld, sendWhisper, syncNativePtt } from '../services/audio/transmit';
 import { AWAY_MESSAGE_KEY } from '../services/chat/message-presets';
 import { channelNodeId, clientIdOf, findNode, uniqueIdOf } from '../services/tree/nodes';
 import { loadWhisperLists } from '../services/whisper/lists';
-import { get, news, sameConnection, set } from './access';
+import { get, here, isShown, news, set } from './access';
 import { pushError, pushLocalEvent } from './event-log';
 import { playSound } from './sounds';
 
@@ -35,17 +35,8 @@ export const voiceSlice = {
   setWhisper,
   toggleAway: (): Promise<void> => setAway(get().away === false),
 
-  async toggleMuted(): Promise<void> {
-    await setMuted(!get().voiceState.muted, { playSound: true });
-  },
-
-  async toggleDeafened(): Promise<void> {
-    const deafened = !get().voiceState.deafened;
-    if (!deafened && get().away !== false) return;
-    await orvaneInvoke('voice:set-deafened', deafened);
-    void playSound(deafened ? 'sound.muted' : 'sound.activated');
-    await refreshVoiceState({ deafened });
-  },
+  toggleMuted: (): Promise<void> => turnMuted(),
+  toggleDeafened: (): Promise<void> => turnDeafened(),
 
   async setVoiceMode(enabled: boolean, pushToTalk: boolean, threshold: number): Promise<void> {
     // The settings window and the next start apply what is stored.
@@ -71,6 +62,33 @@ export const voiceSlice = {
     pushLocalEvent(t('event.whisperReady', { name: nickname }));
   },
 };
+
+/** Turns over what was asked for last: a second press must not wait for the first one's answer. */
+function toggling(isOn: () => boolean, turn: (on: boolean) => Promise<void>): () => Promise<void> {
+  let asked: { on: boolean } | undefined;
+  return async () => {
+    const mine = { on: !(asked ? asked.on : isOn()) };
+    asked = mine;
+    try {
+      await turn(mine.on);
+    } finally {
+      if (asked === mine) asked = undefined;
+    }
+  };
+}
+
+const turnMuted = toggling(
+  () => get().voiceState.muted,
+  (muted) => setMuted(muted, { playSound: true }),
+);
+const turnDeafened = toggling(() => get().voiceState.deafened, setDeafened);
+
+async function setDeafened(deafened: boolean): Promise<void> {
+  if (!deafened && get().away !== false) return;
+  await orvaneInvoke('voice:set-deafened', deafened);
+  void playSound(deafened ? 'sound.muted' : 'sound.activated');
+  await refreshVoiceState({ deafened });
+}
 
 function patchVoiceState(patch: Partial<VoiceState>): void {
   set({ voiceState: { ...get().voiceState, ...patch } });
@@ -98,15 +116,18 @@ async function setMuted(muted: boolean, options: { playSound?: boolean } = {}): 
 
 let newestAway = 0;
 
-async function setAway(value: boolean | string, { all }: { all?: boolean } = {}): Promise<void> {
+/** On all servers, or on the one that was shown when the user began with it. */
+async function setAway(
+  value: boolean | string,
+  { all, at = here() }: { all?: boolean; at?: Visit } = {},
+): Promise<void> {
   const mine = ++newestAway;
   const text = typeof value === 'string' ? value.trim() : undefined;
   const message = text ?? ((value && readText(AWAY_MESSAGE_KEY)) || '');
-  const stillHere = sameConnection();
-  await orvaneInvoke('connection:set-away', { away: value !== false, message, all });
+  await orvaneInvoke('connection:set-away', { away: value !== false, message, all, ...(!all && at) });
   if (text) writeSetting(AWAY_MESSAGE_KEY, text);
   // A slow server's answer may come after the user is back.
-  if (mine === newestAway && stillHere()) set({ away: message || value !== false });
+  if (mine === newestAway && isShown(at)) set({ away: message || value !== false });
   await refreshVoiceState();
 }
 

@@ -1,9 +1,11 @@
 import { type MouseEvent, useState } from 'react';
+import type { Visit } from '../../contract';
 import { t, useI18n } from '../../i18n';
 import { readText, writeSetting } from '../../lib/settings';
 import { entry, separator, showMenu } from '../../menus/show';
 import { AWAY_MESSAGE_KEY, readPresets } from '../../services/chat/message-presets';
 import { mainStore, useConnectedId, useMainStore } from '../../store';
+import { here } from '../../store/access';
 import { serverLeft } from '../../store/endings';
 import { Button, IconButton, TextField } from '../../ui';
 import { Modal } from '../../ui/Modal';
@@ -13,10 +15,11 @@ import { PresetPicker } from '../shared/PresetPicker';
 
 const PRESETS_IN_MENU = 8;
 
-const setAway = (value: boolean | string, all = false) =>
-  void mainStore().setAway(value, { all }).catch(mainStore().pushError);
+const setAway = (value: boolean | string, where: { all?: boolean; at?: Visit } = {}) =>
+  void mainStore().setAway(value, where).catch(mainStore().pushError);
 
-function AwayMessageDialog({ all, onClose }: { all: boolean; onClose(): void }) {
+/** `at`: the server that it was opened for, whichever is shown when it is sent. */
+function AwayMessageDialog({ all, at, onClose }: { all: boolean; at: Visit; onClose(): void }) {
   const { t } = useI18n();
   const { away } = mainStore();
   const [message, setMessage] = useState(typeof away === 'string' ? away : (readText(AWAY_MESSAGE_KEY) ?? ''));
@@ -24,7 +27,7 @@ function AwayMessageDialog({ all, onClose }: { all: boolean; onClose(): void }) 
   function submit() {
     // Plain away falls back on the stored message, which is the one that the user has just removed.
     if (!message.trim()) writeSetting(AWAY_MESSAGE_KEY, null);
-    setAway(message.trim() || true, all);
+    setAway(message.trim() || true, { all, at });
     onClose();
   }
 
@@ -65,7 +68,7 @@ async function showAwayMenu(below: DOMRect, askForMessage: (all: boolean) => voi
       [t('away.setMessageThisServer'), undefined, () => askForMessage(false)],
     ],
     [
-      [away ? t('away.goOnlineAllServers') : t('away.setAwayAllServers'), icon, () => setAway(!away, true)],
+      [away ? t('away.goOnlineAllServers') : t('away.setAwayAllServers'), icon, () => setAway(!away, { all: true })],
       [t('away.setMessageAllServers'), undefined, () => askForMessage(true)],
     ],
     readPresets('away')
@@ -86,9 +89,9 @@ export function AwayControl() {
   const { t } = useI18n();
   const away = useMainStore((state) => state.away !== false);
   const disabled = useConnectedId() === null;
-  const [asking, setAsking] = useState<{ all: boolean }>();
+  const [asking, setAsking] = useState<{ all: boolean; at: Visit }>();
   const openMenu = ({ currentTarget }: MouseEvent) =>
-    showAwayMenu(currentTarget.parentElement!.getBoundingClientRect(), (all) => setAsking({ all }));
+    showAwayMenu(currentTarget.parentElement!.getBoundingClientRect(), (all) => setAsking({ all, at: here() }));
 
   return (
     <div className="away-control">
@@ -109,7 +112,7 @@ export function AwayControl() {
       >
         <SpriteIcon id="client-arrow_down" size={10} />
       </IconButton>
-      {asking && <AwayMessageDialog all={asking.all} onClose={() => setAsking(undefined)} />}
+      {asking && <AwayMessageDialog {...asking} onClose={() => setAsking(undefined)} />}
     </div>
   );
 }
