@@ -57,6 +57,10 @@ export const chatSlice = {
 
   callToWrite: (): void => set({ callsToWrite: get().callsToWrite + 1 }),
 
+  /** Whether the text field has the keyboard. */
+  isWriting: false,
+  setWriting: (isWriting: boolean): void => set({ isWriting }),
+
   /** Whether the user sees the chat. Only then do its messages count as read. */
   chatInFront: false,
   setChatInFront(chatInFront: boolean): void {
@@ -191,7 +195,7 @@ function closeChats(ids: string[]): Promise<void> {
 export function reconcileChatTabs(): void {
   const { tree, activeChatChannelId: shown } = get();
   // Else the rest of what somebody writes there, and the Enter key, would go to the whole server.
-  const isBeingWritten = (id: string) => id === shown && draftIn(draftPlace(get(), id)) !== '';
+  const isBeingWritten = (id: string) => id === shown && (get().isWriting || draftIn(draftPlace(get(), id)) !== '');
   void keepTabs((id) => isPrivateChatId(id) || findNode(tree, id) !== undefined || isBeingWritten(id));
   for (const node of get().chatTabs.flatMap((id) => findNode(tree, id) ?? [])) {
     if (channelLabel(node) !== get().chatTabLabels[node.id]) set(withTab(get(), node.id, channelLabel(node)));

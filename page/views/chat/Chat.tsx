@@ -3,7 +3,7 @@ import { useShallow } from 'zustand/react/shallow';
 import { holdsFiles } from '../../bridge';
 import { useI18n } from '../../i18n';
 import { SERVER_CHAT } from '../../services/chat/chat-ids';
-import { findNode } from '../../services/tree/nodes';
+import { channelLabel, findNode, ownChannelId } from '../../services/tree/nodes';
 import { mainStore, useMainStore } from '../../store';
 import { classes, type Tab, Tabs } from '../../ui';
 import { Composer } from './Composer';
@@ -64,6 +64,20 @@ function PartnerStatus() {
   );
 }
 
+/** Servers give a channel message to the sender's own channel, so none goes out from the chat of another one. */
+function Elsewhere() {
+  const { t } = useI18n();
+  const own = useMainStore(({ tree, activeChatChannelId: chat }) => {
+    const id = chat?.startsWith('ch-') ? ownChannelId(tree) : undefined;
+    return id && id !== chat ? findNode(tree, id) : undefined;
+  });
+  return (
+    <div className="chat-elsewhere" role="status">
+      {own && t('chat.elsewhere', { channel: channelLabel(own) })}
+    </div>
+  );
+}
+
 function onDragOver(event: DragEvent): void {
   if (holdsFiles(event.dataTransfer)) event.preventDefault();
 }
@@ -86,6 +100,7 @@ export function Chat({ inFront = true }: { inFront?: boolean }) {
       <ChatTabs connected={connected} />
       <Messages />
       <PartnerStatus />
+      <Elsewhere />
       <Composer connected={connected} />
     </section>
   );

@@ -180,6 +180,8 @@ export function Composer({ connected }: { connected: boolean }) {
         aria-label={placeholder}
         placeholder={mayWrite ? placeholder : t('chat.disconnected')}
         onChange={(event) => change(event.target.value)}
+        onFocus={() => mainStore().setWriting(true)}
+        onBlur={() => mainStore().setWriting(false)}
         {...{ onKeyDown, onPaste, onContextMenu }}
       />
       <Button variant="primary" disabled={!connected || !text.trim()} onClick={send}>
