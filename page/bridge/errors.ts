@@ -2,6 +2,7 @@
 // the text, or by words that come from elsewhere.
 
 const PRIVILEGE_KEY_INVALID_ERROR = 'privilege-key-invalid';
+const BANS_OWN_ADDRESS_ERROR = 'bans-own-address';
 const RTC_NOT_OWNER_ERROR = 'rtc-not-owner';
 const VIDEO_BROADCAST_GONE_ERROR = 'video-broadcast-gone';
 
@@ -24,6 +25,7 @@ export const isUnknownCommandError = (error: unknown) => idOf(error) === 256;
 export const isFloodingError = (error: unknown) => idOf(error) === 524;
 
 export const isPrivilegeKeyInvalidError = containing(PRIVILEGE_KEY_INVALID_ERROR);
+export const isOwnAddressError = containing(BANS_OWN_ADDRESS_ERROR);
 export const isRtcNotOwnerError = containing(RTC_NOT_OWNER_ERROR);
 export const isVideoBroadcastGoneError = containing(VIDEO_BROADCAST_GONE_ERROR);
 

@@ -45,6 +45,8 @@ export const BanClientRequestSchema = z.object({
   banIp: flag.optional(),
   banHwid: flag.optional(),
   banName: flag.optional(),
+  /** Also when it is the user's own address: without this, that is refused. */
+  banOwnAddress: flag.optional(),
 });
 
 export const SendPokeRequestSchema = z.object({ clientId: positive, message: text.default('') });

@@ -10,6 +10,7 @@ import { databaseIdIn } from '../services/permissions/database-id';
 import * as nodes from '../services/tree/nodes';
 import { promptForConnection } from '../store';
 import { sameConnection } from '../store/access';
+import { askConfirm } from '../ui/confirm';
 import { type DialogParams, openDialog } from '../window/dialogs';
 import { prompt } from '../window/prompt';
 import { type Actions, copy, copyUniqueId, needed, NotAvailable, type Subject, toggleWhisperTo } from './action';
@@ -147,11 +148,19 @@ async function databaseIdOf({ node, at }: Subject, action: string): Promise<numb
   return id;
 }
 
+/** Without rights of one's own there may be nobody left who could give them back. */
+async function mayChangeRights({ node, gone }: Subject): Promise<boolean> {
+  if (!nodes.hasFlag(node, 'self')) return true;
+  const title = t('moderation.ownRightsTitle');
+  return askConfirm({ title, message: t('moderation.ownRights'), danger: true, signal: gone });
+}
+
 async function toggleServerGroup(subject: Subject) {
   const { at, store } = subject;
   const groupId = needed(nodes.positiveInteger(subject.argument), 'context.user.serverGroup');
   // As the entry said, whatever another administrator does meanwhile. And who may change members may not see them all.
   const isMember = subject.node.meta?.serverGroups?.some((own) => Number(own) === groupId) ?? false;
+  if (isMember && !(await mayChangeRights(subject))) return;
   const clientDatabaseId = await databaseIdOf(subject, 'context.user.serverGroup');
   const change = isMember ? 'permissions:remove-group-client' : 'permissions:add-group-client';
   await orvaneInvoke(change, { groupId, clientDatabaseId, ...at });
@@ -159,6 +168,7 @@ async function toggleServerGroup(subject: Subject) {
 }
 
 async function setChannelGroup(subject: Subject) {
+  if (!(await mayChangeRights(subject))) return;
   await orvaneInvoke('connection:set-client-channel-group', {
     channelGroupId: needed(nodes.positiveInteger(subject.argument), 'context.user.channelGroup'),
     channelId: nodes.channelNodeId(needed(channelOf(subject.node), 'context.user.channelGroup')),

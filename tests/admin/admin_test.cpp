@@ -185,7 +185,8 @@ TEST_F(Admin, ABannedClientIsBannedByAllThatIsKnownOfIt)
     lines["clientdbfind"] = {"notifyclientdbfind cldbid=5 client_hwid=H"};
     outcomes["banadd"] = "id=1282 msg=duplicate";
     all_sent();
-    EXPECT_EQ(rig.get("connection:ban-client", {{"clientId", 2}, {"banName", true}, {"reason", " r "}}),
+    EXPECT_EQ(rig.get("connection:ban-client",
+                      {{"clientId", 2}, {"banName", true}, {"banOwnAddress", true}, {"reason", " r "}}),
               json::parse(R"({"banned": ["uid", "ip", "hwid", "name"], "missing": []})"));
     EXPECT_THAT(all_sent(),
                 ElementsAre("clientinfo clid=2", "clientdbfind pattern=kim+=", "banadd ip=1.1.1.1 time=0 banreason=r",
@@ -202,7 +203,10 @@ TEST_F(Admin, ABannedClientIsBannedByAllThatIsKnownOfIt)
     EXPECT_NE(rig.error_of("connection:ban-client", {{"clientId", 2}, {"banUid", false}}), "");
     EXPECT_EQ(all_sent().back(), "clientinfo clid=2");
     lines["clientinfo"] = {"connection_client_ip=1.1.1.1"};
-    EXPECT_EQ(rig.error_of("connection:ban-client", {{"clientId", 2}, {"banUid", false}, {"reason", "r"}}), "");
+    EXPECT_EQ(rig.error_of("connection:ban-client", {{"clientId", 2}, {"banUid", false}}), "bans-own-address");
+    EXPECT_EQ(all_sent().back(), "clientinfo clid=1");
+    const json payload = {{"clientId", 2}, {"banUid", false}, {"banOwnAddress", true}, {"reason", "r"}};
+    EXPECT_EQ(rig.error_of("connection:ban-client", payload), "");
     EXPECT_EQ(all_sent().back(), "clientkick clid=2 reasonid=5 reasonmsg=r");
 }
 
@@ -215,7 +219,7 @@ TEST_F(Admin, WhoLeavesMeanwhileIsBannedAllTheSameAndWhoeverTakesOverTheClientId
 
     lines["clientinfo"] = {"client_unique_identifier=kim+= connection_client_ip=1.1.1.1"};
     unanswered = {"banadd"};
-    const int call = rig.begin("connection:ban-client", {{"clientId", 2}, {"banHwid", false}});
+    const int call = rig.begin("connection:ban-client", {{"clientId", 2}, {"banHwid", false}, {"banOwnAddress", true}});
     say("notifyclientleftview cfid=1 ctid=0 clid=2");
     say("notifycliententerview ctid=1 clid=2 client_nickname=Newcomer client_unique_identifier=new=");
     rig.server().answer(rig.server().asked("banadd").back());
@@ -229,8 +233,9 @@ TEST_F(Admin, WhoLeavesMeanwhileIsBannedAllTheSameAndWhoeverTakesOverTheClientId
     unanswered.clear();
     lines["clientinfo"] = {"client_unique_identifier=new= connection_client_ip=2.2.2.2"};
     outcomes["banclient"] = R"(id=512 msg=invalid\sclientID)";
-    EXPECT_EQ(rig.get("connection:ban-client", {{"clientId", 2}, {"banHwid", false}})["banned"],
-              json::parse(R"(["uid", "ip"])"));
+    EXPECT_EQ(
+        rig.get("connection:ban-client", {{"clientId", 2}, {"banHwid", false}, {"banOwnAddress", true}})["banned"],
+        json::parse(R"(["uid", "ip"])"));
     EXPECT_EQ(sent(), "banadd uid=new= time=0");
 }
 

@@ -45,6 +45,7 @@ TEST_F(Errors, AreAllInTheCatalogs)
         "",
         "privilege-key-invalid",
         "video-broadcast-gone",
+        "bans-own-address",
         "Import abgebrochen", // codes: the page shows none of them
         "Liste zu kurz",
         "Plugin-Fenster haben keinen Zugriff auf die Client-IPC", // calls that the page never makes

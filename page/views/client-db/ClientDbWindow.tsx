@@ -4,7 +4,7 @@ import { closeWindow } from '../../bridge';
 import type { ClientDbEntry } from '../../contract';
 import { useI18n } from '../../i18n';
 import { exactNamePattern } from '../../lib/patterns';
-import { clientNodes, uniqueIdOf } from '../../services/tree/nodes';
+import { clientNodes, ownNode, uniqueIdOf } from '../../services/tree/nodes';
 import * as ui from '../../ui';
 import { askConfirm } from '../../ui/confirm';
 import { openDialog } from '../../window/dialogs';
@@ -67,6 +67,9 @@ export default function ClientDbWindow() {
   }
 
   async function ban({ uniqueId, nickname }: ClientDbEntry) {
+    const isSelf = uniqueId !== '' && uniqueId === uniqueIdOf(ownNode(tree ?? []));
+    const title = t('moderation.ownBanTitle');
+    if (isSelf && !(await askConfirm({ title, message: t('moderation.ownBan'), danger: true, signal: left }))) return;
     const whom = uniqueId ? { uid: uniqueId } : { name: exactNamePattern(nickname) };
     if (await action.run(() => call('connection:add-ban', { ...whom, reason: '', durationSeconds: 0 })))
       await openDialog('ban-list');

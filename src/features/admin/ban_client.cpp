@@ -70,6 +70,13 @@ Task<Traits> find_traits(Ctx ctx, Row client, Kinds kinds)
     co_return traits;
 }
 
+// Somebody in the user's own household has the same.
+Task<bool> is_own_address(Ctx ctx, std::string address)
+{
+    const Result<Row> own = co_await session::client_row(*ctx.tab, ctx.tab->own_client_id);
+    co_return own&& telling(*own, {"connection_client_ip", "client_ip"}) == address;
+}
+
 // One that is banned already still has to go, so a ban that the server has is no failure.
 Task<Result<>> ban_traits(Ctx ctx, Traits traits, link::Parameters terms)
 {
@@ -145,6 +152,10 @@ Task<Reply> ban_client(Ctx ctx, json payload)
         co_return fail(client.error());
 
     const Traits traits = co_await find_traits(ctx, *client, kinds);
+    for (const auto& [kind, value] : traits)
+        if (kind == "ip" && !value.empty() && *id != ctx.tab->own_client_id && !boolean(payload, "banOwnAddress"))
+            if (co_await is_own_address(ctx, value))
+                co_return fail("bans-own-address");
     std::vector<std::string> banned, missing;
     for (const auto& [kind, value] : traits)
         (value.empty() ? missing : banned).push_back(kind);
