@@ -1,9 +1,10 @@
 // Joining, moving, poking, kicking and banning, with the requests that their dialogs show.
 import { orvaneInvoke } from '../bridge';
-import { classifyChannelSwitchError, errorText } from '../bridge/errors';
-import type { MoveChannelsRequest, Person, PokeReceived, Visit } from '../contract';
+import { classifyChannelSwitchError, errorText, isOwnAddressError } from '../bridge/errors';
+import type { MoveChannelsRequest, Person, PokeReceived, TreeNode, Visit } from '../contract';
 import { t } from '../i18n';
-import { channelLabel, findNode, findPerson, hasFlag, ownChannelId } from '../services/tree/nodes';
+import { channelLabel, findNode, findPerson, hasFlag, ownChannelId, parentOf } from '../services/tree/nodes';
+import { askConfirm } from '../ui/confirm';
 import { prompt, type PromptRequest } from '../window/prompt';
 import { get, here, sameConnection, set } from './access';
 import { showRequest } from './dialogs';
@@ -59,9 +60,17 @@ export const moderationSlice = {
   async moveChannelsInTree(ids: string[], targetChannelId: string, mode: MoveChannelsRequest['mode']): Promise<void> {
     const channelIds = [...new Set(ids)].filter((id) => id.startsWith('ch-'));
     if (channelIds.length === 0 || !targetChannelId.startsWith('ch-')) return;
-    await orvaneInvoke('connection:move-channels', { channelIds, targetChannelId, mode }).catch((error) =>
-      pushError(errorText(error) || t('event.channelMoveFailed')),
-    );
+    const { tree } = get();
+    const nameOf = (id?: string) => channelLabel(findNode(tree, id)!);
+    const from = channelIds.map((id) => placeOf(tree, id));
+    try {
+      await orvaneInvoke('connection:move-channels', { channelIds, targetChannelId, mode, ...here() });
+    } catch (error) {
+      return pushError(errorText(error) || t('event.channelMoveFailed'));
+    }
+    const to = t(`event.place.${mode}`, { name: nameOf(targetChannelId) });
+    for (const [at, id] of channelIds.entries())
+      pushLocalEvent(t('event.channelMoved', { name: nameOf(id), from: from[at], to }));
   },
 
   confirmKickRequest(reason: string): Promise<void> {
@@ -79,12 +88,11 @@ export const moderationSlice = {
       };
       const flags = kinds && { banUid: kinds.uid, banIp: kinds.ip, banHwid: kinds.hwid, banName: kinds.name };
       if (clientId && clientId > 0) {
-        const answer = await orvaneInvoke('connection:ban-client', {
-          clientId,
-          clientUniqueId,
-          nickname,
-          ...ban,
-          ...flags,
+        const whole = { clientId, clientUniqueId, nickname, ...ban, ...flags };
+        const answer = await orvaneInvoke('connection:ban-client', whole).catch(async (error) => {
+          if (!isOwnAddressError(error)) throw error;
+          if (!(await mayBanOwnAddress(nickname))) throw new Error(t('moderation.ownAddressKept'));
+          return orvaneInvoke('connection:ban-client', { ...whole, banOwnAddress: true });
         });
         tellMissing(nickname, answer.missing);
         return;
@@ -94,6 +102,24 @@ export const moderationSlice = {
     });
   },
 };
+
+const mayBanOwnAddress = (name: string) =>
+  askConfirm({
+    title: t('moderation.ownBanTitle'),
+    message: t('moderation.ownAddress', { name }),
+    danger: true,
+    signal: serverLeft(),
+  });
+
+/** So that a move by mistake can be taken back. */
+function placeOf(tree: TreeNode[], id: string): string {
+  const parent = parentOf(tree, id);
+  const siblings = (parent?.children ?? []).filter(({ type }) => type === 'channel' || type === 'spacer');
+  const at = siblings.findIndex((sibling) => sibling.id === id);
+  const [mode, beside] =
+    at > 0 ? ['after', siblings[at - 1]] : parent?.type === 'server' ? ['before', siblings[1]] : ['child', parent];
+  return beside ? t(`event.place.${mode}`, { name: channelLabel(beside) }) : '';
+}
 
 /** Servers keep some of what a ban goes by to themselves; then the client can come back with another identity. */
 function tellMissing(name: string, missing: readonly string[]): void {
@@ -165,7 +191,7 @@ async function joinChannel(channelId: string, password?: string): Promise<void> 
   if (selectedNodeId !== channelId) void selectNode(channelId, 'channel');
   if (isThere) return;
   try {
-    await orvaneInvoke('connection:join-channel', { channelId, password });
+    await orvaneInvoke('connection:join-channel', { channelId, password, ...here() });
   } catch (error) {
     const { kind, message } = explained(error);
     if (password) throw new Error(message);

@@ -12,6 +12,7 @@ import {
   Table,
   toMilliseconds,
 } from '../../ui';
+import { confirmRemoval } from '../../ui/confirm';
 import { ServerTable } from '../shared/ServerTable';
 import type { ToolProps } from './AdminToolWindow';
 import { useTool } from './use-tool';
@@ -34,10 +35,17 @@ export function Complaints({ target }: ToolProps) {
   const [selection, select] = useState<string[]>([]);
   const [groups, setGroups] = useState(false);
 
-  const remove = ({ targetDatabaseId, fromDatabaseId }: ComplaintEntry) =>
-    act((call) => call('connection:delete-complaint', { targetDatabaseId, fromDatabaseId }));
-  const removeAll = (targetDatabaseId: number) =>
-    act((call) => call('connection:delete-complaints', { targetDatabaseId }));
+  const asksFor = (name: string) => confirmRemoval(t('common.deleteConfirm', { name }), loaded.connection.left);
+
+  async function remove({ targetDatabaseId, fromDatabaseId, targetName, message }: ComplaintEntry) {
+    if (await asksFor(`${targetName}: ${message}`))
+      await act((call) => call('connection:delete-complaint', { targetDatabaseId, fromDatabaseId }));
+  }
+
+  async function removeAll(targetDatabaseId: number) {
+    if (await asksFor(`${t('adminTools.complaints')} (${data.length})`))
+      await act((call) => call('connection:delete-complaints', { targetDatabaseId }));
+  }
 
   const columns: Column<ComplaintEntry>[] = [
     { id: 'target', label: t('adminTools.target'), width: 'minmax(0, 1fr)', value: ({ targetName }) => targetName },

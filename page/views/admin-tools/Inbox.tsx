@@ -16,6 +16,7 @@ import {
   toMilliseconds,
 } from '../../ui';
 import { OFFLINE_MESSAGES_COUNTED } from '../../store/told';
+import { confirmRemoval } from '../../ui/confirm';
 import { openDialog } from '../../window/dialogs';
 import { tell } from '../../window/tell';
 import { type Loaded, useConnectionLoader } from '../../window/use-loader';
@@ -84,6 +85,8 @@ export function Inbox() {
   }, [openedId]);
 
   async function remove(id: string) {
+    const name = messages.find((message) => message.id === id)?.subject ?? '';
+    if (!(await confirmRemoval(t('common.deleteConfirm', { name }), loaded.connection.left))) return;
     if (await act((call) => call('connection:delete-offline-message', { id })))
       select((shown) => (shown === id ? undefined : shown));
   }

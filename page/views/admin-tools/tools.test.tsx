@@ -1,4 +1,4 @@
-import { act, fireEvent, screen, waitFor } from '@testing-library/react';
+import { act, fireEvent, screen, waitFor, within } from '@testing-library/react';
 import userEvent from '@testing-library/user-event';
 import { beforeEach, expect, onTestFinished, test } from 'vitest';
 import { mainStore } from '../../store';
@@ -6,13 +6,19 @@ import { OFFLINE_MESSAGES_COUNTED } from '../../store/told';
 import { backEnd } from '../../testing/backEnd';
 import { answerAsServer, settled, tabs } from '../../testing/server';
 import { fillIn, press, showInEnglish } from '../../testing/views';
+import { ConfirmHost } from '../../ui/confirm';
 import AdminToolWindow from './AdminToolWindow';
 
 async function open(query: string) {
   location.hash = `#dialog/admin-tool?${query}`;
   await settled();
   onTestFinished(() => void (location.hash = ''));
-  showInEnglish(<AdminToolWindow />);
+  showInEnglish(
+    <>
+      <AdminToolWindow />
+      <ConfirmHost />
+    </>,
+  );
 }
 
 beforeEach(answerAsServer);
@@ -73,6 +79,7 @@ test('a message that the arrow keys only pass can be deleted unread', async () =
   await screen.findByText('About 1');
   for (const key of ['ArrowDown', 'ArrowDown']) fireEvent.keyDown(screen.getByRole('grid'), { key });
   fireEvent.click(screen.getAllByRole('button', { name: 'Delete' })[1]);
+  fireEvent.click(within(await screen.findByRole('alertdialog')).getByText('Delete', { selector: 'button' }));
   await waitFor(() => expect(backEnd.sent('connection:delete-offline-message')).toMatchObject([{ id: '1' }]));
   expect(backEnd.sent('connection:get-offline-message')).not.toContainEqual(expect.objectContaining({ id: '2' }));
 });

@@ -2,8 +2,10 @@ import './channel-description.css';
 import { useEffect, useLayoutEffect, useRef, useState } from 'react';
 import { closeWindow, orvaneInvoke } from '../../bridge';
 import type { ChannelDescriptionWindowState } from '../../contract';
-import { useI18n } from '../../i18n';
+import { t, useI18n } from '../../i18n';
+import { UNTIL_ANSWERED } from '../../lib/endings';
 import { Button, EmptyState, IconButton, Notice, Spacer, WindowLayout } from '../../ui';
+import { askConfirm } from '../../ui/confirm';
 import { useOpening } from '../../window/route';
 import { useAction } from '../../window/use-action';
 import { useLoader } from '../../window/use-loader';
@@ -31,6 +33,17 @@ async function apply({ mode, source, channelId, connectionId }: ChannelDescripti
   if (!channelId) throw new Error('channelId required');
   await orvaneInvoke('connection:edit-channel', { channelId, description, connectionId: connectionId ?? undefined });
   await clearPreview();
+}
+
+/** What another administrator has saved since the window was opened would be lost. */
+async function mayReplace({ mode, channelId, connectionId, initialDescription }: ChannelDescriptionWindowState) {
+  if (mode === 'form' || !channelId) return true;
+  const asked = { channelId, refresh: true, connectionId: connectionId ?? undefined };
+  const now = (await orvaneInvoke('connection:get-channel-edit-details', asked).catch(() => null))?.description;
+  if (now === undefined || now.trim() === initialDescription.trim()) return true;
+  const message = t('channelDescription.changedMeanwhile', { text: now.slice(0, 300) });
+  const title = t('channelDescription.title');
+  return askConfirm({ title, message, confirmLabel: t('common.apply'), danger: true, signal: UNTIL_ANSWERED });
 }
 
 interface EditorProps {
@@ -87,7 +100,8 @@ function Editor({ state, loading }: EditorProps) {
   }
 
   async function submit() {
-    if ((await run(() => apply(state, text))) && state.mode === 'server') await closeWhenDone();
+    const isApplied = await run(async () => (await mayReplace(state)) && (await apply(state, text), true));
+    if (isApplied && state.mode === 'server') await closeWhenDone();
   }
 
   const preview = () =>

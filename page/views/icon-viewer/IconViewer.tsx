@@ -3,6 +3,7 @@ import { useEffect, useId, useRef, useState } from 'react';
 import { orvaneInvoke } from '../../bridge';
 import { useI18n } from '../../i18n';
 import { Button, classes, EmptyState, indexAfterKey, Notice, Spacer, WindowLayout } from '../../ui';
+import { confirmRemoval } from '../../ui/confirm';
 import { useRowFocus } from '../../ui/row-focus';
 import { useConnectionEvent } from '../../window/connection';
 import { useOpening } from '../../window/route';
@@ -60,13 +61,17 @@ export default function IconViewer() {
       setSelected(iconId);
     });
 
-  const remove = () =>
-    action.run(async () => {
+  async function remove() {
+    // Channels and groups that show it would have none.
+    const name = t('iconViewer.icon', { id: selected });
+    if (!(await confirmRemoval(t('common.deleteConfirm', { name }), connection.left))) return;
+    await action.run(async () => {
       await connection.call('icons:delete', { iconId: selected });
       forget(selected);
       setSelected(0);
       await reload();
     });
+  }
 
   const pick = (iconId: number) =>
     busy ||

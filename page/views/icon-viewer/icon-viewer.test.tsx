@@ -1,8 +1,9 @@
-import { act, fireEvent, screen, waitFor } from '@testing-library/react';
+import { act, fireEvent, screen, waitFor, within } from '@testing-library/react';
 import { expect, test } from 'vitest';
 import { backEnd } from '../../testing/backEnd';
 import { answerAsServer, settled } from '../../testing/server';
 import { press, showInEnglish } from '../../testing/views';
+import { ConfirmHost } from '../../ui/confirm';
 import IconViewer from './IconViewer';
 
 const isOff = (name: string) => screen.getByRole<HTMLButtonElement>('button', { name }).disabled;
@@ -13,7 +14,12 @@ async function open(query: string, ids = [5000]) {
   backEnd.answer('icons:list', () => ({ serverUniqueId: 'home', icons: ids.map((id) => ({ id })) }));
   location.hash = `icon-viewer?${query}`;
   await settled();
-  showInEnglish(<IconViewer />);
+  showInEnglish(
+    <>
+      <IconViewer />
+      <ConfirmHost />
+    </>,
+  );
   await screen.findByTitle('Icon 5000');
 }
 
@@ -47,6 +53,7 @@ test('an uploaded icon is selected and can be deleted, a built-in one never', as
   await press('Upload');
   await waitFor(() => expect(chosen()).toEqual(['Icon 12345']));
   await press('Delete');
+  fireEvent.click(within(await screen.findByRole('alertdialog')).getByText('Delete', { selector: 'button' }));
   await waitFor(() => expect(screen.queryByTitle('Icon 12345')).toBeNull());
   expect(backEnd.sent('icons:delete')).toEqual([{ connectionId: 'a', iconId: 12345 }]);
   await act(async () => backEnd.emit('icons:on-changed', { iconId: 1, action: 'uploaded' }));

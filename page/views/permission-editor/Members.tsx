@@ -52,7 +52,11 @@ export function Members({ groupId }: { groupId: number }) {
       labelUnseen: true,
       width: '40px',
       cell: ({ clientDatabaseId }) => (
-        <ui.IconButton label={t('permissions.removeMember')} disabled={busy} onClick={() => remove(clientDatabaseId)}>
+        <ui.IconButton
+          label={t('permissions.removeMember')}
+          disabled={busy}
+          onClick={ui.onFirstClick(() => remove(clientDatabaseId))}
+        >
           <ui.LineIcon name="trash" />
         </ui.IconButton>
       ),

@@ -1,4 +1,4 @@
-import { type DragEvent, useState } from 'react';
+import { type DragEvent, useRef, useState } from 'react';
 import type { TreeNode } from '../../contract';
 import { isMultiSelectHeld } from '../../services/keymap/hotkeys';
 import {
@@ -18,6 +18,9 @@ export type DropHint = 'top' | 'contain' | 'bottom';
 
 const CHANNEL = 'application/x-orvane-channel';
 const MODES = { top: 'before', contain: 'child', bottom: 'after' } as const;
+
+/** In pixels. A shorter way may be a slip of the hand in a click, and would rearrange everybody's channels. */
+const LEAST_WAY = 20;
 
 const isChannel = (node: TreeNode) => node.type === 'channel' && node.id.startsWith('ch-');
 const channelOf = (node: TreeNode) => (isChannel(node) ? node.id : channelNodeId(node.parentId ?? ''));
@@ -51,9 +54,12 @@ function asItIsNow(picked: TreeNode): TreeNode | undefined {
 export function useDragging() {
   const [picked, setPicked] = useState<TreeNode>();
   const [over, setOver] = useState<{ id: string; hint: DropHint }>();
+  const start = useRef({ x: 0, y: 0 });
 
   function dropAt(event: DragEvent) {
     const [dragged, target] = [picked && asItIsNow(picked), nodeOf(event)];
+    const way = Math.hypot(event.clientX - start.current.x, event.clientY - start.current.y);
+    if (way < LEAST_WAY) return undefined;
     const hint = isConnected() && dragged && target && hintFor(event, dragged, target);
     return hint ? { dragged, target, hint } : undefined;
   }
@@ -80,6 +86,7 @@ export function useDragging() {
       event.dataTransfer.setData(type, JSON.stringify({ ...data, nodeId: node.id }));
       event.dataTransfer.setData('text/plain', node.name);
       event.dataTransfer.effectAllowed = 'move';
+      start.current = { x: event.clientX, y: event.clientY };
       setPicked(node);
     },
     onDragEnter: hover,

@@ -15,7 +15,7 @@ import {
   type WhisperList,
 } from '../../services/whisper/lists';
 import { mainStore, useMainStore } from '../../store';
-import { Badge, Button, EmptyState, IconButton, List, Segmented, TextField, TwoLines } from '../../ui';
+import { Badge, Button, EmptyState, IconButton, List, onFirstClick, Segmented, TextField, TwoLines } from '../../ui';
 import { confirmRemoval } from '../../ui/confirm';
 import { Modal } from '../../ui/Modal';
 import { SpriteIcon } from '../../ui/SpriteIcon';
@@ -93,7 +93,7 @@ function Targets({ list, onChange }: { list: WhisperList; onChange(change: Parti
               <TwoLines name={target.label}>{notes.filter(Boolean).join(' · ')}</TwoLines>
               <IconButton
                 label={t('whisperLists.removeTarget', { name: target.label })}
-                onClick={() => onChange({ targets: list.targets.filter(({ id }) => id !== target.id) })}
+                onClick={onFirstClick(() => onChange({ targets: list.targets.filter(({ id }) => id !== target.id) }))}
               >
                 ×
               </IconButton>
