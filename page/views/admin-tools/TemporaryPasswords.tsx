@@ -19,6 +19,7 @@ import {
   toMilliseconds,
   TwoLines,
 } from '../../ui';
+import { confirmRemoval } from '../../ui/confirm';
 import { useConnectionLoader } from '../../window/use-loader';
 import { ChannelSelect } from '../shared/ChannelSelect';
 import { ServerTable } from '../shared/ServerTable';
@@ -110,7 +111,10 @@ export function TemporaryPasswords() {
 
   const targetOf = ({ channelId }: TemporaryServerPassword) =>
     channelId > 0 && `${t('adminTools.targetChannel')}: ${channelNameIn(tree, channelId) ?? `#${channelId}`}`;
-  const remove = (password: string) => act((call) => call('connection:delete-temporary-server-password', { password }));
+  async function remove(password: string) {
+    if (await confirmRemoval(t('common.deleteConfirm', { name: password }), loaded.connection.left))
+      await act((call) => call('connection:delete-temporary-server-password', { password }));
+  }
 
   const columns: Column<TemporaryServerPassword>[] = [
     {
