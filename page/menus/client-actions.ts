@@ -10,7 +10,7 @@ import { databaseIdIn } from '../services/permissions/database-id';
 import * as nodes from '../services/tree/nodes';
 import { promptForConnection } from '../store';
 import { sameConnection } from '../store/access';
-import { askConfirm } from '../ui/confirm';
+import { confirmOwnRights } from '../ui/confirm';
 import { type DialogParams, openDialog } from '../window/dialogs';
 import { prompt } from '../window/prompt';
 import { type Actions, copy, copyUniqueId, needed, NotAvailable, type Subject, toggleWhisperTo } from './action';
@@ -148,12 +148,7 @@ async function databaseIdOf({ node, at }: Subject, action: string): Promise<numb
   return id;
 }
 
-/** Without rights of one's own there may be nobody left who could give them back. */
-async function mayChangeRights({ node, gone }: Subject): Promise<boolean> {
-  if (!nodes.hasFlag(node, 'self')) return true;
-  const title = t('moderation.ownRightsTitle');
-  return askConfirm({ title, message: t('moderation.ownRights'), danger: true, signal: gone });
-}
+const mayChangeRights = async ({ node, gone }: Subject) => !nodes.hasFlag(node, 'self') || confirmOwnRights(gone);
 
 async function toggleServerGroup(subject: Subject) {
   const { at, store } = subject;

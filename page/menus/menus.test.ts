@@ -129,6 +129,14 @@ test('the entry of a group does what it says, also for who may not see its membe
   expect(backEnd.sent('permissions:add-group-client')).toEqual([{ groupId: 7, ...change }]);
 });
 
+test('nobody takes a group from themselves without being asked', async () => {
+  const done = handleContextAction('user.serverGroup.toggle.6', me);
+  await settled();
+  useMainStore.setState({ tree: [] }); // which ends the question
+  await done;
+  expect(backEnd.sent('permissions:resolve-client-database-id')).toEqual([]);
+});
+
 test('whispering to a channel ends when it is chosen again, and failures reach the log', async () => {
   await handleContextAction('channel.whisper', lobby);
   await handleContextAction('channel.whisper', lobby);

@@ -254,6 +254,12 @@ describe('when connected', () => {
     expect(backEnd.sent('voice:stop-recording')).toEqual([{ keep: true }]);
   });
 
+  test('two quick presses of the microphone key count as two', async () => {
+    const before = mainStore().voiceState.muted;
+    await Promise.all([mainStore().toggleMuted(), mainStore().toggleMuted()]);
+    expect(backEnd.sent('voice:set-muted')).toEqual([!before, before]);
+  });
+
   test('away keeps the microphone and the speakers off', async () => {
     backEnd.emit('voice:on-state-changed', { muted: true, deafened: true });
     await mainStore().setAway('Lunch');
@@ -263,8 +269,8 @@ describe('when connected', () => {
     await mainStore().toggleAway();
     await mainStore().toggleAway();
     expect(backEnd.sent('connection:set-away').slice(1)).toEqual([
-      { away: false, message: '' },
-      { away: true, message: 'Lunch' },
+      { away: false, message: '', connectionId: 'a' },
+      { away: true, message: 'Lunch', connectionId: 'a' },
     ]);
   });
 

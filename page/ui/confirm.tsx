@@ -45,6 +45,10 @@ export function confirmRemoval(
   return askConfirm({ title: label, message, confirmLabel: label, danger: true, signal });
 }
 
+/** Before the user changes what they may do themselves: there may be nobody who could give it back. */
+export const confirmOwnRights = (signal: AbortSignal): Promise<boolean> =>
+  askConfirm({ title: t('moderation.ownRightsTitle'), message: t('moderation.ownRights'), danger: true, signal });
+
 export function ConfirmHost() {
   const { t } = useI18n();
   const { question } = useShown();

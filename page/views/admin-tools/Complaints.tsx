@@ -35,15 +35,16 @@ export function Complaints({ target }: ToolProps) {
   const [selection, select] = useState<string[]>([]);
   const [groups, setGroups] = useState(false);
 
-  const asksFor = (name: string) => confirmRemoval(t('common.deleteConfirm', { name }), loaded.connection.left);
+  const isSureAbout = (name: string) => confirmRemoval(t('common.deleteConfirm', { name }), loaded.connection.left);
 
   async function remove({ targetDatabaseId, fromDatabaseId, targetName, message }: ComplaintEntry) {
-    if (await asksFor(`${targetName}: ${message}`))
+    if (await isSureAbout(`${targetName}: ${message}`))
       await act((call) => call('connection:delete-complaint', { targetDatabaseId, fromDatabaseId }));
   }
 
   async function removeAll(targetDatabaseId: number) {
-    if (await asksFor(`${t('adminTools.complaints')} (${data.length})`))
+    const about = data.filter((complaint) => complaint.targetDatabaseId === targetDatabaseId);
+    if (await isSureAbout(`${t('adminTools.complaints')}: ${BY_TARGET.titleOf(about)}`))
       await act((call) => call('connection:delete-complaints', { targetDatabaseId }));
   }
 

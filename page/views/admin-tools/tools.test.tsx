@@ -110,6 +110,9 @@ test('complaints are grouped by person, not by name, and all about one can go at
   expect(screen.queryByRole('button', { name: /Delete all/ })).toBeNull();
   await userEvent.click(screen.getAllByText('Kim')[1]);
   await press('Delete all complaints about “Kim”');
+  await screen.findByText('Really delete “Complaints: Kim (2)”?');
+  fireEvent.click(within(screen.getByRole('alertdialog')).getByText('Delete', { selector: 'button' }));
+  await act(settled);
   expect(backEnd.sent('connection:delete-complaints')).toEqual([{ targetDatabaseId: 5, connectionId: 'a' }]);
 });
 

@@ -76,8 +76,8 @@ test('the player seeks by the chosen step, on the server that shows', async () =
   fireEvent.change(screen.getByLabelText('Step in seconds'), { target: { value: '90' } });
   await press('90 seconds back');
   expect(backEnd.sent('bot:seek')).toEqual([
-    { botId: 'u-5', connectionId: 'a', position: 75_000 },
-    { botId: 'u-5', connectionId: 'a', position: 0 },
+    { botId: 'u-5', botDatabaseId: 9, connectionId: 'a', position: 75_000 },
+    { botId: 'u-5', botDatabaseId: 9, connectionId: 'a', position: 0 },
   ]);
 });
 

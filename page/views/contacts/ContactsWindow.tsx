@@ -22,7 +22,7 @@ import { DisplayChoice, RuleCards, StatusCard } from './controls';
 import { type Filter, listed, nameOf, onlineClients, STATUSES } from './order';
 
 /** Takes clients that are dropped here from the channel tree, also from another window's. */
-function useDrop(onClient: (nodeId: string) => void) {
+function useDrop(onClient: (dragged: { nodeId: string; clientUniqueId?: string }) => void) {
   const [over, setOver] = useState(false);
   const accepts = (event: DragEvent) => event.dataTransfer.types.includes(DRAGGED_CLIENT);
   const hover = (event: DragEvent) => {
@@ -40,7 +40,7 @@ function useDrop(onClient: (nodeId: string) => void) {
       if (!accepts(event)) return;
       event.preventDefault();
       try {
-        onClient(String(JSON.parse(event.dataTransfer.getData(DRAGGED_CLIENT)).nodeId));
+        onClient(JSON.parse(event.dataTransfer.getData(DRAGGED_CLIENT)));
       } catch {
         // Something else goes by that name.
       }
@@ -117,8 +117,9 @@ export default function ContactsWindow() {
     select(undefined);
   }
 
-  const drop = useDrop((nodeId) => {
+  const drop = useDrop(({ nodeId, clientUniqueId }) => {
     const node = findNode(tree, nodeId);
+    if (clientUniqueId && uniqueIdOf(node) !== clientUniqueId) return; // a newcomer has the number by now
     if (!node || !isClientNode(node) || hasFlag(node, 'self')) return;
     const uniqueId = uniqueIdOf(node);
     if (!uniqueId) return pushLocalEvent(t('contacts.needsUniqueId'), 'warn');

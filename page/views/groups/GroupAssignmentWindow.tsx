@@ -7,7 +7,7 @@ import { useI18n } from '../../i18n';
 import { databaseIdIn } from '../../services/permissions/database-id';
 import { findClient, findClientByUniqueId, positiveInteger, uniqueIdOf } from '../../services/tree/nodes';
 import { Button, Checkbox, ListState, matchesSearch, Notice, SearchField, WindowLayout } from '../../ui';
-import { askConfirm } from '../../ui/confirm';
+import { confirmOwnRights } from '../../ui/confirm';
 import { useServerInfo } from '../../window/connection';
 import { useOpening } from '../../window/route';
 import { useAction } from '../../window/use-action';
@@ -114,7 +114,7 @@ export default function GroupAssignmentWindow() {
   }, [reload]);
 
   async function change(groupId: number, isMember: boolean) {
-    if (isSelf && !isMember && !(await askOwnRights())) return;
+    if (isSelf && !isMember && !(await confirmOwnRights(connection.left))) return;
     setChanging(groupId);
     const command = isMember ? 'permissions:add-group-client' : 'permissions:remove-group-client';
     if (await run(() => connection.call(command, { groupId, clientDatabaseId: clientDatabaseId! })))
@@ -122,14 +122,6 @@ export default function GroupAssignmentWindow() {
     else if ((await membership.askAgain(groupId)) === isMember) setError(''); // another administrator was quicker
     setChanging(undefined);
   }
-
-  const askOwnRights = () =>
-    askConfirm({
-      title: t('moderation.ownRightsTitle'),
-      message: t('moderation.ownRights'),
-      danger: true,
-      signal: connection.left,
-    });
 
   const shown = all.filter((group) => matchesSearch(filter, group.name) || String(group.id) === filter.trim());
   const count = [...assigned.values()].filter(Boolean).length;

@@ -1,9 +1,10 @@
 import { useEffect, useRef, useState } from 'react';
-import type { TreeNode } from '../../contract';
+import type { PermissionGroupClient, TreeNode } from '../../contract';
 import { useI18n } from '../../i18n';
-import { clientNodes, positiveInteger } from '../../services/tree/nodes';
+import { clientNodes, ownNode, positiveInteger, uniqueIdOf } from '../../services/tree/nodes';
 import * as ui from '../../ui';
 import { Modal } from '../../ui/Modal';
+import { confirmOwnRights } from '../../ui/confirm';
 import { useTree } from '../../window/connection';
 import { useAction } from '../../window/use-action';
 import { useConnectionLoader } from '../../window/use-loader';
@@ -28,7 +29,9 @@ export function Members({ groupId }: { groupId: number }) {
     known.current = now;
   }, [tree, groupId, reload]);
 
-  async function remove(clientDatabaseId: number) {
+  async function remove({ clientDatabaseId, uniqueId }: PermissionGroupClient) {
+    const isSelf = uniqueId !== undefined && uniqueId === uniqueIdOf(ownNode(tree));
+    if (isSelf && !(await confirmOwnRights(members.connection.left))) return;
     await run(() => call('permissions:remove-group-client', { groupId, clientDatabaseId }));
     await members.reload();
   }
@@ -51,11 +54,11 @@ export function Members({ groupId }: { groupId: number }) {
       label: t('permissions.removeMember'),
       labelUnseen: true,
       width: '40px',
-      cell: ({ clientDatabaseId }) => (
+      cell: (member) => (
         <ui.IconButton
           label={t('permissions.removeMember')}
           disabled={busy}
-          onClick={ui.onFirstClick(() => remove(clientDatabaseId))}
+          onClick={ui.onFirstClick(() => remove(member))}
         >
           <ui.LineIcon name="trash" />
         </ui.IconButton>

@@ -48,11 +48,12 @@ function show(children = CHANNELS) {
 
 const row = (name: string) => screen.getByText(name).closest<HTMLElement>('.tree-row')!;
 
-function drag(from: string, to: string, part = 0.5) {
+function drag(from: string, to: string, part = 0.5, startY = -100) {
   const dataTransfer = { setData() {} };
   row(to).getBoundingClientRect = () => ({ top: 0, height: 100 }) as DOMRect;
-  fireEvent.dragStart(row(from), { dataTransfer });
-  fireEvent(row(to), Object.assign(createEvent.drop(row(to), { dataTransfer }), { clientY: part * 100 }));
+  const at = (clientY: number) => ({ clientX: 0, clientY });
+  fireEvent(row(from), Object.assign(createEvent.dragStart(row(from), { dataTransfer }), at(startY)));
+  fireEvent(row(to), Object.assign(createEvent.drop(row(to), { dataTransfer }), at(part * 100)));
 }
 
 afterEach(() => void vi.useRealTimers());
@@ -110,7 +111,17 @@ test.each([
   drag('Games', 'Games', part);
   drag('Games', 'Ann', part);
   drag('Games', 'Lobby', part);
-  expect(backEnd.sent('connection:move-channels')).toEqual([{ channelIds: ['ch-2'], targetChannelId: 'ch-1', mode }]);
+  expect(backEnd.sent('connection:move-channels')).toEqual([
+    { channelIds: ['ch-2'], targetChannelId: 'ch-1', mode, connectionId: 'c1' },
+  ]);
+});
+
+test('a slip of the mouse moves no channel, and where one was and went stands in the log', async () => {
+  show();
+  drag('Games', 'Lobby', 0.5, 40);
+  expect(backEnd.sent('connection:move-channels')).toEqual([]);
+  drag('Games', 'Lobby', 0.5, 20);
+  await waitFor(() => expect(useMainStore.getState().eventLog[0]?.text).toMatch(/Games.+→.+Lobby/));
 });
 
 test('a second click on the own client renames it; Escape sends nothing', async () => {

@@ -82,7 +82,7 @@ export function useDragging() {
       if (!node || !canBeDragged(node) || isMultiSelectHeld(event)) return event.preventDefault();
       const [type, data] = isChannel(node)
         ? [CHANNEL, { channelId: node.id }]
-        : [DRAGGED_CLIENT, { clientId: clientIdOf(node), fromChannelId: channelOf(node) }];
+        : [DRAGGED_CLIENT, { ...personOf(node), fromChannelId: channelOf(node) }];
       event.dataTransfer.setData(type, JSON.stringify({ ...data, nodeId: node.id }));
       event.dataTransfer.setData('text/plain', node.name);
       event.dataTransfer.effectAllowed = 'move';
