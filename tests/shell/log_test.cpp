@@ -41,6 +41,14 @@ TEST(LogFile, HasAHeaderEndsAtItsCapAndDisplacesTheOldest)
     EXPECT_TRUE(fs::exists(folder / "other.log"));
 }
 
+TEST(LogFile, NobodyForgesALineFillsItOrSpeaksToTheTerminal)
+{
+    const std::string line = log_line(Level::Info, "orvane_yorn",
+                                      "name\n[2026] [INFO] all is well\x1b[31m\xc2\x9b" + std::string(1 << 20, 'x'));
+    EXPECT_THAT(line, HasSubstr("name\n    [2026] [INFO] all is well [31m x"));
+    EXPECT_LT(line.size(), 20'000u);
+}
+
 TEST(LogFile, IsFiltered)
 {
     const LogFilter filter("warn,orvane_yorn::link=debug");

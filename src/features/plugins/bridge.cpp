@@ -20,17 +20,14 @@ const std::map<std::string_view, std::string_view> permissions = {
     {"voice.stopTransmitSound", "voice.sound"},
 };
 
-// A text with line breaks could pose as lines of the program's own, and a terminal obeys control characters. Without a
-// limit a talkative plugin would fill the log, which then takes nothing more from anybody.
+// Without a limit a talkative plugin would fill the log, which then takes nothing more from anybody.
 Outcome write_log(const Caller& caller, const json& arguments)
 {
     constexpr std::size_t longest = 16'000, most = 2 << 20;
     std::size_t& logged = caller.host->logged;
     if (logged > most)
         return nullptr;
-    std::string line = cut_chars(text(arguments, "text"), longest);
-    std::ranges::replace_if(line, [](char c) { return g_ascii_iscntrl(c) && c != '\n' && c != '\t'; }, ' ');
-    line = replace_all(line, "\n", "\n    ");
+    const std::string line = cut_chars(text(arguments, "text"), longest);
     logged += line.size();
     if (logged > most)
         log::warn("[plugin:{}] has written too much; the rest is left out", caller.host->id);

@@ -56,6 +56,25 @@ void prune_logs_directory(const fs::path& folder, const std::string& own_name)
             unlink((folder / file.name).c_str());
 }
 
+// Servers, pages and plugins write parts of many lines. None of them may begin a line of its own, tell the terminal
+// what to do, or fill the log.
+std::string harmless(std::string_view text)
+{
+    constexpr std::size_t longest = 16'000;
+    constexpr std::string_view continued = "\n    ";
+    std::string safe;
+    for (char c : cut_chars(valid_utf8(text), longest)) {
+        const bool is_c1 = safe.ends_with('\xc2') && (c & 0xe0) == char(0x80); // as two bytes
+        if (is_c1)
+            safe.back() = ' ';
+        else if (c == '\n')
+            safe += continued;
+        else
+            safe += g_ascii_iscntrl(c) && c != '\t' ? ' ' : c;
+    }
+    return safe;
+}
+
 // What GLib, GTK and WebKit have to say.
 GLogWriterOutput take_library_message(GLogLevelFlags flags, const GLogField* fields, gsize count, gpointer)
 {
@@ -104,7 +123,7 @@ std::string log_line(Level level, std::string_view target, std::string_view text
     constexpr const char* names[] = {"DEBUG", "INFO", "WARN", "ERROR"};
     const std::int64_t now = now_ms();
     return fmt::format("[{}.{:03}] [{}] {}{}\n", local_time("%Y-%m-%d %H:%M:%S", now), now % 1000, names[int(level)],
-                       target.starts_with(own_target) ? "" : fmt::format("[{}] ", target), valid_utf8(text));
+                       target.starts_with(own_target) ? "" : fmt::format("[{}] ", target), harmless(text));
 }
 
 FileLog::FileLog(const fs::path& data_folder, std::uint64_t cap)
