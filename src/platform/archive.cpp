@@ -6,11 +6,15 @@
 
 #include <archive.h>
 #include <archive_entry.h>
+#include <climits>
 #include <clocale>
 #include <fstream>
 
 namespace orvane_yorn::platform {
 namespace {
+
+// Copying keeps a folder open for each level, and the program has only so many files.
+constexpr int most_levels = 50;
 
 // The library reads names in the thread's locale, and drops what that has no letters for.
 class Utf8Names {
@@ -129,7 +133,7 @@ std::optional<fs::path> enclosed_name(std::string_view name)
 {
     const std::string slashed = replace_all(name, "\\", "/");
     const bool has_drive = slashed.size() >= 2 && slashed[1] == ':' && g_ascii_isalpha(slashed[0]);
-    if (name.empty() || name.contains('\0') || slashed.starts_with('/') || has_drive)
+    if (name.empty() || name.size() > PATH_MAX || name.contains('\0') || slashed.starts_with('/') || has_drive)
         return {};
     std::vector<std::string_view> pieces;
     for (std::string_view piece : split(slashed, '/')) {
@@ -174,8 +178,10 @@ Result<> unpack_entry(const Reader& reader, archive_entry* entry, const fs::path
     return finish(*file);
 }
 
-Result<> copy_below(const fs::path& source, const fs::path& target, Allowance& left)
+Result<> copy_below(const fs::path& source, const fs::path& target, Allowance& left, int levels = most_levels)
 {
+    if (levels == 0)
+        return fail("Ordner hat zu viele Dateien");
     if (Result<> made = make_folder(target); !made)
         return made;
     std::error_code problem;
@@ -188,7 +194,7 @@ Result<> copy_below(const fs::path& source, const fs::path& target, Allowance& l
         const fs::path copy = target / entry->path().filename();
         Result<> copied;
         if (fs::is_directory(status))
-            copied = copy_below(*entry, copy, left);
+            copied = copy_below(*entry, copy, left, levels - 1);
         else if (fs::is_regular_file(status))
             copied = copy_file(*entry, copy, left);
         if (!copied)
@@ -222,6 +228,8 @@ Result<> unpack(const fs::path& archive, const fs::path& folder, ArchiveKind kin
             return fail(stored, bad_name);
         if (!name || name->empty())
             continue;
+        if (std::distance(name->begin(), name->end()) > most_levels)
+            return fail("Archiv hat zu viele Einträge");
         if (Result<> written = unpack_entry(reader, entry, folder, *name, kind, left); !written)
             return written;
     }

@@ -4,6 +4,7 @@
 #include "base/text.hpp"
 
 #include <algorithm>
+#include <climits>
 #include <fcntl.h>
 #include <fmt/format.h>
 #include <glib.h>
@@ -33,7 +34,7 @@ fs::path temporary_path(std::string_view prefix, std::string_view suffix)
 
 std::optional<fs::path> safe_relative(std::string_view name)
 {
-    if (name.contains('\0'))
+    if (name.contains('\0') || name.size() > PATH_MAX)
         return {};
     fs::path path;
     const std::string slashed = replace_all(name, "\\", "/");

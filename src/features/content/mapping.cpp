@@ -116,13 +116,14 @@ std::vector<IniEntry> ini_entries(std::string_view settings)
 {
     std::vector<IniEntry> entries;
     std::string section;
+    constexpr std::size_t longer_than_any = 16; // of those that are read
     for (std::string_view line : split(settings, '\n')) {
         line = trim(line);
         const std::size_t equals = line.find('=');
         if (line.empty() || line[0] == '#' || line[0] == ';')
             continue;
         if (line.size() >= 2 && line.starts_with('[') && line.ends_with(']'))
-            section = lower(line.substr(1, line.size() - 2));
+            section = lower(line.substr(1, std::min(line.size() - 2, longer_than_any)));
         else if (equals != line.npos)
             entries.push_back({section, trim(line.substr(0, equals)), trim(line.substr(equals + 1))});
     }
@@ -153,15 +154,20 @@ std::optional<std::string> played_file(std::string_view value)
     return expect(')') ? std::optional(file) : std::nullopt;
 }
 
-std::string neutral(std::string file)
+std::string neutral(std::string_view file)
 {
     constexpr std::string_view client_type = "${clienttype}";
-    for (std::size_t place; (place = ascii_lower(file).find(client_type)) != file.npos;)
-        file.replace(place, client_type.size(), "neutral");
-    return file;
+    const std::string lowered = ascii_lower(file);
+    std::string plain;
+    std::size_t done = 0;
+    for (std::size_t place; (place = lowered.find(client_type, done)) != lowered.npos;) {
+        plain.append(file.substr(done, place - done)).append("neutral");
+        done = place + client_type.size();
+    }
+    return plain.append(file.substr(done));
 }
 
-// In the order of the keys' first lines; the last line for a key gives its file.
+// In the order of the known keys' first lines; the last line for a key gives its file.
 std::vector<std::pair<std::string, std::string>> play_lines(std::string_view settings)
 {
     std::vector<std::pair<std::string, std::string>> lines;
@@ -170,6 +176,9 @@ std::vector<std::pair<std::string, std::string>> play_lines(std::string_view set
         if (!file)
             continue;
         const std::string key = take_text(g_utf8_strup(entry.key.data(), gssize(entry.key.size())));
+        constexpr auto key_of = &std::pair<std::string_view, std::string_view>::first;
+        if (std::ranges::find(teamspeak_keys, key, key_of) == std::end(teamspeak_keys))
+            continue;
         auto known = std::ranges::find(lines, key, &std::pair<std::string, std::string>::first);
         if (known != lines.end())
             known->second = neutral(*file);

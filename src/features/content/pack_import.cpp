@@ -42,6 +42,7 @@ Result<SoundMapping> copy_sounds(const SoundMapping& files, const fs::path& sour
     platform::Allowance left; // a picked sound may lie in a folder with all of the user's music
     std::map<fs::path, std::string> names;
     std::set<std::string> taken;
+    std::map<std::string, int> numbers; // the last that each name got
     for (const auto& [key, file] : files) {
         const auto sound = platform::file_within(source, file);
         if (!sound)
@@ -49,8 +50,9 @@ Result<SoundMapping> copy_sounds(const SoundMapping& files, const fs::path& sour
         auto [entry, is_new] = names.try_emplace(*sound);
         if (is_new) {
             std::string name = sound->filename();
-            for (int number = 2; !taken.insert(lower(name)).second; ++number)
-                name = fmt::format("{}-{}{}", sound->stem().string(), number, sound->extension().string());
+            int& number = numbers.try_emplace(lower(name), 1).first->second;
+            while (!taken.insert(lower(name)).second)
+                name = fmt::format("{}-{}{}", sound->stem().string(), ++number, sound->extension().string());
             std::error_code problem;
             if (!left.take_bytes(fs::file_size(*sound, problem)) && !problem)
                 return fail("Ordner ist zu groß", platform::too_large);
