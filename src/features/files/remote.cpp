@@ -16,6 +16,7 @@ constexpr Loop::Time patience_for_start = 5s;
 constexpr Loop::Time patience_for_verdict = 200ms;
 constexpr Loop::Time between_pictures = 200ms;
 constexpr int pictures_at_once = 5;
+constexpr Loop::Time longest_in_memory = 2min;
 
 struct Pictures {
     Loop::Time next_turn = Loop::Time::min();
@@ -61,7 +62,7 @@ Result<FtInfo> info_from_row(const App& app, Tab& tab, const Row& row, const std
     if (!host)
         return fail(host.error());
     const std::uint16_t port = port_in(row).value_or(files.ft_port.value_or(usual_port));
-    return FtInfo{{std::move(*host), arg(row, "ftkey"), port}, size.value_or(0), {}};
+    return FtInfo{{std::move(*host), arg(row, "ftkey"), port, tab.id}, size.value_or(0), {}};
 }
 
 Task<Result<Row>> start_row(TabRef tab, link::Command command, std::shared_ptr<PendingStart> start)
@@ -150,7 +151,9 @@ Task<Result<std::string>> download_bytes(App* app, TabRef tab, Attempts attempts
         co_return fail(info.error());
     if (info->size > most)
         co_return fail(fmt::format("Datei ist zu groß ({} Bytes)", info->size));
-    co_return co_await transfer::download(app, info->endpoint, info->size);
+    // A server may send a byte now and then, for as long as it likes.
+    auto bytes = co_await within(longest_in_memory, transfer::download(app, info->endpoint, info->size));
+    co_return bytes ? std::move(*bytes) : fail("file transfer timeout");
 }
 
 Task<Result<std::string>> download_bytes(App* app, TabRef tab, FtPath file)

@@ -14,10 +14,57 @@ constexpr guint patience_seconds = 30; // for connecting, and for each read or w
 constexpr std::chrono::seconds patience_at_end = 3s;
 constexpr std::chrono::milliseconds progress_pause = 100ms;
 
-// Transfers wait for slow peers, so they leave the program's pool to others.
+// Lets a few in at a time, in order.
+class Share {
+public:
+    explicit Share(std::size_t most)
+        : most(most)
+    {
+    }
+
+    // One who is inside, or waits in line.
+    class Place {
+    public:
+        explicit Place(Share& share)
+            : share(share)
+            , own(share.line.insert(share.line.end(), turn.giver()))
+        {
+            share.let_in();
+        }
+        Place(const Place&) = delete;
+        ~Place()
+        {
+            share.line.erase(own);
+            share.let_in();
+        }
+
+        Later<bool> turn;
+
+    private:
+        Share& share;
+        const std::list<Later<bool>::Giver>::iterator own;
+    };
+
+private:
+    void let_in() const
+    {
+        std::size_t inside = 0;
+        for (auto place = line.begin(); place != line.end() && inside < most; ++place, ++inside)
+            (*place)(true); // who has heard it before doesn't hear it again
+    }
+
+    const std::size_t most;
+    std::list<Later<bool>::Giver> line;
+};
+
+// Transfers wait for slow peers, so they leave the program's pool to others. One server with slow files must not take
+// all threads either: each connection has a few, and what goes beyond waits for its turn.
 struct Threads {
-    Pool pool{"yorn-transfer", 64};
+    static constexpr std::size_t all = 64, of_one_connection = 16;
+
+    Pool pool{"yorn-transfer", all};
     std::set<GCancellable*> running; // what stops each
+    std::map<std::string, Share> shares; // by connection
 };
 
 fs::path notes_of_unfinished(const App& app)
@@ -173,9 +220,12 @@ Result<> receive_all(const Endpoint& endpoint, std::uint64_t size, Write write, 
 }
 
 // Ending the task stops the work as well.
-template <typename Work, typename T = std::invoke_result_t<Work&, GCancellable*>> Task<T> apart(App* app, Work work)
+template <typename Work, typename T = std::invoke_result_t<Work&, GCancellable*>>
+Task<T> apart(App* app, std::string connection, Work work)
 {
     Threads& threads = app->part<Threads>();
+    Share::Place place(threads.shares.try_emplace(connection, Threads::of_one_connection).first->second);
+    co_await place.turn;
     struct Stop {
         std::set<GCancellable*>& running;
         Ref<GCancellable> signal{g_cancellable_new()};
@@ -199,7 +249,7 @@ Task<Result<>> upload(App* app, Endpoint endpoint, std::shared_ptr<store::Source
         auto read = [&](char* into, std::size_t most) { return source->read(into, most); };
         return send_all(endpoint, source->size(), read, report, stop);
     };
-    co_return co_await apart(app, std::move(work));
+    co_return co_await apart(app, endpoint.connection, std::move(work));
 }
 
 Task<Result<>> upload(App* app, Endpoint endpoint, std::string bytes, OnProgress on_progress)
@@ -214,7 +264,7 @@ Task<Result<>> upload(App* app, Endpoint endpoint, std::string bytes, OnProgress
         };
         return send_all(endpoint, bytes.size(), read, report, stop);
     };
-    co_return co_await apart(app, std::move(work));
+    co_return co_await apart(app, endpoint.connection, std::move(work));
 }
 
 Task<Result<>> download(App* app, Endpoint endpoint, std::uint64_t size, fs::path destination, OnProgress on_progress)
@@ -230,7 +280,7 @@ Task<Result<>> download(App* app, Endpoint endpoint, std::uint64_t size, fs::pat
             return received;
         return file->put_into_place();
     };
-    co_return co_await apart(app, std::move(work));
+    co_return co_await apart(app, endpoint.connection, std::move(work));
 }
 
 Task<Result<std::string>> download(App* app, Endpoint endpoint, std::uint64_t size)
@@ -245,7 +295,7 @@ Task<Result<std::string>> download(App* app, Endpoint endpoint, std::uint64_t si
             return fail(received.error());
         return bytes;
     };
-    co_return co_await apart(app, std::move(work));
+    co_return co_await apart(app, endpoint.connection, std::move(work));
 }
 
 void clear_up(App& app)
