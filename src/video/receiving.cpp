@@ -1,4 +1,6 @@
 // The receiving half of a transport: packets in, encoded pictures and decoded sound out.
+#include "base/log.hpp"
+#include "video/picture_size.hpp"
 #include "video/transport.hpp"
 
 namespace orvane_yorn::video {
@@ -32,6 +34,34 @@ Frame frame_of(FrameHead head, GstSample* sample)
     return frame;
 }
 
+// Somebody's camera could otherwise fill the memory of all who look at it. Those that follow a picture that was left
+// out are of no use either.
+class SizeGuard {
+public:
+    explicit SizeGuard(const std::string& codec)
+        : codec(codec)
+    {
+    }
+
+    bool lets_pass(const Frame& frame)
+    {
+        PictureSize size{};
+        if (codec == "VP8")
+            size = vp8_size(frame.bytes);
+        else if (codec == "H264" && frame.head.key)
+            size = h264_size(std::string_view(frame.bytes).substr(0, frame.head.description_size));
+        if (size != PictureSize() && is_too_large(size) && !std::exchange(leaves_out, true))
+            log::warn("[rtc] pictures of {}x{} are left out", size.first, size.second);
+        else if (size != PictureSize())
+            leaves_out = is_too_large(size);
+        return !leaves_out;
+    }
+
+private:
+    std::string codec;
+    bool leaves_out = false;
+};
+
 } // namespace
 
 void Transport::add_receiver(GstPad* pad)
@@ -46,11 +76,12 @@ void Transport::add_receiver(GstPad* pad)
     if (!bin)
         return;
     if (is_known)
-        on_samples(part_of(bin, "end"), [this, ssrc, type](GstSample* sample) {
-            home.post([this, frame = frame_of({.ssrc = ssrc, .payload_type = std::uint8_t(type)}, sample)]() mutable {
-                events.on_frame(std::move(frame));
-            });
-        });
+        on_samples(part_of(bin, "end"),
+                   [this, ssrc, type, guard = SizeGuard(codec->second)](GstSample* sample) mutable {
+                       Frame frame = frame_of({.ssrc = ssrc, .payload_type = std::uint8_t(type)}, sample);
+                       if (guard.lets_pass(frame))
+                           home.post([this, frame = std::move(frame)]() mutable { events.on_frame(std::move(frame)); });
+                   });
     {
         std::lock_guard guard(receivers_lock);
         Receiver& receiver = receivers[static_cast<GstPad*>(gst_object_ref(pad))] = {ssrc, bin, part_of(bin, "gate")};
