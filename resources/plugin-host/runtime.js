@@ -14,7 +14,8 @@
 
   // The program reads the bodies of this script's requests only. A body that isn't a text would end the program, so the
   // key stays in here, and nothing that a plugin can replace gets to see it.
-  const base = location.pathname.slice(0, location.pathname.lastIndexOf('/') + 1);
+  // A path would be completed with the base address, which a plugin can set: its own server would get the key.
+  const base = new URL('.', location.href).href;
   const { apply } = Reflect;
   const { stringify, parse } = JSON;
   const { open, send, setRequestHeader } = XMLHttpRequest.prototype;

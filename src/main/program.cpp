@@ -7,6 +7,7 @@
 #include <csignal>
 #include <glib-unix.h>
 #include <malloc.h>
+#include <sys/resource.h>
 
 namespace orvane_yorn {
 namespace {
@@ -18,6 +19,18 @@ void end_in_time()
         std::this_thread::sleep_for(features::shell::longest_goodbye);
         std::_Exit(0);
     }).detach();
+}
+
+// Desktops allow 1,024, and every window, server, transfer and connection of a plugin takes some. Not all that there
+// may be: other programs, when started, close each one that they might have inherited.
+void allow_more_files()
+{
+    constexpr rlim_t plenty = 8192;
+    rlimit files{};
+    if (getrlimit(RLIMIT_NOFILE, &files) != 0 || files.rlim_cur >= plenty)
+        return;
+    files.rlim_cur = std::min(files.rlim_max, plenty);
+    setrlimit(RLIMIT_NOFILE, &files);
 }
 
 // Logout and shutdown end programs so. On this thread's loop.
@@ -51,6 +64,7 @@ std::unique_ptr<Instance> begin(const fs::path& folder, const Launch& launch)
     // Such failures are seen where the call is made.
     std::signal(SIGPIPE, SIG_IGN);
     std::signal(SIGXFSZ, SIG_IGN);
+    allow_more_files();
     keep_freed_memory();
     mallopt(M_ARENA_MAX, 4); // else each connection's thread would keep freed memory of its own
     // The names of the streams in the desktop's mixer. Read when sound is first opened.

@@ -4,6 +4,41 @@
 #include "video/line.hpp"
 
 namespace orvane_yorn::video {
+namespace {
+
+// Every program of this machine can connect; the page needs one connection for each peer and each capture.
+constexpr int most_guests = 50;
+
+struct Door {
+    SoupServer* server;
+    int& guests;
+};
+
+gboolean let_in(GSocketService*, GSocketConnection* guest, GObject*, gpointer data)
+{
+    auto& [server, guests] = *static_cast<Door*>(data);
+    if (guests >= most_guests)
+        return true; // which closes it
+    ++guests;
+    g_object_weak_ref(G_OBJECT(guest), [](gpointer count, GObject*) { --*static_cast<int*>(count); }, &guests);
+    const Ref<GSocketAddress> here(g_socket_connection_get_local_address(guest, nullptr)),
+        there(g_socket_connection_get_remote_address(guest, nullptr));
+    soup_server_accept_iostream(server, G_IO_STREAM(guest), here, there, nullptr);
+    return true;
+}
+
+int listen_on_loopback(GSocketService* service)
+{
+    const Ref<GInetAddress> loopback(g_inet_address_new_loopback(G_SOCKET_FAMILY_IPV4));
+    const Ref<GSocketAddress> wanted(g_inet_socket_address_new(loopback, 0));
+    GSocketAddress* bound = nullptr;
+    g_socket_listener_add_address(G_SOCKET_LISTENER(service), wanted, G_SOCKET_TYPE_STREAM, G_SOCKET_PROTOCOL_TCP,
+                                  nullptr, &bound, nullptr);
+    const Ref<GSocketAddress> address(bound);
+    return address ? g_inet_socket_address_get_port(G_INET_SOCKET_ADDRESS(bound)) : 0;
+}
+
+} // namespace
 
 Studio::Studio(std::string page_origin)
 {
@@ -37,16 +72,18 @@ void Studio::run(const std::string& page_origin, std::promise<std::string> addre
         all.push_back(std::make_unique<Line>(all, socket));
     };
     soup_server_add_websocket_handler(server, path.c_str(), page_origin.c_str(), nullptr, accept, &lines, nullptr);
-    soup_server_listen_local(server, 0, SOUP_SERVER_LISTEN_IPV4_ONLY, nullptr);
-    GSList* addresses = soup_server_get_uris(server);
-    const int port = addresses ? g_uri_get_port(static_cast<GUri*>(addresses->data)) : 0;
-    g_slist_free_full(addresses, reinterpret_cast<GDestroyNotify>(g_uri_unref));
+    Ref<GSocketService> service(g_socket_service_new());
+    Door door{server, guests};
+    g_signal_connect(service, "incoming", G_CALLBACK(let_in), &door);
+    const int port = listen_on_loopback(service);
     address.set_value(fmt::format("ws://127.0.0.1:{}{}", port, path));
 
     while (!is_over) {
         turns.iterate();
         count = int(lines.size());
     }
+    g_socket_service_stop(service);
+    g_socket_listener_close(G_SOCKET_LISTENER(service.get()));
     lines.clear();
     soup_server_disconnect(server);
     while (turns.poll())

@@ -23,9 +23,14 @@ const char* media_type(std::string_view path)
     return "application/octet-stream";
 }
 
-void finish(WebKitURISchemeRequest* request, const SchemeResponse& answer)
+// `until_sent` is let go when the body has gone out, on whichever thread.
+void finish(WebKitURISchemeRequest* request, SchemeResponse given, std::shared_ptr<void> until_sent = {})
 {
-    g_autoptr(GBytes) bytes = g_bytes_new(answer.body.data(), answer.body.size());
+    using Kept = std::pair<SchemeResponse, std::shared_ptr<void>>;
+    auto* kept = new Kept(std::move(given), std::move(until_sent));
+    const SchemeResponse& answer = kept->first;
+    g_autoptr(GBytes) bytes = g_bytes_new_with_free_func(
+        answer.body.data(), answer.body.size(), [](gpointer sent) { delete static_cast<Kept*>(sent); }, kept);
     Ref<GInputStream> stream(g_memory_input_stream_new_from_bytes(bytes));
     Ref<WebKitURISchemeResponse> response(webkit_uri_scheme_response_new(stream, gint64(answer.body.size())));
     webkit_uri_scheme_response_set_status(response, answer.status, nullptr);
@@ -91,11 +96,19 @@ bool may_have_body(WebKitURISchemeRequest* request, const HeaderList& headers)
 // Of each plugin's page. One that asks without end would stop all windows, and with long texts fill the memory.
 struct OpenRequests {
     static constexpr int most = 10'000;
-    static constexpr std::size_t most_bytes = 128 << 20;
+    static constexpr std::size_t most_bytes = 128 << 20, most_unsent = 256 << 20;
 
     int count = 0;
     std::size_t bytes = 0;
+    std::atomic<std::size_t> unsent = 0; // of answers
 };
+
+// Counts these bytes among the unsent ones for as long as the value lasts.
+std::shared_ptr<void> note_unsent(const std::shared_ptr<OpenRequests>& open, std::size_t size)
+{
+    open->unsent += size;
+    return {open.get(), [open, size](void*) { open->unsent -= size; }};
+}
 
 std::shared_ptr<OpenRequests> open_requests(WebKitWebView* view)
 {
@@ -132,10 +145,14 @@ void ask_the_core(WebKitURISchemeRequest* request, gpointer data)
     ++open->count;
     open->bytes += size;
     auto answer = [request, open, size, home = Loop::here().address()](SchemeResponse response) {
-        home.post([request, open, size, response = std::move(response)] {
+        home.post([request, open, size, response = std::move(response)]() mutable {
             --open->count;
             open->bytes -= size;
-            finish(Ref<WebKitURISchemeRequest>(request), response);
+            const std::size_t length = response.body.size();
+            if (open->unsent > 0 && open->unsent + length > OpenRequests::most_unsent)
+                response = {503, "text/plain", ""}; // a plugin may ask for large files and read none
+            auto until_sent = note_unsent(open, response.body.size());
+            finish(Ref<WebKitURISchemeRequest>(request), std::move(response), std::move(until_sent));
         });
     };
     core.on_scheme(std::move(copy), answer);

@@ -30,7 +30,8 @@ std::string_view phrase(int status)
                                                             {413, "Payload Too Large"},
                                                             {431, "Request Header Fields Too Large"},
                                                             {500, "Internal Server Error"},
-                                                            {502, "Bad Gateway"}};
+                                                            {502, "Bad Gateway"},
+                                                            {503, "Service Unavailable"}};
     const auto found = phrases.find(status);
     return found == phrases.end() ? "Status" : found->second;
 }

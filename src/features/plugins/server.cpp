@@ -9,6 +9,10 @@ namespace {
 
 using Stream = Ref<GSocketConnection>;
 
+// Every program and user of this machine can connect, and web pages can too.
+constexpr int most_connections = 50;
+constexpr std::size_t most_unanswered = 128 << 20;
+
 // 408 when nothing comes in time, 400 when the other side has gone.
 Task<std::expected<std::string, int>> read_some(Stream stream, Loop::Time limit)
 {
@@ -27,17 +31,50 @@ Task<std::expected<std::string, int>> read_some(Stream stream, Loop::Time limit)
     co_return std::string(data, size);
 }
 
-Task<RequestReader> read_request(Stream stream)
+// What one server's connections take.
+struct Load {
+    int connections = 0;
+    std::size_t bytes = 0; // of requests
+};
+
+// The part of one connection.
+class Share {
+public:
+    explicit Share(const std::shared_ptr<Load>& load)
+        : load(load)
+    {
+        ++load->connections;
+    }
+    Share(const Share&) = delete;
+    ~Share()
+    {
+        --load->connections;
+        load->bytes -= bytes;
+    }
+
+    bool take(std::size_t more)
+    {
+        bytes += more;
+        return (load->bytes += more) <= most_unanswered;
+    }
+
+private:
+    const std::shared_ptr<Load> load;
+    std::size_t bytes = 0;
+};
+
+// The body of a request that is refused by its head isn't read.
+Task<RequestReader> read_request(Stream stream, Share& share)
 {
     using enum RequestReader::State;
     RequestReader reader;
-    while (reader.state == Head || reader.state == Body) {
+    while (reader.state == Head || (reader.state == Body && is_for_this_machine(reader.head))) {
         const auto bytes = co_await read_some(stream, reader.state == Head ? 15s : 30s);
-        if (bytes) {
+        if (bytes && share.take(bytes->size())) {
             reader.take(*bytes);
         } else {
             reader.state = Refused;
-            reader.refusal = bytes.error();
+            reader.refusal = bytes ? 503 : bytes.error();
         }
     }
     co_return reader;
@@ -89,9 +126,10 @@ Task<std::string> answer(App* app, HostRef host, std::uint16_t port, RequestRead
     co_return reply ? response_to(*reply) : response_bytes(502, {}, reply.error().text);
 }
 
-Task<> serve(App* app, HostRef host, std::uint16_t port, Stream stream)
+Task<> serve(App* app, HostRef host, std::uint16_t port, Stream stream, std::shared_ptr<Load> load)
 {
-    RequestReader request = co_await read_request(stream);
+    Share share(load);
+    RequestReader request = co_await read_request(stream, share);
     const std::string response = co_await answer(app, host, port, std::move(request));
     GOutputStream* output = g_io_stream_get_output_stream(G_IO_STREAM(stream.get()));
     co_await within(60s, gio([output, &response](GCancellable* stop, GAsyncReadyCallback done, gpointer data) {
@@ -148,7 +186,10 @@ Server::~Server()
 
 Task<> Server::accept(App* app, std::weak_ptr<Host> host, Ref<GSocketListener> listener, std::uint16_t port)
 {
+    const auto load = std::make_shared<Load>();
     for (;;) {
+        while (load->connections >= most_connections)
+            co_await sleep(100ms);
         Ref<GAsyncResult> accepted =
             co_await gio([&listener](GCancellable* stop, GAsyncReadyCallback done, gpointer data) {
                 g_socket_listener_accept_async(listener, stop, done, data);
@@ -157,7 +198,7 @@ Task<> Server::accept(App* app, std::weak_ptr<Host> host, Ref<GSocketListener> l
         if (!stream)
             co_await sleep(100ms); // out of file descriptors, perhaps for a while
         else if (HostRef alive = host.lock())
-            app->tasks.spawn(serve(app, alive, port, std::move(stream)));
+            app->tasks.spawn(serve(app, alive, port, std::move(stream), load));
     }
 }
 
