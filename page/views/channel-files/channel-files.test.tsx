@@ -97,7 +97,7 @@ test('a folder is entered and steered by keys, its file is downloaded, and the s
   await open();
   fireEvent.doubleClick(entry('docs'));
   const song = await screen.findByRole('option', { name: 'song2.ogg' });
-  expect(document.activeElement).toBe(screen.getByRole('listbox'));
+  await waitFor(() => expect(document.activeElement).toBe(screen.getByRole('listbox')));
   fireEvent.doubleClick(song);
   await screen.findByText('“song2.ogg” downloaded');
   fireEvent.doubleClick(entry('song2.ogg'));
