@@ -1,5 +1,6 @@
 // The names of all page commands and events, for both sides: a test holds the back end's handlers against this table.
-// Names with ":on-" are events.
+// Names with ":on-" are events. Some commands have no caller in page/: `window.orvane` offers them to whoever writes scripts
+// for a window, and they stay as they are.
 export const IPC_CHANNELS = {
   connection: {
     connect: 'connection:connect',
