@@ -232,7 +232,7 @@ Task<> load_playlist(TabRef tab, std::int64_t playlist)
     if (!rows || !loaded)
         co_return;
     std::vector<Track> tracks;
-    std::set<std::int64_t> known;
+    std::set<std::int64_t> known = loaded.mapped().removed;
     auto add = [&](Track track) {
         if (track.id > 0 && known.insert(track.id).second)
             tracks.push_back(std::move(track));
@@ -240,7 +240,7 @@ Task<> load_playlist(TabRef tab, std::int64_t playlist)
     for (const Row& row : *rows)
         if (int_of(row, "playlist_id", playlist) == playlist)
             add(track_from(row));
-    for (const Track& track : loaded.mapped())
+    for (const Track& track : loaded.mapped().added)
         add(track);
     bots.tracks[playlist] = std::move(tracks);
 }

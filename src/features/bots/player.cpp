@@ -65,16 +65,22 @@ bool keep_for_loading(Tab& tab, TabBots& bots, const Row& row)
     const auto loading = bots.loading.find(playlist_of(tab, bots, row));
     if (loading == bots.loading.end())
         return false;
-    if (loading->second.size() < most_songs)
-        loading->second.push_back(track_from(row));
+    auto& [added, removed] = loading->second;
+    if (added.size() < most_songs)
+        added.push_back(track_from(row));
     return true;
 }
 
 void drop_track(Tab& tab, TabBots& bots, const Row& row)
 {
-    for (auto* lists : {&bots.tracks, &bots.loading})
-        if (const auto list = lists->find(playlist_of(tab, bots, row)); list != lists->end())
-            std::erase_if(list->second, [&](const Track& track) { return track.id == int_of(row, "song_id"); });
+    const std::int64_t playlist = playlist_of(tab, bots, row), song = int_of(row, "song_id");
+    auto is_it = [&](const Track& track) { return track.id == song; };
+    if (const auto list = bots.tracks.find(playlist); list != bots.tracks.end())
+        std::erase_if(list->second, is_it);
+    if (const auto loading = bots.loading.find(playlist); loading != bots.loading.end()) {
+        std::erase_if(loading->second.added, is_it);
+        loading->second.removed.insert(song);
+    }
 }
 
 // A channel's file has an address such as "cid=5 path=\/ name=Evening\sbell.wav".

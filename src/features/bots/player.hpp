@@ -28,9 +28,13 @@ struct TabBots {
     std::map<std::int64_t, std::vector<Track>> tracks; // by playlist, in its order
     std::map<std::int64_t, Row> playlist_infos;
     std::set<std::pair<std::int64_t, std::int64_t>> title_lookups; // bot and song
-    // Playlists that are being loaded, with the songs that came by notification. The server may send them after its
-    // answer.
-    std::map<std::int64_t, std::vector<Track>> loading;
+    // Playlists that are being loaded, with the songs that came and went by notification. The server may send them
+    // after its answer.
+    struct Loading {
+        std::vector<Track> added;
+        std::set<std::int64_t> removed;
+    };
+    std::map<std::int64_t, Loading> loading;
     std::int64_t last_loaded = 0;
     std::set<std::pair<std::string, std::int64_t>> complained; // a failed command and its bot or playlist
 };
