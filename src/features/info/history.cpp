@@ -19,6 +19,18 @@ struct Deletions {
     Gate gate;
 };
 
+// As far as it is known; the server's own word on the time comes with a chat's history only.
+struct ServerClock {
+    std::int64_t ahead_ms = 0;
+};
+
+std::vector<model::HistoryEntry> entries_of(Tab& tab, const Rows& rows, std::int64_t fallback, std::string_view chat)
+{
+    return model::history_entries(rows, fallback, tab.chat_messages, chat,
+                                  arg(tab.clients[tab.own_client_id], "client_unique_identifier"),
+                                  tab.part<ServerClock>().ahead_ms);
+}
+
 // Channel 0 is the server's chat.
 Task<Result<Rows>> fetch_history(TabRef tab, std::int64_t channel_id)
 {
@@ -45,8 +57,7 @@ Task<> load_history(TabRef tab, std::string chat)
     if (tab->history_awaited.erase(chat) == 0)
         co_return;
     if (rows && !rows->empty())
-        model::merge_history(tab->chat_messages, chat,
-                             model::history_entries(*rows, now_ms(), tab->chat_messages, chat), tab->id);
+        model::merge_history(tab->chat_messages, chat, entries_of(*tab, *rows, now_ms(), chat), tab->id);
     else if (!rows && rows.error().id == 0)
         tab->history_fetched.erase(chat);
 }
@@ -69,7 +80,7 @@ Task<Result<std::int64_t>> servers_timestamp(TabRef tab, std::string chat, std::
     if (!rows)
         co_return fail(rows.error());
     const std::size_t place = find_message(*tab, chat, timestamp) - tab->chat_messages.begin();
-    for (const model::HistoryEntry& entry : model::history_entries(*rows, 0, tab->chat_messages, chat))
+    for (const model::HistoryEntry& entry : entries_of(*tab, *rows, 0, chat))
         if (place < tab->chat_messages.size() ? entry.known_as == place : entry.timestamp == timestamp)
             co_return entry.timestamp;
     co_return fail("Die Nachricht wurde auf dem Server nicht gefunden");

@@ -12,27 +12,65 @@ namespace {
 constexpr std::int64_t most_clock_difference_ms = 15'000;
 constexpr std::string_view history_mark = "hist-";
 
-// One stored message stands for one entry.
-void match(std::vector<HistoryEntry>& entries, const std::vector<json>& messages, std::string_view chat)
+// One stored message stands for one entry. Answers how many do.
+std::size_t match(std::vector<HistoryEntry>& entries, const std::vector<json>& messages, std::string_view chat,
+                  std::int64_t clock_ahead)
 {
+    std::size_t matches = 0;
     std::multimap<std::pair<std::string, std::string>, std::size_t> unclaimed;
     for (std::size_t place = 0; place < messages.size(); ++place)
         if (const json& message = messages[place]; text(message, "channelId") == chat)
             unclaimed.emplace(std::pair(text(message, "author"), text(message, "text")), place);
     for (HistoryEntry& entry : entries) {
+        entry.known_as.reset();
         const auto [first, last] = unclaimed.equal_range({entry.author, entry.text});
         const auto close = std::find_if(first, last, [&](const auto& alike) {
-            return std::abs(timestamp_of(messages[alike.second]) - entry.timestamp) <= most_clock_difference_ms;
+            const json& message = messages[alike.second];
+            const std::int64_t ahead = came_from_history(message) ? 0 : clock_ahead;
+            return std::abs(timestamp_of(message) + ahead - entry.timestamp) <= most_clock_difference_ms;
         });
-        if (close != last)
-            entry.known_as = unclaimed.extract(close).mapped();
+        if (close == last)
+            continue;
+        entry.known_as = unclaimed.extract(close).mapped();
+        ++matches;
+    }
+    return matches;
+}
+
+// The server's clock or this computer's may be wrong. What the user has written last tells by how much: the entry for
+// it is the one with which most of the others find theirs, too.
+void learn_clock(std::vector<HistoryEntry>& entries, const std::vector<json>& messages, std::string_view chat,
+                 std::string_view own_uid, std::int64_t& clock_ahead, std::size_t matches)
+{
+    const auto newest = std::find_if(messages.rbegin(), messages.rend(), [&](const json& message) {
+        return text(message, "channelId") == chat && text(message, "authorUid") == own_uid
+            && !came_from_history(message);
+    });
+    if (own_uid.empty() || newest == messages.rend())
+        return;
+    const std::size_t place = std::distance(newest, messages.rend()) - 1;
+    if (std::ranges::any_of(entries, [&](const HistoryEntry& entry) { return entry.known_as == place; }))
+        return;
+    int tries_left = 3;
+    for (std::size_t at = entries.size(); at-- > 0 && tries_left > 0;) {
+        if (entries[at].author_uid != own_uid || entries[at].text != text(*newest, "text"))
+            continue;
+        --tries_left;
+        const std::int64_t ahead = entries[at].timestamp - timestamp_of(*newest);
+        std::vector<HistoryEntry> trial = entries;
+        if (const std::size_t found = match(trial, messages, chat, ahead); found > matches) {
+            matches = found;
+            entries = std::move(trial);
+            clock_ahead = ahead;
+        }
     }
 }
 
 } // namespace
 
 std::vector<HistoryEntry> history_entries(const Rows& rows, std::int64_t fallback_timestamp,
-                                          const std::vector<json>& messages, std::string_view chat)
+                                          const std::vector<json>& messages, std::string_view chat,
+                                          std::string_view own_uid, std::int64_t& clock_ahead)
 {
     std::vector<HistoryEntry> entries;
     for (const Row& row : rows) {
@@ -44,7 +82,7 @@ std::vector<HistoryEntry> history_entries(const Rows& rows, std::int64_t fallbac
                                timestamp > 0 ? timestamp : fallback_timestamp});
     }
     sort_by(entries, &HistoryEntry::timestamp);
-    match(entries, messages, chat);
+    learn_clock(entries, messages, chat, own_uid, clock_ahead, match(entries, messages, chat, clock_ahead));
     return entries;
 }
 
