@@ -1,7 +1,9 @@
 #include "link/dial.hpp"
 
 #include "base/log.hpp"
+#include "link/refusals.hpp"
 #include "link/transport.hpp"
+#include "platform/network.hpp"
 
 namespace orvane_yorn::link {
 namespace {
@@ -75,8 +77,11 @@ private:
     {
         const Result<resolve::Address> server = co_await resolve::resolve(params.address, std::move(lookups));
         if (!server) {
+            Error why = server.error();
+            if (!platform::has_way_out())
+                why.id = no_network;
             // Not from inside the call that makes the connection: its caller doesn't have it yet.
-            Loop::here().post([tell = while_it_lives(home, &Home::on_over), server] { tell(fail(server.error())); });
+            Loop::here().post([tell = while_it_lives(home, &Home::on_over), why] { tell(fail(why)); });
             co_return;
         }
         log::info("[link] connecting to {}", server->text());

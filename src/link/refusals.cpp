@@ -1,5 +1,6 @@
 #include "link/refusals.hpp"
 
+#include "base/number.hpp"
 #include "base/text.hpp"
 
 #include <algorithm>
@@ -17,6 +18,21 @@ bool says(const Error& refusal, std::initializer_list<const char*> words)
 }
 
 } // namespace
+
+bool is_flooding(const Error& refusal)
+{
+    constexpr int client_is_flooding = 524, flood_ban = 3331;
+    return refusal.id == client_is_flooding || refusal.id == flood_ban || says(refusal, {"flood"});
+}
+
+// "client is flooding (please wait 2 seconds)"
+std::chrono::seconds wanted_pause(const Error& refusal)
+{
+    const std::size_t digit = std::min(refusal.text.find_first_of("0123456789"), refusal.text.size());
+    const std::string_view rest = std::string_view(refusal.text).substr(digit);
+    const auto seconds = parse_integer<int>(rest.substr(0, rest.find_first_not_of("0123456789")));
+    return std::chrono::seconds(std::clamp(seconds.value_or(1), 1, 60));
+}
 
 bool is_empty(const Error& refusal)
 {

@@ -2,6 +2,8 @@
 
 #include "runtime/wait.hpp"
 
+#include <algorithm>
+#include <array>
 #include <glib-unix.h>
 #include <linux/rtnetlink.h>
 #include <sys/socket.h>
@@ -54,6 +56,17 @@ Task<bool> network_change(Loop::Time longest)
     const Loop::Timer limit = Loop::here().after(longest, [give = change.giver()] { give(false); });
     const Watch watch(change.giver());
     co_return co_await change;
+}
+
+// Connecting such a socket sends nothing, and the addresses belong to nobody.
+bool has_way_out()
+{
+    return std::ranges::any_of(std::array{"192.0.2.1", "2001:db8::1"}, [](const char* anywhere) {
+        const Ref<GSocketAddress> address(g_inet_socket_address_new_from_string(anywhere, 9));
+        const Ref<GSocket> socket(
+            g_socket_new(g_socket_address_get_family(address), G_SOCKET_TYPE_DATAGRAM, G_SOCKET_PROTOCOL_UDP, nullptr));
+        return socket && g_socket_connect(socket, address, nullptr, nullptr);
+    });
 }
 
 } // namespace orvane_yorn::platform

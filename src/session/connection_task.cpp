@@ -3,6 +3,7 @@
 #include "base/number.hpp"
 #include "base/system.hpp"
 #include "base/text.hpp"
+#include "link/refusals.hpp"
 #include "platform/network.hpp"
 #include "session/attempt.hpp"
 #include "session/audio.hpp"
@@ -34,19 +35,20 @@ struct Verdict {
     LogKind kind = LogKind::Other;
 };
 
-// Trying again can't help: security level, client or server password, ban, flood ban.
+// Trying again can't help: security level, client or server password, ban.
 bool is_lasting(const Error& refusal)
 {
-    constexpr int ids[] = {519, 520, 1028, 3329, 3331};
+    constexpr int ids[] = {519, 520, 1028, 3329};
     return std::ranges::count(ids, refusal.id) > 0;
 }
 
-// What keeps the user from coming back may be of their own: the server still shows the earlier session, which has the
-// name, or the channel that they sat in is gone or full.
-bool go_round(const Error& refusal, link::ConnectParams& params, const std::string& nickname)
+// What keeps the user out may be of their own: the channel that they asked for or sat in is gone or full, or the server
+// still shows the earlier session, which has the name.
+bool go_round(const Error& refusal, link::ConnectParams& params, const Tab& tab)
 {
     constexpr int nickname_in_use = 513, first_about_channels = 768, first_after_them = 1024;
-    if (refusal.id == nickname_in_use && params.nickname == nickname) {
+    const std::string& nickname = tab.nickname;
+    if (refusal.id == nickname_in_use && tab.state == State::Reconnecting && params.nickname == nickname) {
         params.nickname = cut_chars(nickname, longest_nickname - 1) + "1";
         return true;
     }
@@ -77,8 +79,8 @@ Verdict lost(const Tab& tab)
 // Behind a colon stands what the user has typed, and a server's own words may be about anybody.
 std::string loggable(const Error& error)
 {
-    return error.id != 0 ? fmt::format(": the server's error {}", error.id)
-                         : ": " + error.text.substr(0, error.text.find(':'));
+    return error.id > 0 ? fmt::format(": the server's error {}", error.id)
+                        : ": " + error.text.substr(0, error.text.find(':'));
 }
 
 Verdict failed(const Tab& tab, const Error& error, State next)
@@ -131,7 +133,7 @@ Verdict removed(const Tab& tab, const Row& leave)
     }
 }
 
-Verdict judge(const Tab& tab, const Ending& ending)
+Verdict judge(Tab& tab, const Ending& ending)
 {
     if (ending.kind == Ending::Kind::Removed) {
         Verdict verdict = removed(tab, *tab.self_leave);
@@ -142,7 +144,9 @@ Verdict judge(const Tab& tab, const Ending& ending)
         return failed(tab, ending.error, State::Error);
     if (tab.reached_connected)
         return lost(tab);
-    const bool tries_again = tab.state == State::Reconnecting && !is_lasting(ending.error);
+    const bool is_unreached =
+        ending.error.id == link::no_network || (ending.error.id == 0 && tab.part<Patience>().waits_for_server);
+    const bool tries_again = (tab.state == State::Reconnecting || is_unreached) && !is_lasting(ending.error);
     return failed(tab, ending.error, tries_again ? State::Reconnecting : State::Error);
 }
 
@@ -225,8 +229,11 @@ Task<> run_tab(TabRef tab, link::ConnectParams params)
         }
         if (!ending.new_nickname.empty())
             tab->nickname = ending.new_nickname;
-        if (tab->state == State::Reconnecting && go_round(ending.error, params, tab->nickname))
+        if (go_round(ending.error, params, *tab)) {
+            if (tab->state == State::Connecting)
+                story.tell(*tab, failed(*tab, ending.error, tab->state).line, Level::Error, LogKind::Other);
             continue;
+        }
         params.nickname = tab->nickname;
         if (tab->reached_connected && tab->own_channel_id > 0) { // the next attempt leads back to the same people
             params.default_channel = fmt::format("/{}", tab->own_channel_id);
@@ -246,6 +253,8 @@ Task<> run_tab(TabRef tab, link::ConnectParams params)
         carry_out(*tab, verdict);
         if (tab->state != State::Reconnecting)
             co_return;
+        if (link::is_flooding(ending.error)) // a ban of seconds
+            pause = longest_pause;
         if (co_await platform::network_change(std::exchange(pause, std::min(2 * pause, longest_pause)))) {
             pause = first_pause;
             co_await sleep(network_settles);

@@ -73,10 +73,11 @@ Reply connect(const Ctx& ctx, const json& payload)
     const TabRef replaced = boolean(payload, "newTab") ? nullptr : tab_to_replace(app.directory, address);
     if (replaced)
         app.directory.close_link(replaced->id);
-    app.directory.open_tab(connect_params(payload, std::move(*identity), app.store.ensure_settings()),
-                           replaced ? replaced->id : random_uuid(),
-                           profiles::bookmark_label(app, address).value_or(address),
-                           !replaced && !app.directory.tabs.empty());
+    const TabRef tab = app.directory.open_tab(
+        connect_params(payload, std::move(*identity), app.store.ensure_settings()),
+        replaced ? replaced->id : random_uuid(), profiles::bookmark_label(app, address).value_or(address),
+        !replaced && !app.directory.tabs.empty());
+    tab->part<session::Patience>().waits_for_server = boolean(payload, "atStartup");
     return nullptr;
 }
 
