@@ -76,25 +76,32 @@ Task<Reply> find_client_db(Ctx ctx, json payload)
     const std::string pattern = trimmed(text(payload, "pattern"));
     if (pattern.empty())
         co_return json::array();
-    link::Command question{"clientdbfind", {{"pattern", pattern}}};
+    link::Command question{.name = "clientdbfind", .parameters = {{"pattern", pattern}}, .flags = {"details"}};
     if (boolean(payload, "byUniqueId"))
-        question.flags = {"uid"};
+        question.flags.emplace_back("uid");
     const Result<Rows> rows = co_await gather(ctx, question);
     if (!rows)
         co_return fail(rows.error());
-    std::vector<std::int64_t> ids;
-    for (const Row& row : *rows) {
-        const std::int64_t id = parse_int(either(row, "cldbid", "client_database_id"));
-        if (id > 0 && ids.size() < most_found && std::ranges::count(ids, id) == 0)
-            ids.push_back(id);
-    }
     json records = json::array();
-    for (std::int64_t id : ids) {
-        const Reply record = co_await fetch_record(ctx, id);
-        if (!record)
-            co_return record;
-        if (!record->is_null())
-            records.push_back(*record);
+    const Moment moment;
+    std::set<std::int64_t> known;
+    for (const Row& row : *rows) {
+        json record = client_record(row);
+        const std::int64_t id = integer(record, "clientDatabaseId").value_or(0);
+        if (id < 1 || known.size() == most_found || !known.insert(id).second)
+            continue;
+        // Not every server gives the details at once.
+        if (!row.contains("client_lastconnected")) {
+            const auto whole = co_await moment.wait_for(fetch_record(ctx, id));
+            if (whole && !*whole)
+                co_return *whole;
+            if (whole)
+                record = **whole;
+            else
+                record["incomplete"] = true;
+        }
+        if (!record.is_null())
+            records.push_back(std::move(record));
     }
     co_return records;
 }

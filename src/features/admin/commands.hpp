@@ -1,5 +1,6 @@
 #pragma once
 #include "features/exec.hpp"
+#include "runtime/wait.hpp"
 
 namespace orvane_yorn::features::admin {
 
@@ -77,6 +78,19 @@ Task<Result<Rows>> gather(Ctx ctx, link::Command question, std::vector<std::stri
 // Each row as the page reads it; those of which `shape` makes null are left out.
 json shaped(const Rows& rows, json (*shape)(const Row&));
 Task<Reply> list(Ctx ctx, link::Command question, json (*shape)(const Row&), std::vector<std::string> identity = {});
+// What the entries of a list lack is asked for one by one, but only for a moment: then the page gets them, marked as
+// "incomplete", and asks for the rest while somebody looks at it. Nothing when the moment is over.
+struct Moment {
+    Task<std::optional<Reply>> wait_for(Task<Reply> answer) const
+    {
+        const Loop::Time left = end - Loop::here().now();
+        if (left <= 0ms)
+            co_return std::nullopt;
+        co_return co_await within(left, std::move(answer));
+    }
+
+    Loop::Time end = Loop::here().now() + 2s;
+};
 
 // What a server's refusal means.
 bool is_duplicate(const Error& refusal);

@@ -85,15 +85,18 @@ Task<Reply> list_keys(Ctx ctx, json)
     Reply keys = co_await list(ctx, {"tokenlist"}, privilege_key, {"token"});
     if (!keys)
         co_return keys;
+    const Moment moment;
     int asked = 0;
     for (json& key : *keys) {
         if (key["groupId"] > 0 || asked == most_questions)
             continue;
         ++asked;
-        const Reply actions = co_await list(ctx, actions_of(key["token"]), key_action);
-        if (actions)
-            fill_group(key, *actions);
-        else if (is_denied(actions.error()))
+        const auto actions = co_await moment.wait_for(list(ctx, actions_of(key["token"]), key_action));
+        if (!actions)
+            key["incomplete"] = true;
+        else if (*actions)
+            fill_group(key, **actions);
+        else if (is_denied(actions->error()))
             break; // of one key as of all
     }
     co_return keys;
