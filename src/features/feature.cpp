@@ -1,6 +1,7 @@
 #include "features/feature.hpp"
 
 #include "features/app.hpp"
+#include "session/own_state.hpp"
 
 namespace orvane_yorn {
 
@@ -35,6 +36,8 @@ Later<Result<Rows>> Ctx::ask(const link::Command& command, Loop::Time patience) 
 {
     if (!connected_tab())
         return Later<Result<Rows>>(not_connected());
+    if (command.name == "clientupdate")
+        return session::tell_server(*tab, command.parameters);
     return tab->ask(command, patience);
 }
 

@@ -1,11 +1,14 @@
 #include "session/attempt.hpp"
 
 #include "session/allowance.hpp"
-#include "session/audio.hpp"
 #include "session/event_log.hpp"
 #include "session/lamps.hpp"
+#include "session/own_state.hpp"
+#include "session/pace.hpp"
 #include "session/server.hpp"
 #include "session/snapshot.hpp"
+#include "session/subscriptions.hpp"
+#include "session/watch.hpp"
 
 #include <algorithm>
 
@@ -46,20 +49,9 @@ void become_connected(Tab& tab)
     tab.directory.hooks.on_connected(tab);
 }
 
-// A new session on the server knows nothing of mute, away and recording.
-void tell_own_state(Tab& tab)
-{
-    audio_changed(tab.directory);
-    sync_audio_flags_to(tab);
-    if (tab.away)
-        tab.ask({"clientupdate", {{"client_away", "1"}, {"client_away_message", tab.away_message}}});
-    if (tab.directory.recording)
-        tab.ask({"clientupdate", {{"client_is_recording", "1"}}});
-}
-
 Task<> fetch_variables(TabRef tab)
 {
-    Result<Rows> rows = co_await tab->ask({"servergetvariables"});
+    Result<Rows> rows = co_await ask_patiently(*tab, {"servergetvariables"});
     const std::string old_label = tab->label;
     for (const Row& row : rows.value_or(Rows()))
         note_server_patch(*tab, row);
@@ -68,12 +60,17 @@ Task<> fetch_variables(TabRef tab)
         tab->directory.emit_connection_list();
 }
 
+Task<> hear_of_all_channels(TabRef tab)
+{
+    std::ignore = co_await subscribe_to_all(*tab, true);
+}
+
 // Most servers send their groups unasked.
-Task<> fetch_groups(TabRef tab, tree::Table Tab::* groups, std::string command)
+Task<> fetch_groups(TabRef tab, tree::Table Tab::*groups, std::string command)
 {
     if (!(*tab.*groups).empty())
         co_return;
-    Result<Rows> rows = co_await tab->ask({command});
+    Result<Rows> rows = co_await ask_patiently(*tab, {command});
     for (const Row& row : rows.value_or(Rows()))
         (*tab.*groups).merge(row);
     tab->snapshot();
@@ -91,21 +88,47 @@ void take_name_back(Tab& tab)
             == arg(tab.clients[tab.own_client_id], "client_unique_identifier");
     });
     if (std::exchange(given.has_twin, has_twin) && !has_twin)
-        tab.ask({"clientupdate", {{"client_nickname", tab.nickname}}});
+        tell_server(tab, {{"client_nickname", tab.nickname}});
+}
+
+Task<> fetch_lists(TabRef tab, Later<Rows>::Giver done)
+{
+    Later<Result<Rows>> channels = tab->ask({"channellist"}), clients = tab->ask({"clientlist"});
+    note_channel_list(*tab, (co_await channels).value_or(Rows()));
+    done((co_await clients).value_or(Rows()));
+}
+
+// Servers push their channels, and who is in view, while the client enters. What the lists add to that isn't worth a
+// long wait.
+Task<> stop_waiting_for_lists(TabRef tab, Later<Rows>::Giver done)
+{
+    auto is_end = [](const codec::ParsedCommand& item) { return item.name == "channellistfinished"; };
+    const auto pushed = watch(
+        *tab, [](const auto&) { return false; }, is_end);
+    if (!co_await ended(pushed, link::usual_patience))
+        co_return;
+    co_await sleep(2s);
+    done(Rows());
+}
+
+Task<> take_in_lists(TabRef tab)
+{
+    Later<Rows> clients;
+    Tasks waiting;
+    waiting.spawn(stop_waiting_for_lists(tab, clients.giver()));
+    waiting.spawn(fetch_lists(tab, clients.giver()));
+    replace_directory(*tab, co_await clients);
 }
 
 // From "initserver" on. It ends, with all that it started, when the attempt does.
 Task<> stay(TabRef tab)
 {
-    Later<Result<Rows>> channels = tab->ask({"channellist"});
-    Later<Result<Rows>> clients = tab->ask({"clientlist"});
-    note_channel_list(*tab, (co_await channels).value_or(Rows()));
-    replace_directory(*tab, (co_await clients).value_or(Rows()));
+    co_await take_in_lists(tab);
     become_connected(*tab);
     tell_own_state(*tab);
-    tab->ask({"channelsubscribeall"});
 
     Tasks questions;
+    questions.spawn(hear_of_all_channels(tab));
     questions.spawn(fetch_variables(tab));
     questions.spawn(fetch_groups(tab, &Tab::server_groups, "servergrouplist"));
     questions.spawn(fetch_groups(tab, &Tab::channel_groups, "channelgrouplist"));

@@ -1,6 +1,7 @@
 #include "session/audio.hpp"
 
 #include "base/payload.hpp"
+#include "session/own_state.hpp"
 
 #include <algorithm>
 
@@ -90,7 +91,7 @@ void unmute(Tab& tab, PreferredAudio& choice)
 
 using Change = void (*)(Tab&, PreferredAudio&);
 
-void switch_audio(Directory& directory, bool PreferredAudio::* flag, bool muted, Change change)
+void switch_audio(Directory& directory, bool PreferredAudio::*flag, bool muted, Change change)
 {
     PreferredAudio choice = directory.preferred;
     if (TabRef tab = directory.active_tab(); !tab) {
@@ -160,9 +161,9 @@ void sync_audio_flags_to(Tab& tab)
 {
     tab.snapshot();
     if (tab.connected())
-        tab.tasks.spawn(report_failure(tab.ask({"clientupdate",
-                                                {{"client_input_muted", tab.input_muted ? "1" : "0"},
-                                                 {"client_output_muted", tab.output_muted ? "1" : "0"}}})));
+        tab.tasks.spawn(report_failure(tell_server(tab,
+                                                   {{"client_input_muted", tab.input_muted ? "1" : "0"},
+                                                    {"client_output_muted", tab.output_muted ? "1" : "0"}})));
 }
 
 void audio_changed(Directory& directory)

@@ -8,6 +8,7 @@
 #include "session/reasons.hpp"
 #include "session/server.hpp"
 #include "session/sound_events.hpp"
+#include "session/subscriptions.hpp"
 #include "session/texts.hpp"
 #include "tree/client.hpp"
 #include "tree/order.hpp"
@@ -54,6 +55,10 @@ void channel_changed(Tab& tab, const Item& item)
     channels.merge(row);
     if (moves)
         tree::link_channel(channels, id, order, parent);
+    if (arg(row, "channel_flag_default") == "1")
+        tree::keep_one_default(channels, id);
+    if (!known)
+        note_new_channel(tab, id);
 }
 
 void channel_moved(Tab& tab, const Item& item)

@@ -119,6 +119,15 @@ void unlink_channel(Table& channels, std::int64_t id)
         hand_over_followers(channels, id, parent_of(*channel), id, order_of(*channel));
 }
 
+void keep_one_default(Table& channels, std::int64_t newest)
+{
+    if (arg(channels[newest], "channel_flag_default") != "1")
+        return;
+    for (Row& row : channels)
+        if (channels.id_of(row) != newest && row.contains("channel_flag_default"))
+            row["channel_flag_default"] = "0";
+}
+
 std::set<std::int64_t> channel_family(const Table& channels, std::int64_t id)
 {
     // Most have no sub-channels, and one line may delete hundreds.

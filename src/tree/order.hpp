@@ -17,6 +17,9 @@ void link_channel(Table& channels, std::int64_t id, std::int64_t order, std::int
 // Closes the gap that the channel leaves among its siblings. Its own row stays as it is.
 void unlink_channel(Table& channels, std::int64_t id);
 
+// A server has one default channel, and says nothing of the last one when there is another.
+void keep_one_default(Table& channels, std::int64_t newest);
+
 // The channel and all below it.
 std::set<std::int64_t> channel_family(const Table& channels, std::int64_t id);
 

@@ -92,8 +92,9 @@ TEST_F(Info, ANewChannelGetsItsPowersEvenWhileAnotherIsCreated)
     rig.get("connection:create-channel",
             {{"name", "Mine"}, {"parentChannelId", "ch-2"}, {"neededPowers", {{"join", 0}, {"view", 5}}}});
     EXPECT_THAT(all_sent(),
-                ElementsAre("channelcreate cpid=2 channel_name=Mine",
-                            HasSubstr("cid=9 permsid=i_channel_needed_view_power permvalue=5")));
+                ElementsAre("channelcreate cpid=2 channel_name=Mine", "channelsubscribe cid=8",
+                            HasSubstr("cid=9 permsid=i_channel_needed_view_power permvalue=5"),
+                            "channelsubscribe cid=9"));
     EXPECT_EQ(rig.get("connection:get-channel-edit-details", {{"channelId", "ch-9"}})["neededPowers"]["view"], 5);
 }
 

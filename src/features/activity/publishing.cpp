@@ -4,8 +4,10 @@
 #include "features/activity/detect.hpp"
 #include "features/activity/settings.hpp"
 #include "features/app.hpp"
+#include "link/refusals.hpp"
 #include "platform/build.hpp"
 #include "platform/http.hpp"
+#include "session/own_state.hpp"
 #include "store/store.hpp"
 
 namespace orvane_yorn::features::activity {
@@ -48,6 +50,7 @@ json decode_once(App& app, std::string_view meta_data)
 // What a tab has told its server, and whom it has asked about.
 struct TabActivity {
     std::optional<std::string> under_way; // told, but not yet confirmed
+    bool is_unsure = false; // nobody knows whether the last one arrived
     std::set<std::pair<std::int64_t, std::string>> asked; // client and unique id
 };
 
@@ -73,9 +76,11 @@ Task<> tell(TabRef tab, std::string record)
 {
     TabActivity& own = tab->part<TabActivity>();
     own.under_way = record;
-    const Result<Rows> answer = co_await tab->ask({"clientupdate", {{"client_meta_data", record}}});
-    if (own.under_way == record)
-        own.under_way.reset();
+    const Result<Rows> answer = co_await session::tell_server(*tab, {{"client_meta_data", record}});
+    if (own.under_way != record) // a newer one is
+        co_return;
+    own.under_way.reset();
+    own.is_unsure = !answer && answer.error().id == 0;
     if (!answer) {
         log::debug("[activity] clientupdate failed: {}", answer.error().text);
         co_return;
@@ -98,7 +103,9 @@ Task<> publish(App* app, std::string record)
     };
     for (const TabRef& tab : std::vector(app->directory.tabs)) {
         const Row* row = tab->connected() ? tab->clients.find(tab->own_client_id) : nullptr;
-        if (!row || tab->part<TabActivity>().under_way.value_or(arg(*row, "client_meta_data")) == record)
+        const TabActivity& own = tab->part<TabActivity>();
+        const bool is_known = own.under_way || !own.is_unsure;
+        if (!row || (is_known && own.under_way.value_or(arg(*row, "client_meta_data")) == record))
             continue;
         ++*left;
         app->tasks.spawn([](TabRef tab, std::string record, std::function<void()> one_less) -> Task<> {
@@ -127,11 +134,6 @@ Task<> keep_publishing(App* app)
     }
 }
 
-bool is_flooding(const Error& refusal)
-{
-    return refusal.id == 524 || refusal.id == 3331 || refusal.text.contains("flood");
-}
-
 std::vector<std::pair<std::int64_t, std::string>> unasked(Tab& tab)
 {
     std::vector<std::pair<std::int64_t, std::string>> clients;
@@ -151,7 +153,7 @@ Task<bool> ask_about(TabRef tab, std::int64_t client_id, std::string unique_id)
 {
     const std::uint64_t connection = tab->connection_count;
     const Result<Row> answer = co_await session::client_row(*tab, client_id, patience);
-    if (!tab->connected() || tab->connection_count != connection || (!answer && is_flooding(answer.error())))
+    if (!tab->connected() || tab->connection_count != connection || (!answer && link::is_flooding(answer.error())))
         co_return false;
     Row* row = tab->clients.find(client_id);
     if (row)

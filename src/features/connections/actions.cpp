@@ -4,6 +4,7 @@
 #include "features/app.hpp"
 #include "features/exec.hpp"
 #include "session/chat.hpp"
+#include "session/own_state.hpp"
 #include "session/people.hpp"
 #include "session/reasons.hpp"
 
@@ -128,7 +129,7 @@ Task<Reply> set_recording(Ctx ctx, json payload)
     if (std::exchange(directory.recording, recording) != recording)
         for (const TabRef& tab : directory.tabs)
             if (tab != ctx.tab && tab->connected())
-                tab->ask(*announce_recording(*tab, payload));
+                session::tell_server(*tab, announce_recording(*tab, payload)->parameters);
     return carry_out(std::move(ctx), std::move(payload), announce_recording);
 }
 

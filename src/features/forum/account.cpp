@@ -4,6 +4,7 @@
 #include "base/text.hpp"
 #include "platform/build.hpp"
 #include "platform/http.hpp"
+#include "session/own_state.hpp"
 
 namespace orvane_yorn::features::forum {
 namespace {
@@ -33,9 +34,9 @@ Result<json> read_reply(const platform::HttpResponse& response)
     return reply->is_object() ? *reply : json::object();
 }
 
-Task<> tell_server(TabRef tab, std::string badges)
+Task<> show_on_server(TabRef tab, std::string badges)
 {
-    const Result<Rows> told = co_await tab->ask({"clientupdate", {{"client_badges", badges}}});
+    const Result<Rows> told = co_await session::tell_server(*tab, {{"client_badges", badges}});
     if (!told)
         log::warn("[forum] client_badges sync failed: {}", told.error().text);
 }
@@ -117,7 +118,7 @@ void Account::show_badges(Tab& tab, const std::string& text, bool tell)
     if (!tell || told == text)
         return;
     told = text;
-    tab.tasks.spawn(tell_server(tab.shared_from_this(), text));
+    tab.tasks.spawn(show_on_server(tab.shared_from_this(), text));
 }
 
 void Account::show_badges_everywhere(bool tell_servers)

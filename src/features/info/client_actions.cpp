@@ -5,7 +5,9 @@
 #include "features/info/state.hpp"
 #include "session/audio.hpp"
 #include "session/chat.hpp"
+#include "session/own_state.hpp"
 #include "session/people.hpp"
+#include "session/subscriptions.hpp"
 
 namespace orvane_yorn::features::info {
 namespace {
@@ -17,11 +19,6 @@ std::string id_of(const json& payload, std::string_view name)
     return std::to_string(integer(payload, name).value_or(0));
 }
 
-link::Parameters away_properties(const Tab& tab)
-{
-    return {{"client_away", flag01(tab.away)}, {"client_away_message", tab.away_message}};
-}
-
 void change_away(Tab& tab, bool away, const std::string& message, bool one_of_all)
 {
     const bool was_away = std::exchange(tab.away, away);
@@ -30,9 +27,10 @@ void change_away(Tab& tab, bool away, const std::string& message, bool one_of_al
     if (tab.connected()) {
         if (was_away != away)
             tab.queue_sound(away ? "away_activated" : "away_deactivated");
-        if (Row* own = tab.clients.find(tab.own_client_id))
-            for (const auto& [property, value] : away_properties(tab))
-                (*own)[property] = value;
+        if (Row* own = tab.clients.find(tab.own_client_id)) {
+            (*own)["client_away"] = flag01(away);
+            (*own)["client_away_message"] = tab.away_message;
+        }
         tab.snapshot();
         broadcast_user_if_selected(tab, tab.own_client_id);
     }
@@ -40,6 +38,12 @@ void change_away(Tab& tab, bool away, const std::string& message, bool one_of_al
         session::apply_away_audio(tab);
     else if (was_away)
         session::restore_away_audio(tab, !one_of_all);
+}
+
+Task<> tell_away(TabRef tab, Later<bool>::Giver done)
+{
+    co_await session::tell_away(tab);
+    done(true);
 }
 
 } // namespace
@@ -59,12 +63,12 @@ Task<Reply> set_away(Ctx ctx, json payload)
         change_away(*tab, away, away ? text(payload, "message") : "", all);
     directory.emit_connection_list();
 
-    std::vector<Later<Result<Rows>>> answers;
+    std::vector<Later<bool>> answers;
     for (const TabRef& tab : tabs)
         if (tab->connected())
-            answers.push_back(tab->ask({"clientupdate", away_properties(*tab)}));
-    for (Later<Result<Rows>>& answer : answers)
-        std::ignore = co_await answer;
+            ctx.app->tasks.spawn(tell_away(tab, answers.emplace_back().giver()));
+    for (Later<bool>& answer : answers)
+        co_await answer;
     co_return nullptr;
 }
 
@@ -143,9 +147,13 @@ Task<Reply> subscribe_channel(Ctx ctx, json payload)
 
 Task<Reply> subscribe_all(Ctx ctx, json payload)
 {
-    if (boolean(payload, "subscribe"))
-        return exec(ctx, {"channelsubscribeall"}, ctx.app->t("event.allSubscribed"));
-    return exec(ctx, {"channelunsubscribeall"}, ctx.app->t("event.allUnsubscribed"));
+    if (!ctx.connected_tab())
+        co_return not_connected();
+    const bool wanted = boolean(payload, "subscribe");
+    if (const Result<Rows> answer = co_await session::subscribe_to_all(*ctx.tab, wanted); !answer)
+        co_return fail(answer.error());
+    ctx.tab->log(ctx.app->t(wanted ? "event.allSubscribed" : "event.allUnsubscribed"));
+    co_return nullptr;
 }
 
 } // namespace orvane_yorn::features::info

@@ -5,6 +5,7 @@
 #include "features/info/model/client.hpp"
 #include "session/directory.hpp"
 #include "session/node_ids.hpp"
+#include "tree/order.hpp"
 
 namespace orvane_yorn::features::info {
 namespace {
@@ -86,8 +87,10 @@ void merge_channel_row(Tab& tab, std::int64_t channel_id, const Row& fetched)
     for (const auto& [property, value] : fetched)
         if (model::mergeable_channel_key(property))
             (*row)[property] = value;
-    if (*row != before)
+    if (*row != before) {
+        tree::keep_one_default(tab.channels, channel_id);
         tab.snapshot();
+    }
     broadcast_side_info(tab, channel_id);
 }
 

@@ -3,6 +3,7 @@
 #include "base/text.hpp"
 #include "features/plugins/watch.hpp"
 #include "identity/identity.hpp"
+#include "session/own_state.hpp"
 
 namespace orvane_yorn::features::plugins {
 namespace {
@@ -77,9 +78,9 @@ Outcome find_client(const Caller& caller, const json& arguments)
     return json{{"clientId", found->id}, {"nickname", found->nickname}};
 }
 
-Task<Outcome> ask(TabRef tab, link::Command command)
+Task<Outcome> outcome_of(Later<Result<Rows>> pending)
 {
-    const Result<Rows> answer = co_await tab->ask(command);
+    const Result<Rows> answer = co_await pending;
     if (!answer)
         co_return refuse(answer.error());
     co_return nullptr;
@@ -97,7 +98,7 @@ Task<Outcome> move(Caller caller, json arguments)
                           {{"clid", std::to_string((*tab)->own_client_id)}, {"cid", std::to_string(channel)}}};
     if (const std::string password = text(arguments, "password"); !password.empty())
         command.parameters.emplace_back("cpw", identity::hash_password(password));
-    co_return co_await ask(*tab, std::move(command));
+    co_return co_await outcome_of((*tab)->ask(command));
 }
 
 Task<Outcome> rename(Caller caller, json arguments)
@@ -108,7 +109,7 @@ Task<Outcome> rename(Caller caller, json arguments)
     const std::string nickname = text(arguments, "nickname");
     if (trim(nickname).empty())
         co_return refuse("Nickname fehlt");
-    co_return co_await ask(*tab, {"clientupdate", {{"client_nickname", nickname}}});
+    co_return co_await outcome_of(session::tell_server(**tab, {{"client_nickname", nickname}}));
 }
 
 } // namespace

@@ -1,0 +1,15 @@
+#pragma once
+#include "session/tab.hpp"
+
+// What a server is to know of its user: muted, away, recording, nickname, badges, …
+namespace orvane_yorn::session {
+
+// Says these properties ("clientupdate") as `ask_patiently` does. What is said later of the first of them takes their
+// place.
+Later<Result<Rows>> tell_server(Tab& tab, link::Parameters properties);
+// The tab's away state, without its message when that is too long for the server.
+Task<> tell_away(TabRef tab);
+// After entering: a new session on the server knows nothing.
+void tell_own_state(Tab& tab);
+
+} // namespace orvane_yorn::session

@@ -1,0 +1,116 @@
+#include "session/fixture.hpp"
+#include "session/own_state.hpp"
+
+namespace orvane_yorn::tests {
+namespace {
+
+constexpr const char* flooding = R"(id=524 msg=client\sis\sflooding extra_msg=please\swait\s1\sseconds)";
+
+// A server that refuses commands for their pace as long as the test says.
+struct Pace : Session {
+    void SetUp() override
+    {
+        Session::SetUp();
+        connect();
+        rig.server().on_command = [this](const codec::ParsedCommand& command) {
+            rig.server().answer(command, {}, is_flooded ? flooding : "id=0 msg=ok");
+        };
+    }
+
+    Ctx ctx() { return {rig.app.get(), rig.app->directory.active_tab(), "main"}; }
+    // The values of that property, as they were told.
+    Texts told(const char* property)
+    {
+        Texts values;
+        for (const codec::ParsedCommand& update : rig.server().asked("clientupdate"))
+            if (update.row.contains(property))
+                values.push_back(arg(update.row, property));
+        return values;
+    }
+
+    bool is_flooded = true;
+};
+
+TEST_F(Pace, WhatIsToldOfTheUserIsToldAgainUntilTheServerTakesItAndOnlyTheNewest)
+{
+    const int away = rig.begin("connection:set-away", {{"away", true}, {"message", "Tea"}});
+    rig.loop.settle();
+    EXPECT_FALSE(rig.is_answered(away));
+    rig.get("voice:set-deafened", {{"deafened", true}});
+    pass(2s);
+    is_flooded = false;
+    pass(3s);
+    EXPECT_TRUE(rig.finish(away));
+    EXPECT_EQ(told("client_away").back(), "1");
+    EXPECT_EQ(told("client_output_muted").back(), "1");
+
+    is_flooded = true;
+    rig.server().lines.clear();
+    for (const char* name : {"Jo", "Joe"})
+        session::tell_server(*ctx().tab, {{"client_nickname", name}});
+    is_flooded = false;
+    pass(3s);
+    EXPECT_THAT(told("client_nickname"), ElementsAre("Jo", "Joe", "Joe"));
+}
+
+TEST_F(Pace, QuestionsWaitForThePauseAndThenGoOneAfterAnother)
+{
+    Tasks asking;
+    std::vector<Result<Rows>> answers;
+    auto ask = [&](const char* name) {
+        asking.spawn([](Task<Result<Rows>> answer, std::vector<Result<Rows>>* answers) -> Task<> {
+            answers->push_back(co_await answer);
+        }(ctx().collect({name}), &answers));
+    };
+    ask("banlist");
+    pass(500ms);
+    ask("complainlist");
+    ask("tokenlist");
+    EXPECT_EQ(rig.server().lines.size(), 1u);
+    rig.server().on_command = nullptr;
+    pass(600ms);
+    EXPECT_EQ(rig.server().lines.size(), 2u);
+    rig.server().answer(rig.server().asked("banlist").back());
+    rig.loop.settle();
+    EXPECT_EQ(rig.server().asked("complainlist").size(), 1u);
+    EXPECT_TRUE(rig.server().asked("tokenlist").empty());
+    EXPECT_EQ(answers.size(), 1u);
+}
+
+TEST_F(Pace, AQuestionEndsWithItsConnectionAndWithItsTime)
+{
+    const int call = rig.begin("connection:list-bans");
+    pass(29s);
+    EXPECT_FALSE(rig.is_answered(call));
+    pass(2s);
+    EXPECT_THAT(rig.finish(call).error().text, HasSubstr("please wait"));
+
+    const int cut_off = rig.begin("connection:list-bans");
+    rig.loop.settle();
+    fall_silent();
+    pass(2s);
+    EXPECT_EQ(rig.finish(cut_off).error().text, "Verbindung geschlossen");
+}
+
+TEST_F(Pace, NewChannelsAreSubscribedToWhileAllAre)
+{
+    is_flooded = false;
+    auto make = [&](int id) {
+        say(fmt::format("notifychannelcreated cid={} cpid=0 channel_order=0 channel_name=New", id));
+        return sent();
+    };
+    EXPECT_EQ(make(7), "channelsubscribe cid=7");
+    rig.get("connection:subscribe-all-channels", {{"subscribe", false}});
+    EXPECT_EQ(make(8), "channelunsubscribeall");
+    rig.get("connection:subscribe-all-channels", {{"subscribe", true}});
+    rig.server().on_command = nullptr;
+    make(9);
+    make(10);
+    make(11);
+    rig.server().answer(rig.server().asked("channelsubscribe").back());
+    rig.loop.settle();
+    EXPECT_THAT(rig.server().lines.back(), testing::EndsWith("|cid=11"));
+}
+
+} // namespace
+} // namespace orvane_yorn::tests
