@@ -128,7 +128,7 @@ export const windowsCommands = {
   'app:open-channel-edit-window': command(OpenChannelEditWindowSchema),
   'app:open-channel-description-window': command(OpenChannelDescriptionWindowSchema),
   'app:get-channel-description-window-state': command(none, ChannelDescriptionWindowStateSchema.nullable()),
-  'app:apply-channel-description': command(ChannelDescriptionAppliedSchema),
+  'app:apply-channel-description': command(ChannelDescriptionAppliedSchema, z.object({ ok: flag })),
   'app:preview-channel-description': command(ChannelDescriptionPreviewEventSchema),
   'app:clear-channel-description-preview': command(none),
   'app:open-settings-window': command(OpenSettingsWindowSchema.optional()),

@@ -1,4 +1,4 @@
-import { act, fireEvent, screen } from '@testing-library/react';
+import { act, cleanup, fireEvent, screen } from '@testing-library/react';
 import { expect, onTestFinished, test } from 'vitest';
 import { backEnd } from '../testing/backEnd';
 import { answerAsServer, lateAnswer, settled } from '../testing/server';
@@ -38,6 +38,42 @@ test.each([
     await act(async () => answer.give(null));
     expect(backEnd.windowOperations).not.toContain('close');
     expect(screen.getByLabelText(field)).toHaveProperty('value', 'other');
+  },
+);
+
+test.each([
+  ['permission-group-rename?groupId=', 'New name'],
+  ['dialog/admin-tool?mode=complaintForm&db=', 'Reason'],
+  ['dialog/admin-tool?mode=offlineMessageForm&uid=', 'Message'],
+  ['dialog/bot-add-song?botId=', 'Please enter the target song URL'],
+  ['channel-description?channelId=', 'Channel Description'],
+  ['channel-edit?mode=edit&channelId=', 'Topic'],
+  ['channel-edit?mode=create&parentChannelId=', 'Topic'],
+])(
+  '%s…: what is written waits while the window is closed or shows something else, until it is cancelled',
+  async (hash, field) => {
+    answerAsServer();
+    backEnd.answer('app:get-channel-description-window-state', describe);
+    backEnd.answer('connection:get-channel-edit-details', { name: 'Hall', topic: '', siblings: [] });
+    onTestFinished(() => void (location.hash = ''));
+    const open = async (id: number) => {
+      await act(async () => {
+        location.hash = `${hash}${id}&connectionId=a`;
+        await settled();
+      });
+      cleanup();
+      showInEnglish(<RouteSwitch route={routeOf()} />);
+      await screen.findByLabelText(field);
+      await act(settled);
+      return screen.getByLabelText<HTMLInputElement>(field).value;
+    };
+    expect(await open(7)).toBe('');
+    await fillIn(field, 'one');
+    expect(await open(8)).toBe('');
+    await fillIn(field, 'other');
+    expect([await open(7), await open(8)]).toEqual(['one', 'other']);
+    await press('Cancel');
+    expect([await open(7), await open(8)]).toEqual(['one', '']);
   },
 );
 

@@ -1,6 +1,6 @@
 // The server that this window shows: the one that its route names, else the active one. Whatever a window asks, sends
 // and hears goes through here, so that none acts on another server than the one it shows.
-import { useCallback, useEffect, useMemo, useRef, useState } from 'react';
+import { useCallback, useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react';
 import { create } from 'zustand';
 import { isOrvaneAvailable, leaveWindow, orvaneInvoke, orvaneOn } from '../bridge';
 import type {
@@ -16,6 +16,7 @@ import type {
 import type { CommandChannel, EventChannel } from '../contract/channels';
 import { eventBelongsToPinnedConnection, treeForPinnedConnection } from '../contract/pinned';
 import { t } from '../i18n';
+import { draftPlace, moveDraft, useKept } from './drafts';
 import { queryOf, useOpening } from './route';
 
 const ENDED: readonly (ConnectionState | undefined)[] = [undefined, 'disconnected', 'error'];
@@ -104,6 +105,8 @@ export interface WindowConnection {
   id: string | null;
   /** The tab's name. */
   label: string;
+  /** The server's address, also once the window has lost it: what is written about the server is kept by it. */
+  server: string;
   /** False also while the connection is being restored. */
   connected: boolean;
   /** Changes with the server, also when the same tab enters another one. */
@@ -131,6 +134,7 @@ export function useWindowConnection(): WindowConnection {
   return {
     id,
     label: tab?.label ?? '',
+    server: tab?.address ?? '',
     connected: tab?.state === 'connected',
     visit: `${id}/${visit}`,
     at,
@@ -138,6 +142,19 @@ export function useWindowConnection(): WindowConnection {
     unknown: snapshot === null,
     call,
   };
+}
+
+/** Like `useState`, for what somebody writes about something on the window's server. */
+export function useServerDraft<Value extends string | object>(
+  about: readonly (string | number | null | undefined)[],
+  empty: Value,
+) {
+  const { server } = useWindowConnection();
+  const place = draftPlace(server, ...about);
+  const placeBefore = draftPlace('', ...about);
+  // The first letters may come before the first answer about the connections.
+  useLayoutEffect(() => moveDraft(placeBefore, place), [placeBefore, place]);
+  return useKept(place, empty);
 }
 
 /** Hears an event of the window's connection only. */

@@ -155,6 +155,32 @@ TEST_F(Windows, AnAppliedDescriptionClosesItsEditorAndItsPreview)
     EXPECT_EQ(rig.get("app:get-channel-description-window-state"), nullptr);
 }
 
+TEST_F(Windows, ATextOrIconForAWindowThatHasGoneStaysWhereItIs)
+{
+    rig.add_tab("a");
+    const json text = {{"description", "long"}, {"source", "text"}}, icon = {{"iconId", 7}, {"source", "icon"}};
+    auto ask = [&] {
+        rig.get("app:open-channel-edit-window", {{"channelId", "ch-1"}});
+        rig.get("app:open-channel-description-window", {{"mode", "form"}, {"source", "text"}}, "channel-edit");
+        rig.get("app:open-icon-viewer-window", {{"select", true}, {"source", "icon"}}, "channel-edit");
+    };
+    ask();
+    rig.get("app:open-channel-edit-window", {{"channelId", "ch-1"}});
+    EXPECT_EQ(rig.get("app:apply-channel-description", text), ok());
+    EXPECT_EQ(rig.get("icons:pick", icon), ok());
+
+    for (const bool closes : {false, true}) {
+        ask();
+        if (closes)
+            person("close", "channel-edit");
+        else
+            rig.get("app:open-channel-edit-window", {{"channelId", "ch-2"}});
+        EXPECT_EQ(rig.get("app:apply-channel-description", text), (json{{"ok", false}}));
+        EXPECT_NE(rig.error_of("icons:pick", icon), "");
+        EXPECT_TRUE(rig.app->window("channel-description") && rig.app->window("icon-viewer"));
+    }
+}
+
 TEST_F(Windows, PokesAreListedWithoutRepeats)
 {
     auto count_after = [&](int invoker, std::int64_t time) {

@@ -1,12 +1,12 @@
-import { useState } from 'react';
 import { useI18n } from '../../i18n';
 import { TextArea } from '../../ui';
+import { useServerDraft } from '../../window/connection';
 import type { ToolProps } from './AdminToolWindow';
 import { SendForm } from './SendForm';
 
 export function ComplaintForm({ target: { db, name } }: ToolProps) {
   const { t } = useI18n();
-  const [message, setMessage] = useState('');
+  const [message, setMessage] = useServerDraft<string>(['complaint', db], '');
   return (
     <SendForm
       label={t('adminTools.complaintAbout')}
@@ -14,6 +14,7 @@ export function ComplaintForm({ target: { db, name } }: ToolProps) {
       hint={t('adminTools.complaintHint')}
       submitLabel={t('adminTools.submitComplaint')}
       ready={Boolean(db && message.trim())}
+      onDone={() => setMessage('')}
       send={(call) => call('connection:add-complaint', { targetDatabaseId: db!, message: message.trim() })}
     >
       <TextArea

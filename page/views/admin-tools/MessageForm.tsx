@@ -1,24 +1,37 @@
-import { useState } from 'react';
 import { useI18n } from '../../i18n';
 import { TextArea, TextField } from '../../ui';
+import { useServerDraft } from '../../window/connection';
 import type { ToolProps } from './AdminToolWindow';
 import { SendForm } from './SendForm';
 
+const EMPTY = { subject: '', message: '' };
+
 export function MessageForm({ target: { uid, name } }: ToolProps) {
   const { t } = useI18n();
-  const [typedSubject, setSubject] = useState('');
-  const [typedMessage, setMessage] = useState('');
-  const [subject, message] = [typedSubject.trim(), typedMessage.trim()];
+  const [typed, setTyped] = useServerDraft(['offline-message', uid], EMPTY);
+  const [subject, message] = [typed.subject.trim(), typed.message.trim()];
   return (
     <SendForm
       label={t('adminTools.recipient')}
       name={name || uid}
       submitLabel={t('adminTools.sendMessage')}
       ready={Boolean(uid && subject && message)}
+      onDone={() => setTyped(EMPTY)}
       send={(call) => call('connection:send-offline-message', { recipientUid: uid!, subject, message })}
     >
-      <TextField autoFocus label={t('adminTools.subject')} maxLength={100} value={typedSubject} onChange={setSubject} />
-      <TextArea label={t('adminTools.message')} rows={9} value={typedMessage} onChange={setMessage} />
+      <TextField
+        autoFocus
+        label={t('adminTools.subject')}
+        maxLength={100}
+        value={typed.subject}
+        onChange={(subject) => setTyped((old) => ({ ...old, subject }))}
+      />
+      <TextArea
+        label={t('adminTools.message')}
+        rows={9}
+        value={typed.message}
+        onChange={(message) => setTyped((old) => ({ ...old, message }))}
+      />
     </SendForm>
   );
 }

@@ -15,17 +15,25 @@ interface Props {
   submitLabel: string;
   ready: boolean;
   send(call: ConnectionCall): Promise<unknown>;
+  /** Called when it was sent or given up. */
+  onDone(): void;
   children: ReactNode;
 }
 
 /** A window that sends one thing about somebody and is done. */
-export function SendForm({ label, name, hint, submitLabel, ready, send, children }: Props) {
+export function SendForm({ label, name, hint, submitLabel, ready, send, onDone, children }: Props) {
   const { t } = useI18n();
   const { call } = useWindowConnection();
   const { busy, error, act } = useAct();
   const closeWhenDone = useCloseWhenDone();
   const submit = async () => {
-    if (ready && (await act(() => send(call)))) await closeWhenDone();
+    if (!ready || !(await act(() => send(call)))) return;
+    onDone();
+    await closeWhenDone();
+  };
+  const cancel = () => {
+    onDone();
+    void closeWindow();
   };
   return (
     <WindowLayout
@@ -34,7 +42,7 @@ export function SendForm({ label, name, hint, submitLabel, ready, send, children
       footer={
         <>
           <Spacer />
-          <Button disabled={busy} onClick={closeWindow}>
+          <Button disabled={busy} onClick={cancel}>
             {t('common.cancel')}
           </Button>
           <Button type="submit" variant="primary" disabled={busy || !ready}>

@@ -1,9 +1,8 @@
-import { useState } from 'react';
 import type { BanEntry } from '../../contract';
 import { useI18n } from '../../i18n';
 import { MAX_REASON } from '../../store/moderation';
 import { Button, DurationField, Form, Notice, Row, TextArea, TextField } from '../../ui';
-import type { ConnectionCall } from '../../window/connection';
+import { type ConnectionCall, useServerDraft } from '../../window/connection';
 import { useAction } from '../../window/use-action';
 import { PresetPicker } from '../shared/PresetPicker';
 import { formOf, recordOf, RULES } from './bans';
@@ -20,9 +19,10 @@ interface Props {
 
 export function BanFormPane({ ban, call, onClose, onSaved }: Props) {
   const { t } = useI18n();
-  const [form, setForm] = useState(() => formOf(ban));
+  const stored = formOf(ban);
+  const [form, setForm] = useServerDraft(['ban', ban?.banId], stored);
   const { busy, error, run } = useAction('', { holdsWindow: true });
-  const change = (patch: Partial<typeof form>) => setForm({ ...form, ...patch });
+  const change = (patch: Partial<typeof form>) => setForm((old) => ({ ...old, ...patch }));
 
   async function submit() {
     const saved = await run(async () => {
@@ -31,7 +31,14 @@ export function BanFormPane({ ban, call, onClose, onSaved }: Props) {
       if (ban) await call('connection:edit-ban', { banId: ban.banId, ...record });
       else await call('connection:add-ban', record);
     });
-    if (saved) onSaved();
+    if (!saved) return;
+    setForm(stored);
+    onSaved();
+  }
+
+  function cancel() {
+    setForm(stored);
+    onClose();
   }
 
   return (
@@ -68,7 +75,7 @@ export function BanFormPane({ ban, call, onClose, onSaved }: Props) {
       </fieldset>
       {error && <Notice kind="error">{error}</Notice>}
       <Row>
-        <Button disabled={busy} onClick={onClose}>
+        <Button disabled={busy} onClick={cancel}>
           {t('common.cancel')}
         </Button>
         <Button type="submit" variant={ban ? 'primary' : 'danger'} disabled={busy}>

@@ -1,10 +1,9 @@
-import { useState } from 'react';
 import { closeWindow, orvaneInvoke } from '../../bridge';
 import { useI18n } from '../../i18n';
 import { parentOf } from '../../services/tree/nodes';
 import { BOT_CHANGED } from '../../store/told';
 import { Button, EmptyState, Notice, Spacer, TextField, WindowLayout } from '../../ui';
-import { useWindowConnection } from '../../window/connection';
+import { useServerDraft, useWindowConnection } from '../../window/connection';
 import { useDialogParams } from '../../window/dialogs';
 import { useAction } from '../../window/use-action';
 import { tell } from '../../window/tell';
@@ -15,7 +14,7 @@ export default function AddSongWindow() {
   const { botId, botDatabaseId } = useDialogParams('bot-add-song');
   const { at, call } = useWindowConnection();
   const { busy, error, run } = useAction();
-  const [typed, setTyped] = useState('');
+  const [typed, setTyped] = useServerDraft<string>(['song', botId], '');
   const url = typed.trim();
   const closeWhenDone = useCloseWhenDone();
   useEscapeClosesWindow();
@@ -24,6 +23,7 @@ export default function AddSongWindow() {
 
   async function submit() {
     if (!url || !botId || !(await run(() => call('bot:add-song', { botId, botDatabaseId, url })))) return;
+    setTyped('');
     tell(BOT_CHANGED, null);
     await closeWhenDone();
   }
@@ -42,6 +42,11 @@ export default function AddSongWindow() {
     await closeWhenDone();
   }
 
+  function cancel() {
+    setTyped('');
+    void closeWindow();
+  }
+
   return (
     <WindowLayout
       onSubmit={submit}
@@ -51,7 +56,7 @@ export default function AddSongWindow() {
             {t('musicBot.chooseFiles')}
           </Button>
           <Spacer />
-          <Button onClick={() => void closeWindow()}>{t('common.cancel')}</Button>
+          <Button onClick={cancel}>{t('common.cancel')}</Button>
           <Button type="submit" variant="primary" disabled={busy || !url}>
             {t('common.ok')}
           </Button>

@@ -1,11 +1,12 @@
 import './channel-description.css';
-import { useEffect, useLayoutEffect, useRef, useState } from 'react';
+import { useEffect, useLayoutEffect, useRef } from 'react';
 import { closeWindow, orvaneInvoke } from '../../bridge';
 import type { ChannelDescriptionWindowState } from '../../contract';
 import { t, useI18n } from '../../i18n';
 import { UNTIL_ANSWERED } from '../../lib/endings';
 import { Button, EmptyState, IconButton, Notice, Spacer, WindowLayout } from '../../ui';
 import { askConfirm } from '../../ui/confirm';
+import { type ConnectionCall, useServerDraft, useWindowConnection } from '../../window/connection';
 import { useOpening } from '../../window/route';
 import { useAction } from '../../window/use-action';
 import { useLoader } from '../../window/use-loader';
@@ -22,24 +23,16 @@ const TAGS = [
 
 const clearPreview = () => orvaneInvoke('app:clear-channel-description-preview').catch(() => {});
 
-async function cancel() {
+async function close() {
   await clearPreview();
   await closeWindow();
 }
 
-/** Into the form that asked for it, which also closes this window; or to the server. */
-async function apply({ mode, source, channelId, connectionId }: ChannelDescriptionWindowState, description: string) {
-  if (mode === 'form') return orvaneInvoke('app:apply-channel-description', { description, source, channelId });
-  if (!channelId) throw new Error('channelId required');
-  await orvaneInvoke('connection:edit-channel', { channelId, description, connectionId: connectionId ?? undefined });
-  await clearPreview();
-}
-
 /** What another administrator has saved since the window was opened would be lost. */
-async function mayReplace({ mode, channelId, connectionId, initialDescription }: ChannelDescriptionWindowState) {
+async function mayReplace(call: ConnectionCall, { mode, channelId, initialDescription }: ChannelDescriptionWindowState) {
   if (mode === 'form' || !channelId) return true;
-  const asked = { channelId, refresh: true, connectionId: connectionId ?? undefined };
-  const now = (await orvaneInvoke('connection:get-channel-edit-details', asked).catch(() => null))?.description;
+  const asked = { channelId, refresh: true };
+  const now = (await call('connection:get-channel-edit-details', asked).catch(() => null))?.description;
   if (now === undefined || now.trim() === initialDescription.trim()) return true;
   const message = t('channelDescription.changedMeanwhile', { text: now.slice(0, 300) });
   const title = t('channelDescription.title');
@@ -54,14 +47,17 @@ interface EditorProps {
 
 function Editor({ state, loading }: EditorProps) {
   const { t } = useI18n();
-  const [text, setText] = useState(state.initialDescription);
+  const { channelId, connectionId, mode, name, source } = state;
+  const isInForm = mode === 'form';
+  const about = isInForm ? ['form-description', channelId, channelId ? '' : name] : ['description', channelId];
+  const [text, setText] = useServerDraft(about, state.initialDescription);
+  const { call, connected } = useWindowConnection();
   const { busy, error, run } = useAction('', { holdsWindow: true });
   const closeWhenDone = useCloseWhenDone();
   const field = useRef<HTMLTextAreaElement>(null);
   const toSelect = useRef<Selected>();
   const coloured = useRef<{ before: Selected; text: string }>();
-  const { channelId, connectionId } = state;
-  const hasPreview = state.showPreview && state.mode === 'server' && channelId !== undefined;
+  const hasPreview = state.showPreview && !isInForm && channelId !== undefined;
 
   useLayoutEffect(() => field.current!.focus(), []);
   useEffect(() => {
@@ -99,9 +95,42 @@ function Editor({ state, loading }: EditorProps) {
     show(after);
   }
 
+  const giveUp = () => setText(state.initialDescription);
+
+  /** Whether the form that asked for the text has taken it: then the program closes this window before it answers. */
+  async function giveToForm(): Promise<boolean> {
+    let isTaken = false;
+    giveUp();
+    try {
+      isTaken = (await orvaneInvoke('app:apply-channel-description', { description: text, source, channelId })).ok;
+    } finally {
+      if (!isTaken) setText(text);
+    }
+    return isTaken;
+  }
+
+  /** False when the user would rather keep what somebody else has written. */
+  async function save(): Promise<boolean> {
+    if (!channelId) throw new Error(isInForm ? t('channelDescription.formGone') : 'channelId required');
+    if (!(await mayReplace(call, state))) return false;
+    await call('connection:edit-channel', { channelId, description: text });
+    giveUp();
+    await clearPreview();
+    return true;
+  }
+
   async function submit() {
-    const isApplied = await run(async () => (await mayReplace(state)) && (await apply(state, text), true));
-    if (isApplied && state.mode === 'server') await closeWhenDone();
+    let isSaved = false;
+    await run(async () => {
+      const isTaken = isInForm && (await giveToForm());
+      isSaved = !isTaken && (await save());
+    });
+    if (isSaved) await closeWhenDone();
+  }
+
+  function cancel() {
+    giveUp();
+    void close();
   }
 
   const preview = () =>
@@ -155,7 +184,7 @@ function Editor({ state, loading }: EditorProps) {
           <Button disabled={busy} onClick={cancel}>
             {t('common.cancel')}
           </Button>
-          <Button variant="primary" disabled={busy || loading} onClick={submit}>
+          <Button variant="primary" disabled={busy || loading || !connected} onClick={submit}>
             {busy ? t('channelDescription.applying') : t('common.apply')}
           </Button>
         </>
@@ -178,7 +207,7 @@ function Editor({ state, loading }: EditorProps) {
 export default function DescriptionWindow() {
   const { t } = useI18n();
   useDocumentTitle(t('channelDescription.title'));
-  useEscapeClosesWindow(cancel);
+  useEscapeClosesWindow(close);
   const opening = useOpening();
   const { data, error, loading } = useLoader(() => orvaneInvoke('app:get-channel-description-window-state'), [opening]);
   const last = useRef(data);

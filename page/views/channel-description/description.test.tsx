@@ -1,8 +1,8 @@
 import { act, fireEvent, screen, waitFor } from '@testing-library/react';
-import { expect, test } from 'vitest';
+import { beforeEach, expect, test } from 'vitest';
 import { mainStore } from '../../store';
 import { backEnd } from '../../testing/backEnd';
-import { settled, startConnected } from '../../testing/server';
+import { answerAsServer, settled, startConnected } from '../../testing/server';
 import { press, showInEnglish } from '../../testing/views';
 import DescriptionWindow from './DescriptionWindow';
 import { wrap } from './wrap';
@@ -15,6 +15,8 @@ test.each([
 );
 
 const state = { mode: 'server', channelId: 'ch-1', initialDescription: 'old', showPreview: true, connectionId: 'a' };
+
+beforeEach(answerAsServer);
 
 test('a live description is previewed, saved and closed; a refusal stays on the screen', async () => {
   backEnd.answer('app:get-channel-description-window-state', state);
@@ -69,12 +71,31 @@ test('of the colours tried in the picker the last one stays, and none when it is
 
 test('a form gets its text back, and its editor has no preview', async () => {
   backEnd.answer('app:get-channel-description-window-state', { ...state, mode: 'form', source: 's' });
+  backEnd.answer('app:apply-channel-description', { ok: true });
   showInEnglish(<DescriptionWindow />);
   await press('Apply');
   await act(settled);
   expect(screen.queryByText('Preview')).toBeNull();
   expect(backEnd.sent('app:apply-channel-description')).toEqual([
     { description: 'old', source: 's', channelId: 'ch-1' },
+  ]);
+});
+
+test('when its form has gone, the text goes to the server, or stays for a channel that is not there yet', async () => {
+  backEnd.answer('app:apply-channel-description', { ok: false });
+  backEnd.answer('connection:edit-channel', null);
+  for (const channelId of [undefined, 'ch-1']) {
+    backEnd.answer('app:get-channel-description-window-state', { ...state, mode: 'form', source: 's', channelId });
+    const { unmount } = showInEnglish(<DescriptionWindow />);
+    fireEvent.change(await screen.findByRole('textbox'), { target: { value: 'new' } });
+    await press('Apply');
+    if (!channelId) await screen.findByText(/new channel was being created is closed/);
+    else await waitFor(() => expect(backEnd.windowOperations).toEqual(['close']));
+    expect(screen.getByRole('textbox')).toHaveProperty('value', channelId ? 'old' : 'new');
+    unmount();
+  }
+  expect(backEnd.sent('connection:edit-channel')).toEqual([
+    { channelId: 'ch-1', description: 'new', connectionId: 'a' },
   ]);
 });
 

@@ -3,7 +3,7 @@ import { useEffect, useMemo, useState } from 'react';
 import { closeWindow, orvaneSend } from '../../bridge';
 import { useI18n } from '../../i18n';
 import { Button, Notice, Spacer, Stack, Tabs, useDraft, WindowLayout } from '../../ui';
-import { type ConnectionCall, useServerInfo, useTree } from '../../window/connection';
+import { type ConnectionCall, useServerDraft, useServerInfo, useTree } from '../../window/connection';
 import { useOpening } from '../../window/route';
 import { useAction } from '../../window/use-action';
 import { useConnectionLoader } from '../../window/use-loader';
@@ -39,8 +39,12 @@ function ChannelEditor() {
   const [passwordSet, setPasswordSet] = useState(false);
   const [known, setKnown] = useState<form.Sibling[]>([]);
   const [limits, setLimits] = useState<Limits>({});
-  const draft = useDraft<form.ChannelForm>({ ...form.NEW_CHANNEL, name: givenName });
-  const powers = useDraft<form.Powers>(form.NO_POWERS);
+  const about = isNew ? ['new-channel', parentChannelId] : ['channel', channelId];
+  const draft = useDraft<form.ChannelForm>(
+    { ...form.NEW_CHANNEL, name: givenName },
+    useServerDraft<Partial<form.ChannelForm>>(about, {}),
+  );
+  const powers = useDraft<form.Powers>(form.NO_POWERS, useServerDraft<Partial<form.Powers>>([...about, 'powers'], {}));
   const { busy, error, run } = useAction('', { holdsWindow: true });
   const closeWhenDone = useCloseWhenDone();
 
@@ -123,8 +127,20 @@ function ChannelEditor() {
     if (await save()) await loaded.reload();
   }
 
+  function giveUp() {
+    draft.reset();
+    powers.reset();
+  }
+
   async function saveAndClose() {
-    if (ready && (await save())) await closeWhenDone();
+    if (!ready || !(await save())) return;
+    if (isNew) giveUp();
+    await closeWhenDone();
+  }
+
+  function cancel() {
+    giveUp();
+    void closeWindow();
   }
 
   const hint = loaded.loading && !loaded.error ? t('common.loading') : changed && t('common.unsavedChanges');
@@ -147,7 +163,7 @@ function ChannelEditor() {
         <>
           <span className="yorn-hint">{hint}</span>
           <Spacer />
-          <Button disabled={busy} onClick={closeWindow}>
+          <Button disabled={busy} onClick={cancel}>
             {t('common.cancel')}
           </Button>
           {!isNew && (

@@ -2,6 +2,7 @@ import { useState } from 'react';
 import { closeWindow } from '../../bridge';
 import { useI18n } from '../../i18n';
 import { Button, Field, Notice, Segmented, Select, TextField, WindowLayout } from '../../ui';
+import { useServerDraft } from '../../window/connection';
 import { useOpening } from '../../window/route';
 import { useAction } from '../../window/use-action';
 import { useConnectionLoader } from '../../window/use-loader';
@@ -13,7 +14,7 @@ type GroupType = keyof typeof TYPES;
 export default function GroupCreateWindow() {
   const { t } = useI18n();
   const target = useOpening().query.get('target') === 'channel' ? 'channel' : 'server';
-  const [name, setName] = useState('');
+  const [name, setName] = useServerDraft<string>(['group', target], '');
   const [type, setType] = useState<GroupType>('normal');
   const [template, setTemplate] = useState('0');
   const groups = useConnectionLoader((call) => call('permissions:list-groups', { target, live: true }), [target]);
@@ -35,7 +36,14 @@ export default function GroupCreateWindow() {
         ...(templateGroupId > 0 && { templateGroupId }),
       });
     });
-    if (done) await closeWhenDone();
+    if (!done) return;
+    setName('');
+    await closeWhenDone();
+  }
+
+  function cancel() {
+    setName('');
+    void closeWindow();
   }
 
   return (
@@ -43,7 +51,7 @@ export default function GroupCreateWindow() {
       onSubmit={create}
       footer={
         <>
-          <Button disabled={busy} onClick={closeWindow}>
+          <Button disabled={busy} onClick={cancel}>
             {t('common.cancel')}
           </Button>
           <Button type="submit" variant="primary" disabled={busy || !connected}>

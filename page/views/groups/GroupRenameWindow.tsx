@@ -1,9 +1,8 @@
-import { useState } from 'react';
 import { closeWindow } from '../../bridge';
 import { useI18n } from '../../i18n';
 import { positiveInteger } from '../../services/tree/nodes';
 import { Button, Notice, TextField, WindowLayout } from '../../ui';
-import { useWindowConnection } from '../../window/connection';
+import { useServerDraft, useWindowConnection } from '../../window/connection';
 import { useOpening } from '../../window/route';
 import { useAction } from '../../window/use-action';
 import { useCloseWhenDone, useDocumentTitle, useEscapeClosesWindow, useRoomForForm } from '../../window/use-window';
@@ -14,7 +13,7 @@ export default function GroupRenameWindow() {
   const target = query.get('target') === 'channel' ? 'channel' : 'server';
   const groupId = positiveInteger(query.get('groupId') ?? undefined);
   const oldName = query.get('name') ?? '';
-  const [name, setName] = useState(oldName);
+  const [name, setName] = useServerDraft(['group', target, groupId], oldName);
   const { call, connected } = useWindowConnection();
   const { busy, error, run } = useAction('', { holdsWindow: true });
   const closeWhenDone = useCloseWhenDone();
@@ -28,7 +27,14 @@ export default function GroupRenameWindow() {
       if (!groupId) throw new Error(t('permissionGroup.groupIdMissing'));
       await call('permissions:rename-group', { target, groupId, name: name.trim() });
     });
-    if (done) await closeWhenDone();
+    if (!done) return;
+    setName(oldName);
+    await closeWhenDone();
+  }
+
+  function cancel() {
+    setName(oldName);
+    void closeWindow();
   }
 
   return (
@@ -36,7 +42,7 @@ export default function GroupRenameWindow() {
       onSubmit={rename}
       footer={
         <>
-          <Button disabled={busy} onClick={closeWindow}>
+          <Button disabled={busy} onClick={cancel}>
             {t('common.cancel')}
           </Button>
           <Button type="submit" variant="primary" disabled={busy || !connected}>

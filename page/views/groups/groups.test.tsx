@@ -41,6 +41,7 @@ test('a new channel group may begin with the permissions of another one', async 
   await waitFor(() => expect(backEnd.windowOperations).toEqual(['close']));
   fireEvent.change(screen.getByLabelText('Permissions from'), { target: { value: '7' } });
   await press('Template', 'radio');
+  await fillIn('Name', 'Crew');
   await press('Create');
   const asked = { target: 'channel', name: 'Crew', connectionId: 'a' };
   await waitFor(() =>

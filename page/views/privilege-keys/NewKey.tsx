@@ -2,7 +2,7 @@ import { useState } from 'react';
 import type { PermissionGroupInfo } from '../../contract';
 import { useI18n } from '../../i18n';
 import { Button, Facts, Form, Notice, Row, Select, TextField } from '../../ui';
-import type { ConnectionCall } from '../../window/connection';
+import { type ConnectionCall, useServerDraft } from '../../window/connection';
 import { useAction } from '../../window/use-action';
 
 /** Neither a template nor a group for logins. */
@@ -19,7 +19,7 @@ export function NewKey({ call, groups, onCreated, onClose }: Props) {
   const { t } = useI18n();
   const { busy, error, run } = useAction('', { holdsWindow: true });
   const [chosen, choose] = useState<number>();
-  const [description, setDescription] = useState('');
+  const [description, setDescription] = useServerDraft<string>(['privilege-key'], '');
   const [created, setCreated] = useState('');
   const groupId = chosen ?? (groups.find(({ type }) => type === NORMAL_GROUP) ?? groups.at(0))?.id;
 
@@ -29,7 +29,9 @@ export function NewKey({ call, groups, onCreated, onClose }: Props) {
       const wanted = { type: 0, groupId, channelId: 0, description: description.trim() };
       setCreated((await call('connection:create-privilege-key', wanted)).token);
     });
-    if (done) await onCreated();
+    if (!done) return;
+    setDescription('');
+    await onCreated();
   }
 
   if (created)
@@ -40,13 +42,7 @@ export function NewKey({ call, groups, onCreated, onClose }: Props) {
         <span className="yorn-hint">{t('privilegeKey.createdHint')}</span>
         <Row>
           <Button onClick={onClose}>{t('common.close')}</Button>
-          <Button
-            variant="primary"
-            onClick={() => {
-              setCreated('');
-              setDescription('');
-            }}
-          >
+          <Button variant="primary" onClick={() => setCreated('')}>
             {t('privilegeKey.createAnother')}
           </Button>
         </Row>

@@ -4,6 +4,7 @@ import { closeWindow, orvaneSend } from '../../bridge';
 import type { EditableServerProperties } from '../../contract';
 import { useI18n } from '../../i18n';
 import * as ui from '../../ui';
+import { useServerDraft } from '../../window/connection';
 import { useAction } from '../../window/use-action';
 import { useConnectionLoader } from '../../window/use-loader';
 import { useCloseWhenDone, useDocumentTitle, useEscapeClosesWindow } from '../../window/use-window';
@@ -111,7 +112,7 @@ function Editor({ properties, call }: { properties: Properties; call: Call }) {
   const { t } = useI18n();
   const [tab, setTab] = useState<TabName>('general');
   const [password, setPassword] = useState('');
-  const draft = ui.useDraft(properties);
+  const draft = ui.useDraft(properties, useServerDraft<Partial<Properties>>(['server'], {}));
   const { busy, error, run } = useAction('', { holdsWindow: true });
   const closeWhenDone = useCloseWhenDone();
   const { receive, value, set } = draft;
@@ -131,6 +132,11 @@ function Editor({ properties, call }: { properties: Properties; call: Call }) {
     if (await save()) await closeWhenDone();
   }
 
+  function cancel() {
+    draft.reset();
+    void closeWindow();
+  }
+
   return (
     <ui.WindowLayout
       onSubmit={saveAndClose}
@@ -146,7 +152,7 @@ function Editor({ properties, call }: { properties: Properties; call: Call }) {
         <>
           <span className="yorn-hint">{changed && t('common.unsavedChanges')}</span>
           <ui.Spacer />
-          <ui.Button disabled={busy} onClick={closeWindow}>
+          <ui.Button disabled={busy} onClick={cancel}>
             {t('common.cancel')}
           </ui.Button>
           <ui.Button disabled={busy || !changed} onClick={save}>

@@ -7,6 +7,7 @@
 #include "features/files/icons.hpp"
 #include "features/files/local_file.hpp"
 #include "features/files/remote.hpp"
+#include "features/windows/windows.hpp"
 #include "link/refusals.hpp"
 #include "protocol/hash.hpp"
 
@@ -68,6 +69,8 @@ Reply pick_icon(const Ctx& ctx, const json& payload)
     const std::optional<std::int64_t> id = integer(payload, "iconId");
     if (!id || *id < 0)
         return fail("Ungültige Icon-ID");
+    if (!windows::awaits_answer(*ctx.app, text(payload, "source")))
+        return fail("Das Fenster, das nach dem Icon gefragt hat, ist geschlossen");
     json picked = {{"iconId", icons::icon_id(*id)}};
     if (const auto source = opt_text(payload, "source"))
         picked["source"] = *source;

@@ -3,6 +3,7 @@
 #include "base/text.hpp"
 #include "features/windows/open.hpp"
 #include "features/windows/registry.hpp"
+#include "features/windows/windows.hpp"
 
 namespace orvane_yorn::features::windows {
 namespace {
@@ -36,6 +37,7 @@ Reply open_description(const Ctx& ctx, const json& payload)
     Registry& registry = ctx.app->part<Registry>();
     const std::string connection = dialog_connection(ctx, payload);
     const json& state = registry.description = description_state(payload, connection);
+    note_question(ctx, text(state, "source"));
     // The revision changes the route, so that an editor that is open reads its state again.
     const FormFields query = {
         {"mode", text(state, "mode")},     {"channelId", text(state, "channelId")},
@@ -64,6 +66,9 @@ Reply apply_description(const Ctx& ctx, const json& payload)
 {
     if (!opt_text(payload, "description"))
         return fail("Beschreibung fehlt");
+    // The editor stays open then: the text would be lost.
+    if (!awaits_answer(*ctx.app, text(payload, "source")))
+        return json{{"ok", false}};
     json applied = {{"description", text(payload, "description")}};
     set_unless_empty(applied, "source", text(payload, "source"));
     if (std::optional<std::string> channel = opt_text(payload, "channelId"))

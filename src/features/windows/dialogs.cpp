@@ -102,6 +102,7 @@ Reply open_icon_viewer(const Ctx& ctx, const json& payload)
     FormFields query = query_of(payload, {"iconId", "source"});
     query.emplace(query.begin(), "select", select ? "1" : "");
     const std::string connection = named_connection(*ctx.app, ctx.window, payload);
+    note_question(ctx, param(payload, "source"));
     query.emplace_back("connectionId", connection);
     open(*ctx.app,
          {.label = "icon-viewer",

@@ -45,6 +45,26 @@ void show_main_if_hidden(App& app)
         show_main(app);
 }
 
+void note_question(const Ctx& ctx, const std::string& source)
+{
+    if (!source.empty())
+        ctx.app->part<Registry>().questions[source] = ctx.window;
+}
+
+void drop_questions(App& app, std::string_view label)
+{
+    for (auto& [source, asker] : app.part<Registry>().questions)
+        if (asker == label)
+            asker.clear();
+}
+
+bool awaits_answer(App& app, std::string_view source)
+{
+    const auto& questions = app.part<Registry>().questions;
+    auto found = questions.find(source);
+    return found == questions.end() || !found->second.empty();
+}
+
 void open(App& app, const Request& request)
 {
     const WindowSpec& kind = *find_kind(request.label);
@@ -56,7 +76,8 @@ void open(App& app, const Request& request)
         registry.bindings[request.label] = *request.binding;
 
     const std::string title = request.title.value_or(app.t(kind.title_key));
-    if (!app.window(request.label))
+    const desktop::WindowState* shown = app.window(request.label);
+    if (!shown)
         return app.open_window(
             {.label = request.label,
              .route = request.route,
@@ -68,6 +89,8 @@ void open(App& app, const Request& request)
              .centred = true,
              .child_of_main = request.child_of_main,
              .fixed = request.fixed});
+    if (shown->route != request.route)
+        drop_questions(app, request.label);
     app.desktop.set_route(request.label, request.route);
     if (request.retitle)
         app.desktop.set_title(request.label, title);

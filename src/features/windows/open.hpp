@@ -21,6 +21,10 @@ struct Request {
 
 // Opens the kind's window, or points the open one at the route and raises it.
 void open(App& app, const Request& request);
+// For an editor or a picker that gives its result back: the calling window waits for it under that source.
+void note_question(const Ctx& ctx, const std::string& source);
+// The window has closed, or shows something else: nobody takes the answers any more.
+void drop_questions(App& app, std::string_view label);
 // Raises the main window, but not above a poke.
 void show_main(App& app);
 void show_main_if_hidden(App& app);

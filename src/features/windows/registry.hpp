@@ -6,6 +6,7 @@ namespace orvane_yorn::features::windows {
 // What the desktop doesn't keep for us.
 struct Registry {
     std::map<std::string, std::string, std::less<>> bindings; // the connection of a window, by label
+    std::map<std::string, std::string, std::less<>> questions; // who asked another window, by the question's source
     std::vector<json> pokes; // the newest first
     std::vector<std::string> popouts; // those that show a channel's video, the newest last
     json description; // what the description editor was opened with

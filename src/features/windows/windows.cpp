@@ -54,6 +54,7 @@ Reply log_renderer_error(const Ctx& ctx, const json& payload)
 void on_destroyed(App& app, const std::string& label)
 {
     app.part<Registry>().bindings.erase(label);
+    drop_questions(app, label);
     if (label == tree_label)
         tree_window_closed(app);
     else if (label == profile_create)

@@ -12,6 +12,9 @@ std::string pinned_connection(App& app, std::string_view label);
 // The one that a call's payload names, else that of its window.
 std::string named_connection(App& app, std::string_view label, const json& payload);
 
+// Whether the window that asked under that source can still take the answer.
+bool awaits_answer(App& app, std::string_view source);
+
 // Brings a window to the front, also from hiding.
 void raise(App& app, const std::string& label);
 // For a program that is ending. A plugin's own windows stay till the end.
