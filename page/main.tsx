@@ -17,6 +17,7 @@ import { ErrorBoundary } from './views/window/ErrorBoundary';
 import { TextPromptHost } from './views/window/TextPromptHost';
 import { Toast } from './views/window/Toast';
 import { closeWithPinnedConnection } from './window/connection';
+import { shareDrafts } from './window/drafts';
 import { routeOf } from './window/route';
 import { watchStorage } from './window/storage-trouble';
 import { hasChannelTree } from './window/windows';
@@ -28,6 +29,7 @@ startAppearance();
 void textsLoaded.then(start);
 
 function start(): void {
+  shareDrafts();
   if (route) closeWithPinnedConnection();
   else followEventLog();
   // The two others start their keys themselves.

@@ -72,7 +72,7 @@ async function connectBookmark(
   const { identity, useForumIdentity } = await chooseIdentity(bookmark);
   const nickname = useForumIdentity
     ? bookmark.nickname
-    : (firstRealNickname(bookmark.nickname) ?? (await askForNickname(identity.id)));
+    : (firstRealNickname(bookmark.nickname, identity.name, lastNickname()) ?? (await askForNickname(identity.id)));
   if (nickname === undefined) return false;
   const { address, password, defaultChannel, channelPassword } = bookmark;
   return connect({

@@ -105,7 +105,7 @@ describe('with no tab open', () => {
     expect(mainStore().eventLog[0]).toMatchObject({ text: 'refused: no such host', level: 'error' });
   });
 
-  test('a placeholder nickname is asked for and names the identity; cancelling connects nothing', async () => {
+  test('a placeholder nickname is asked for once and names the identity; cancelling connects nothing', async () => {
     const answers = [null, 'Robin'];
     onTestFinished(registerNicknamePrompt(async () => answers.shift()));
     expect(await mainStore().connectBookmark(bookmark('b', 'another orvane USER'))).toBe(false);
@@ -114,6 +114,8 @@ describe('with no tab open', () => {
       { address: 'b', nickname: 'Robin', privilegeKey: 'key', identityId: 'i', useForumIdentity: false, newTab: false },
     ]);
     expect(backEnd.sent('identity:rename')).toEqual([{ id: 'i', name: 'Robin' }]);
+    await mainStore().connectBookmark(bookmark('b', 'another orvane USER'), { newTab: true });
+    expect(backEnd.sent('connection:connect')[1]).toMatchObject({ nickname: 'Robin' });
   });
 });
 

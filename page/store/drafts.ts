@@ -1,28 +1,24 @@
 // What the user has begun to write, in each chat of each server.
 import type { MainStore } from '.';
+import { clientIdOfChat } from '../services/chat/chat-ids';
+import * as drafts from '../window/drafts';
 
-const drafts = new Map<string, string>();
-
-/** By the address too, since a tab keeps its id when it enters another server. */
+/**
+ * By the address: a tab keeps its id when it enters another server, and whoever was thrown out of one comes back in
+ * another tab. A person's number means nobody then.
+ */
 export function draftPlace(
   { connections, activeConnectionId }: Pick<MainStore, 'connections' | 'activeConnectionId'>,
   chatId: string | null,
   connectionId = activeConnectionId,
 ): string {
   const address = connections.find(({ id }) => id === connectionId)?.address;
-  return JSON.stringify([connectionId, address, chatId]);
+  const isByNumber = chatId !== null && clientIdOfChat(chatId) !== undefined;
+  return drafts.draftPlace(address ?? '', 'chat', chatId, isByNumber ? connectionId : '');
 }
 
-export const draftIn = (place: string): string => drafts.get(place) ?? '';
-
-export function keepDraft(place: string, text: string): void {
-  if (text) drafts.set(place, text);
-  else drafts.delete(place);
-}
+export const draftIn = (place: string) => (drafts.draftIn(place) as string | undefined) ?? '';
+export const keepDraft = (place: string, text: string) => drafts.keepDraft(place, text || undefined);
 
 /** The chat has got another id. */
-export function moveDraft(from: string, to: string): void {
-  if (!draftIn(from)) return;
-  keepDraft(to, draftIn(from));
-  keepDraft(from, '');
-}
+export const { moveDraft } = drafts;

@@ -1,6 +1,7 @@
 import { cleanup, configure } from '@testing-library/react';
 import { afterAll, afterEach } from 'vitest';
 import { loadLanguage } from '../i18n/translate';
+import { forgetDrafts } from '../window/drafts';
 import { backEnd, madeUpShell } from './backEnd';
 
 // What the web view has, and Debian's Node 18 not yet.
@@ -23,6 +24,7 @@ configure({ asyncUtilTimeout: 15_000 });
 afterEach(() => {
   cleanup();
   backEnd.reset();
+  forgetDrafts();
   localStorage.clear();
   sessionStorage.clear();
 });

@@ -161,9 +161,13 @@ test('a draft sends only what was changed, and keeps what is typed while it save
   expect(draft().value).toEqual({ name: 'Lobby', topic: 'new', limits: { join: 5 } });
   const sent = draft().changes;
   expect(sent).toEqual({ topic: 'new' });
-  act(() => draft().set({ topic: 'newer' }));
-  act(() => draft().saved(sent));
-  expect([draft().baseline!.topic, draft().changes]).toEqual(['new', { topic: 'newer' }]);
+  for (const topic of ['newer', 'old']) {
+    act(() => draft().set({ topic }));
+    act(() => draft().saved(sent));
+    expect([draft().baseline!.topic, draft().changes]).toEqual(['new', { topic }]);
+    act(() => draft().receive({ name: 'Lobby', topic: 'old', limits: { join: 5 } }));
+    act(() => draft().set(sent));
+  }
 });
 
 test.each(['text', 'password'])('what is typed into a %s field is no attribute for themes to read', async (type) => {

@@ -20,16 +20,34 @@ import {
 } from '../../ui';
 import { SpriteIcon } from '../../ui/SpriteIcon';
 import { useDialogParams } from '../../window/dialogs';
+import { draftPlace, useKept } from '../../window/drafts';
 import { useAction } from '../../window/use-action';
 import { useEscapeClosesWindow } from '../../window/use-window';
 import { BookmarkEditor } from './BookmarkEditor';
 import { canBeSaved, type Draft, draftOf, newDraft, recordOf } from './draft';
 import { exportBookmarks, importBookmarks, takeOverBookmarks } from './transfer';
 
-/** What the editor shows: a stored bookmark or, with the id null, a new one; and what was typed since. */
-interface Editing {
-  id: string | null;
-  typed?: Partial<Draft>;
+/** What was typed and not saved, by the bookmark's id; "" is the new one. */
+type Typed = Record<string, Partial<Draft> | undefined>;
+
+const NEW = '';
+const PASSWORDS = ['password', 'channelPassword'];
+
+/** The passwords are forgotten with the window. */
+function useTyped() {
+  const [texts, setTexts] = useKept<Typed>(draftPlace('', 'bookmarks'), {});
+  const [passwords, setPasswords] = useState<Typed>({});
+  return {
+    of: (id: string) => (texts[id] || passwords[id] ? { ...texts[id], ...passwords[id] } : undefined),
+    set(id: string, name: keyof Draft, value: string | boolean) {
+      const setSome = PASSWORDS.includes(name) ? setPasswords : setTexts;
+      setSome((old: Typed) => ({ ...old, [id]: { ...old[id], [name]: value } }));
+    },
+    drop(id: string) {
+      setTexts(({ [id]: _, ...others }) => others);
+      setPasswords(({ [id]: _, ...others }) => others);
+    },
+  };
 }
 
 export default function BookmarkWindow() {
@@ -45,19 +63,23 @@ function BookmarkManager() {
   const forum = useMainStore((store) => store.forumIdentity);
   const isConnecting = useMainStore((store) => store.connectionState === 'connecting');
   const [search, setSearch] = useState('');
-  const [editing, setEditing] = useState<Editing>({ id: opened.focus ?? '' });
+  /** Null for the new one. */
+  const [editedId, edit] = useState<string | null>(opened.focus ?? '');
+  const allTyped = useTyped();
   const labelField = useRef<HTMLInputElement>(null);
   const { run } = useAction();
   useEscapeClosesWindow();
 
   useEffect(() => {
-    if (mainStore().bookmarks.some(({ id }) => id === opened.focus)) setEditing({ id: opened.focus! });
+    if (mainStore().bookmarks.some(({ id }) => id === opened.focus)) edit(opened.focus!);
   }, [opened]);
 
-  const selected = editing.id === null ? undefined : (bookmarks.find(({ id }) => id === editing.id) ?? bookmarks.at(0));
-  const shownId = selected?.id ?? null;
-  const typed = editing.id === shownId ? editing.typed : undefined;
-  const draft = { ...(selected ? draftOf(selected, forum) : newDraft(t('bookmarks.newFavorite'), forum)), ...typed };
+  const selected = editedId === null ? undefined : (bookmarks.find(({ id }) => id === editedId) ?? bookmarks.at(0));
+  const shownId = selected?.id ?? NEW;
+  const typed = allTyped.of(shownId);
+  const newTyped = allTyped.of(NEW);
+  const blank = newDraft(t('bookmarks.newFavorite'), forum);
+  const draft = { ...(selected ? draftOf(selected, forum) : blank), ...typed };
 
   /** The action may answer what to report. */
   const act = (action: () => Promise<string | void>) => () =>
@@ -72,7 +94,8 @@ function BookmarkManager() {
     // A new one is added at the end, maybe under another label.
     const stored = mainStore().bookmarks;
     const bookmark = stored.find(({ id }) => id === shownId) ?? stored.at(-1)!;
-    setEditing({ id: bookmark.id });
+    allTyped.drop(shownId);
+    edit(bookmark.id);
     return bookmark;
   }
 
@@ -89,8 +112,17 @@ function BookmarkManager() {
       if (await mainStore().connectBookmark(meant, { newTab })) await closeWindow();
     })();
 
+  function change(patch: Partial<Draft>) {
+    // Switches apply at once everywhere; what else was typed still waits to be saved.
+    if (selected && patch.connectOnStartup !== undefined) {
+      const stored = recordOf(draftOf(selected, forum), selected, forum);
+      return void act(() => mainStore().saveBookmark({ ...stored, ...patch }))();
+    }
+    for (const [name, value] of Object.entries(patch)) allTyped.set(shownId, name as keyof Draft, value);
+  }
+
   function startNew() {
-    flushSync(() => setEditing({ id: null }));
+    flushSync(() => edit(null));
     setSearch('');
     labelField.current?.focus();
     labelField.current?.select();
@@ -106,27 +138,31 @@ function BookmarkManager() {
           <SearchField label={t('bookmarks.search')} value={search} onChange={setSearch} />
           <List
             label={t('bookmarks.yourServers')}
-            items={bookmarks.filter(({ label, address, nickname }) => matchesSearch(search, label, address, nickname))}
+            items={[
+              ...bookmarks.filter(({ label, address, nickname }) => matchesSearch(search, label, address, nickname)),
+              ...(newTyped || !selected ? [{ ...blank, ...newTyped, id: NEW }] : []),
+            ]}
             idOf={({ id }) => id}
             selectedId={shownId}
-            onSelect={({ id }) => id !== shownId && setEditing({ id })}
-            onOpen={(bookmark) => connect(bookmark)}
+            onSelect={({ id }) => edit(id || null)}
+            onOpen={(bookmark) => bookmark.id && connect(bookmark)}
             empty={bookmarks.length > 0 ? t('bookmarks.noMatches') : t('bookmarks.empty')}
           >
-            {({ label, address, connectOnStartup }) => (
-              <>
-                <SpriteIcon id="client-bookmark" />
-                <TwoLines name={label}>{address}</TwoLines>
-                {connectOnStartup && <Badge kind="success">{t('bookmarks.autoConnect')}</Badge>}
-              </>
-            )}
+            {({ id, label, address, connectOnStartup }) =>
+              id === NEW ? (
+                <>
+                  <SpriteIcon id="client-bookmark_add" />
+                  <TwoLines name={label.trim() || t('bookmarks.newFavorite')}>{t('bookmarks.notSaved')}</TwoLines>
+                </>
+              ) : (
+                <>
+                  <SpriteIcon id="client-bookmark" />
+                  <TwoLines name={label}>{allTyped.of(id) ? t('common.unsavedChanges') : address}</TwoLines>
+                  {connectOnStartup && <Badge kind="success">{t('bookmarks.autoConnect')}</Badge>}
+                </>
+              )
+            }
           </List>
-          {!selected && (
-            <div className="yorn-list-row selected">
-              <SpriteIcon id="client-bookmark_add" />
-              <TwoLines name={draft.label.trim() || t('bookmarks.newFavorite')}>{t('bookmarks.notSaved')}</TwoLines>
-            </div>
-          )}
           <div className="yorn-master-buttons">
             <Button onClick={startNew}>{t('common.new')}</Button>
             <Button onClick={act(importBookmarks)}>{t('common.import')}</Button>
@@ -150,7 +186,8 @@ function BookmarkManager() {
             <span className="yorn-hint">{t('bookmarks.draftHint')}</span>
           )}
           <Spacer />
-          <Button disabled={!selected} onClick={onFirstClick(act(() => mainStore().deleteBookmark(shownId!)))}>
+          {typed && <Button onClick={() => allTyped.drop(shownId)}>{t('common.discard')}</Button>}
+          <Button disabled={!selected} onClick={onFirstClick(act(() => mainStore().deleteBookmark(shownId)))}>
             {t('common.delete')}
           </Button>
           <Button onClick={closeWindow}>{t('common.close')}</Button>
@@ -160,11 +197,7 @@ function BookmarkManager() {
         </>
       }
     >
-      <BookmarkEditor
-        draft={draft}
-        labelField={labelField}
-        onChange={(patch) => setEditing({ id: shownId, typed: { ...typed, ...patch } })}
-      />
+      <BookmarkEditor draft={draft} labelField={labelField} onChange={change} />
     </MasterDetail>
   );
 }

@@ -1,4 +1,4 @@
-import { act, screen, waitFor } from '@testing-library/react';
+import { act, cleanup, fireEvent, screen, waitFor } from '@testing-library/react';
 import { beforeEach, expect, test } from 'vitest';
 import type { Bookmark } from '../../contract';
 import { mainStore, useMainStore } from '../../store';
@@ -79,4 +79,36 @@ test('opening it again on a bookmark goes back to that one', async () => {
   expect(shownLabel()).toBe('Home');
   act(() => void window.dispatchEvent(new HashChangeEvent('hashchange')));
   expect(shownLabel()).toBe('Work');
+});
+
+test('what is typed waits with its bookmark, also while the window is closed; passwords go with the window', async () => {
+  await open([home, work], 'w');
+  const valueOf = (label: string) => screen.getByLabelText<HTMLInputElement>(label).value;
+  await fillIn('Server address', 'work.test');
+  await fillIn('Server password', 'typed');
+  await press('New');
+  await fillIn('Favorite name', 'Club');
+  await press(/Work/, 'option');
+  expect([valueOf('Server address'), valueOf('Server password')]).toEqual(['work.test', 'typed']);
+  cleanup();
+
+  await open([home, work], 'w');
+  expect([valueOf('Server address'), valueOf('Server password')]).toEqual(['work.test', '']);
+  await press(/Club/, 'option');
+  expect(shownLabel()).toBe('Club');
+  await press('Discard');
+  expect(shownLabel()).toBe('New favorite');
+  await press(/Work/, 'option');
+  await press('Discard');
+  expect([valueOf('Server address'), screen.queryByText('Discard')]).toEqual(['work', null]);
+});
+
+test('"Connect on startup" is saved at once, without what else was typed', async () => {
+  backEnd.answer('bookmarks:save', (saved) => [{ ...home, ...saved }]);
+  await open([home]);
+  await fillIn('Server address', 'half');
+  fireEvent.click(screen.getByLabelText('Connect on startup'));
+  await waitFor(() => expect(screen.getByLabelText('Connect on startup')).toHaveProperty('checked', true));
+  expect(backEnd.sent('bookmarks:save')).toMatchObject([{ id: 'h', address: 'home', connectOnStartup: true }]);
+  expect(screen.getByLabelText('Server address')).toHaveProperty('value', 'half');
 });

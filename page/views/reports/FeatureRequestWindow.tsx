@@ -1,7 +1,7 @@
-import { useState } from 'react';
 import { orvaneInvoke } from '../../bridge';
 import { useI18n } from '../../i18n';
 import { Card, Row, TextArea, TextField } from '../../ui';
+import { draftPlace, useKept } from '../../window/drafts';
 import { explain, failed, isEmail, type Status } from './outcome';
 import { ReportForm } from './ReportForm';
 
@@ -10,7 +10,7 @@ const EMPTY = { title: '', description: '', name: '', email: '' };
 
 export default function FeatureRequestWindow() {
   const { t } = useI18n();
-  const [form, setForm] = useState(EMPTY);
+  const [form, setForm] = useKept(draftPlace('', 'feature-request'), EMPTY);
 
   async function send(): Promise<Status> {
     if (form.email.trim() && !isEmail(form.email)) return { kind: 'error', message: t('featureRequest.emailInvalid') };

@@ -2,6 +2,7 @@ import { useState } from 'react';
 import { orvaneInvoke } from '../../bridge';
 import { useI18n } from '../../i18n';
 import * as ui from '../../ui';
+import { draftPlace, useKeptText } from '../../window/drafts';
 import { useAction } from '../../window/use-action';
 import { explain, failed, isEmail, type Status } from './outcome';
 import { ReportForm } from './ReportForm';
@@ -65,8 +66,8 @@ function LogPreview() {
 
 export default function ProblemReportWindow() {
   const { t } = useI18n();
-  const [description, setDescription] = useState('');
-  const [email, setEmail] = useState('');
+  const [description, setDescription] = useKeptText(draftPlace('', 'problem-report'));
+  const [email, setEmail] = useKeptText(draftPlace('', 'problem-report', 'email'));
   const [attachLogs, setAttachLogs] = useState(false);
 
   async function send(): Promise<Status> {

@@ -1,0 +1,85 @@
+// What the user has begun to write, under all forms and editors. It belongs to what it is about and not to the window in
+// which it is typed: that may be closed, made anew or pointed elsewhere at any moment. The main window keeps it for the
+// others, in memory only. No password may come here.
+import { useCallback, useEffect, useRef, useSyncExternalStore } from 'react';
+import { onTold, tell, topic } from './tell';
+import { hasRoute } from './windows';
+
+const drafts = new Map<string, unknown>();
+const listeners = new Set<() => void>();
+
+type Entry = [place: string, draft: unknown];
+const KEPT = topic<Entry>('draft-kept');
+const ASKED = topic('drafts-asked');
+const TOLD = topic<Entry[]>('drafts-told');
+
+function take([place, draft]: Entry): void {
+  if (draft === undefined) drafts.delete(place);
+  else drafts.set(place, draft);
+  for (const listener of listeners) listener();
+}
+
+/** Called once, for the life of the window. */
+export function shareDrafts(): void {
+  onTold(KEPT, take);
+  if (!hasRoute()) return void onTold(ASKED, () => tell(TOLD, [...drafts]));
+  onTold(TOLD, (known) => known.filter(([place]) => !drafts.has(place)).forEach(take));
+  tell(ASKED, null);
+}
+
+/** By the server's address, since a tab keeps its id when it enters another one, and then by whatever it is about. */
+export const draftPlace = (server: string, ...about: (string | number | null | undefined)[]) =>
+  JSON.stringify([server, ...about]);
+
+export const draftIn = (place: string) => drafts.get(place);
+
+/** Nothing empties the place. */
+export function keepDraft(place: string, draft: unknown): void {
+  if (draft === undefined && !drafts.has(place)) return;
+  take([place, draft]);
+  tell(KEPT, [place, draft]);
+}
+
+/** What it is about has got another name. */
+export function moveDraft(from: string, to: string): void {
+  if (from === to || !drafts.has(from)) return;
+  if (!drafts.has(to)) keepDraft(to, drafts.get(from));
+  keepDraft(from, undefined);
+}
+
+/** Every test begins with none. */
+export const forgetDrafts = () => drafts.clear();
+
+const shownHere = new Set<{ place: string }>();
+
+/** Whether this window shows something that was written and not sent. */
+export const holdsDraft = () => [...shownHere].some(({ place }) => drafts.has(place));
+
+function follow(listener: () => void): () => void {
+  listeners.add(listener);
+  return () => void listeners.delete(listener);
+}
+
+const isSame = (one: unknown, other: unknown) => one === other || JSON.stringify(one) === JSON.stringify(other);
+
+/** Like `useState`, for what somebody writes. Set it back to `empty` when it was sent, or knowingly given up. */
+export function useKept<Value extends string | object>(place: string, empty: Value) {
+  const kept = useSyncExternalStore(follow, () => drafts.get(place)) as Value | undefined;
+  const nothing = useRef(empty);
+  nothing.current = empty;
+  useEffect(() => {
+    const shown = { place };
+    shownHere.add(shown);
+    return () => void shownHere.delete(shown);
+  }, [place]);
+  const set = useCallback(
+    (change: Value | ((old: Value) => Value)) => {
+      const next = typeof change === 'function' ? change((drafts.get(place) as Value) ?? nothing.current) : change;
+      keepDraft(place, isSame(next, nothing.current) ? undefined : next);
+    },
+    [place],
+  );
+  return [kept ?? empty, set] as const;
+}
+
+export const useKeptText = (place: string) => useKept<string>(place, '');
