@@ -13,12 +13,21 @@ namespace {
 struct Home {
     void on_rows(std::vector<codec::ParsedCommand> rows)
     {
+        has_answered = true;
         if (!closed && listener.on_rows)
             listener.on_rows(std::move(rows));
     }
 
     void on_over(Result<> outcome)
     {
+        if (!outcome && !has_answered && !closed) {
+            // Of several addresses one may simply be of a kind that this machine can't reach.
+            if (!failure || failure->id == no_network)
+                failure = outcome.error();
+            if (dial_next())
+                return;
+            outcome = fail(*failure);
+        }
         over = true;
         for (const Later<bool>::Giver& give : std::exchange(waiting, {}))
             give(outcome.has_value());
@@ -29,7 +38,9 @@ struct Home {
     }
 
     Listener listener;
-    bool closed = false, over = false;
+    std::function<bool()> dial_next; // false when there is no further address
+    std::optional<Error> failure;
+    bool has_answered = false, closed = false, over = false;
     std::vector<Later<bool>::Giver> waiting;
 };
 
@@ -44,28 +55,31 @@ template <typename Value> auto while_it_lives(const std::shared_ptr<Home>& home,
 class UdpConnection final : public Connection {
 public:
     UdpConnection(ConnectParams params, Listener listener, resolve::Lookups lookups, Limits limits)
-        : home(std::make_shared<Home>(Home{{std::move(listener.on_rows), std::move(listener.on_end)}}))
-        , transport(limits,
-                    {while_it_lives(home, &Home::on_rows), while_it_lives(home, &Home::on_over),
-                     std::move(listener.on_voice)})
+        : params(std::move(params))
+        , limits(limits)
+        , on_voice(std::move(listener.on_voice))
+        , home(std::make_shared<Home>(Home{{std::move(listener.on_rows), std::move(listener.on_end)}}))
+        , transport(make_transport(limits))
     {
-        looking_up.spawn(look_up(std::move(params), std::move(lookups)));
+        home->dial_next = [this] { return dial_next(); };
+        looking_up.spawn(look_up(std::move(lookups)));
     }
 
-    std::optional<resolve::Address> server() const override { return found; }
-    Ping ping() const override { return transport.ping(); }
-    std::chrono::milliseconds steady_for() const override { return transport.steady_for(); }
-    void send(std::string line) override { transport.send(std::move(line)); }
-    void send_voice(protocol::Uplink frame) override { transport.send_voice(std::move(frame)); }
-    void set_voice_encrypted(bool encrypted) override { transport.set_voice_encrypted(encrypted); }
+    // Of several addresses the one that is being tried.
+    std::optional<resolve::Address> server() const override { return current; }
+    Ping ping() const override { return transport->ping(); }
+    std::chrono::milliseconds steady_for() const override { return transport->steady_for(); }
+    void send(std::string line) override { transport->send(std::move(line)); }
+    void send_voice(protocol::Uplink frame) override { transport->send_voice(std::move(frame)); }
+    void set_voice_encrypted(bool encrypted) override { transport->set_voice_encrypted(encrypted); }
 
     Later<bool> close(std::string quit_message) override
     {
         Later<bool> done;
         home->closed = true;
         looking_up.end();
-        transport.leave(std::move(quit_message));
-        if (transport.has_started() && !home->over)
+        transport->leave(std::move(quit_message));
+        if (transport->has_started() && !home->over)
             home->waiting.push_back(done.giver());
         else
             done.giver()(true);
@@ -73,25 +87,50 @@ public:
     }
 
 private:
-    Task<> look_up(ConnectParams params, resolve::Lookups lookups)
+    Task<> look_up(resolve::Lookups lookups)
     {
-        const Result<resolve::Address> server = co_await resolve::resolve(params.address, std::move(lookups));
-        if (!server) {
-            Error why = server.error();
-            if (!platform::has_way_out())
-                why.id = no_network;
-            // Not from inside the call that makes the connection: its caller doesn't have it yet.
-            Loop::here().post([tell = while_it_lives(home, &Home::on_over), why] { tell(fail(why)); });
+        Result<std::vector<resolve::Address>> found = co_await resolve::resolve(params.address, std::move(lookups));
+        if (found) {
+            left = std::move(*found);
+            dial_next();
             co_return;
         }
-        log::info("[link] connecting to {}", server->text());
-        found = *server;
-        transport.start(*server, std::move(params));
+        Error why = found.error();
+        if (!platform::has_way_out())
+            why.id = no_network;
+        // Not from inside the call that makes the connection: its caller doesn't have it yet.
+        Loop::here().post([tell = while_it_lives(home, &Home::on_over), why] { tell(fail(why)); });
     }
 
+    bool dial_next()
+    {
+        if (left.empty())
+            return false;
+        current = left.front();
+        left.erase(left.begin());
+        log::info("[link] connecting to {}", current->text());
+        Limits own = limits;
+        if (!left.empty())
+            own.handshake = std::min(own.handshake, limits.handshake_beside_others);
+        transport = make_transport(own);
+        transport->start(*current, params);
+        return true;
+    }
+
+    std::unique_ptr<Transport> make_transport(const Limits& own) const
+    {
+        return std::make_unique<Transport>(
+            own,
+            Transport::Events{while_it_lives(home, &Home::on_rows), while_it_lives(home, &Home::on_over), on_voice});
+    }
+
+    const ConnectParams params;
+    const Limits limits;
+    const std::function<void(const protocol::VoiceFrame&)> on_voice;
     const std::shared_ptr<Home> home;
-    std::optional<resolve::Address> found;
-    Transport transport;
+    std::vector<resolve::Address> left; // to be tried when the current one doesn't answer
+    std::optional<resolve::Address> current;
+    std::unique_ptr<Transport> transport;
     Tasks looking_up;
 };
 

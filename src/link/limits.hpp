@@ -7,6 +7,7 @@ namespace orvane_yorn::link {
 struct Limits {
     protocol::Pace pace;
     std::chrono::milliseconds handshake{10'000}; // without the time for the puzzle
+    std::chrono::milliseconds handshake_beside_others{4'000}; // while there is another address to try
     std::chrono::milliseconds entering{15'000};
     std::chrono::milliseconds goodbye{1000};
     // So much processor time a server may cause at a stretch; after that it gets a share of a core.

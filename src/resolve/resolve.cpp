@@ -1,6 +1,7 @@
 #include "resolve/resolve.hpp"
 
 #include "base/number.hpp"
+#include "base/sort.hpp"
 #include "base/text.hpp"
 #include "connect_url/connect_url.hpp"
 #include "runtime/wait.hpp"
@@ -11,6 +12,8 @@ namespace orvane_yorn::resolve {
 namespace {
 
 constexpr Loop::Time lookup_limit = 5s;
+// Each of those that are dead keeps the user waiting.
+constexpr std::size_t most_targets = 3, most_addresses = 6;
 
 struct Typed {
     std::string host;
@@ -41,31 +44,31 @@ std::optional<Typed> read_typed(std::string_view text)
     return rest.starts_with(':') && typed.port.value_or(0) > 0 ? std::optional(typed) : std::nullopt;
 }
 
-using FoundTarget = std::optional<std::optional<Target>>; // nothing when the look-up took too long
+using FoundTargets = std::optional<std::vector<Target>>; // nothing when the look-up took too long
 
-Task<> look_up_service(Task<FoundTarget> lookup, Later<FoundTarget>::Giver give)
+Task<> look_up_service(Task<FoundTargets> lookup, Later<FoundTargets>::Giver give)
 {
     give(co_await lookup);
 }
 
-// A nickname or a service record may name another host and port than the typed ones.
-Task<Target> follow(Typed typed, Lookups lookups)
+// A nickname or service records may name other hosts and ports than the typed ones.
+Task<std::vector<Target>> follow(Typed typed, Lookups lookups)
 {
-    const Target plain{typed.host, typed.port.value_or(default_port)};
+    const std::vector plain{Target{typed.host, typed.port.value_or(default_port)}};
     if (typed.port || is_ip(typed.host) || ascii_lower(typed.host) == "localhost")
         co_return plain;
     // A text with a dot is never a nickname, so nobody can take over a host's name.
     if (lookups.nickname && !typed.host.contains('.'))
         if (auto found = co_await within(lookup_limit, lookups.nickname(typed.host)); found && *found)
-            co_return **found;
+            co_return std::vector{**found};
     // Side by side: some routers never answer such questions.
     Tasks running;
-    Later<FoundTarget> first, second;
+    Later<FoundTargets> first, second;
     running.spawn(look_up_service(within(lookup_limit, lookups.service("ts3", typed.host)), first.giver()));
     running.spawn(look_up_service(within(lookup_limit, lookups.service("dvk", typed.host)), second.giver()));
-    for (Later<FoundTarget>* answer : {&first, &second})
-        if (const FoundTarget found = co_await *answer; found && *found)
-            co_return **found;
+    for (Later<FoundTargets>* answer : {&first, &second})
+        if (const FoundTargets found = co_await *answer; found && !found->empty())
+            co_return *found;
     co_return plain;
 }
 
@@ -81,23 +84,23 @@ Ref<GSocketAddress> Address::socket_address() const
     return Ref<GSocketAddress>(g_inet_socket_address_new_from_string(ip.c_str(), port));
 }
 
-Task<std::optional<Target>> system_service(std::string service, std::string host)
+Task<std::vector<Target>> system_service(std::string service, std::string host)
 {
     // GLib warns about a name that has no ASCII form.
     if (take_text(g_hostname_to_ascii(host.c_str())).empty())
-        co_return std::nullopt;
+        co_return std::vector<Target>();
     const Ref<GResolver> resolver(g_resolver_get_default());
     const Ref<GAsyncResult> result = co_await gio([&](GCancellable* stop, GAsyncReadyCallback done, gpointer data) {
         g_resolver_lookup_service_async(resolver, service.c_str(), "udp", host.c_str(), stop, done, data);
     });
-    GList* targets = g_resolver_lookup_service_finish(resolver, result, nullptr);
-    std::optional<Target> best;
-    if (targets) {
-        auto* first = static_cast<GSrvTarget*>(targets->data);
-        best = Target{g_srv_target_get_hostname(first), g_srv_target_get_port(first)};
+    GList* found = g_resolver_lookup_service_finish(resolver, result, nullptr);
+    std::vector<Target> targets;
+    for (GList* entry = found; entry; entry = entry->next) {
+        auto* target = static_cast<GSrvTarget*>(entry->data);
+        targets.push_back({g_srv_target_get_hostname(target), g_srv_target_get_port(target)});
     }
-    g_resolver_free_targets(targets);
-    co_return best;
+    g_resolver_free_targets(found);
+    co_return targets;
 }
 
 Task<std::vector<std::string>> system_host(std::string host)
@@ -114,7 +117,7 @@ Task<std::vector<std::string>> system_host(std::string host)
     co_return ips;
 }
 
-Task<Result<Address>> resolve(std::string text, Lookups lookups)
+Task<Result<std::vector<Address>>> resolve(std::string text, Lookups lookups)
 {
     // A link may hold passwords, so it is never repeated in an error.
     if (connect_url::is_connect_url(text))
@@ -126,14 +129,22 @@ Task<Result<Address>> resolve(std::string text, Lookups lookups)
     if (!typed)
         co_return fail("Ungültige Serveradresse: " + text);
 
-    const Target target = co_await follow(*typed, lookups);
-    if (is_ip(target.host))
-        co_return Address{target.host, target.port};
-    const auto ips = co_await within(lookup_limit, lookups.host(target.host));
-    if (!ips || ips->empty())
-        co_return fail("Hostname konnte nicht aufgelöst werden: " + target.host);
-    const auto ipv4 = std::ranges::find_if(*ips, [](const std::string& ip) { return !ip.contains(':'); });
-    co_return Address{ipv4 == ips->end() ? ips->front() : *ipv4, target.port};
+    std::vector<Target> targets = co_await follow(*typed, lookups);
+    targets.resize(std::min(targets.size(), most_targets));
+    std::vector<Address> addresses;
+    for (const Target& target : targets) {
+        std::vector<std::string> ips{target.host};
+        if (!is_ip(target.host))
+            ips = (co_await within(lookup_limit, lookups.host(target.host))).value_or(std::vector<std::string>());
+        sort_by(ips, [](const std::string& ip) { return ip.contains(':'); });
+        for (const std::string& ip : ips)
+            if (const Address address{ip, target.port};
+                addresses.size() < most_addresses && std::ranges::count(addresses, address) == 0)
+                addresses.push_back(address);
+    }
+    if (addresses.empty())
+        co_return fail("Hostname konnte nicht aufgelöst werden: " + targets.front().host);
+    co_return addresses;
 }
 
 } // namespace orvane_yorn::resolve

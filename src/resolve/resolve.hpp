@@ -23,21 +23,21 @@ struct Target {
     std::uint16_t port = default_port;
 };
 
-Task<std::optional<Target>> system_service(std::string service, std::string host);
+Task<std::vector<Target>> system_service(std::string service, std::string host);
 Task<std::vector<std::string>> system_host(std::string host);
 
 // Whom `resolve` asks.
 struct Lookups {
     // Without it there are no server nicknames.
     std::function<Task<std::optional<Target>>(std::string nickname)> nickname;
-    // The best SRV record of "_SERVICE._udp.HOST".
-    std::function<Task<std::optional<Target>>(std::string service, std::string host)> service = system_service;
+    // The SRV records of "_SERVICE._udp.HOST", the best first.
+    std::function<Task<std::vector<Target>>(std::string service, std::string host)> service = system_service;
     // The IP addresses of a name.
     std::function<Task<std::vector<std::string>>(std::string host)> host = system_host;
 };
 
 // The text is what the user typed: an IP address, a host, either with a port, a server nickname or a connect link.
-// Ending the task stops the look-ups.
-Task<Result<Address>> resolve(std::string text, Lookups lookups = {});
+// Ending the task stops the look-ups. The answer has at least one address; they are to be tried in that order.
+Task<Result<std::vector<Address>>> resolve(std::string text, Lookups lookups = {});
 
 } // namespace orvane_yorn::resolve

@@ -34,7 +34,7 @@ struct Caller {
         auto take = [this](std::vector<codec::ParsedCommand> line) {
             std::ranges::move(line, std::back_inserter(rows));
         };
-        connection = link::over_udp({}, limits)(params, {take, [this](Error why) { end = why; }, on_voice});
+        connection = link::over_udp(lookups, limits)(params, {take, [this](Error why) { end = why; }, on_voice});
     }
 
     // Until the server has let the client in; what was said so far is forgotten.
@@ -60,6 +60,7 @@ struct Caller {
     }
 
     TestLoop loop;
+    resolve::Lookups lookups;
     link::Limits limits = test_limits();
     standin::Server server;
     const identity::Identity own = identity::Identity::from_signing(identity::SigningKey::random(), 0);

@@ -139,6 +139,21 @@ TEST(Link, EveryWayToFailIsToldInItsWords)
     }
 }
 
+TEST(Link, OfSeveralAddressesTheFirstThatAnswersIsTaken)
+{
+    Caller caller;
+    standin::Server closed, silent;
+    closed.stop();
+    silent.silent = true;
+    caller.limits.handshake_beside_others = 30ms;
+    const std::vector<resolve::Target> targets = {
+        {"127.0.0.1", closed.port()}, {"127.0.0.1", silent.port()}, {"127.0.0.1", caller.server.port()}};
+    caller.lookups.service = [&](std::string, std::string) -> Task<std::vector<resolve::Target>> { co_return targets; };
+    caller.params.address = "voice.example";
+    caller.enter();
+    EXPECT_EQ(caller.connection->server()->port, caller.server.port());
+}
+
 TEST(Link, AServerThatComesBackOnItsPortIsReachedAgain)
 {
     Caller caller;

@@ -1,3 +1,4 @@
+#include "base/text.hpp"
 #include "resolve/resolve.hpp"
 #include "support/loop.hpp"
 
@@ -16,6 +17,7 @@ template <typename T> Task<T> entry(std::map<std::string, T> table, std::string 
 Lookups made_up()
 {
     using Found = std::optional<Target>;
+    using Targets = std::vector<Target>;
     return {
         .nickname =
             [](std::string name) {
@@ -24,10 +26,12 @@ Lookups made_up()
             },
         .service =
             [](std::string service, std::string host) {
-                return entry<Found>({{"ts3 both.example", Target{"plain.example", 2}},
-                                     {"dvk both.example", Target{"plain.example", 3}},
-                                     {"dvk clan.example", Target{"10.0.0.4", 4}}},
-                                    service + " " + host);
+                return entry<Targets>(
+                    {{"ts3 both.example", {{"plain.example", 2}}},
+                     {"dvk both.example", {{"plain.example", 3}}},
+                     {"dvk clan.example", {{"10.0.0.4", 4}}},
+                     {"ts3 twice.example", {{"gone.example", 5}, {"plain.example", 6}, {"clan.example", 7}}}},
+                    service + " " + host);
             },
         .host =
             [](std::string host) {
@@ -51,10 +55,11 @@ TEST(Resolve, FindsTheAddressOfWhatWasTyped)
         {"[::1]:5", "[::1]:5"},
         {"oynserver://10.1.2.3?port=5", "10.1.2.3:5"},
         {"localhost", "127.0.0.1:9987"},
-        {"plain.example", "10.0.0.1:9987"},
+        {"plain.example", "10.0.0.1:9987 [fd00::1]:9987"},
         {"clan", "10.0.0.2:1"},
         {"intranet", "[fd00::2]:9987"},
-        {"both.example", "10.0.0.1:2"},
+        {"both.example", "10.0.0.1:2 [fd00::1]:2"},
+        {"twice.example", "10.0.0.1:6 [fd00::1]:6 10.0.0.2:7"},
         {"clan.example", "10.0.0.4:4"},
         {"both.example:5", "10.0.0.3:5"},
         {"clan:5", "Hostname konnte nicht aufgelöst werden: clan"},
@@ -66,12 +71,15 @@ TEST(Resolve, FindsTheAddressOfWhatWasTyped)
     };
     tests::TestLoop loop;
     for (const auto& [typed, expected] : cases) {
-        const Result<Address> found = loop.wait(resolve(typed, made_up()));
-        EXPECT_EQ(found ? found->text() : found.error().text, expected) << typed;
+        const Result<std::vector<Address>> found = loop.wait(resolve(typed, made_up()));
+        std::vector<std::string> addresses;
+        for (const Address& address : found.value_or(std::vector<Address>()))
+            addresses.push_back(address.text());
+        EXPECT_EQ(found ? join(addresses, " ") : found.error().text, expected) << typed;
     }
 }
 
-Task<> resolve_into(std::string text, std::optional<Result<Address>>* outcome)
+Task<> resolve_into(std::string text, std::optional<Result<std::vector<Address>>>* outcome)
 {
     *outcome = co_await resolve(text, made_up());
 }
@@ -80,7 +88,7 @@ TEST(Resolve, GivesNicknameServicesAndHostFiveSecondsEach)
 {
     tests::TestLoop loop;
     loop->advance(0s);
-    std::optional<Result<Address>> outcome;
+    std::optional<Result<std::vector<Address>>> outcome;
     Tasks tasks;
     tasks.spawn(resolve_into("silent", &outcome));
     for (int lookup = 0; lookup < 3; ++lookup) {
@@ -96,7 +104,7 @@ TEST(Resolve, AsksTheSystemForNames)
 {
     tests::TestLoop loop;
     loop->advance(0s);
-    EXPECT_EQ(loop.wait(resolve("localhost:5")).value(), (Address{"127.0.0.1", 5}));
+    EXPECT_EQ(loop.wait(resolve("localhost:5")).value().front(), (Address{"127.0.0.1", 5}));
 }
 
 } // namespace
