@@ -20,7 +20,7 @@ test('an action reaches whom the user saw', async (t) => {
   async function takesThePlaceOf(leaving, coming) {
     const [{ id }] = await server.clients(leaving);
     await server.kick('', leaving);
-    assert.equal(await server.addPerson(coming), id);
+    assert.equal(await server.addPerson(coming, 1, { client_servergroups: '6' }), id);
   }
 
   await step('a menu names its person and closes when she leaves', async () => {
@@ -46,14 +46,14 @@ test('an action reaches whom the user saw', async (t) => {
   await step('the end of a sentence stays in the field when an administrator moves her meanwhile', async () => {
     await program.click('.tree-row', 'Lobby');
     await ann.openChat('Lobby');
-    await program.type('.chat-input-row textarea', 'between us: ');
+    await program.type('.chat-input-row textarea', 'between us ');
     const [{ id: clid }] = await server.clients('Ann');
     await server.act('Cleo', 'clientmove', { clid, cid: 2 });
     await program.sees('Room', '.chat-elsewhere');
     await ann.writes('he is leaving');
     await program.sees('You are not in this channel', '.server-log');
     const text = await program.run(() => document.querySelector('.chat-input-row textarea').value);
-    assert.equal(text, 'between us: he is leaving');
+    assert.equal(text, 'between us he is leaving');
     assert.ok(!(await server.heard()).some((line) => /^sendtextmessage/.test(line)));
   });
 
