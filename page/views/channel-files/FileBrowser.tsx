@@ -1,7 +1,7 @@
 import './channel-files.css';
 import { type MouseEvent, useEffect, useMemo, useState } from 'react';
 import { orvaneInvoke } from '../../bridge';
-import { useI18n } from '../../i18n';
+import { t, useI18n } from '../../i18n';
 import { mainKeyOf } from '../../lib/keys';
 import { useStoredText, writeSetting } from '../../lib/settings';
 import { showFileMenu } from '../../menus/small-menus';
@@ -25,7 +25,6 @@ import {
   safeLocalName,
   selectAt,
   shownEntries,
-  typedFolder,
   validName,
 } from './entries';
 import { NewFolderField } from './NewFolderField';
@@ -36,6 +35,7 @@ import { useChannelPassword } from './use-password';
 
 /** Without its path a dropped file is read by the page, which has no room for a film. */
 const MAX_READ_BYTES = 32 * 1024 * 1024;
+const VIEW_KEY = 'orvane.fileBrowser.view';
 const DOWNLOAD_FOLDER_KEY = 'dvk2.fileBrowser.downloadDir';
 
 function useDownloadFolder(): [string, (chosenFile: string) => void] {
@@ -61,7 +61,7 @@ interface Props {
 export function FileBrowser({ channel, botId, botDatabaseId }: Props) {
   const { t, intlLocale } = useI18n();
   const [folder, setFolder] = useState('/');
-  const [view, setView] = useState<View>('grid');
+  const view: View = useStoredText(VIEW_KEY) === 'list' ? 'list' : 'grid';
   const [selection, setSelection] = useState<Selection>(NOTHING_SELECTED);
   const [field, setField] = useState<'search' | 'new-folder' | 'rename' | null>(null);
   const [search, setSearch] = useState('');
@@ -123,7 +123,10 @@ export function FileBrowser({ channel, botId, botDatabaseId }: Props) {
       );
     });
 
+  const nameOf = (source: string | File) => (typeof source === 'string' ? source.split(/[/\\]/).at(-1)! : source.name);
+
   async function uploadOne(source: string | File) {
+    if (listing.data?.some(({ name }) => name === nameOf(source)) && !(await mayReplace(nameOf(source)))) return false;
     const place = { channelId: channel.id, path: folder, password: password() };
     if (typeof source === 'string') {
       return call('connection:upload-channel-file', { ...place, sourcePath: source });
@@ -136,8 +139,6 @@ export function FileBrowser({ channel, botId, botDatabaseId }: Props) {
   /** Each is the path of a local file, or a file that was dropped here. */
   const upload = (sources: (string | File)[]) =>
     begin(async () => {
-      const nameOf = (source: string | File) =>
-        typeof source === 'string' ? source.split(/[/\\]/).at(-1)! : source.name;
       const done = await each(sources, uploadOne, (source, problem) =>
         t('channelFiles.uploadFailed', { name: nameOf(source), error: problem }),
       );
@@ -284,8 +285,8 @@ export function FileBrowser({ channel, botId, botDatabaseId }: Props) {
     <div className="file-browser-page">
       <Toolbar
         {...{ channel, botId, folder, selected, view, busy, field, search }}
-        onFolder={(typed) => enter(typedFolder(typed))}
-        onView={setView}
+        onFolder={enter}
+        onView={(chosen) => writeSetting(VIEW_KEY, chosen)}
         onSearch={setSearch}
         onToggle={toggle}
         onUpload={chooseUploads}
@@ -317,6 +318,15 @@ export function FileBrowser({ channel, botId, botDatabaseId }: Props) {
     </div>
   );
 }
+
+/** The file may be somebody else's. */
+const mayReplace = (name: string) =>
+  askConfirm({
+    title: t('common.replace'),
+    message: t('channelFiles.replaceConfirm', { name }),
+    confirmLabel: t('common.replace'),
+    danger: true,
+  });
 
 function Footer(props: { botId: string; shown: Entry[]; downloadFolder: string; selectedCount: number }) {
   const { t } = useI18n();

@@ -8,7 +8,7 @@ import { useTree, useWindowConnection } from '../../window/connection';
 import { queryOf } from '../../window/route';
 import { ChannelSelect } from '../shared/ChannelSelect';
 import type { View } from './EntryList';
-import { type Entry, parentFolder } from './entries';
+import { type Entry, parentFolder, typedFolder } from './entries';
 import type { Channel } from './FileBrowser';
 
 type Field = 'search' | 'new-folder' | 'rename';
@@ -121,7 +121,7 @@ function PathField(props: { folder: string; disabled: boolean; onFolder(typed: s
   useEffect(() => setTyped(folder), [folder]);
 
   function go() {
-    if (typed !== folder) props.onFolder(typed);
+    if (typed !== folder) props.onFolder(typedFolder(typed));
     setTyped(folder);
   }
 

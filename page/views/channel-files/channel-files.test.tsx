@@ -1,4 +1,4 @@
-import { act, fireEvent, screen, waitFor, within } from '@testing-library/react';
+import { act, cleanup, fireEvent, screen, waitFor, within } from '@testing-library/react';
 import { beforeEach, expect, test } from 'vitest';
 import { closeWindow } from '../../bridge';
 import type { ChannelFileEntry } from '../../contract';
@@ -10,6 +10,7 @@ import { TextPromptHost } from '../window/TextPromptHost';
 import ChannelFilesWindow from './ChannelFilesWindow';
 import {
   cleanEntries,
+  insideFolder,
   localPath,
   parentFolder,
   safeLocalName,
@@ -68,16 +69,25 @@ test('entries, paths and names come out as people read them', () => {
     file('\uFEFF'),
     file('👩🏽‍💻\u200D'),
     file('Ä.ZIP'),
+    file('photo\u202Egpj.exe'),
     file('z', { type: 'directory' }),
   ]);
   expect(entries.map(({ name, shownName, kind }) => [name, shownName, kind])).toEqual([
     ['b\u200B', 'b', 'file'],
     ['👩🏽‍💻\u200D', '👩🏽‍💻', 'file'],
     ['Ä.ZIP', 'Ä.ZIP', 'archive'],
+    ['photo\u202Egpj.exe', 'photogpj.exe', 'file'],
     ['z', 'z', 'folder'],
   ]);
-  expect(namesOf(shownEntries(entries, '', false, 'de'))).toEqual(['z', '👩🏽‍💻\u200D', 'Ä.ZIP', 'b\u200B']);
+  expect(namesOf(shownEntries(entries, '', false, 'de'))).toEqual([
+    'z',
+    '👩🏽‍💻\u200D',
+    'Ä.ZIP',
+    'b\u200B',
+    'photo\u202Egpj.exe',
+  ]);
   expect(['docs//old/', '  ', '/'].map(typedFolder)).toEqual(['/docs/old', '/', '/']);
+  expect(insideFolder('/', 'Music ')).toBe('/Music ');
   expect(['/a/b', '/a', '/'].map(parentFolder)).toEqual(['/a', '/', '/']);
   expect([' /a\\b ', '..', ' / '].map(validName)).toEqual(['ab', '', '']);
   expect(['../../.bashrc', 'a\\b', '..'].map(safeLocalName)).toEqual(['.bashrc', 'b', 'download']);
@@ -232,4 +242,29 @@ test('the channel is changed by opening the window on another one', async () => 
     ]),
   );
   await press('Refresh');
+});
+
+test('a file of the same name is replaced only when that is wanted', async () => {
+  await open();
+  const upload = async (name: string, answer: string) => {
+    const bytes = { arrayBuffer: async () => new TextEncoder().encode('Hi').buffer };
+    const files = [Object.assign(new File(['Hi'], name), bytes)];
+    fireEvent.drop(screen.getByRole('listbox'), { dataTransfer: { files, types: ['Files'] } });
+    await screen.findByText(/There is already a “notes.txt”/);
+    await press(answer);
+  };
+  await upload('notes.txt', 'Cancel');
+  await waitFor(() => expect(screen.getByRole('listbox').ariaDisabled).not.toBe('true'));
+  expect(backEnd.sent('connection:upload-channel-file')).toEqual([]);
+  await upload('notes.txt', 'Replace');
+  await screen.findByText('“notes.txt” uploaded');
+});
+
+test('the chosen view stays for other channels', async () => {
+  await open();
+  await press('List');
+  await screen.findByText('Modified');
+  cleanup();
+  show();
+  await screen.findByText('Modified');
 });

@@ -8,9 +8,12 @@ export interface Entry extends ChannelFileEntry {
   kind: EntryKind;
 }
 
-/** What joins two emojis to one is its first group, and stays. */
+/**
+ * What joins two emojis to one is its first group, and stays. What turns the direction of writing goes: "exe" could be
+ * read as another ending.
+ */
 const INVISIBLE =
-  /(\p{Extended_Pictographic}[\p{Emoji_Modifier}\uFE0F]*\u200D)(?=\p{Extended_Pictographic})|[\u200B-\u200D\uFEFF]/gu;
+  /(\p{Extended_Pictographic}[\p{Emoji_Modifier}\uFE0F]*\u200D)(?=\p{Extended_Pictographic})|[\u200B-\u200D\u202A-\u202E\u2066-\u2069\uFEFF]/gu;
 const MUSIC = ['mp3', 'ogg', 'wav', 'flac', 'm4a', 'aac', 'opus', 'wma'];
 const ARCHIVES = ['rar', 'zip', '7z', 'tar', 'gz', 'tgz', 'bz2', 'xz', 'cab'];
 
@@ -55,7 +58,8 @@ export function timeText(seconds = 0): string {
 }
 
 export const typedFolder = (typed: string) => `/${typed.trim()}/`.replace(/\/+/g, '/').replace(/(.)\/$/, '$1');
-export const insideFolder = (folder: string, name: string) => typedFolder(`${folder}/${name}`);
+/** A name may end with a blank. */
+export const insideFolder = (folder: string, name: string) => `${folder}/${name}`.replace(/\/+/g, '/');
 export const parentFolder = (folder: string) => folder.replace(/\/[^/]*$/, '') || '/';
 
 export const LONGEST_NAME = 128;
