@@ -18,8 +18,8 @@ import {
 import { draftIn, draftPlace, keepDraft } from './drafts';
 import { unreadHere } from './offline-messages';
 
-const REQUEST = { address: 'A.test', nickname: 'Me' };
-const bookmark = (label: string, nickname = 'Me') => ({
+const REQUEST = { address: 'A.test', nickname: 'Mia' };
+const bookmark = (label: string, nickname = 'Mia') => ({
   id: label,
   label,
   address: label,

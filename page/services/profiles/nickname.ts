@@ -25,7 +25,12 @@ const PLACEHOLDERS = new Set(
   ].map((name) => name.toLowerCase()),
 );
 
-export const isPlaceholderNickname = (name?: string | null) => PLACEHOLDERS.has(name?.trim().toLowerCase() ?? '');
+/** Servers refuse such a name, and say no more than that a value is wrong. */
+export const isTooShortNickname = (name: string) => [1, 2].includes([...name.trim()].length);
+
+/** What nobody can be known by. */
+export const isPlaceholderNickname = (name?: string | null) =>
+  PLACEHOLDERS.has(name?.trim().toLowerCase() ?? '') || isTooShortNickname(name ?? '');
 
 export const firstRealNickname = (...names: (string | null | undefined)[]) =>
   names.find((name) => !isPlaceholderNickname(name))?.trim();

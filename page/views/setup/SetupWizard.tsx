@@ -8,6 +8,7 @@ import { deviceOf, type Direction, loadMergedAudioPreferences } from '../../serv
 import {
   firstRealNickname,
   isPlaceholderNickname,
+  isTooShortNickname,
   LONGEST_NICKNAME,
   rememberNickname,
 } from '../../services/profiles/nickname';
@@ -71,7 +72,8 @@ export function SetupWizard({ onFinished }: { onFinished(): void }) {
 
   function next() {
     if (busy) return;
-    if (step !== 'welcome' && isPlaceholderNickname(nickname)) goTo('identity', t('setupWizard.nicknameRequired'));
+    const problem = isTooShortNickname(nickname) ? 'nicknamePrompt.errorShort' : 'setupWizard.nicknameRequired';
+    if (step !== 'welcome' && isPlaceholderNickname(nickname)) goTo('identity', t(problem));
     else if (step === 'audio') void run(() => applyDevices().then(() => goTo('finish')));
     else if (step === 'finish') void run(finish);
     else goTo(STEPS[place + 1]);
