@@ -36,6 +36,7 @@ function moveTargets(): MenuItem[] {
   const { tree } = mainStore();
   return nodes
     .channelNodes(tree)
+    .filter((node) => !nodes.hasFlag(node, 'spacer'))
     .slice(0, MOST_MOVE_TARGETS)
     .map((node) => {
       const depth = nodes.pathTo(tree, node.id).filter(({ type }) => type !== 'server').length - 1;

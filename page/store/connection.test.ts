@@ -238,6 +238,7 @@ describe('when connected', () => {
     await mainStore()[leave]();
     await settled();
     expect(backEnd.sent('app:write-binary-file').at(-1)).toEqual({ path: '/roomy/a.wav', recording: 'token' });
+    expect(backEnd.sent('app:show-save-dialog')[1]).toMatchObject({ title: expect.stringContaining('full') });
     expect(mainStore()).toMatchObject({ recording: false, chatTabs: [], tree: [], connectionState: 'disconnected' });
   });
 

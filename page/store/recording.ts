@@ -1,5 +1,6 @@
 // Recording. The file stays in the back end until it is saved: half an hour is too much to pass through the page.
 import { orvaneInvoke, orvaneSend } from '../bridge';
+import { errorText } from '../bridge/errors';
 import { t } from '../i18n';
 import { UNTIL_ANSWERED } from '../lib/endings';
 import { askConfirm } from '../ui/confirm';
@@ -90,6 +91,8 @@ async function save(content: { recording: string } | { data: Uint8Array }): Prom
       return pushLocalEvent(t('recording.saved', { path }));
     } catch (error) {
       pushError(error);
+      // The next dialog may lie over the log.
+      dialog.title = `${t('recording.saveTitle')} – ${errorText(error)}`;
     }
   }
 }

@@ -2,6 +2,7 @@ import './channel-edit.css';
 import { useEffect, useMemo, useState } from 'react';
 import { closeWindow, orvaneSend } from '../../bridge';
 import { useI18n } from '../../i18n';
+import { channelLabel, findNode } from '../../services/tree/nodes';
 import { Button, Notice, Spacer, Stack, Tabs, useDraft, WindowLayout } from '../../ui';
 import { type ConnectionCall, useServerDraft, useServerInfo, useTree } from '../../window/connection';
 import { useOpening } from '../../window/route';
@@ -45,7 +46,7 @@ function ChannelEditor() {
     useServerDraft<Partial<form.ChannelForm>>(about, {}),
   );
   const powers = useDraft<form.Powers>(form.NO_POWERS, useServerDraft<Partial<form.Powers>>([...about, 'powers'], {}));
-  const { busy, error, run } = useAction('', { holdsWindow: true });
+  const { busy, error, setError, run } = useAction('', { holdsWindow: true });
   const closeWhenDone = useCloseWhenDone();
 
   async function load(call: ConnectionCall, refresh: boolean) {
@@ -96,6 +97,10 @@ function ChannelEditor() {
   const ready = !busy && !loaded.loading && Boolean(loaded.connection.id) && (isNew || draft.baseline !== undefined);
   const changed = draft.changed || powers.changed || password.trim() !== '';
 
+  // A refusal is about what was sent.
+  const typed = JSON.stringify([draft.changes, powers.changes, password]);
+  useEffect(() => setError(''), [typed, setError]);
+
   async function create() {
     await call('connection:create-channel', {
       ...shown.value,
@@ -143,7 +148,12 @@ function ChannelEditor() {
     void closeWindow();
   }
 
-  const hint = loaded.loading && !loaded.error ? t('common.loading') : changed && t('common.unsavedChanges');
+  const parent = isNew && findNode(tree, parentChannelId);
+  const hint = parent
+    ? t('channelEdit.below', { name: channelLabel(parent) })
+    : loaded.loading && !loaded.error
+      ? t('common.loading')
+      : changed && t('common.unsavedChanges');
   // What is typed while it saves is kept, so only what is not known yet is closed.
   const props = { draft: shown, powers, disabled: !isNew && draft.baseline === undefined };
   // Only the server knows the description and the powers: before its answer they look empty.

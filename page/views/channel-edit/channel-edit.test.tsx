@@ -108,3 +108,14 @@ test('a limit that a word replaced comes back with "Limited", also after a look 
 
 test('speech at the usual quality needs 5.71 KiB/s', () =>
   expect(bandwidthOf({ codec: 4, codecQuality: 6 }).toFixed(2)).toBe('5.71'));
+
+test('a refusal goes when what it is about is changed, and a new channel says where it will be', async () => {
+  backEnd.answer('connection:create-channel', () => Promise.reject(new Error('name in use')));
+  await open('mode=create&parentChannelId=ch-1');
+  screen.getByText('Below “Lobby”');
+  await fillIn('Name', 'Hall');
+  await press('OK');
+  await screen.findByText('name in use');
+  await fillIn('Name', 'Hall 2');
+  expect(screen.queryByText('name in use')).toBeNull();
+});

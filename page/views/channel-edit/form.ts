@@ -1,6 +1,6 @@
 // What the channel editor shows and sends.
 import type { ChannelEditDetails, Payload, TreeNode } from '../../contract';
-import { findNode, parentOf, SERVER_NODE } from '../../services/tree/nodes';
+import { channelLabel, findNode, parentOf, SERVER_NODE } from '../../services/tree/nodes';
 
 export type Powers = ChannelEditDetails['neededPowers'];
 export type ChannelForm = Omit<ChannelEditDetails, 'channelId' | 'siblings' | 'passwordSet' | 'neededPowers'>;
@@ -50,7 +50,7 @@ export function siblingsIn(tree: TreeNode[], { channelId, parentId }: { channelI
   const parent = channelId ? parentOf(tree, channelId) : findNode(tree, parentId || SERVER_NODE);
   return parent?.children
     ?.filter(({ id, type }) => (type === 'channel' || type === 'spacer') && id !== channelId)
-    .map(({ id, name, meta }): Sibling => ({ channelId: id, name: meta?.rawName || name }));
+    .map((node): Sibling => ({ channelId: node.id, name: channelLabel(node) }));
 }
 
 /** A blank field leaves the password as it is; "-" takes it away from an existing channel. */

@@ -74,7 +74,7 @@ export default function QueryLoginsWindow() {
       id: 'delete',
       label: t('common.delete'),
       labelUnseen: true,
-      width: asksFor ? '190px' : '28px',
+      width: asksFor ? '270px' : '28px',
       atEnd: true,
       cell: ({ username }) =>
         asksFor === username ? (

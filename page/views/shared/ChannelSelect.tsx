@@ -1,5 +1,5 @@
 import type { TreeNode } from '../../contract';
-import { channelLabel, channelNodes, pathTo } from '../../services/tree/nodes';
+import { channelLabel, channelNodes, hasFlag, pathTo } from '../../services/tree/nodes';
 import { Select } from '../../ui';
 
 interface Props {
@@ -16,7 +16,8 @@ interface Props {
 
 /** The channels of a server, in their order and set in by their depth. */
 export function ChannelSelect({ label, tree, value, none, disabled, onChange }: Props) {
-  const options = channelNodes(tree).map((node) => ({
+  const channels = channelNodes(tree).filter((node) => !hasFlag(node, 'spacer') || node.id === value);
+  const options = channels.map((node) => ({
     value: node.id,
     label: `${'\u2003'.repeat(Math.max(0, pathTo(tree, node.id).length - 2))}${channelLabel(node)}`,
   }));
