@@ -55,8 +55,12 @@ test.each([
 });
 
 test("a client's menu has the groups and channels, and oneself can't be kicked", async () => {
-  backEnd.answer('permissions:list-groups', [{ id: 6, name: 'Admin', iconId: -2 }]);
+  backEnd.answer('permissions:list-groups', [
+    { id: 3, name: 'Admin', iconId: 0, type: 0 },
+    { id: 6, name: 'Admin', iconId: -2, type: 1 },
+  ]);
   await showTreeMenu(ada, 0, 0);
+  expect(shown['user.serverGroup.toggle.3']).toBeUndefined();
   expect(shown['user.serverGroup.toggle.6']).toMatchObject({ label: '✓ Admin', iconId: 2 ** 32 - 2, enabled: true });
   expect(shown['user.moveTo.ch-1'].label).toBe('Lobby');
   expect(Object.values(shown).filter(({ label }) => label?.startsWith('context.'))).toEqual([]);

@@ -17,6 +17,8 @@ import { gated, ownPermissions } from './permissions';
 import { showMenu } from './show';
 
 const MOST_GROUPS = 40;
+/** The others are templates and those of server queries, often with the same names. */
+const NORMAL_GROUP = 1;
 const MOST_MOVE_TARGETS = 50;
 const PATIENCE_MS = 300;
 
@@ -51,6 +53,7 @@ async function groupEntries(target: 'server' | 'channel', item: (group: Permissi
   );
   const serverUniqueId = mainStore().serverInfo?.uniqueId || undefined;
   return groups
+    .filter(({ type }) => type === NORMAL_GROUP)
     .slice(0, MOST_GROUPS)
     .map((group) => ({ ...item(group), iconId: group.iconId >>> 0 || undefined, serverUniqueId }));
 }

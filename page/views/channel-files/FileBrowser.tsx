@@ -7,7 +7,7 @@ import { useStoredText, writeSetting } from '../../lib/settings';
 import { showFileMenu } from '../../menus/small-menus';
 import { BOT_CHANGED } from '../../store/told';
 import { EmptyState, Notice, Spinner } from '../../ui';
-import { confirmRemoval } from '../../ui/confirm';
+import { askConfirm, confirmRemoval } from '../../ui/confirm';
 import { useWindowConnection } from '../../window/connection';
 import { tell } from '../../window/tell';
 import { useConnectionLoader } from '../../window/use-loader';
@@ -126,7 +126,11 @@ export function FileBrowser({ channel, botId, botDatabaseId }: Props) {
   const nameOf = (source: string | File) => (typeof source === 'string' ? source.split(/[/\\]/).at(-1)! : source.name);
 
   async function uploadOne(source: string | File) {
-    if (listing.data?.some(({ name }) => name === nameOf(source)) && !(await mayReplace(nameOf(source)))) return false;
+    if (
+      listing.data?.some(({ name }) => name === nameOf(source)) &&
+      !(await mayReplace(nameOf(source), connection.left))
+    )
+      return false;
     const place = { channelId: channel.id, path: folder, password: password() };
     if (typeof source === 'string') {
       return call('connection:upload-channel-file', { ...place, sourcePath: source });
@@ -320,12 +324,13 @@ export function FileBrowser({ channel, botId, botDatabaseId }: Props) {
 }
 
 /** The file may be somebody else's. */
-const mayReplace = (name: string) =>
+const mayReplace = (name: string, signal: AbortSignal) =>
   askConfirm({
     title: t('common.replace'),
     message: t('channelFiles.replaceConfirm', { name }),
     confirmLabel: t('common.replace'),
     danger: true,
+    signal,
   });
 
 function Footer(props: { botId: string; shown: Entry[]; downloadFolder: string; selectedCount: number }) {
