@@ -56,6 +56,14 @@ test('a quit question lost in a reload is answered at the start; Escape stays an
   expect(backEnd.sent('app:confirm-quit')).toEqual([false, false, true].map((quit) => ({ quit, tray: false })));
 });
 
+test('the number of unread chats leads to the first of them', async () => {
+  await showMainWindow();
+  const chats = { chatTabs: ['server-root', 'pm-2'], unreadChatTabs: ['pm-2'], activeChatChannelId: 'server-root' };
+  act(() => useMainStore.setState({ ...CONNECTED, ...chats }));
+  await userEvent.click(screen.getByRole('tab', { name: 'Chat 1' }));
+  expect(useMainStore.getState().activeChatChannelId).toBe('pm-2');
+});
+
 test('a running recording is saved before the program quits', async () => {
   await showMainWindow();
   backEnd.answer('voice:stop-recording', { empty: false, recording: 'token' });

@@ -11,7 +11,11 @@ import { InfoPanel } from '../info/InfoPanel';
 type Page = 'info' | 'chat' | 'video';
 
 function show(page: Page): void {
+  const { unreadChatTabs: unread, activeChatChannelId: shown, activateChat } = mainStore();
   mainStore().setSidePanelView(page === 'chat' ? 'chat' : 'info');
+  // The badge counts chats that wait, and leads to the first, unless the user has been in another one.
+  const waiting = unread.find((id) => id !== SERVER_CHAT);
+  if (page === 'chat' && waiting && shown === SERVER_CHAT) void activateChat(waiting);
   if (page !== 'chat') useMediaPanel.getState().setView(page);
 }
 

@@ -4,9 +4,15 @@ import { Badge } from '../../ui';
 import { entriesOf, type Page } from './page';
 import { FieldRow, Group } from './rows';
 
+const ownNameOf = (code: string) => new Intl.DisplayNames([code], { type: 'language' }).of(code) ?? code;
+
 function LanguagePage() {
   const { t, locale, setLocale } = useI18n();
-  const nameOf = ({ code, flag }: (typeof LANGUAGES)[number]) => `${flag} ${t(`settings.language.name.${code}`)}`;
+  // Whoever has landed in a language that they can't read looks for their own in its own letters.
+  function nameOf({ code, flag }: (typeof LANGUAGES)[number]): string {
+    const [here, own] = [t(`settings.language.name.${code}`), ownNameOf(code)];
+    return `${flag} ${[here, own.toLowerCase() !== here.toLowerCase() && own].filter(Boolean).join(' · ')}`;
+  }
   const current = LANGUAGES.find(({ code }) => code === locale) ?? LANGUAGES[0];
   return (
     <>
