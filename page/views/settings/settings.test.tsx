@@ -148,7 +148,7 @@ test('what the back end does not offer is off, and says why', async () => {
     disabled: true,
     selected: false,
   });
-  await screen.findByText(/installed client only/);
+  await screen.findByText(/startup applications/);
   await screen.findByText('Nothing detected');
 });
 
