@@ -11,6 +11,7 @@ import {
 } from 'react';
 import { createPortal } from 'react-dom';
 import { useI18n } from '../i18n';
+import { mainKeyOf } from '../lib/keys';
 import { PageDocument } from './page-document';
 import { SpriteIcon } from './SpriteIcon';
 
@@ -34,7 +35,10 @@ const FOCUSABLE = ':is(button, input, select, textarea, a[href], [tabindex]):not
 
 export const hasModal = () => document.querySelector('.modal') !== null;
 
-function keepTabInside(event: KeyboardEvent<HTMLElement>): void {
+/** The Tab key would leave the dialog, and "select all" would mark the window behind it. */
+function keepKeysInside(event: KeyboardEvent<HTMLElement>): void {
+  const isText = (event.target as Element).matches('textarea, input:not([type="checkbox"], [type="radio"])');
+  if (event.ctrlKey && mainKeyOf(event) === 'a' && !isText) event.preventDefault();
   if (event.key !== 'Tab') return;
   const stops = [...event.currentTarget.querySelectorAll<HTMLElement>(FOCUSABLE)];
   if (event.shiftKey) stops.reverse();
@@ -85,6 +89,7 @@ export function Modal({ title, icon, onClose, onSubmit, footer, role = 'dialog',
       className="modal-backdrop"
       // The second press of a double click belongs to the button that opened the dialog.
       onMouseDown={({ target, currentTarget, detail }) => target === currentTarget && detail < 2 && onClose?.()}
+      onContextMenu={(event) => event.stopPropagation()} // what opened it may have a menu of its own
     >
       <div
         ref={box}
@@ -94,7 +99,7 @@ export function Modal({ title, icon, onClose, onSubmit, footer, role = 'dialog',
         aria-modal
         aria-labelledby={titleId}
         tabIndex={-1}
-        onKeyDown={keepTabInside}
+        onKeyDown={keepKeysInside}
       >
         <form noValidate onSubmit={submit}>
           <div className="modal-header">
