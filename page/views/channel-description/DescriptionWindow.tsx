@@ -29,7 +29,10 @@ async function close() {
 }
 
 /** What another administrator has saved since the window was opened would be lost. */
-async function mayReplace(call: ConnectionCall, { mode, channelId, initialDescription }: ChannelDescriptionWindowState) {
+async function mayReplace(
+  call: ConnectionCall,
+  { mode, channelId, initialDescription }: ChannelDescriptionWindowState,
+) {
   if (mode === 'form' || !channelId) return true;
   const asked = { channelId, refresh: true };
   const now = (await call('connection:get-channel-edit-details', asked).catch(() => null))?.description;
