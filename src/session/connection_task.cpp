@@ -219,7 +219,7 @@ Task<> run_tab(TabRef tab, link::ConnectParams params)
     for (Loop::Time pause = first_pause;;) {
         story.tell(*tab, tab->t("log.connecting", {{"address", tab->address}}), Level::System, LogKind::Connecting);
         if (params.use_forum_identity && tab->directory.hooks.forum_identity)
-            params.forum = co_await tab->directory.hooks.forum_identity();
+            params.forum = tab->directory.hooks.forum_identity();
         const Ending ending = co_await run_link(tab, params);
         if (tab->own_client_id > 0) // accepted, which uses the key up
             params.privilege_key.clear();

@@ -20,7 +20,7 @@ struct Hooks {
     // Raises a stored identity to that security level; answers its new key offset.
     std::function<Task<Result<std::uint64_t>>(std::string identity_id, std::uint8_t level)> improve_security_level;
     // Renewed where it is old; nothing when the connection has to do without.
-    std::function<Task<std::optional<link::ForumIdentity>>()> forum_identity;
+    std::function<std::optional<link::ForumIdentity>()> forum_identity;
     // Where the pictures of badges lie; "" for nowhere.
     std::string forum_address;
     // "" when the permission is unknown.

@@ -1,4 +1,5 @@
 #include "base/system.hpp"
+#include "features/forum/account.hpp"
 #include "features/forum/badges.hpp"
 #include "features/forum/login.hpp"
 #include "session/fixture.hpp"
@@ -77,17 +78,8 @@ struct Forum : Web, Session {
         rig.get("forum:login", {{"username", "ann"}, {"password", "secret"}});
     }
 
-    // What a connection would present.
-    std::optional<link::ForumIdentity> presented()
-    {
-        std::optional<std::optional<link::ForumIdentity>> found;
-        Tasks tasks;
-        tasks.spawn([](App* app, auto* found) -> Task<> {
-            *found = co_await app->directory.hooks.forum_identity();
-        }(rig.app.get(), &found));
-        rig.loop.until([&] { return found.has_value(); });
-        return *found;
-    }
+    // What the next connection would present.
+    std::optional<link::ForumIdentity> presented() { return rig.loop.wait(rig.app->part<Account>().fresh_identity()); }
 
     std::vector<std::string> told()
     {
@@ -145,6 +137,12 @@ TEST_F(Forum, BadgesAreShownToTheServersAndReadByOthersAsTheyWere)
     EXPECT_EQ(equipped["badges"].size(), 2u);
     EXPECT_EQ(equipped["badges"][1]["slot"], 1);
     EXPECT_THAT(server.requests().back().headers, Contains("X-Forum-Auth: key-1"));
+
+    // A reply that says nothing of them takes none away.
+    for (const char* nothing : {"", "[]", R"({"owned": []})"}) {
+        server.serve("/api/badges.php", nothing);
+        EXPECT_EQ(rig.get("forum:sync-badges")["badges"].size(), 2u) << nothing;
+    }
 
     rig.get("forum:logout");
     rig.loop.until([&] { return told().back().empty(); });
@@ -217,13 +215,49 @@ TEST_F(Forum, AnOldIdentityIsRenewedBeforeItIsPresented)
     EXPECT_EQ(rig.get("forum:get-identity"), nullptr);
 }
 
-TEST_F(Forum, ASilentForumHoldsUpOneConnectionOnly)
+TEST_F(Forum, ASilentForumIsNotAskedForEveryConnection)
 {
     log_in(to_text(signed_data(3 * day)));
     server.serve("GET /", "", 503);
     EXPECT_EQ(presented(), std::nullopt);
     EXPECT_EQ(presented(), std::nullopt);
     EXPECT_EQ(std::ranges::count(server.requests(), "GET", &WebServer::Request::method), 1);
+}
+
+// The forum takes each key once.
+TEST_F(Forum, ACancelledConnectionLosesNoNewKey)
+{
+    const std::string fresh = to_text(signed_data(0));
+    log_in(to_text(signed_data(3 * day)));
+    server.serve("GET /", to_text(reply(fresh, "key-2")));
+    dial({{"useForumIdentity", true}});
+    rig.loop.until([&] { return !rig.connections.empty(); }); // which doesn't wait for the forum
+    rig.get("connection:disconnect");
+    rig.loop.until([&] { return rig.app->store.read("forum.json")["forumData"] == fresh; });
+    EXPECT_EQ(rig.app->store.read("forum.json")["raw"]["auth-key"], "key-2");
+    dial({{"useForumIdentity", true}});
+    rig.loop.until([&] { return rig.connections.size() == 2; });
+    EXPECT_EQ(rig.server().params.forum.value().data, fresh);
+    EXPECT_EQ(std::ranges::count(server.requests(), "GET", &WebServer::Request::method), 1);
+}
+
+TEST_F(Forum, ALoginThatSomebodyElseWritesOrRemovesIsNoticed)
+{
+    const fs::path file = rig.folder.path / "forum.json";
+    put_file(file, R"({"identity": {"username": "Eve", "userId": 3}, "raw": {"key": "k"}})");
+    auto username = [&] {
+        const auto told = rig.events("forum:on-identity-changed");
+        return told.empty() ? "nobody" : told.back().is_null() ? "" : text(told.back(), "username");
+    };
+    auto becomes = [&](const std::string& name) {
+        rig.loop.until([&] {
+            rig.loop->advance(50ms);
+            return username() == name;
+        });
+    };
+    becomes("Eve");
+    fs::remove(file);
+    becomes("");
 }
 
 TEST_F(Forum, AConnectionThatWantsItGetsTheIdentity)

@@ -90,8 +90,28 @@ void Account::announce()
     app.emit("forum:on-identity-changed", identity());
 }
 
+void Account::watch_login()
+{
+    seen_login = to_text(app.store.read(login_document));
+    Ref<GFile> file(g_file_new_for_path((app.store.folder() / login_document).c_str()));
+    login_file = Ref<GFileMonitor>(g_file_monitor_file(file, G_FILE_MONITOR_NONE, nullptr, nullptr));
+    if (!login_file)
+        return;
+    g_file_monitor_set_rate_limit(login_file, 100);
+    // Once whoever writes it has finished.
+    auto look = [](GFileMonitor*, GFile*, GFile*, GFileMonitorEvent, gpointer data) {
+        auto* account = static_cast<Account*>(data);
+        account->next_look = Loop::here().after(200ms, [account] {
+            if (to_text(account->app.store.read(login_document)) != account->seen_login)
+                account->login_changed();
+        });
+    };
+    g_signal_connect(login_file, "changed", G_CALLBACK(+look), this);
+}
+
 void Account::login_changed()
 {
+    seen_login = to_text(app.store.read(login_document));
     const std::optional<Login> user = login();
     if (user)
         save(badges_of(*user));

@@ -212,15 +212,16 @@ json Badges::apply_response(const json& reply, const std::string& site, bool is_
         owned = std::move(all);
     else if (owned.empty())
         owned = shown;
-    permanent = only(shown, true);
-    if (permanent.empty() && is_staff)
-        permanent = only(owned, true);
-
-    const std::set<std::int64_t> always = ids_of(permanent);
-    equipped = json::array();
-    for (const json& badge : shown)
-        if (!always.contains(id_of(badge)) && std::int64_t(equipped.size()) < equip_max)
-            equipped.push_back(badge);
+    if (member(reply, "badges").is_array()) { // a reply without them says nothing of what is shown
+        permanent = only(shown, true);
+        if (permanent.empty() && is_staff)
+            permanent = only(owned, true);
+        const std::set<std::int64_t> always = ids_of(permanent);
+        equipped = json::array();
+        for (const json& badge : shown)
+            if (!always.contains(id_of(badge)) && std::int64_t(equipped.size()) < equip_max)
+                equipped.push_back(badge);
+    }
 
     const json& given = member(reply, "redeemed");
     const json redeemed = normalize_badges(given.is_object() ? json::array({given}) : given, site, true);

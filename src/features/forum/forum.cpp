@@ -121,7 +121,8 @@ Task<Reply> equip_badges(Ctx ctx, json payload)
 void start(App& app)
 {
     app.directory.hooks.forum_address = platform::service_address(app.setup.services, "forum");
-    app.directory.hooks.forum_identity = [&app] { return app.part<Account>().fresh_identity(); };
+    app.directory.hooks.forum_identity = [&app] { return app.part<Account>().identity_for_connection(); };
+    app.part<Account>().watch_login();
 }
 
 void on_connected(App& app, Tab& tab)

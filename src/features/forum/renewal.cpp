@@ -108,25 +108,37 @@ bool Account::has_signed(std::string_view text, std::string_view signature) cons
     return verify_signature(keys(), text, signature);
 }
 
-Task<std::optional<ForumIdentity>> Account::fresh_identity()
+Account::Signed Account::stored_identity()
 {
-    // Two tabs that connect at once would both renew, and the forum takes the first one's key back.
-    const Gate::Pass pass = co_await renewals.enter();
     const json document = app.store.read(login_document);
     const ForumIdentity stored{text(document, "forumData"), text(document, "forumProof")};
     if (stored.data.empty() || stored.proof.empty())
-        co_return std::nullopt;
+        return {};
     if (keys().empty()) {
         if (!std::exchange(told_of_missing_keys, true))
             log::warn("[forum] this build has no keys of the forum: the forum identity is never used");
-        co_return std::nullopt;
+        return {};
     }
     if (!has_signed(stored.data, stored.proof))
-        co_return co_await renew(std::nullopt);
+        return {.is_old = true};
     const std::int64_t age = now_ms() - signed_at(stored.data).value_or(now_ms());
-    if (age <= day_ms)
-        co_return stored;
-    co_return co_await renew(age <= 2 * day_ms ? std::optional(stored) : std::nullopt);
+    return {age <= 2 * day_ms ? std::optional(stored) : std::nullopt, age > day_ms};
+}
+
+Task<std::optional<ForumIdentity>> Account::fresh_identity()
+{
+    // Two that renew at once would both get a key, and the forum takes the first one's back.
+    const Gate::Pass pass = co_await renewals.enter();
+    const Signed stored = stored_identity();
+    co_return stored.is_old ? co_await renew(stored.usable) : stored.usable;
+}
+
+std::optional<ForumIdentity> Account::identity_for_connection()
+{
+    const Signed stored = stored_identity();
+    if (stored.is_old)
+        app.tasks.spawn([](Account* account) -> Task<> { std::ignore = co_await account->fresh_identity(); }(this));
+    return stored.usable;
 }
 
 Task<std::optional<ForumIdentity>> Account::renew(std::optional<ForumIdentity> still_valid)
