@@ -224,7 +224,8 @@ Result<> unpack(const fs::path& archive, const fs::path& folder, ArchiveKind kin
             return fail("Archiv hat zu viele Einträge", too_many_entries);
         const std::string stored = entry_name(entry);
         const auto name = enclosed_name(stored);
-        if (!name && bad_names == BadNames::Refuse)
+        const bool is_plain = name && (name->empty() || safe_relative(stored));
+        if (!is_plain && bad_names == BadNames::Refuse)
             return fail(stored, bad_name);
         if (!name || name->empty())
             continue;

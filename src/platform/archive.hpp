@@ -9,7 +9,8 @@ namespace orvane_yorn::platform {
 
 enum class ArchiveKind { Zip, Tar };
 
-// What to do with an entry whose name leads out of the folder.
+// What to do with an entry whose name leads out of the folder. Who refuses those wants none either that take detours
+// ("a/../b") or that other systems read differently ("a:b").
 enum class BadNames { Skip, Refuse };
 
 // What an archive or a folder may cause. Its methods answer false when that is used up.

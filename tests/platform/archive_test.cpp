@@ -99,7 +99,9 @@ TEST_F(Archives, NothingIsWrittenOutsideTheFolder)
         EXPECT_EQ(contents(target() / "in"), "5");
         EXPECT_EQ(std::distance(fs::directory_iterator(target()), {}), 1);
         EXPECT_FALSE(fs::exists(folder.path / "out"));
-        EXPECT_EQ(unpack(odd(kind, entries), target(), kind, BadNames::Refuse).error().id, bad_name);
+        for (const char* name : {"../out", "/tmp/out", "a\\..\\..\\out", "a/../in", "a/b:c"})
+            EXPECT_EQ(unpack(odd(kind, {{name, ""}}), target(), kind, BadNames::Refuse).error().id, bad_name) << name;
+        EXPECT_TRUE(unpack(odd(kind, {{"./a/b", ""}}), folder.path / "plain", kind, BadNames::Refuse));
     }
 }
 

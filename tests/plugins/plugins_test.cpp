@@ -490,12 +490,59 @@ TEST_F(Plugins, APackageReplacesThePluginButNotItsData)
     EXPECT_EQ(rig.get("plugins:install", package.string())[0]["enabled"], false);
     EXPECT_EQ(rig.error_of("plugins:install", rig.folder.path.string()).substr(0, 28), "manifest.json nicht lesbar: ");
 
+    // Not one of those that are installed already.
+    EXPECT_EQ(rig.error_of("plugins:install", (rig.folder.path / "plugins").string()),
+              "Der Ordner enthält den Plugin-Ordner");
+
     // The program may end between taking the old version away and putting the new one there.
     fs::rename(folder(), rig.folder.path / "plugins/.old-own");
     put_file(rig.folder.path / "plugins/.install-1/x", "");
     plugins::finish_installs(rig.folder.path / "plugins");
     EXPECT_THAT(rig.get("plugins:uninstall", {{"id", "own"}}), IsEmpty());
     EXPECT_EQ(std::distance(fs::directory_iterator(rig.folder.path / "plugins"), {}), 0);
+}
+
+TEST_F(Plugins, InstallingAndRemovingTouchOnlyThePluginThatTheyName)
+{
+    const fs::path plugins = rig.folder.path / "plugins", package = rig.folder.path / "package";
+    auto put = [&](const fs::path& folder, const std::string& id, const std::string& script) {
+        put_file(folder / "manifest.json", manifest(id, "[]"));
+        put_file(folder / "main.js", script);
+    };
+    put(plugins / "radio", "com.maker.board", "board");
+    put_file(plugins / "radio/storage.json", "secret");
+    put(package, "radio", "radio");
+    EXPECT_EQ(rig.error_of("plugins:install", package.string()),
+              "Der Plugin-Ordner „radio“ gehört einem anderen Plugin: com.maker.board");
+    EXPECT_EQ(contents(plugins / "radio/main.js") + contents(plugins / "radio/storage.json"), "boardsecret");
+
+    // A folder may have another name than the plugin in it.
+    put(package, "com.maker.board", "new");
+    EXPECT_EQ(rig.get("plugins:install", package.string()).size(), 2u);
+    EXPECT_EQ(contents(plugins / "radio/main.js") + contents(plugins / "radio/storage.json"), "newsecret");
+    EXPECT_EQ(rig.get("plugins:uninstall", "com.maker.board").size(), 1u);
+    EXPECT_EQ(std::distance(fs::directory_iterator(plugins), {}), 1);
+}
+
+TEST_F(Plugins, CanBeStoppedWhateverBecameOfItsManifest)
+{
+    const std::string broken = "{", anothers = manifest("newcomer", "[]");
+    for (const std::string& text : {broken, anothers}) {
+        put_file(folder() / "manifest.json", text);
+        const json list = rig.get("plugins:list");
+        EXPECT_EQ(list.back()["id"], "own");
+        EXPECT_EQ(list.back()["running"], true);
+        EXPECT_EQ(rig.get("plugins:disable", "own").size(), list.size() - 1);
+        EXPECT_EQ(host(), nullptr);
+        // Once it is mended, it starts when the user wants it.
+        put_file(folder() / "manifest.json", manifest("own", all_permissions));
+        const int call = rig.begin("plugins:enable", "own");
+        start_page();
+        EXPECT_TRUE(rig.finish(call));
+    }
+    fs::remove_all(folder());
+    EXPECT_THAT(rig.get("plugins:disable", "own"), IsEmpty());
+    EXPECT_FALSE(fs::exists(folder()));
 }
 
 } // namespace

@@ -71,7 +71,7 @@ Result<> copy(const fs::path& source, const fs::path& plugins, const fs::path& t
     const fs::path root = manifest_root(source);
     if (const Result<Manifest> manifest = read_manifest(root); !manifest)
         return fail(manifest.error());
-    if (platform::is_inside(root, plugins))
+    if (platform::is_inside(source, plugins))
         return fail("Der Ordner enthält den Plugin-Ordner");
     return platform::copy_folder(root, target, {.entries = SIZE_MAX, .bytes = UINT64_MAX});
 }
@@ -122,10 +122,27 @@ Result<> keep_user_files(const fs::path& old, const fs::path& package)
     return {};
 }
 
-// The new folder is whole before it takes the old one's place. Answers whether the plugin is enabled.
-Result<bool> commit(const fs::path& plugins, const Staged& staged)
+// Where a package with that id goes: a plugin may lie in a folder with another name, and a folder with its name may be
+// another plugin's.
+Result<fs::path> folder_for(const std::vector<Installed>& plugins, const fs::path& plugins_folder,
+                            const std::string& id)
 {
-    const fs::path target = plugins / staged.manifest.id, aside = plugins / (replaced + staged.manifest.id);
+    const auto same = std::ranges::find(plugins, id, [](const Installed& it) { return it.manifest.id; });
+    if (same != plugins.end() && !same->folder.empty())
+        return same->folder;
+    const fs::path folder = plugins_folder / id;
+    const auto holder = std::ranges::find(plugins, folder, &Installed::folder);
+    const Result<Manifest> manifest = read_manifest(folder); // of a second copy, which isn't in the list
+    const std::string owner = holder != plugins.end() ? holder->manifest.id : manifest ? manifest->id : id;
+    if (owner != id)
+        return fail(fmt::format("Der Plugin-Ordner „{}“ gehört einem anderen Plugin: {}", id, owner));
+    return folder;
+}
+
+// The new folder is whole before it takes the old one's place. Answers whether the plugin is enabled.
+Result<bool> commit(const fs::path& target, const Staged& staged)
+{
+    const fs::path aside = target.parent_path() / (replaced + target.filename().string());
     std::error_code problem, ignored;
     fs::remove_all(aside, ignored);
     const bool replaces = fs::exists(target, ignored);
@@ -206,10 +223,15 @@ Task<Result<>> install(App* app, std::string path)
     if (!staged)
         co_return fail(staged.error());
     const std::string id = (*staged)->manifest.id;
+    const std::vector<Installed> present = co_await installed(app);
+    const Result<fs::path> target =
+        co_await on(app->pool, [present, plugins, id] { return folder_for(present, plugins, id); });
+    if (!target)
+        co_return fail(target.error());
     const bool was_running = app->part<Hosts>().by_id(id) != nullptr;
     co_await stop_host(app, id);
-    const Result<bool> enabled = co_await on(app->pool, [plugins, package = std::move(*staged)]() mutable {
-        const Result<bool> committed = commit(plugins, *package);
+    const Result<bool> enabled = co_await on(app->pool, [target = *target, package = std::move(*staged)]() mutable {
+        const Result<bool> committed = commit(target, *package);
         package.reset(); // removes what is left of it
         return committed;
     });

@@ -11,11 +11,6 @@
 namespace orvane_yorn::features::plugins {
 namespace {
 
-Task<std::vector<Installed>> installed(App* app)
-{
-    return on(app->pool, [folder = plugins_folder(*app)] { return scan(folder); });
-}
-
 Task<json> list(App* app)
 {
     json list = json::array();
@@ -78,8 +73,11 @@ template <bool wanted> Task<Reply> set_enabled(Ctx ctx, json payload)
     const Result<Installed> plugin = co_await find(app, *id);
     if (!plugin)
         co_return fail(plugin.error());
-    const Result<> written =
-        co_await on(app->pool, [folder = plugin->folder] { return write_enabled(folder, wanted); });
+    const Result<> written = co_await on(app->pool, [folder = plugin->folder] {
+        std::error_code ignored;
+        // Somebody may have deleted the files of one that still runs.
+        return wanted || fs::exists(folder, ignored) ? write_enabled(folder, wanted) : Result<>();
+    });
     if (!written)
         co_return fail(written.error());
     Result<> started;
@@ -226,6 +224,18 @@ void on_window(App& app, const desktop::WindowEvent& event)
 fs::path plugins_folder(App& app)
 {
     return app.store.folder() / "plugins";
+}
+
+Task<std::vector<Installed>> installed(App* app)
+{
+    std::vector<Installed> found = co_await on(app->pool, [folder = plugins_folder(*app)] { return scan(folder); });
+    // One whose manifest is being edited, or has gone, runs on, and the user must be able to stop it.
+    for (const HostRef& host : app->part<Hosts>().running)
+        if (std::ranges::none_of(found, [&](const Installed& it) { return it.manifest.id == host->id; })) {
+            const bool is_anothers = std::ranges::count(found, host->folder, &Installed::folder) > 0;
+            found.push_back({host->manifest, is_anothers ? fs::path() : host->folder, true});
+        }
+    co_return found;
 }
 
 Task<Result<Installed>> find(App* app, std::string id)
