@@ -176,7 +176,10 @@ async function run(id, method, args) {
     if (method === 'activate') console.error(error);
     reply = { id, ok: false, error: (error instanceof Error && error.message) || String(error) };
   }
-  await rpc('host.reply', reply).catch((error) => console.error('[plugin-host] reply failed', error));
+  await rpc('host.reply', reply).catch((error) => {
+    console.error('[plugin-host] reply failed', error);
+    return rpc('host.reply', { id, ok: false, error: error.message }); // else it would be waited for
+  });
 }
 
 const events = {

@@ -200,6 +200,27 @@ TEST_F(Plugins, StorageLosesNothing)
     EXPECT_EQ(copies, 1);
 }
 
+TEST_F(Plugins, ACallThatIsTooLongSpoilsNoOther)
+{
+    // Many that have begun use up the room as one long call does, and are quicker made.
+    for (int call = 0; call <= 1000; ++call)
+        host()->pieces[std::to_string(call)].add("x");
+    const desktop::SchemeResponse refused = fetch("piece/7", "x");
+    EXPECT_EQ(refused.status, 413);
+    EXPECT_THAT(json::parse(refused.body)["error"], HasSubstr("too long"));
+    EXPECT_EQ(fetch("piece/7", R"({"op": )").status, 200); // a new one: of the other nothing is left
+    EXPECT_EQ(json::parse(fetch("rpc/7", R"("host.info"})").body)["ok"], true);
+}
+
+TEST_F(Plugins, NothingIsStoredThatCanNotBeReadAgain)
+{
+    ask("storage.set", {{"key", "settings"}, {"value", 1}});
+    host()->most_stored = 100;
+    EXPECT_THAT(refusal("storage.set", {{"key", "list"}, {"value", json(20, 7)}}),
+                HasSubstr("EIO: ")); // a line for each
+    EXPECT_EQ(ask("storage.get", {{"key", "settings"}})["value"], 1);
+}
+
 TEST_F(Plugins, AQuestionCanBeRefused)
 {
     auto answer_to = [&](const json& deed) {

@@ -152,13 +152,17 @@ export class ServerResponse extends EventEmitter {
       headers: this.getHeaders(),
       body: bytesToBase64(Buffer.concat(this.#chunks)),
     });
-    this.emit('finish');
-    this.emit('close');
-    [chunk, ...rest].find((value) => typeof value === 'function')?.();
+    const callback = [chunk, ...rest].find((value) => typeof value === 'function');
+    setTimeout(() => {
+      this.emit('finish');
+      callback?.();
+      this.emit('close');
+    });
     return this;
   }
 
-  destroy() {
+  destroy(error) {
+    if (error && !this.headersSent) this.statusCode = 500;
     return this.end();
   }
   flushHeaders() {
@@ -239,7 +243,9 @@ export { absent as request, absent as get };
 
 async function bodyOf({ body, bodyNumber }) {
   if (typeof bodyNumber !== 'number') return Buffer.from(body, 'base64');
-  return Buffer.from(await (await fetch(`./body/${bodyNumber}`)).arrayBuffer());
+  const response = await fetch(`./body/${bodyNumber}`);
+  if (!response.ok) throw new Error('The client has stopped waiting'); // what came instead isn't its body
+  return Buffer.from(await response.arrayBuffer());
 }
 
 window.__oyn.httpDispatch = async (request) => {

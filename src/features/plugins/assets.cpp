@@ -16,6 +16,8 @@ using desktop::SchemeResponse;
 constexpr std::string_view modules[] = {"electron.js", "fs.js",     "fs-promises.js", "path.js", "http.js",
                                         "crypto.js",   "module.js", "url.js",         "os.js",   "events.js",
                                         "util.js",     "buffer.js", "process.js"};
+// What is longer is read and written on the pool.
+constexpr std::size_t most_on_core = 64 << 10;
 constexpr char html[] = "text/html; charset=utf-8", as_json[] = "application/json; charset=utf-8";
 
 SchemeResponse respond(int status, std::string type, std::string body)
@@ -117,19 +119,6 @@ SchemeResponse server_body(Host& host, std::string_view number)
     return body ? respond(200, "application/octet-stream", std::move(body.mapped())) : not_found();
 }
 
-// A piece of a longer text, which its last piece completes.
-SchemeResponse keep_piece(Host& host, std::string_view name, std::string piece)
-{
-    constexpr std::size_t most = 128 << 20, most_begun = 1000;
-    std::size_t held = piece.size();
-    for (const auto& [other, text] : host.pieces)
-        held += text.size();
-    if (held > most || host.pieces.size() > most_begun)
-        return respond(413, "text/plain; charset=utf-8", "Payload Too Large");
-    host.pieces[std::string(name)] += piece;
-    return respond(200, as_json, "{}");
-}
-
 json read_request(const std::string& body)
 {
     json request = parse_json(valid_utf8(body)).value_or(json());
@@ -138,27 +127,55 @@ json read_request(const std::string& body)
 
 std::string write_reply(const Outcome& outcome)
 {
-    if (outcome)
-        return to_text({{"ok", true}, {"value", *outcome}});
+    if (outcome) // which may be written already
+        return R"({"ok":true,"value":)" + to_text(*outcome) + "}";
     const auto& [error, code] = outcome.error();
     return to_text({{"ok", false}, {"error", error}, {"code", code ? json(code) : json()}});
 }
 
-// {"op", "args"} → {"ok", "value"} or {"ok", "error", "code"}. Long texts are read and written on the pool.
-Task<SchemeResponse> call(App* app, HostRef host, std::string body)
+// A piece of a longer text, which its last piece completes. One that can't be kept ends its call: what has come of it
+// would stand in the way of all later ones.
+SchemeResponse keep_piece(Host& host, const std::string& name, std::string piece)
 {
-    constexpr std::size_t most_on_core = 64 << 10;
+    constexpr std::size_t most = 512 << 20, most_begun = 1000; // the largest file takes 342 MiB as Base64
+    std::size_t held = piece.size();
+    for (const auto& [other, begun] : host.pieces)
+        held += begun.size();
+    if (held > most || host.pieces.size() > most_begun) {
+        host.pieces.erase(name);
+        return respond(413, as_json, write_reply(refuse("The call is too long: a plugin can send 512 MB at a time")));
+    }
+    host.pieces[name].add(std::move(piece));
+    return respond(200, as_json, "{}");
+}
+
+bool is_long(const Outcome& outcome)
+{
+    if (!outcome)
+        return false;
+    return (outcome->is_string() && outcome->get_ref<const std::string&>().size() > most_on_core)
+        || (outcome->is_binary() && outcome->get_binary().size() > most_on_core);
+}
+
+// {"op", "args"} → {"ok", "value"} or {"ok", "error", "code"}. Long texts are read and written on the pool, and freed
+// there.
+Task<SchemeResponse> call(App* app, HostRef host, LongText body)
+{
     json request;
     if (body.size() > most_on_core)
-        request = co_await on(app->pool, [body = std::move(body)] { return read_request(body); });
+        request = co_await on(app->pool, [body = std::move(body)]() mutable {
+            const LongText own = std::move(body);
+            return read_request(own.joined());
+        });
     else
-        request = read_request(body);
+        request = read_request(body.joined());
     Outcome outcome = co_await operate({app, host}, text(request, "op"), std::move(request["args"]));
-    const bool is_long =
-        outcome && outcome->is_string() && outcome->get_ref<const std::string&>().size() > most_on_core;
     std::string reply;
-    if (is_long)
-        reply = co_await on(app->pool, [outcome = std::move(outcome)] { return write_reply(outcome); });
+    if (is_long(outcome))
+        reply = co_await on(app->pool, [outcome = std::move(outcome)]() mutable {
+            const Outcome own = std::move(outcome);
+            return write_reply(own);
+        });
     else
         reply = write_reply(outcome);
     co_return respond(200, as_json, std::move(reply));
@@ -193,12 +210,16 @@ Task<SchemeResponse> serve(App* app, SchemeRequest request)
     if (route.starts_with("body/"))
         co_return server_body(*host, route.substr(5));
     if (route.starts_with("piece/"))
-        co_return keep_piece(*host, route.substr(6), std::move(request.body));
-    if (route == "rpc")
-        co_return co_await call(app, host, std::move(request.body));
-    if (auto begun = host->pieces.extract(std::string(route.substr(0, 4) == "rpc/" ? route.substr(4) : "")))
-        co_return co_await call(app, host, std::move(begun.mapped()) + request.body);
-    co_return not_found();
+        co_return keep_piece(*host, std::string(route.substr(6)), std::move(request.body));
+    LongText body;
+    if (route != "rpc") {
+        auto begun = host->pieces.extract(std::string(route.starts_with("rpc/") ? route.substr(4) : ""));
+        if (!begun)
+            co_return not_found();
+        body = std::move(begun.mapped());
+    }
+    body.add(std::move(request.body));
+    co_return co_await call(app, host, std::move(body));
 }
 
 } // namespace orvane_yorn::features::plugins

@@ -63,15 +63,16 @@ Outcome page_is_ready(const Caller& caller, const json&)
     return nullptr;
 }
 
-Outcome page_replies(const Caller& caller, const json& arguments)
+// A server's answer can be long, so it isn't copied.
+Task<Outcome> page_replies(Caller caller, json arguments)
 {
     const json& number = member(arguments, "id");
     const std::string problem = trimmed(text(arguments, "error"));
     Reply reply = fail(problem.empty() ? "Plugin-Fehler" : problem);
     if (member(arguments, "ok") == json(true))
-        reply = Reply(std::in_place, member(arguments, "value"));
+        reply = Reply(std::in_place, std::move(arguments["value"]));
     take_reply(*caller.host, number.is_number_unsigned() ? number.get<std::uint64_t>() : 0, std::move(reply));
-    return nullptr;
+    co_return nullptr;
 }
 
 template <bool wanted> Outcome subscribe(const Caller& caller, const json& arguments)

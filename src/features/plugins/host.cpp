@@ -239,11 +239,11 @@ Task<Reply> call_host(App* app, HostRef host, std::string method, json arguments
         host->calls.erase(number);
         co_return fail("Plugin-Host nicht verfügbar");
     }
-    const std::optional<Reply> reply = co_await within(limit, std::move(answer));
+    std::optional<Reply> reply = co_await within(limit, std::move(answer));
     host->calls.erase(number);
     if (!reply)
         co_return fail(fmt::format("Plugin {} antwortet nicht ({})", host->id, method), host_is_silent);
-    co_return *reply;
+    co_return std::move(*reply);
 }
 
 void send_event(App& app, const Host& host, std::string_view kind, const json& payload)

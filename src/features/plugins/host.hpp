@@ -1,4 +1,5 @@
 #pragma once
+#include "base/text.hpp"
 #include "features/app.hpp"
 #include "features/plugins/manifest.hpp"
 #include "features/plugins/shortcuts.hpp"
@@ -23,6 +24,22 @@ private:
     Loop::Time mark = Loop::here().now();
 };
 
+// It comes in pieces, which are put together where that holds up nobody.
+class LongText {
+public:
+    void add(std::string piece)
+    {
+        length += piece.size();
+        pieces.push_back(std::move(piece));
+    }
+    std::size_t size() const { return length; }
+    std::string joined() const { return join(pieces, ""); }
+
+private:
+    std::vector<std::string> pieces;
+    std::size_t length = 0;
+};
+
 // One running plugin.
 struct Host {
     std::string id;
@@ -41,9 +58,10 @@ struct Host {
     Later<bool>::Giver on_ready;
     std::map<std::uint64_t, Later<Reply>::Giver> calls; // the page's answers that are awaited
     std::map<std::uint64_t, std::string> bodies; // of requests to its servers, for its page to fetch
-    std::map<std::string, std::string> pieces; // of long calls that are still coming
+    std::map<std::string, LongText> pieces; // of long calls that are still coming
     Pace pace;
     std::size_t logged = 0; // bytes
+    std::size_t most_stored = 256 << 20; // bytes of its "storage.json"
     Loop::Time next_link{}; // a loop of links would fill the screen with browser windows
     Gate file_work, dialogs; // one after another, so that a plugin takes neither the whole pool nor the whole screen
     int open_dialogs = 0;

@@ -121,9 +121,14 @@ Task<std::string> answer(App* app, HostRef host, std::uint16_t port, RequestRead
                       {"url", request.head.target}};
     if (is_long)
         host->bodies[number] = std::move(request.body);
-    const Reply reply = co_await call_host(app, host, "http", std::move(arguments), 60s);
+    Reply reply = co_await call_host(app, host, "http", std::move(arguments), 60s);
     host->bodies.erase(number);
-    co_return reply ? response_to(*reply) : response_bytes(502, {}, reply.error().text);
+    if (!reply)
+        co_return response_bytes(502, {}, reply.error().text);
+    co_return co_await on(app->pool, [reply = std::move(*reply)]() mutable {
+        const json own = std::move(reply);
+        return response_to(own);
+    });
 }
 
 Task<> serve(App* app, HostRef host, std::uint16_t port, Stream stream, std::shared_ptr<Load> load)
