@@ -300,7 +300,7 @@ TEST_F(Plugins, WindowsShowPagesOfThisMachine)
     const std::string url = fmt::format("http://LOCALHOST:{}/", port);
     ask("window.open", {{"winId", 1}, {"url", url}, {"options", {{"width", -5}, {"height", 1e9}, {"show", false}}}});
     const json opened = rig.desktop_lines("open").back();
-    EXPECT_EQ(opened["url"], ascii_lower(url));
+    EXPECT_EQ(opened["url"], fmt::format("http://127.0.0.1:{}/", port)); // where its server is for certain
     EXPECT_EQ(opened["width"], 800);
     EXPECT_EQ(opened["height"], 16'384);
     const std::string label = opened["window"];
@@ -311,9 +311,11 @@ TEST_F(Plugins, WindowsShowPagesOfThisMachine)
     ask("window.action", {{"winId", 1}, {"action", "eval"}, {"code", "1"}});
     EXPECT_EQ(rig.desktop_lines("open-external").size(), 1u);
     // Another program's page is none of its business.
-    ask("window.open", {{"winId", 1}, {"url", "http://127.0.0.1:1/"}});
-    EXPECT_THAT(refusal("window.action", {{"winId", 1}, {"action", "eval"}, {"code", "1"}}),
-                HasSubstr("eigener Server"));
+    for (const std::string& other : {std::string("http://127.0.0.1:1/"), fmt::format("http://[::1]:{}/", port)}) {
+        ask("window.open", {{"winId", 1}, {"url", other}});
+        EXPECT_THAT(refusal("window.action", {{"winId", 1}, {"action", "eval"}, {"code", "1"}}),
+                    HasSubstr("eigener Server"));
+    }
     EXPECT_EQ(refusal("window.action", {{"winId", 1}, {"action", "Show"}}), "Unbekannte Fensteraktion: Show");
     rig.desktop.take({{"desktop", "close"}, {"window", label}});
     rig.loop.settle();

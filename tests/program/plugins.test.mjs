@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { execFileSync } from 'node:child_process';
 import { cpSync, existsSync, mkdirSync, readFileSync, readdirSync, writeFileSync } from 'node:fs';
+import { createRequire } from 'node:module';
 import { test } from 'node:test';
 import { deskFor, Program, root, sleep, stepsOf, until } from './driver.mjs';
 
@@ -14,6 +15,92 @@ async function inPlugin(program, work, ...args) {
   const { value, failure } = JSON.parse(text);
   if (failure !== undefined) throw new Error(failure);
   return value;
+}
+
+/** Lines as bundles for Node have them. Gives what each comes to: a value, an error's code, or "never". */
+async function tryFiles(context, require, here, folder) {
+  const [fs, http, { once }, { join }] = ['fs', 'http', 'events', 'path'].map(require);
+  const at = (name) => join(folder ?? context.pluginPath, name);
+  const written = (name) => fs.readFileSync(at(name), 'utf8');
+  const digits = (name) => (fs.writeFileSync(at(name), '0123456789'), at(name));
+  const eventsOf = (stream, names) =>
+    new Promise((done) => {
+      const seen = [];
+      for (const name of names) stream.on(name, () => seen.push(name));
+      stream.on('close', () => done(seen.join(' ')));
+    });
+  const a = digits('a');
+  const lines = {
+    copied: (done) =>
+      fs
+        .createReadStream(a)
+        .pipe(fs.createWriteStream(at('b')))
+        .on('finish', () => done(written('b'))),
+    async finished(done) {
+      const stream = fs.createWriteStream(at('c'));
+      stream.end('x');
+      await once(stream, 'finish');
+      done(written('c'));
+    },
+    missing: (done) => fs.createReadStream(at('none')).on('error', ({ code }) => done(code)),
+    opened: (done) => fs.createReadStream(a).on('open', () => done('open')),
+    async served(done) {
+      const server = http.createServer((request, response) => {
+        response.setHeader('Access-Control-Allow-Origin', '*');
+        fs.createReadStream(at('none'))
+          .on('error', () => {
+            response.statusCode = 404;
+            response.end();
+          })
+          .pipe(response);
+      });
+      await new Promise((listening) => server.listen(0, '127.0.0.1', listening));
+      done((await fetch(`http://127.0.0.1:${server.address().port}/`)).status);
+      server.close();
+    },
+    overwritten: (done) =>
+      fs.createWriteStream(digits('d'), { flags: 'r+', start: 2 }).end('XX', () => done(written('d'))),
+    overwrittenAtOnce: (done) => (fs.writeFileSync(digits('e'), 'XX', { flag: 'r+' }), done(written('e'))),
+    beyondTheStart: (done) => fs.createWriteStream(digits('f'), { start: 2 }).end('XX', () => done(written('f'))),
+    async part(done) {
+      let text = '';
+      for await (const piece of fs.createReadStream(a, { start: 2, end: 4, encoding: 'utf8' })) text += piece;
+      done(text);
+    },
+    async missingInALoop() {
+      for await (const piece of fs.createReadStream(at('none'))) void piece;
+    },
+    reading: async (done) => done(await eventsOf(fs.createReadStream(a), ['open', 'data', 'end'])),
+    async writing(done) {
+      const stream = fs.createWriteStream(at('g'));
+      const events = eventsOf(stream, ['open', 'finish']);
+      stream.write('a');
+      stream.end();
+      done(`${await events} ${written('g')}`);
+    },
+    untouched: (done) => fs.createWriteStream(digits('h')).on('open', () => done(written('h'))),
+    unwritable: (done) => fs.createWriteStream(at('none/x')).on('error', ({ code }) => done(code)),
+    tooLate(done) {
+      const stream = fs.createWriteStream(at('i')).on('error', ({ code }) => done(code));
+      stream.end();
+      stream.write('x');
+    },
+    folderOverFile: () => fs.mkdirSync(a, { recursive: true }),
+    intoItself() {
+      fs.mkdirSync(at('q/..r'), { recursive: true });
+      fs.cpSync(at('q'), at('q/..r/s'), { recursive: true });
+    },
+  };
+  const results = {};
+  for (const [name, line] of Object.entries(lines)) {
+    results[name] = await new Promise((done) => {
+      setTimeout(done, 5000, 'never');
+      Promise.resolve(done)
+        .then(line)
+        .catch(({ code }) => done(code));
+    });
+  }
+  return results;
 }
 
 const isRunning = async (program, id) =>
@@ -95,6 +182,37 @@ test('plugins run beside the page', async (t) => {
       stored: { b: [1] },
       timers: true,
     });
+  });
+
+  await step('files and streams do what they do in Node', async () => {
+    const folder = `${desk.home}/node`;
+    mkdirSync(folder);
+    const inNode = await tryFiles(undefined, createRequire(import.meta.url), '', folder);
+    assert.ok(!Object.values(inNode).includes('never'), JSON.stringify(inNode));
+    assert.deepEqual(await inPlugin(program, tryFiles), inNode);
+  });
+
+  await step('a script finds the page that was loaded before it', async () => {
+    await inPlugin(program, async (context, require) => {
+      const { BrowserWindow } = require('electron');
+      const window = new BrowserWindow({ show: false });
+      const heard = new Promise((done) => (globalThis.heard = done));
+      await window.loadURL(`http://localhost:${require('fs').readFileSync('port', 'utf8')}/`);
+      await window.webContents.executeJavaScript("void fetch('/', { method: 'POST', body: 'heard()' })");
+      await heard;
+      window.close();
+    });
+  });
+
+  await step('its file dialog ends with it', async () => {
+    const isShown = () => desk.run('wmctrl', '-l').includes('Pick a file');
+    await inPlugin(program, (context, require) => {
+      void require('electron').dialog.showOpenDialog({ title: 'Pick a file' });
+    });
+    await until(isShown, 'the dialog');
+    await program.invoke('plugins:disable', 'probe');
+    await until(() => !isShown(), 'its end');
+    await program.invoke('plugins:enable', 'probe');
   });
 
   await step('a window does what it is asked while it opens', async () => {

@@ -7,16 +7,16 @@ let lastNumber = 0;
 
 class WebContents extends EventEmitter {
   #window;
-  #act;
+  #run;
 
-  constructor(window, act) {
+  constructor(window, run) {
     super();
     this.#window = window;
-    this.#act = act;
+    this.#run = run;
   }
 
   async executeJavaScript(code) {
-    await this.#act('eval', { code: String(code) });
+    await this.#run(String(code));
   }
   isDestroyed() {
     return this.#window.isDestroyed();
@@ -45,6 +45,7 @@ export class BrowserWindow extends EventEmitter {
   #title;
   #visible;
   #loading; // settles when no page is being opened; undefined before the first one
+  #page; // settles when the page that was asked for has come; undefined when none is on its way
   #opened = false;
   #destroyed = false;
 
@@ -53,7 +54,10 @@ export class BrowserWindow extends EventEmitter {
     this.#options = options;
     this.#title = options.title ?? info.name;
     this.#visible = options.show !== false;
-    this.webContents = new WebContents(this, (action, more) => this.#ask(action, more));
+    this.webContents = new WebContents(this, async (code) => {
+      await this.#page?.promise.catch(() => {}); // in the document before it, the script would do nothing
+      await this.#ask('eval', { code });
+    });
     windows.set(this.id, this);
   }
 
@@ -67,10 +71,27 @@ export class BrowserWindow extends EventEmitter {
     return windows.get(id) ?? null;
   }
 
-  loadURL(url) {
+  async loadURL(url) {
+    const isAlone = !this.#page;
+    this.#page ??= Promise.withResolvers();
+    const { promise } = this.#page;
+    promise.catch(() => {});
     const opening = this.#open(url);
     this.#loading = Promise.allSettled([this.#loading, opening]).then(() => {});
-    return opening.then(); // a promise of its own: its failure is told when nobody catches it
+    try {
+      await opening;
+    } catch (error) {
+      if (isAlone) this.#settle();
+      throw error;
+    }
+    await promise;
+  }
+
+  #settle(error) {
+    const page = this.#page;
+    this.#page = undefined;
+    if (error) page?.reject(error);
+    else page?.resolve();
   }
 
   async #open(url) {
@@ -177,6 +198,7 @@ export class BrowserWindow extends EventEmitter {
     if (this.#destroyed) return;
     this.#destroyed = true;
     windows.delete(this.id);
+    this.#settle(Object.assign(new Error(`ERR_FAILED (-2) loading '${this.url}'`), { code: 'ERR_FAILED' }));
     this.emit('close', { preventDefault() {} });
     this.emit('closed');
   }
@@ -190,6 +212,7 @@ export class BrowserWindow extends EventEmitter {
       window.webContents.emit('dom-ready');
       window.webContents.emit('did-finish-load');
       window.emit('ready-to-show');
+      window.#settle();
     } else {
       window.emit(event);
     }

@@ -1,3 +1,4 @@
+import { relative } from './path.js';
 import { fileURLToPath } from './url.js';
 
 const { Buffer, EventEmitter, rpc, rpcSync, bytesToBase64, info } = window.__oyn;
@@ -55,6 +56,7 @@ const writing = (op) => (path, data, options) => {
   const flag = flagOf(options);
   const request = { ...at(path), data: bytesToBase64(bytesOf(data, encodingOf(options))) };
   if (flag.includes('x')) request.exclusive = true;
+  if (flag.startsWith('r')) request.position = options.position ?? 0; // the rest of the file stays
   return [flag.startsWith('a') ? 'fs.appendFile' : op, request];
 };
 const requests = {
@@ -153,6 +155,11 @@ export function cpSync(from, to, options) {
   if (!options?.recursive) {
     throw Object.assign(new Error('cpSync: directory needs { recursive: true }'), { code: 'ERR_FS_EISDIR' });
   }
+  const [first] = relative(pathOf(from), pathOf(to)).split(separator);
+  if (first !== '..') {
+    const text = `cannot copy ${pathOf(from)} to a subdirectory of self ${pathOf(to)}`;
+    throw Object.assign(new Error(text), { code: 'ERR_FS_CP_EINVAL' });
+  }
   mkdirSync(to, { recursive: true });
   for (const name of readdirSync(from)) {
     cpSync(pathOf(from) + separator + name, pathOf(to) + separator + name, options);
@@ -208,124 +215,212 @@ export function exists(path, callback) {
   );
 }
 
-// Streams
+// Streams. As in Node their events come later, so that whoever has just made one can still listen.
 
-class ReadStream extends EventEmitter {
-  #path;
+class Stream extends EventEmitter {
+  destroyed = false;
+
+  constructor(path) {
+    super();
+    this.path = pathOf(path);
+  }
+
+  tell(name, ...args) {
+    setTimeout(() => this.emit(name, ...args));
+  }
+
+  destroy(error) {
+    if (this.destroyed) return this;
+    this.destroyed = true;
+    if (error) this.tell('error', error);
+    this.tell('close');
+    return this;
+  }
+
+  close(callback) {
+    if (callback) this.once('close', callback);
+    return this.destroy();
+  }
+}
+
+class ReadStream extends Stream {
+  bytesRead = 0;
   #options;
-  #done = false;
+  #encoding;
+  #opening;
+  #left; // the events that are still to come, once somebody wants the file's content
+  #flowing; // false: paused by its user
+  #isIterated = false;
+  #target;
 
   constructor(path, options) {
-    super();
-    this.#path = path;
-    this.#options = options;
-    this.#flowSoon();
+    super(path);
+    this.#options = typeof options === 'string' ? { encoding: options } : (options ?? {});
+    this.#encoding = this.#options.encoding;
+    this.#opening = rpc('fs.stat', at(path));
+    this.#opening.then(
+      () => {
+        this.emit('open');
+        this.emit('ready');
+      },
+      (error) => this.destroy(error),
+    );
+  }
+
+  destroy(error) {
+    const isUnheard = error && this.listenerCount('error') === 0;
+    if (isUnheard) this.#target?.destroy?.(error); // else it would wait for the rest
+    return super.destroy(isUnheard && this.#isIterated ? undefined : error); // the loop throws it
+  }
+
+  async #read() {
+    await this.#opening;
+    const { start = 0, end = Infinity } = this.#options;
+    const bytes = (await promises.readFile(this.path)).subarray(start, end + 1);
+    this.bytesRead = bytes.length;
+    return bytes;
+  }
+
+  #decoded(bytes) {
+    return this.#encoding ? bytes.toString(this.#encoding) : bytes;
   }
 
   on(name, listener) {
     super.on(name, listener);
-    if (name === 'data') this.#flowSoon();
+    return name === 'data' && !this.isPaused() ? this.resume() : this;
+  }
+
+  once(name, listener) {
+    super.once(name, listener);
+    return name === 'data' && !this.isPaused() ? this.resume() : this;
+  }
+
+  resume() {
+    this.#flowing = true;
+    this.#left ??= this.#read().then((bytes) => [
+      ...(bytes.length > 0 ? [() => this.emit('data', this.#decoded(bytes))] : []),
+      () => this.emit('end'),
+      () => this.destroy(),
+    ]);
+    this.#left.then(
+      (events) => {
+        while (this.#flowing && !this.destroyed && events.length > 0) events.shift()();
+      },
+      (error) => this.destroy(error),
+    );
     return this;
   }
 
-  #flowSoon() {
-    setTimeout(() => {
-      if (this.#done || this.listenerCount('data') === 0) return;
-      const data = this.#take((error) => this.emit('error', error));
-      if (data === undefined) return;
-      this.emit('open');
-      this.emit('data', data);
-      this.#end();
-    });
+  pause() {
+    this.#flowing = false;
+    return this;
   }
 
-  #take(failed) {
-    this.#done = true;
-    try {
-      return readFileSync(this.#path, encodingOf(this.#options));
-    } catch (error) {
-      failed(error);
-    }
+  isPaused() {
+    return this.#flowing === false;
   }
 
-  #end() {
-    this.emit('end');
-    this.emit('close');
+  setEncoding(encoding) {
+    this.#encoding = encoding;
+    return this;
   }
 
-  pipe(destination) {
-    const data = this.#take((error) => destination.destroy?.(error));
-    if (data !== undefined) {
-      destination.end(data);
-      this.#end();
-    }
+  pipe(destination, options) {
+    this.#target = destination;
+    if (options?.end !== false) this.on('end', () => destination.end());
+    this.on('data', (chunk) => destination.write(chunk));
     return destination;
   }
 
-  destroy() {
-    this.#done = true;
-    this.emit('close');
-    return this;
-  }
-
   async *[Symbol.asyncIterator]() {
-    this.#done = true;
-    yield readFileSync(this.#path, encodingOf(this.#options));
+    this.#isIterated = true;
+    try {
+      const bytes = await this.#read();
+      if (bytes.length > 0) yield this.#decoded(bytes);
+    } finally {
+      this.destroy();
+    }
   }
 }
 
-class WriteStream extends EventEmitter {
-  #path;
+class WriteStream extends Stream {
+  bytesWritten = 0;
+  writableEnded = false;
   #flag;
-  #begun = false;
-  #over = false;
+  #encoding;
+  #position; // undefined: at the end
+  #isOpen = false;
 
   constructor(path, options) {
-    super();
-    this.#path = path;
-    this.#flag = typeof options === 'string' ? '' : flagOf(options);
+    super(path);
+    const { flags = 'w', encoding, start } = typeof options === 'string' ? { encoding: options } : (options ?? {});
+    this.#flag = flags;
+    this.#encoding = encoding;
+    if (!flags.startsWith('a')) this.#position = start ?? (flags.startsWith('r') ? 0 : undefined);
+    setTimeout(() => this.#attempt(() => this.#open()));
   }
 
-  #put(chunk, encoding) {
-    const isChunk = chunk !== undefined && chunk !== null && typeof chunk !== 'function';
-    if (!isChunk && this.#begun) return;
-    const bytes = isChunk ? bytesOf(chunk, typeof encoding === 'string' ? encoding : undefined) : Buffer.alloc(0);
-    writeFileSync(this.#path, bytes, { flag: this.#begun ? 'a' : this.#flag });
-    this.#begun = true;
+  #open(bytes = Buffer.alloc(0)) {
+    if (this.#isOpen) return;
+    writeFileSync(this.path, bytes, { flag: this.#flag });
+    this.#isOpen = true;
+    this.tell('open');
+    this.tell('ready');
   }
 
-  #attempt(work, args) {
-    if (this.#over) return;
-    const callback = args.find((value) => typeof value === 'function');
+  #put(chunk, encoding = this.#encoding) {
+    const bytes = bytesOf(chunk, encoding);
+    if (this.#position !== undefined) {
+      this.#open();
+      writeFileSync(this.path, bytes, { flag: 'r+', position: this.#position });
+      this.#position += bytes.length;
+    } else if (this.#isOpen) {
+      appendFileSync(this.path, bytes);
+    } else {
+      this.#open(bytes);
+    }
+    this.bytesWritten += bytes.length;
+  }
+
+  #attempt(work, callback) {
+    if (this.destroyed) return;
     try {
       work();
-      if (callback) queueMicrotask(() => callback());
+      if (callback) setTimeout(callback);
     } catch (error) {
-      this.#over = true;
-      this.emit('error', error);
+      if (callback) setTimeout(callback, 0, error);
+      this.destroy(error);
     }
   }
 
   write(chunk, ...rest) {
-    this.#attempt(() => this.#put(chunk, rest[0]), rest);
-    return true;
+    const callback = rest.find((value) => typeof value === 'function');
+    if (this.writableEnded) {
+      const error = Object.assign(new Error('write after end'), { code: 'ERR_STREAM_WRITE_AFTER_END' });
+      if (callback) setTimeout(callback, 0, error);
+      this.tell('error', error);
+      return false;
+    }
+    this.#attempt(() => this.#put(chunk, typeof rest[0] === 'string' ? rest[0] : undefined), callback);
+    return !this.destroyed;
   }
 
-  end(chunk, ...rest) {
-    const finish = () => {
-      this.#put(chunk, rest[0]);
-      this.#over = true;
-      this.emit('finish');
-      this.emit('close');
-    };
-    this.#attempt(finish, [chunk, ...rest]);
-    return this;
+  end(...args) {
+    if (this.writableEnded) return this;
+    const callback = args.find((value) => typeof value === 'function');
+    const [chunk, encoding] = args;
+    this.#attempt(() => {
+      if (chunk === undefined || chunk === null || chunk === callback) this.#open();
+      else this.#put(chunk, typeof encoding === 'string' ? encoding : undefined);
+      this.tell('finish');
+    }, callback);
+    this.writableEnded = true;
+    return this.destroy();
   }
 
-  destroy() {
-    this.#over = true;
-    this.emit('close');
-    return this;
+  close(callback) {
+    if (callback) this.once('close', callback);
+    return this.end();
   }
 }
 

@@ -2,6 +2,7 @@
 
 #include "base/glib.hpp"
 #include "desktop/gtk/signals.hpp"
+#include "desktop/page_view.hpp"
 
 #include <filesystem>
 
@@ -44,7 +45,9 @@ void show_file_dialog(const FileDialog& dialog, GtkWindow* parent, std::function
     const GtkFileChooserAction action = dialog.kind == Save ? GTK_FILE_CHOOSER_ACTION_SAVE
         : dialog.kind == Folder || dialog.kind == Folders   ? GTK_FILE_CHOOSER_ACTION_SELECT_FOLDER
                                                             : GTK_FILE_CHOOSER_ACTION_OPEN;
-    GtkFileChooserNative* native = gtk_file_chooser_native_new(dialog.title.c_str(), parent, action, nullptr, nullptr);
+    const bool is_of_plugin = view_of(dialog.parent) == View::PluginHost; // whose window nobody sees
+    GtkFileChooserNative* native =
+        gtk_file_chooser_native_new(dialog.title.c_str(), is_of_plugin ? nullptr : parent, action, nullptr, nullptr);
     GtkFileChooser* chooser = GTK_FILE_CHOOSER(native);
     gtk_file_chooser_set_select_multiple(chooser, dialog.kind == OpenMany || dialog.kind == Folders);
     gtk_file_chooser_set_do_overwrite_confirmation(chooser, true);
@@ -65,6 +68,12 @@ void show_file_dialog(const FileDialog& dialog, GtkWindow* parent, std::function
         chosen(response == GTK_RESPONSE_ACCEPT ? chosen_paths(GTK_FILE_CHOOSER(answered)) : std::vector<std::string>());
         g_object_unref(answered);
     });
+    if (parent && is_of_plugin) // its question ends with it
+        g_signal_connect_object(parent, "destroy", G_CALLBACK(+[](GtkWidget*, GtkNativeDialog* open) {
+                                    gtk_native_dialog_hide(open);
+                                    g_signal_emit_by_name(open, "response", GTK_RESPONSE_CANCEL);
+                                }),
+                                native, GConnectFlags{});
     gtk_native_dialog_show(GTK_NATIVE_DIALOG(native));
 }
 

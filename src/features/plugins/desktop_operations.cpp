@@ -86,6 +86,7 @@ Task<std::vector<std::string>> choose(Caller caller, json arguments, desktop::Fi
     const Open dialog(*caller.host);
     std::vector<std::string> paths =
         co_await caller.app->desktop.choose_files({.kind = kind,
+                                                   .parent = caller.host->label,
                                                    .title = trimmed(text(arguments, "title")),
                                                    .default_path = is_folder ? place : place.filename(),
                                                    .filters = filters_of(member(arguments, "filters"))});

@@ -69,21 +69,21 @@ Outcome list(const fs::path& path, const fs::path&, const json&)
     json list = json::array();
     for (auto& [name, entry] : entries)
         list.push_back(std::move(entry));
-    return list;
+    return already_written(to_text(list));
 }
 
-Outcome write_with(int flags, const fs::path& path, const json& arguments)
+// Without a position at the end of the file.
+Outcome write_with(int flags, const fs::path& path, const json& arguments, std::optional<std::int64_t> position = {})
 {
     const std::optional<std::string> bytes = read_base64(text(arguments, "data"));
     if (!bytes)
         return refuse("data is not valid Base64");
     const bool is_new = boolean(arguments, "exclusive");
-    const int file =
-        open(path.c_str(), O_WRONLY | O_CREAT | O_CLOEXEC | O_NONBLOCK | flags | (is_new ? O_EXCL : 0), 0666);
+    const int file = open(path.c_str(), O_WRONLY | O_CLOEXEC | O_NONBLOCK | flags | (is_new ? O_EXCL : 0), 0666);
     if (file < 0)
         return file_problem(errno, path);
     std::string_view left = *bytes;
-    int problem = 0;
+    int problem = position && lseek(file, *position, SEEK_SET) < 0 ? errno : 0;
     while (!left.empty() && !problem) {
         const ssize_t written = ::write(file, left.data(), left.size());
         if (written >= 0)
@@ -95,27 +95,28 @@ Outcome write_with(int flags, const fs::path& path, const json& arguments)
     return problem ? file_problem(problem, path) : Outcome(nullptr);
 }
 
+// With a position, over what is there.
 Outcome write(const fs::path& path, const fs::path&, const json& arguments)
 {
-    return write_with(O_TRUNC, path, arguments);
+    const std::optional<std::int64_t> position = integer(arguments, "position");
+    return position ? write_with(0, path, arguments, position) : write_with(O_CREAT | O_TRUNC, path, arguments);
 }
 
 Outcome append(const fs::path& path, const fs::path&, const json& arguments)
 {
-    return write_with(O_APPEND, path, arguments);
+    return write_with(O_CREAT | O_APPEND, path, arguments);
 }
 
 Outcome make_folder(const fs::path& path, const fs::path&, const json& arguments)
 {
     std::error_code problem;
     const bool recursive = boolean(arguments, "recursive");
-    if (recursive)
-        fs::create_directories(path, problem);
-    else if (!fs::create_directory(path, problem) && !problem)
+    const bool is_made = recursive ? fs::create_directories(path, problem) : fs::create_directory(path, problem);
+    std::error_code ignored;
+    const bool is_there = !is_made && fs::exists(path, ignored);
+    if (is_there && !(recursive && fs::is_directory(path, ignored)))
         return file_problem(EEXIST, path);
-    if (recursive && !problem && !fs::is_directory(path, problem))
-        return file_problem(EEXIST, path);
-    return done(problem, path);
+    return done(is_there ? std::error_code() : problem, path);
 }
 
 Outcome copy(const fs::path& path, const fs::path& target, const json& arguments)

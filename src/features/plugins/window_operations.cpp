@@ -12,6 +12,7 @@ namespace {
 using desktop::WindowAction;
 
 constexpr int longest_side = 16'384;
+constexpr char own_host[] = "127.0.0.1"; // where plugins' servers listen
 
 // "#rrggbb" or "#rrggbbaa" as the style sheet writes it; "" for anything else.
 std::string colour(std::string_view given)
@@ -59,9 +60,12 @@ Outcome open_window(const Caller& caller, const json& arguments)
     const json& number = member(arguments, "winId");
     if (!number.is_number_unsigned())
         return refuse("winId fehlt");
-    const std::optional<Url> url = Url::parse(text(arguments, "url"));
+    std::optional<Url> url = Url::parse(text(arguments, "url"));
     if (!url || !desktop::is_plugin_page(*url))
         return refuse("Plugin-Fenster: nur lokale Seiten (http://127.0.0.1:…) werden unterstützt");
+    // The web view may find another program's page behind that name, on the other protocol's address.
+    if (url->host == "localhost" && host->servers.contains(url->port.value_or(80)))
+        url->host = own_host;
     if (const auto open = host->windows.find(number); open != host->windows.end()) {
         app->desktop.navigate(open->second, url->text());
         return nullptr;
@@ -84,8 +88,8 @@ Task<Outcome> run_script(Caller caller, std::string label, std::string script)
 {
     const desktop::WindowState* window = caller.app->window(label);
     const std::optional<Url> page = Url::parse(window ? window->address : "");
-    const bool is_own =
-        page && desktop::is_plugin_page(*page) && caller.host->servers.contains(page->port.value_or(80));
+    const bool is_own = page && desktop::is_plugin_page(*page) && page->host == own_host
+        && caller.host->servers.contains(page->port.value_or(80));
     if (!is_own)
         co_return refuse("Plugin-Fenster: Skripte laufen nur in Seiten eigener Server");
     if (!co_await caller.app->desktop.run_script(label, script, page->origin()))
