@@ -252,6 +252,8 @@ void Engine::client_left(const std::string& connection_id, std::uint16_t client_
 {
     if (whisper.client_left(connection_id, client_id))
         update_threads();
+    forget_plugins_clients(
+        [client = StreamKey{client_id, connection_id}](const StreamKey& it) { return it == client; });
 }
 
 // The others' voices
@@ -296,6 +298,7 @@ void Engine::drop_connection(const std::string& connection_id)
 {
     tell_stopped(mixer.drop(connection_id));
     whisper.connection_lost(connection_id);
+    forget_plugins_clients([&](const StreamKey& client) { return client.connection_id == connection_id; });
     update_threads();
     if (whisper.is_held_on(connection_id))
         end_whisper_hold();
@@ -306,22 +309,17 @@ std::set<std::uint16_t> Engine::remote_talkers(const std::string& connection_id)
     return mixer.talkers(connection_id);
 }
 
-ClientAudio Engine::set_client_audio(const StreamKey& client, std::optional<double> volume, std::optional<bool> muted,
-                                     std::optional<double> latency_ms)
+void Engine::set_client_audio(const StreamKey& client, std::optional<double> volume, std::optional<bool> muted,
+                              std::optional<double> latency_ms)
 {
-    ClientAudio before;
     mixer.adjust([&](MixSettings& mix) {
         ClientAudio& audio = mix.clients[client];
-        before = audio;
-        if (volume) {
+        if (volume)
             audio.volume = factor_up_to(far_beyond_clipping, *volume / 100);
-            audio.overriding_volume.reset();
-        }
         audio.muted = muted.value_or(audio.muted);
         if (latency_ms)
             audio.latency_ms = unsigned(std::clamp<std::int64_t>(saturate(*latency_ms), 0, most_latency_ms));
     });
-    return before;
 }
 
 void Engine::client_audio_is_for(const StreamKey& client, std::string unique_id)
@@ -336,21 +334,45 @@ void Engine::client_entered(const StreamKey& client, std::string_view unique_id)
     if (owner == client_audio_owners.end() || owner->second == unique_id)
         return;
     client_audio_owners.erase(owner);
+    mixer.adjust([&](MixSettings& mix) { mix.clients.erase(client); });
+}
+
+void Engine::set_plugin_audio(const std::string& plugin, const StreamKey& client, std::optional<double> factor,
+                              std::optional<bool> muted)
+{
     mixer.adjust([&](MixSettings& mix) {
-        if (const auto found = mix.clients.find(client); found != mix.clients.end())
-            found->second = {.overriding_volume = found->second.overriding_volume};
+        auto& clients = mix.plugins[plugin];
+        PluginAudio& audio = clients[client];
+        if (factor)
+            audio.volume = factor_up_to(far_beyond_clipping, *factor);
+        audio.muted = muted.value_or(audio.muted);
+        if (audio == PluginAudio())
+            clients.erase(client);
     });
 }
 
-void Engine::override_volume(const StreamKey& client, std::optional<double> factor)
+std::size_t Engine::forget_plugin(const std::string& plugin)
+{
+    std::size_t volumes = 0;
+    mixer.adjust([&](MixSettings& mix) {
+        for (const auto& [client, audio] : mix.plugins[plugin])
+            volumes += audio.volume != 1;
+        mix.plugins.erase(plugin);
+    });
+    return volumes;
+}
+
+void Engine::forget_plugins_clients(const std::function<bool(const StreamKey&)>& is_meant)
 {
     mixer.adjust([&](MixSettings& mix) {
-        auto& volume = mix.clients[client].overriding_volume;
-        if (factor)
-            volume = factor_up_to(far_beyond_clipping, *factor);
-        else
-            volume.reset();
+        for (auto& [plugin, clients] : mix.plugins)
+            std::erase_if(clients, [&](const auto& client) { return is_meant(client.first); });
     });
+}
+
+void Engine::place_by_plugins(std::optional<std::map<StreamKey, float>> places)
+{
+    mixer.adjust([&](MixSettings& mix) { mix.plugin_places = std::move(places); });
 }
 
 json Engine::set_spatial(const json& payload, const std::string& active_connection)
@@ -375,15 +397,16 @@ void Engine::play_local_sound(dsp::Samples samples, double percent)
     keep_watch();
 }
 
-void Engine::play_transmit_sound(dsp::Samples samples, double factor, bool hear_local, bool mute_mic)
+bool Engine::play_transmit_sound(dsp::Samples samples, double factor, bool hear_local, bool mute_mic)
 {
     if (hear_local)
         play_local_sound(samples, factor * 100);
     if (!devices->is_input_open())
-        return;
+        return false;
     controls.sound = std::make_shared<Sound>(std::move(samples), factor_up_to(2, factor));
     controls.sound_replaces_voice = mute_mic;
     update_threads();
+    return true;
 }
 
 void Engine::stop_transmit_sound()

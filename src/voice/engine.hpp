@@ -53,20 +53,26 @@ public:
     void client_left(const std::string& connection_id, std::uint16_t client_id);
     hotkeys::Hotkeys hotkeys;
 
-    // Each only where it is given. The volume is in percent. Answers how it was.
-    ClientAudio set_client_audio(const StreamKey& client, std::optional<double> volume, std::optional<bool> muted,
-                                 std::optional<double> latency_ms);
+    // Each only where it is given. The volume is in percent.
+    void set_client_audio(const StreamKey& client, std::optional<double> volume, std::optional<bool> muted,
+                          std::optional<double> latency_ms);
     // Whom that is about. When somebody else comes with the same id, it ends.
     void client_audio_is_for(const StreamKey& client, std::string unique_id);
     void client_entered(const StreamKey& client, std::string_view unique_id);
-    // Somebody else's factor in place of the user's volume, until that changes; nothing gives the user's back.
-    void override_volume(const StreamKey& client, std::optional<double> factor);
+    // A plugin's own factor and mute, beside the user's and those of other plugins, until the client leaves.
+    void set_plugin_audio(const std::string& plugin, const StreamKey& client, std::optional<double> factor,
+                          std::optional<bool> muted);
+    // Answers how many clients' volumes it had changed.
+    std::size_t forget_plugin(const std::string& plugin);
+    // The factors of where plugins have put everybody, in place of where the user has; nothing gives the user's back.
+    void place_by_plugins(std::optional<std::map<StreamKey, float>> places);
     json spatial_state() const { return room.state(); }
     json set_spatial(const json& payload, const std::string& active_connection);
 
     // Neither the master volume nor deafening touches these.
     void play_local_sound(dsp::Samples samples, double percent);
-    void play_transmit_sound(dsp::Samples samples, double factor, bool hear_local, bool mute_mic);
+    // False when no microphone is open, so that nobody else hears it.
+    bool play_transmit_sound(dsp::Samples samples, double factor, bool hear_local, bool mute_mic);
     void stop_transmit_sound();
 
     void start_recording();
@@ -85,6 +91,7 @@ private:
     void on_own_talk(const TalkEvent& event);
     void on_stream_news(const StreamKey& key);
     void tell_stopped(const std::vector<StreamKey>& keys);
+    void forget_plugins_clients(const std::function<bool(const StreamKey&)>& is_meant);
     void keep_watch();
 
     store::Store& store;

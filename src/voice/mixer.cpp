@@ -75,6 +75,26 @@ bool Mixer::is_quiet()
         && std::ranges::all_of(now.sounds, std::mem_fn(&Sound::is_over));
 }
 
+float Mixer::gain_of(const StreamKey& key) const
+{
+    const ClientAudio client = setting_of(settings.clients, key);
+    if (client.muted || std::ranges::count(settings.deafened_connections, key.connection_id) > 0)
+        return 0;
+    float gain = settings.volume * client.volume;
+    for (const auto& [plugin, clients] : settings.plugins)
+        if (const auto set = clients.find(key); set != clients.end())
+            gain *= set->second.muted ? 0 : set->second.volume;
+    return gain;
+}
+
+StereoGain Mixer::place_of(const StreamKey& key) const
+{
+    if (!settings.plugin_places)
+        return setting_of(settings.spatial_gains, key);
+    const auto place = settings.plugin_places->find(key);
+    return place == settings.plugin_places->end() ? StereoGain() : StereoGain{place->second, place->second};
+}
+
 void Mixer::publish()
 {
     Scene next{.sounds = sounds,
@@ -82,11 +102,10 @@ void Mixer::publish()
                .feeds_echo_reference = settings.feeds_echo_reference,
                .recording = settings.recording};
     for (const auto& [key, stream] : streams) {
-        const ClientAudio client = setting_of(settings.clients, key);
-        const StereoGain place = setting_of(settings.spatial_gains, key);
-        const bool silent = client.muted || std::ranges::count(settings.deafened_connections, key.connection_id) > 0;
-        const float gain = silent ? 0 : settings.volume * client.overriding_volume.value_or(client.volume);
-        next.talkers.push_back({stream, {gain * place.left, gain * place.right}, client.latency_ms});
+        const StereoGain place = place_of(key);
+        const float gain = gain_of(key);
+        next.talkers.push_back(
+            {stream, {gain * place.left, gain * place.right}, setting_of(settings.clients, key).latency_ms});
     }
     scene.publish(std::move(next));
     news.ring();

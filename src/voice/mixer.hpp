@@ -21,7 +21,14 @@ struct ClientAudio {
     float volume = 1;
     unsigned latency_ms = 0;
     bool muted = false;
-    std::optional<float> overriding_volume; // in place of the user's
+};
+
+// What a plugin has set for one client. It counts beside the user's own, so the user's needs no care when it goes.
+struct PluginAudio {
+    float volume = 1;
+    bool muted = false;
+
+    bool operator==(const PluginAudio&) const = default;
 };
 
 struct StereoGain {
@@ -32,6 +39,9 @@ struct MixSettings {
     float volume = 1; // of all voices
     std::map<StreamKey, ClientAudio> clients;
     std::map<StreamKey, StereoGain> spatial_gains;
+    std::map<std::string, std::map<StreamKey, PluginAudio>> plugins; // by their ids
+    // Where plugins have put everybody. While they do, the user's own places don't count.
+    std::optional<std::map<StreamKey, float>> plugin_places;
     std::vector<std::string> deafened_connections;
     bool is_connected = false;
     bool feeds_echo_reference = false;
@@ -80,6 +90,8 @@ private:
         std::shared_ptr<Recording> recording;
     };
 
+    float gain_of(const StreamKey& key) const;
+    StereoGain place_of(const StreamKey& key) const;
     void publish();
 
     mutable std::mutex lock; // never taken by the playback thread

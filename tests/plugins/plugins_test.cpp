@@ -386,12 +386,25 @@ TEST_F(Plugins, ThePageSeesTheSceneOfAPlugin)
     const json state = rig.get("voice:get-spatial-state");
     EXPECT_EQ(state["source"], "plugin");
     EXPECT_EQ(state["clients"][0]["clientId"], 3);
+    wait(200ms);
     EXPECT_EQ(rig.events("voice:on-spatial-changed").back(), state);
+
+    // However often somebody is moved, only the last place is told.
+    const std::size_t before = rig.events("voice:on-spatial-changed").size();
+    for (int x = 0; x < 50; ++x)
+        ask("voice.setClientPose", {{"clientId", 3}, {"pose", {{"x", x}}}});
+    wait(200ms);
+    EXPECT_LE(rig.events("voice:on-spatial-changed").size(), before + 2);
+    EXPECT_EQ(rig.events("voice:on-spatial-changed").back()["clients"][0]["pose"]["x"], 49);
+
+    // Another plugin that placed people has ended.
+    rig.app->part<plugins::Hosts>().scene.hold("another");
     rig.get("plugins:disable", "own");
-    EXPECT_EQ(rig.events("voice:on-spatial-changed").back()["pluginLocked"], false);
+    wait(200ms);
+    EXPECT_THAT(rig.events("voice:on-spatial-changed").back()["clients"], IsEmpty());
 }
 
-TEST_F(Plugins, WhateverItChangedIsTheUsersAgain)
+TEST_F(Plugins, WhatItChangesStandsBesideWhatTheUserHasSet)
 {
     connect("a");
     put_file(folder() / "long.wav", voice::dsp::encode_wav(std::vector<std::int16_t>(480'000, 9000)));
@@ -400,7 +413,9 @@ TEST_F(Plugins, WhateverItChangedIsTheUsersAgain)
     rig.get("voice:set-client-local-audio", {{"clientId", 5}, {"muted", true}});
     ask("voice.setClientMuted", {{"clientId", 5}, {"muted", false}});
     rig.get("voice:set-client-local-audio", {{"clientId", 6}, {"volume", 0}});
-    ask("voice.setClientVolume", {{"clientId", 6}, {"volume", 1}});
+    ask("voice.setClientVolume", {{"clientId", 6}, {"volume", 100}});
+    ask("voice.setClientMuted", {{"clientId", 7}, {"muted", true}});
+    rig.get("voice:set-client-local-audio", {{"clientId", 7}, {"muted", true}});
     ask("voice.setWhisperTargets", {{"clientIds", {3}}});
     ask("voice.playTransmitSound", {{"filePath", "long.wav"}, {"muteMic", true}, {"hearLocal", false}});
     const int port = ask("http.listen")["port"];
@@ -412,11 +427,11 @@ TEST_F(Plugins, WhateverItChangedIsTheUsersAgain)
         return loudness(sound.listen(8 * frame_size));
     };
     EXPECT_LT(loudness_of(3) + loudness_of(4), 0.001);
-    EXPECT_GT(loudness_of(6), 0.01);
+    EXPECT_LT(loudness_of(5) + loudness_of(6), 0.001); // whom the user had muted, and turned down
     rig.get("plugins:disable", {{"id", "own"}});
     EXPECT_GT(loudness_of(3), 0.01);
     EXPECT_GT(loudness_of(4), 0.01);
-    EXPECT_LT(loudness_of(5) + loudness_of(6), 0.001); // whom the user had muted, and turned down
+    EXPECT_LT(loudness_of(5) + loudness_of(6) + loudness_of(7), 0.001);
     EXPECT_EQ(state()["whisperTarget"], nullptr);
     EXPECT_FALSE(rig.app->window("plugin-ui-4"));
     EXPECT_EQ(rig.desktop_lines("close").size(), 2u);
@@ -427,12 +442,34 @@ TEST_F(Plugins, WhateverItChangedIsTheUsersAgain)
 TEST_F(Plugins, WhoeverGetsAnIdNextIsSomebodyElse)
 {
     connect("a");
-    ask("voice.setClientMuted", {{"clientId", 3}, {"muted", true}});
-    ask("voice.setClientPose", {{"clientId", 4}, {"pose", {{"alive", false}}}});
-    rig.app->directory.hooks.on_lost(*rig.app->directory.active_tab());
-    EXPECT_THAT(rig.get("voice:get-spatial-state")["clients"], IsEmpty());
-    hear("a", 3, tone(6 * frame_size));
-    EXPECT_GT(loudness(sound.listen(8 * frame_size)), 0.01);
+    const TabRef tab = rig.app->directory.active_tab();
+    for (const bool is_lost : {false, true}) {
+        ask("voice.setClientMuted", {{"clientId", 3}, {"muted", true}});
+        ask("voice.setClientPose", {{"clientId", 3}, {"pose", {{"alive", false}}}});
+        if (is_lost) {
+            session::drop_voice(*tab);
+            rig.app->directory.hooks.on_lost(*tab);
+        } else {
+            tab->deliver({{"notifyclientleftview", {{"clid", "3"}}}}, {});
+        }
+        EXPECT_THAT(rig.get("voice:get-spatial-state")["clients"], IsEmpty());
+        wait(200ms);
+        hear("a", 3, tone(6 * frame_size));
+        EXPECT_GT(loudness(sound.listen(8 * frame_size)), 0.01);
+    }
+}
+
+TEST_F(Plugins, APressedShortcutReachesIt)
+{
+    bool is_down = false;
+    rig.app->part<plugins::Hosts>().is_down = [&](const auto&) { return is_down; };
+    EXPECT_EQ(ask("shortcut.register", {{"accel", "Ctrl+K"}}), true);
+    told.clear();
+    for (const bool down : {false, true, true, false}) {
+        is_down = down;
+        wait(200ms);
+    }
+    EXPECT_THAT(told, ElementsAre(json{"__shortcut", {{"accel", "Ctrl+K"}}}));
 }
 
 TEST_F(Plugins, AWhisperTakesOnlyWhatTheUserSays)

@@ -176,18 +176,21 @@ TEST(PluginScene, DistanceAndDirectionMakeTheVolume)
 
 TEST(PluginScene, BelongsToWhoHoldsIt)
 {
-    using Changes = std::vector<std::pair<voice::StreamKey, std::optional<double>>>;
+    using Gains = std::optional<spatial::Scene::Gains>;
     const voice::StreamKey placed{7, "a"}, other{8, "a"};
     spatial::Scene scene;
     scene.set_pose("one", placed, {.volume_override = 0.5});
-    EXPECT_EQ(scene.changes({placed, other}), (Changes{{placed, 0.5}, {other, 0}}));
-    EXPECT_EQ(scene.changes({placed, other}), Changes());
-    scene.set_pose("two", placed, {.volume_override = 0.505});
-    EXPECT_EQ(scene.changes({placed, other}), Changes());
-    EXPECT_FALSE(scene.release("one")); // the other has taken over the client
-    EXPECT_EQ(scene.snapshot("a")["clients"].size(), 1u);
-    EXPECT_TRUE(scene.release("two"));
-    EXPECT_EQ(scene.changes({placed, other}), (Changes{{placed, {}}, {other, {}}}));
+    EXPECT_EQ(scene.gains({placed, other}), (Gains{{{placed, 0.5f}, {other, 0.f}}}));
+    scene.set_pose("two", placed, {.volume_override = 0.25});
+    EXPECT_TRUE(scene.release("one")); // the other has taken over the client
+    EXPECT_EQ(scene.gains({placed, other}), (Gains{{{placed, 0.25f}, {other, 0.f}}}));
+    scene.let_go("two");
+    scene.hold("three");
+    scene.let_go("two"); // is off for all, and still held
+    EXPECT_EQ(scene.gains({placed, other}), Gains(std::in_place));
+    EXPECT_TRUE(scene.release("three"));
+    EXPECT_FALSE(scene.release("four"));
+    EXPECT_EQ(scene.gains({placed, other}), Gains());
 }
 
 } // namespace

@@ -132,6 +132,36 @@ TEST_F(Mixing, AllGainsMultiply)
     EXPECT_NEAR(loudness(right), loudness(left) / 4, 0.001);
 }
 
+TEST_F(Mixing, WhatPluginsChangeCountsBesideWhatTheUserHasSet)
+{
+    using Gains = std::pair<float, float>; // of the left and right side, beside how loud it is sent
+    const MixSettings user{.clients = {{anna, {0.5f}}}, .spatial_gains = {{anna, {1, 0.5f}}}};
+    auto with = [&](decltype(MixSettings::plugins) plugins, decltype(MixSettings::plugin_places) places = {}) {
+        MixSettings mix = user;
+        mix.plugins = std::move(plugins);
+        mix.plugin_places = std::move(places);
+        return mix;
+    };
+    const std::pair<MixSettings, Gains> cases[] = {
+        {user, {0.5f, 0.25f}},
+        {with({{"one", {{anna, {2}}}}, {"two", {{anna, {0.5f}}}}}), {0.5f, 0.25f}},
+        {with({{"one", {{anna, {.muted = true}}}}, {"two", {{anna, {2}}}}}), {0, 0}},
+        {with({}, {{{anna, 0.5f}}}), {0.25f, 0.25f}}, // the user's places don't count now
+        {with({}, {{}}), {0.5f, 0.5f}},
+        {MixSettings{.clients = {{anna, {.muted = true}}}, .plugins = {{"one", {{anna, {2}}}}}}, {0, 0}},
+    };
+    for (const auto& [settings, gains] : cases) {
+        mixer.drop("a");
+        mixer.adjust([&](MixSettings& mix) { mix = settings; });
+        left.clear();
+        right.clear();
+        hear_all(0, 10);
+        play(20);
+        EXPECT_NEAR(loudness(left), 0.4 * gains.first, 0.05) << gains.first;
+        EXPECT_NEAR(loudness(right), 0.4 * gains.second, 0.05) << gains.second;
+    }
+}
+
 TEST_F(Mixing, WhoIsNotHeardLeavesNoBacklog)
 {
     for (const MixSettings& silencing :

@@ -54,28 +54,11 @@ void open_page(App& app, const Host& host)
     });
 }
 
-// Of one connection, or all.
-void give_back_clients(App& app, Host& host, const std::string* connection_id = nullptr)
-{
-    auto is_meant = [&](const voice::StreamKey& client) {
-        return !connection_id || client.connection_id == *connection_id;
-    };
-    for (const voice::StreamKey& client : host.volumes)
-        if (is_meant(client))
-            audio::engine(app).override_volume(client, {});
-    for (const auto& [client, muted] : host.mutes)
-        if (is_meant(client))
-            audio::engine(app).set_client_audio(client, {}, muted, {});
-    std::erase_if(host.volumes, is_meant);
-    std::erase_if(host.mutes, [&](const auto& mute) { return is_meant(mute.first); });
-}
-
 // The user's voice, ears and speakers' volumes are as if the plugin had never been there.
 void give_back_voice(App& app, Host& host, const char* reason)
 {
-    if (!host.volumes.empty())
-        log::info("[spatial] restored {} client gain(s) set by {} (plugin {})", host.volumes.size(), host.id, reason);
-    give_back_clients(app, host);
+    if (const std::size_t volumes = audio::engine(app).forget_plugin(host.id))
+        log::info("[spatial] restored {} client gain(s) set by {} (plugin {})", volumes, host.id, reason);
     if (app.part<Hosts>().transmitting == host.id)
         audio::engine(app).stop_transmit_sound();
     if (!host.whisper_target.is_null())
@@ -187,14 +170,6 @@ void give_back(App& app, Host& host, const char* reason)
     }
     for (const auto& [number, answer] : std::exchange(host.calls, {}))
         answer(fail(fmt::format("Plugin {} wurde beendet", host.id)));
-}
-
-void forget_clients(App& app, const std::string& connection_id)
-{
-    Hosts& hosts = app.part<Hosts>();
-    for (const HostRef& host : hosts.running)
-        give_back_clients(app, *host, &connection_id);
-    hosts.scene.clear_poses(connection_id);
 }
 
 void end_whisper(App& app, Host& host)

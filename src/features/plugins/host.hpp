@@ -72,8 +72,6 @@ struct Host {
     std::map<std::uint16_t, std::unique_ptr<Server>> servers;
     std::map<std::uint64_t, std::string> windows; // their labels
     Shortcuts shortcuts;
-    std::set<voice::StreamKey> volumes;
-    std::map<voice::StreamKey, bool> mutes; // as the user has them
     json whisper_target;
 
     Host();
@@ -81,12 +79,18 @@ struct Host {
 };
 using HostRef = std::shared_ptr<Host>;
 
+// A part of the tabs whose clients are placed.
+struct Placing {
+    spatial::Scene* scene = nullptr;
+};
+
 // All hosts, and what they share. A part of the program.
 struct Hosts {
     std::vector<HostRef> running;
     std::uint64_t counter = 1; // numbers their windows and calls
     Gate operations; // starting, stopping, installing
     spatial::Scene scene;
+    std::optional<spatial::Scene::Gains> applied; // as the voice engine has them
     std::string transmitting; // whose sound went into the user's voice last
     // Whether a key combination is down now. This desktop tells no program about keys pressed elsewhere.
     std::function<bool(const voice::hotkeys::Binding&)> is_down;
@@ -107,8 +111,6 @@ void give_back(App& app, Host& host, const char* reason);
 // The same, and ends it at once.
 void tear_down(App& app, const HostRef& host, bool crashed = false);
 void tear_down_all(App& app);
-// Whoever gets these ids next is somebody else.
-void forget_clients(App& app, const std::string& connection_id);
 // Only its own. The user's goes on: what is meant for one person must not go to the whole channel.
 void end_whisper(App& app, Host& host);
 

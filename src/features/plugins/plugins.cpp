@@ -204,9 +204,19 @@ void on_page_crashed(App& app, const std::string& label)
         }
 }
 
+// Whoever gets these ids next is somebody else.
+
+void on_row(Tab& tab, const codec::ParsedCommand& item)
+{
+    if (item.name != "notifyclientleftview")
+        return;
+    if (spatial::Scene* scene = tab.part<Placing>().scene)
+        scene->clear_pose({std::uint16_t(int_of(item.row, "clid")), tab.id});
+}
+
 void on_lost(App& app, Tab& tab)
 {
-    forget_clients(app, tab.id);
+    app.part<Hosts>().scene.clear_poses(tab.id);
 }
 
 void on_window(App& app, const desktop::WindowEvent& event)
@@ -258,6 +268,7 @@ const Feature feature = {
             {"plugins:install", install_plugin},
             {"plugins:install-from-url", install_from_url},
         },
+    .on_row = on_row,
     .start = start,
     .on_window = on_window,
     .on_lost = on_lost,

@@ -86,13 +86,14 @@ void Scene::reset(const std::string& plugin)
 
 bool Scene::release(const std::string& plugin)
 {
-    std::erase_if(poses, [&](const auto& placed) { return placed.second.owner == plugin; });
-    if (!holders.erase(plugin) || is_held())
-        return false;
-    log::info("[spatial] plugin lock off (by {}) — restoring gains", plugin);
-    enabled = false;
-    poses.clear();
-    return true;
+    const bool had_placed = std::erase_if(poses, [&](const auto& placed) { return placed.second.owner == plugin; }) > 0;
+    const bool held = holders.erase(plugin) > 0;
+    if (held && !is_held()) {
+        log::info("[spatial] plugin lock off (by {}) — restoring gains", plugin);
+        enabled = false;
+        poses.clear();
+    }
+    return had_placed || held;
 }
 
 void Scene::set_listener(const std::string& plugin, Listener place)
@@ -112,27 +113,18 @@ void Scene::clear_poses(const std::string& connection_id)
     std::erase_if(poses, [&](const auto& placed) { return placed.first.connection_id == connection_id; });
 }
 
-std::vector<std::pair<voice::StreamKey, std::optional<double>>>
-Scene::changes(const std::vector<voice::StreamKey>& others)
+std::optional<Scene::Gains> Scene::gains(const std::vector<voice::StreamKey>& others) const
 {
-    std::map<voice::StreamKey, double> wanted;
+    if (!is_held())
+        return {};
+    Gains gains;
     if (is_on()) {
         for (const auto& [client, placed] : poses)
-            wanted[client] = gain_of(listener, placed.pose);
+            gains[client] = float(gain_of(listener, placed.pose));
         for (const voice::StreamKey& client : others)
-            wanted.try_emplace(client, 0);
+            gains.try_emplace(client, 0);
     }
-    std::vector<std::pair<voice::StreamKey, std::optional<double>>> changed;
-    for (const auto& [client, gain] : wanted)
-        if (auto before = applied.find(client); before == applied.end() || std::abs(before->second - gain) > 0.01)
-            changed.emplace_back(client, applied[client] = gain);
-    std::erase_if(applied, [&](const auto& before) {
-        if (wanted.contains(before.first))
-            return false;
-        changed.emplace_back(before.first, std::nullopt);
-        return true;
-    });
-    return changed;
+    return gains;
 }
 
 json Scene::snapshot(const std::string& connection_id) const

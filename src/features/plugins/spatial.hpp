@@ -33,7 +33,7 @@ public:
     void hold(const std::string& plugin);
     void let_go(const std::string& plugin);
     void reset(const std::string& plugin);
-    // The plugin has ended. True when that ended the scene.
+    // The plugin has ended. True when that changed anything.
     bool release(const std::string& plugin);
 
     void set_listener(const std::string& plugin, Listener listener);
@@ -44,10 +44,10 @@ public:
     bool is_held() const { return !holders.empty(); }
     bool is_on() const { return enabled && is_held(); }
 
-    // The gains to set since the last call; nothing gives the user's volume back. While the scene is on, `others` that
-    // nobody placed are silent.
-    std::vector<std::pair<voice::StreamKey, std::optional<double>>>
-    changes(const std::vector<voice::StreamKey>& others);
+    // How loud that makes everybody; nothing while no plugin holds the scene. While it is on, `others` that nobody
+    // placed are silent.
+    using Gains = std::map<voice::StreamKey, float>;
+    std::optional<Gains> gains(const std::vector<voice::StreamKey>& others) const;
 
     // As the page shows that connection.
     json snapshot(const std::string& connection_id) const;
@@ -61,7 +61,6 @@ private:
     Listener listener;
     std::set<std::string> holders;
     std::map<voice::StreamKey, Placed> poses;
-    std::map<voice::StreamKey, double> applied;
     bool enabled = false;
 };
 

@@ -58,8 +58,7 @@ Outcome set_volume(const Caller& caller, const json& arguments)
         return refuse("Ungültige Lautstärke");
     if (!client)
         return std::unexpected(client.error());
-    engine(caller).override_volume(*client, std::clamp(volume, 0., loudest));
-    caller.host->volumes.insert(*client);
+    engine(caller).set_plugin_audio(caller.host->id, *client, std::clamp(volume, 0., loudest), {});
     return nullptr;
 }
 
@@ -68,11 +67,7 @@ Outcome set_muted(const Caller& caller, const json& arguments)
     const auto client = heard_client(caller, arguments);
     if (!client)
         return std::unexpected(client.error());
-    const bool muted = boolean(arguments, "muted");
-    const bool before = engine(caller).set_client_audio(*client, {}, muted, {}).muted;
-    const auto own = caller.host->mutes.try_emplace(*client, before).first;
-    if (own->second == muted)
-        caller.host->mutes.erase(own);
+    engine(caller).set_plugin_audio(caller.host->id, *client, {}, boolean(arguments, "muted"));
     return nullptr;
 }
 
@@ -103,8 +98,10 @@ Outcome place_client(const Caller& caller, const json& arguments)
     const auto client = placed_client(caller, arguments);
     if (!client)
         return std::unexpected(client.error());
-    if (client->connection_id.empty())
+    const TabRef tab = caller.app->directory.find(client->connection_id);
+    if (!tab)
         return refuse("Nicht mit einem Server verbunden");
+    tab->part<Placing>().scene = &scene(caller);
     scene(caller).set_pose(caller.host->id, *client, spatial::Pose::from_json(member(arguments, "pose")));
     return show_scene(caller);
 }
@@ -144,8 +141,8 @@ Outcome aim_whisper(const Caller& caller, const json& arguments)
     if (engine(caller).user_whispers())
         return refuse("Der Nutzer flüstert gerade selbst");
     const TabRef tab = voice_tab(*app);
-    if (!tab) // else all that the user says after connecting would go to the whole channel
-        return refuse("Nicht mit einem Server verbunden");
+    if (!tab) // nobody is there who could be meant, and plugins start before the first connection
+        return nullptr;
     host->whisper_target = {{"channelIds", json::array()}, {"clientIds", ids}, {"label", host->manifest.name}};
     engine(caller).start_whisper(host->whisper_target);
     if (engine(caller).hold_whisper(tab->id, false))
@@ -206,12 +203,13 @@ Task<Outcome> transmit_sound(Caller caller, json arguments)
     if (!samples)
         co_return refuse(samples.error());
     const json& volume = member(arguments, "volume");
-    if (!caller.host->torn_down) {
-        engine(caller).play_transmit_sound(std::move(*samples),
-                                           std::clamp(volume.is_number() ? volume.get<double>() : 1., 0., 1.),
-                                           boolean(arguments, "hearLocal", true), boolean(arguments, "muteMic"));
-        caller.app->part<Hosts>().transmitting = caller.host->id;
-    }
+    if (caller.host->torn_down)
+        co_return ok();
+    const double factor = std::clamp(volume.is_number() ? volume.get<double>() : 1., 0., 1.);
+    if (!engine(caller).play_transmit_sound(std::move(*samples), factor, boolean(arguments, "hearLocal", true),
+                                            boolean(arguments, "muteMic")))
+        co_return refuse("Kein Mikrofon ist offen");
+    caller.app->part<Hosts>().transmitting = caller.host->id;
     co_return ok();
 }
 

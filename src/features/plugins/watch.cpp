@@ -91,6 +91,15 @@ void tick(App& app, int number)
     hosts.next_tick = Loop::here().after(step * (next - number), [&app, next] { tick(app, next); });
 }
 
+// To the ear.
+bool is_alike(const std::optional<spatial::Scene::Gains>& a, const std::optional<spatial::Scene::Gains>& b)
+{
+    auto sounds_like = [](const auto& one, const auto& other) {
+        return one.first == other.first && std::abs(one.second - other.second) <= 0.01f;
+    };
+    return a.has_value() == b.has_value() && (!a || std::ranges::equal(*a, *b, sounds_like));
+}
+
 } // namespace
 
 void watch(App& app)
@@ -116,24 +125,30 @@ std::vector<Client> clients_of(const Tab& tab)
 
 void apply_scene(App& app)
 {
-    spatial::Scene& scene = app.part<Hosts>().scene;
+    Hosts& hosts = app.part<Hosts>();
+    const spatial::Scene& scene = hosts.scene;
     std::vector<voice::StreamKey> others;
     if (const TabRef tab = scene.is_on() ? voice_tab(app) : nullptr)
         for (const Row& row : tab->clients)
             if (const std::int64_t id = tab->clients.id_of(row);
                 is_person(row) && id != tab->own_client_id && id <= UINT16_MAX)
                 others.push_back({std::uint16_t(id), tab->id});
-    for (const auto& [client, gain] : scene.changes(others))
-        audio::engine(app).override_volume(client, gain);
+    std::optional<spatial::Scene::Gains> gains = scene.gains(others);
+    if (is_alike(gains, hosts.applied))
+        return;
+    hosts.applied = std::move(gains);
+    audio::engine(app).place_by_plugins(hosts.applied);
 }
 
 void publish_scene(App& app)
 {
-    const spatial::Scene& scene = app.part<Hosts>().scene;
-    const TabRef tab = voice_tab(app);
-    // The page's own placing of voices may be on.
-    app.emit("voice:on-spatial-changed",
-             scene.is_held() ? scene.snapshot(tab ? tab->id : "") : audio::engine(app).spatial_state());
+    // A game moves thirty people twenty times a second, and only the last scene counts.
+    app.outbox.emit_latest("plugin-scene", "voice:on-spatial-changed", [&app] {
+        const spatial::Scene& scene = app.part<Hosts>().scene;
+        const TabRef tab = voice_tab(app);
+        // The page's own placing of voices may be on.
+        return to_text(scene.is_held() ? scene.snapshot(tab ? tab->id : "") : audio::engine(app).spatial_state());
+    });
 }
 
 } // namespace orvane_yorn::features::plugins
