@@ -208,7 +208,7 @@ describe('when connected', () => {
     store.openPokeSend({ clientId: 1, nickname: 'Me' });
     const tree = serverTree(channel(1, 'Lobby', [client(1, 'Me', ['self']), client(2, 'Newcomer')]));
     backEnd.emit('connection:on-tree-changed', { connectionId: 'a', tree });
-    expect(mainStore()).toMatchObject({ kickRequest: null, pokeSendTarget: { clientId: 1 } });
+    expect(mainStore()).toMatchObject({ kickRequest: kim, pokeSendTarget: { clientId: 1 } });
     expect(mainStore().banRequest).toEqual({ clientUniqueId: 'uid-Kim', nickname: 'Kim', at: { connectionId: 'a' } });
   });
 

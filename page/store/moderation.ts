@@ -154,12 +154,10 @@ export function dropRequests(): void {
   set({ ...NO_REQUESTS, volumeDialogTarget: null });
 }
 
-/** Somebody who has left can't be poked or kicked any more, but banned. */
+/** Somebody who has left can still be banned. What was written for a poke or a kick stays, and says that they left. */
 export function dropRequestsAboutGone(): void {
-  const { tree, kickRequest, pokeSendTarget, volumeDialogTarget, banRequest } = get();
+  const { tree, volumeDialogTarget, banRequest } = get();
   const isGone = (about: Partial<Person> | null) => about?.clientId !== undefined && !findPerson(tree, about);
-  if (isGone(kickRequest)) set({ kickRequest: null });
-  if (isGone(pokeSendTarget)) set({ pokeSendTarget: null });
   if (isGone(volumeDialogTarget)) set({ volumeDialogTarget: null });
   if (banRequest && isGone(banRequest)) {
     const { clientId: _, ...request } = banRequest;

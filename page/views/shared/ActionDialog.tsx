@@ -15,6 +15,10 @@ interface Props {
   failureText: string;
   act(): Promise<unknown>;
   onClose(): void;
+  /** The button to cancel calls it first, and no other way to close. */
+  onGiveUp?(): void;
+  /** Why it can't be done any more. */
+  obstacle?: string;
   children: ReactNode;
 }
 
@@ -28,6 +32,8 @@ export function ActionDialog({
   failureText,
   act,
   onClose,
+  onGiveUp,
+  obstacle,
   children,
 }: Props) {
   const { t } = useI18n();
@@ -41,7 +47,12 @@ export function ActionDialog({
     first?.select();
   }, [error]);
 
-  const submit = () => ready && run(act, failureText);
+  const mayAct = ready && !obstacle;
+  const submit = () => mayAct && run(act, failureText);
+  const cancel = () => {
+    onGiveUp?.();
+    onClose();
+  };
 
   return (
     <Modal
@@ -51,10 +62,10 @@ export function ActionDialog({
       onSubmit={submit}
       footer={
         <>
-          <Button disabled={busy} onClick={onClose}>
+          <Button disabled={busy} onClick={cancel}>
             {t('common.cancel')}
           </Button>
-          <Button type="submit" variant={danger ? 'danger' : 'primary'} disabled={busy || !ready}>
+          <Button type="submit" variant={danger ? 'danger' : 'primary'} disabled={busy || !mayAct}>
             {busy ? '…' : confirmLabel}
           </Button>
         </>
@@ -64,6 +75,7 @@ export function ActionDialog({
         {children}
       </fieldset>
       {error && <Notice kind="error">{error}</Notice>}
+      {obstacle && !busy && !error && <Notice kind="warn">{obstacle}</Notice>}
     </Modal>
   );
 }

@@ -3,9 +3,10 @@ import user from '@testing-library/user-event';
 import { beforeEach, expect, onTestFinished, test } from 'vitest';
 import { I18nProvider, setLocale } from '../../i18n';
 import { UNTIL_ANSWERED } from '../../lib/endings';
+import type { TreeNode } from '../../contract';
 import { mainStore } from '../../store';
 import { backEnd } from '../../testing/backEnd';
-import { startConnected } from '../../testing/server';
+import { client, homeTree, startConnected } from '../../testing/server';
 import { prompt } from '../../window/prompt';
 import { AwayControl } from '../away/AwayControl';
 import { TextPromptHost } from '../window/TextPromptHost';
@@ -49,6 +50,25 @@ test('a refused kick keeps its reason; another client gets an empty form', async
   expect(screen.getByLabelText('Reason')).toHaveProperty('value', '');
 });
 
+const seeTree = (...guests: TreeNode[]) =>
+  act(async () => backEnd.emit('connection:on-tree-changed', { connectionId: 'a', tree: homeTree(...guests) }));
+
+test('a poke stays when its target leaves, says so, and goes on when they are back', async () => {
+  const ada = { clientId: 7, clientUniqueId: 'uid-Ada', nickname: 'Ada' };
+  await seeTree(client(7, 'Ada'));
+  act(() => mainStore().openPokeSend(ada));
+  await user.keyboard('please sto');
+  await seeTree(client(7, 'Newcomer'));
+  await screen.findByText('Ada is no longer here');
+  await user.keyboard('p{Enter}');
+  expect(backEnd.sent('connection:poke')).toEqual([]);
+  act(() => mainStore().clearPokeSendTarget());
+  await seeTree(client(9, 'Ada'));
+  act(() => mainStore().openPokeSend({ ...ada, clientId: 9 }));
+  await user.keyboard('{Enter}');
+  await waitFor(() => expect(backEnd.sent('connection:poke')).toMatchObject([{ clientId: 9, message: 'please stop' }]));
+});
+
 test('a ban goes out with the kinds that are ticked and permitted, or by unique id for somebody absent', async () => {
   backEnd.answer('permissions:get-own', { known: true, values: { b_client_ban_create: 1, b_client_ban_name: 1 } });
   act(() => mainStore().openBanRequest(KIM));
@@ -61,6 +81,17 @@ test('a ban goes out with the kinds that are ticked and permitted, or by unique 
   fireEvent.change(screen.getByRole('spinbutton'), { target: { value: '60' } });
   await click('Ban');
   expect(backEnd.sent('connection:add-ban')).toMatchObject([{ uid: 'gone', durationSeconds: 60 }]);
+});
+
+test('a ban keeps its reason and its duration when its target leaves meanwhile', async () => {
+  const ada = { clientId: 7, clientUniqueId: 'uid-Ada', nickname: 'Ada' };
+  await seeTree(client(7, 'Ada'));
+  act(() => mainStore().openBanRequest(ada));
+  fireEvent.change(screen.getByRole('spinbutton'), { target: { value: '3600' } });
+  await user.type(screen.getByLabelText('Reason'), 'spam');
+  await seeTree(client(8, 'Newcomer'));
+  await user.keyboard('{Enter}');
+  expect(backEnd.sent('connection:add-ban')).toMatchObject([{ uid: 'uid-Ada', reason: 'spam', durationSeconds: 3600 }]);
 });
 
 test('cancelling the volume brings back the one it began with, also after a reset', async () => {

@@ -1,4 +1,5 @@
 import { type ComponentType, lazy, Suspense, useEffect } from 'react';
+import type { Person } from '../../contract';
 import { useI18n } from '../../i18n';
 import { followSetting } from '../../lib/settings';
 import { LISTS_ASKED_KEY } from '../../services/whisper/lists';
@@ -18,10 +19,16 @@ interface WhileProps<Field extends keyof MainStore> {
   show: ComponentType<NonNullable<MainStore[Field]> & object>;
 }
 
-/** Shows a dialog while the store holds its request. Another request makes it anew; a failed try does not. */
+/** By whom it is about, not by their number: that changes when they leave or come back. */
+function subjectOf(request: object): string {
+  const { clientId: _, ...about } = request as Partial<Person>;
+  return JSON.stringify(about.clientUniqueId ? about : request);
+}
+
+/** Shows a dialog while the store holds its request. One about something else makes it anew; a failed try does not. */
 function While<Field extends keyof MainStore>({ field, show: Dialog }: WhileProps<Field>) {
   const request = useMainStore((state) => state[field]);
-  return request && typeof request === 'object' ? <Dialog key={JSON.stringify(request)} {...request} /> : null;
+  return request && typeof request === 'object' ? <Dialog key={subjectOf(request)} {...request} /> : null;
 }
 
 function ReceivedPokes() {

@@ -5,7 +5,8 @@ import { useI18n } from '../../i18n';
 import { wrapping } from '../../lib/wrapping';
 import { allowedBanOptions, useOwnPermissions } from '../../menus/permissions';
 import { shouldLogEvent, showOsNotification } from '../../services/events/notifications';
-import { mainStore } from '../../store';
+import { findPerson } from '../../services/tree/nodes';
+import { mainStore, useMainStore } from '../../store';
 import {
   type BanKinds,
   type BanRequest,
@@ -14,6 +15,7 @@ import {
   MAX_REASON,
 } from '../../store/moderation';
 import { Checkbox, TextField } from '../../ui';
+import { draftPlace, useKept } from '../../window/drafts';
 import { ActionDialog } from '../shared/ActionDialog';
 import { PresetPicker } from '../shared/PresetPicker';
 
@@ -41,13 +43,28 @@ export function ChannelPasswordDialog({ channelId, channelName }: { channelId: s
   );
 }
 
+/** What is written about somebody waits for them, also when they or the user have left the server. */
+function usePersonDraft<Value extends string | object>(what: string, person: BanRequest, empty: Value) {
+  const [server] = useState(() => mainStore().connections.find(({ id }) => id === person.at.connectionId)?.address);
+  return useKept(draftPlace(server ?? '', what, person.clientUniqueId || person.nickname), empty);
+}
+
+/** Nothing while they are there. */
+function useAbsence(person: BanRequest): string | undefined {
+  const { t } = useI18n();
+  const isGone = useMainStore(({ tree }) => tree.length > 0 && !findPerson(tree, person));
+  return isGone ? t('moderation.gone', { name: person.nickname }) : undefined;
+}
+
 export function PokeDialog({ at, ...person }: ClientTarget) {
   const { t } = useI18n();
   const { nickname } = person;
-  const [message, setMessage] = useState('');
+  const [message, setMessage] = usePersonDraft<string>('poke', { at, ...person }, '');
+  const absence = useAbsence({ at, ...person });
 
   async function poke() {
     await orvaneInvoke('connection:poke', { ...person, message, ...at });
+    setMessage('');
     void showOsNotification(t('poke.title'), `${nickname}: ${message}`, 'poke-sent');
     const text = [t('event.pokeSent', { name: nickname }), message.trim()].filter(Boolean).join(': ');
     if (shouldLogEvent('poke-sent')) mainStore().pushLocalEvent(text);
@@ -61,6 +78,8 @@ export function PokeDialog({ at, ...person }: ClientTarget) {
       confirmLabel={t('common.ok')}
       failureText={t('poke.failed')}
       act={poke}
+      obstacle={absence}
+      onGiveUp={() => setMessage('')}
       onClose={mainStore().clearPokeSendTarget}
     >
       <p className={wrapping(nickname)}>{t('poke.recipient', { name: nickname })}</p>
@@ -86,9 +105,11 @@ function Reason({ category, ...field }: ReasonProps) {
   );
 }
 
-export function KickDialog({ nickname: name, reasonId }: KickRequest) {
+export function KickDialog({ reasonId, ...person }: KickRequest) {
   const { t } = useI18n();
-  const [reason, setReason] = useState('');
+  const { nickname: name } = person;
+  const [reason, setReason] = usePersonDraft<string>('kick', person, '');
+  const absence = useAbsence(person);
   const fromChannel = reasonId === 4;
   return (
     <ActionDialog
@@ -97,7 +118,12 @@ export function KickDialog({ nickname: name, reasonId }: KickRequest) {
       confirmLabel={fromChannel ? t('context.user.kickChannel') : t('context.user.kickServer')}
       danger
       failureText={t('moderation.kickFailed')}
-      act={() => mainStore().confirmKickRequest(reason)}
+      act={async () => {
+        await mainStore().confirmKickRequest(reason);
+        setReason('');
+      }}
+      obstacle={absence}
+      onGiveUp={() => setReason('')}
       onClose={mainStore().clearKickRequest}
     >
       <p className={wrapping(name)}>
@@ -110,10 +136,12 @@ export function KickDialog({ nickname: name, reasonId }: KickRequest) {
 
 const BAN_KINDS = ['uid', 'ip', 'hwid', 'name'] as const;
 
-export function BanDialog({ nickname, clientId = 0 }: BanRequest) {
+const NO_BAN = { reason: '', duration: '0' };
+
+export function BanDialog({ clientId = 0, ...person }: BanRequest) {
   const { t } = useI18n();
-  const [reason, setReason] = useState('');
-  const [duration, setDuration] = useState('0');
+  const { nickname } = person;
+  const [{ reason, duration }, setBan] = usePersonDraft('ban', person, NO_BAN);
   const [ticked, setTicked] = useState<BanKinds>({ uid: true, ip: true, hwid: true, name: false });
   const allowed = allowedBanOptions(useOwnPermissions());
   const kinds = Object.fromEntries(BAN_KINDS.map((kind) => [kind, ticked[kind] && allowed[kind]])) as BanKinds;
@@ -133,18 +161,27 @@ export function BanDialog({ nickname, clientId = 0 }: BanRequest) {
       danger
       ready={!online || Object.values(kinds).includes(true)}
       failureText={t('moderation.banFailed')}
-      act={() => mainStore().confirmBanRequest(reason, Number(duration), kinds)}
+      act={async () => {
+        await mainStore().confirmBanRequest(reason, Number(duration), kinds);
+        setBan(NO_BAN);
+      }}
+      onGiveUp={() => setBan(NO_BAN)}
       onClose={mainStore().clearBanRequest}
     >
       <p className={wrapping(nickname)}>{t('moderation.banBody', { name: nickname })}</p>
-      <Reason category="ban" label={t('moderation.banReasonLabel')} value={reason} onChange={setReason} />
+      <Reason
+        category="ban"
+        label={t('moderation.banReasonLabel')}
+        value={reason}
+        onChange={(reason) => setBan((old) => ({ ...old, reason }))}
+      />
       <TextField
         type="number"
         min={0}
         step={1}
         label={t('moderation.banDurationLabel')}
         value={duration}
-        onChange={setDuration}
+        onChange={(duration) => setBan((old) => ({ ...old, duration }))}
       />
       {online && (
         <fieldset className="ban-kinds">
