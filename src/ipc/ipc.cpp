@@ -59,6 +59,8 @@ Task<Reply> route(App* app, std::string window, std::string channel, json payloa
     const Ctx ctx{app, tab_of_call(*app, window, payload), window};
     if (is_of_past_visit(ctx.tab, payload))
         co_return fail("Die Verbindung, für die das gedacht war, ist beendet");
+    if (payload.is_object())
+        payload.erase("visit"); // some handlers pass on all that they don't know
     if (ctx.tab)
         if (const Result<> found = session::find_person(*ctx.tab, payload); !found)
             co_return fail(found.error());

@@ -132,8 +132,8 @@ TEST_F(Info, TheServerEditorAsksOnceAndShowsWhatWasSaved)
     EXPECT_FALSE(tab->part<features::info::TabInfo>().variables.contains("virtualserver_password"));
     rig.get("connection:edit-server", {{"virtualserver_password", "-"}});
     EXPECT_EQ(sent(), "serveredit virtualserver_password");
-    EXPECT_EQ(rig.error_of("connection:edit-server", {{"connectionId", tab->id}, {"virtualserver_password", ""}}),
-              "Keine änderbaren Server-Eigenschaften zum Speichern");
+    const json nothing = {{"connectionId", tab->id}, {"visit", tab->visit}, {"virtualserver_password", ""}};
+    EXPECT_EQ(rig.error_of("connection:edit-server", nothing), "Keine änderbaren Server-Eigenschaften zum Speichern");
 }
 
 // With a server that really moves them, and that refuses a place which doesn't exist.
