@@ -67,6 +67,10 @@ Result<fs::path> running_executable()
     fs::path path = fs::read_symlink("/proc/self/exe", problem);
     if (problem)
         return fail(problem.message());
+    // So the system names a file that was replaced meanwhile, as by an update of the package.
+    constexpr std::string_view replaced = " (deleted)";
+    if (path.native().ends_with(replaced) && !fs::exists(path, problem))
+        path = path.native().substr(0, path.native().size() - replaced.size());
     return path;
 }
 

@@ -165,9 +165,10 @@ TEST_F(Update, InstallsThePackageOfItsKind)
     fs::remove(tools.path / "pkexec.calls");
     rig.get("updater:install");
     const std::string call = trimmed(contents(tools.path / "pkexec.calls"));
-    ASSERT_THAT(call, StartsWith("dpkg -i "));
-    EXPECT_EQ(contents(call.substr(8)), "!<arch>\n");
-    EXPECT_EQ(fs::status(fs::path(call.substr(8)).parent_path()).permissions(), fs::perms::owner_all);
+    ASSERT_THAT(call, StartsWith("apt-get install --yes --reinstall /"));
+    const fs::path package = call.substr(call.find('/'));
+    EXPECT_EQ(contents(package), "!<arch>\n");
+    EXPECT_EQ(fs::status(package.parent_path()).permissions(), fs::perms::owner_all);
     EXPECT_THAT(restarted(), testing::EndsWith("test-services"));
 }
 
