@@ -14,6 +14,7 @@ TEST(FilePaths, FoldersComeOutInOneForm)
         {"/docs/", "/docs", "/docs/"},
         {"//a///b//", "/a/b", "/a/b/"},
         {"a\\b\\", "/a/b", "/a/b/"},
+        {" /Music ", "/Music ", "/Music /"},
     };
     for (const auto& [typed, folder, with_slash] : cases) {
         EXPECT_EQ(normalize_dir(typed), folder) << typed;
@@ -34,6 +35,7 @@ TEST(FilePaths, APathAndANameGiveFolderAndFile)
         {5, "", "x", "/", "x", "/x"},
         {5, "/", "", "/", "", "/"},
         {5, "/a/b/", "", "/a/b", "", "/a/b/"},
+        {5, "/Music ", "a.mp3", "/Music ", "a.mp3", "/Music /a.mp3"},
         {5, "\\music\\", "song.mp3", "/music", "song.mp3", "/music/song.mp3"},
         {5, "/", "avatar", "/", "avatar", "/avatar"},
         {0, "/", "avatar", "", "/avatar", "/avatar"},
@@ -63,13 +65,13 @@ TEST(FilePaths, NamesTellIconsAndAvatars)
 TEST(FilePaths, OnlyWhatCanBeUsedIsListed)
 {
     const json shown = {{"name", "a&b\u200D"}, {"path", "/d"}, {"size", 12}, {"type", "file"}, {"datetime", 7}};
-    EXPECT_EQ(file_entry({{"name", "a\ab\u200D"}, {"size", "12.9"}, {"type", "1"}, {"mtime", "7"}}, "/d"), shown);
-    const json folder = {{"name", "icon_42.png"}, {"path", "/d"}, {"size", 0}, {"type", "directory"}};
+    EXPECT_EQ(file_entry({{"name", "a\ab\u200D"}, {"size", "12.9"}, {"type", "1"}, {"mtime", "7"}}, "/d", 5), shown);
+    const json folder = {{"name", "icon_42"}, {"path", "/d"}, {"size", 0}, {"type", "directory"}};
     EXPECT_EQ(
-        file_entry({{"name", "icon_42.png"}, {"size", "-5"}, {"type", "0"}, {"datetime", "0"}, {"mtime", "7"}}, "/d"),
+        file_entry({{"name", "icon_42"}, {"size", "-5"}, {"type", "0"}, {"datetime", "0"}, {"mtime", "7"}}, "/d", 5),
         folder);
     for (const char* hidden : {"", ".", "..", "icon_42", "\u200B"})
-        EXPECT_EQ(file_entry({{"name", hidden}}, "/d"), std::nullopt);
+        EXPECT_EQ(file_entry({{"name", hidden}}, "/d", 0), std::nullopt);
 }
 
 } // namespace

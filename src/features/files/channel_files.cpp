@@ -73,7 +73,7 @@ Task<Reply> fetch_entries(TabRef tab, Place folder)
     json entries = json::array();
     std::set<std::string> seen;
     for (const Row& row : *rows)
-        if (std::optional<json> entry = paths::file_entry(row, folder.dir);
+        if (std::optional<json> entry = paths::file_entry(row, folder.dir, folder.channel);
             entry && seen.insert((*entry)["name"]).second)
             entries.push_back(std::move(*entry));
     co_return entries;

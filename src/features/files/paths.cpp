@@ -26,9 +26,17 @@ std::string collapse_slashes(std::string text)
     return text;
 }
 
+// Blanks at the end belong to the name.
+std::string without_indent(std::string_view text)
+{
+    const std::string path = with_slashes(text);
+    const std::string_view shown = trim(path);
+    return shown.empty() ? "" : path.substr(std::size_t(shown.data() - path.data()));
+}
+
 std::string canonical(std::string_view text)
 {
-    return collapse_slashes(rooted(trimmed(with_slashes(text))));
+    return collapse_slashes(rooted(without_indent(text)));
 }
 
 FtPath special(std::string full)
@@ -79,7 +87,7 @@ bool is_special(std::string_view path)
 
 FtPath resolve_args(std::string_view path, std::string_view given_name)
 {
-    std::string combined = trimmed(with_slashes(path));
+    std::string combined = without_indent(path);
     if (const std::string name = with_slashes(given_name); name.starts_with('/'))
         combined = name;
     else if (!name.empty())
@@ -141,11 +149,11 @@ std::optional<std::string> avatar_file_id(std::string_view unique_id)
     return id;
 }
 
-std::optional<json> file_entry(const Row& row, std::string_view dir)
+std::optional<json> file_entry(const Row& row, std::string_view dir, std::int64_t channel_id)
 {
     // Otherwise as the server has it, or commands wouldn't find the file: a joiner holds many an emoji together.
     const std::string name = replace_all(arg(row, "name"), "\a", "&");
-    if (is_invisible(name) || name == "." || name == ".." || icon_id_from_name(name))
+    if (is_invisible(name) || name == "." || name == ".." || (channel_id == 0 && icon_id_from_name(name)))
         return {};
     const std::string& type = arg(row, "type");
     json entry = {{"name", name},

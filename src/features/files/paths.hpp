@@ -36,6 +36,6 @@ std::optional<std::int64_t> icon_id_from_name(std::string_view name);
 std::optional<std::string> avatar_file_id(std::string_view unique_id);
 
 // A row of a server's listing as the page gets it; nothing for what isn't shown.
-std::optional<json> file_entry(const Row& row, std::string_view dir);
+std::optional<json> file_entry(const Row& row, std::string_view dir, std::int64_t channel_id);
 
 } // namespace orvane_yorn::features::files::paths
