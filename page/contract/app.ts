@@ -118,7 +118,7 @@ export const appCommands = {
   ),
   'app:preview-problem-report-logs': command(
     none,
-    z.object({ files: z.object({ name: text, content: text }).array() }),
+    z.object({ files: z.object({ name: text, content: text, size: count }).array() }),
   ),
   'app:send-problem-report': command(SendProblemReportSchema, ReportOutcomeSchema),
   'app:send-feature-request': command(SendFeatureRequestSchema, ReportOutcomeSchema),

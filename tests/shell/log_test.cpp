@@ -129,7 +129,8 @@ TEST(Redaction, DropsWholeEntries)
     for (int count = 0; count < 20000; ++count)
         overwhelming += "a.";
     EXPECT_EQ(Redaction("").redact_log_text(entry("[ft] a file\nits name") + entry("hwid fingerprint 1")
-                                            + entry("[voip-blacklist] a → b") + entry(overwhelming + "com") + kept),
+                                            + entry("[voip-blacklist] a → b") + entry("[plugin:a] password: geheim\nx")
+                                            + entry(overwhelming + "com") + kept),
               kept);
 }
 

@@ -59,7 +59,8 @@ TEST_F(Reports, CarryWhatThePreviewShowed)
     fs::create_symlink("client-short.log", logs / "client-link.log");
     const json files = rig.get("app:preview-problem-report-logs")["files"];
     ASSERT_EQ(files.size(), 2u);
-    EXPECT_EQ(files[1], json({{"name", "client-short.log"}, {"content", "host=<server-2> host=<server-1>"}}));
+    EXPECT_EQ(files[1],
+              json({{"name", "client-short.log"}, {"content", "host=<server-2> host=<server-1>"}, {"size", 31}}));
 
     site.serve("POST /bug-report", "", 303, "Location: done\r\nSet-Cookie: c=3");
     site.serve("/done", R"(<DIV class="fr-success">Danke</div>)");
@@ -81,6 +82,9 @@ TEST_F(Reports, OfALongLogOnlyTheEndIsTaken)
     put_log("client-long.log", std::string(10 << 20, '=') + "\nthe end", 1h);
     EXPECT_EQ(rig.get("app:preview-problem-report-logs")["files"][0]["content"],
               "[log shortened: only the end of this session is included]\nthe end");
+    put_log("client-large.log", std::string(1 << 20, '=') + "\nthe end", 0h);
+    const json shown = rig.get("app:preview-problem-report-logs")["files"][0];
+    EXPECT_EQ(shown, json({{"name", "client-large.log"}, {"content", "the end"}, {"size", (1 << 20) + 8}}));
 }
 
 TEST_F(Reports, AreSentOnlyWhenTheSiteSaysSo)

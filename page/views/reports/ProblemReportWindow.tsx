@@ -11,10 +11,13 @@ const LONGEST = { description: 7000, email: 254 };
 
 interface LogFile {
   name: string;
+  /** The end of a long one. */
   content: string;
+  /** Of all that would go out. */
+  size: number;
 }
 
-/** What would go out of the logs. It is fetched once, also when it is hidden and shown again. */
+/** What would go out of the logs at the moment. */
 function LogPreview() {
   const { t } = useI18n();
   const [files, setFiles] = useState<LogFile[]>();
@@ -25,7 +28,7 @@ function LogPreview() {
 
   const toggle = () =>
     run(async () => {
-      if (!files) setFiles((await orvaneInvoke('app:preview-problem-report-logs')).files);
+      if (!shown) setFiles((await orvaneInvoke('app:preview-problem-report-logs')).files);
       setShown(!shown);
     });
 
@@ -48,7 +51,10 @@ function LogPreview() {
                 onChange={setName}
               />
             )}
-            <span className="yorn-hint">{ui.formatBytes(new TextEncoder().encode(file.content).length)}</span>
+            <span className="yorn-hint">
+              {ui.formatBytes(file.size)}
+              {new TextEncoder().encode(file.content).length < file.size && ` · ${t('problemReport.previewEnd')}`}
+            </span>
           </ui.Row>
           <textarea
             className="yorn-input report-log"

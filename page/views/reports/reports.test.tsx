@@ -31,14 +31,18 @@ test('a report needs its logs and an address, and unticks the logs once it has g
   await screen.findByText(/did not accept the report \(too many\)\. .* the files there are not redacted/);
 });
 
-test('the logs are fetched once for a preview', async () => {
-  backEnd.answer('app:preview-problem-report-logs', { files: [{ name: 'a.log', content: 'line' }] });
+test('a preview shows the logs as they are each time, and says when that is only their end', async () => {
+  const sizes = [4, 2048];
+  backEnd.answer('app:preview-problem-report-logs', () => ({
+    files: [{ name: 'a.log', content: 'line', size: sizes.shift()! }],
+  }));
   showInEnglish(<ProblemReportWindow />);
   await press('Show redacted logs');
   await screen.findByDisplayValue('line');
+  expect(screen.queryByText(/only the end/)).toBeNull();
   await press('Hide logs');
   await press('Show redacted logs');
-  expect(backEnd.sent('app:preview-problem-report-logs')).toHaveLength(1);
+  await screen.findByText('2.0 KB · only the end is shown');
 });
 
 test('a request keeps the name, and explains a refusal', async () => {

@@ -161,7 +161,7 @@ void Window::refuse_dialogs()
     auto refuse = [this, count = 0](WebKitWebView*, WebKitScriptDialog* dialog) mutable -> gboolean {
         const char* text = webkit_script_dialog_get_message(dialog);
         if (count++ < most_logged)
-            log::info("[plugins] {} shows a dialog: {}", label,
+            log::info("[plugin:{}] shows a dialog: {}", label,
                       cut_chars(replace_all(valid_utf8(text ? text : ""), "\n", " | "), 1500));
         return true;
     };

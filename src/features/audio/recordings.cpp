@@ -45,7 +45,7 @@ void write_quickly(const std::vector<std::shared_ptr<const std::string>>& record
         Failure failure;
         if (g_file_set_contents_full(path.c_str(), recordings[at]->data(), std::ssize(*recordings[at]),
                                      G_FILE_SET_CONTENTS_NONE, 0666, failure.slot()))
-            log::info("[audio] the recording was saved as {}", path.string());
+            log::info("[audio] the recording was saved in the documents folder as {}", path.filename().string());
         else
             log::error("[audio] the recording was not saved: {}", failure.text());
     }

@@ -96,9 +96,10 @@ std::optional<Pattern> home_path_pattern(std::string_view folder)
         fmt::format(R"~((?i){}{}(?![^\\/\s'",;:)\]}}>]))~", has_drive ? "" : R"([\\/])", join(pieces, R"([\\/]+)")));
 }
 
+// Plugins may write anything there, and their makers don't know that logs leave the machine.
 bool tells_too_much(std::string_view line)
 {
-    return line.contains("[ft]") || patterns().hwid_fingerprint_line.matches(line)
+    return line.contains("[ft]") || line.contains(" [plugin:") || patterns().hwid_fingerprint_line.matches(line)
         || (line.contains("[voip-blacklist]") && patterns().blacklist_resolution.matches(line));
 }
 

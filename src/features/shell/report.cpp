@@ -112,18 +112,24 @@ Task<json> send_form(App* app, std::string path, FormFields fields, std::vector<
     co_return outcome;
 }
 
+// Ten megabytes in a text field hold up all windows for seconds.
+std::string last_lines(const std::string& log)
+{
+    constexpr std::size_t most = 100'000;
+    if (log.size() <= most)
+        return log;
+    const std::size_t line_end = log.find('\n', log.size() - most);
+    return line_end == log.npos ? "" : log.substr(line_end + 1);
+}
+
 } // namespace
 
 Task<Reply> preview_report_logs(Ctx ctx, json)
 {
-    std::vector<Attachment> logs = co_await logs_to_attach(ctx.app);
-    // Twenty megabytes at worst: written out on the pool.
-    co_return co_await on(ctx.app->pool, [logs = std::move(logs)] {
-        json files = json::array();
-        for (const Attachment& log : logs)
-            files.push_back({{"content", log.content}, {"name", log.name}});
-        return already_written(to_text({{"files", std::move(files)}}));
-    });
+    json files = json::array();
+    for (const Attachment& log : co_await logs_to_attach(ctx.app))
+        files.push_back({{"content", last_lines(log.content)}, {"name", log.name}, {"size", log.content.size()}});
+    co_return json{{"files", std::move(files)}};
 }
 
 Task<Reply> send_problem_report(Ctx ctx, json payload)
