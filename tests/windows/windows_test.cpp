@@ -299,8 +299,9 @@ TEST_F(Windows, LinksGoToThePreviewOrTheMailProgramOrNowhere)
     person("new-window", "url-preview", {{"url", "http://localhost/"}});
     person("new-window", "url-preview", {{"url", "https://site.example/b"}});
     EXPECT_EQ(told("url-preview"), "navigate");
-    person("link", "url-preview", {{"url", "mailto:a@site.example?subject=Hi&%41ttach=/etc/passwd&attachment=x"}});
-    EXPECT_EQ(rig.desktop_lines("open-external").at(0)["url"], "mailto:a@site.example?subject=Hi");
+    person("link", "url-preview",
+           {{"url", "mailto:a@site.example?subject=Hi&amp;body=a;attach=x&%41ttach=/etc/passwd&amp;attachment=x"}});
+    EXPECT_EQ(rig.desktop_lines("open-external").at(0)["url"], "mailto:a@site.example?subject=Hi&body=a%3Battach=x");
 }
 
 TEST_F(Windows, APreviewNamesTheSiteWhateverItCallsItself)

@@ -30,15 +30,18 @@ std::string scheme_for_log(std::string_view address)
     return url ? url->scheme + ":" : "invalid";
 }
 
-// Some mail programs would take any of the user's files that a link names.
-void drop_attachments(Url& mail)
+// Some mail programs would take any of the user's files that a link names, and read "&amp;" and ";" as "&".
+void keep_plain_fields(Url& mail)
 {
+    static const std::set<std::string> plain = {"to", "cc", "bcc", "subject", "body", "in-reply-to"};
     if (!mail.query)
         return;
     std::vector<std::string> kept;
-    for (const std::string_view field : split(*mail.query, '&'))
-        if (!ascii_lower(url_decode(field.substr(0, field.find('=')))).starts_with("attach"))
-            kept.emplace_back(field);
+    for (std::string_view field : split(*mail.query, '&')) {
+        field.remove_prefix(field.starts_with("amp;") ? 4 : 0);
+        if (plain.contains(ascii_lower(url_decode(field.substr(0, field.find('='))))))
+            kept.push_back(replace_all(field, ";", "%3B"));
+    }
     mail.query = kept.empty() ? std::nullopt : std::optional(join(kept, "&"));
 }
 
@@ -51,7 +54,7 @@ Result<std::string> safe_link(std::string_view address)
     }
     Url url = Url::parse(trim(address)).value();
     if (scheme == "mailto:")
-        drop_attachments(url);
+        keep_plain_fields(url);
     return url.text();
 }
 
