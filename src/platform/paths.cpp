@@ -23,11 +23,12 @@ fs::path resolved(const fs::path& path)
     return canonical.has_filename() ? canonical : canonical.parent_path();
 }
 
-fs::path temporary_path(std::string_view prefix, std::string_view suffix)
+fs::path temporary_path(std::string_view prefix, std::string_view suffix, fs::path where = {})
 {
     std::error_code problem;
-    const fs::path folder = fs::temp_directory_path(problem);
-    return (problem ? fs::path("/tmp") : folder) / fmt::format("{}-{}{}", prefix, to_hex(random_bytes(16)), suffix);
+    if (where.empty())
+        where = fs::temp_directory_path(problem);
+    return (problem ? fs::path("/tmp") : where) / fmt::format("{}-{}{}", prefix, to_hex(random_bytes(16)), suffix);
 }
 
 } // namespace
@@ -85,9 +86,12 @@ std::unexpected<Error> system_error(std::error_code problem)
     return fail(valid_utf8(problem.message()));
 }
 
-Result<Temporary> Temporary::folder(std::string_view prefix)
+Result<Temporary> Temporary::folder(std::string_view prefix, const fs::path& where)
 {
-    fs::path path = temporary_path(prefix, "");
+    std::error_code ignored;
+    if (!where.empty())
+        fs::create_directories(where, ignored);
+    fs::path path = temporary_path(prefix, "", where);
     if (mkdir(path.c_str(), 0700) != 0)
         return system_error({errno, std::generic_category()});
     return Temporary(std::move(path));

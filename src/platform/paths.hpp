@@ -24,11 +24,11 @@ std::string extension(const fs::path& path);
 
 std::unexpected<Error> system_error(std::error_code problem);
 
-// A file or folder in the system's temporary folder. It goes with the value.
+// A file or folder in the system's temporary folder, or another one. It goes with the value.
 class Temporary {
 public:
     // A folder, for its owner only.
-    static Result<Temporary> folder(std::string_view prefix);
+    static Result<Temporary> folder(std::string_view prefix, const fs::path& where = {});
     // An empty file, for its owner only.
     static Result<Temporary> file(std::string_view prefix, std::string_view suffix = "");
 

@@ -102,8 +102,7 @@ TEST_F(Catalog, APackReplacesItsEarlierDownloadOrLeavesItWhole)
     EXPECT_EQ(rig.error_of("soundpack:download", {{"catalogId", " "}}), "Ungültige Katalog-ID");
     EXPECT_EQ(rig.error_of("theme:download", {{"catalogId", "7"}, {"downloadUrl", "ftp://x/"}}),
               "Ungültige Download-URL");
-    for (const auto& entry : fs::directory_iterator(fs::temp_directory_path()))
-        EXPECT_FALSE(entry.path().filename().string().starts_with("oyn-pack")) << entry.path();
+    EXPECT_TRUE(fs::is_empty(rig.folder.path / "cache/unfinished"));
 }
 
 TEST_F(Catalog, PicturesAreKeptAndAskedForAnewAfterAWeek)

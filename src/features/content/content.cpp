@@ -52,7 +52,10 @@ void start(App& app)
 {
     const SoundPacks packs{app.store.folder()};
     packs.restore_replaced();
-    app.pool.post([packs] { packs.prune_cache(); });
+    app.pool.post([packs, left_behind = platform::entries_of(unfinished(packs.data))] {
+        packs.prune_cache();
+        std::ranges::for_each(left_behind, remove_folder);
+    });
 }
 
 desktop::SchemeResponse not_found()

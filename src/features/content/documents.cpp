@@ -80,6 +80,11 @@ std::pair<std::string, std::string> name_order(const std::string& name)
     return {folded, name};
 }
 
+fs::path unfinished(const fs::path& data)
+{
+    return data / "cache/unfinished";
+}
+
 std::string last_name(const fs::path& path)
 {
     return valid_utf8((path.has_filename() ? path : path.parent_path()).filename().string());

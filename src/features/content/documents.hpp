@@ -25,6 +25,9 @@ Result<std::string> make_fresh_folder(const fs::path& root, const std::string& n
 // To sort by: letter case and umlauts don't count, then all does.
 std::pair<std::string, std::string> name_order(const std::string& name);
 
+// For archives on their way in. A program that ends meanwhile can't clear it, so the next one does at its start.
+fs::path unfinished(const fs::path& data);
+
 std::string last_name(const fs::path& path);
 std::error_code remove_folder(const fs::path& path);
 using platform::system_error;

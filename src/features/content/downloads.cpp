@@ -37,7 +37,7 @@ Result<Wanted> read_wish(const json& payload)
 // `tell` gets a fraction, after each piece and at the end. What has no name of its own is called after its archive.
 Task<Result<Download>> download(App* app, Wanted wanted, std::string prefix, std::function<void(double)> tell)
 {
-    Result<platform::Temporary> folder = platform::Temporary::folder(prefix);
+    Result<platform::Temporary> folder = platform::Temporary::folder(prefix, unfinished(app->store.folder()));
     if (!folder)
         co_return fail(folder.error());
     const std::string name = cut_chars(trim(wanted.name), 60);

@@ -43,7 +43,8 @@ std::string folder_below(const fs::path& root, const fs::path& path)
 
 } // namespace
 
-Result<ImportSource> open_import(const fs::path& path, const fs::path& root, const Importable& kinds)
+Result<ImportSource> open_import(const fs::path& path, const fs::path& data, const fs::path& root,
+                                 const Importable& kinds)
 {
     std::error_code ignored;
     if (!fs::exists(path, ignored))
@@ -53,7 +54,7 @@ Result<ImportSource> open_import(const fs::path& path, const fs::path& root, con
         return fail(std::string(kinds.refusal));
     const std::string ending = platform::extension(path);
     if (!is_folder && (ending.empty() || std::ranges::count(kinds.archives, ending) > 0)) {
-        Result<platform::Temporary> unpacked = platform::Temporary::folder("oyn-import");
+        Result<platform::Temporary> unpacked = platform::Temporary::folder("oyn-import", unfinished(data));
         if (!unpacked)
             return fail(unpacked.error());
         // What has no name of its own is called after its folder.

@@ -18,7 +18,9 @@ struct ImportSource {
     std::optional<platform::Temporary> unpacked;
 };
 
-Result<ImportSource> open_import(const fs::path& path, const fs::path& root, const Importable& kinds);
+// `data` is the program's folder.
+Result<ImportSource> open_import(const fs::path& path, const fs::path& data, const fs::path& root,
+                                 const Importable& kinds);
 
 // Unpacks a ZIP or tar archive, told by its first bytes before its name.
 Result<> unpack_pack(const fs::path& archive, const fs::path& folder);

@@ -116,7 +116,7 @@ Result<ImportedPack> import_folder(const SoundPacks& packs, const fs::path& fold
 Result<ImportedPack> SoundPacks::import(const fs::path& path) const
 {
     const Result<ImportSource> source =
-        open_import(path, root(),
+        open_import(path, data, root(),
                     {.archives = {".zip", ".ts3_soundpack"},
                      .files = {".ini", ".wav", ".json"},
                      .refusal = "Unsupported soundpack format (use folder, zip, settings.ini, pack.json or .wav)",

@@ -84,7 +84,7 @@ Result<> unpack_theme(const fs::path& archive, const fs::path& folder)
 Result<ThemeInfo> Themes::import(const fs::path& path, const std::string& catalog_id, std::string_view name) const
 {
     const Result<ImportSource> source =
-        open_import(path, root(),
+        open_import(path, data, root(),
                     {.archives = {".zip"},
                      .files = {".css", ".json"},
                      .refusal = "Unsupported theme format (use folder, zip, or theme.css)",
