@@ -118,6 +118,8 @@ Plan set_own_nickname(const Tab&, const json& payload)
     const std::string nickname = trimmed(text(payload, "nickname"));
     if (nickname.empty())
         return fail("Nickname fehlt");
+    if (g_utf8_strlen(nickname.c_str(), -1) < 3) // servers only say that a value is wrong
+        return fail("Ein Nickname braucht mindestens drei Zeichen");
     return link::Command{"clientupdate", {{"client_nickname", nickname}}};
 }
 
