@@ -52,7 +52,7 @@ private:
     Clock::time_point due;
 };
 
-constexpr auto longest_recovery = 1s, longest_silence = 5s;
+constexpr auto longest_recovery = 1s, longest_silence = 5s, longest_stall = 1500ms;
 
 // How much sound is handed over at once, and for how much there is room on the way.
 struct Timing {
@@ -178,7 +178,7 @@ private:
         ask_for_priority();
         std::vector<std::byte> frames;
         int outcome = 0;
-        Clock::time_point last_moved = Clock::now();
+        Clock::time_point last_moved = last_captured = Clock::now();
         snd_pcm_uframes_t moved = 0;
         for (Pace pace; outcome >= 0; pace.after(Clock::duration(1s) * period / chosen.rate)) {
             frames.resize(snd_pcm_frames_to_bytes(pcm.get(), long(period)));
@@ -230,9 +230,20 @@ private:
             if (moved < 0 && moved != -EAGAIN && moved != -EINTR)
                 return int(moved);
             rest = rest.subspan(snd_pcm_frames_to_bytes(pcm.get(), std::max(moved, 0L)));
+            if (!plays)
+                watch_for_stall(moved > 0);
             patience_ms = 100;
         }
         return 0;
+    }
+
+    void watch_for_stall(bool moved)
+    {
+        if (moved)
+            last_captured = Clock::now();
+        const bool stands_still = !moved && Clock::now() > last_captured + longest_stall;
+        if ((moved || stands_still) && std::exchange(is_stalled, stands_still) != stands_still)
+            callbacks.on_stall(stands_still);
     }
 
     int wait(int patience_ms)
@@ -267,7 +278,8 @@ private:
     snd_pcm_uframes_t period = 0, buffer = 0;
     std::vector<pollfd> watched;
     Callbacks callbacks;
-    Clock::time_point last_needed = Clock::now(), first_break;
+    Clock::time_point last_needed = Clock::now(), first_break, last_captured;
+    bool is_stalled = false;
     int breaks = 0;
     std::thread thread;
 };

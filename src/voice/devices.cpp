@@ -116,7 +116,8 @@ Task<> Devices::renew_stale()
                 close(*side);
         });
         for (Side* side : sides)
-            side->device.clear();
+            if (!std::exchange(side->device, "").empty())
+                side->error.clear(); // it was about the silence of what was open
         owner.on_change();
 
         for (Side* side : sides)
@@ -147,6 +148,17 @@ void Devices::stream_failed(const Side& side, const std::string& why)
         return;
     log::warn("[audio] {} stream: {}", words_for(side.direction).name, why);
     retry = Loop::here().after(1s, [this] { reopen(); });
+}
+
+void Devices::input_stalled(bool stands_still)
+{
+    if (!is_input_open())
+        return;
+    input.error = stands_still ? "Das Mikrofon liefert keinen Ton. Vielleicht benutzt es ein anderes Programm." : "";
+    log::warn("[audio] input {}", stands_still ? "gives no sound" : "gives sound again");
+    if (stands_still)
+        failed_last = &input;
+    owner.on_change();
 }
 
 Task<> Devices::watch()
@@ -212,8 +224,16 @@ Result<std::string> Devices::open(Side& side, const DeviceChoice& choice)
                 (*devices)->stream_failed(side, why);
         });
     };
+    auto on_stall = [this, core = core, alive = std::weak_ptr(alive)](bool stands_still) {
+        if (stands_still)
+            owner.on_input_closed();
+        core.post([alive, stands_still] {
+            if (auto devices = alive.lock())
+                (*devices)->input_stalled(stands_still);
+        });
+    };
     DeviceStream::Callbacks callbacks{owner.make_callback(side.direction, format), owner.is_quiet, &owner.news,
-                                      on_error};
+                                      on_stall, on_error};
     if (Result<> started = stream.start(std::move(callbacks)); !started)
         return fail(fmt::format("{} startet nicht: {}", words.stream, started.error().text));
     log::info("[audio] {} {} @ {} Hz × {}", words.name, name, format.rate, format.channels);

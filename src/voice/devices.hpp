@@ -18,7 +18,7 @@ public:
     struct Owner {
         // On the devices' thread.
         std::function<DataCallback(Direction, StreamFormat)> make_callback;
-        std::function<void()> on_input_closed;
+        std::function<void()> on_input_closed; // or silent for long; then on the microphone's thread
         std::function<bool()> is_quiet; // on the speakers' thread
         const Bell& news;
         // On the core.
@@ -57,6 +57,7 @@ private:
     Task<> look();
     void note_outcome(Side& side, const Result<std::string>& opened);
     void stream_failed(const Side& side, const std::string& why);
+    void input_stalled(bool stands_still);
 
     // On the devices' thread.
     std::string resolve(Direction direction, const DeviceChoice& choice);

@@ -122,6 +122,17 @@ TEST_F(Devices, LostStreamsAreReopenedOnceASecondAfterTheFirstError)
     EXPECT_THAT(warnings.all(), ElementsAre("[audio] input stream: gone"));
 }
 
+TEST_F(Devices, AMicrophoneThatGivesNothingEndsTheTalkAndIsToldOf)
+{
+    const auto ear = connect();
+    next_frame(*ear);
+    rig.loop.until([&] { return state()["talking"] == true; });
+    sound.hold_back(true);
+    rig.loop.until([&] { return state()["talking"] == false && state()["audioError"] != ""; });
+    sound.hold_back(false);
+    rig.loop.until([&] { return state()["audioError"] == ""; });
+}
+
 TEST_F(Devices, FollowTheDefaultAndReturnToTheChosenOne)
 {
     sound.plug(Output, {.usual = "headset"});

@@ -33,6 +33,7 @@ public:
     int starts(Direction direction) { return locked(direction, &Side::starts); }
 
     void lose(Direction direction) { locked(direction, &Side::callbacks).on_error("gone"); }
+    void hold_back(bool stalled) { locked(Direction::Input, &Side::callbacks).on_stall(stalled); }
     // Mono at 48 kHz.
     void speak(voice::dsp::Samples samples) { exchange(Direction::Input, samples); }
     voice::dsp::Samples listen(std::size_t length)
