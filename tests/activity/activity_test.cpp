@@ -44,6 +44,8 @@ TEST(Games, AreKnownByNameCatalogAndFolder)
         {"/s/steamapps/common/SteamLinuxRuntime_sniper/pressure-vessel/bin/x", ""},
         {"/s/steamapps/common/Proton 8.0/proton", ""},
         {"/s/steamapps/common/Tool.Launcher/lutris/games/Foo2/a", ""},
+        {"/h/.config/heroic/tools/wine/x/bin/wine64-preloader", ""},
+        {"Z:\\h\\Games\\Heroic\\Some Game\\hero.exe", "Some Game"},
         {"/s/steamapps/common/Foo2/unins000.exe", ""},
         {"/s/steamapps/common/Foo2", ""},
     };

@@ -63,6 +63,9 @@ constexpr std::string_view tools[] = {
     "vcredist",   "proton",   "steamlinuxruntime",  "wallpaperengine",
 };
 
+// One launcher keeps its own things where its games lie.
+constexpr std::string_view launcher_library = "/heroic/", launcher_folders[] = {"tools", "resources", "prefixes"};
+
 // Programs that come with a game.
 constexpr std::string_view helpers[] = {
     "unitycrashhandler", "crashreport", "crashhandler", "launcher", "setup", "unins",
@@ -173,7 +176,9 @@ std::optional<std::string> folder_game(std::string_view given)
         const std::string_view folder = trim(rest.substr(0, rest.find('/')));
         if (folder.empty() || !rest.contains('/'))
             continue;
-        return is_tool(folder) ? std::nullopt : std::optional(title_of(std::string(folder)));
+        const bool is_launcher =
+            library == launcher_library && std::ranges::count(launcher_folders, ascii_lower(folder)) > 0;
+        return is_launcher || is_tool(folder) ? std::nullopt : std::optional(title_of(std::string(folder)));
     }
     return {};
 }

@@ -12,8 +12,11 @@ bool is_object_text(std::string_view text)
     return trim(text).starts_with('{');
 }
 
-std::string auth_key(const json& raw)
+std::string auth_key(const json& document, const json& raw)
 {
+    for (const char* name : {"token", "authKey"})
+        if (std::string key = trimmed(text(document, name)); !key.empty())
+            return key;
     for (const char* name : {"auth-key", "auth_key", "key"})
         if (std::string key = trimmed(text(raw, name)); !key.empty())
             return key;
@@ -58,8 +61,9 @@ std::optional<Login> read_login(const json& document)
     if (!is_object_text(data))
         data = decode_raw(member(raw, "raw")).value_or("");
 
-    Login login{
-        .auth_key = auth_key(raw), .username = text(identity, "username"), .data = parse_json(data).value_or(json())};
+    Login login{.auth_key = auth_key(document, raw),
+                .username = text(identity, "username"),
+                .data = parse_json(data).value_or(json())};
     const json& stored_id = member(identity, "userId");
     login.user_id = whole_number(member(login.data, "user_id"))
                         .value_or(stored_id.is_string() ? 0 : whole_number(stored_id).value_or(0));
