@@ -52,7 +52,7 @@ private:
     Clock::time_point due;
 };
 
-constexpr auto longest_recovery = 1s, longest_silence = 5s, longest_stall = 1500ms;
+constexpr std::chrono::milliseconds longest_recovery = 1s, longest_silence = 5s, longest_stall = 1500ms;
 
 // How much sound is handed over at once, and for how much there is room on the way.
 struct Timing {
