@@ -90,6 +90,9 @@ TEST_F(Icons, TheUsersIconsGoUpAreListedAndGoAgain)
     put_file(local.path / "big.png", std::string(262'145, 'x'));
     EXPECT_EQ(rig.error_of("icons:upload", {{"path", (local.path / "big.png").string()}}),
               "Icon zu groß (max. 256 KiB)");
+    put_file(local.path / "text.png", "no picture");
+    EXPECT_THAT(rig.error_of("icons:upload", {{"path", (local.path / "text.png").string()}}),
+                testing::StartsWith("Kein unterstütztes Bildformat"));
     put_file(local.path / "a.gif", gif);
     const json id = rig.get("icons:upload", {{"path", (local.path / "a.gif").string()}})["iconId"];
     EXPECT_EQ(id, protocol::crc32(gif));

@@ -7,6 +7,7 @@
 #include "features/content/catalog.hpp"
 #include "features/content/catalog_pictures.hpp"
 #include "features/content/commands.hpp"
+#include "features/content/documents.hpp"
 #include "features/windows/windows.hpp"
 #include "platform/paths.hpp"
 #include "voice/engine.hpp"
