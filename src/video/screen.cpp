@@ -12,6 +12,7 @@ namespace {
 
 constexpr int most_pictures_under_way = 2;
 constexpr gint64 preview_pause = G_USEC_PER_SEC / 5;
+constexpr char no_way[] = "This desktop offers no way to capture the screen.";
 
 bool was_abandoned(GAsyncResult* result)
 {
@@ -127,8 +128,9 @@ void Screen::on_session(GAsyncResult* result)
 
 void Screen::on_chosen(GAsyncResult* result)
 {
-    if (!xdp_session_start_finish(session, result, nullptr))
-        return events.on_state(State::Cancelled, "");
+    Failure failure;
+    if (!xdp_session_start_finish(session, result, failure.slot()))
+        return failure.is(G_IO_ERROR, G_IO_ERROR_CANCELLED) ? events.on_state(State::Cancelled, "") : fail_with(no_way);
     g_signal_connect(session.get(), "closed",
                      G_CALLBACK(+[](XdpSession*, Screen* self) { self->events.on_state(State::Ended, ""); }), this);
     guint node;
@@ -141,7 +143,7 @@ void Screen::on_chosen(GAsyncResult* result)
 void Screen::capture_without_portal()
 {
     if (!environment("WAYLAND_DISPLAY").empty() || environment("DISPLAY").empty())
-        return home.post([this] { fail_with("This desktop offers no way to capture the screen."); });
+        return home.post([this] { fail_with(no_way); });
     run(fmt::format("ximagesrc use-damage=false ! video/x-raw,framerate={}/1", settings.frame_rate));
 }
 

@@ -106,7 +106,9 @@ Task<> Notifications::send(std::string title, std::string body)
     g_variant_builder_add(&hints, "{sv}", "desktop-entry", g_variant_new_string("orvane-yorn-handler"));
     if (GVariant* image = icon())
         g_variant_builder_add(&hints, "{sv}", "image-data", image);
-    const char* actions[] = {"default", "", nullptr};
+    // Most desktops take a click anywhere. Some show a button instead, and only if it has a name: GTK's own word.
+    const std::string open = replace_all(g_dgettext("gtk30", "_Open"), "_", "");
+    const char* actions[] = {"default", open.c_str(), nullptr};
     const std::shared_ptr<GVariant> reply = co_await call(
         "Notify",
         g_variant_new("(susss^asa{sv}i)", "Orvane Yorn", 0, "", title.c_str(), body.c_str(), actions, &hints, -1));
