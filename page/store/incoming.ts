@@ -72,19 +72,22 @@ function takeBackgroundMessage(message: ChatMessage, connectionId: string): void
   if (message.own || !isPrivateMessage(message)) return;
 
   const server = connections.find((connection) => connection.id === connectionId)?.label ?? '';
-  void showOsNotification(`Chat – ${server}`, `${message.author}: ${plainText(message.text)}`, 'chat');
+  void showOsNotification(chatOn(connectionId), `${message.author}: ${plainText(message.text)}`, 'chat');
   // That notification doesn't show while the user looks at another server.
   if (!before.unreadChatTabs.includes(id) && shouldLogEvent('chat'))
     pushLocalEvent(t('event.messageElsewhere', { name: message.author, server }));
 }
 
+const chatOn = (id: string | null) => `Chat – ${get().connections.find((connection) => connection.id === id)?.label}`;
+
 function announce(message: ChatMessage, shown: boolean): void {
+  const { connections, activeConnectionId } = get();
   if (message.system) return;
   if (!message.own) void playSound('message.received');
   else if (message.targetMode !== 3) void playSound('message.sent');
   if (isPrivateMessage(message) && (message.own || !shown)) {
     void showOsNotification(
-      'Chat',
+      connections.length > 1 ? chatOn(activeConnectionId) : 'Chat',
       `${message.author}: ${plainText(message.text)}`,
       message.own ? 'chat-sent' : 'chat',
     );
