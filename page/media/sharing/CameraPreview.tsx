@@ -6,12 +6,25 @@ import { loadImage } from './background/image';
 import { cameraErrorText, closeCamera, isBusyOrMissing, openCamera } from './cameras';
 import type { Background } from './preferences';
 
+const PATIENCE_MS = 4000;
+
 interface PreviewProps {
   camera: string;
   background: Background;
   image: string;
   /** Another camera opened, or none: the chosen one is busy or gone. */
   onFallback(opened?: string): void;
+}
+
+/** Some cameras open and then send nothing. */
+function Silence() {
+  const { t } = useI18n();
+  const [isLong, setIsLong] = useState(false);
+  useEffect(() => {
+    const timer = setTimeout(() => setIsLong(true), PATIENCE_MS);
+    return () => clearTimeout(timer);
+  }, []);
+  return isLong && <span role="status">{t('screenShare.noPicture')}</span>;
 }
 
 export function CameraPreview({ camera, background, image, onFallback }: PreviewProps) {
@@ -69,7 +82,7 @@ export function CameraPreview({ camera, background, image, onFallback }: Preview
 
   return (
     <div className="video-preview">
-      {stream && <Picture stream={stream} mirrored />}
+      {stream && <Picture stream={stream} mirrored waiting={<Silence />} />}
       {note && <span role="status">{note}</span>}
     </div>
   );
