@@ -1,6 +1,7 @@
 import './channel-edit.css';
 import { useEffect, useMemo, useState } from 'react';
 import { closeWindow, orvaneSend } from '../../bridge';
+import { isRefusal } from '../../bridge/errors';
 import { useI18n } from '../../i18n';
 import { channelLabel, findNode } from '../../services/tree/nodes';
 import { Button, Notice, Spacer, Stack, Tabs, useDraft, WindowLayout } from '../../ui';
@@ -100,15 +101,25 @@ function ChannelEditor() {
   // A refusal is about what was sent.
   const typed = JSON.stringify([draft.changes, powers.changes, password]);
   useEffect(() => setError(''), [typed, setError]);
+  /** A server that doesn't answer in time may have made the channel all the same, and a second try is refused. */
+  async function isMade(): Promise<boolean> {
+    const tree = await call('connection:get-tree');
+    return form.siblingsIn(tree, { parentId: parentChannelId })?.some((sibling) => sibling.name === name) ?? false;
+  }
 
   async function create() {
-    await call('connection:create-channel', {
-      ...shown.value,
-      name,
-      neededPowers: powers.value,
-      parentChannelId,
-      ...form.passwordIn(password, true),
-    });
+    try {
+      await call('connection:create-channel', {
+        ...shown.value,
+        name,
+        neededPowers: powers.value,
+        parentChannelId,
+        ...form.passwordIn(password, true),
+      });
+    } catch (error) {
+      const wasThere = siblings.some((sibling) => sibling.name === name);
+      if (isRefusal(error) || wasThere || !(await isMade())) throw error;
+    }
   }
 
   async function change() {

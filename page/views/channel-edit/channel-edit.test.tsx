@@ -95,6 +95,17 @@ test('a new channel goes last, with the chosen preset; "-" is a password like an
   ]);
 });
 
+test('a channel that a slow server has made all the same is not made twice', async () => {
+  await open('mode=create&name=');
+  await fillIn('Name', 'Music');
+  backEnd.answer('connection:create-channel', () => {
+    backEnd.answer('connection:get-tree', serverTree(channel(9, 'Music')));
+    return Promise.reject(new Error('Command timeout: channelcreate'));
+  });
+  await press('OK');
+  await waitFor(() => expect(backEnd.windowOperations).toEqual(['close']));
+});
+
 test('a limit that a word replaced comes back with "Limited", also after a look at another tab', async () => {
   backEnd.answer('connection:get-channel-edit-details', { ...details, maxClients: 32 });
   await open('mode=edit&channelId=ch-2&name=Hall');

@@ -149,6 +149,6 @@ test('a link opens the preview window, and a channel message is deleted after a 
   fireEvent.contextMenu(document.activeElement!);
   await userEvent.click(await screen.findByRole('button', { name: t('common.delete') }));
   expect(backEnd.sent('chat:delete-channel-message')).toEqual([
-    { channelId: 'ch-4', timestamp: 180_000, password: '' },
+    { channelId: 'ch-4', timestamp: 180_000, password: '', connectionId: 'c1' },
   ]);
 });

@@ -22,7 +22,7 @@ import {
   uniqueIdOf,
 } from '../../services/tree/nodes';
 import { mainStore, promptForConnection, useMainStore } from '../../store';
-import { isConnected, sameConnection } from '../../store/access';
+import { here, isConnected, sameConnection } from '../../store/access';
 import { loadShownChat } from '../../store/chat';
 import { serverLeft } from '../../store/endings';
 import { pushError } from '../../store/event-log';
@@ -109,7 +109,7 @@ const Message = memo(
 );
 
 async function deleteMessage({ channelId, timestamp }: ChatMessage): Promise<void> {
-  const stillHere = sameConnection();
+  const [at, stillHere] = [here(), sameConnection()];
   if (!(await confirmRemoval(t('chat.confirmDeleteMessage'), serverLeft()))) return;
   const channel = findNode(mainStore().tree, channelId);
   const password = hasFlag(channel, 'password')
@@ -120,7 +120,7 @@ async function deleteMessage({ channelId, timestamp }: ChatMessage): Promise<voi
       })
     : '';
   if (password === null || !stillHere()) return;
-  await orvaneInvoke('chat:delete-channel-message', { channelId, timestamp, password });
+  await orvaneInvoke('chat:delete-channel-message', { channelId, timestamp, password, ...at });
   if (stillHere() && mainStore().activeChatChannelId === channelId) await loadShownChat();
 }
 

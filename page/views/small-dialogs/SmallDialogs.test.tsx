@@ -1,4 +1,4 @@
-import { act, fireEvent, render, screen, waitFor } from '@testing-library/react';
+import { act, fireEvent, render, screen, waitFor, within } from '@testing-library/react';
 import user from '@testing-library/user-event';
 import { beforeEach, expect, onTestFinished, test } from 'vitest';
 import { I18nProvider, setLocale } from '../../i18n';
@@ -7,6 +7,7 @@ import type { TreeNode } from '../../contract';
 import { mainStore } from '../../store';
 import { backEnd } from '../../testing/backEnd';
 import { client, homeTree, startConnected } from '../../testing/server';
+import { ConfirmHost } from '../../ui/confirm';
 import { prompt } from '../../window/prompt';
 import { AwayControl } from '../away/AwayControl';
 import { TextPromptHost } from '../window/TextPromptHost';
@@ -23,6 +24,7 @@ beforeEach(async () => {
       <AwayControl />
       <SmallDialogs />
       <TextPromptHost />
+      <ConfirmHost />
     </I18nProvider>,
   );
 });
@@ -92,6 +94,18 @@ test('a ban keeps its reason and its duration when its target leaves meanwhile',
   await seeTree(client(8, 'Newcomer'));
   await user.keyboard('{Enter}');
   expect(backEnd.sent('connection:add-ban')).toMatchObject([{ uid: 'uid-Ada', reason: 'spam', durationSeconds: 3600 }]);
+});
+
+test('a ban that would lock the user out as well is asked about first', async () => {
+  backEnd.answer('connection:ban-client', ({ banOwnAddress }) =>
+    banOwnAddress ? { banned: ['ip'], missing: [] } : Promise.reject(new Error('bans-own-address')),
+  );
+  act(() => mainStore().openBanRequest(KIM));
+  await click('Ban');
+  await screen.findByText(/Kim has the same IP address as you/);
+  await user.click(within(screen.getByRole('alertdialog')).getByText('OK'));
+  await waitFor(() => expect(screen.queryByRole('dialog')).toBeNull());
+  expect(backEnd.sent('connection:ban-client')).toHaveLength(2);
 });
 
 test('cancelling the volume brings back the one it began with, also after a reset', async () => {
