@@ -11,6 +11,7 @@ import {
   useChatDisplay,
   useChatSetting,
 } from '../../services/chat-text/preferences';
+import { plainText } from '../../services/chat-text/parse';
 import { SERVER_CHAT } from '../../services/chat/chat-ids';
 import { findContact, useContactBook } from '../../services/contacts/contacts';
 import {
@@ -31,7 +32,7 @@ import { confirmRemoval } from '../../ui/confirm';
 import { SystemText } from '../chat-text/ChatText';
 import { Previews } from '../chat-text/Previews';
 import { Avatar } from '../shared/Avatar';
-import { Author, hasSelection, Lines, MessageText, runReadingEntry, TimeStamp } from './lines';
+import { Author, hasSelection, Line, Lines, MessageText, runReadingEntry, TimeStamp } from './lines';
 
 const GROUPED_WITHIN_MS = 300_000;
 // A chat keeps thousands of messages: to draw them all would stop the window at every change of tabs.
@@ -67,18 +68,20 @@ const Message = memo(
   ({ message, grouped, emoticons }: { message: ChatMessage; grouped: boolean; emoticons: boolean }) => {
     if (message.system) {
       return (
-        <div
+        <Line
+          words={plainText(message.text)}
           className={`chat-line-system chat-msg-system chat-line-${message.level ?? 'info'}`}
           data-chat-message-id={message.id}
         >
           <TimeStamp at={message.timestamp} />
           <SystemText text={message.text} />
-        </div>
+        </Line>
       );
     }
     const { text, images } = takeChannelImages(message.text);
     return (
-      <div
+      <Line
+        words={[`${message.author}: ${plainText(text)}`, ...images.map(({ name }) => name)].join(' ')}
         className={classes(
           'chat-msg',
           message.own && 'is-own',
@@ -86,7 +89,6 @@ const Message = memo(
           message.highlighted && 'chat-line-highlighted',
         )}
         data-chat-message-id={message.id}
-        tabIndex={-1}
       >
         {!grouped && (
           <>
@@ -103,7 +105,7 @@ const Message = memo(
             <Previews text={text} stored={images} connectionId={message.connectionId} />
           )}
         </div>
-      </div>
+      </Line>
     );
   },
 );

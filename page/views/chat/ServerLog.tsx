@@ -2,15 +2,20 @@ import { memo, type MouseEvent, useDeferredValue, useEffect, useMemo } from 'rea
 import type { ChatMessage, EventLogEntry } from '../../contract';
 import { useI18n } from '../../i18n';
 import { showReadOnlyChatMenu } from '../../menus/small-menus';
+import { plainText } from '../../services/chat-text/parse';
 import { mainStore, useMainStore } from '../../store';
 import { EmptyState } from '../../ui';
 import { SystemText } from '../chat-text/ChatText';
-import { Author, hasSelection, Lines, MessageText, runReadingEntry, TimeStamp } from './lines';
+import { Author, hasSelection, Line, Lines, MessageText, runReadingEntry, TimeStamp } from './lines';
 
-const Line = memo(({ line }: { line: ChatMessage | EventLogEntry }) => {
+const LogLine = memo(({ line }: { line: ChatMessage | EventLogEntry }) => {
   const said = 'author' in line && !line.system;
+  const words = plainText(line.text);
   return (
-    <div className={said ? 'server-log-line' : `server-log-line server-log-event server-log-${line.level ?? 'info'}`}>
+    <Line
+      words={said ? `${line.author}: ${words}` : words}
+      className={said ? 'server-log-line' : `server-log-line server-log-event server-log-${line.level ?? 'info'}`}
+    >
       <TimeStamp at={line.timestamp} />
       {said ? (
         <span>
@@ -19,7 +24,7 @@ const Line = memo(({ line }: { line: ChatMessage | EventLogEntry }) => {
       ) : (
         <SystemText text={line.text} />
       )}
-    </div>
+    </Line>
   );
 });
 
@@ -49,7 +54,7 @@ export function ServerLog() {
     >
       {lines.length === 0 && <EmptyState>{t('serverLog.empty')}</EmptyState>}
       {lines.map((line) => (
-        <Line key={line.id} line={line} />
+        <LogLine key={line.id} line={line} />
       ))}
     </Lines>
   );

@@ -5,6 +5,7 @@ import {
   type HTMLAttributes,
   type KeyboardEvent,
   useContext,
+  useId,
   useLayoutEffect,
   useMemo,
   useRef,
@@ -24,9 +25,16 @@ const NEAR_THE_START = 300;
 /** Changes whenever time stamps have to be written in another form. */
 const StampForm = createContext<unknown>(null);
 
+/** Where the line that a stamp belongs to looks for it. */
+const StampId = createContext<string | undefined>(undefined);
+
 export function TimeStamp({ at }: { at: number }) {
   useContext(StampForm);
-  return <time className="chat-time">{useTimeStamp(at)}</time>;
+  return (
+    <time id={useContext(StampId)} className="chat-time">
+      {useTimeStamp(at)}
+    </time>
+  );
 }
 
 export function Author({ message }: { message: ChatMessage }) {
@@ -39,11 +47,26 @@ export function MessageText({ text, emoticons }: { text: string; emoticons: bool
   return <ChatText enabled={bbcode} {...{ text, markdown, detectUrls, emoticons }} />;
 }
 
+interface LineProps extends HTMLAttributes<HTMLDivElement> {
+  /** All that it says: a screen reader reads only the name of an article. */
+  words: string;
+}
+
+/** A message, or a line of the log. The arrow keys stop at it. */
+export function Line({ words, children, ...rest }: LineProps) {
+  const stampId = useId();
+  return (
+    <div role="article" aria-label={words} aria-describedby={stampId} tabIndex={-1} {...rest}>
+      <StampId.Provider value={stampId}>{children}</StampId.Provider>
+    </div>
+  );
+}
+
 /** Tab passes over the hundreds of messages, names and links in a list; the left and right keys walk through them. */
 function onKeyDown(event: KeyboardEvent<HTMLElement>): void {
   const list = event.currentTarget;
   if (!list.contains(event.target as Node)) return;
-  const stops = [...list.querySelectorAll<HTMLElement>('.chat-msg, a, button, [role="link"]')];
+  const stops = [...list.querySelectorAll<HTMLElement>('[role="article"], a, button, [role="link"]')];
   const at = stops.indexOf(event.target as HTMLElement);
   if (event.key === 'Enter') openClientMenu(event);
   if (event.key === 'Tab') (event.shiftKey ? list : stops.at(-1))?.focus({ preventScroll: true });
