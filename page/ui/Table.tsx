@@ -116,10 +116,11 @@ function Head<Row>({ column, sorting, onSort }: { column: Column<Row>; sorting?:
 }
 
 /** While the table only scrolls, the columns are the same, and rows that stay aren't drawn again. */
-const Cells = memo(({ columns, row }: { columns: readonly Column<never>[]; row: unknown }) =>
+const Cells = memo(({ columns, row, rowId }: { columns: readonly Column<never>[]; row: unknown; rowId: string }) =>
   columns.map(({ id, cell, value, atEnd, extra }) => (
     <div
       key={id}
+      id={`${rowId}-${id}`}
       role="gridcell"
       className={classes(atEnd && 'is-at-end', extra && 'is-extra')}
       dir={cell ? undefined : 'auto'}
@@ -127,7 +128,7 @@ const Cells = memo(({ columns, row }: { columns: readonly Column<never>[]; row: 
       {cell ? cell(row as never) : value?.(row as never)}
     </div>
   )),
-) as <Row>(props: { columns: readonly Column<Row>[]; row: Row }) => ReactNode;
+) as <Row>(props: { columns: readonly Column<Row>[]; row: Row; rowId: string }) => ReactNode;
 
 /** Rows in columns. The arrow keys choose a row; Tab goes on to the heads, which sort. */
 export function Table<Row, Id extends string | number>({
@@ -252,6 +253,8 @@ export function Table<Row, Id extends string | number>({
               className={classes('yorn-table-row', selected && 'selected', classOf?.(row))}
               role="row"
               tabIndex={-1}
+              // Else the web view has no name for a row, and screen readers none to say.
+              aria-labelledby={columns.map((one) => `${id}-${at}-${one.id}`).join(' ')}
               aria-selected={selected}
               aria-rowindex={at + 2}
               data-at={at}
@@ -259,7 +262,7 @@ export function Table<Row, Id extends string | number>({
               onClick={(event) => choose(at, event)}
               onDoubleClick={() => onOpen?.(row)}
             >
-              <Cells columns={columns} row={row} />
+              <Cells columns={columns} row={row} rowId={`${id}-${at}`} />
             </div>
           );
         })}

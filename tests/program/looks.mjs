@@ -34,6 +34,35 @@ function flaws(areas) {
   ];
 }
 
+/** In the page: texts that stand out too little from what is behind them. Gradients and pictures are left out. */
+function faintTexts() {
+  // "rgb(1, 2, 3)", "rgba(1, 2, 3, 0.5)" or "color(srgb 0.1 0.2 0.3 / 0.5)"
+  const colour = (written) => {
+    const [r, g, b, alpha = 1] = written.match(/[\d.e-]+/g).map(Number);
+    return written.startsWith('color') ? [r * 255, g * 255, b * 255, alpha] : [r, g, b, alpha];
+  };
+  const over = ([r, g, b, alpha], below) => [r, g, b].map((part, at) => part * alpha + below[at] * (1 - alpha));
+  const ancestors = (it) => (it ? [...ancestors(it.parentElement), it] : []);
+  const behind = (it) =>
+    ancestors(it).reduce((below, one) => over(colour(getComputedStyle(one).backgroundColor), below), [255, 255, 255]);
+  const light = (parts) => {
+    const [r, g, b] = parts.map((part) => (part <= 10 ? part / 3294 : ((part / 255 + 0.055) / 1.055) ** 2.4));
+    return 0.2126 * r + 0.7152 * g + 0.0722 * b + 0.05;
+  };
+  const isMuted = (it) => it.closest(':disabled, [aria-disabled=true], [aria-hidden=true], .is-disabled');
+  const isClear = (it) => ancestors(it).every((one) => getComputedStyle(one).opacity === '1');
+  const texts = document.createTreeWalker(document.querySelector('.modal') ?? document.body, NodeFilter.SHOW_TEXT);
+  const found = new Set();
+  while (texts.nextNode()) {
+    const { parentElement: it, data } = texts.currentNode;
+    if (!/[\p{L}\p{N}]/u.test(data) || it.getClientRects().length === 0 || isMuted(it) || !isClear(it)) continue;
+    const below = behind(it);
+    const [one, other] = [light(over(colour(getComputedStyle(it).color), below)), light(below)].sort((a, b) => b - a);
+    if (one / other < 4.5) found.add(`${(one / other).toFixed(2)} ${it.className || it.tagName}: ${data.slice(0, 20)}`);
+  }
+  return [...found];
+}
+
 export const isBlue = ([red, green, blue]) => blue > 180 && red < 90 && green < 90;
 
 /** In the page: what somebody's video tile shows in its middle; nothing until there is a picture. */

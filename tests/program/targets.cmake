@@ -7,6 +7,11 @@ add_executable(yorn-panel program/panel.cpp)
 target_link_libraries(yorn-panel PRIVATE PkgConfig::GIO)
 add_dependencies(yorn-driven yorn-panel)
 
+pkg_check_modules(ATSPI REQUIRED IMPORTED_TARGET atspi-2)
+add_executable(yorn-reader program/reader.cpp)
+target_link_libraries(yorn-reader PRIVATE yorn-base PkgConfig::ATSPI)
+add_dependencies(yorn-driven yorn-reader)
+
 add_executable(yorn-portal program/portal.cpp)
 target_link_libraries(yorn-portal PRIVATE PkgConfig::GIO)
 add_dependencies(yorn-driven yorn-portal)

@@ -15,6 +15,7 @@ export interface MenuProps extends MenuRequest {
    * buttons mean something too.
    */
   bar?: {
+    label: string;
     goSideways(by: 1 | -1): void;
     onOtherButton(id: string, click: ReactMouseEvent): void;
   };
@@ -100,7 +101,7 @@ function MenuLevel({ menu, level, depth, parentEntry, onEnter, onPick }: LevelPr
       ref={box}
       className="oyn-menu"
       role="menu"
-      aria-label={title}
+      aria-label={title ?? (depth === 0 ? menu.bar?.label : undefined)}
       aria-labelledby={parentEntry}
       {...focus}
       onContextMenu={(event) => event.preventDefault()}

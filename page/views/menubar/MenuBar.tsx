@@ -119,6 +119,7 @@ function Dropdown({ menu, below, close, goSideways }: DropdownProps) {
       y={below.bottom + 4}
       answer={(id) => finishWith(byId.get(id ?? '')?.run)}
       bar={{
+        label: menu.title(),
         goSideways,
         onOtherButton(id, { button, clientX, clientY }) {
           const { onMiddleClick, onRightClick } = byId.get(id)!;

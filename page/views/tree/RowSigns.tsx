@@ -30,8 +30,10 @@ function Activity({ node }: { node: TreeNode }) {
   if (!title) return null;
   const kind = node.meta?.activity?.kind;
   return (
-    <span className={`tree-activity is-${kind}`} role="img" title={title} aria-label={title}>
-      {kind === 'game' ? '🎮' : '🎵'}
+    // Not an "img": the web view ends when a screen reader asks one for a word and there is something in it.
+    <span className={`tree-activity is-${kind}`} title={title}>
+      <span aria-hidden>{kind === 'game' ? '🎮' : '🎵'}</span>
+      <span className="yorn-screen-reader-only">{title}</span>
     </span>
   );
 }
