@@ -43,12 +43,18 @@ export function List<Item>({ items, idOf, selectedId, onSelect, onOpen, onContex
     <div
       ref={list}
       className={classes('yorn-list', props.className)}
-      role="listbox"
+      // A list box without an option says nothing.
+      role={items.length > 0 ? 'listbox' : 'group'}
       aria-label={props.label}
+      aria-describedby={items.length > 0 ? undefined : `${id}-empty`}
       {...focus}
       onKeyDown={onKeyDown}
     >
-      {items.length === 0 && props.empty && <EmptyState>{props.empty}</EmptyState>}
+      {items.length === 0 && props.empty && (
+        <EmptyState>
+          <span id={`${id}-empty`}>{props.empty}</span>
+        </EmptyState>
+      )}
       {items.map((item, index) => (
         <div
           key={idOf(item)}

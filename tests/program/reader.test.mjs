@@ -31,7 +31,7 @@ test('a screen reader finds every name and word, and hears the rows that the arr
     await reads('tree item', /^Back room Channel has a password$/);
     await reads('article', /^Jonas: 🎮 look at http:.*plan now$/);
     await reads('article', /^Connected as Visitor$/);
-    const texts = read().filter(({ text }) => /\p{L}/u.test(text));
+    const texts = read().filter(({ text }) => /\p{L}/u.test(text ?? ''));
     assert.ok(texts.length > 10);
     for (const { text, words, lines } of texts) assert.ok(words.join('') && (!lines || lines.join('')), text);
     await program.sees('look at', '.chat-area'); // the page is still the same
@@ -45,11 +45,19 @@ test('a screen reader finds every name and word, and hears the rows that the arr
     desk.run('xdotool', 'key', 'Escape');
   });
 
+  await t.test('F6 leads from pane to pane', async () => {
+    await program.type('.chat-input-row textarea', 'half a sentence');
+    desk.run('xdotool', 'key', 'F6', 'F6', 'F6');
+    await hears('tree item', /./);
+    desk.run('xdotool', 'key', 'F6');
+    await hears('entry', /^Message/);
+  });
+
   await t.test('a table and a list', async () => {
     await openDialog(program, 'ban-list');
     await program.find('.yorn-table-row');
     await program.type('[role=grid]', Key.Down);
-    await hears('table row', /\d .*(minutes|hours|days|permanent)/i);
+    await hears('table row', / by Jonas /);
     await open(program, 'profiles', 'app:open-profiles-window');
     await program.type('[role=option].selected', Key.Down);
     await hears('list item', /^Tester/);

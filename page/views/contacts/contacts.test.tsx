@@ -27,7 +27,7 @@ test('a client that is dropped becomes a contact, and muting it is told to the m
   mainWindow.onmessage = ({ data }) => told.push(data);
   showInEnglish([<ContactsWindow key={0} />, <ConfirmHost key={1} />]);
   await act(settled);
-  const list = screen.getByRole('listbox');
+  const list = document.querySelector('.yorn-list')!;
   for (const nodeId of ['u-1', 'u-2']) {
     const drop = createEvent.drop(list);
     const dataTransfer = { types: ['application/x-orvane-client'], getData: () => JSON.stringify({ nodeId }) };

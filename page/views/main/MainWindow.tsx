@@ -23,6 +23,7 @@ import { ApiGate } from './ApiGate';
 import { ConnectionTabs } from './ConnectionTabs';
 import { QuitQuestion } from './QuitQuestion';
 import { Workspace } from './Workspace';
+import { usePaneKeys } from './panes';
 
 const TREE_COLUMN_WIDTH = 480;
 
@@ -36,6 +37,7 @@ async function start(): Promise<void> {
 function Shell() {
   const [view] = useViewPreferences();
   const [started, setStarted] = useState(false);
+  usePaneKeys();
   const treeOnly = !view.showInfoPanel && !view.channelTreePoppedOut;
 
   useEffect(() => {

@@ -46,7 +46,7 @@ export function MenuBar() {
       {isOrvaneAvailable() && (
         <span className="menu-bar-brand">
           <img src="/brand/logo-128.png" alt="" width={18} height={18} draggable={false} />
-          Orvane
+          <span>Orvane</span>
         </span>
       )}
       <div ref={titles} className="menu-bar-titles" role="menubar" aria-label={t('menu.bar')}>

@@ -12,7 +12,7 @@ import { bindingOf, followBindings } from '../../services/keymap/hotkeys';
 import { displayBinding } from '../../services/keymap/shown';
 import { mainStore, useConnectedId, useMainStore } from '../../store';
 import { pushError } from '../../store/event-log';
-import { Button, classes, IconButton, Range, Spacer } from '../../ui';
+import { Button, classes, formatCount, IconButton, Range, Spacer } from '../../ui';
 import { SpriteIcon } from '../../ui/SpriteIcon';
 import { AwayControl } from '../away/AwayControl';
 
@@ -121,7 +121,7 @@ function MasterVolume() {
     <label className="toolbar-volume" title={t('toolbar.masterVolume')}>
       <SpriteIcon id="client-volume" size={14} />
       <Range aria-label={t('toolbar.masterVolume')} value={volume} onChange={setMasterVolume} />
-      <span aria-hidden>{volume}</span>
+      <span aria-hidden>{formatCount(volume)}</span>
     </label>
   );
 }
@@ -165,7 +165,7 @@ export function Toolbar({ showMasterVolume }: { showMasterVolume: boolean }) {
   const { t } = useI18n();
   const connected = useConnectedId() !== null;
   return (
-    <div className="toolbar" role="group" aria-label={t('context.view.toolbar')} onContextMenu={onContextMenu}>
+    <div className="toolbar" role="toolbar" aria-label={t('context.view.toolbar')} onContextMenu={onContextMenu}>
       <AwayControl />
       <VoiceButtons connected={connected} />
       <WhisperSign />
