@@ -1,4 +1,5 @@
 import type { Language } from './languages';
+import { isolated, writtenNumber } from './numbers';
 
 export type Values = Record<string, string | number | null | undefined>;
 type Catalog = Record<string, string>;
@@ -33,10 +34,16 @@ function lookUpElsewhere(key: string): string | undefined {
   }
 }
 
+/** Numbers may be ids or ports: they aren't grouped. */
+function inserted(language: Language, value: string | number): string {
+  return isolated(language, typeof value === 'number' ? writtenNumber(language, value, { useGrouping: false }) : value);
+}
+
 export function translate(language: Language, key: string, values?: Values): string {
   const text = lookUp(language, key) ?? lookUpElsewhere(key) ?? key;
   if (!values) return text;
-  return text.replace(/\{(\w+)\}/g, (written, name) =>
-    String((Object.hasOwn(values, name) ? values[name] : null) ?? written),
-  );
+  return text.replace(/\{(\w+)\}/g, (written, name) => {
+    const value = Object.hasOwn(values, name) ? values[name] : null;
+    return value === null || value === undefined ? written : inserted(language, value);
+  });
 }

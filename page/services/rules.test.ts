@@ -20,7 +20,7 @@ test.each([
 test('the volume slider counts ten decibels for a doubling', () => {
   expect([0, 100, 150, 200].map(sliderToGain)).toEqual([0.125, 1, 2, 4]);
   expect([0, 0.5, 2].map((gain) => gainToSlider(gain).toFixed(2))).toEqual(['0.00', '66.67', '150.00']);
-  expect([0, 50, 100, 123].map(percentLabel)).toEqual(['-∞ dB', '-10.0 dB', '0.0 dB', '+3.0 dB']);
+  expect([0, 50, 100, 123].map(percentLabel)).toEqual(['-∞ dB', '-10,0 dB', '0,0 dB', '+3,0 dB']);
 });
 
 test.each([

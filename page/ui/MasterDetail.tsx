@@ -1,5 +1,6 @@
 import './master-detail.css';
 import type { ReactNode } from 'react';
+import { formatCount } from './amounts';
 import { classes } from './classes';
 import { WindowLayout } from './layout';
 
@@ -48,5 +49,9 @@ export function TwoLines({ name, children }: { name: string; children: ReactNode
 }
 
 export function Badge({ kind, children }: { kind?: 'accent' | 'success' | 'error'; children: ReactNode }) {
-  return <span className={classes('yorn-badge', kind && `is-${kind}`)}>{children}</span>;
+  return (
+    <span className={classes('yorn-badge', kind && `is-${kind}`)}>
+      {typeof children === 'number' ? formatCount(children) : children}
+    </span>
+  );
 }

@@ -13,6 +13,7 @@ import {
 } from 'react';
 import { compareValues } from '../lib/compare';
 import { mainKeyOf } from '../lib/keys';
+import { formatPlainly } from './amounts';
 import { classes } from './classes';
 import { indexAfterKey } from './keys';
 import { isOnRows, useRowFocus } from './row-focus';
@@ -115,6 +116,8 @@ function Head<Row>({ column, sorting, onSort }: { column: Column<Row>; sorting?:
   );
 }
 
+const written = (value?: string | number) => (typeof value === 'number' ? formatPlainly(value) : value);
+
 /** While the table only scrolls, the columns are the same, and rows that stay aren't drawn again. */
 const Cells = memo(({ columns, row, rowId }: { columns: readonly Column<never>[]; row: unknown; rowId: string }) =>
   columns.map(({ id, cell, value, atEnd, extra }) => (
@@ -125,7 +128,7 @@ const Cells = memo(({ columns, row, rowId }: { columns: readonly Column<never>[]
       className={classes(atEnd && 'is-at-end', extra && 'is-extra')}
       dir={cell ? undefined : 'auto'}
     >
-      {cell ? cell(row as never) : value?.(row as never)}
+      {cell ? cell(row as never) : written(value?.(row as never))}
     </div>
   )),
 ) as <Row>(props: { columns: readonly Column<Row>[]; row: Row; rowId: string }) => ReactNode;

@@ -6,7 +6,18 @@ export { indexAfterKey } from './keys';
 export { Card, EmptyState, Notice, Row, Spacer, Spinner, Stack, WindowLayout } from './layout';
 export { List } from './List';
 export { type Tab, Tabs } from './Tabs';
-export { formatBytes, formatCount, formatDate, formatDuration, initials, SIZE_RULES, toMilliseconds } from './texts';
+export {
+  durationText,
+  formatBytes,
+  formatCount,
+  formatDuration,
+  formatMilliseconds,
+  formatNumber,
+  formatPercent,
+  SIZE_RULES,
+  withUnit,
+} from './amounts';
+export { formatDate, initials, toMilliseconds } from './texts';
 export { CopyButton, type Fact, Facts, ProgressBar } from './Facts';
 export { LineIcon, type LineIconName } from './LineIcon';
 export { ListState } from './ListState';

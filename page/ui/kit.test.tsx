@@ -1,8 +1,9 @@
 import { act, fireEvent, render, renderHook, screen } from '@testing-library/react';
 import userEvent from '@testing-library/user-event';
 import { useState } from 'react';
-import { expect, test, vi } from 'vitest';
-import { I18nProvider } from '../i18n';
+import { expect, onTestFinished, test, vi } from 'vitest';
+import { I18nProvider, setLocale } from '../i18n';
+import { loadLanguage } from '../i18n/translate';
 import {
   Button,
   formatBytes,
@@ -33,13 +34,13 @@ test.each([
 ] as const)('initials of "%s" with %o', (name, rule, expected) => expect(initials(name, rule)).toBe(expected));
 
 test.each([
-  [1023, 'plain', '1023 B'],
-  [2 ** 31, 'plain', '2048.0 MB'],
-  [1536, 'traffic', '1.50 KiB'],
+  [1023, 'plain', '1.023 B'],
+  [2 ** 31, 'plain', '2.048,0 MB'],
+  [1536, 'traffic', '1,50 KiB'],
   [0, 'traffic', '0 Bytes'],
   [NaN, 'traffic', '—'],
   [10_240, 'download', '10 KB'],
-  [15_360, 'file', '15.0 KiB'],
+  [15_360, 'file', '15,0 KiB'],
   [0, 'file', '—'],
 ] as const)('%d bytes as %s', (bytes, rule, expected) => expect(formatBytes(bytes, SIZE_RULES[rule])).toBe(expected));
 
@@ -96,13 +97,29 @@ test('the chosen row has the focus itself, also after another one was removed, a
 });
 
 test.each([
-  [59, '59s'],
-  [60, '1m'],
-  [3600, '1h'],
-  [90_061, '1d 1h'],
-  [-5, '0s'],
-  [NaN, '0s'],
-])('%d seconds are "%s"', (seconds, expected) => expect(formatDuration(seconds)).toBe(expected));
+  [59, '59s', '59 Sek.'],
+  [60, '1m', '1 Min.'],
+  [3600, '1h', '1 Std.'],
+  [90_061, '1d 1h', '1 Tg. 1 Std.'],
+  [86_460, '1d', '1 Tg.'],
+  [-5, '0s', '0 Sek.'],
+  [NaN, '0s', '0 Sek.'],
+])('%d seconds are "%s", and in German "%s"', async (seconds, english, german) => {
+  onTestFinished(() => setLocale('de'));
+  await loadLanguage('en');
+  const written = ['en', 'de'].map((language) => (setLocale(language), formatDuration(seconds)));
+  expect(written).toEqual([english, german]);
+});
+
+test('in Persian, numbers have its digits, and one with its unit keeps its order', async () => {
+  onTestFinished(() => setLocale('de'));
+  await loadLanguage('fa');
+  setLocale('fa');
+  expect([formatBytes(1536, SIZE_RULES.traffic), formatDuration(7200)]).toEqual([
+    '\u2068۱٫۵۰ KiB\u2069',
+    '\u2068۲\u2069 ساعت',
+  ]);
+});
 
 test('a table chooses several rows, keeps the order of equal ones, and draws only what is in sight', async () => {
   const rows = Array.from({ length: 2000 }, (_, id) => ({ id, name: `item${id % 1000}` }));

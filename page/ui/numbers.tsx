@@ -5,7 +5,7 @@ import { useI18n } from '../i18n';
 import { clamp } from '../lib/numbers';
 import { Field } from './fields';
 import { Segmented } from './Segmented';
-import { formatDuration } from './texts';
+import { formatDuration } from './amounts';
 
 interface NumberProps extends Omit<InputHTMLAttributes<HTMLInputElement>, 'value' | 'onChange' | 'min' | 'max'> {
   label: string;

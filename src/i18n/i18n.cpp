@@ -88,6 +88,16 @@ std::optional<Reading> read(std::string_view pattern, std::string_view text)
     }
 }
 
+// Persian has digits of its own, and is written from right to left: a name or a number in it keeps its own order.
+std::string in_persian(std::string_view value)
+{
+    std::string written;
+    const bool is_number = std::ranges::all_of(value, [](char c) { return c >= '0' && c <= '9'; });
+    for (char c : value)
+        written += is_number ? std::string{'\xDB', static_cast<char>('\xB0' + (c - '0'))} : std::string{c};
+    return "\u2068" + written + "\u2069";
+}
+
 } // namespace
 
 std::string system_locale()
@@ -134,9 +144,12 @@ std::string Texts::t(std::string_view key, const Values& values) const
         const Catalog& texts = catalog(code, key.substr(0, key.find('.')));
         if (auto found = texts.find(key); found != texts.end()) {
             Values said = values;
-            for (auto& [name, value] : said)
+            for (auto& [name, value] : said) {
                 if (name.starts_with("error") || name == "service")
                     value = translated(value);
+                if (code == "fa" && !value.empty())
+                    value = in_persian(value);
+            }
             return fill(found->second, said);
         }
     }

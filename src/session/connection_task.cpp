@@ -101,7 +101,9 @@ Verdict removed(const Tab& tab, const Row& leave)
     const std::int64_t ban_time = num(leave, "bantime");
     auto line = [&](const std::string& key) {
         return tab.t(key,
-                     {{"invoker", invoker}, {"duration", format_duration(ban_time)}, {"msgSuffix", msg_suffix(leave)}});
+                     {{"invoker", invoker},
+                      {"duration", format_duration(ban_time, tab.directory.texts)},
+                      {"msgSuffix", msg_suffix(leave)}});
     };
     switch (num(leave, "reasonid")) {
     case reason::server_kick:

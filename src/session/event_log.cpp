@@ -2,6 +2,7 @@
 
 #include "base/text.hpp"
 #include "base/url.hpp"
+#include "session/directory.hpp"
 #include "session/reasons.hpp"
 #include "session/texts.hpp"
 
@@ -39,7 +40,7 @@ struct Line {
                        {"to", to},
                        {"invoker", invoker},
                        {"msgSuffix", msg_suffix(row)},
-                       {"duration", format_duration(num(row, "bantime"))}}),
+                       {"duration", format_duration(num(row, "bantime"), tab.directory.texts)}}),
                 level, kind);
     }
 

@@ -43,14 +43,19 @@ Duration::Duration(std::int64_t total_seconds)
     seconds = total % 60;
 }
 
-std::string format_duration(std::int64_t seconds)
+std::string format_duration(std::int64_t seconds, const i18n::Texts& texts)
 {
     const Duration time(seconds);
     std::vector<std::string> parts;
+    auto add = [&](std::int64_t count, char unit) {
+        parts.push_back(texts.t(fmt::format("common.duration.{}", unit), {{"count", std::to_string(count)}}));
+    };
     for (auto [count, unit] : {std::pair(time.days, 'd'), {time.hours, 'h'}, {time.minutes, 'm'}, {time.seconds, 's'}})
         if (count != 0)
-            parts.push_back(fmt::format("{}{}", count, unit));
-    return parts.empty() ? "0s" : join(parts, " ");
+            add(count, unit);
+    if (parts.empty())
+        add(0, 's');
+    return join(parts, " ");
 }
 
 std::string uptime_text(std::int64_t seconds)

@@ -1,4 +1,6 @@
 #pragma once
+#include "i18n/i18n.hpp"
+
 #include <cstdint>
 #include <string>
 #include <string_view>
@@ -15,8 +17,8 @@ struct Duration {
     std::int64_t days, hours, minutes, seconds;
 };
 
-// "1d 1h 1s"
-std::string format_duration(std::int64_t seconds);
+// "1d 1h 1s" in the program's language
+std::string format_duration(std::int64_t seconds, const i18n::Texts& texts);
 // "1 Tag 1 Stunden 0 Minuten 1 Sekunden", in every language.
 std::string uptime_text(std::int64_t seconds);
 

@@ -1,6 +1,7 @@
 // How loud others are played here. Decibels on this scale are 10·log2 of the gain, unlike those of the settings.
 import { clamp } from '../../lib/numbers';
 import { asRecord, readJson, writeSetting } from '../../lib/settings';
+import { formatNumber, withUnit } from '../../ui/amounts';
 
 export interface ClientAudio {
   muted: boolean;
@@ -33,7 +34,7 @@ export function gainToSlider(gain: number): number {
 export function percentLabel(percent: number): string {
   if (!isAudible(percent)) return '-∞ dB';
   const decibels = Math.round(100 * Math.log2(percent / 100)) / 10;
-  return `${decibels > 0 ? '+' : ''}${decibels.toFixed(1)} dB`;
+  return withUnit(`${decibels > 0 ? '+' : ''}${formatNumber(decibels, 1)}`, 'dB');
 }
 
 export function normalizeClientAudio(stored: unknown): ClientAudio {

@@ -11,7 +11,17 @@ import { mainStore, useMainStore } from '../../store';
 import { named } from '../../store/bot';
 import { serverLeft } from '../../store/endings';
 import { BOT_CHANGED } from '../../store/told';
-import { Button, classes, IconButton, indexAfterKey, LineIcon, type LineIconName, Slider, TwoLines } from '../../ui';
+import {
+  Button,
+  classes,
+  IconButton,
+  indexAfterKey,
+  LineIcon,
+  type LineIconName,
+  Slider,
+  TwoLines,
+  formatPercent,
+} from '../../ui';
 import { confirmRemoval } from '../../ui/confirm';
 import { SpriteIcon } from '../../ui/SpriteIcon';
 import { openDialog } from '../../window/dialogs';
@@ -62,7 +72,7 @@ export function BotCard({ bot }: { bot: BotInfo }) {
             label={t('musicBot.remoteVolume')}
             value={bot.volume}
             max={200}
-            valueText={(value) => `${Math.round(value)}%`}
+            valueText={formatPercent}
             onRelease={(volume) => reportTo(mainStore().setBotVolume(volume))}
           />
         </div>

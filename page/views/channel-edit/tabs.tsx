@@ -16,6 +16,8 @@ import {
   Slider,
   TextArea,
   TextField,
+  formatNumber,
+  withUnit,
 } from '../../ui';
 import { useAction } from '../../window/use-action';
 import type { ConnectionCall } from '../../window/connection';
@@ -221,7 +223,7 @@ export function AudioTab({ draft: { value, set }, disabled }: TabProps) {
           onChange={(codecQuality) => set({ codecQuality })}
         />
         <span className="yorn-hint">
-          {t('channelEdit.bandwidthRequired')} {form.bandwidthOf(value).toFixed(2)} KiB/s
+          {t('channelEdit.bandwidthRequired')} {withUnit(formatNumber(form.bandwidthOf(value), 2), 'KiB/s')}
         </span>
       </Card>
     </>

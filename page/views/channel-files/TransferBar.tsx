@@ -1,7 +1,7 @@
 import { useEffect, useState } from 'react';
 import type { FileTransferProgress } from '../../contract';
 import { useI18n } from '../../i18n';
-import { classes, formatBytes, SIZE_RULES } from '../../ui';
+import { classes, formatBytes, SIZE_RULES, formatPercent } from '../../ui';
 import { SpriteIcon } from '../../ui/SpriteIcon';
 import { useConnectionEvent } from '../../window/connection';
 import type { Batch } from './use-batch';
@@ -22,7 +22,7 @@ export function TransferBar({ batch }: { batch?: Batch }) {
 
   const size = (bytes: number) => formatBytes(bytes, SIZE_RULES.file);
   const state = {
-    running: `${shown.percent}% · ${size(shown.bytesTransferred)} / ${size(shown.totalBytes)}`,
+    running: `${formatPercent(shown.percent)} · ${size(shown.bytesTransferred)} / ${size(shown.totalBytes)}`,
     finished: t('common.done'),
     error: shown.error || t('common.error'),
   }[shown.status];

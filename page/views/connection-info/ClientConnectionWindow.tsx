@@ -2,7 +2,7 @@ import { useEffect, useRef, useState } from 'react';
 import { closeWindow } from '../../bridge';
 import type { ClientConnectionInfo } from '../../contract';
 import { useI18n } from '../../i18n';
-import { EmptyState, Spinner, Tabs } from '../../ui';
+import { EmptyState, Spinner, Tabs, formatMilliseconds } from '../../ui';
 import { useWindowConnection } from '../../window/connection';
 import { useDialogParams } from '../../window/dialogs';
 import { useDocumentTitle, useEscapeClosesWindow } from '../../window/use-window';
@@ -135,8 +135,8 @@ export default function ClientConnectionWindow() {
         tiles={[
           {
             label: t('connInfo.ping'),
-            value: `${Math.round(now.ping)} ms`,
-            note: `± ${data.pingDeviationMs.toFixed(1)} ms`,
+            value: formatMilliseconds(now.ping),
+            note: `± ${formatMilliseconds(data.pingDeviationMs, 1)}`,
             tone: pingTone(now),
           },
           {

@@ -1,5 +1,5 @@
 import { useI18n } from '../../i18n';
-import { EmptyState, Spinner } from '../../ui';
+import { EmptyState, Spinner, formatMilliseconds } from '../../ui';
 import { useWindowConnection } from '../../window/connection';
 import { useDocumentTitle, useEscapeClosesWindow } from '../../window/use-window';
 import { translatedUptime } from '../shared/uptime';
@@ -32,7 +32,7 @@ export default function ServerConnectionWindow() {
     >
       <Tiles
         tiles={[
-          { label: t('connInfo.averagePing'), value: `${Math.round(now.ping)} ms`, tone: pingTone(now) },
+          { label: t('connInfo.averagePing'), value: formatMilliseconds(now.ping), tone: pingTone(now) },
           { label: t('connInfo.averageLoss'), value: writtenPercent(now.loss), tone: lossTone(now.loss) },
           { label: t('connInfo.uptime'), value: translatedUptime(data.uptime) || '—' },
         ]}

@@ -19,9 +19,9 @@ test('figures are written short', () => {
   expect([...scales, writtenBytes(1536), writtenCount(999), writtenCount(1234)]).toEqual([
     150,
     6000,
-    '1.50 KiB',
+    '1,50 KiB',
     '999',
-    '1.23 k',
+    '1,23 k',
   ]);
   expect([3_725_000, 65_000].map(writtenClock)).toEqual(['1:02:05', '01:05']);
   const many = Array.from({ length: 61 }, (_, ping) => ({ ping, loss: 0 }));

@@ -1,6 +1,6 @@
 // How the figures of a connection are read and written.
 import { clamp } from '../../lib/numbers';
-import { formatBytes, SIZE_RULES } from '../../ui';
+import { formatBytes, SIZE_RULES, formatNumber, formatPercent, withUnit } from '../../ui';
 
 export interface Sample {
   /** In milliseconds. */
@@ -25,15 +25,15 @@ export function qualityOf({ ping, loss }: Sample): Quality {
 
 export function writtenCount(count: number): string {
   if (!Number.isFinite(count) || count < 0) return '—';
-  if (count >= 1e6) return `${(count / 1e6).toFixed(2)} M`;
-  if (count >= 1000) return `${(count / 1000).toFixed(2)} k`;
-  return count.toFixed(Number.isInteger(count) ? 0 : 2);
+  if (count >= 1e6) return withUnit(formatNumber(count / 1e6, 2), 'M');
+  if (count >= 1000) return withUnit(formatNumber(count / 1000, 2), 'k');
+  return formatNumber(count, Number.isInteger(count) ? 0 : 2);
 }
 
 export const writtenBytes = (bytes: number) => formatBytes(bytes, SIZE_RULES.traffic);
 /** What the server doesn't tell comes as -1. */
-export const writtenRate = (bytes: number) => (bytes >= 0 ? `${writtenBytes(bytes)}/s` : '—');
-export const writtenPercent = (percent: number) => (percent >= 0 ? `${percent.toFixed(2)} %` : '—');
+export const writtenRate = (bytes: number) => formatBytes(bytes, SIZE_RULES.traffic, '/s');
+export const writtenPercent = (percent: number) => (percent >= 0 ? formatPercent(percent, 2) : '—');
 
 /** "1:02:05", or "01:05" below an hour. */
 export function writtenClock(milliseconds: number): string {

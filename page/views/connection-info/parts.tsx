@@ -13,6 +13,7 @@ import {
   Notice,
   Spacer,
   WindowLayout,
+  formatMilliseconds,
 } from '../../ui';
 import { closeWindow } from '../../bridge';
 import { pushLocalEvent } from '../../store/event-log';
@@ -126,13 +127,13 @@ export function Trend({ samples }: { samples: figures.Sample[] }) {
             <polyline className="is-loss" points={figures.linePoints(losses, figures.lossScale(samples))} />
           )}
         </svg>
-        <span className="yorn-hint connection-scale">{scale} ms</span>
+        <span className="yorn-hint connection-scale">{formatMilliseconds(scale)}</span>
         {samples.length < 2 && <span className="yorn-hint connection-waits">{t('common.loading')}</span>}
       </div>
       {latest && (
         <div className="connection-legend">
           <span className="is-ping">
-            {t('connInfo.ping')} {Math.round(latest.ping)} ms
+            {t('connInfo.ping')} {formatMilliseconds(latest.ping)}
           </span>
           <span className="is-loss">
             {t('connInfo.packetLoss')} {figures.writtenPercent(latest.loss)}

@@ -12,14 +12,13 @@ import { serverLeft } from '../../store/endings';
 import { takeUserInfo } from '../../store/selection';
 import { usePing } from '../../window/ping';
 import { useAction } from '../../window/use-action';
-import { Button, classes, initials } from '../../ui';
+import { Button, classes, initials, durationText, formatMilliseconds } from '../../ui';
 import { confirmRemoval } from '../../ui/confirm';
 import { avatarColour, useAvatarPicture } from '../shared/Avatar';
 import { CountryFlag, countryName } from '../shared/CountryFlag';
 import { ForumBadge } from '../shared/ForumBadge';
 import { Chips, InfoCard, Property, Ticking } from './parts';
 import { orUnknown } from './words';
-import { durationText } from '../shared/uptime';
 
 export function ClientCard({ client }: { client: UserInfo }) {
   const { t, intlLocale } = useI18n();
@@ -33,7 +32,10 @@ export function ClientCard({ client }: { client: UserInfo }) {
       of={client}
       facts={[
         [client.isOwnClient ? t('infoPanel.youSpeakingIn') : t('infoPanel.speakingIn'), orUnknown(client.channelName)],
-        [client.isOwnClient ? t('infoPanel.yourPing') : t('infoPanel.ping'), ping === null ? '…' : `${ping} ms`],
+        [
+          client.isOwnClient ? t('infoPanel.yourPing') : t('infoPanel.ping'),
+          ping === null ? '…' : formatMilliseconds(ping),
+        ],
       ]}
       picture={<Portrait client={client} hidden={contact?.ignore.avatar} />}
       name={

@@ -4,7 +4,7 @@ import type { ChannelInfo, ServerInfo } from '../../contract';
 import { useI18n } from '../../i18n';
 import { channelNumberOf, SERVER_NODE } from '../../services/tree/nodes';
 import { mainStore, useMainStore } from '../../store';
-import { EmptyState, IconButton } from '../../ui';
+import { EmptyState, IconButton, formatCount } from '../../ui';
 import { SpriteIcon } from '../../ui/SpriteIcon';
 import { BotCard } from '../bot/BotCard';
 import { ChatText } from '../chat-text/ChatText';
@@ -94,8 +94,8 @@ function ServerCard({ server }: { server: Omit<ServerInfo, 'onlineSince'> }) {
       </Property>
       <Property label={t('infoPanel.version')}>{server.version}</Property>
       <Property label={t('infoPanel.onlineSince')}>{tellsUptime && <ServerUptime />}</Property>
-      <Property label={t('infoPanel.clients')}>{`${current} / ${max}`}</Property>
-      <Property label={t('infoPanel.channel')}>{String(server.channelCount)}</Property>
+      <Property label={t('infoPanel.clients')}>{`${formatCount(current)} / ${formatCount(max)}`}</Property>
+      <Property label={t('infoPanel.channels')}>{formatCount(server.channelCount)}</Property>
       <Property label={t('infoPanel.platform')}>{translatedWord(server.platform ?? '')}</Property>
     </InfoCard>
   );

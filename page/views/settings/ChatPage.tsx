@@ -1,6 +1,6 @@
 import { useI18n } from '../../i18n';
 import { useStoredText, writeSetting } from '../../lib/settings';
-import { TextArea } from '../../ui';
+import { TextArea, formatPercent } from '../../ui';
 import { entriesOf, type Page, settingKey } from './page';
 import { Group, SliderRow, SwitchRow } from './rows';
 
@@ -51,7 +51,7 @@ function ChatPage() {
           min={70}
           max={150}
           label={t('settings.chat.fontSize')}
-          format={(percent) => `${percent} %`}
+          format={formatPercent}
         />
       </Group>
     </>

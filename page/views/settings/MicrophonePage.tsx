@@ -7,7 +7,7 @@ import { useStoredFlag, useStoredNumber, writeSetting } from '../../lib/settings
 import { thresholdOf } from '../../services/audio/level';
 import { audioKey } from '../../services/audio/preferences';
 import { mainStore } from '../../store';
-import { Radio, Row, Select, Stack } from '../../ui';
+import { Radio, Row, Select, Stack, formatPercent } from '../../ui';
 import { HotkeyRow } from './HotkeyRow';
 import { MicrophoneTest } from './MicrophoneTest';
 import { ApplyBar, DeviceGroup, sliderSender, useDeviceList } from './audio-rows';
@@ -27,7 +27,6 @@ const MODE_TEXTS: Record<VoiceActivationMode, string> = {
 const MODES = Object.keys(MODE_TEXTS) as VoiceActivationMode[];
 
 const useMode = () => useStoredChoice('audio.voiceActivationMode', MODES);
-const percent = (value: number) => `${value} %`;
 
 const sendMicrophoneVolume = sliderSender('voice:set-microphone-volume');
 const sendNoiseSuppression = sliderSender('voice:set-noise-suppression-strength');
@@ -124,14 +123,14 @@ function MicrophonePage() {
           fallback={100}
           max={300}
           label={t('settings.audio.micVolume')}
-          format={percent}
+          format={formatPercent}
           onChange={sendMicrophoneVolume}
         />
         <SliderRow
           setting="audio.noiseSuppressionStrength"
           fallback={0}
           label={t('settings.audio.noiseSuppressionStrength')}
-          format={percent}
+          format={formatPercent}
           onChange={setNoiseSuppression}
         />
         <SwitchRow

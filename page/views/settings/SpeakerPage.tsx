@@ -3,7 +3,7 @@ import { useStoredFlag } from '../../lib/settings';
 import { setMasterVolume } from '../../services/audio/master-volume';
 import { audioKey } from '../../services/audio/preferences';
 import { DEFAULT_SOUND_VOLUME, playSound } from '../../store/sounds';
-import { Button, Row } from '../../ui';
+import { Button, Row, formatNumber, formatPercent, withUnit } from '../../ui';
 import { ApplyBar, DeviceGroup, sliderSender, useDeviceList } from './audio-rows';
 import { entriesOf, type Page } from './page';
 import { Group, NumberInput, RadioRows, SliderRow, SwitchRow } from './rows';
@@ -19,7 +19,7 @@ const COMFORT_NOISE = { setting: 'audio.comfortNoiseDb', fallback: -60, min: -80
 
 /** Of an amplitude. The volumes of single clients have another scale. */
 export function decibels(percent: number): string {
-  return percent > 0 ? `${(Math.round(200 * Math.log10(percent / 100)) / 10).toFixed(1)} dB` : '-∞ dB';
+  return percent > 0 ? withUnit(formatNumber(20 * Math.log10(percent / 100), 1), 'dB') : '-∞ dB';
 }
 
 const sendPlaybackBoost = sliderSender('voice:set-playback-boost');
@@ -49,8 +49,8 @@ function SpeakerPage() {
           step={5}
           label={t('settings.audio.playbackBoost')}
           hint={t('settings.audio.playbackBoostHint')}
-          format={(boost) => `${boost}% (${decibels(boost)})`}
-          ends={['100%', '200%']}
+          format={(boost) => `${formatPercent(boost)} (${decibels(boost)})`}
+          ends={[formatPercent(100), formatPercent(200)]}
           onChange={sendPlaybackBoost}
         />
         <SliderRow

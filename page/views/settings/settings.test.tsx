@@ -134,7 +134,7 @@ test('typed numbers are stored within their bounds', async () => {
     ['', '120'],
     ['0.4', '1'],
   ]) {
-    await fillIn('Keep entries in the history for (minutes)', typed);
+    await fillIn('Keep entries in the history for (min)', typed);
     expect(stored('whisper.historyTtlMinutes')).toBe(kept);
   }
 });

@@ -7,6 +7,7 @@ import { useTree } from '../../window/connection';
 import { useDocumentTitle, useEscapeClosesWindow } from '../../window/use-window';
 import { markersOf, placeAt, placeBeside, RINGS } from './room';
 import { useSpatial } from './use-spatial';
+import { formatNumber } from '../../ui';
 
 type Spatial = ReturnType<typeof useSpatial>;
 
@@ -129,7 +130,7 @@ export default function SpatialWindow() {
               <>
                 <b>{initialsOf(nickname)}</b>
                 <ui.TwoLines name={nickname}>
-                  {uiX.toFixed(1)} / {uiZ.toFixed(1)}
+                  {formatNumber(uiX, 1)} / {formatNumber(uiZ, 1)}
                 </ui.TwoLines>
               </>
             )}

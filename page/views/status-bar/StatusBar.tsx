@@ -10,6 +10,7 @@ import { useConnectedId, useMainStore } from '../../store';
 import { useClientConnectionInfo } from '../../window/ping';
 import { SpriteIcon } from '../../ui/SpriteIcon';
 import { NewsTicker } from './NewsTicker';
+import { formatMilliseconds } from '../../ui';
 
 /** Until the tree has come, only the status text knows the nickname. */
 function nicknameIn(statusText: string, t: Translate): string {
@@ -55,7 +56,7 @@ function Connected({ shown }: { shown: StatusBarDisplayPreferences }) {
   const items = [
     shown.nickname && nickname && connectedAs,
     identity,
-    shown.ping && ping !== undefined && `${Math.round(ping)} ms`,
+    shown.ping && ping !== undefined && formatMilliseconds(ping),
     shown.serverAddress && server,
   ];
   return (

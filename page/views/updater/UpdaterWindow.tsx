@@ -153,7 +153,7 @@ function Execute({ state, onToggle }: { state: updater.State; onToggle(): void }
     <>
       <div className="updater-progress">
         <h2>{title}</h2>
-        <span>{percent}%</span>
+        <span>{ui.formatPercent(percent)}</span>
       </div>
       <div className={ui.classes(failed && 'updater-failed')}>
         <ui.ProgressBar label={title} value={progress.progress} />

@@ -1,0 +1,14 @@
+import { intlLocaleOf, type Language } from './languages';
+
+// Making a format costs far more than using one, and some numbers are written anew every second.
+const formats = new Map<string, Intl.NumberFormat>();
+
+export function writtenNumber(language: Language, value: number, options?: Intl.NumberFormatOptions): string {
+  const key = `${language} ${JSON.stringify(options)}`;
+  if (!formats.has(key)) formats.set(key, new Intl.NumberFormat(intlLocaleOf(language), options));
+  return formats.get(key)!.format(value);
+}
+
+/** In a text from right to left, a name, a path or a number with its unit keeps an order of its own. */
+export const isolated = (language: Language, text: string) =>
+  language === 'fa' && text ? `\u2068${text}\u2069` : text;
