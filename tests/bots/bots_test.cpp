@@ -55,9 +55,8 @@ struct Bots : Session {
 
 private:
     explicit Bots(const std::shared_ptr<standin::World>& made)
-        : Session([made](orvane_yorn::Setup& setup) {
-            setup.dial = [made](App&) { return standin::dial_directly(*made); };
-        })
+        : Session(
+            [made](orvane_yorn::Setup& setup) { setup.dial = [made](App&) { return standin::dial_directly(*made); }; })
         , world(made)
     {
     }
@@ -165,6 +164,7 @@ TEST_F(Bots, SongsThatComeAfterTheAnswerAreShown)
     say("notifyplaylistsongadd playlist_id=1 song_id=3 song_title=New");
     say("notifyplaylistsongadd playlist_id=1 song_id=4 song_title=Wrong");
     say("notifyplaylistsongremove playlist_id=1 song_id=4");
+    say("notifyplaylistsonglist playlist_id=1 song_id=4 song_title=Wrong"); // from before
     pass(400ms);
     EXPECT_EQ(info("connection:get-bot-info")["playlist"].size(), 1u);
     say("notifyplaylistsonglist playlist_id=1 song_id=1 song_title=Bell");

@@ -99,6 +99,21 @@ TEST_F(History, AMessageIsDeletedByTheServersOwnTime)
     EXPECT_EQ(erase(-1), "Ungültige Kanalnachricht");
 }
 
+TEST_F(History, AClockThatIsWrongShowsNothingTwiceAndOwnMessagesCanBeDeleted)
+{
+    hear_live("one");
+    say("notifytextmessage targetmode=2 invokerid=1 invokername=Me invokeruid=me= msg=mine");
+    const std::int64_t mine = tab->chat_messages.back()["timestamp"], ahead = 3'600'000;
+    lines["conversationhistory"] = {
+        fmt::format("notifyconversationhistory sender_name=Me sender_unique_id=me= msg=mine timestamp={}", 7),
+        fmt::format("notifyconversationhistory sender_name=Kim msg=one timestamp={}", mine + ahead),
+        fmt::format("notifyconversationhistory sender_name=Me sender_unique_id=me= msg=mine timestamp={}",
+                    mine + ahead)};
+    EXPECT_THAT(chat("ch-1"), ElementsAre("mine", "one", "mine"));
+    rig.get("chat:delete-channel-message", {{"channelId", "ch-1"}, {"timestamp", mine}});
+    EXPECT_THAT(sent(), HasSubstr(fmt::format("timestamp_end={} ", mine + ahead)));
+}
+
 TEST_F(History, DeletingAMessageTwiceCostsNoOtherOne)
 {
     server_keeps({{"old", 7}, {"oops", 9}});

@@ -1,4 +1,5 @@
 #include "identity/identity.hpp"
+#include "link/refusals.hpp"
 #include "session/audio.hpp"
 #include "session/fixture.hpp"
 
@@ -77,6 +78,65 @@ TEST_F(Connection, AFirstAttemptThatFailsIsFinal)
     EXPECT_THAT(states(), ElementsAre("connecting", "error"));
     EXPECT_EQ(last("connection:on-disconnect-notice")["reconnecting"], false);
     EXPECT_EQ(rig.connections.size(), 1u);
+}
+
+TEST_F(Connection, WhereTheNetworkMayComeLaterTheFirstAttemptIsLikeALoss)
+{
+    const std::pair<json, Error> cases[] = {{{{"atStartup", true}}, {"silence"}},
+                                            {json::object(), {"unreachable", link::no_network}}};
+    for (const auto& [request, why] : cases) {
+        rig.lines.clear();
+        dial(request);
+        std::exchange(*rig.server().listener, {}).on_end(why);
+        pass(2s);
+        accept();
+        EXPECT_THAT(states(), ElementsAre("connecting", "reconnecting", "connected"));
+    }
+}
+
+TEST_F(Connection, AChannelThatIsFullOrGoneKeepsNobodyOut)
+{
+    dial({{"defaultChannel", "/7"}});
+    say(R"(error id=777 msg=channel\smaxclient\sreached)");
+    EXPECT_EQ(rig.server().params.default_channel, "");
+    accept();
+    EXPECT_THAT(states(), ElementsAre("connecting", "connected"));
+    EXPECT_THAT(log(), testing::Contains(HasSubstr("connection failed")));
+}
+
+TEST_F(Connection, ABanOfSecondsIsWaitedFor)
+{
+    connect();
+    fall_silent();
+    pass(2s);
+    say(R"(error id=3331 msg=flood\sban extra_msg=you\smay\sretry\sin\s10\sseconds)");
+    const std::size_t attempts = rig.connections.size();
+    pass(29s);
+    EXPECT_EQ(rig.connections.size(), attempts);
+    pass(1s);
+    accept();
+    EXPECT_THAT(states(), ElementsAre("reconnecting", "connected"));
+}
+
+TEST_F(Connection, AListThatIsNeverAnsweredHoldsNobodyUp)
+{
+    dial();
+    say("initserver aclid=1");
+    say("channellist cid=1 cpid=0 channel_name=Lobby");
+    say("channellistfinished");
+    say("notifycliententerview ctid=1 clid=1 client_nickname=Me");
+    pass(2s);
+    EXPECT_EQ(shown_tree(), "Lobby(Me)");
+}
+
+TEST_F(Connection, OneChannelAtATimeIsTheDefaultOne)
+{
+    connect();
+    say("notifychanneledited cid=1 channel_flag_default=1");
+    say("notifychanneledited cid=2 channel_flag_default=1");
+    const TabRef tab = rig.app->directory.active_tab();
+    EXPECT_EQ(arg(tab->channels[1], "channel_flag_default"), "0");
+    EXPECT_EQ(arg(tab->channels[2], "channel_flag_default"), "1");
 }
 
 TEST_F(Connection, HowTheServerRemovesTheUserDecidesWhatFollows)
