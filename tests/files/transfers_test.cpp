@@ -101,9 +101,10 @@ TEST_F(Transfers, QuittingLeavesNoHalfFile)
 TEST_F(Transfers, TheNextStartRemovesTheHalfFileThatACrashHasLeft)
 {
     begin_slow_download();
-    const fs::path own = local.path / "own.mp3";
+    const fs::path own = local.path / "own.mp3", notes = rig.folder.path / "unfinished";
     put_file(own, "not ours");
-    fs::create_symlink(own, rig.folder.path / "unfinished/0123abcd");
+    rig.loop.until([&] { return fs::exists(notes); });
+    fs::create_symlink(own, notes / "0123abcd");
     features::files::transfer::clear_up(*rig.app); // as it does
     rig.loop.until([&] { return names_in(local.path) == std::vector<std::string>{"own.mp3"}; });
 }
