@@ -61,7 +61,7 @@ test('a broadcast lasts as long as its camera', async (t) => {
     for (let time = 0; time < 2; time++) {
       await share();
       camera.kill('SIGKILL');
-      await ann.program.sees('The camera gives no more pictures');
+      await ann.program.sees('The camera no longer sends a picture');
       await isOver();
       camera = await plugIn();
     }
