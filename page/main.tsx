@@ -14,6 +14,7 @@ import { ResizeEdges } from './views/frame/WindowControls';
 import { WindowFrame } from './views/frame/WindowFrame';
 import { RouteSwitch } from './views/routes';
 import { ErrorBoundary } from './views/window/ErrorBoundary';
+import { ServerLost } from './views/window/ServerLost';
 import { TextPromptHost } from './views/window/TextPromptHost';
 import { Toast } from './views/window/Toast';
 import { closeWithPinnedConnection } from './window/connection';
@@ -43,7 +44,14 @@ function start(): void {
   createRoot(document.getElementById('root')!).render(
     <StrictMode>
       <I18nProvider>
-        {route ? <WindowFrame>{view}</WindowFrame> : view}
+        {route ? (
+          <WindowFrame>
+            <ServerLost />
+            {view}
+          </WindowFrame>
+        ) : (
+          view
+        )}
         <ResizeEdges />
         <Toast />
         <TextPromptHost />

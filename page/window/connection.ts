@@ -7,6 +7,7 @@ import type {
   Answer,
   ConnectionsSnapshot,
   ConnectionState,
+  ConnectionTabInfo,
   EventArgument,
   Payload,
   ServerInfo,
@@ -16,15 +17,12 @@ import type {
 import type { CommandChannel, EventChannel } from '../contract/channels';
 import { eventBelongsToPinnedConnection, treeForPinnedConnection } from '../contract/pinned';
 import { t } from '../i18n';
-import { draftPlace, moveDraft, useKept } from './drafts';
-import { queryOf, useOpening } from './route';
+import { draftPlace, holdsDraft, moveDraft, useKept } from './drafts';
+import { type Opening, openingNow, useOpening } from './route';
 
 const ENDED: readonly (ConnectionState | undefined)[] = [undefined, 'disconnected', 'error'];
 
 const useKnown = create<{ snapshot: ConnectionsSnapshot | null }>(() => ({ snapshot: null }));
-
-const stateIn = (snapshot: ConnectionsSnapshot | null, id: string | null) =>
-  snapshot?.connections.find((connection) => connection.id === id)?.state;
 
 const hasServer = (state?: ConnectionState) => state === 'connected' || state === 'reconnecting';
 const take = (snapshot: ConnectionsSnapshot) => useKnown.setState({ snapshot });
@@ -63,17 +61,43 @@ function follow(): () => void {
 
 const pinnedIn = (query: URLSearchParams) => query.get('connectionId')?.trim() || null;
 
-/** A window that was opened for one connection goes with it. Called once, for the life of the window. */
+/** The tab in which a pinned window has last had its server. */
+const homes = new WeakMap<Opening, ConnectionTabInfo>();
+
+/**
+ * The active tab, or that of a pinned window: the tab that its route names while that is at the same server, else
+ * another one there. Whoever was thrown out comes back in a new tab, and goes on with what they were writing.
+ */
+function tabOf(opening: Opening, snapshot: ConnectionsSnapshot | null): ConnectionTabInfo | undefined {
+  const { connections = [], activeConnectionId } = snapshot ?? {};
+  const pinned = pinnedIn(opening.query);
+  if (!pinned) return connections.find(({ id }) => id === activeConnectionId);
+  const home = homes.get(opening);
+  const there = connections.filter(({ address }) => !home || address === home.address);
+  const named = there.find(({ id }) => id === (home?.id ?? pinned));
+  const tab = hasServer(named?.state) ? named : ((home && there.find(({ state }) => hasServer(state))) ?? named);
+  if (tab && hasServer(tab.state)) homes.set(opening, tab);
+  return tab;
+}
+
+/**
+ * A window that was opened for one connection goes with it, unless something is written there that was not sent.
+ * Called once, for the life of the window.
+ */
 export function closeWithPinnedConnection(): void {
   if (!isOrvaneAvailable()) return;
-  const closeIf = (ended: (id: string) => boolean) => {
-    const id = pinnedIn(queryOf());
-    if (id && ended(id)) void leaveWindow();
+  const closeIf = (ended: (opening: Opening) => boolean) => {
+    const opening = openingNow();
+    if (pinnedIn(opening.query) && ended(opening) && !holdsDraft()) void leaveWindow();
   };
-  orvaneOn('connection:on-connections-changed', (snapshot) => closeIf((id) => ENDED.includes(stateIn(snapshot, id))));
+  const take = (snapshot: ConnectionsSnapshot) => closeIf((opening) => ENDED.includes(tabOf(opening, snapshot)?.state));
+  orvaneOn('connection:on-connections-changed', take);
   orvaneOn('connection:on-state-changed', (event) => {
-    if (typeof event === 'object') closeIf((id) => id === event.connectionId && ENDED.includes(event.state));
+    if (typeof event !== 'object' || !ENDED.includes(event.state)) return;
+    closeIf((opening) => event.connectionId === (homes.get(opening)?.id ?? pinnedIn(opening.query)));
   });
+  // It may have ended while the window was loading.
+  void orvaneInvoke('connection:list').then(take, () => {});
 }
 
 /** Asks about the window's connection. */
@@ -107,6 +131,8 @@ export interface WindowConnection {
   label: string;
   /** The server's address, also once the window has lost it: what is written about the server is kept by it. */
   server: string;
+  /** A pinned window that stays for what is written there, after its connection has ended. */
+  isLost: boolean;
   /** False also while the connection is being restored. */
   connected: boolean;
   /** Changes with the server, also when the same tab enters another one. */
@@ -122,21 +148,23 @@ export interface WindowConnection {
 }
 
 export function useWindowConnection(): WindowConnection {
-  const pinned = pinnedIn(useOpening().query);
+  const opening = useOpening();
   useEffect(follow, []);
   const { snapshot } = useKnown();
-  const candidate = pinned ?? snapshot?.activeConnectionId ?? null;
-  const tab = snapshot?.connections.find((connection) => connection.id === candidate);
-  const id = hasServer(tab?.state) ? candidate : null;
+  const tab = tabOf(opening, snapshot);
+  const id = tab && hasServer(tab.state) ? tab.id : null;
   const visit = id === null ? undefined : tab?.visit;
+  // A pinned window goes on showing what it knew of a server that it has lost.
+  const shownTab = id === null ? (homes.get(opening) ?? tab) : tab;
   const at = useMemo(() => ({ connectionId: id ?? undefined, visit }), [id, visit]);
   const call = useMemo(() => callTo(at), [at]);
   return {
     id,
-    label: tab?.label ?? '',
-    server: tab?.address ?? '',
+    label: shownTab?.label ?? '',
+    server: shownTab?.address ?? '',
+    isLost: id === null && homes.has(opening),
     connected: tab?.state === 'connected',
-    visit: `${id}/${visit}`,
+    visit: id === null && homes.has(opening) ? `${shownTab?.id}/${shownTab?.visit}` : `${id}/${visit}`,
     at,
     left: leftSignalOf(`${id}/${visit}`),
     unknown: snapshot === null,
@@ -159,8 +187,9 @@ export function useServerDraft<Value extends string | object>(
 
 /** Hears an event of the window's connection only. */
 export function useConnectionEvent<C extends EventChannel>(channel: C, take: (argument: EventArgument<C>) => void) {
-  const pinned = pinnedIn(useOpening().query);
   const { id } = useWindowConnection();
+  const named = pinnedIn(useOpening().query);
+  const pinned = named && (id ?? named);
   const newest = useRef(take);
   newest.current = take;
   useEffect(
@@ -209,7 +238,8 @@ const NO_TREE: TreeNode[] = [];
 
 /** The channel tree of the window's connection. A large one comes ten times a second: only for windows that show it. */
 export function useTree(): TreeNode[] {
-  const pinned = pinnedIn(useOpening().query);
+  const { id } = useWindowConnection();
+  const pinned = pinnedIn(useOpening().query) && id;
   const tree = useTold(
     (call) => call('connection:get-tree'),
     'connection:on-tree-changed',

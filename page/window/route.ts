@@ -27,13 +27,15 @@ function onOpened(listener: () => void): () => void {
   return () => window.removeEventListener('hashchange', listener);
 }
 
+export function openingNow(): Opening {
+  if (opening.hash !== location.hash) opening = read();
+  return opening;
+}
+
 /**
  * What the window was opened on. An open window is opened again by its hash, and the program tells so also when that
  * is equal: the answer is another object each time, so an effect that depends on it runs again.
  */
 export function useOpening(): Opening {
-  return useSyncExternalStore(onOpened, () => {
-    if (opening.hash !== location.hash) opening = read();
-    return opening;
-  });
+  return useSyncExternalStore(onOpened, openingNow);
 }

@@ -4,7 +4,7 @@ import { askedOnce } from '../lib/asked-once';
 import { orderedSender } from '../lib/ordered-sender';
 import { backEnd } from '../testing/backEnd';
 import { answerAsServer, channel, lateAnswer, serverTree, settled, startConnected, tabs } from '../testing/server';
-import { closeWithPinnedConnection, useTree, useWindowConnection } from './connection';
+import { closeWithPinnedConnection, useServerDraft, useTree, useWindowConnection } from './connection';
 import { usePing } from './ping';
 import { useAction } from './use-action';
 import { useConnectionLoader, useLoader } from './use-loader';
@@ -127,6 +127,37 @@ test('a pinned window takes the tree, the events and the end of its own connecti
   expect(backEnd.windowOperations).toEqual([]);
   act(() => backEnd.emit('connection:on-connections-changed', tabs('a', ['a'])));
   expect(backEnd.windowOperations).toEqual(['close']);
+});
+
+test('with something unsent a pinned window outlives its connection, and goes on in the next tab at that server', async () => {
+  onTestFinished(() => void (location.hash = ''));
+  location.hash = '#channel-edit?connectionId=b';
+  answerAsServer();
+  closeWithPinnedConnection();
+  const { result } = renderHook(() => ({
+    connection: useWindowConnection(),
+    text: useServerDraft<string>(['channel', 'ch-1'], ''),
+  }));
+  const become = (...ids: string[]) =>
+    act(async () => {
+      const { connections, ...rest } = tabs('a', ids);
+      for (const tab of connections) if (tab.id === 'c') tab.address = 'b.test';
+      backEnd.emit('connection:on-connections-changed', { ...rest, connections });
+    });
+  await act(settled);
+  act(() => result.current.text[1]('half'));
+  await become('a');
+  const { visit } = result.current.connection;
+  expect(result.current).toMatchObject({
+    connection: { id: null, isLost: true, server: 'b.test' },
+    text: ['half', expect.anything()],
+  });
+  expect([visit, backEnd.windowOperations]).toEqual([expect.stringMatching(/^b/), []]);
+  await become('a', 'c');
+  expect(result.current).toMatchObject({ connection: { id: 'c', isLost: false }, text: ['half', expect.anything()] });
+  act(() => result.current.text[1](''));
+  await become('a');
+  expect(backEnd.windowOperations).toContain('close');
 });
 
 test('a button that is pressed twice acts once', async () => {

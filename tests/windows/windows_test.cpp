@@ -115,20 +115,18 @@ TEST_F(Windows, ADialogStaysWithItsConnection)
     EXPECT_EQ(binding("icon-viewer") + binding("channel-files"), "");
 }
 
-TEST_F(Windows, ADialogClosesWithItsConnectionAlsoWhenTheNextOneTakesItsPlace)
+TEST_F(Windows, ADialogNeverActsOnTheConnectionThatTakesThePlaceOfItsOwn)
 {
     rig.add_tab("a");
     rig.get("app:open-server-edit-window");
     rig.add_tab("b");
     rig.get("app:open-permission-editor-window");
-    rig.get("app:open-settings-window");
     rig.get("connection:connect", {{"address", "other.example"}});
     EXPECT_EQ(rig.app->directory.active, "b");
-    EXPECT_EQ(rig.app->window("permission-editor"), nullptr);
-    EXPECT_EQ(binding("permission-editor"), "");
-    EXPECT_TRUE(rig.app->window("server-edit") && rig.app->window("settings"));
-    rig.get("connection:disconnect", {{"connectionId", "a"}});
-    EXPECT_EQ(rig.app->window("server-edit"), nullptr);
+    EXPECT_EQ(binding("permission-editor"), "ended");
+    EXPECT_EQ(binding("server-edit"), "a");
+    // Its page closes it, which knows whether something is written there.
+    EXPECT_TRUE(rig.app->window("permission-editor"));
 }
 
 TEST_F(Windows, TitlesFollowTheLanguage)

@@ -23,11 +23,11 @@ interface Props {
 /** A window that sends one thing about somebody and is done. */
 export function SendForm({ label, name, hint, submitLabel, ready, send, onDone, children }: Props) {
   const { t } = useI18n();
-  const { call } = useWindowConnection();
+  const { call, connected } = useWindowConnection();
   const { busy, error, act } = useAct();
   const closeWhenDone = useCloseWhenDone();
   const submit = async () => {
-    if (!ready || !(await act(() => send(call)))) return;
+    if (!ready || !connected || !(await act(() => send(call)))) return;
     onDone();
     await closeWhenDone();
   };
@@ -45,7 +45,7 @@ export function SendForm({ label, name, hint, submitLabel, ready, send, onDone, 
           <Button disabled={busy} onClick={cancel}>
             {t('common.cancel')}
           </Button>
-          <Button type="submit" variant="primary" disabled={busy || !ready}>
+          <Button type="submit" variant="primary" disabled={busy || !ready || !connected}>
             {submitLabel}
           </Button>
         </>

@@ -4,7 +4,7 @@ import { closeWindow, orvaneSend } from '../../bridge';
 import type { EditableServerProperties } from '../../contract';
 import { useI18n } from '../../i18n';
 import * as ui from '../../ui';
-import { useServerDraft } from '../../window/connection';
+import { useServerDraft, type WindowConnection } from '../../window/connection';
 import { useAction } from '../../window/use-action';
 import { useConnectionLoader } from '../../window/use-loader';
 import { useCloseWhenDone, useDocumentTitle, useEscapeClosesWindow } from '../../window/use-window';
@@ -95,7 +95,7 @@ export default function ServerEditWindow() {
     return () => document.documentElement.classList.remove('server-edit-page');
   }, []);
 
-  if (loaded.data) return <Editor properties={loaded.data} call={loaded.connection.call} />;
+  if (loaded.data) return <Editor properties={loaded.data} connection={loaded.connection} />;
   return (
     <ui.EmptyState title={loaded.error || t('common.loading')}>
       <ui.Row>
@@ -106,13 +106,12 @@ export default function ServerEditWindow() {
   );
 }
 
-type Call = ReturnType<typeof useConnectionLoader>['connection']['call'];
-
-function Editor({ properties, call }: { properties: Properties; call: Call }) {
+function Editor({ properties, connection }: { properties: Properties; connection: WindowConnection }) {
   const { t } = useI18n();
   const [tab, setTab] = useState<TabName>('general');
   const [password, setPassword] = useState('');
   const draft = ui.useDraft(properties, useServerDraft<Partial<Properties>>(['server'], {}));
+  const { call, connected } = connection;
   const { busy, error, run } = useAction('', { holdsWindow: true });
   const closeWhenDone = useCloseWhenDone();
   const { receive, value, set } = draft;
@@ -155,10 +154,10 @@ function Editor({ properties, call }: { properties: Properties; call: Call }) {
           <ui.Button disabled={busy} onClick={cancel}>
             {t('common.cancel')}
           </ui.Button>
-          <ui.Button disabled={busy || !changed} onClick={save}>
+          <ui.Button disabled={busy || !connected || !changed} onClick={save}>
             {t('common.apply')}
           </ui.Button>
-          <ui.Button type="submit" variant="primary" disabled={busy}>
+          <ui.Button type="submit" variant="primary" disabled={busy || !connected}>
             {t('common.ok')}
           </ui.Button>
         </>

@@ -84,13 +84,12 @@ void on_window(App& app, const desktop::WindowEvent& event)
         app.desktop.act(poke_label, WindowAction::KeepAbove);
 }
 
-// The next tab may get the same id.
-void close_bound_windows(App& app, Tab& tab)
+// Their pages close them, unless something is written there that was not sent. The next tab may get the same id.
+void unbind_windows(App& app, Tab& tab)
 {
-    const auto bindings = app.part<Registry>().bindings;
-    for (const auto& [label, connection] : bindings)
+    for (auto& [label, connection] : app.part<Registry>().bindings)
         if (connection == tab.id)
-            app.close_window(label);
+            connection = "ended";
 }
 
 void refresh_titles(App& app)
@@ -162,7 +161,7 @@ const Feature feature = {
         },
     .start = restore_view,
     .on_window = on_window,
-    .on_closed = close_bound_windows,
+    .on_closed = unbind_windows,
     .on_language = refresh_titles,
     .on_launch = take_launch_links,
 };
