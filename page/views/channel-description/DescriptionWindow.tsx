@@ -187,7 +187,7 @@ function Editor({ state, loading }: EditorProps) {
           <Button disabled={busy} onClick={cancel}>
             {t('common.cancel')}
           </Button>
-          <Button variant="primary" disabled={busy || loading || !connected} onClick={submit}>
+          <Button variant="primary" disabled={busy || loading || (!isInForm && !connected)} onClick={submit}>
             {busy ? t('channelDescription.applying') : t('common.apply')}
           </Button>
         </>

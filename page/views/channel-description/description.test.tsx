@@ -87,6 +87,7 @@ test('when its form has gone, the text goes to the server, or stays for a channe
   for (const channelId of [undefined, 'ch-1']) {
     backEnd.answer('app:get-channel-description-window-state', { ...state, mode: 'form', source: 's', channelId });
     const { unmount } = showInEnglish(<DescriptionWindow />);
+    await act(settled);
     fireEvent.change(await screen.findByRole('textbox'), { target: { value: 'new' } });
     await press('Apply');
     if (!channelId) await screen.findByText(/new channel was being created is closed/);
