@@ -243,6 +243,16 @@ TEST_F(Bots, RightsAreThePlaylistsOrOneClients)
     EXPECT_THAT(heard, IsEmpty());
 }
 
+TEST_F(Bots, ABotIsFoundUnderItsNewNumberAndNoneTakesItsPlace)
+{
+    const std::int64_t database = *integer(rig.get("connection:load-bot-info", bot), "botDatabaseId");
+    const std::string old_number = fmt::format("u-{}", tab->own_client_id);
+    EXPECT_EQ(rig.get("bot:get-settings", {{"botId", old_number}, {"botDatabaseId", database}})["botId"], bot);
+    EXPECT_EQ(rig.error_of("bot:delete", {{"botId", bot}, {"botDatabaseId", database + 500}}),
+              "Dieser Client ist nicht mehr auf dem Server");
+    EXPECT_EQ(music().bots.size(), 1u);
+}
+
 TEST_F(Bots, BotsAndPlaylistsAreMadeAndDeleted)
 {
     rig.get("bot:create", {{"channelId", "ch-1"}});
