@@ -93,7 +93,8 @@ void Account::announce()
 void Account::watch_login()
 {
     seen_login = to_text(app.store.read(login_document));
-    Ref<GFile> file(g_file_new_for_path((app.store.folder() / login_document).c_str()));
+    // Not by way of the desktop's file service, which would have to start first.
+    Ref<GFile> file(g_vfs_get_file_for_path(g_vfs_get_local(), (app.store.folder() / login_document).c_str()));
     login_file = Ref<GFileMonitor>(g_file_monitor_file(file, G_FILE_MONITOR_NONE, nullptr, nullptr));
     if (!login_file)
         return;
