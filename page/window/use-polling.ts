@@ -1,5 +1,5 @@
 import { useCallback, useRef, useSyncExternalStore } from 'react';
-import { errorText } from '../bridge/errors';
+import { errorText, isMissingPermissionError } from '../bridge/errors';
 
 export interface Polled<T> {
   /** The last answer; a failure leaves it. */
@@ -29,14 +29,19 @@ async function poll(poller: Poller, key: string, ask: () => Promise<unknown>, pa
     for (const listener of poller.listeners) listener();
   };
   const lateness = setTimeout(() => show({ ...poller.shown, isLate: true }), LATE_MS);
+  let isRefused = false;
   const next = await ask().then(
     (answer) => ({ data: answer, error: '' }),
-    (failure) => ({ data, error: errorText(failure) || String(failure) }),
+    (failure) => {
+      isRefused = isMissingPermissionError(failure);
+      return { data, error: errorText(failure) || String(failure) };
+    },
   );
   clearTimeout(lateness);
   if (next.data !== data || next.error !== poller.shown.error || poller.shown.isLate) show(next);
   if (poller.listeners.size === 0) return void pollers.delete(key);
-  poller.timer = window.setTimeout(() => void poll(poller, key, ask, pauseMs), pauseMs);
+  // Who may not know it now won't a moment later either.
+  poller.timer = isRefused ? 0 : window.setTimeout(() => void poll(poller, key, ask, pauseMs), pauseMs);
 }
 
 function follow(key: string, ask: () => Promise<unknown>, pauseMs: number, listener: () => void): () => void {

@@ -19,6 +19,8 @@ struct Command {
     // Rows that give one of these another value answer somebody else. For a command that names its subject ("cid",
     // "clid", "sgid", …) that holds anyway.
     Parameters about = {};
+    // Nobody has asked for it, so nobody is told when the server refuses it.
+    bool is_by_itself = false;
 };
 
 // name a=1 return_code=yorn-7|a=2 -flag

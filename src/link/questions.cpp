@@ -75,6 +75,12 @@ bool Questions::awaits(std::string_view command_name) const
     });
 }
 
+bool Questions::ends_own_question(const codec::ParsedCommand& line) const
+{
+    const auto found = line.name == "error" ? pending.find(arg(line.row, "return_code")) : pending.end();
+    return found != pending.end() && found->second.command.is_by_itself;
+}
+
 void Questions::take(const Line& line)
 {
     if (line.empty() || pending.empty())

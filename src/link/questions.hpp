@@ -31,6 +31,8 @@ public:
     void fail_all(const Error& error);
     // Whether a command of that name still waits for its answer.
     bool awaits(std::string_view command_name) const;
+    // Whether this line ends a command that the program has sent of its own accord.
+    bool ends_own_question(const codec::ParsedCommand& line) const;
 
 private:
     struct Pending {

@@ -51,7 +51,7 @@ void become_connected(Tab& tab)
 
 Task<> fetch_variables(TabRef tab)
 {
-    Result<Rows> rows = co_await ask_patiently(*tab, {"servergetvariables"});
+    Result<Rows> rows = co_await ask_patiently(*tab, {.name = "servergetvariables", .is_by_itself = true});
     const std::string old_label = tab->label;
     for (const Row& row : rows.value_or(Rows()))
         note_server_patch(*tab, row);
@@ -66,7 +66,7 @@ Task<> hear_of_all_channels(TabRef tab)
 }
 
 // Most servers send their groups unasked.
-Task<> fetch_groups(TabRef tab, tree::Table Tab::*groups, std::string command)
+Task<> fetch_groups(TabRef tab, tree::Table Tab::* groups, std::string command)
 {
     if (!(*tab.*groups).empty())
         co_return;
@@ -103,8 +103,7 @@ Task<> fetch_lists(TabRef tab, Later<Rows>::Giver done)
 Task<> stop_waiting_for_lists(TabRef tab, Later<Rows>::Giver done)
 {
     auto is_end = [](const codec::ParsedCommand& item) { return item.name == "channellistfinished"; };
-    const auto pushed = watch(
-        *tab, [](const auto&) { return false; }, is_end);
+    const auto pushed = watch(*tab, [](const auto&) { return false; }, is_end);
     if (!co_await ended(pushed, link::usual_patience))
         co_return;
     co_await sleep(2s);

@@ -49,8 +49,10 @@ Task<Result<Rows>> collect(Tab& tab, const link::Command& command, const Gatheri
 Task<Result<Row>> client_row(Tab& tab, std::int64_t client_id, Loop::Time patience)
 {
     const std::string id = std::to_string(client_id);
-    const link::Command question{
-        .name = "clientinfo", .parameters = {{"clid", id}}, .gather = {"notifyclientinfo", "clientinfo"}};
+    const link::Command question{.name = "clientinfo",
+                                 .parameters = {{"clid", id}},
+                                 .gather = {"notifyclientinfo", "clientinfo"},
+                                 .is_by_itself = true};
     return about_client(ask_patiently(tab, question, patience), id,
                         arg(tab.clients[client_id], "client_unique_identifier"));
 }

@@ -25,8 +25,10 @@ Later<Result<Rows>> tell_server(Tab& tab, link::Parameters properties)
     auto is_newest = [&newest, about, mine = ++newest[about]] { return newest.at(about) == mine; };
     Later<Result<Rows>> answer;
     // The directory's task: whoever waits gets an answer after the tab has been closed, too.
-    tab.directory.tasks.spawn(tell(
-        ask_patiently(tab, {"clientupdate", std::move(properties)}, link::usual_patience, is_newest), answer.giver()));
+    tab.directory.tasks.spawn(
+        tell(ask_patiently(tab, {.name = "clientupdate", .parameters = std::move(properties), .is_by_itself = true},
+                           link::usual_patience, is_newest),
+             answer.giver()));
     return answer;
 }
 

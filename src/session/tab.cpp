@@ -45,7 +45,8 @@ void Tab::deliver(const std::vector<codec::ParsedCommand>& rows, const std::func
         complete = !closed && (!may_go_on || may_go_on(item.row));
         if (!complete)
             break;
-        changed |= apply_core_notify(*this, item);
+        if (!questions.ends_own_question(item))
+            changed |= apply_core_notify(*this, item);
         feed_watches(*this, item);
         directory.hooks.on_row(*this, item);
     }

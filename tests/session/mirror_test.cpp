@@ -81,6 +81,20 @@ TEST_F(Mirror, WhatHappensIsLoggedAndHeard)
     }
 }
 
+TEST_F(Mirror, WhatNobodyAskedForIsRefusedInSilence)
+{
+    const TabRef tab = connect();
+    rig.server().on_command = [&](const codec::ParsedCommand& command) {
+        rig.server().answer(command, {}, "id=2568 msg=no failed_permid=1");
+    };
+    tab->directory.hooks.permission_name = [](Tab&, std::int64_t) { return "b_client_info_view"; };
+    for (const bool is_by_itself : {true, false}) {
+        (void)tab->ask({.name = "clientinfo", .is_by_itself = is_by_itself});
+        pass(100ms);
+        EXPECT_EQ(cues().size() + log().size(), is_by_itself ? 0 : 2);
+    }
+}
+
 TEST_F(Mirror, EnteringAndOwnMovesKeepTheCrowdQuiet)
 {
     dial();

@@ -18,6 +18,7 @@ constexpr Loop::Time patience_for_late_songs = 250ms;
 // The panel asks every few seconds, so the same trouble is told once, until it is over.
 Task<std::optional<Rows>> ask_quietly(TabRef tab, link::Command command, std::string_view trouble)
 {
+    command.is_by_itself = true;
     const std::pair about(command.name, parse_integer(command.parameters.front().second).value_or(0));
     const Result<Rows> answer = co_await tab->ask(command);
     auto& complained = tab->part<TabBots>().complained;

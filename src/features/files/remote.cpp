@@ -96,12 +96,13 @@ Attempts delete_attempts(const FtPath& file, std::int64_t channel_id, const std:
     return attempts_for("ftdeletefile", file, channel_id, password);
 }
 
-Task<Result<FtInfo>> ft_init(App* app, TabRef tab, std::string command, Attempts attempts)
+Task<Result<FtInfo>> ft_init(App* app, TabRef tab, std::string command, Attempts attempts, bool is_by_itself)
 {
     Error problem{"Datei-Transfer fehlgeschlagen"};
     for (link::Parameters& parameters : attempts) {
         const auto start = std::make_shared<PendingStart>(*app, tab);
-        const Result<Row> row = co_await start_row(tab, {command, std::move(parameters)}, start);
+        const Result<Row> row = co_await start_row(
+            tab, {.name = command, .parameters = std::move(parameters), .is_by_itself = is_by_itself}, start);
         if (row) {
             Result<FtInfo> info = info_from_row(*app, *tab, *row, command);
             if (info)
@@ -146,7 +147,7 @@ Task<Result<>> upload_bytes(App* app, TabRef tab, FtPath file, std::string bytes
 
 Task<Result<std::string>> download_bytes(App* app, TabRef tab, Attempts attempts, std::uint64_t most)
 {
-    const Result<FtInfo> info = co_await ft_init(app, std::move(tab), "ftinitdownload", std::move(attempts));
+    const Result<FtInfo> info = co_await ft_init(app, std::move(tab), "ftinitdownload", std::move(attempts), true);
     if (!info)
         co_return fail(info.error());
     if (info->size > most)

@@ -22,8 +22,8 @@ struct FtInfo {
     std::shared_ptr<PendingStart> start;
 };
 
-// `command` is "ftinitupload" or "ftinitdownload".
-Task<Result<FtInfo>> ft_init(App* app, TabRef tab, std::string command, Attempts attempts);
+// `command` is "ftinitupload" or "ftinitdownload". A file that nobody has asked for is refused in silence.
+Task<Result<FtInfo>> ft_init(App* app, TabRef tab, std::string command, Attempts attempts, bool is_by_itself = false);
 // How an upload ended whose data connection ended like this. Servers tell of a broken one only afterwards, and they
 // alone know why they hung up.
 Task<Result<>> upload_verdict(FtInfo info, Result<> data);

@@ -39,7 +39,8 @@ Task<Result<Rows>> fetch_history(TabRef tab, std::int64_t channel_id)
     const link::Command question{.name = "conversationhistory",
                                  .parameters = which,
                                  .gather = {"notifyconversationhistory"},
-                                 .is_harmless = link::is_empty_or_partial};
+                                 .is_harmless = link::is_empty_or_partial,
+                                 .is_by_itself = true};
     Result<Rows> rows = co_await session::collect(*tab, question);
     if (rows && rows->size() > most_rows)
         rows->resize(most_rows);

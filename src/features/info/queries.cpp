@@ -48,7 +48,8 @@ Task<Result<Row>> ask_about(Tab& tab, const char* name, const char* id_property,
     const link::Command question{.name = name,
                                  .parameters = {{id_property, std::to_string(id)}},
                                  .gather = std::move(gather),
-                                 .is_harmless = link::is_empty_or_partial};
+                                 .is_harmless = link::is_empty_or_partial,
+                                 .is_by_itself = true};
     return merged(collect(tab, question, {.patience = patience}), id_property, id);
 }
 
@@ -83,8 +84,10 @@ Task<Result<Row>> server_figures(TabRef tab)
 {
     const std::string name = "notifyserverconnectioninfo";
     auto late = watch(*tab, [name](const codec::ParsedCommand& item) { return item.name == name; });
-    const link::Command question{
-        .name = "serverrequestconnectioninfo", .gather = {name}, .is_harmless = link::is_empty_or_partial};
+    const link::Command question{.name = "serverrequestconnectioninfo",
+                                 .gather = {name},
+                                 .is_harmless = link::is_empty_or_partial,
+                                 .is_by_itself = true};
     const Result<Row> row = co_await first_row(collect(*tab, question, {.patience = 5s}));
     if (!row || !row->empty())
         co_return row;
@@ -126,7 +129,8 @@ Task<Result<>> refresh_server_variables(TabRef tab, Loop::Time patience)
 {
     const link::Command question{.name = "servergetvariables",
                                  .gather = {"notifyserverupdated", "notifyserveredited"},
-                                 .is_harmless = link::is_empty_or_partial};
+                                 .is_harmless = link::is_empty_or_partial,
+                                 .is_by_itself = true};
     const Result<Rows> rows = co_await collect(*tab, question, {.patience = patience});
     if (!rows)
         co_return fail(rows.error());

@@ -234,7 +234,7 @@ Task<Reply> leave_broadcast(Ctx ctx, json payload)
 Task<Reply> request_broadcasts(Ctx ctx, json)
 {
     if (ctx.connected_tab())
-        (void)co_await ctx.tab->ask({"requeststreaminfo"});
+        (void)co_await ctx.tab->ask({.name = "requeststreaminfo", .is_by_itself = true});
     co_return nullptr;
 }
 

@@ -69,7 +69,7 @@ void client_moved(Tab& tab, const Row& row)
     drop_broadcasts(tab, [&](const Broadcast& broadcast) { return is_own || broadcast.client_id == id; });
     if (!is_own)
         return;
-    (void)tab.ask({"requeststreaminfo"});
+    (void)tab.ask({.name = "requeststreaminfo", .is_by_itself = true});
     if (media.is_sharing())
         tab.tasks.spawn(broadcast_again(tab.shared_from_this()));
 }
@@ -175,7 +175,7 @@ void on_connected(App&, Tab& tab)
 {
     for (const Row& client : tab.clients)
         client_arrived(tab, client);
-    (void)tab.ask({"requeststreaminfo"});
+    (void)tab.ask({.name = "requeststreaminfo", .is_by_itself = true});
 }
 
 // Broadcasts, owner and joins end with the connection.

@@ -113,7 +113,8 @@ Task<> ensure_bitrate_limit(TabRef tab)
     if (is_settled())
         co_return;
     const std::uint64_t epoch = tab->part<TabMedia>().channel_epoch;
-    const Result<Rows> answer = co_await tab->ask({"permget", {{"permsid", max_kbps}}}, 2s);
+    const Result<Rows> answer =
+        co_await tab->ask({.name = "permget", .parameters = {{"permsid", max_kbps}}, .is_by_itself = true}, 2s);
     TabMedia& media = tab->part<TabMedia>();
     if (media.channel_epoch != epoch) // the limit may be another one in the new channel
         co_return;

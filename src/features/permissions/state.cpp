@@ -34,8 +34,10 @@ Task<> learn_permissions(TabRef tab)
     if (!state.learnt.catalog.is_null() || !tab->connected() || Loop::here().now() < state.learnt.silent_until)
         co_return;
 
-    const link::Command question{
-        .name = "permissionlist", .gather = {"notifypermissionlist"}, .is_harmless = link::is_empty_or_shortened};
+    const link::Command question{.name = "permissionlist",
+                                 .gather = {"notifypermissionlist"},
+                                 .is_harmless = link::is_empty_or_shortened,
+                                 .is_by_itself = true};
     const Result<Rows> rows = co_await session::collect(*tab, question);
     if (!rows) {
         state.learnt.silent_until = Loop::here().now() + 60s;
@@ -84,12 +86,15 @@ Task<> look_up(TabRef tab, std::vector<std::string> permissions)
                 state.learnt.numbers.try_emplace(permission, *number);
         }
     };
-    const Rows rows = (co_await tab->ask({"permidgetbyname", all})).value_or(Rows());
+    auto ask = [tab](link::Parameters names) {
+        return tab->ask({.name = "permidgetbyname", .parameters = std::move(names), .is_by_itself = true});
+    };
+    const Rows rows = (co_await ask(all)).value_or(Rows());
     take(rows, permissions.front());
     // One that the server doesn't know spoils the answer for the others.
     if (rows.empty() && permissions.size() > 1)
         for (const std::string& permission : permissions)
-            take((co_await tab->ask({"permidgetbyname", {{"permsid", permission}}})).value_or(Rows()), permission);
+            take((co_await ask({{"permsid", permission}})).value_or(Rows()), permission);
     // Who may not ask for single ones may still see the list.
     if (!std::ranges::all_of(permissions, [&](const auto& one) { return state.learnt.numbers.contains(one); }))
         co_await learn_permissions(tab);
