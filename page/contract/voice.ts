@@ -138,6 +138,8 @@ export const voiceCommands = {
   'voice:set-voice-activation-mode': command(VoiceActivationModeSchema),
   'voice:configure-ptt': command(z.object({ enabled: flag, binding: text }), z.object({ backgroundCapable: flag })),
   'voice:set-ptt-held': command(flag),
+  /** Something else was let go. Without a word after a release, the engine ends what is held. */
+  'voice:hold-goes-on': command(none),
   'voice:set-client-local-audio': command(
     z.object({
       clientId: positive,
@@ -178,6 +180,8 @@ export const voiceCommands = {
     z.object({ actions: z.object({ id: text, binding: text }).array() }),
     z.object({ globalCapable: flag }),
   ),
+  /** Whether whispers are heard; from people with these unique ids the opposite holds. */
+  'voice:set-incoming-whispers': command(z.object({ heard: flag, exceptions: text.array() })),
   'voice:set-whisper-list': command(SetWhisperListRequestSchema),
   'voice:send-frame': command(z.object({ codec: number, data: bytes })),
   'voice:start-mic-level-test': command(z.object({ inputDeviceId: text, inputDeviceName: text })),

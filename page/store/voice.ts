@@ -155,13 +155,16 @@ const WHISPER_ERRORS: Record<string, string | undefined> = {
   targets_unresolved: 'event.whisperUnresolved',
   no_server_targets: 'event.whisperNobodyThere',
   mic_muted: 'event.whisperMicMuted',
+  groups: 'whisperLists.groupsNote',
 };
 
 export function takeWhisperError({ code, message }: { code: string; message?: string }): void {
   const { whisperHeld, whisperTarget } = get().voiceState;
   const earlierGoesOn = whisperHeld && (code === 'list_empty' || code === 'targets_unresolved');
-  const hasTargets = loadWhisperLists().some(({ id, targets }) => id === whisperTarget?.listId && targets.length > 0);
-  const known = WHISPER_ERRORS[hasTargets && code === 'list_empty' ? 'no_server_targets' : code];
+  const list = loadWhisperLists().find(({ id }) => id === whisperTarget?.listId);
+  const isOfGroups = list?.targetMode === 'groups';
+  const emptyBecause = isOfGroups ? 'groups' : list?.targets.length ? 'no_server_targets' : code;
+  const known = WHISPER_ERRORS[code === 'list_empty' ? emptyBecause : code];
   const text = known ? t(known) : message;
   if (text && !earlierGoesOn) pushLocalEvent(text, 'warn');
 }

@@ -9,7 +9,13 @@ import {
   normalizeBinding,
 } from '../lib/keys';
 import { isCapturingKey } from '../lib/use-key-capture';
-import { isPttBackgroundCapable, sendPttHeld, sendWhisper, syncNativePtt } from '../services/audio/transmit';
+import {
+  isPttBackgroundCapable,
+  sendHoldGoesOn,
+  sendPttHeld,
+  sendWhisper,
+  syncNativePtt,
+} from '../services/audio/transmit';
 import { bindingOf, followBindings, onKeyboardLost, PRESS_ACTIONS, trackPressedKeys } from '../services/keymap/hotkeys';
 import { mainStore, useMainStore } from '../store';
 import { loadConnections } from '../store/start';
@@ -48,6 +54,11 @@ function release(which: (press: Press, hold: Hold) => boolean): boolean {
     else whisperTo(null);
   }
   return ending.length > 0;
+}
+
+function onRelease(event: Event, which: (press: Press) => boolean): void {
+  if (release(which)) event.preventDefault();
+  if (held.size > 0) sendHoldGoesOn().catch(warn);
 }
 
 /** The engine's own hook sees the release also when this window does not. */
@@ -157,7 +168,7 @@ function onKeyDown(event: KeyboardEvent): void {
 }
 
 function onKeyUp(event: KeyboardEvent): void {
-  if (release(({ binding, code }) => code === event.code || matchesLastPart(binding, event))) event.preventDefault();
+  onRelease(event, ({ binding, code }) => code === event.code || matchesLastPart(binding, event));
 }
 
 /** For windows without the channel tree: there a letter must not mute anybody. */
@@ -174,10 +185,8 @@ export function startKeys(): (() => void)[] {
     listen('keydown', onKeyDown),
     listen('keyup', onKeyUp),
     listen('mousedown', (event) => onPress(event, (binding) => matchesMouse(binding, event))),
-    listen(
-      'mouseup',
-      (event) =>
-        release(({ binding }) => lastPartOf(binding) === mouseButtonName(event.button)) && event.preventDefault(),
+    listen('mouseup', (event) =>
+      onRelease(event, ({ binding }) => lastPartOf(binding) === mouseButtonName(event.button)),
     ),
     listen('focusin', (event) => isTyping(event.target) && release(({ binding }) => !isMouseBinding(binding))),
     onKeyboardLost(releaseUnwatched),

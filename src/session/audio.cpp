@@ -37,9 +37,13 @@ bool is_open_beside(const Directory& directory, const Tab* tab)
 
 void mute_siblings(Tab& keep)
 {
-    for (const TabRef& tab : keep.directory.tabs)
-        if (tab.get() != &keep && !std::exchange(tab->input_muted, true))
-            sync_audio_flags_to(*tab);
+    keep.muted_for.clear();
+    for (const TabRef& tab : keep.directory.tabs) {
+        if (tab.get() == &keep || std::exchange(tab->input_muted, true))
+            continue;
+        tab->muted_for = keep.id;
+        sync_audio_flags_to(*tab);
+    }
 }
 
 void set_input_muted(Tab& tab, PreferredAudio& choice, bool muted)
@@ -91,12 +95,13 @@ void unmute(Tab& tab, PreferredAudio& choice)
 
 using Change = void (*)(Tab&, PreferredAudio&);
 
-void switch_audio(Directory& directory, bool PreferredAudio::*flag, bool muted, Change change)
+void switch_audio(Directory& directory, bool PreferredAudio::* flag, bool muted, Change change)
 {
     PreferredAudio choice = directory.preferred;
     if (TabRef tab = directory.active_tab(); !tab) {
         choice.*flag = muted;
     } else if (muted || !tab->away) {
+        tab->muted_for.clear(); // from here on it is as the user wants it
         change(*tab, choice);
         sync_audio_flags_to(*tab);
     }
@@ -187,6 +192,11 @@ void audio_changed(Directory& directory)
         if (tab->output_muted)
             view.deafened_connections.push_back(tab->id);
     directory.voice->set_audio_view(std::move(view));
+
+    // It would keep all that the user says from the people who are to hear it now.
+    if (sender && !directory.whisper_tab.empty() && directory.whisper_tab != sender->id
+        && directory.voice->end_lasting_whisper())
+        (active ? active : sender)->log(directory.texts.t("log.whisperEnded", {{"server", sender->server_title()}}));
 }
 
 void aim_whisper(Directory& directory, std::string tab_id)
@@ -194,6 +204,22 @@ void aim_whisper(Directory& directory, std::string tab_id)
     directory.whisper_tab = std::move(tab_id);
     audio_changed(directory);
     directory.uplink->end_burst();
+}
+
+void return_microphone(Tab& tab)
+{
+    const std::string holder = std::exchange(tab.muted_for, "");
+    for (const TabRef& other : tab.directory.tabs) {
+        if (other->muted_for != tab.id)
+            continue;
+        other->muted_for = holder;
+        // Who has closed it here wants silence.
+        if (!holder.empty() || tab.input_muted || tab.output_muted)
+            continue;
+        tab.input_muted = true;
+        (other->away_saved_audio ? other->away_saved_audio->input_muted : other->input_muted) = false;
+        sync_audio_flags_to(*other);
+    }
 }
 
 PreferredAudio load_preferred_audio(store::Store& store)

@@ -194,6 +194,7 @@ void carry_out(Tab& tab, const Verdict& verdict)
         tab.away = false;
         tab.away_message.clear();
         restore_away_audio(tab, false);
+        return_microphone(tab);
     }
     tab.directory.emit_connection_list();
     audio_changed(tab.directory);

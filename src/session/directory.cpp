@@ -98,6 +98,7 @@ void Directory::close_tab(std::string_view id)
     if (!tab)
         return;
     close_link(tab->id);
+    return_microphone(*tab);
     if (!active_tab())
         active = tabs.empty() ? "" : tabs.back()->id;
     show_active_tab(*this, tab->id);

@@ -119,6 +119,7 @@ public:
     bool output_muted = false;
     bool mic_muted_before_deafen = false;
     std::optional<MuteState> away_saved_audio;
+    std::string muted_for; // the id of the tab that has the open microphone in place of this one
 
     // What the server says while the client is entering or leaving, for the connection task.
     tree::Table pending_channels{"cid"};

@@ -202,6 +202,13 @@ void Engine::set_ptt_held(bool held)
     emit_state();
 }
 
+void Engine::release_keys()
+{
+    set_ptt_held(false);
+    if (!whisper.lasts())
+        end_whisper_hold();
+}
+
 void Engine::start_whisper(json target)
 {
     whisper.target = std::move(target);
@@ -235,6 +242,15 @@ void Engine::end_whisper_hold()
         emit_state();
 }
 
+bool Engine::end_lasting_whisper()
+{
+    if (!whisper.lasts())
+        return false;
+    whisper.target = nullptr;
+    end_whisper_hold();
+    return true;
+}
+
 void Engine::set_whisper_list(const std::string& connection_id, protocol::WhisperTargets targets)
 {
     whisper.set_list(connection_id, std::move(targets));
@@ -254,6 +270,16 @@ void Engine::client_left(const std::string& connection_id, std::uint16_t client_
         update_threads();
     forget_plugins_clients(
         [client = StreamKey{client_id, connection_id}](const StreamKey& it) { return it == client; });
+    mixer.adjust([&](MixSettings& mix) { mix.whisper_exceptions.erase({client_id, connection_id}); });
+}
+
+void Engine::set_incoming_whispers(bool heard, WhisperExceptions exceptions)
+{
+    whisper_exceptions = std::move(exceptions);
+    mixer.adjust([&](MixSettings& mix) {
+        mix.hears_whispers = heard;
+        mix.whisper_exceptions.clear();
+    });
 }
 
 // The others' voices
@@ -330,6 +356,8 @@ void Engine::client_audio_is_for(const StreamKey& client, std::string unique_id)
 
 void Engine::client_entered(const StreamKey& client, std::string_view unique_id)
 {
+    if (whisper_exceptions.contains(unique_id))
+        mixer.adjust([&](MixSettings& mix) { mix.whisper_exceptions.insert(client); });
     const auto owner = client_audio_owners.find(client);
     if (owner == client_audio_owners.end() || owner->second == unique_id)
         return;

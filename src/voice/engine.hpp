@@ -25,6 +25,7 @@ public:
     void set_talk_events(std::function<void(TalkEvent)> tell) override { tell_talk = std::move(tell); }
     void set_audio_view(AudioView next) override;
     void end_whisper_hold() override;
+    bool end_lasting_whisper() override;
     std::set<std::uint16_t> remote_talkers(const std::string& connection_id) const override;
     bool own_talking() const override { return talking; }
     json state() const override;
@@ -40,6 +41,9 @@ public:
     void set_level_test(bool running);
 
     void set_ptt_held(bool held);
+    // Ends what lasts only while a key is down.
+    void release_keys();
+    bool is_key_held() const { return controls.ptt_held || (whisper.is_held() && !whisper.lasts()); }
     void start_whisper(json target);
     const json& whisper_target() const { return whisper.target; }
     // For as long as the user holds a key or has chosen somebody.
@@ -49,6 +53,10 @@ public:
     bool hold_whisper(const std::string& connection_id, bool opens_microphone = true);
     void set_whisper_list(const std::string& connection_id, protocol::WhisperTargets targets);
     void configure_whisper_holds(const json& holds);
+    // Whether whispers are heard; from people with these unique ids the opposite holds. Whoever is there already has to
+    // enter anew.
+    using WhisperExceptions = std::set<std::string, std::less<>>;
+    void set_incoming_whispers(bool heard, WhisperExceptions exceptions);
     // The next who comes gets his id.
     void client_left(const std::string& connection_id, std::uint16_t client_id);
     hotkeys::Hotkeys hotkeys;
@@ -69,6 +77,9 @@ public:
     json spatial_state() const { return room.state(); }
     json set_spatial(const json& payload, const std::string& active_connection);
 
+    // These two from any thread.
+    void add_feed(std::shared_ptr<Feed> feed) { mixer.add_feed(std::move(feed)); }
+    void remove_feed(const std::shared_ptr<Feed>& feed) { mixer.remove_feed(feed); }
     // Neither the master volume nor deafening touches these.
     void play_local_sound(dsp::Samples samples, double percent);
     // False when no microphone is open, so that nobody else hears it.
@@ -106,6 +117,7 @@ private:
     AudioView view;
     Whisper whisper;
     std::map<StreamKey, std::string> client_audio_owners; // by unique id
+    WhisperExceptions whisper_exceptions;
     spatial_ui::Room room;
     bool talking = false;
     std::string audio_error;

@@ -27,6 +27,8 @@ void add(std::span<const std::int16_t> samples, float gain, dsp::Block& sum)
 bool Mixer::push(const StreamKey& key, const protocol::VoiceFrame& frame)
 {
     std::unique_lock held(lock);
+    if (frame.whisper && settings.hears_whispers == settings.whisper_exceptions.contains(key))
+        return false;
     auto found = streams.find(key);
     const bool is_new = found == streams.end();
     if (is_new) {
@@ -57,6 +59,8 @@ void Mixer::render_block(dsp::Block& left, dsp::Block& right)
         add(samples, gain.left, left);
         add(samples, gain.right, right);
     }
+    for (const auto& [feed, gain] : now.feeds)
+        feed->add_to(left, right, gain);
     dsp::soft_clip(left);
     dsp::soft_clip(right);
 
@@ -71,7 +75,7 @@ void Mixer::render_block(dsp::Block& left, dsp::Block& right)
 bool Mixer::is_quiet()
 {
     const Scene& now = scene.get();
-    return !now.is_connected && !now.recording && now.talkers.empty()
+    return !now.is_connected && !now.recording && now.talkers.empty() && now.feeds.empty()
         && std::ranges::all_of(now.sounds, std::mem_fn(&Sound::is_over));
 }
 
@@ -101,6 +105,11 @@ void Mixer::publish()
                .is_connected = settings.is_connected,
                .feeds_echo_reference = settings.feeds_echo_reference,
                .recording = settings.recording};
+    auto is_deafened = [this](const std::string& id) {
+        return std::ranges::count(settings.deafened_connections, id) > 0;
+    };
+    for (const auto& feed : feeds)
+        next.feeds.emplace_back(feed, is_deafened(feed->connection_id) ? 0 : settings.volume);
     for (const auto& [key, stream] : streams) {
         const StereoGain place = place_of(key);
         const float gain = gain_of(key);
@@ -125,6 +134,20 @@ void Mixer::play_sound(std::shared_ptr<Sound> sound)
     if (sounds.size() == most_sounds)
         sounds.erase(sounds.begin());
     sounds.push_back(std::move(sound));
+    publish();
+}
+
+void Mixer::add_feed(std::shared_ptr<Feed> feed)
+{
+    const std::lock_guard held(lock);
+    feeds.push_back(std::move(feed));
+    publish();
+}
+
+void Mixer::remove_feed(const std::shared_ptr<Feed>& feed)
+{
+    const std::lock_guard held(lock);
+    std::erase(feeds, feed);
     publish();
 }
 

@@ -1,6 +1,7 @@
 #pragma once
 #include "runtime/bell.hpp"
 #include "voice/echo_canceller.hpp"
+#include "voice/feed.hpp"
 #include "voice/recording.hpp"
 #include "voice/sound.hpp"
 #include "voice/stream.hpp"
@@ -43,6 +44,8 @@ struct MixSettings {
     // Where plugins have put everybody. While they do, the user's own places don't count.
     std::optional<std::map<StreamKey, float>> plugin_places;
     std::vector<std::string> deafened_connections;
+    bool hears_whispers = true;
+    std::set<StreamKey> whisper_exceptions; // of whom the opposite holds
     bool is_connected = false;
     bool feeds_echo_reference = false;
     std::shared_ptr<Recording> recording;
@@ -63,6 +66,9 @@ public:
     // `change` must be quick.
     void adjust(const std::function<void(MixSettings&)>& change);
     void play_sound(std::shared_ptr<Sound> sound);
+    // These two from any thread.
+    void add_feed(std::shared_ptr<Feed> feed);
+    void remove_feed(const std::shared_ptr<Feed>& feed);
 
     std::shared_ptr<const Stream> find(const StreamKey& key) const;
     std::set<std::uint16_t> talkers(const std::string& connection_id) const;
@@ -85,6 +91,7 @@ private:
 
         std::vector<Talker> talkers;
         std::vector<std::shared_ptr<Sound>> sounds;
+        std::vector<std::pair<std::shared_ptr<Feed>, float>> feeds; // with their gain
         bool is_connected = false;
         bool feeds_echo_reference = false;
         std::shared_ptr<Recording> recording;
@@ -97,6 +104,7 @@ private:
     mutable std::mutex lock; // never taken by the playback thread
     std::map<StreamKey, std::shared_ptr<Stream>> streams;
     std::vector<std::shared_ptr<Sound>> sounds;
+    std::vector<std::shared_ptr<Feed>> feeds;
     MixSettings settings;
     Latest<Scene> scene;
 };

@@ -48,6 +48,8 @@ public:
     virtual void set_audio_view(AudioView view) = 0;
     // Client ids mean nothing on another server, or after a reconnect.
     virtual void end_whisper_hold() = 0;
+    // Ends one that lasts until it is ended, and not only while a key is down. True when there was one.
+    virtual bool end_lasting_whisper() = 0;
 
     virtual std::set<std::uint16_t> remote_talkers(const std::string& connection_id) const = 0;
     virtual bool own_talking() const = 0;

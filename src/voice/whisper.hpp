@@ -16,6 +16,8 @@ public:
     // True when there was a hold.
     bool release();
     bool is_held() const { return held.has_value(); }
+    // No key has to be down for it.
+    bool lasts() const { return held && !held_list_id; }
     bool opens_microphone() const { return held && held_opens_microphone; }
     bool is_held_on(const std::string& connection_id) const { return held && held->connection_id == connection_id; }
     // Whether the hold came from a list that isn't among these {"id", "binding"}.

@@ -182,6 +182,33 @@ TEST_F(Voice, WhatIsSetForAClientIsNotForTheNextWithItsId)
     EXPECT_NEAR(loudness_of(2), plain, 0.001);
 }
 
+TEST_F(Voice, ARefusedWhisperIsSilent)
+{
+    connect();
+    auto enter = [&](const std::string& row) { rig.server().say("notifycliententerview ctid=1 " + row); };
+    enter("clid=1 client_unique_identifier=kim=");
+    struct Case {
+        bool heard;
+        std::vector<std::string> exceptions;
+        std::vector<bool> hears; // Kim, Lee
+    };
+    const Case cases[] = {{true, {}, {true, true}},
+                          {true, {"kim=", "lee="}, {false, false}},
+                          {false, {"lee="}, {false, true}},
+                          {false, {}, {false, false}}};
+    for (const auto& [heard, exceptions, hears] : cases) {
+        rig.get("voice:set-incoming-whispers", {{"heard", heard}, {"exceptions", exceptions}});
+        enter("clid=2 client_unique_identifier=lee=");
+        std::vector<bool> heard_now;
+        for (const std::uint16_t client : {1, 2}) {
+            hear("a", client, tone(6 * frame_size), true);
+            heard_now.push_back(loudness(sound.listen(8 * frame_size)) > 0);
+            EXPECT_GT(loudness_of(client), 0);
+        }
+        EXPECT_EQ(heard_now, hears) << heard << testing::PrintToString(exceptions);
+    }
+}
+
 TEST_F(Voice, AHoldTakesItsIdsFromTheTarget)
 {
     const auto ear = connect();
@@ -212,6 +239,26 @@ TEST_F(Voice, AHoldTakesItsIdsFromTheTarget)
     EXPECT_EQ(next_frame(*ear).whisper, WhisperTargets({.clients = {0, 9}}));
     rig.get("voice:set-whisper-list");
     EXPECT_EQ(next_frame(*ear).whisper, std::nullopt);
+}
+
+TEST_F(Voice, AWhisperWithoutAKeyEndsWhenAnotherServerGetsTheVoice)
+{
+    for (const bool has_key : {false, true}) {
+        const std::string first = has_key ? "c" : "a", second = has_key ? "d" : "b";
+        connect(first);
+        rig.get("voice:set-muted", false);
+        json target = {{"clientIds", {5}}};
+        if (has_key)
+            target["listId"] = "friends";
+        rig.get("voice:start-whisper", target);
+        rig.get("voice:set-whisper-held", true);
+        const auto ear = connect(second);
+        rig.get("voice:set-muted", false);
+        EXPECT_EQ(engine().user_whispers(), has_key);
+        EXPECT_THAT(rig.events("connection:on-event-log"), SizeIs(1));
+        if (!has_key)
+            EXPECT_EQ(next_frame(*ear).whisper, std::nullopt);
+    }
 }
 
 TEST_F(Voice, WhoWhispersWithAMutedMicrophoneIsTold)
@@ -247,6 +294,13 @@ TEST_F(Voice, ASoundFileIsPlayedOrRefused)
     put_file(path, voice::dsp::encode_wav(pcm_of(tone(frame_size, 0.1f))));
     EXPECT_EQ(rig.get("voice:play-local-sound", {{"path", path}, {"volume", 300}}), ok());
     EXPECT_NEAR(loudness(sound.listen(frame_size)), 0.1, 0.001);
+
+    const std::string ogg = rig.folder.path / "ring.ogg";
+    ASSERT_EQ(std::system(fmt::format("sox -n -r 44100 '{}' synth 1 sine 440 vol 0.1", ogg).c_str()), 0);
+    EXPECT_EQ(rig.get("voice:play-local-sound", {{"path", ogg}}), ok());
+    EXPECT_NEAR(peak(sound.listen(10 * frame_size)), 0.1, 0.02);
+    put_file(path, "no sound");
+    EXPECT_EQ(rig.error_of("voice:play-local-sound", {{"path", path}}), "keine WAV-Datei");
 }
 
 TEST_F(Voice, TheBuiltInPacksArePlayedAtTheirVolume)

@@ -95,6 +95,11 @@ const Way ways[] = {
     {"GoingAway", press, [](Private& user) { session::apply_away_audio(*user.rig.app->directory.active_tab()); },
      [](Private& user) { session::restore_away_audio(*user.rig.app->directory.active_tab(), true); }},
     {"LettingGo", press, command("voice:set-ptt-held", false)},
+    {"LettingGoWhileThePageHangs", press,
+     [](Private& user) {
+         user.happens(Kind::Released);
+         user.wait(1s);
+     }},
     {"LettingGoWithoutABoolean", press, command("voice:set-ptt-held", "true")},
     {"SwitchingTheKeyOff", press, command("voice:configure-ptt", {{"enabled", false}})},
     {"ChoosingPushToTalk", command("voice:set-voice-activation", {{"enabled", false}, {"pushToTalk", false}}),

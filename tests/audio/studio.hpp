@@ -117,11 +117,11 @@ struct Studio {
     }
 
     // A burst from that client, with its end.
-    void hear(const std::string& connection, std::uint16_t client, std::span<const float> samples)
+    void hear(const std::string& connection, std::uint16_t client, std::span<const float> samples, bool whisper = false)
     {
         std::uint16_t id = 0;
         for (const Packet& packet : encoded(samples))
-            engine().push_downlink(connection, {++id, client, 4, false, true, packet});
+            engine().push_downlink(connection, {++id, client, 4, whisper, true, packet});
         engine().push_downlink(connection, {++id, client, 4});
     }
 

@@ -43,6 +43,7 @@ public:
     void set_talk_events(std::function<void(voice::TalkEvent)> tell) override { tell_talk = std::move(tell); }
     void set_audio_view(voice::AudioView next) override { view = std::move(next); }
     void end_whisper_hold() override { ++holds_ended; }
+    bool end_lasting_whisper() override { return std::exchange(whispers, false); }
     std::set<std::uint16_t> remote_talkers(const std::string&) const override { return talkers; }
     bool own_talking() const override { return talking; }
     json state() const override { return {{"muted", view.muted}, {"deafened", view.deafened}}; }
@@ -53,6 +54,7 @@ public:
     std::atomic<int> frames_heard = 0;
     std::vector<std::string> dropped;
     int holds_ended = 0;
+    bool whispers = false;
     std::set<std::uint16_t> talkers;
     bool talking = false;
 };

@@ -105,6 +105,43 @@ TEST_F(Microphone, OnlyOneTabHasItOpen)
     EXPECT_EQ(speak(), "2");
 }
 
+TEST_F(Microphone, ItComesBackFromAConnectionThatEnds)
+{
+    using Ending = std::function<void(const TabRef&)>;
+    const Ending kick = [&](const TabRef&) {
+        rig.server().say("notifyclientleftview clid=1 reasonid=5");
+        rig.loop.settle();
+    };
+    const Ending close = [&](const TabRef& tab) { directory.close_tab(tab->id); };
+    const Ending fail = [&](const TabRef&) {
+        std::exchange(*rig.server().listener, {}).on_end({"no answer"});
+        rig.loop.settle();
+    };
+    const TabRef one = connect();
+    for (const bool is_muted : {false, true})
+        for (const auto& [enters, end] : {std::pair(true, kick), {true, close}, {false, fail}, {false, close}}) {
+            directory.set_active(one->id);
+            press("M");
+            const TabRef two = enters ? second_tab() : dial({{"address", "two.example"}, {"newTab", true}});
+            EXPECT_EQ(told(0), "10");
+            if (is_muted)
+                press("m");
+            end(two);
+            EXPECT_EQ(told(0), is_muted ? "10" : "00");
+            EXPECT_EQ(speak(), is_muted ? "" : "0");
+            directory.close_tab(two->id);
+        }
+
+    // Through two of them, in either order.
+    directory.set_active(one->id);
+    press("M");
+    const TabRef two = second_tab(), three = second_tab();
+    close(two);
+    EXPECT_EQ(told(0), "10");
+    close(three);
+    EXPECT_EQ(told(0), "00");
+}
+
 TEST_F(Microphone, AWhisperNeverReachesAnotherServer)
 {
     TabRef one = connect(), two = second_tab();

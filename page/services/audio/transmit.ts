@@ -22,6 +22,9 @@ export const syncNativePtt = orderedSender(async (enabled: boolean) => {
 
 export const sendPttHeld = orderedSender((held: boolean) => orvaneInvoke('voice:set-ptt-held', held));
 
+/** Something else was let go than what holds. Without a word the engine would take the page for one that hangs. */
+export const sendHoldGoesOn = () => orvaneInvoke('voice:hold-goes-on');
+
 /** Whispers to the target until the next call; null ends it. */
 export const sendWhisper = orderedSender(async (target: WhisperTarget | null) => {
   if (target) {

@@ -1,7 +1,14 @@
 import { beforeEach, expect, test } from 'vitest';
 import { client, homeTree } from '../../testing/server';
 import { upsertContact } from '../contacts/contacts';
-import { findWhisperer, historyLifetime, mayRecordWhisper, recordWhisper, whisperHistory } from './history';
+import {
+  findWhisperer,
+  historyLifetime,
+  incomingWhispers,
+  mayRecordWhisper,
+  recordWhisper,
+  whisperHistory,
+} from './history';
 
 const RIGHTS = 'orvane.settings.whisper.incomingRights';
 const TTL = 'orvane.settings.whisper.historyTtlMinutes';
@@ -19,6 +26,15 @@ test.each([
 ])('with "%s" whispers of %j are remembered', (rights, remembered) => {
   localStorage.setItem(RIGHTS, rights);
   expect(['u-2', 'u-3', 'u-4'].filter((id) => mayRecordWhisper(id, tree))).toEqual(remembered);
+});
+
+test.each([
+  ['contacts-allow', true, ['uid-Foe']],
+  ['contacts-deny', false, ['uid-Friend']],
+  ['deny-all', false, []],
+])('with "%s" the engine plays whispers of others: %j, and does the opposite for %j', (rights, heard, exceptions) => {
+  localStorage.setItem(RIGHTS, rights);
+  expect(incomingWhispers()).toEqual({ heard, exceptions });
 });
 
 test.each([

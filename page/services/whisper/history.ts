@@ -11,6 +11,7 @@ import {
   readText,
   writeJson,
 } from '../../lib/settings';
+import { contactBook, subscribeContacts } from '../contacts/contacts';
 import { isWhisperAllowed } from '../contacts/rules';
 import { clientIdOf, clientNodes, findClientByUniqueId, findNode, uniqueIdOf } from '../tree/nodes';
 
@@ -19,6 +20,7 @@ export const HISTORY_ASKED_KEY = 'orvane.requestOpenWhisperHistory';
 const KEY = 'orvane.whisperHistory';
 const CHANGED = 'orvane-whisper-history-changed';
 const SETTINGS = 'orvane.settings.whisper.';
+const RIGHTS = `${SETTINGS}incomingRights`;
 const KEPT = 40;
 
 export interface Whisperer {
@@ -58,9 +60,22 @@ function uniqueIdBehind(reference: string, tree: TreeNode[]): string | undefined
   return !isNodeId && number === undefined && reference.length > 8 ? reference : undefined;
 }
 
+/** Whether whispers are heard; from people with these unique ids the opposite holds. */
+export function incomingWhispers(): { heard: boolean; exceptions: string[] } {
+  const rights = readText(RIGHTS);
+  if (rights === 'deny-all') return { heard: false, exceptions: [] };
+  const heard = rights !== 'contacts-deny';
+  return { heard, exceptions: [...contactBook().keys()].filter((id) => isWhisperAllowed(id) !== heard) };
+}
+
+export function followIncomingWhispers(changed: () => void): () => void {
+  const ends = [subscribeContacts(changed), followSetting(RIGHTS, changed)];
+  return () => ends.forEach((end) => end());
+}
+
 /** Whether a whisper may be told of, by the user's rules and the contact book. */
 export function mayRecordWhisper(reference: string, tree: TreeNode[]): boolean {
-  const rights = readText(`${SETTINGS}incomingRights`);
+  const rights = readText(RIGHTS);
   if (rights === 'deny-all') return false;
   return isWhisperAllowed(uniqueIdBehind(reference, tree)) ?? rights !== 'contacts-deny';
 }

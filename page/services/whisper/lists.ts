@@ -84,7 +84,9 @@ export function migrateWhisperLists(): boolean {
 }
 
 export function whisperListTargets(list: WhisperList, serverKey: string): { uids: string[]; channelIds: number[] } {
-  const here = list.targets.filter((target) => !target.needsReadd && serverKey && target.serverKey === serverKey);
+  // The people and channels that it had before aren't meant any more, and groups can't be whispered to yet.
+  const targets = list.targetMode === 'groups' ? [] : list.targets;
+  const here = targets.filter((target) => !target.needsReadd && serverKey && target.serverKey === serverKey);
   return {
     uids: [...new Set(here.flatMap(({ uid }) => uid ?? []))],
     channelIds: [...new Set(here.flatMap(({ channelId }) => channelId ?? []))],

@@ -213,6 +213,16 @@ test("a whisper list's key whispers to whoever is there, and leaves no target be
   ]);
 });
 
+test('a whisper list set to groups whispers to none of the people that it had before', () => {
+  const target = { id: 't', kind: 'client', label: 'Sam', uid: 'uid-Sam', serverKey: 'uid:home' } as const;
+  backEnd.emit('connection:on-tree-changed', homeTree(client(3, 'Sam')));
+  saveWhisperLists([{ ...newWhisperList('Team'), id: 'w', hotkey: 'F5', targetMode: 'groups', targets: [target] }]);
+  expect(backEnd.sent('voice:configure-whisper-holds').at(-1)).toMatchObject({ holds: [{ clientIds: [] }] });
+  backEnd.emit('voice:on-state-changed', { whisperTarget: { listId: 'w' } });
+  backEnd.emit('voice:on-whisper-error', { code: 'list_empty', message: 'empty' });
+  expect(mainStore().eventLog[0].text).toMatch('Clients & Channels');
+});
+
 test('a whisper list whose people are away is not called empty', () => {
   const target = { id: 't', kind: 'client', label: 'Sam', uid: 'uid-Sam', serverKey: 'uid:home' } as const;
   saveWhisperLists([{ ...newWhisperList('Team'), id: 'w', targets: [target] }]);

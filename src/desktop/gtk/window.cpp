@@ -44,6 +44,7 @@ Window::Window(const WindowOptions& options, const MakeView& make_view, const Su
     view = make_view(bridge ? bridge->content() : nullptr);
     if (bridge) {
         bridge->attach(view);
+        watch_releases();
         pass_on_side_buttons();
         pass_on_dragged_files();
     }
@@ -189,6 +190,15 @@ void Window::pass_on_dragged_files()
                 evaluate(fmt::format("dispatchEvent(new CustomEvent('yorn:dragged-files', {{ detail: {} }}));",
                                      to_text(paths)));
             });
+}
+
+// The page hears of them too, but not while it stands still.
+void Window::watch_releases()
+{
+    connect(view, "key-release-event",
+            [this](GtkWidget*, GdkEventKey*) -> gboolean { return report(Released), false; });
+    connect(view, "button-release-event",
+            [this](GtkWidget*, GdkEventButton*) -> gboolean { return report(Released), false; });
 }
 
 // The web view reports the back and forward buttons to the page as the left one.

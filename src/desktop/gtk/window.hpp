@@ -54,6 +54,7 @@ public:
 private:
     void watch_frame();
     void watch_loading();
+    void watch_releases();
     void pass_on_side_buttons();
     void pass_on_dragged_files();
     void report(WindowEvent::Kind kind, std::string detail = "");

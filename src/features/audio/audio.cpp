@@ -23,6 +23,7 @@ struct Audio {
     SpatialKeeper spatial_keeper = [](const json*) { return std::nullopt; };
     // The windows that asked for these last. A page that is gone can't let go.
     std::string ptt_window, whisper_window;
+    int words_of_holds = 0; // how often a page has said something of them
     std::set<std::string> level_test_windows;
 };
 
@@ -45,9 +46,24 @@ std::string connection_of(const Ctx& ctx)
     return ctx.tab ? ctx.tab->id : "";
 }
 
+// A page that works says what the release meant: that of the talk key, or of another one while that is still down. Of
+// one that stands still the core hears nothing, and the microphone would stay open.
+Task<> release_unless_told(App* app)
+{
+    constexpr Loop::Time patience = 1s;
+    const int& words = app->part<Audio>().words_of_holds;
+    const int before = words;
+    co_await sleep(patience);
+    if (words == before)
+        engine(*app).release_keys();
+}
+
 void on_window(App& app, const desktop::WindowEvent& event)
 {
     using enum desktop::WindowEvent::Kind;
+    const auto& running = app.part<Audio>().engine;
+    if ((event.kind == Released || event.kind == Blurred) && running && running->is_key_held())
+        return app.tasks.spawn(release_unless_told(&app));
     if (event.kind != LoadStarted && event.kind != PageCrashed && event.kind != Destroyed)
         return;
     const Audio& audio = app.part<Audio>();
@@ -59,15 +75,31 @@ void on_window(App& app, const desktop::WindowEvent& event)
         set_level_test(app, event.label, false);
 }
 
+// Null where the tabs were given another voice.
+voice::Engine* engine_of(const Tab& tab)
+{
+    return dynamic_cast<voice::Engine*>(tab.directory.voice.get());
+}
+
+void introduce(const Tab& tab, const Row& client)
+{
+    if (auto* running = engine_of(tab))
+        running->client_entered({std::uint16_t(int_of(client, "clid")), tab.id},
+                                arg(client, "client_unique_identifier"));
+}
+
 void on_row(Tab& tab, const codec::ParsedCommand& item)
 {
-    // The tabs may have been given another voice.
-    auto* running = dynamic_cast<voice::Engine*>(tab.directory.voice.get());
-    const std::uint16_t client = std::uint16_t(int_of(item.row, "clid"));
-    if (running && item.name == "notifyclientleftview")
-        running->client_left(tab.id, client);
-    if (running && item.name == "notifycliententerview")
-        running->client_entered({client, tab.id}, arg(item.row, "client_unique_identifier"));
+    if (item.name == "notifycliententerview")
+        introduce(tab, item.row);
+    else if (auto* running = item.name == "notifyclientleftview" ? engine_of(tab) : nullptr)
+        running->client_left(tab.id, std::uint16_t(int_of(item.row, "clid")));
+}
+
+void on_connected(App&, Tab& tab)
+{
+    for (const Row& client : tab.clients)
+        introduce(tab, client);
 }
 
 // What the devices lack is said in the user's language.
@@ -217,8 +249,15 @@ Reply configure_ptt(const Ctx& ctx, const json& payload)
     return json{{"backgroundCapable", false}};
 }
 
+Reply hold_goes_on(const Ctx& ctx, const json&)
+{
+    ++ctx.app->part<Audio>().words_of_holds;
+    return nullptr;
+}
+
 Reply set_ptt_held(const Ctx& ctx, const json& payload)
 {
+    ++ctx.app->part<Audio>().words_of_holds;
     ctx.app->part<Audio>().ptt_window = ctx.window;
     engine(ctx).set_ptt_held(boolean(payload, bare));
     return nullptr;
@@ -260,6 +299,7 @@ Reply stop_whisper(const Ctx& ctx, const json&)
 
 Reply set_whisper_held(const Ctx& ctx, const json& payload)
 {
+    ++ctx.app->part<Audio>().words_of_holds;
     if (!boolean(payload, bare))
         return stop_whisper(ctx, payload);
     ctx.app->part<Audio>().whisper_window = ctx.window;
@@ -276,6 +316,18 @@ Reply set_whisper_list(const Ctx& ctx, const json& payload)
 }
 
 // What is heard
+
+Reply set_incoming_whispers(const Ctx& ctx, const json& payload)
+{
+    voice::Engine::WhisperExceptions exceptions;
+    for (const json& unique_id : member(payload, "exceptions"))
+        if (unique_id.is_string())
+            exceptions.insert(unique_id);
+    engine(ctx).set_incoming_whispers(boolean(payload, "heard", true), std::move(exceptions));
+    for (const TabRef& tab : ctx.app->directory.tabs)
+        on_connected(*ctx.app, *tab);
+    return nullptr;
+}
 
 Reply set_client_audio(const Ctx& ctx, const json& payload)
 {
@@ -323,6 +375,16 @@ voice::Engine& engine(App& app)
     return *app.part<Audio>().engine;
 }
 
+OpenFeed feeds_of(App& app)
+{
+    engine(app);
+    return [engine = app.part<Audio>().engine](const std::string& connection_id) {
+        auto feed = std::make_shared<voice::Feed>(connection_id);
+        engine->add_feed(feed);
+        return std::shared_ptr<voice::Feed>(feed.get(), [engine, feed](voice::Feed*) { engine->remove_feed(feed); });
+    };
+}
+
 bool has_recording(App& app)
 {
     const auto& running = app.part<Audio>().engine;
@@ -362,12 +424,14 @@ const Feature feature = {
             {"voice:set-rnnoise", set_rnnoise},
             {"voice:configure-ptt", configure_ptt},
             {"voice:set-ptt-held", set_ptt_held},
+            {"voice:hold-goes-on", hold_goes_on},
             {"voice:configure-hotkey-actions", configure_actions},
             {"voice:configure-whisper-holds", configure_whisper_holds},
             {"voice:start-whisper", start_whisper},
             {"voice:stop-whisper", stop_whisper},
             {"voice:set-whisper-held", set_whisper_held},
             {"voice:set-whisper-list", set_whisper_list},
+            {"voice:set-incoming-whispers", set_incoming_whispers},
             {"voice:set-client-local-audio", set_client_audio},
             {"voice:get-spatial-state", get_spatial},
             {"voice:set-spatial-state", set_spatial},
@@ -378,6 +442,7 @@ const Feature feature = {
         },
     .on_row = on_row,
     .on_window = on_window,
+    .on_connected = on_connected,
     .on_language = on_language,
 };
 

@@ -4,6 +4,7 @@
 
 namespace orvane_yorn::voice {
 class Engine;
+class Feed;
 class Voice;
 } // namespace orvane_yorn::voice
 
@@ -15,6 +16,11 @@ extern const Feature feature;
 // Makes the program's engine, on these devices.
 std::shared_ptr<voice::Voice> start_engine(App& app, std::unique_ptr<voice::SoundSystem> system);
 voice::Engine& engine(App& app);
+
+// For other sound than voices that comes through a connection. The answer makes a feed, on any thread; it is heard as
+// long as it is held.
+using OpenFeed = std::function<std::shared_ptr<voice::Feed>(const std::string& connection_id)>;
+OpenFeed feeds_of(App& app);
 
 // For a feature that places the voices itself at times. It is asked first, with the page's request or, when the page
 // only reads, without one; it answers nothing to leave the call to the engine.
