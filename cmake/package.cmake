@@ -41,7 +41,7 @@ and lets you speak, whisper, chat, share files and your screen.")
 set(CPACK_DEBIAN_PACKAGE_SHLIBDEPS ON)
 # What is loaded or started while the program runs, so that no linker knows of it.
 set(CPACK_DEBIAN_PACKAGE_DEPENDS "glib-networking, ca-certificates, xdg-utils, desktop-file-utils, librsvg2-common, \
-fonts-noto-color-emoji, gstreamer1.0-plugins-good, gstreamer1.0-plugins-bad, gstreamer1.0-nice")
+fonts-noto-color-emoji, gstreamer1.0-plugins-good, gstreamer1.0-plugins-bad, gstreamer1.0-nice, gstreamer1.0-pipewire")
 set(CPACK_DEBIAN_PACKAGE_RECOMMENDS
-  "pipewire-alsa | libasound2-plugins, gstreamer1.0-pipewire, gstreamer1.0-alsa, pkexec, playerctl")
+  "pipewire-alsa | libasound2-plugins, gstreamer1.0-alsa, pkexec, playerctl")
 include(CPack)

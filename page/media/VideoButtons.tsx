@@ -1,7 +1,10 @@
 // In the toolbar: share the screen, share the camera, watch a video together.
 import { useEffect } from 'react';
+import { orvaneOn } from '../bridge';
 import { useI18n } from '../i18n';
-import { useConnectedId } from '../store';
+import { ownChannelId } from '../services/tree/nodes';
+import { useConnectedId, useMainStore } from '../store';
+import { isOfActiveConnection } from '../store/access';
 import { useMediaPanel } from '../store/media-panel';
 import { IconButton } from '../ui';
 import { SpriteIcon } from '../ui/SpriteIcon';
@@ -9,10 +12,14 @@ import { choose, fetchRights, isShared, NO_RIGHTS_KNOWN, useSharing } from './sh
 import { SLOTS, type VideoSlot } from './slots';
 
 const ICONS = { screen: 'client-share_screen', camera: 'client-video_muted' };
-/** The server tells the rights of a new client a little after it has entered. */
+/** The server tells the rights in a channel a little after the client has entered it. */
 const RIGHTS_LATER_MS = 3000;
+/** They come one by one. */
+const RIGHTS_TOGETHER_MS = 200;
 
+/** They are those of the own channel. */
 function useRights(connectionId: string | null): void {
+  const channelId = useMainStore(({ tree }) => ownChannelId(tree));
   useEffect(() => {
     if (!connectionId) return useSharing.setState({ rights: NO_RIGHTS_KNOWN });
     let isOver = false;
@@ -21,16 +28,24 @@ function useRights(connectionId: string | null): void {
       if (rights && !isOver) useSharing.setState({ rights });
     };
     void look();
-    const timer = setTimeout(look, RIGHTS_LATER_MS);
+    const later = setTimeout(look, RIGHTS_LATER_MS);
+    let soon: ReturnType<typeof setTimeout> | undefined;
+    const unsubscribe = orvaneOn('permissions:on-own-changed', (event) => {
+      if (!isOfActiveConnection(event as object)) return;
+      clearTimeout(soon);
+      soon = setTimeout(look, RIGHTS_TOGETHER_MS);
+    });
     return () => {
       isOver = true;
-      clearTimeout(timer);
+      clearTimeout(later);
+      clearTimeout(soon);
+      unsubscribe();
     };
-  }, [connectionId]);
+  }, [connectionId, channelId]);
 }
 
 async function toggle(slot: VideoSlot): Promise<void> {
-  if (!isShared(slot)) return choose(slot, false);
+  if (useSharing.getState().status[slot] !== 'starting' && !isShared(slot)) return choose(slot, false);
   const { stop } = await import('./sharing/sharing');
   await stop(slot);
 }
@@ -48,7 +63,8 @@ export function VideoButtons() {
   return (
     <>
       {SLOTS.map((slot) => {
-        const isOn = status[slot] === 'sharing';
+        // A start can be ended too: the desktop's own picker may never answer.
+        const isOn = status[slot] === 'sharing' || status[slot] === 'starting';
         const [denied, start, stop] = titles[slot];
         // What runs can be stopped, wherever the user is.
         const canPress = isOn || (connectionId !== null && !isStarting && rights[slot]);

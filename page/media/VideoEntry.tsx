@@ -23,8 +23,8 @@ export function VideoEntry() {
   useEffect(() => followBroadcasts(connectionId), [connectionId]);
   useEffect(followRooms, [connectionId]);
   useEffect(() => {
-    useMediaPanel.getState().setOwn(isSharing ? { viewers: [] } : null);
-  }, [isSharing]);
+    useMediaPanel.getState().setOwn(isSharing ? connectionId : null);
+  }, [isSharing, connectionId]);
   useEffect(() => {
     useMediaPanel.getState().setVideoCount(hasDock ? count + Number(isSharing) : 0);
   }, [hasDock, count, isSharing]);

@@ -30,7 +30,6 @@ vi.mock('./peer/peer-connection', () => ({
     takeAnswer = () => void (this.signalingState = 'stable');
     addCandidate = (candidate: string) => void this.done.push(candidate);
     expect = () => {};
-    setHeard = () => {};
     close = () => {};
   },
 }));

@@ -16,9 +16,10 @@ export interface RemoteVideo {
   stream: MediaStream;
 }
 
-/** Voice is played by the voice engine. What is neither known as voice nor as a screen's sound may be either. */
+/** Voices come to the voice engine on their own way. What is known neither as one nor as a screen's sound may be either. */
 export interface RemoteSound {
-  speaker: GainNode;
+  /** 0 to 1. At first it is silent. */
+  setVolume(volume: number): void;
   role: 'voice' | 'share' | 'unknown';
   clientId?: number;
 }
@@ -73,6 +74,8 @@ export class RtcClient {
 
   private peer?: PeerConnection;
   private slots?: Record<VideoSlot, Transceiver>;
+  /** It sends what other programs play. */
+  private soundSection?: Transceiver;
   private generation = 0;
   private negotiating: Promise<unknown> = Promise.resolve();
   private waiters = new Set<Deferred<void>>();
@@ -88,10 +91,13 @@ export class RtcClient {
 
   private videos = listeners<RemoteVideo>();
   private sounds = listeners<void>();
+  private soundLosses = listeners<void>();
   private failures = listeners<string | null>();
   onRemoteVideo = this.videos.add;
   /** The list of `remoteSounds` has changed. */
   onSounds = this.sounds.add;
+  /** The sound of other programs is no longer sent, since it can't be captured any more. */
+  onProgramSoundLost = this.soundLosses.add;
   /** Gets the connection's id. The session is gone; what was shared or watched can begin anew. */
   onTransportFailure = this.failures.add;
 
@@ -100,14 +106,15 @@ export class RtcClient {
   }
 
   remoteSounds(): RemoteSound[] {
-    return (this.peer?.transceivers ?? []).flatMap(({ player, remoteSsrc }) => {
-      if (!player || !remoteSsrc) return [];
-      const { speaker } = player;
-      const stream = this.streams.get(remoteSsrc);
-      if (!stream) return { speaker, role: 'unknown' };
+    const { peer } = this;
+    return (peer?.transceivers ?? []).flatMap((transceiver) => {
+      if (transceiver.kind !== 'audio' || !transceiver.remoteSsrc) return [];
+      const setVolume = (volume: number) => peer!.setVolume(transceiver, volume);
+      const stream = this.streams.get(transceiver.remoteSsrc);
+      if (!stream) return { setVolume, role: 'unknown' };
       return stream.media === Media.ScreenSound
-        ? { speaker, role: 'share', clientId: stream.clientId }
-        : { speaker, role: 'voice' };
+        ? { setVolume, role: 'share', clientId: stream.clientId }
+        : { setVolume, role: 'voice' };
     });
   }
 
@@ -121,6 +128,26 @@ export class RtcClient {
 
   ssrcOf(slot: VideoSlot): number {
     return this.slots?.[slot].mid ? this.slots[slot].ssrc : 0;
+  }
+
+  /** Whether the server takes the slot's picture; known after a negotiation. */
+  isTaken = (slot: VideoSlot): boolean => Boolean(this.slots && this.peer?.isTaken(this.slots[slot]));
+
+  /** 0 while no programs' sound is sent, or the server doesn't take it. */
+  programSoundSsrc(): number {
+    const { peer, soundSection } = this;
+    return soundSection && peer?.isTaken(soundSection) ? soundSection.ssrc : 0;
+  }
+
+  /** Sends what other programs play, from the next negotiation on. False when that can't be captured. */
+  async sendProgramSound(): Promise<boolean> {
+    const peer = this.ensurePeer();
+    await peer.ready;
+    return peer === this.peer && peer.sendProgramSound(this.soundSection!);
+  }
+
+  stopProgramSound(): void {
+    if (this.soundSection) this.peer?.stopProgramSound(this.soundSection);
   }
 
   async setVideoTrack(slot: VideoSlot, track: MediaStreamTrack): Promise<void> {
@@ -178,16 +205,14 @@ export class RtcClient {
           if (peer === this.peer && state === 'failed') this.onFailure(why);
         },
         onTrack: (transceiver, track) => peer === this.peer && this.onTrack(transceiver, track),
-        onSound: () => {
-          if (peer !== this.peer) return;
-          this.hearOnlyShares();
-          this.sounds.tell();
-        },
+        onSound: () => peer === this.peer && this.sounds.tell(),
+        onProgramSoundLost: () => peer === this.peer && this.soundLosses.tell(),
       },
       this.connectionId ?? undefined,
     );
     // The server knows the sections by their places.
-    for (let i = 0; i < AUDIO_SECTIONS; i++) peer.addTransceiver('audio', 'recvonly');
+    this.soundSection = peer.addTransceiver('audio', 'recvonly');
+    for (let i = 1; i < AUDIO_SECTIONS; i++) peer.addTransceiver('audio', 'recvonly');
     this.slots = { camera: peer.addTransceiver('video', 'sendrecv'), screen: peer.addTransceiver('video', 'sendrecv') };
     for (let i = 0; i < MORE_VIDEO_SECTIONS; i++) peer.addTransceiver('video', 'recvonly');
     this.peer = peer;
@@ -303,7 +328,6 @@ export class RtcClient {
     }
     const isPicture = media === Media.Camera || media === Media.Screen;
     if (clientId && clientId !== ownClientId()) this.peer?.expect(ssrc, isPicture ? 'video' : 'audio');
-    this.hearOnlyShares();
     this.showVideo(ssrc);
     this.sounds.tell();
   }
@@ -311,15 +335,6 @@ export class RtcClient {
   private onTrack({ remoteSsrc }: Transceiver, track: MediaStreamTrack): void {
     this.pictures.set(remoteSsrc, new MediaStream([track]));
     this.showVideo(remoteSsrc);
-  }
-
-  private hearOnlyShares(): void {
-    for (const transceiver of this.peer?.transceivers ?? []) {
-      const media = this.streams.get(transceiver.remoteSsrc)?.media;
-      if (transceiver.kind === 'audio') {
-        this.peer!.setHeard(transceiver, media !== Media.Voice && media !== Media.Whisper);
-      }
-    }
   }
 
   private showVideo(ssrc: number): void {

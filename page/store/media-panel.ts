@@ -7,7 +7,10 @@ type Viewers = OwnStreamViewers['viewers'];
 interface MediaPanel {
   /** Where the videos are docked. */
   slot: HTMLElement | null;
-  own: { viewers: Viewers } | null;
+  /** The connection whose own broadcasts are shown. */
+  own: string | null;
+  /** By connection: whoever watches goes on while the user looks at another server. */
+  viewers: Record<string, Viewers | undefined>;
   videoCount: number;
   watchCount: number;
   view: 'info' | 'video';
@@ -16,7 +19,7 @@ interface MediaPanel {
   showsVideos: boolean;
   setSlot(slot: MediaPanel['slot']): void;
   setOwn(own: MediaPanel['own']): void;
-  setViewers(viewers: Viewers): void;
+  setViewers(connectionId: string, viewers: Viewers): void;
   setVideoCount(count: number): void;
   setWatchCount(count: number): void;
   setView(view: MediaPanel['view']): void;
@@ -27,6 +30,7 @@ interface MediaPanel {
 export const useMediaPanel = create<MediaPanel>((set) => ({
   slot: null,
   own: null,
+  viewers: {},
   videoCount: 0,
   watchCount: 0,
   view: 'info',
@@ -34,7 +38,7 @@ export const useMediaPanel = create<MediaPanel>((set) => ({
   showsVideos: false,
   setSlot: (slot) => set({ slot }),
   setOwn: (own) => set((old) => ({ own, view: own && !old.own ? 'video' : old.view })),
-  setViewers: (viewers) => set(({ own }) => ({ own: own && { ...own, viewers } })),
+  setViewers: (connectionId, viewers) => set((old) => ({ viewers: { ...old.viewers, [connectionId]: viewers } })),
   setVideoCount: (videoCount) =>
     set(({ view, watchCount }) => ({ videoCount, view: watchCount + videoCount > 0 ? view : 'info' })),
   setWatchCount: (watchCount) =>

@@ -147,8 +147,8 @@ function listenInMainWindow(): void {
     takeChannelInfo('channelInfo' in event ? event.channelInfo : event),
   );
   onActive('connection:on-user-info-changed', (event) => takeUserInfo('userInfo' in event ? event.userInfo : event));
-  onActive('connection:on-own-stream-viewers-changed', ({ viewers }) =>
-    useMediaPanel.getState().setViewers(viewers ?? []),
+  orvaneOn('connection:on-own-stream-viewers-changed', ({ connectionId, viewers }) =>
+    useMediaPanel.getState().setViewers(connectionId ?? get().activeConnectionId ?? '', viewers ?? []),
   );
   const inBackground = (event: { connectionId?: string }) =>
     isOfActiveConnection(event) ? undefined : event.connectionId;

@@ -39,7 +39,7 @@ Line::Line(All& all, SoupWebsocketConnection* connection)
         line->obey(parse_json({text, size}).value_or(json()));
     };
     auto on_closed = +[](SoupWebsocketConnection*, Line* line) {
-        std::erase_if(line->all, [line](const auto& other) { return other.get() == line; });
+        std::erase_if(line->all.lines, [line](const auto& other) { return other.get() == line; });
         malloc_trim(0); // or every session leaves some 25 MB behind
     };
     g_signal_connect(socket, "message", G_CALLBACK(on_message), this);
@@ -69,7 +69,13 @@ void Line::obey(const json& order)
     if (const std::uint32_t ssrc = ssrc_of(order, "keyWanted"))
         transport->ask_for_key_frame(ssrc);
     if (const std::uint32_t ssrc = ssrc_of(order, "sound"))
-        transport->set_heard(ssrc, boolean(order, "heard", true));
+        set_volume(ssrc, number(order, "volume").value_or(0));
+    if (const auto wanted = opt_boolean(order, "captureSound"))
+        capture_sound(*wanted);
+    if (const std::uint32_t ssrc = ssrc_of(order, "soundSender")) {
+        sound_ssrc = ssrc;
+        sound_payload_type = within(order, "payloadType", 0, 0, 127);
+    }
     if (ssrc_of(order, "sender"))
         set_sender(order);
 }
@@ -78,6 +84,7 @@ void Line::open_peer(const json& wanted)
 {
     if (transport || screen)
         return;
+    connection_id = text(wanted, "connectionId");
     const Transport::Settings settings{.stun_address = text(wanted, "stunAddress"),
                                        .stun_port = within(wanted, "stunPort", 3478, 1, 65535),
                                        .only_address = text(wanted, "onlyAddress")};
@@ -92,6 +99,11 @@ void Line::open_peer(const json& wanted)
                                                 tell({{"state", names[int(state)]}, {"why", valid_utf8(why)}});
                                             },
                                         .on_frame = [this](Frame frame) { hand_up_in_order(frame); },
+                                        .on_sound =
+                                            [this](std::uint32_t ssrc, std::span<const float> stereo) {
+                                                if (const auto speaker = speakers.find(ssrc); speaker != speakers.end())
+                                                    speaker->second->play(stereo);
+                                            },
                                     });
     if (const auto& own = transport->own())
         return tell({{"own", {{"ufrag", own->ufrag}, {"password", own->password}, {"fingerprint", own->fingerprint}}}});
@@ -128,6 +140,41 @@ void Line::set_sender(const json& wanted)
                            .gives_way = text(wanted, "priority") == "low"});
 }
 
+void Line::set_volume(std::uint32_t ssrc, double volume)
+{
+    const bool is_heard = volume > 0 && (speakers.contains(ssrc) || speakers.size() < 64);
+    transport->set_heard(ssrc, is_heard);
+    if (!is_heard) {
+        speakers.erase(ssrc);
+        return;
+    }
+    auto& speaker = speakers[ssrc];
+    if (!speaker)
+        speaker = all.open_speaker(connection_id);
+    speaker->set_volume(volume);
+}
+
+void Line::capture_sound(bool wanted)
+{
+    program_sound.reset();
+    if (!wanted)
+        return;
+    auto say = [this, road = home.road()](bool is_there) {
+        return [this, road, is_there] { road.post([this, is_there] { tell({{"programSound", is_there}}); }); };
+    };
+    program_sound = std::make_unique<ProgramSound>(ProgramSound::Events{
+        .on_ready = say(true),
+        .on_lost = say(false),
+        .on_piece =
+            [this, road = home.road()](ProgramSound::Piece piece) {
+                road.post([this, piece = std::move(piece)] {
+                    if (sound_payload_type)
+                        transport->send_sound(sound_ssrc, sound_payload_type, piece);
+                });
+            },
+    });
+}
+
 void Line::open_screen(const json& wanted)
 {
     if (transport || screen)
@@ -155,7 +202,7 @@ void Line::open_screen(const json& wanted)
 
 void Line::share_picture(const Sample& picture)
 {
-    for (const auto& line : all)
+    for (const auto& line : all.lines)
         for (const auto& [ssrc, name] : line->screen_of)
             if (name == screen_name && line->transport)
                 line->transport->send(ssrc, picture.get());

@@ -1,5 +1,7 @@
 #pragma once
+#include "video/program_sound.hpp"
 #include "video/screen.hpp"
+#include "video/speaker.hpp"
 #include "video/transport.hpp"
 
 #include <libsoup/soup.h>
@@ -10,7 +12,10 @@ namespace orvane_yorn::video {
 // window that goes leaves nothing behind. Texts are JSON orders and news; binary messages are a FrameHead and a frame.
 class Line {
 public:
-    using All = std::list<std::unique_ptr<Line>>;
+    struct All {
+        const OpenSpeaker& open_speaker;
+        std::list<std::unique_ptr<Line>> lines;
+    };
 
     Line(All& all, SoupWebsocketConnection* socket);
     Line(const Line&) = delete;
@@ -24,6 +29,8 @@ private:
     void set_sender(const json& wanted);
     void take_picture(GBytes* message);
     void share_picture(const Sample& picture);
+    void set_volume(std::uint32_t ssrc, double volume);
+    void capture_sound(bool wanted);
 
     void tell(const json& news);
     void hand_up(const FrameHead& head, std::string_view bytes);
@@ -35,8 +42,14 @@ private:
     std::set<std::uint32_t> broken; // streams that lost pictures on the way, and wait for a key frame
     std::string screen_name;
     std::map<std::uint32_t, std::string> screen_of; // sender → the name of the screen that feeds it
+    std::string connection_id;
+    std::map<std::uint32_t, std::unique_ptr<Speaker>> speakers; // by sound that is to be heard
+    std::uint32_t sound_ssrc = 0;
+    int sound_payload_type = 0; // 0: the programs' sound isn't sent
     std::unique_ptr<Transport> transport;
     std::unique_ptr<Screen> screen;
+    std::unique_ptr<ProgramSound> program_sound;
+    Home home; // the last one, so that it goes first
 };
 
 } // namespace orvane_yorn::video

@@ -77,16 +77,23 @@ void Transport::add_receiver(GstPad* pad)
         return;
     if (is_known)
         on_samples(part_of(bin, "end"),
-                   [this, ssrc, type, guard = SizeGuard(codec->second)](GstSample* sample) mutable {
+                   [this, ssrc, type, is_sound = codec->second == "OPUS",
+                    guard = SizeGuard(codec->second)](GstSample* sample) mutable {
                        Frame frame = frame_of({.ssrc = ssrc, .payload_type = std::uint8_t(type)}, sample);
-                       if (guard.lets_pass(frame))
-                           home.post([this, frame = std::move(frame)]() mutable { events.on_frame(std::move(frame)); });
+                       if (!guard.lets_pass(frame))
+                           return;
+                       home.post([this, is_sound, frame = std::move(frame)]() mutable {
+                           if (!is_sound)
+                               return events.on_frame(std::move(frame));
+                           const auto* samples = reinterpret_cast<const float*>(frame.bytes.data());
+                           events.on_sound(frame.head.ssrc, {samples, frame.bytes.size() / sizeof(float)});
+                       });
                    });
     {
         std::lock_guard guard(receivers_lock);
         Receiver& receiver = receivers[static_cast<GstPad*>(gst_object_ref(pad))] = {ssrc, bin, part_of(bin, "gate")};
         if (receiver.gate)
-            g_object_set(receiver.gate, "drop", gboolean(unheard.contains(ssrc)), nullptr);
+            g_object_set(receiver.gate, "drop", gboolean(!heard.contains(ssrc)), nullptr);
     }
     gst_element_sync_state_with_parent(bin);
     g_autoptr(GstPad) sink = gst_element_get_static_pad(bin, "sink");
@@ -107,16 +114,16 @@ void Transport::remove_receiver(GstPad* pad)
     });
 }
 
-void Transport::set_heard(std::uint32_t ssrc, bool heard)
+void Transport::set_heard(std::uint32_t ssrc, bool wanted)
 {
     std::lock_guard guard(receivers_lock);
-    if (heard)
-        unheard.erase(ssrc);
-    else if (unheard.size() < 1000)
-        unheard.insert(ssrc);
+    if (!wanted)
+        heard.erase(ssrc);
+    else if (heard.size() < 1000)
+        heard.insert(ssrc);
     for (const auto& [pad, receiver] : receivers)
         if (receiver.ssrc == ssrc && receiver.gate)
-            g_object_set(receiver.gate, "drop", gboolean(!heard), nullptr);
+            g_object_set(receiver.gate, "drop", gboolean(!wanted), nullptr);
 }
 
 void Transport::ask_for_key_frame(std::uint32_t ssrc)

@@ -98,8 +98,11 @@ Screen::~Screen()
         g_signal_handlers_disconnect_by_data(session, this);
         xdp_session_close(session);
     }
-    if (!pipeline)
+    if (!pipeline) {
+        if (remote >= 0)
+            close(remote);
         return;
+    }
     std::thread([starter = std::move(starter), pipeline = pipeline, remote = remote]() mutable {
         starter.join();
         gst_element_set_state(pipeline, GST_STATE_NULL);

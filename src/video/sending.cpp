@@ -8,13 +8,22 @@
 namespace orvane_yorn::video {
 namespace {
 
+constexpr char pictures[] =
+    "appsrc name=pictures is-live=true format=time max-bytes=0 max-buffers=1 leaky-type=downstream ! ";
 // On one thread: several spin for each other, which on a busy machine took ten times the work.
-constexpr char encoder[] =
-    "appsrc name=pictures is-live=true format=time max-bytes=0 max-buffers=1 leaky-type=downstream"
-    " ! vp8enc name=encoder deadline=1 cpu-used=-6 threads=1 lag-in-frames=0 end-usage=cbr keyframe-mode=disabled"
+constexpr char vp8_encoder[] =
+    "vp8enc name=encoder deadline=1 cpu-used=-6 threads=1 lag-in-frames=0 end-usage=cbr keyframe-mode=disabled"
     " buffer-size=1000 buffer-initial-size=500 buffer-optimal-size=600 max-intra-bitrate=900 static-threshold=100"
     " min-quantizer=2 max-quantizer=56 dropframe-threshold=30 undershoot=100 overshoot=15 error-resilient=default"
     " ! rtpvp8pay name=packer picture-id-mode=15-bit mtu=1200";
+
+// For servers that take nothing else.
+constexpr char h264_encoder[] =
+    "openh264enc name=encoder rate-control=bitrate complexity=low gop-size=100000 multi-thread=1 enable-frame-skip=true"
+    " ! rtph264pay name=packer config-interval=-1 aggregate-mode=zero-latency mtu=1200";
+constexpr char sound_encoder[] =
+    "appsrc name=sound is-live=true format=time caps=audio/x-raw,format=S16LE,layout=interleaved,rate=48000,channels=2"
+    " ! opusenc bitrate=128000 complexity=5 dtx=true inband-fec=true packet-loss-percentage=5 ! rtpopuspay";
 
 // The one by which GStreamer stamps packets.
 GstClockTime clock_time()
@@ -49,9 +58,13 @@ void Transport::apply(const Sender& sender) const
         return;
     const SenderSettings& settings = sender.settings;
     const double allowed = settings.gives_way ? share * share : share;
-    g_object_set(part_of(sender.bin, "encoder"), "target-bitrate", int(settings.bitrate * allowed),
-                 "dropframe-threshold", settings.keeps_frame_rate ? 0 : 30, "max-quantizer",
-                 settings.keeps_frame_rate ? 63 : 56, nullptr);
+    GstElement* encoder = part_of(sender.bin, "encoder");
+    const int bitrate = int(settings.bitrate * allowed);
+    if (sender.is_h264)
+        g_object_set(encoder, "bitrate", bitrate, "max-bitrate", bitrate + bitrate / 4, nullptr);
+    else
+        g_object_set(encoder, "target-bitrate", bitrate, "dropframe-threshold", settings.keeps_frame_rate ? 0 : 30,
+                     "max-quantizer", settings.keeps_frame_rate ? 63 : 56, nullptr);
     if (settings.payload_type)
         g_object_set(part_of(sender.bin, "packer"), "pt", settings.payload_type, nullptr);
 }
@@ -83,12 +96,39 @@ void Transport::send(std::uint32_t ssrc, GstSample* picture)
 // Key frame requests travel up to the encoder by themselves.
 void Transport::add_sender(std::uint32_t ssrc, Sender& sender)
 {
-    sender.bin = add(fmt::format("{} ssrc={}{}{}", encoder, ssrc, reporting(remote.feedback_extension), resender));
+    const auto codec = remote.codecs.find(sender.settings.payload_type);
+    sender.is_h264 = codec != remote.codecs.end() && codec->second == "H264";
+    sender.bin = add(fmt::format("{}{} ssrc={}{}{}", pictures, sender.is_h264 ? h264_encoder : vp8_encoder, ssrc,
+                                 reporting(remote.feedback_extension), resender));
     if (!sender.bin)
         return;
     apply(sender);
     gst_element_link(sender.bin, part("funnel"));
     gst_element_sync_state_with_parent(sender.bin);
+}
+
+void Transport::send_sound(std::uint32_t ssrc, int payload_type, std::span<const std::int16_t> stereo)
+{
+    if (!has_keys || !is_verified)
+        return;
+    if (!sound) {
+        GstElement* bin = send_from(
+            fmt::format("{} pt={} ssrc={}{}", sound_encoder, payload_type, ssrc, reporting(remote.feedback_extension)));
+        sound = bin ? part_of(bin, "sound") : nullptr;
+    }
+    if (!sound)
+        return;
+    const GstClockTime now = gst_element_get_current_running_time(pipeline);
+    g_autoptr(GstBuffer) buffer = gst_buffer_new_memdup(stereo.data(), stereo.size_bytes());
+    // It was switched off for a while.
+    if (now > sound_end + GST_SECOND / 2) {
+        sound_end = now;
+        GST_BUFFER_FLAG_SET(buffer, GST_BUFFER_FLAG_DISCONT);
+    }
+    GST_BUFFER_PTS(buffer) = sound_end;
+    GST_BUFFER_DURATION(buffer) = stereo.size() / 2 * GST_SECOND / 48000;
+    sound_end += GST_BUFFER_DURATION(buffer);
+    gst_app_src_push_buffer(GST_APP_SRC(sound), g_steal_pointer(&buffer));
 }
 
 GstElement* Transport::send_from(const std::string& source)
@@ -101,6 +141,15 @@ GstElement* Transport::send_from(const std::string& source)
     return bin;
 }
 
+// Where the other side reports on pictures alone, sound would look like a way that carries nothing.
+bool Transport::is_sound(GstBuffer* packet) const
+{
+    std::uint8_t type = 0;
+    gst_buffer_extract(packet, 1, &type, 1);
+    const auto codec = remote.codecs.find(type & 0x7f);
+    return codec != remote.codecs.end() && codec->second == "OPUS";
+}
+
 // All packets go down this pad, and what the other side says of them comes up.
 void Transport::watch_path()
 {
@@ -108,10 +157,12 @@ void Transport::watch_path()
     const auto kinds =
         GstPadProbeType(GST_PAD_PROBE_TYPE_BUFFER | GST_PAD_PROBE_TYPE_BUFFER_LIST | GST_PAD_PROBE_TYPE_EVENT_UPSTREAM);
     auto look = [](GstPad*, GstPadProbeInfo* info, gpointer data) {
+        const Transport& self = *static_cast<Transport*>(data);
         Path& path = static_cast<Transport*>(data)->path;
-        if (info->type & GST_PAD_PROBE_TYPE_BUFFER)
-            path.take_departure(1, clock_time());
-        else if (info->type & GST_PAD_PROBE_TYPE_BUFFER_LIST)
+        if (info->type & GST_PAD_PROBE_TYPE_BUFFER) {
+            if (!self.is_sound(GST_PAD_PROBE_INFO_BUFFER(info)))
+                path.take_departure(1, clock_time());
+        } else if (info->type & GST_PAD_PROBE_TYPE_BUFFER_LIST)
             path.take_departure(int(gst_buffer_list_length(GST_PAD_PROBE_INFO_BUFFER_LIST(info))), clock_time());
         else if (GstEvent* event = GST_PAD_PROBE_INFO_EVENT(info); gst_event_has_name(event, "RTPTWCCPackets"))
             path.take_report(gst_event_get_structure(event), clock_time());

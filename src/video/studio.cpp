@@ -40,13 +40,13 @@ int listen_on_loopback(GSocketService* service)
 
 } // namespace
 
-Studio::Studio(std::string page_origin)
+Studio::Studio(std::string page_origin, OpenSpeaker open_speaker)
 {
     std::promise<std::string> address;
     std::future<std::string> known = address.get_future();
-    thread = std::thread([this, page_origin = std::move(page_origin), address = std::move(address)]() mutable {
-        run(page_origin, std::move(address));
-    });
+    thread =
+        std::thread([this, page_origin = std::move(page_origin), open_speaker = std::move(open_speaker),
+                     address = std::move(address)]() mutable { run(page_origin, open_speaker, std::move(address)); });
     own_address = known.get();
 }
 
@@ -56,20 +56,20 @@ Studio::~Studio()
     thread.join();
 }
 
-void Studio::run(const std::string& page_origin, std::promise<std::string> address)
+void Studio::run(const std::string& page_origin, const OpenSpeaker& open_speaker, std::promise<std::string> address)
 {
     name_this_thread("yorn-video");
     gst_init(nullptr, nullptr);
     ThreadLoop turns;
     loop = turns->address();
-    Line::All lines;
+    Line::All lines{.open_speaker = open_speaker};
     Ref<SoupServer> server(soup_server_new(nullptr, nullptr));
     // It would zip every frame.
     soup_server_remove_websocket_extension(server, SOUP_TYPE_WEBSOCKET_EXTENSION_DEFLATE);
     const std::string path = "/" + random_uuid();
     auto accept = [](SoupServer*, SoupServerMessage*, const char*, SoupWebsocketConnection* socket, gpointer lines) {
         auto& all = *static_cast<Line::All*>(lines);
-        all.push_back(std::make_unique<Line>(all, socket));
+        all.lines.push_back(std::make_unique<Line>(all, socket));
     };
     soup_server_add_websocket_handler(server, path.c_str(), page_origin.c_str(), nullptr, accept, &lines, nullptr);
     Ref<GSocketService> service(g_socket_service_new());
@@ -80,11 +80,11 @@ void Studio::run(const std::string& page_origin, std::promise<std::string> addre
 
     while (!is_over) {
         turns.iterate();
-        count = int(lines.size());
+        count = int(lines.lines.size());
     }
     g_socket_service_stop(service);
     g_socket_listener_close(G_SOCKET_LISTENER(service.get()));
-    lines.clear();
+    lines.lines.clear();
     soup_server_disconnect(server);
     while (turns.poll())
         ; // what has ended still closes its sockets

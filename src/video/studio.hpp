@@ -1,5 +1,6 @@
 #pragma once
 #include "runtime/loop.hpp"
+#include "video/speaker.hpp"
 
 #include <atomic>
 #include <string>
@@ -11,7 +12,7 @@ namespace orvane_yorn::video {
 class Studio {
 public:
     // Both may take most of a second, so neither belongs on the core.
-    explicit Studio(std::string page_origin);
+    Studio(std::string page_origin, OpenSpeaker open_speaker);
     Studio(const Studio&) = delete;
     ~Studio();
 
@@ -21,7 +22,7 @@ public:
     int lines() const { return count; }
 
 private:
-    void run(const std::string& page_origin, std::promise<std::string> address);
+    void run(const std::string& page_origin, const OpenSpeaker& open_speaker, std::promise<std::string> address);
 
     int guests = 0; // connections, on that thread
     std::atomic<int> count = 0;

@@ -53,6 +53,7 @@ public:
         std::function<void(std::string line)> on_candidate; // "" after the last one
         std::function<void(State, std::string why)> on_state;
         std::function<void(Frame)> on_frame;
+        std::function<void(std::uint32_t ssrc, std::span<const float> stereo)> on_sound; // at 48 kHz
     };
 
     Transport(const Settings& settings, Events events);
@@ -69,17 +70,20 @@ public:
 
     void set_sender(std::uint32_t ssrc, const SenderSettings& settings);
     void send(std::uint32_t ssrc, GstSample* picture);
+    // The next piece of the one sound that is sent: interleaved stereo at 48 kHz.
+    void send_sound(std::uint32_t ssrc, int payload_type, std::span<const std::int16_t> stereo);
     // What GStreamer makes itself: a description that ends with RTP packets. Null when a plugin is missing.
     GstElement* send_from(const std::string& source);
 
-    // Sound that nobody hears needn't be decoded.
-    void set_heard(std::uint32_t ssrc, bool heard);
+    // At first nobody hears a sound, and it isn't decoded.
+    void set_heard(std::uint32_t ssrc, bool wanted);
     void ask_for_key_frame(std::uint32_t ssrc);
 
 private:
     struct Sender {
         SenderSettings settings;
         GstElement* bin = nullptr;
+        bool is_h264 = false;
         GstClockTime due = 0; // of the next picture
     };
     struct Receiver {
@@ -102,6 +106,7 @@ private:
     void become(State next, std::string why = "");
     void look_after();
     void follow_path();
+    bool is_sound(GstBuffer* packet) const;
 
     GstCaps* caps_of(guint payload_type) const;
     void add_sender(std::uint32_t ssrc, Sender& sender);
@@ -121,12 +126,14 @@ private:
     std::atomic<gint64> heard_at = 0;
 
     std::map<std::uint32_t, Sender> senders;
+    GstElement* sound = nullptr;
+    GstClockTime sound_end = 0; // of the last piece
     Path path;
     double share = 1; // of the allowed bitrates
 
     std::mutex receivers_lock; // they are made on the network's thread
     std::map<GstPad*, Receiver> receivers;
-    std::set<std::uint32_t> unheard;
+    std::set<std::uint32_t> heard;
 
     Loop::Timer timer;
     Home home; // the last one, so that it goes first

@@ -12,8 +12,26 @@ async function look(paint, delayOf, width, height) {
   const peer = new RTCPeerConnection();
   peer.onicecandidate = ({ candidate }) => candidate?.candidate && post('/candidate', candidate.candidate);
   const videos = {};
+  const sounds = {};
+  const ears = new AudioContext();
+  /** It gives a sound to a context only while an element plays it too. */
+  const hear = (track, mid) => {
+    const stream = new MediaStream([track]);
+    document.body.append(Object.assign(document.createElement('audio'), { muted: true, srcObject: stream }));
+    sounds[mid] = new AnalyserNode(ears, { fftSize: 4096, smoothingTimeConstant: 0 });
+    new MediaStreamAudioSourceNode(ears, { mediaStream: stream }).connect(sounds[mid]);
+  };
+  /** The pitches in it, to the next 500 Hz. */
+  const tonesOf = (ear) => {
+    const levels = new Float32Array(ear.frequencyBinCount);
+    ear.getFloatFrequencyData(levels);
+    const pitches = [...levels].flatMap((level, bin) =>
+      level > -40 ? [500 * Math.round((bin * ears.sampleRate) / ear.fftSize / 500)] : [],
+    );
+    return [...new Set(pitches)];
+  };
   peer.ontrack = ({ track: received, transceiver }) => {
-    if (received.kind !== 'video') return;
+    if (received.kind !== 'video') return hear(received, transceiver.mid);
     const video = Object.assign(document.createElement('video'), { muted: true, autoplay: true });
     video.srcObject = new MediaStream([received]);
     videos[transceiver.mid] = document.body.appendChild(video);
@@ -35,7 +53,12 @@ async function look(paint, delayOf, width, height) {
     const facts = await peer.getStats();
     const sent = [...facts.values()].filter(({ type }) => type === 'outbound-rtp');
     const sends = sent.map(({ mid, codecId }) => [mid, facts.get(codecId)?.mimeType]);
-    post('/seen', { videos: Object.fromEntries(seen), sends: Object.fromEntries(sends) });
+    const tones = Object.entries(sounds).map(([mid, ear]) => [mid, tonesOf(ear)]);
+    post('/seen', {
+      videos: Object.fromEntries(seen),
+      sends: Object.fromEntries(sends),
+      tones: Object.fromEntries(tones),
+    });
   }, 250);
 
   const describe = async () => {
@@ -113,7 +136,7 @@ export function startChromium(desk, address, flags = []) {
 }
 
 export class Chromium {
-  seen = { videos: {}, sends: {} };
+  seen = { videos: {}, sends: {}, tones: {} };
   orders = [];
   /** By section. */
   ssrcs = {};

@@ -19,6 +19,7 @@ struct Broadcast {
     int client = 0;
     Picture kind = Picture::Camera;
     std::uint32_t ssrc = 0; // 0 for a simulated person's
+    std::uint32_t sound = 0; // the SSRC of what is heard with it
     std::string pattern = "";
     GstElement* studio = nullptr; // which paints a simulated person's picture
 };
@@ -35,6 +36,7 @@ struct Session {
     VideoOffer offer;
     std::vector<Section> own;
     std::vector<Slot> slots;
+    std::uint32_t sound = 0; // the one sound that the client gets
     std::vector<std::string> early_candidates;
     bool is_started = false;
     bool is_connected = false; // what is sent earlier would end the stream
@@ -145,6 +147,27 @@ struct Broadcasts::Inside {
                     push(slot.frames, frame);
     }
 
+    // Says whose sound it is that those who watch it hear now.
+    void tell_sound(std::int64_t id) const
+    {
+        const Broadcast& broadcast = broadcasts.at(id);
+        for (const auto& [client, session] : sessions)
+            if (broadcast.sound && std::ranges::count(session.slots, id, &Slot::broadcast) > 0)
+                tell(client, "notifyrtcstreamassignment",
+                     {{"streamid", to_string(session.sound)}, {"sclid", to_string(broadcast.client)}, {"media", "4"}});
+    }
+
+    void spread_sound(int client, std::uint32_t ssrc, std::span<const float> stereo)
+    {
+        std::vector<std::int16_t> samples(stereo.size());
+        std::ranges::transform(stereo, samples.begin(), [](float sample) { return std::int16_t(32000 * sample); });
+        for (const auto& [id, broadcast] : broadcasts)
+            for (auto& [viewer, session] : sessions)
+                if (broadcast.client == client && broadcast.sound == ssrc && session.is_connected
+                    && std::ranges::count(session.slots, id, &Slot::broadcast) > 0)
+                    session.transport->send_sound(session.sound, 111, samples);
+    }
+
     void take(int client, const Frame& frame)
     {
         for (const auto& [id, broadcast] : broadcasts)
@@ -236,6 +259,8 @@ struct Broadcasts::Inside {
                             ask_for_key_frame(slot.broadcast);
                     },
                 .on_frame = [this, client](const Frame& frame) { take(client, frame); },
+                .on_sound = [this, client](std::uint32_t ssrc,
+                                           std::span<const float> stereo) { spread_sound(client, ssrc, stereo); },
             });
     }
 
@@ -281,7 +306,14 @@ Result<> Broadcasts::start(const Request& request)
     if (ssrc == 0 && known)
         inside->end(inside->broadcasts.find(known));
     else if (ssrc != 0)
-        inside->broadcasts[known ? known : ++inside->last_broadcast] = {.client = client, .kind = kind, .ssrc = ssrc};
+        inside->broadcasts[known ? known : ++inside->last_broadcast] = {
+            .client = client, .kind = kind, .ssrc = ssrc, .sound = std::uint32_t(num(request.row, "audio_ssrc"))};
+    if (ssrc != 0) {
+        const std::int64_t id = inside->find(client, kind);
+        if (const auto session = inside->sessions.find(client); session != inside->sessions.end())
+            session->second.transport->set_heard(inside->broadcasts.at(id).sound, true);
+        inside->tell_sound(id);
+    }
     if (ssrc != 0)
         request.answer("notifyrtcstreamassignment",
                        {{{"streamid", to_string(inside->find(client, kind))},
@@ -316,6 +348,7 @@ Result<> Broadcasts::join(const Request& request)
                      {{"streamid", to_string(id)},
                       {"clid", to_string(request.sender.id)},
                       {"clname", arg(request.sender.row, "client_nickname")}});
+    inside->tell_sound(id);
     inside->paint(id);
     inside->ask_for_key_frame(id);
     return {};
@@ -354,10 +387,13 @@ Result<> Broadcasts::describe(const Request& request)
     session.offer = read_offer(arg(request.row, "sdp"));
     for (std::size_t at = session.own.size(); at < session.offer.sections.size(); ++at) {
         const Section& theirs = session.offer.sections[at];
-        Section own{.receives = theirs.kind == "video" && theirs.sends};
-        // What the client only receives is a place for what others show.
-        own.sends = theirs.kind == "video" && !theirs.sends;
-        if (own.sends) {
+        // A client may begin to send sound later.
+        Section own{.receives = theirs.kind == "audio" || theirs.sends};
+        // What the client only receives is a place for what others show. One sound is enough, in the second section.
+        own.sends = theirs.kind == "video" ? !theirs.sends : at == 1;
+        if (own.sends && theirs.kind == "audio") {
+            own.ssrc = session.sound = ++inside->last_ssrc;
+        } else if (own.sends) {
             own.ssrc = ++inside->last_ssrc;
             session.slots.push_back({.ssrc = own.ssrc});
         }

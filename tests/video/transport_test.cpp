@@ -20,6 +20,7 @@ struct Pair {
         std::unique_ptr<Transport> transport;
         std::vector<State> states;
         std::vector<Frame> frames;
+        int sounds = 0;
         End* other = nullptr;
     };
 
@@ -39,6 +40,7 @@ struct Pair {
                         },
                     .on_state = [end](State state, const std::string&) { end->states.push_back(state); },
                     .on_frame = [end](Frame frame) { end->frames.push_back(std::move(frame)); },
+                    .on_sound = [end](std::uint32_t, std::span<const float> stereo) { end->sounds += !stereo.empty(); },
                 });
         for (End* end : {&caller, &callee}) {
             const Credentials& other = *end->other->transport->own();
@@ -84,21 +86,23 @@ TEST(Transport, carries_pictures_and_sound_and_notices_a_dead_path)
     EXPECT_EQ(pair.caller.states, std::vector{State::Connected});
 
     pair.caller.transport->set_sender(7, {.payload_type = 120});
-    pair.caller.transport->send_from("audiotestsrc is-live=true ! audioconvert ! opusenc ! rtpopuspay pt=111 ssrc=9");
-    auto came = [&](std::uint32_t ssrc) {
+    pair.callee.transport->set_heard(9, true);
+    const std::vector<std::int16_t> piece(1920, 1000);
+    auto came = [&] {
         send_picture(*pair.caller.transport, 7);
-        return std::ranges::any_of(pair.callee.frames, [&](const Frame& frame) { return frame.head.ssrc == ssrc; });
+        pair.caller.transport->send_sound(9, 111, piece);
+        return !pair.callee.frames.empty() && pair.callee.sounds > 0;
     };
-    EXPECT_TRUE(pair.until([&] { return came(7) && came(9); }));
+    EXPECT_TRUE(pair.until(came));
     const auto picture = std::ranges::find(pair.callee.frames, 7u, [](const Frame& frame) { return frame.head.ssrc; });
     EXPECT_TRUE(picture->head.key);
     EXPECT_EQ(picture->head.payload_type, 120);
 
     pair.callee.transport->set_heard(9, false);
-    pair.until([] { return false; }, 1s);
-    pair.callee.frames.clear();
-    pair.until([] { return false; }, 1s);
-    EXPECT_TRUE(std::ranges::none_of(pair.callee.frames, [](const Frame& frame) { return frame.head.ssrc == 9; }));
+    pair.until([&] { return came(), false; }, 1s);
+    const int heard = pair.callee.sounds;
+    pair.until([&] { return came(), false; }, 1s);
+    EXPECT_EQ(pair.callee.sounds, heard);
 
     pair.caller.transport.reset();
     EXPECT_TRUE(pair.until([&] { return pair.callee.states.back() == State::Failed; }, 10s));

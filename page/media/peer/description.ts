@@ -20,13 +20,15 @@ interface OwnSection {
   /** What it sends; 0 for nothing. */
   ssrc: number;
   refused: boolean;
+  /** Its sound is that of programs, not a voice. */
+  stereo?: boolean;
 }
 
 export interface RemoteSection extends OwnSection {
   /** Codec names in upper case, by payload type. */
   codecs: Record<number, string>;
-  /** The payload type of VP8, in which we send. */
-  vp8?: number;
+  /** The payload type in which we send: stereo, VP8 or else H.264. */
+  sent?: number;
 }
 
 export interface RemoteDescription {
@@ -85,8 +87,19 @@ function sectionOf(media: MediaDescription, session: SessionDescription, index: 
     ssrc: ssrcOf(media),
     refused: known.length === 0,
     codecs: Object.fromEntries(known.map(({ payload, codec }) => [payload, codec.toUpperCase()])),
-    vp8: known.find(({ codec }) => isSame({ codec: 'VP8' }, codec))?.payload,
+    sent: sentIn(known, media),
   };
+}
+
+function sentIn(known: MediaDescription['rtp'], { fmtp }: MediaDescription): number | undefined {
+  const isStereo = ({ payload }: { payload: number }) =>
+    fmtp.some((line) => line.payload === payload && /\bstereo=1/.test(line.config));
+  const inOrder = [
+    ...known.filter(isStereo),
+    ...known.filter(({ codec }) => isSame({ codec: 'VP8' }, codec)),
+    ...known,
+  ];
+  return inOrder[0]?.payload;
 }
 
 const isSame = (own: { codec: string }, codec: string) => own.codec.toUpperCase() === codec.toUpperCase();
@@ -130,11 +143,11 @@ interface OwnDescription {
 }
 
 function ownMedia(
-  { mid, kind, direction, ssrc, refused }: OwnSection,
+  { mid, kind, direction, ssrc, refused, stereo }: OwnSection,
   own: Credentials,
   setup: string,
 ): MediaDescription {
-  const codecs = CODECS[kind];
+  const codecs = stereo ? CODECS[kind].toReversed() : CODECS[kind];
   const feedback = kind === 'audio' ? AUDIO_FEEDBACK : VIDEO_FEEDBACK;
   return {
     type: kind,

@@ -104,16 +104,10 @@ class Receiver {
   private shown = 0;
   private askedAt = -KEY_FRAME_PAUSE_MS;
 
-  constructor(
-    private ssrc: number,
-    readonly mid: string,
-  ) {}
+  constructor(private ssrc: number) {}
 
   take(head: Head, data: ArrayBuffer): void {
-    const name = codecs[head.payloadType];
-    // In pieces of stereo, decoded below: the web view leaks what a page copies out of its own decoder.
-    if (name === 'OPUS') return tell({ mid: this.mid, sound: new Float32Array(data, HEAD_SIZE) }, [data]);
-    const codec = DECODERS[name];
+    const codec = DECODERS[codecs[head.payloadType]];
     if (!codec) return;
     const body = new Uint8Array(data, HEAD_SIZE);
     const description = head.descriptionSize ? body.slice(0, head.descriptionSize) : undefined;
@@ -217,10 +211,6 @@ function open(address: string): void {
   socket.onclose = () => tell({ state: 'failed', why: 'The video thread has closed the connection.' });
 }
 
-function receive(ssrc: number, mid: string): void {
-  if (receivers.get(ssrc)?.mid !== mid) receivers.set(ssrc, new Receiver(ssrc, mid));
-}
-
 function close(): void {
   for (const sender of senders.values()) void sender.read(null);
   for (const receiver of receivers.values()) receiver.stopDecoding();
@@ -233,7 +223,7 @@ self.onmessage = ({ data }: MessageEvent<ToWorker>) => {
   if ('open' in data) open(data.open);
   if ('order' in data) order(data.order);
   if ('codecs' in data) codecs = data.codecs;
-  if ('receive' in data) receive(data.receive, data.mid);
+  if ('receive' in data && !receivers.has(data.receive)) receivers.set(data.receive, new Receiver(data.receive));
   if ('drop' in data) {
     receivers.get(data.drop)?.stopDecoding();
     receivers.delete(data.drop);

@@ -1,8 +1,7 @@
 // In place of RTCPeerConnection, which this web view lacks: as much of it as the program uses. Descriptions are plain
 // data here; the transport in the program's video thread learns credentials, fingerprint, role and codecs once.
-import { deferred } from '../../lib/deferred';
+import { type Deferred, deferred } from '../../lib/deferred';
 import { endTrack } from '../ending';
-import { applySink, type SinkPlayer } from '../../services/audio/output-routing';
 import {
   type Credentials,
   type Direction,
@@ -18,7 +17,6 @@ import {
 } from './description';
 import { openRoad } from './road';
 import { captureOf } from './screen-capture';
-import { RATE, SoundPlayer } from './sound-player';
 import type { FromWorker } from './worker-messages';
 import { type MediaWorker, startWorker } from './workers';
 
@@ -39,7 +37,8 @@ export interface Transceiver {
   sent: MediaStreamTrack | null;
   limits: SendLimits;
   received: MediaStreamTrack | null;
-  player: SoundPlayer | null;
+  /** How loud its sound is played, 0 to 1. */
+  volume: number;
   /** What the other side sends; 0 for nothing. */
   remoteSsrc: number;
   remote?: RemoteSection;
@@ -53,12 +52,15 @@ export interface PeerEvents {
   onState(state: ConnectionState, why: string): void;
   /** Its first picture has come, or the first of another size. */
   onTrack(transceiver: Transceiver, track: MediaStreamTrack): void;
-  /** The same of a sound. */
+  /** Something else is heard in a section, or nothing any more. */
   onSound(): void;
+  /** The sound of other programs can no longer be captured. */
+  onProgramSoundLost(): void;
 }
 
 /** Its first start loads GStreamer. Beyond that something hangs, and a new connection may do better. */
 const READY_WITHIN_MS = 10_000;
+const PROGRAM_SOUND_WITHIN_MS = 3000;
 
 const randomSsrc = () => (crypto.getRandomValues(new Uint32Array(1))[0] >>> 1) + 1;
 
@@ -80,7 +82,7 @@ export class PeerConnection {
   private isDescribed = false;
   /** Who begins the encryption is settled with the first description. */
   private role: 'active' | 'passive' = 'active';
-  private sound?: AudioContext;
+  private capturing?: Deferred<boolean>;
 
   constructor(
     private events: PeerEvents,
@@ -102,7 +104,7 @@ export class PeerConnection {
       sent: null,
       limits: {},
       received: null,
-      player: null,
+      volume: 0,
       remoteSsrc: 0,
     };
     this.transceivers.push(transceiver);
@@ -118,6 +120,7 @@ export class PeerConnection {
       direction,
       ssrc,
       refused: false,
+      stereo: kind === 'audio' && sends(direction),
     }));
     this.signalingState = 'have-local-offer';
     this.gather(true);
@@ -151,7 +154,14 @@ export class PeerConnection {
         sends(direction) && receives(section.direction),
         receives(direction) && sends(section.direction),
       );
-      return { mid: mid!, kind, direction: both, ssrc, refused: section.refused };
+      return {
+        mid: mid!,
+        kind,
+        direction: both,
+        ssrc,
+        refused: section.refused,
+        stereo: kind === 'audio' && sends(both),
+      };
     });
     this.signalingState = 'stable';
     this.applySending();
@@ -179,9 +189,34 @@ export class PeerConnection {
     this.tellSender(transceiver);
   }
 
-  /** Sound that nobody is to hear isn't even decoded. */
-  setHeard({ remoteSsrc }: Transceiver, heard: boolean): void {
-    if (remoteSsrc) this.worker?.order({ sound: remoteSsrc, heard });
+  /** The voice engine plays it. Sound that nobody is to hear isn't even decoded. */
+  setVolume(transceiver: Transceiver, volume: number): void {
+    if (transceiver.volume === volume || !transceiver.remoteSsrc) return;
+    transceiver.volume = volume;
+    this.worker?.order({ sound: transceiver.remoteSsrc, volume });
+  }
+
+  /** Whether the sound of other programs can be had. The next descriptions offer it in that section. */
+  async sendProgramSound(transceiver: Transceiver): Promise<boolean> {
+    const capturing = (this.capturing = deferred<boolean>());
+    this.worker?.order({ captureSound: true });
+    const late = setTimeout(() => capturing.resolve(false), PROGRAM_SOUND_WITHIN_MS);
+    const isThere = await capturing.promise.finally(() => clearTimeout(late));
+    if (isThere) transceiver.direction = 'sendrecv';
+    else this.stopProgramSound(transceiver);
+    return isThere;
+  }
+
+  stopProgramSound(transceiver: Transceiver): void {
+    this.capturing?.resolve(false);
+    transceiver.direction = 'recvonly';
+    this.worker?.order({ captureSound: false });
+    this.tellSender(transceiver);
+  }
+
+  /** Whether the other side takes what that section sends. */
+  isTaken({ direction, remote }: Transceiver): boolean {
+    return Boolean(sends(direction) && remote && receives(remote.direction) && remote.sent);
   }
 
   /** A server may announce its streams one by one, and not in its descriptions. */
@@ -198,13 +233,14 @@ export class PeerConnection {
     this.opening.reject(new Error('Geschlossen')); // whoever still waits for it must not wait for ever
     this.worker?.close();
     for (const { received } of this.transceivers) if (received) endTrack(received);
-    void this.sound?.close();
+    this.capturing?.resolve(false);
   }
 
   private async open(connectionId?: string): Promise<void> {
     const { address, localAddress, ...stun } = await openRoad(connectionId);
     if (this.signalingState === 'closed') throw new Error('Geschlossen');
-    this.worker = startWorker(address, { openPeer: { ...stun, onlyAddress: localAddress } }, (message) => {
+    const first = { openPeer: { ...stun, onlyAddress: localAddress, connectionId } };
+    this.worker = startWorker(address, first, (message) => {
       if (message.own) this.opening.resolve(message.own);
       if (message.state === 'failed') this.opening.reject(new Error(message.why));
       this.take(message);
@@ -212,10 +248,11 @@ export class PeerConnection {
     for (const transceiver of this.transceivers) if (transceiver.sent) this.send(transceiver, transceiver.sent);
   }
 
-  private take({ output, ssrc, silent, mid, sound, candidate, state, why = '' }: FromWorker): void {
+  private take({ output, ssrc, silent, programSound, candidate, state, why = '' }: FromWorker): void {
     if (this.connectionState === 'closed') return;
     if (silent) this.transceivers.find((own) => own.ssrc === silent)?.sent?.dispatchEvent(new Event('ended'));
-    if (sound) this.transceivers.find((own) => own.mid === mid)?.player?.play(sound);
+    if (programSound !== undefined) this.capturing?.resolve(programSound);
+    if (programSound === false) this.events.onProgramSoundLost();
     const shown = output && this.transceivers.find((own) => own.remoteSsrc === ssrc);
     if (shown) {
       const old = shown.received;
@@ -284,41 +321,34 @@ export class PeerConnection {
   }
 
   private receive(transceiver: Transceiver, ssrc: number): void {
-    const { remoteSsrc: old, mid, kind } = transceiver;
+    const { remoteSsrc: old, kind } = transceiver;
     if (ssrc === old) return;
+    if (kind === 'audio') {
+      this.setVolume(transceiver, 0);
+      transceiver.remoteSsrc = ssrc;
+      return this.events.onSound();
+    }
     transceiver.remoteSsrc = ssrc;
     if (old) this.worker?.post({ drop: old });
     if (transceiver.received) endTrack(transceiver.received);
     transceiver.received = null;
-    if (!ssrc) return;
-    this.worker?.post({ receive: ssrc, mid: mid! });
-    if (kind === 'audio') this.listen(transceiver);
-  }
-
-  private listen(transceiver: Transceiver): void {
-    this.sound ??= openSound();
-    transceiver.player ??= new SoundPlayer(this.sound);
-    this.events.onSound();
+    if (ssrc) this.worker?.post({ receive: ssrc });
   }
 
   private applySending(): void {
-    for (const transceiver of this.transceivers) if (transceiver.kind === 'video') this.tellSender(transceiver);
+    for (const transceiver of this.transceivers) this.tellSender(transceiver);
   }
 
-  private tellSender({ ssrc, sent, direction, remote, limits, kind }: Transceiver): void {
-    if (kind !== 'video') return;
-    const open = sent && sends(direction) && remote && receives(remote.direction);
-    this.worker?.order({
-      sender: ssrc,
-      payloadType: open ? remote.vp8 : undefined,
-      screen: captureOf(sent),
-      ...limits,
-    });
+  private tellSender(transceiver: Transceiver): void {
+    const { ssrc, sent, remote, limits, kind } = transceiver;
+    const payloadType = this.isTaken(transceiver) ? remote?.sent : undefined;
+    if (kind === 'audio') this.worker?.order({ soundSender: ssrc, payloadType });
+    else
+      this.worker?.order({
+        sender: ssrc,
+        payloadType: sent ? payloadType : undefined,
+        screen: captureOf(sent),
+        ...limits,
+      });
   }
-}
-
-function openSound(): AudioContext {
-  const context = new AudioContext({ sampleRate: RATE });
-  void applySink(context as SinkPlayer);
-  return context;
 }

@@ -15,13 +15,18 @@ interface SenderOrder {
 
 /** For the program's video thread. */
 export type Order =
-  | { openPeer: { stunAddress?: string; stunPort?: number; onlyAddress: string } }
+  | { openPeer: { stunAddress?: string; stunPort?: number; onlyAddress: string; connectionId?: string } }
   | { openScreen: { name: string; width: number; height: number; frameRate: number } }
   | { gather: boolean }
   | { start: object }
   | { candidate: string }
   | { keyWanted: number }
-  | { sound: number; heard: boolean }
+  /** How loud it is, 0 to 1. */
+  | { sound: number; volume: number }
+  /** What other programs play; `programSound` answers. */
+  | { captureSound: boolean }
+  /** Without a payload type it isn't sent. */
+  | { soundSender: number; payloadType?: number }
   | { read: number }
   | SenderOrder;
 
@@ -30,7 +35,7 @@ export type ToWorker =
   | { order: Order }
   | { codecs: Record<number, string> }
   | { send: number; track: MediaStreamTrack | null }
-  | { receive: number; mid: string }
+  | { receive: number }
   | { drop: number }
   | { close: true };
 
@@ -45,9 +50,8 @@ export interface FromWorker {
   ssrc?: number;
   /** No more pictures come from the track that is sent with this SSRC. */
   silent?: number;
-  /** A piece of what is heard in that section. */
-  sound?: Float32Array;
-  mid?: string;
+  /** Whether other programs' sound is captured. False also comes when a sound server has gone. */
+  programSound?: boolean;
   /** Of a screen capture, some times a second. */
   preview?: { width: number; pixels: Uint8ClampedArray<ArrayBuffer> };
 }

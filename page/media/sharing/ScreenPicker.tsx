@@ -27,6 +27,7 @@ export function ScreenPicker({ replacing }: { replacing: boolean }) {
   const { maxKbps } = useSharing((state) => state.rights);
   const [chosen, setChosen] = useState(videoPreferences.preset);
   const [setup, setSetup] = useState<VideoSetup>();
+  const [withSound, setWithSound] = useState(videoPreferences.withSound);
   const limit = limitOf(maxKbps);
   const preset = effectivePreset(chosen, limit);
 
@@ -40,13 +41,18 @@ export function ScreenPicker({ replacing }: { replacing: boolean }) {
     videoPreferences.storePreset(next);
   }
 
+  function chooseSound(on: boolean) {
+    setWithSound(on);
+    videoPreferences.storeWithSound(on);
+  }
+
   return (
     <Modal
       title={replacing ? t('screenShare.screenSwitch') : t('screenShare.chooseScreen')}
       icon="client-share_screen"
       width={520}
       onClose={closePicker}
-      onSubmit={() => void start({ slot: 'screen', preset: chosen })}
+      onSubmit={() => void start({ slot: 'screen', preset: chosen, withSound })}
       footer={
         <>
           <Button onClick={closePicker}>{t('common.cancel')}</Button>
@@ -84,10 +90,9 @@ export function ScreenPicker({ replacing }: { replacing: boolean }) {
       <p className="yorn-hint">{limitText(maxKbps, t)}</p>
       <Switch
         label={t('screenShare.shareSystemAudio')}
-        hint={t('screenShare.noSystemAudio')}
-        checked={false}
-        disabled
-        onChange={() => {}}
+        hint={t('screenShare.shareSystemAudioHint')}
+        checked={withSound}
+        onChange={chooseSound}
       />
     </Modal>
   );

@@ -23,18 +23,32 @@ export function applyLimit(slot: VideoSlot, maxBitrate: number): void {
   });
 }
 
-export async function announce(slot: VideoSlot, limit: number): Promise<void> {
-  const share = shares[slot]!;
-  const ssrc = rtc.ssrcOf(slot);
-  if (!ssrc) throw new Error(t('screenShare.error.streamIdFailed'));
-  const isSecond = (shares[other(slot)]?.grantedBps ?? 0) > 0;
-  share.requestedBps = isSecond ? combinedRequest(shares.screen!.targetBps, limit) : share.targetBps;
-  const answer = await orvaneInvoke(slot === 'screen' ? 'media:start-screen-share' : 'media:start-camera', {
-    ssrc,
-    maxBitrate: share.requestedBps,
+function tellServer(slot: VideoSlot, maxBitrate: number) {
+  const audioSsrc = slot === 'screen' ? rtc.programSoundSsrc() : 0;
+  return orvaneInvoke(slot === 'screen' ? 'media:start-screen-share' : 'media:start-camera', {
+    ssrc: rtc.ssrcOf(slot),
+    ...(audioSsrc && { audioSsrc }),
+    maxBitrate,
     keyframeInterval: 0,
     connectionId: useSharing.getState().owner!,
   });
+}
+
+/** The shared screen's sound has begun or ended. */
+export async function announceSound(): Promise<void> {
+  const share = shares.screen;
+  if (!share?.grantedBps) return;
+  const answer = await tellServer('screen', share.requestedBps || share.targetBps);
+  if (answer?.bitrate) share.grantedBps = answer.bitrate;
+}
+
+export async function announce(slot: VideoSlot, limit: number): Promise<void> {
+  const share = shares[slot]!;
+  if (!rtc.ssrcOf(slot)) throw new Error(t('screenShare.error.streamIdFailed'));
+  if (!rtc.isTaken(slot)) throw new Error(t('screenShare.notSupported'));
+  const isSecond = (shares[other(slot)]?.grantedBps ?? 0) > 0;
+  share.requestedBps = isSecond ? combinedRequest(shares.screen!.targetBps, limit) : share.targetBps;
+  const answer = await tellServer(slot, share.requestedBps);
   share.grantedBps = answer?.bitrate || share.requestedBps;
   await balance(limit, slot);
 }

@@ -7,7 +7,8 @@ import type { Background } from './preferences';
 import { CAMERA_BPS, effectivePreset, type Preset, type Quality, qualityOf } from './quality';
 
 export type Choice =
-  { slot: 'screen'; preset: Preset } | { slot: 'camera'; camera: string; background: Background; image: string };
+  | { slot: 'screen'; preset: Preset; withSound: boolean }
+  | { slot: 'camera'; camera: string; background: Background; image: string };
 
 export interface Share {
   stream: MediaStream;

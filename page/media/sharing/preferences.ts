@@ -1,4 +1,4 @@
-import { readText, writeSetting } from '../../lib/settings';
+import { readFlag, readText, writeSetting } from '../../lib/settings';
 import { type Preset, PRESETS } from './quality';
 
 export type Background = 'off' | 'blur' | 'image';
@@ -6,6 +6,7 @@ export type Background = 'off' | 'blur' | 'image';
 const MODE_KEY = 'orvane.settings.camera.backgroundMode';
 const IMAGE_KEY = 'orvane.settings.camera.backgroundImage';
 const CAMERA_KEY = 'orvane.settings.camera.deviceId';
+const SOUND_KEY = 'orvane.settings.screenShare.includeAudio';
 const PRESET_KEY = 'orvane.settings.screenShare.preset';
 
 function storedBackground(): Background {
@@ -19,6 +20,8 @@ export const videoPreferences = {
   /** A JPEG picture as a data URL; "" for none. */
   image: () => readText(IMAGE_KEY) ?? '',
   camera: () => readText(CAMERA_KEY) ?? '',
+  /** Whether a shared screen comes with what other programs play. */
+  withSound: () => readFlag(SOUND_KEY, false),
   preset: (): Preset => PRESETS.find((preset) => preset === readText(PRESET_KEY)) ?? 'standard',
 
   storeBackground(mode: Background, image: string): void {
@@ -26,5 +29,6 @@ export const videoPreferences = {
     writeSetting(IMAGE_KEY, image || null);
   },
   storeCamera: (id: string) => writeSetting(CAMERA_KEY, id || null),
+  storeWithSound: (on: boolean) => writeSetting(SOUND_KEY, on),
   storePreset: (preset: Preset) => writeSetting(PRESET_KEY, preset),
 };

@@ -1,7 +1,7 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { backEnd } from '../../testing/backEnd';
 import { lateAnswer, settled, startConnected } from '../../testing/server';
-import { followSharing, start, stop } from './sharing';
+import { followSharing, shareSound, start, stop } from './sharing';
 import { useSharing } from './state';
 
 const made = vi.hoisted(() => ({
@@ -10,6 +10,10 @@ const made = vi.hoisted(() => ({
   openCamera: (): Promise<unknown> => Promise.resolve(),
   captures: [] as ReturnType<typeof capture>[],
   sendTrack: async (_slot: string, _track: unknown) => {},
+  hasSound: false,
+  soundIsTaken: true,
+  sound: 0,
+  loseSound: () => {},
 }));
 const capture = () => {
   const track = Object.assign(new EventTarget(), { stop: vi.fn() });
@@ -21,6 +25,17 @@ vi.mock('../rtc-client', () => ({
     remoteWatchCount: 0,
     bind: () => {},
     ssrcOf: () => 7,
+    isTaken: () => true,
+    programSoundSsrc: () => (made.soundIsTaken ? made.sound : 0),
+    sendProgramSound: async () => {
+      made.sound = made.hasSound ? 9 : 0;
+      return made.hasSound;
+    },
+    stopProgramSound: () => void (made.sound = 0),
+    onProgramSoundLost: (listener: () => void) => {
+      made.loseSound = listener;
+      return () => {};
+    },
     setVideoTrack: (slot: string, track: unknown) => made.sendTrack(slot, track),
     clearVideoTrack: () => {},
     limit: () => {},
@@ -56,7 +71,7 @@ beforeEach(async () => {
 test('a camera that is starting goes on when the screen is stopped', async () => {
   const camera = lateAnswer();
   made.openCamera = camera.ask;
-  await start({ slot: 'screen', preset: 'standard' });
+  await start({ slot: 'screen', preset: 'standard', withSound: false });
   const started = start(CAMERA);
   await settled();
   await stop('screen');
@@ -82,15 +97,40 @@ test('a start that loses its path is published again, with the same capture', as
 
 test('another source that cannot be sent leaves the shared one as it is', async () => {
   made.captures = [];
-  await start({ slot: 'screen', preset: 'standard' });
+  await start({ slot: 'screen', preset: 'standard', withSound: false });
   const sent: unknown[] = [];
   made.sendTrack = async (_, track) => {
     if (sent.push(track) === 1) throw new Error('no path');
   };
-  await start({ slot: 'screen', preset: 'smooth' });
+  await start({ slot: 'screen', preset: 'smooth', withSound: false });
   const [shared, refused] = made.captures;
   expect(useSharing.getState()).toMatchObject({ message: 'no path', isSwitching: false, streams: { screen: shared } });
   expect([shared, refused].map(({ track }) => track.stop.mock.calls.length)).toEqual([0, 1]);
   expect(sent).toEqual([refused.track, shared.track]);
   expect(backEnd.sent('voice:recover-capture-after-media')).toHaveLength(2);
+});
+
+test('a shared screen goes on without its sound, and gets it when there is one', async () => {
+  const told = () => backEnd.sent('media:start-screen-share').map((it) => (it as { audioSsrc?: number }).audioSsrc);
+  const shown = () => [status().screen, useSharing.getState().hasSound, useSharing.getState().message !== ''];
+  made.sendTrack = async () => {};
+  await start({ slot: 'screen', preset: 'standard', withSound: true });
+  expect([shown(), told()]).toEqual([['sharing', false, true], [undefined]]);
+
+  useSharing.setState({ message: '' });
+  made.hasSound = true;
+  await shareSound(true);
+  await shareSound(false);
+  expect([shown(), told()]).toEqual([
+    ['sharing', false, false],
+    [undefined, 9, undefined],
+  ]);
+
+  await shareSound(true);
+  made.loseSound();
+  await shareSound(false);
+  expect([shown(), told().slice(3)]).toEqual([
+    ['sharing', false, true],
+    [9, undefined],
+  ]);
 });

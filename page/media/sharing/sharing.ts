@@ -5,9 +5,10 @@ import { t } from '../../i18n';
 import { mainStore, useMainStore } from '../../store';
 import { rtc } from '../rtc-client';
 import { SLOTS, type VideoSlot } from '../slots';
-import { announce, applyLimit, balance, other, shares } from './announcing';
+import { announce, announceSound, applyLimit, balance, other, shares } from './announcing';
 import { cameraErrorText } from './cameras';
 import { type Choice, openCameraShare, openScreen, type Share } from './capturing';
+import { videoPreferences } from './preferences';
 import { CAMERA_BESIDE_SCREEN_BPS, limitOf, type Preset } from './quality';
 import { fetchRights, isShared, setStatus, useSharing } from './state';
 
@@ -58,6 +59,45 @@ function endWith(slot: VideoSlot, share: Share): void {
   for (const track of share.stream.getTracks()) track.addEventListener('ended', end);
 }
 
+// ── The sound of the shared screen ──
+
+/** The next negotiation takes it along, or ends it. Without it the share goes on, and the user is told. */
+async function prepareSound(wanted: boolean): Promise<void> {
+  const hasSound = wanted && (await rtc.sendProgramSound().catch(() => false));
+  if (!hasSound) rtc.stopProgramSound();
+  useSharing.setState({ hasSound });
+  if (wanted && !hasSound) complain(t('screenShare.error.audioUnavailable'));
+}
+
+/** After a negotiation: the server may not take it. */
+function checkSound(): void {
+  if (!useSharing.getState().hasSound || rtc.programSoundSsrc()) return;
+  void prepareSound(false);
+  complain(t('screenShare.error.audioUnavailable'));
+}
+
+let soundChanges: Promise<void> = Promise.resolve();
+
+async function changeSound(wanted: boolean): Promise<void> {
+  const share = shares.screen;
+  if (!share || useSharing.getState().hasSound === wanted) return;
+  await prepareSound(wanted);
+  if (shares.screen !== share) return;
+  await rtc.negotiate();
+  if (shares.screen !== share) return;
+  checkSound();
+  await announceSound();
+}
+
+/** On and off while the screen is shared; one change at a time. */
+export function shareSound(wanted: boolean): Promise<void> {
+  videoPreferences.storeWithSound(wanted);
+  soundChanges = soundChanges
+    .then(() => changeSound(wanted))
+    .catch((error) => complain(errorText(error) || t('screenShare.error.audioUnavailable')));
+  return soundChanges;
+}
+
 // ── Starting, changing and stopping ──
 
 export async function start(choice: Choice): Promise<void> {
@@ -73,7 +113,10 @@ export async function start(choice: Choice): Promise<void> {
     return complain(t('screenShare.error.watchingElsewhere'));
   }
   if (sharing.owner && sharing.owner !== owner) stopAll();
-  if (choice.slot === 'screen' && shares.screen && isShared('screen')) return changeScreen(choice.preset);
+  if (choice.slot === 'screen' && shares.screen && isShared('screen')) {
+    await changeScreen(choice.preset);
+    return shareSound(choice.withSound);
+  }
   if (shares[slot]) await stop(slot);
 
   const stale = begin(slot);
@@ -91,8 +134,10 @@ export async function start(choice: Choice): Promise<void> {
     endWith(slot, share);
     await rtc.setVideoTrack(slot, share.stream.getVideoTracks()[0]);
     applyLimit(slot, slot === 'camera' && shares.screen ? CAMERA_BESIDE_SCREEN_BPS : share.targetBps);
+    if (choice.slot === 'screen') await prepareSound(choice.withSound);
     await rtc.negotiate();
     if (stale() || shares[slot] !== share) throw new Stale();
+    checkSound();
     await announce(slot, limit);
     if (stale() || shares[slot] !== share) throw new Stale();
     setStatus(slot, 'sharing');
@@ -173,6 +218,7 @@ function drop(slot: VideoSlot): void {
   delete shares[slot];
   share.end();
   rtc.clearVideoTrack(slot);
+  if (slot === 'screen') void prepareSound(false);
   rtc.localTrackCount = Math.max(0, rtc.localTrackCount - 1);
   show();
 }
@@ -230,7 +276,9 @@ async function publishAgain(): Promise<void> {
       await rtc.setVideoTrack(slot, share.stream.getVideoTracks()[0]);
       applyLimit(slot, slot === 'camera' && shares.screen ? CAMERA_BESIDE_SCREEN_BPS : share.targetBps);
     }
+    if (shares.screen) await prepareSound(useSharing.getState().hasSound);
     await rtc.negotiate();
+    checkSound();
     const limit = await fetchLimit(owner);
     for (const { slot, stale } of publishing) {
       if (!stale()) await announce(slot, limit);
@@ -272,6 +320,13 @@ export function followSharing(): () => void {
     rtc.onTransportFailure((id) => {
       const { owner } = useSharing.getState();
       if (!id || id === owner) void publishAgain();
+    }),
+    rtc.onProgramSoundLost(() => {
+      if (!useSharing.getState().hasSound) return;
+      complain(t('screenShare.error.audioUnavailable'));
+      soundChanges = soundChanges
+        .then(() => changeSound(false))
+        .catch((error) => console.warn('[screen-share]', error));
     }),
     orvaneOn('media:on-local-broadcast-ended', ({ connectionId, mode, reason }) => {
       const slot = mode as VideoSlot;

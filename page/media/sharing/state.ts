@@ -15,6 +15,8 @@ export interface VideoRights {
 interface SharingState {
   status: Record<VideoSlot, ShareStatus>;
   streams: Partial<Record<VideoSlot, MediaStream>>;
+  /** The shared screen comes with what other programs play. */
+  hasSound: boolean;
   /** The connection whose channel sees the broadcasts. */
   owner: string | null;
   isSwitching: boolean;
@@ -29,6 +31,7 @@ export const NO_RIGHTS_KNOWN: VideoRights = { screen: true, camera: true };
 export const useSharing = create<SharingState>(() => ({
   status: { screen: 'idle', camera: 'idle' },
   streams: {},
+  hasSound: false,
   owner: null,
   isSwitching: false,
   message: '',

@@ -1,4 +1,4 @@
-// Plays the sound of shared screens. Voice comes from the voice engine, and must not be heard twice.
+// How loud the sound of shared screens is. Voices are played anyway, and must not be heard twice.
 import { useEffect, useReducer } from 'react';
 import { useMainStore } from '../../store';
 import { type RemoteSound, rtc } from '../rtc-client';
@@ -27,7 +27,7 @@ export function ShareSound() {
   const sounds = useSounds();
   const isSilent = deafened || Object.keys(watching.watched).length === 0;
   useEffect(() => {
-    for (const sound of sounds) sound.speaker.gain.value = isSilent ? 0 : volumeOf(sound, watching);
+    for (const sound of sounds) sound.setVolume(isSilent ? 0 : volumeOf(sound, watching));
   });
   return null;
 }

@@ -8,7 +8,7 @@ import { SpriteIcon } from '../../ui/SpriteIcon';
 import { type Broadcaster, keyOf } from './broadcasts';
 import { Picture } from '../Picture';
 import { useSounds } from './ShareSound';
-import { stop } from '../sharing/sharing';
+import { shareSound, stop } from '../sharing/sharing';
 import { choose, useSharing } from '../sharing/state';
 import { explain, leaveAllOf, useWatching, watch, watchAllOf } from './watching';
 
@@ -175,7 +175,8 @@ export function OwnTile() {
   const kinds = useKinds();
   const { screen, camera } = useSharing((state) => state.streams);
   const isSwitching = useSharing((state) => state.isSwitching);
-  const viewers = useMediaPanel((panel) => panel.own?.viewers) ?? [];
+  const hasSound = useSharing((state) => state.hasSound);
+  const viewers = useMediaPanel(({ own, viewers }) => (own ? viewers[own] : undefined)) ?? [];
   return (
     <Frame
       name={t('channelVideo.you')}
@@ -197,6 +198,14 @@ export function OwnTile() {
                 onClick={() => choose('screen', true)}
               >
                 {isSwitching ? t('screenShare.switching') : t('screenShare.changeSource')}
+              </Button>
+              <Button
+                disabled={isSwitching}
+                aria-pressed={hasSound}
+                title={hasSound ? t('screenShare.audioDisable') : t('screenShare.audioEnable')}
+                onClick={() => void shareSound(!hasSound)}
+              >
+                {hasSound ? t('screenShare.audioOn') : t('screenShare.audioOff')}
               </Button>
               <Button disabled={isSwitching} title={t('screenShare.stopScreen')} onClick={() => void stop('screen')}>
                 {t('screenShare.screenLabel')} ×

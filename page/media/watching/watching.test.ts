@@ -1,7 +1,8 @@
 import { expect, test, vi } from 'vitest';
 import type { ChannelVideoBroadcast } from '../../contract';
 import { useMediaPanel } from '../../store/media-panel';
-import { startConnected } from '../../testing/server';
+import { useMainStore } from '../../store';
+import { homeTree, startConnected } from '../../testing/server';
 import { keyOf, useBroadcasts } from './broadcasts';
 import { followWatching, leave, useWatching } from './watching';
 
@@ -26,6 +27,19 @@ test('cameras are watched by themselves once there is a dock for them', async ()
   useBroadcasts.setState({ list: [camera] });
   expect(count()).toBe(0);
   vi.useRealTimers();
+  end();
+});
+
+test('the own camera is not watched, though the list of cameras comes before the tree', async () => {
+  await startConnected();
+  useMainStore.setState({ tree: [] });
+  useMediaPanel.getState().setSlot({} as HTMLElement);
+  const list = [1, 2].map((clientId) => ({ broadcastId: clientId, type: 0, clientId }) as ChannelVideoBroadcast);
+  useBroadcasts.setState({ list });
+  const end = followWatching();
+  expect(useWatching.getState().watched).toEqual({});
+  useMainStore.setState({ tree: homeTree() });
+  expect(Object.keys(useWatching.getState().watched)).toEqual([keyOf(list[1])]);
   end();
 });
 

@@ -4,7 +4,7 @@ import { orvaneInvoke } from '../../bridge';
 import { errorText, isRtcNotOwnerError, isVideoBroadcastGoneError } from '../../bridge/errors';
 import type { ChannelVideoBroadcast } from '../../contract';
 import { t } from '../../i18n';
-import { mainStore } from '../../store';
+import { mainStore, useMainStore } from '../../store';
 import { useMediaPanel } from '../../store/media-panel';
 import { type Broadcaster, keyOf, ownClientId, useBroadcasts } from './broadcasts';
 import { rtc } from '../rtc-client';
@@ -152,6 +152,7 @@ export function leaveAllOf({ screen, camera }: Broadcaster): void {
 async function watchCameras(): Promise<void> {
   if (!useMediaPanel.getState().slot) return;
   const own = ownClientId();
+  if (!own) return; // the tree may come after the list, and one of them may be the user's own
   for (const broadcast of useBroadcasts.getState().list) {
     const key = keyOf(broadcast);
     if (broadcast.type !== 0 || broadcast.clientId === own || seenCameras.has(key) || isWatched(key)) continue;
@@ -214,6 +215,9 @@ export function followWatching(): () => void {
       cancel = leaveThoseGone();
       void watchCameras();
     }),
+    useMainStore.subscribe(
+      (now, before) => now.tree !== before.tree && before.tree.length === 0 && void watchCameras(),
+    ),
     useMediaPanel.subscribe((now, before) => now.slot !== before.slot && void watchCameras()),
   ];
   return () => {

@@ -10,6 +10,7 @@
 #include "features/content/documents.hpp"
 #include "features/windows/windows.hpp"
 #include "platform/paths.hpp"
+#include "video/sound_file.hpp"
 #include "voice/engine.hpp"
 #include "voice/wav.hpp"
 
@@ -26,6 +27,15 @@ std::optional<fs::path> sound_path(const SoundPacks& packs, const json& request)
     return packs.playable_file(text(request, "packId"), text(request, "file"));
 }
 
+Result<voice::dsp::Samples> load_sound(const fs::path& path)
+{
+    Result<voice::dsp::Samples> samples = voice::dsp::load_wav(path);
+    if (!samples)
+        if (auto other = video::read_compressed_sound(path, voice::dsp::half_an_hour))
+            return std::move(*other);
+    return samples;
+}
+
 Task<Reply> play_local_sound(Ctx ctx, json payload)
 {
     using Sound = std::pair<std::string, Result<voice::dsp::Samples>>;
@@ -35,7 +45,7 @@ Task<Reply> play_local_sound(Ctx ctx, json payload)
         const auto path = sound_path(packs, payload);
         if (!path)
             return {"", fail("Sounddatei nicht gefunden")};
-        return {*path, audible ? voice::dsp::load_wav(*path) : voice::dsp::Samples()};
+        return {*path, audible ? load_sound(*path) : voice::dsp::Samples()};
     };
     auto [path, samples] = co_await on(ctx.app->pool, load);
     if (!samples) {

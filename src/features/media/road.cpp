@@ -6,9 +6,11 @@
 #include "desktop/page_view.hpp"
 #include "desktop/painting.hpp"
 #include "features/app.hpp"
+#include "features/audio/audio.hpp"
 #include "platform/build.hpp"
 #include "resolve/resolve.hpp"
 #include "video/studio.hpp"
+#include "voice/feed.hpp"
 
 namespace orvane_yorn::features::media {
 namespace {
@@ -19,6 +21,21 @@ struct Studio {
     Gate gate;
     std::unique_ptr<video::Studio> running;
     Loop::Timer look;
+};
+
+// The sound of a watched screen joins the voices: on the chosen speakers, and known to the echo canceller.
+class FeedSpeaker final : public video::Speaker {
+public:
+    explicit FeedSpeaker(std::shared_ptr<voice::Feed> feed)
+        : feed(std::move(feed))
+    {
+    }
+
+    void set_volume(double factor) override { feed->volume = float(std::clamp(factor, 0., 1.)); }
+    void play(std::span<const float> stereo) override { feed->write(stereo); }
+
+private:
+    const std::shared_ptr<voice::Feed> feed;
 };
 
 void end_when_idle(App& app)
@@ -65,8 +82,14 @@ Task<Reply> open_road(Ctx ctx, json)
     Studio& studio = app.part<Studio>();
     const Gate::Pass pass = co_await studio.gate.enter();
     studio.look.reset();
-    if (!studio.running)
-        studio.running = co_await on(app.pool, [] { return std::make_unique<video::Studio>(desktop::page_origin); });
+    if (!studio.running) {
+        auto start = [open = audio::feeds_of(app)] {
+            return std::make_unique<video::Studio>(desktop::page_origin, [open](const std::string& id) {
+                return std::make_unique<FeedSpeaker>(open(id));
+            });
+        };
+        studio.running = co_await on(app.pool, start);
+    }
     end_when_idle(app);
     road["address"] = studio.running->address();
     road["localAddress"] = local;

@@ -9,6 +9,8 @@ export interface FromBackground {
   id: number;
   /** Without one the effect has ended. */
   output?: MediaStreamTrack;
+  /** The person is no longer looked for, so the room shows beside them. Comes with the id 0. */
+  isGuessed?: true;
 }
 
 const SEGMENT_MS = 66;
@@ -19,6 +21,9 @@ const BLUR_RADIUS = 18;
 const FEATHER = 2;
 const SLOW_MS = 160;
 const MOST_SLOW = 5;
+
+const tell = (message: FromBackground, transfer: unknown[] = []) =>
+  self.postMessage(message, { transfer: transfer as Transferable[] });
 
 let segmenter: Promise<Segmenter | null> | undefined;
 
@@ -57,6 +62,7 @@ function ellipse(): Layer {
   const mask = makeLayer(width, height);
   mask.context.ellipse(width * 0.5, height * 0.52, width * 0.34, height * 0.48, 0, 0, 2 * Math.PI);
   mask.context.fill();
+  tell({ id: 0, isGuessed: true });
   return mask;
 }
 
@@ -174,9 +180,6 @@ class Painter {
 }
 
 const painters = new Map<number, Painter>();
-
-const tell = (message: FromBackground, transfer: unknown[] = []) =>
-  self.postMessage(message, { transfer: transfer as Transferable[] });
 
 self.onmessage = ({ data }: MessageEvent<ToBackground>) => {
   if ('stop' in data) {

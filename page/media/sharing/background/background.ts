@@ -4,6 +4,7 @@ import { deferred } from '../../../lib/deferred';
 import { endTrack } from '../../ending';
 import { paintFor } from '../../painter';
 import { closeCamera } from '../cameras';
+import { useSharing } from '../state';
 import type { FromBackground, ToBackground } from './background-worker';
 
 export interface Effect {
@@ -25,6 +26,9 @@ function findWorker(): Worker {
   if (!worker) {
     worker = new Worker(new URL('./background-worker.ts', import.meta.url), { type: 'module' });
     paintFor(worker);
+    worker.addEventListener('message', ({ data }: MessageEvent<FromBackground>) => {
+      if (data.isGuessed) useSharing.setState({ message: t('screenShare.backgroundGuessed') });
+    });
   }
   return worker;
 }

@@ -1,0 +1,34 @@
+import { act, fireEvent, render, screen } from '@testing-library/react';
+import { expect, test } from 'vitest';
+import { I18nProvider } from '../i18n';
+import { backEnd } from '../testing/backEnd';
+import { channel, client, serverTree, settled, startConnected } from '../testing/server';
+import { setStatus, useSharing } from './sharing/state';
+import { VideoButtons } from './VideoButtons';
+
+const button = () => screen.getAllByRole('button')[0] as HTMLButtonElement;
+
+test('the rights are those of the channel that the user is in', async () => {
+  await startConnected();
+  backEnd.answer('media:get-video-permissions', { screen: false, camera: false });
+  render(<VideoButtons />, { wrapper: I18nProvider });
+  await act(settled);
+  expect(button().disabled).toBe(true);
+  backEnd.answer('media:get-video-permissions', { screen: true, camera: true });
+  const me = client(1, 'Me', ['self']);
+  await act(async () => {
+    backEnd.emit('connection:on-tree-changed', serverTree(channel(1, 'Lobby'), channel(2, 'Cinema', [me])));
+    await settled();
+  });
+  expect(button().disabled).toBe(false);
+});
+
+test("a start that waits for the desktop's own picker can be ended", async () => {
+  await startConnected();
+  render(<VideoButtons />, { wrapper: I18nProvider });
+  act(() => setStatus('screen', 'starting'));
+  fireEvent.click(button());
+  await act(() => import('./sharing/sharing'));
+  await act(settled);
+  expect(useSharing.getState().status.screen).toBe('idle');
+});

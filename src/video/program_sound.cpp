@@ -1,0 +1,216 @@
+#include "video/program_sound.hpp"
+
+#include "base/number.hpp"
+#include "base/text.hpp"
+
+#include <algorithm>
+#include <array>
+#include <cmath>
+#include <fstream>
+#include <pulse/pulseaudio.h>
+#include <unistd.h>
+
+namespace orvane_yorn::video {
+namespace {
+
+constexpr unsigned rate = 48000;
+constexpr std::size_t piece_size = 2 * rate / 50;
+constexpr std::uint64_t piece_time = 20'000;
+constexpr pa_sample_spec format = {PA_SAMPLE_FLOAT32LE, rate, 2};
+// Smaller ones would wake the server, and on a busy machine break up what others play.
+constexpr std::size_t portion = 2 * 2048;
+constexpr std::size_t cushion = portion + piece_size, most_waiting = 4 * cushion;
+
+void forget(pa_operation* operation)
+{
+    if (operation)
+        pa_operation_unref(operation);
+}
+
+std::string text_of(pa_proplist* properties, const char* name)
+{
+    const char* value = pa_proplist_gets(properties, name);
+    return value ? value : "";
+}
+
+// Whether this program started that one to show its pages.
+bool is_own_page(int process)
+{
+    std::ifstream file(fmt::format("/proc/{}/stat", process));
+    std::string line;
+    std::getline(file, line);
+    // 123 (WebKitWebProces) S 45 …
+    const std::size_t end = line.rfind(") ");
+    return line.contains("(WebKitWeb") && end != line.npos
+        && parse_integer<int>(split(std::string_view(line).substr(end + 2), ' ').at(1)) == getpid();
+}
+
+bool is_of_another_program(const pa_sink_input_info& info)
+{
+    // What a server's own module plays has passed through it, such as an equaliser: the voices are in it.
+    if (info.client == PA_INVALID_INDEX || !text_of(info.proplist, "node.link-group").empty())
+        return false;
+    const int process = parse_integer<int>(text_of(info.proplist, PA_PROP_APPLICATION_PROCESS_ID)).value_or(0);
+    return process != getpid() && !is_own_page(process);
+}
+
+} // namespace
+
+struct ProgramSound::Program {
+    ~Program()
+    {
+        if (question) {
+            pa_operation_cancel(question);
+            pa_operation_unref(question);
+        }
+        if (!stream)
+            return;
+        pa_stream_set_read_callback(stream, nullptr, nullptr);
+        pa_stream_disconnect(stream);
+        pa_stream_unref(stream);
+    }
+
+    bool is_recorded() const { return !stream || PA_STREAM_IS_GOOD(pa_stream_get_state(stream)); }
+
+    void read()
+    {
+        const void* data;
+        std::size_t size;
+        while (pa_stream_readable_size(stream) > 0 && pa_stream_peek(stream, &data, &size) == 0 && size > 0) {
+            const auto* samples = static_cast<const float*>(data);
+            if (samples)
+                waiting.insert(waiting.end(), samples, samples + size / sizeof(float));
+            else
+                waiting.resize(waiting.size() + size / sizeof(float));
+            pa_stream_drop(stream);
+        }
+        if (waiting.size() > most_waiting)
+            waiting.erase(waiting.begin(), waiting.end() - cushion);
+    }
+
+    void add_to(std::array<float, piece_size>& sum)
+    {
+        flows = waiting.size() >= (flows ? piece_size : cushion);
+        if (!flows)
+            return;
+        for (std::size_t at = 0; at < sum.size(); ++at)
+            sum[at] += waiting[at];
+        waiting.erase(waiting.begin(), waiting.begin() + sum.size());
+    }
+
+    ProgramSound& owner;
+    const std::uint32_t index;
+    pa_operation* question = nullptr; // on which speakers it plays
+    pa_stream* stream = nullptr;
+    std::vector<float> waiting;
+    bool flows = false;
+};
+
+ProgramSound::ProgramSound(Events events)
+    : events(std::move(events))
+    , loop(pa_threaded_mainloop_new())
+{
+    context = pa_context_new(pa_threaded_mainloop_get_api(loop), "Orvane Yorn");
+    auto on_state = [](pa_context*, void* self) { static_cast<ProgramSound*>(self)->follow_state(); };
+    pa_context_set_state_callback(context, on_state, this);
+    pa_context_connect(context, nullptr, PA_CONTEXT_NOAUTOSPAWN, nullptr); // a failure shows in its state
+    pa_threaded_mainloop_start(loop);
+}
+
+ProgramSound::~ProgramSound()
+{
+    pa_threaded_mainloop_stop(loop);
+    if (timer)
+        pa_threaded_mainloop_get_api(loop)->time_free(timer);
+    programs.clear();
+    pa_context_set_state_callback(context, nullptr, nullptr);
+    pa_context_set_subscribe_callback(context, nullptr, nullptr);
+    pa_context_disconnect(context); // what it still owes is called off
+    pa_context_unref(context);
+    pa_threaded_mainloop_free(loop);
+}
+
+void ProgramSound::follow_state()
+{
+    const pa_context_state_t state = pa_context_get_state(context);
+    if (!PA_CONTEXT_IS_GOOD(state))
+        return events.on_lost();
+    if (state != PA_CONTEXT_READY)
+        return;
+    auto on_event = [](pa_context*, pa_subscription_event_type_t event, std::uint32_t index, void* self) {
+        auto& it = *static_cast<ProgramSound*>(self);
+        if ((event & PA_SUBSCRIPTION_EVENT_TYPE_MASK) == PA_SUBSCRIPTION_EVENT_REMOVE)
+            it.programs.erase(index);
+        else
+            it.look();
+    };
+    pa_context_set_subscribe_callback(context, on_event, this);
+    forget(pa_context_subscribe(context, PA_SUBSCRIPTION_MASK_SINK_INPUT, nullptr, nullptr));
+    look();
+    due = pa_rtclock_now() + piece_time;
+    auto on_time = [](pa_mainloop_api*, pa_time_event*, const timeval*, void* self) {
+        static_cast<ProgramSound*>(self)->mix();
+    };
+    timer = pa_context_rttime_new(context, due, on_time, this);
+    events.on_ready();
+}
+
+void ProgramSound::look()
+{
+    auto take = [](pa_context*, const pa_sink_input_info* info, int end, void* self) {
+        if (!end && info)
+            static_cast<ProgramSound*>(self)->take_in(*info);
+    };
+    forget(pa_context_get_sink_input_info_list(context, take, this));
+}
+
+void ProgramSound::take_in(const pa_sink_input_info& info)
+{
+    const auto known = programs.find(info.index);
+    // The server ends the recording when the sound moves to other speakers.
+    if ((known != programs.end() && known->second->is_recorded()) || !is_of_another_program(info))
+        return;
+    auto& program = programs[info.index] = std::make_unique<Program>(*this, info.index);
+    auto take = [](pa_context*, const pa_sink_info* sink, int end, void* program) {
+        if (sink && !end)
+            static_cast<Program*>(program)->owner.record(*static_cast<Program*>(program), sink->monitor_source_name);
+    };
+    program->question = pa_context_get_sink_info_by_index(context, info.sink, take, program.get());
+}
+
+void ProgramSound::record(Program& program, const char* monitor)
+{
+    program.stream = pa_stream_new(context, "Shared with the screen", &format, nullptr);
+    pa_stream_set_monitor_stream(program.stream, program.index);
+    auto read = [](pa_stream*, std::size_t, void* program) { static_cast<Program*>(program)->read(); };
+    pa_stream_set_read_callback(program.stream, read, &program);
+    const pa_buffer_attr buffer = {.maxlength = UINT32_MAX, .fragsize = portion * sizeof(float)};
+    constexpr auto flags = PA_STREAM_ADJUST_LATENCY | PA_STREAM_DONT_MOVE | PA_STREAM_DONT_INHIBIT_AUTO_SUSPEND;
+    pa_stream_connect_record(program.stream, monitor, &buffer, pa_stream_flags_t(flags));
+}
+
+void ProgramSound::mix()
+{
+    if (!PA_CONTEXT_IS_GOOD(pa_context_get_state(context)))
+        return;
+    const std::uint64_t now = pa_rtclock_now();
+    if (now > due + 10 * piece_time) // the machine has slept
+        due = now;
+    for (; due <= now; due += piece_time)
+        mix_piece();
+    pa_context_rttime_restart(context, timer, due);
+}
+
+void ProgramSound::mix_piece()
+{
+    std::array<float, piece_size> sum{};
+    for (const auto& [index, program] : programs)
+        program->add_to(sum);
+    Piece piece(piece_size);
+    std::ranges::transform(sum, piece.begin(), [](float sample) {
+        return std::int16_t(std::lrint(32767 * std::clamp(sample, -1.f, 1.f)));
+    });
+    events.on_piece(std::move(piece));
+}
+
+} // namespace orvane_yorn::video

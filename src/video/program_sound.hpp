@@ -1,0 +1,50 @@
+#pragma once
+#include <cstdint>
+#include <functional>
+#include <map>
+#include <memory>
+#include <vector>
+
+struct pa_context;
+struct pa_sink_input_info;
+struct pa_threaded_mainloop;
+struct pa_time_event;
+
+namespace orvane_yorn::video {
+
+// What all other programs play, as one sound. Each is recorded for itself: in the speakers' whole sound there are the
+// voices of those who are to hear it, and they would hear themselves.
+class ProgramSound {
+public:
+    // Interleaved stereo at 48 kHz, in pieces of 20 ms. It goes on while nobody plays anything.
+    using Piece = std::vector<std::int16_t>;
+    // Called on a thread of its own.
+    struct Events {
+        std::function<void()> on_ready;
+        std::function<void()> on_lost; // there is no sound server, or no longer; nothing comes after it
+        std::function<void(Piece)> on_piece;
+    };
+
+    explicit ProgramSound(Events events);
+    ProgramSound(const ProgramSound&) = delete;
+    ~ProgramSound();
+
+private:
+    struct Program;
+
+    void follow_state();
+    void look();
+    void take_in(const pa_sink_input_info& info);
+    void record(Program& program, const char* monitor);
+    void mix();
+    void mix_piece();
+
+    const Events events;
+    pa_threaded_mainloop* const loop;
+    pa_context* context = nullptr;
+    pa_time_event* timer = nullptr;
+    std::uint64_t due = 0; // when the next piece is, by the server's clock in microseconds
+    std::map<std::uint32_t, std::unique_ptr<Program>> programs; // by the number that the server gives their sound
+};
+
+} // namespace orvane_yorn::video
