@@ -23,6 +23,8 @@ export function saveBindings(bindings: Bindings): void {
   if (bindingOf('ptt') !== pttBefore) void syncNativePtt(readFlag(audioKey('pushToTalk'), false));
 }
 
+const ACTIONS = Object.keys(DEFAULT_BINDINGS) as HotkeyAction[];
+
 interface Props {
   action: HotkeyAction;
   label: string;
@@ -44,6 +46,7 @@ export function HotkeyRow({ action, label, icon, capturing, onCapturing }: Props
     },
   });
   const shown = binding ? displayBinding(binding) : t('settings.hotkeys.unbound');
+  const other = binding && ACTIONS.find((one) => one !== action && bindingOf(one) === binding);
   return (
     <button
       type="button"
@@ -52,7 +55,15 @@ export function HotkeyRow({ action, label, icon, capturing, onCapturing }: Props
       onBlur={() => capturing && onCapturing(false)}
     >
       {icon && <SpriteIcon id={icon} />}
-      <span className="settings-row-label">{label}</span>
+      <span className="settings-row-label">
+        {label}
+        {other && (
+          <span className="yorn-hint">
+            {' '}
+            {t('settings.hotkeys.alsoUsed', { action: t(`settings.hotkeys.${other}`) })}
+          </span>
+        )}
+      </span>
       <kbd className={classes(!binding && 'is-unbound')} aria-live="polite">
         {capturing ? t('settings.hotkeys.pressKey') : shown}
       </kbd>

@@ -75,6 +75,11 @@ test('a hotkey takes a key, a combination, a lone modifier or a mouse button, an
     expect(bindingOf('ptt')).toBe(binding);
   }
   expect(heard).toEqual([]);
+  await press(/^Talk while held/);
+  fireEvent.keyDown(document.body, { key: 'm', code: '' });
+  await screen.findByText('also: Talk while held', { exact: false });
+  await press(/^Talk while held/);
+  fireEvent.keyDown(document.body, { key: 'Delete', code: '' });
   await waitFor(() => expect(backEnd.sent('voice:configure-ptt').at(-1)).toEqual({ enabled: false, binding: '' }));
 });
 
