@@ -233,7 +233,7 @@ Result<std::string> Devices::open(Side& side, const DeviceChoice& choice)
         });
     };
     DeviceStream::Callbacks callbacks{owner.make_callback(side.direction, format), owner.is_quiet, &owner.news,
-                                      on_stall, on_error};
+                                      on_error, on_stall};
     if (Result<> started = stream.start(std::move(callbacks)); !started)
         return fail(fmt::format("{} startet nicht: {}", words.stream, started.error().text));
     log::info("[audio] {} {} @ {} Hz × {}", words.name, name, format.rate, format.channels);

@@ -40,10 +40,10 @@ public:
         std::function<bool()> is_quiet;
         // Rings when that may have ended.
         const Bell* news = nullptr;
-        // For a microphone: whether it has stopped giving sound, though it is open. Another program may hold it.
-        std::function<void(bool)> on_stall;
         // The stream is lost.
         std::function<void(std::string)> on_error;
+        // For a microphone: whether it has stopped giving sound, though it is open. Another program may hold it.
+        std::function<void(bool)> on_stall;
     };
 
     virtual ~DeviceStream() = default;
