@@ -2,6 +2,7 @@
 
 #include "base/glib.hpp"
 #include "base/log.hpp"
+#include "base/text.hpp"
 #include "desktop/gtk/signals.hpp"
 #include "runtime/loop.hpp"
 
@@ -9,6 +10,9 @@ namespace orvane_yorn::desktop {
 namespace {
 
 using Choice = std::shared_ptr<std::string>;
+
+// GTK ends the program when a menu would have to be too wide.
+constexpr std::size_t longest_label = 200;
 
 GtkWidget* new_image(const std::optional<Rgba>& icon)
 {
@@ -37,7 +41,7 @@ GtkWidget* new_entry(const MenuItem& item, bool with_icon, const Choice& choice)
     GtkWidget* row = gtk_box_new(GTK_ORIENTATION_HORIZONTAL, 6);
     if (with_icon)
         gtk_container_add(GTK_CONTAINER(row), new_image(item.icon));
-    gtk_container_add(GTK_CONTAINER(row), gtk_label_new(item.label.c_str()));
+    gtk_container_add(GTK_CONTAINER(row), gtk_label_new(cut_chars(item.label, longest_label).c_str()));
     gtk_container_add(GTK_CONTAINER(entry), row);
     gtk_widget_set_sensitive(entry, item.enabled);
     if (item.submenu.empty())

@@ -1,6 +1,7 @@
 #include "desktop/gtk/file_dialog.hpp"
 
 #include "base/glib.hpp"
+#include "base/text.hpp"
 #include "desktop/gtk/signals.hpp"
 #include "desktop/page_view.hpp"
 
@@ -8,6 +9,9 @@
 
 namespace orvane_yorn::desktop {
 namespace {
+
+// Plugins name dialogs and filters. GTK ends the program when a window would have to be too wide.
+constexpr std::size_t most_letters = 100;
 
 // "*.[pP][nN][gG]": GTK's patterns tell upper case from lower.
 std::string pattern_for(const std::string& extension)
@@ -22,7 +26,7 @@ std::string pattern_for(const std::string& extension)
 void add_filter(GtkFileChooser* chooser, const FileDialog::Filter& wanted)
 {
     GtkFileFilter* filter = gtk_file_filter_new();
-    gtk_file_filter_set_name(filter, wanted.name.c_str());
+    gtk_file_filter_set_name(filter, cut_chars(wanted.name, most_letters).c_str());
     for (const std::string& extension : wanted.extensions)
         gtk_file_filter_add_pattern(filter, extension == "*" ? "*" : pattern_for(extension).c_str());
     gtk_file_chooser_add_filter(chooser, filter);
@@ -46,8 +50,9 @@ void show_file_dialog(const FileDialog& dialog, GtkWindow* parent, std::function
         : dialog.kind == Folder || dialog.kind == Folders   ? GTK_FILE_CHOOSER_ACTION_SELECT_FOLDER
                                                             : GTK_FILE_CHOOSER_ACTION_OPEN;
     const bool is_of_plugin = view_of(dialog.parent) == View::PluginHost; // whose window nobody sees
+    const std::string title = cut_chars(dialog.title, most_letters);
     GtkFileChooserNative* native =
-        gtk_file_chooser_native_new(dialog.title.c_str(), is_of_plugin ? nullptr : parent, action, nullptr, nullptr);
+        gtk_file_chooser_native_new(title.c_str(), is_of_plugin ? nullptr : parent, action, nullptr, nullptr);
     GtkFileChooser* chooser = GTK_FILE_CHOOSER(native);
     gtk_file_chooser_set_select_multiple(chooser, dialog.kind == OpenMany || dialog.kind == Folders);
     gtk_file_chooser_set_do_overwrite_confirmation(chooser, true);

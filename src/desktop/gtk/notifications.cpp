@@ -13,7 +13,8 @@ constexpr char service_path[] = "/org/freedesktop/Notifications";
 
 std::string text_or_empty(const char* text)
 {
-    return text ? valid_utf8(text) : "";
+    constexpr std::size_t more_than_any_desktop_shows = 1000;
+    return text ? cut_chars(valid_utf8(text), more_than_any_desktop_shows) : "";
 }
 
 bool reads_markup(GVariant* capabilities)

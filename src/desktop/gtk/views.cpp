@@ -3,6 +3,7 @@
 #include "base/glib.hpp"
 #include "desktop/gtk/page_files.hpp"
 #include "desktop/gtk/signals.hpp"
+#include "desktop/gtk/tooltips.hpp"
 #include "desktop/page_view.hpp"
 #include "platform/process.hpp"
 
@@ -65,7 +66,9 @@ WebKitWebView* new_view(const StartOptions& options, bool for_page, Properties..
     webkit_settings_set_javascript_can_open_windows_automatically(settings, for_page);
     webkit_settings_set_enable_page_cache(settings, false);
     webkit_settings_set_enable_mock_capture_devices(settings, options.mock_capture_devices);
-    return WEBKIT_WEB_VIEW(g_object_new(WEBKIT_TYPE_WEB_VIEW, "settings", settings.get(), more..., nullptr));
+    auto* view = WEBKIT_WEB_VIEW(g_object_new(WEBKIT_TYPE_WEB_VIEW, "settings", settings.get(), more..., nullptr));
+    bound_tooltips(view);
+    return view;
 }
 
 Ref<WebKitWebsitePolicies> with_autoplay()
