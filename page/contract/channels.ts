@@ -429,6 +429,10 @@ export const IPC_CHANNELS = {
     onPicked: 'icons:on-picked',
     onChanged: 'icons:on-changed',
   },
+  pictures: {
+    areWithheld: 'pictures:are-withheld',
+    show: 'pictures:show',
+  },
 } as const;
 
 type Groups = typeof IPC_CHANNELS;

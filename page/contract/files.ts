@@ -1,6 +1,6 @@
 // Channel files, icons and avatars.
 import { z } from 'zod';
-import { bytes, command, count, filled, integer, none, number, ofConnection, positive, text } from './shapes';
+import { bytes, command, count, filled, flag, integer, none, number, ofConnection, positive, text } from './shapes';
 
 export const ChannelFileEntrySchema = z.object({
   name: text,
@@ -121,6 +121,8 @@ export const filesCommands = {
   'icons:delete': command(DeleteServerIconRequestSchema),
   'icons:upload': command(UploadServerIconRequestSchema, UploadServerIconResultSchema),
   'icons:pick': command(IconPickedSchema),
+  'pictures:are-withheld': command(none, flag),
+  'pictures:show': command(none),
 };
 
 export const filesEvents = {

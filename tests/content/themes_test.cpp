@@ -50,6 +50,10 @@ TEST_F(Themes, AreImportedWholeAndUnderTheirOwnName)
     EXPECT_EQ(import(elsewhere.path / "mac")["name"], "Day");
     rig.get("theme:delete", "theme-day");
     rig.get("theme:set-active", "theme-a");
+    // The way out of one that hides everything.
+    rig.app->launched_again({"--standard-look"});
+    rig.loop.until([&] { return active()["id"] == ""; });
+    rig.get("theme:set-active", "theme-a");
     // Already there: only recognised.
     EXPECT_EQ(import(kept("theme-night/style.css"))["id"], "theme-night");
     EXPECT_EQ(active()["id"], "theme-a");

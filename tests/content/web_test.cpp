@@ -195,6 +195,39 @@ TEST_F(Previews, NeverReachIntoTheUsersNetwork)
     EXPECT_TRUE(inside.requests().empty());
 }
 
+TEST_F(Previews, PicturesOfStrangersComeThroughTheBackEndInPlainFormatsOnly)
+{
+    const std::string gif("GIF89a\x10\0\x10\0\0\0\0;", 14), vast("GIF89a\xff\xff\xff\xff\0\0\0;", 14);
+    auto fetch = [&](const std::string& place, const std::string& address) {
+        std::optional<desktop::SchemeResponse> response;
+        rig.desktop.fetch({.address = "yorn-picture://localhost" + place + "?" + url_encode(address)},
+                          [&](desktop::SchemeResponse answer) { response = std::move(answer); });
+        rig.loop.until([&] { return response.has_value(); });
+        return *response;
+    };
+    server.serve("/a.gif", gif);
+    server.serve("/vast.gif", vast);
+    server.serve("/a.svg", "<svg xmlns='http://www.w3.org/2000/svg'/>", 200, "Content-Type: image/svg+xml");
+    server.serve("/moved", "", 302, "Location: " + inside.address() + "/a.gif");
+    inside.serve("/a.gif", gif);
+    for (const char* place : {"/card/", "/chat/", "/banner/", "/button/tab-1", "/song/tab-1"}) {
+        SCOPED_TRACE(place);
+        const desktop::SchemeResponse found = fetch(place, server.address() + "/a.gif");
+        EXPECT_EQ(found.media_type, "image/gif");
+        EXPECT_EQ(found.body, gif);
+        for (const std::string& refused : {server.address() + "/vast.gif", server.address() + "/a.svg",
+                                           server.address() + "/moved", inside.address() + "/a.gif"})
+            EXPECT_EQ(fetch(place, refused).status, 404) << refused;
+    }
+    EXPECT_TRUE(inside.requests().empty());
+    // A server in the user's own network may have its pictures there. What people write may not lead there even then.
+    rig.add_tab("tab-1");
+    rig.server().address = resolve::Address{"192.168.1.5"};
+    EXPECT_EQ(fetch("/banner/tab-1", inside.address() + "/a.gif").body, gif);
+    EXPECT_EQ(fetch("/chat/tab-1", inside.address() + "/a.gif").status, 404);
+    EXPECT_EQ(fetch("/nowhere/", server.address() + "/a.gif").status, 404);
+}
+
 TEST_F(Previews, AreFetchedOnceAndOnlyFromPages)
 {
     const std::string html = "Content-Type: text/html; charset=utf-8";

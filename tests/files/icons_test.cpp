@@ -10,7 +10,10 @@ namespace {
 
 namespace icons = features::files::icons;
 
-const std::string gif = "GIF89a and so on";
+// 16 by 16.
+const std::string gif("GIF89a\x10\0\x10\0\0\0\0;", 14);
+// 23,000 by 23,000 dots, which would take two gigabytes.
+const std::string vast("\x89PNG\r\n\x1a\n\0\0\0\x0dIHDR\0\0\x59\xd8\0\0\x59\xd8\x01\0\0\0\0", 29);
 
 // A picture that doesn't compress well.
 std::string noisy_png(int width, int height)
@@ -137,6 +140,20 @@ TEST_F(Icons, AnAvatarIsMadeToFitAndOthersSeeIt)
     rig.get("connection:delete-avatar");
     EXPECT_EQ(rig.get("connection:resolve-avatar", who)["status"], "loaded");
     EXPECT_EQ(rig.get("connection:resolve-avatar", {{"uniqueId", uid}, {"avatarHash", "1"}})["status"], "error");
+}
+
+TEST_F(Icons, APictureThatWouldFillTheMemoryIsNone)
+{
+    EXPECT_EQ(resolve(files().put_icon(vast))["status"], "error");
+    files().put(0, "/avatar_" + standin::avatar_name("AAAA"), vast);
+    const json who = {{"uniqueId", "AAAA"}, {"avatarHash", "1"}};
+    EXPECT_EQ(rig.get("connection:resolve-avatar", who), (json{{"status", "empty"}}));
+    files().put(1, "/chat-images/vast.png", vast);
+    EXPECT_EQ(rig.get("chat:fetch-image", {{"cid", 1}, {"path", "/chat-images"}, {"name", "vast.png"}}), json());
+    // One that was kept before is looked at as well.
+    put_file(rig.app->store.folder() / "avatars/BBBB-1.bin", vast);
+    EXPECT_EQ(rig.get("connection:resolve-avatar", {{"uniqueId", "BBBB"}, {"avatarHash", "1"}}),
+              (json{{"status", "empty"}}));
 }
 
 TEST_F(Icons, AChatFullOfFacesDoesNotFloodTheServer)

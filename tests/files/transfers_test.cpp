@@ -187,7 +187,7 @@ TEST_F(Transfers, TheOwnChannelsPasswordIsKnown)
 {
     const int vault = world->add_channel("Vault", 0, {{"channel_password", identity::hash_password("sesame")}});
     const json list = {{"channelId", vault}},
-               picture = {{"channelId", vault}, {"data", {{"__bytes", {255, 216, 255}}}}};
+               picture = {{"channelId", vault}, {"data", {{"__bytes", {255, 216, 255, 192, 0, 11, 8, 0, 1, 0, 1}}}}};
     EXPECT_NE(rig.error_of("connection:list-channel-files", list), "");
     rig.get("connection:join-channel", {{"channelId", vault}, {"password", "sesame"}});
     EXPECT_EQ(rig.get("connection:list-channel-files", list), json::array());

@@ -146,7 +146,7 @@ export class Program {
   static async start(desk, { args = [], env = {}, data = mkdtempSync(join(desk.home, 'data-')), newUser } = {}) {
     if (!newUser) giveIdentity(data);
     const program = Object.assign(new Program(), { desk, data });
-    const inspector = `127.0.0.1:${await freePort()}`;
+    const inspector = (program.inspector = `127.0.0.1:${await freePort()}`);
     program.began = Date.now();
     program.process = desk.spawn(join(build, 'yorn-driven'), args, {
       ORVANE_YORN_DATA: data,

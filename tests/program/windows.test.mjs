@@ -3,6 +3,8 @@ import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { deskFor, Program, sleep, until } from './driver.mjs';
+import { standInFor } from './standin.mjs';
+import { User } from './user.mjs';
 import { hasProperty, noWindowTitled, serve, windowsOn, windowTitled } from './screen.mjs';
 
 // Runs as a foreign site, and reports what it got hold of.
@@ -249,4 +251,29 @@ test('windows that are closed while they load leave the others alone', async (t)
     await until(() => windowsOn(desk).length === 1, 'the dialog to close');
   }
   await program.run(() => new Promise((painted) => requestAnimationFrame(painted)));
+});
+
+test('a page that hangs is ended and replaced, and its server notices nothing', async (t) => {
+  const [server, desk] = await Promise.all([standInFor(t), deskFor(t)]);
+  const ann = await User.start(desk, 'Ann', { args: [`oynserver://${server.address}?nickname=Ann`] });
+  await ann.isConnected();
+  const [before] = await server.clients('Ann');
+  const pageProcess = () => Number(desk.run('pgrep', '-P', ann.program.process.pid, '-f', 'WebKitWebProcess'));
+  const first = pageProcess();
+  await ann.program.run(
+    () =>
+      void setTimeout(() => {
+        for (;;);
+      }),
+  );
+  await until(() => pageProcess() !== first, 'another page process');
+  assert.match(ann.program.process.output, /has not answered/);
+  const [after] = await server.clients('Ann');
+  assert.equal(after.id, before.id);
+  // One of the pictures may have been the reason, so they wait for her.
+  desk.end(ann.program.driver);
+  await ann.program.attach(ann.program.inspector);
+  await ann.isConnected();
+  await ann.program.sees('Pictures from others stay hidden');
+  await ann.program.screenshot('windows-after-a-hang');
 });

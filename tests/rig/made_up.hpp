@@ -18,6 +18,7 @@ public:
     std::vector<codec::ParsedCommand> asked(std::string_view name) const;
 
     link::Ping ping() const override { return {25ms, 1500us}; }
+    std::optional<resolve::Address> server() const override { return address; }
     void send(std::string line) override;
     void send_voice(protocol::Uplink frame) override { frames.push_back(std::move(frame)); }
     void set_voice_encrypted(bool encrypted) override { voice_encrypted = encrypted; }
@@ -32,6 +33,7 @@ public:
     std::vector<protocol::Uplink> frames;
     bool voice_encrypted = false;
     std::optional<std::string> goodbye;
+    std::optional<resolve::Address> address; // nowhere, unless a test says so
 };
 
 // A voice engine that only remembers what it is told.

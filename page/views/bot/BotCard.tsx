@@ -1,10 +1,11 @@
 import './bot.css';
-import { type KeyboardEvent, memo, type MouseEvent, useEffect, useMemo, useState } from 'react';
+import { type KeyboardEvent, memo, type MouseEvent, type ReactNode, useEffect, useMemo, useState } from 'react';
 import { orvaneInvoke } from '../../bridge';
 import type { BotInfo, BotPlayerAction } from '../../contract';
 import { type Translate, useI18n } from '../../i18n';
 import { positiveInteger } from '../../services/tree/nodes';
 import { useNow } from '../../services/chat/time-stamps';
+import { strangersPicture } from '../../services/icons/strangers-pictures';
 import { gainToPercent, gainToSlider, percentLabel, sliderToGain } from '../../services/audio/client-audio';
 import { showPlaylistMenu } from '../../menus/small-menus';
 import { mainStore, useMainStore } from '../../store';
@@ -90,6 +91,14 @@ function usePosition(bot: BotInfo): number {
   return Math.min(bot.replayIndex + passed, bot.maxIndex > 0 ? bot.maxIndex : Infinity);
 }
 
+function SongPicture({ address, otherwise }: { address?: string; otherwise: ReactNode }) {
+  const connectionId = useMainStore((store) => store.activeConnectionId) ?? '';
+  const [failed, setFailed] = useState<string>();
+  if (!address || address === failed) return otherwise;
+  const source = strangersPicture('song', address, connectionId);
+  return <img src={source} alt="" loading="lazy" draggable={false} onError={() => setFailed(address)} />;
+}
+
 function Player({ bot }: { bot: BotInfo }) {
   const { t } = useI18n();
   const position = usePosition(bot);
@@ -117,11 +126,7 @@ function Player({ bot }: { bot: BotInfo }) {
   return (
     <section className="bot-player player-deck">
       <div className={classes('bot-cover', isTurning && 'is-turning')}>
-        {bot.thumbnailUrl ? (
-          <img src={bot.thumbnailUrl} alt="" draggable={false} />
-        ) : (
-          <span>{t('musicBot.ffmpegStreamBadge')}</span>
-        )}
+        <SongPicture address={bot.thumbnailUrl} otherwise={<span>{t('musicBot.ffmpegStreamBadge')}</span>} />
       </div>
       <div className="bot-now">
         <span className="bot-state">
@@ -266,7 +271,7 @@ const SongRow = memo(({ song, place, isFirst, isCurrent, isPlaying, t }: SongPro
       onContextMenu={showMenu}
     >
       <span className="bot-place">{isPlaying ? <SpriteIcon id="client-player_on" size={12} /> : place}</span>
-      {song.thumbnailUrl ? <img src={song.thumbnailUrl} alt="" draggable={false} /> : <SpriteIcon id="client-music" />}
+      <SongPicture address={song.thumbnailUrl} otherwise={<SpriteIcon id="client-music" />} />
       <TwoLines name={title}>{subtitle}</TwoLines>
       <span className="bot-place">{song.duration > 0 ? clock(song.duration) : t('musicBot.live')}</span>
     </li>

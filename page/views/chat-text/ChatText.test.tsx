@@ -132,5 +132,6 @@ test('previews ask once for at most two links, and pictures but those of cards l
   const pictures = () => [...container.querySelectorAll('img')].filter((image) => !image.closest('.chat-link-preview'));
   expect(pictures()).toEqual([]);
   await userEvent.click(screen.getAllByText(t('chat.image.load'))[0]);
-  expect(pictures()[0]?.src).toBe('http://x/p.png?s=1');
+  // Through the back end, which looks at them first.
+  expect(pictures()[0]?.src).toBe('yorn-picture://localhost/chat/?http%3A%2F%2Fx%2Fp.png%3Fs%3D1');
 });

@@ -6,6 +6,7 @@ import { BARE_LINK, parseClientLink, untagBareLinks, withoutPunctuation } from '
 import { markdownToBbcode } from '../../services/chat-text/markdown';
 import { parseBbcode, type Piece, unescapeBrackets } from '../../services/chat-text/parse';
 import { useChatSetting } from '../../services/chat-text/preferences';
+import { strangersPicture } from '../../services/icons/strangers-pictures';
 import { classes } from '../../ui';
 import { flagUrl } from '../../ui/flags';
 
@@ -112,7 +113,7 @@ function draw(piece: Piece, rules: Rules): ReactNode {
     case 'image':
       // Loading it tells its host the reader's address, so that is the reader's choice.
       if (!rules.loadImages) return rules.inLink ? piece.address : link(piece.address, piece.address);
-      return <img className="chat-bbcode-image" src={piece.address} alt={piece.address} referrerPolicy="no-referrer" />;
+      return <img className="chat-bbcode-image" src={strangersPicture('chat', piece.address)} alt={piece.address} />;
     case 'element':
       return createElement(piece.element, null, inside(piece.children));
     case 'style':

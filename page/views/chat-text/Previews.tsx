@@ -7,6 +7,7 @@ import { asText } from '../../lib/settings';
 import { type ChannelImage, keyOfImage } from '../../services/chat-text/channel-images';
 import { addressesIn, isWebAddress } from '../../services/chat-text/links';
 import { useChatSetting } from '../../services/chat-text/preferences';
+import { strangersPicture } from '../../services/icons/strangers-pictures';
 import { Button, Spinner } from '../../ui';
 import { Modal } from '../../ui/Modal';
 import { SpriteIcon } from '../../ui/SpriteIcon';
@@ -40,11 +41,11 @@ function Thumbnail({ address, name }: { address: string; name: string }) {
   return (
     <>
       <button type="button" className="chat-image" title={name} onClick={() => setOpen(true)}>
-        <img src={address} alt={name} loading="lazy" referrerPolicy="no-referrer" onError={() => setFailed(true)} />
+        <img src={address} alt={name} loading="lazy" onError={() => setFailed(true)} />
       </button>
       {open && (
         <Modal title={name} className="chat-image-modal" onClose={() => setOpen(false)}>
-          <img src={address} alt={name} referrerPolicy="no-referrer" />
+          <img src={address} alt={name} />
         </Modal>
       )}
     </>
@@ -54,7 +55,7 @@ function Thumbnail({ address, name }: { address: string; name: string }) {
 function WebImage({ address, autoLoad }: { address: string; autoLoad: boolean }) {
   const { t } = useI18n();
   const [wanted, setWanted] = useState(false);
-  if (autoLoad || wanted) return <Thumbnail address={address} name={address} />;
+  if (autoLoad || wanted) return <Thumbnail address={strangersPicture('chat', address)} name={address} />;
   return (
     <Button title={address} onClick={() => setWanted(true)}>
       <SpriteIcon id="client-image_preview_browse" />
@@ -80,8 +81,6 @@ function LinkCard({ address }: { address: string }) {
   const [failed, setFailed] = useState(false);
   if (!preview?.title && !preview?.description) return null;
   const picture = preview.image ?? '';
-  // The back end gives none that lies in the user's own network.
-  const showsPicture = picture.startsWith('data:image/') || isWebAddress(picture);
   return (
     <button
       type="button"
@@ -94,8 +93,8 @@ function LinkCard({ address }: { address: string }) {
         {preview.title && <strong>{preview.title}</strong>}
         {preview.description && <span>{preview.description}</span>}
       </span>
-      {showsPicture && !failed && (
-        <img src={picture} alt="" loading="lazy" referrerPolicy="no-referrer" onError={() => setFailed(true)} />
+      {isWebAddress(picture) && !failed && (
+        <img src={strangersPicture('card', picture)} alt="" loading="lazy" onError={() => setFailed(true)} />
       )}
     </button>
   );

@@ -5,7 +5,8 @@ import type { ServerInfo } from '../../contract';
 import { useI18n } from '../../i18n';
 import { clamp } from '../../lib/numbers';
 import { useViewPreferences } from '../../services/appearance/view-preferences';
-import { useMainStore } from '../../store';
+import { strangersPicture } from '../../services/icons/strangers-pictures';
+import { useConnectedId, useMainStore } from '../../store';
 
 const isWebAddress = (address?: string | null): address is string => /^https?:\/\//i.test(address ?? '');
 
@@ -19,6 +20,7 @@ export function HostBanner() {
 
 function Banner({ address, server }: { address: string; server: Omit<ServerInfo, 'onlineSince'> }) {
   const { t } = useI18n();
+  const connectionId = useConnectedId() ?? '';
   const [shown, setShown] = useState<string | null>(address);
   const { bannerInterval, bannerLinkUrl: link, bannerMode: mode = 0 } = server;
 
@@ -34,7 +36,7 @@ function Banner({ address, server }: { address: string; server: Omit<ServerInfo,
   const picture = (
     <img
       className={`info-banner-mode-${mode}`}
-      src={shown}
+      src={strangersPicture('banner', shown, connectionId)}
       alt={t('infoPanel.hostBanner')}
       onError={() => setShown(null)}
     />

@@ -21,6 +21,7 @@ import { VoiceControl } from '../voice-control/VoiceControl';
 import { WhisperHistory } from '../whisper-history/WhisperHistory';
 import { ApiGate } from './ApiGate';
 import { ConnectionTabs } from './ConnectionTabs';
+import { HiddenPictures } from './HiddenPictures';
 import { QuitQuestion } from './QuitQuestion';
 import { Workspace } from './Workspace';
 import { usePaneKeys } from './panes';
@@ -73,6 +74,7 @@ function Shell() {
       <WhisperHistory />
       <MenuBar />
       {view.showToolbar && <Toolbar showMasterVolume={view.showMasterVolume} />}
+      <HiddenPictures />
       {view.showServerTabs && <ConnectionTabs />}
       <VideoEntry />
       <main className="main-area">

@@ -9,6 +9,7 @@ import { runViewEntry, viewPreferences } from '../../services/appearance/view-pr
 import { setMasterVolume, useMasterVolume } from '../../services/audio/master-volume';
 import { isWebAddress } from '../../services/chat-text/links';
 import { bindingOf, followBindings } from '../../services/keymap/hotkeys';
+import { strangersPicture } from '../../services/icons/strangers-pictures';
 import { displayBinding } from '../../services/keymap/shown';
 import { mainStore, useConnectedId, useMainStore } from '../../store';
 import { pushError } from '../../store/event-log';
@@ -132,6 +133,7 @@ function HostButton() {
     hostButtonIconUrl: icon,
     hostButtonTooltip: tooltip,
   } = useMainStore((state) => state.serverInfo) ?? {};
+  const connectionId = useConnectedId() ?? '';
   const [failedIcon, setFailedIcon] = useState<string>();
   if (!address || !/^https?:\/\//i.test(address)) return null;
   return (
@@ -142,11 +144,10 @@ function HostButton() {
     >
       {icon && icon !== failedIcon && isWebAddress(icon) ? (
         <img
-          src={icon}
+          src={strangersPicture('button', icon, connectionId)}
           alt=""
           width={22}
           height={22}
-          referrerPolicy="no-referrer"
           onError={() => setFailedIcon(icon)}
         />
       ) : (

@@ -4,6 +4,7 @@
 #include "desktop/gtk/file_dialog.hpp"
 #include "desktop/gtk/message_box.hpp"
 #include "desktop/gtk/page_files.hpp"
+#include "desktop/gtk/page_watch.hpp"
 #include "desktop/gtk/signals.hpp"
 #include "desktop/gtk/tray_icon.hpp"
 #include "desktop/gtk/views.hpp"
@@ -45,6 +46,7 @@ public:
     {
         if (options.automation)
             allow_automation();
+        tasks.spawn(watch_page([this] { return main_view(); }));
         connect(gdk_screen_get_default(), "notify::resolution", [this](GObject*, GParamSpec*) {
             for (const auto& [label, window] : windows)
                 window->follow_text_size();
@@ -300,6 +302,7 @@ private:
     std::optional<TrayIcon> tray;
     int popouts = 0;
     std::map<std::string, std::unique_ptr<Window>> windows;
+    Tasks tasks;
 };
 
 } // namespace

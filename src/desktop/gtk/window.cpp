@@ -1,5 +1,6 @@
 #include "desktop/gtk/window.hpp"
 
+#include "base/log.hpp"
 #include "base/payload.hpp"
 #include "base/text.hpp"
 #include "base/url.hpp"
@@ -11,6 +12,8 @@ namespace orvane_yorn::desktop {
 namespace {
 
 using enum WindowEvent::Kind;
+
+constexpr std::size_t longest_title = 300; // sites and plugins choose them
 
 GdkPoint pointer_position()
 {
@@ -157,13 +160,15 @@ void Window::watch_loading()
     });
     connect(view, "notify::title", [this](GObject*, GParamSpec*) {
         const char* title = webkit_web_view_get_title(view);
-        report(DocumentTitle, title ? title : "");
+        report(DocumentTitle, cut_chars(title ? title : "", longest_title));
     });
     connect(view, "show-notification", [this](WebKitWebView*, WebKitNotification* notification) -> gboolean {
         surroundings.notifications.show(notification);
         return true;
     });
-    connect(view, "web-process-terminated", [this](WebKitWebView*, WebKitWebProcessTerminationReason) {
+    connect(view, "web-process-terminated", [this](WebKitWebView*, WebKitWebProcessTerminationReason why) {
+        if (!ending)
+            log::error("[windows] the page of \"{}\" has ended ({})", label, int(why));
         report(PageCrashed);
         has_document = is_held = false;
         if (is_popout(label)) // what it showed was drawn by its opener
@@ -294,8 +299,8 @@ void Window::set_route(const std::string& route)
 
 void Window::set_title(const std::string& title)
 {
-    state.title = title;
-    gtk_window_set_title(window, title.c_str());
+    state.title = cut_chars(title, longest_title);
+    gtk_window_set_title(window, state.title.c_str());
     report(Changed);
 }
 

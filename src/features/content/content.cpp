@@ -8,6 +8,7 @@
 #include "features/content/catalog_pictures.hpp"
 #include "features/content/commands.hpp"
 #include "features/content/documents.hpp"
+#include "features/pictures.hpp"
 #include "features/windows/windows.hpp"
 #include "platform/paths.hpp"
 #include "video/sound_file.hpp"
@@ -80,6 +81,18 @@ desktop::SchemeResponse found(std::string media_type, std::string bytes, const c
             std::move(media_type),
             std::move(bytes),
             {{"Cache-Control", caching}, {"Access-Control-Allow-Origin", "*"}}};
+}
+
+Task<> return_to_standard_look(App* app)
+{
+    (void)co_await app->call("main", "theme:set-active", "");
+}
+
+// A theme may hide everything, the settings among it. This is the way back.
+void on_launch(App& app, const std::vector<std::string>& arguments, bool)
+{
+    if (std::ranges::count(arguments, "--standard-look") > 0)
+        app.tasks.spawn(return_to_standard_look(&app));
 }
 
 // "/imported/PACK/FILE", also without its first part.
@@ -166,7 +179,10 @@ const Feature feature = {
             {"chat:get-link-preview", get_link_preview},
         },
     .start = start,
-    .schemes = {{"dvk-soundpack", serve_pack_file}, {"dvk-catalog-img", serve_catalog_picture}},
+    .on_launch = on_launch,
+    .schemes = {{"dvk-soundpack", serve_pack_file},
+                {"dvk-catalog-img", serve_catalog_picture},
+                {"yorn-picture", pictures::serve}},
 };
 
 } // namespace orvane_yorn::features::content

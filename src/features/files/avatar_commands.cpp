@@ -7,10 +7,10 @@
 #include "features/files/avatar.hpp"
 #include "features/files/commands.hpp"
 #include "features/files/icons.hpp"
-#include "features/files/image_type.hpp"
 #include "features/files/local_file.hpp"
 #include "features/files/remote.hpp"
 #include "features/permissions/permissions.hpp"
+#include "features/pictures.hpp"
 #include "protocol/hash.hpp"
 
 namespace orvane_yorn::features::files {
@@ -23,9 +23,11 @@ std::string md5_hex(std::string_view bytes)
     return to_hex(protocol::md5(bytes));
 }
 
+// "" for what isn't a picture, or too large for one.
 std::string avatar_url(std::string_view bytes)
 {
-    return data_url(bytes.starts_with("\xff\xd8") ? "image/jpeg" : "image/png", bytes);
+    const std::string_view type = pictures::type_in(pictures::avatar, bytes);
+    return type.empty() ? "" : pictures::data_url(type == "image/jpeg" ? type : "image/png", bytes);
 }
 
 // One file for each picture that a client ever had.
@@ -41,7 +43,8 @@ json empty_answer()
 
 json loaded_answer(std::string_view bytes)
 {
-    return {{"status", "loaded"}, {"url", avatar_url(bytes)}};
+    std::string url = avatar_url(bytes);
+    return url.empty() ? empty_answer() : json{{"status", "loaded"}, {"url", std::move(url)}};
 }
 
 Task<Reply> fetch_avatar(App* app, TabRef tab, std::string file_id, std::string hash, fs::path kept)
@@ -53,9 +56,10 @@ Task<Reply> fetch_avatar(App* app, TabRef tab, std::string file_id, std::string 
     if (bytes->empty())
         co_return empty_answer();
     // Else a picture that was changed meanwhile would be shown for the old one for ever.
-    if (hash.size() != 32 || ascii_lower(hash) == md5_hex(*bytes))
+    json answer = loaded_answer(*bytes);
+    if (answer["status"] == "loaded" && (hash.size() != 32 || ascii_lower(hash) == md5_hex(*bytes)))
         co_await keep_on_disk(app, kept, *bytes);
-    co_return loaded_answer(*bytes);
+    co_return answer;
 }
 
 } // namespace
@@ -106,7 +110,7 @@ Task<Reply> delete_avatar(Ctx ctx, json)
 Task<Reply> resolve_avatar(Ctx ctx, json payload)
 {
     const std::string unique_id = text(payload, "uniqueId"), hash = text(payload, "avatarHash");
-    if (trim(unique_id).empty() || trim(hash).empty())
+    if (trim(unique_id).empty() || trim(hash).empty() || pictures::are_withheld(*ctx.app))
         co_return empty_answer();
     const fs::path kept = avatar_cache_path(*ctx.app, unique_id, hash);
     const auto stored = co_await on(ctx.app->pool, [kept] { return store::read_file(kept); });

@@ -3,9 +3,9 @@
 #include "features/app.hpp"
 #include "features/files/channel_files.hpp"
 #include "features/files/commands.hpp"
-#include "features/files/image_type.hpp"
 #include "features/files/local_file.hpp"
 #include "features/files/remote.hpp"
+#include "features/pictures.hpp"
 #include "platform/pictures.hpp"
 
 // Pictures in the chat are files of a channel, in a folder of their own.
@@ -75,7 +75,7 @@ Task<Reply> upload_chat_image(Ctx ctx, json payload)
         co_return fail("Bild ist leer");
     if (bytes.size() > largest_image)
         co_return fail(too_large);
-    const std::string_view type = image_type(bytes);
+    const std::string_view type = pictures::type_in(pictures::chat, bytes);
     if (type.empty())
         co_return fail("Kein unterstütztes Bildformat (PNG, JPEG, GIF, WebP)");
     const Result<Place> root = requested_place(ctx, {{"channelId", member(payload, "channelId")}});
@@ -97,6 +97,8 @@ Task<Reply> fetch_chat_image(Ctx ctx, json payload)
     const Result<TabRef> tab = ctx.connected_tab();
     if (!tab)
         co_return fail(tab.error());
+    if (pictures::are_withheld(*ctx.app))
+        co_return nullptr;
     const json& cid = member(payload, "cid");
     const std::optional<std::int64_t> channel = cid.is_number_float() ? std::nullopt : integer(payload, "cid");
     const std::string name = text(payload, "name");
@@ -106,12 +108,12 @@ Task<Reply> fetch_chat_image(Ctx ctx, json payload)
     co_await turn_for_picture(*tab);
     Result<std::string> bytes = co_await download_bytes(
         ctx.app, *tab, download_attempts(*channel, file, known_password(**tab, *channel)), largest_image);
-    const std::string_view type = bytes ? image_type(*bytes) : "";
+    const std::string_view type = bytes ? pictures::type_in(pictures::chat, *bytes) : "";
     if (type.empty())
         co_return nullptr;
     // It can be eleven million letters long; to look for those that JSON escapes takes the core too long.
     auto encode = [type, bytes = std::move(*bytes)] {
-        return already_written(fmt::format("\"{}\"", data_url(type, bytes)));
+        return already_written(fmt::format("\"{}\"", pictures::data_url(type, bytes)));
     };
     co_return co_await on(ctx.app->pool, std::move(encode));
 }

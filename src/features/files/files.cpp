@@ -4,6 +4,7 @@
 #include "features/files/icons.hpp"
 #include "features/files/state.hpp"
 #include "features/files/transfer.hpp"
+#include "features/pictures.hpp"
 
 namespace orvane_yorn::features::files {
 namespace {
@@ -12,6 +13,23 @@ void on_row(Tab& tab, const codec::ParsedCommand& item)
 {
     const bool is_new_port = take_file_row(tab, item);
     icons::on_row(tab, item, is_new_port);
+}
+
+void on_window(App& app, const desktop::WindowEvent& event)
+{
+    if (event.label == "main" && event.kind == desktop::WindowEvent::Kind::PageCrashed)
+        pictures::withhold(app, true);
+}
+
+Reply are_pictures_withheld(const Ctx& ctx, const json&)
+{
+    return pictures::are_withheld(*ctx.app);
+}
+
+Reply show_pictures(const Ctx& ctx, const json&)
+{
+    pictures::withhold(*ctx.app, false);
+    return nullptr;
 }
 
 } // namespace
@@ -41,9 +59,12 @@ const Feature feature = {
             {"icons:delete", delete_icon},
             {"chat:upload-image", upload_chat_image},
             {"chat:fetch-image", fetch_chat_image},
+            {"pictures:are-withheld", are_pictures_withheld},
+            {"pictures:show", show_pictures},
         },
     .on_row = on_row,
     .start = transfer::clear_up,
+    .on_window = on_window,
 };
 
 } // namespace orvane_yorn::features::files

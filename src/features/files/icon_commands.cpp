@@ -5,9 +5,9 @@
 #include "features/files/commands.hpp"
 #include "features/files/errors.hpp"
 #include "features/files/icons.hpp"
-#include "features/files/image_type.hpp"
 #include "features/files/local_file.hpp"
 #include "features/files/remote.hpp"
+#include "features/pictures.hpp"
 #include "features/windows/windows.hpp"
 #include "link/refusals.hpp"
 #include "protocol/hash.hpp"
@@ -96,7 +96,7 @@ Task<Reply> upload_icon(Ctx ctx, json payload)
         co_await given_file(ctx.app, std::move(payload), "path", largest_icon, "Icon zu groß (max. 256 KiB)");
     if (!bytes)
         co_return fail(bytes.error());
-    if (image_type(*bytes).empty())
+    if (pictures::type_in(pictures::icon, *bytes).empty())
         co_return fail("Kein unterstütztes Bildformat (PNG, JPEG, GIF, WebP)");
     // Every client works out the same number for the same picture.
     const std::uint32_t id = protocol::crc32(*bytes);

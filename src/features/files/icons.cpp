@@ -3,8 +3,8 @@
 #include "features/coalesced.hpp"
 #include "features/disk_cache.hpp"
 #include "features/files/errors.hpp"
-#include "features/files/image_type.hpp"
 #include "features/files/remote.hpp"
+#include "features/pictures.hpp"
 
 namespace orvane_yorn::features::files::icons {
 namespace {
@@ -214,10 +214,10 @@ IconResult buffer_to_result(std::string_view bytes)
 {
     if (bytes.empty())
         return IconResult::error("Icon-Download leer");
-    const std::string_view type = image_type(bytes);
+    const std::string_view type = pictures::type_in(pictures::icon, bytes);
     if (type.empty())
         return IconResult::error("Unbekanntes Icon-Format");
-    return {.status = "loaded", .url = data_url(type, bytes), .sprite_id = {}, .error_message = {}};
+    return {.status = "loaded", .url = pictures::data_url(type, bytes), .sprite_id = {}, .error_message = {}};
 }
 
 std::string sanitize(std::string_view text)
@@ -237,6 +237,8 @@ Task<json> resolve(Ctx ctx, std::string server_uid, std::uint32_t id)
 {
     if (id <= last_local_icon)
         co_return local_sprite(id).to_json();
+    if (pictures::are_withheld(*ctx.app))
+        co_return IconResult().to_json();
     const std::string key = cache_key(server_uid, id);
     const auto& loaded = ctx.app->part<LoadedIcons>().by_key;
     if (const auto found = loaded.find(key); found != loaded.end())

@@ -1,4 +1,4 @@
-// Loaded by the web view's own process, for two faults around cameras.
+// Loaded by the web view's own process, for two faults around cameras and for the machine's memory.
 //
 // Where the watch for devices of GStreamer's PipeWire plugin ends while a camera is open or devices still come and go,
 // the process crashes. The web view ends it whenever any device appears or goes, be it a headset, and with a desktop
@@ -8,7 +8,16 @@
 // With a desktop portal the web view never forgets a camera that was unplugged. When it is plugged in again, the page
 // freezes for half a minute, waiting for the one that has gone. A change among the microphones makes it look at all
 // devices anew, so one appears for a moment when the page looks at devices after one has gone.
+//
+// A picture or a film of strangers can take more memory than there is. The web view could weigh itself, but stops all
+// windows for a moment each time.
+#include <algorithm>
+#include <chrono>
+#include <csignal>
+#include <fstream>
 #include <gst/gst.h>
+#include <thread>
+#include <unistd.h>
 #include <utility>
 #include <webkit2/webkit-web-extension.h>
 
@@ -71,6 +80,29 @@ void offer(JSCContext* context, const char* name, GCallback callback, GType resu
     jsc_context_set_value(context, name, function);
 }
 
+// In bytes.
+std::int64_t most_memory()
+{
+    constexpr std::int64_t gigabyte = 1 << 30;
+    const std::int64_t machine = std::int64_t(sysconf(_SC_PHYS_PAGES)) * sysconf(_SC_PAGESIZE);
+    return std::clamp(machine / 2, gigabyte, 3 * gigabyte);
+}
+
+std::int64_t memory_in_use()
+{
+    std::int64_t all = 0, resident = 0;
+    std::ifstream("/proc/self/statm") >> all >> resident;
+    return resident * sysconf(_SC_PAGESIZE);
+}
+
+// The program loads its windows anew when this process ends.
+void end_when_too_large()
+{
+    while (memory_in_use() < most_memory())
+        std::this_thread::sleep_for(std::chrono::seconds(1));
+    kill(getpid(), SIGKILL);
+}
+
 void on_new_page(WebKitScriptWorld* world, WebKitWebPage*, WebKitFrame* frame)
 {
     if (!webkit_frame_is_main_frame(frame))
@@ -84,5 +116,6 @@ void on_new_page(WebKitScriptWorld* world, WebKitWebPage*, WebKitFrame* frame)
 
 extern "C" G_MODULE_EXPORT void webkit_web_extension_initialize(WebKitWebExtension*)
 {
+    std::thread(end_when_too_large).detach();
     g_signal_connect(webkit_script_world_get_default(), "window-object-cleared", G_CALLBACK(on_new_page), nullptr);
 }

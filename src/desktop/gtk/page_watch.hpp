@@ -1,0 +1,12 @@
+#pragma once
+#include "runtime/wait.hpp"
+
+#include <webkit2/webkit2.h>
+
+namespace orvane_yorn::desktop {
+
+// All windows share one process and one thread. When that thread doesn't answer for long, the process is ended; each
+// window then loads its page anew, as after a crash. Runs until the program ends.
+Task<> watch_page(std::function<WebKitWebView*()> main_view);
+
+} // namespace orvane_yorn::desktop
