@@ -11,9 +11,11 @@ constexpr std::size_t most_kept_bytes = 128 << 20;
 // Weighing all rows takes a while, so it waits until this much has come in.
 constexpr std::size_t weighing_step = 32 << 20;
 
-std::size_t kept_bytes(const Tab& tab)
+std::size_t kept_bytes(Tab& tab)
 {
     std::size_t bytes = 0;
+    for (const auto& [feature, weigh] : tab.part<Allowance::Kept>().by_feature)
+        bytes += weigh(tab);
     for (auto* table : {&tab.channels, &tab.pending_channels, &tab.clients, &tab.server_groups, &tab.channel_groups})
         for (const Row& row : *table)
             bytes += bytes_of(row);

@@ -12,6 +12,11 @@ public:
         std::chrono::nanoseconds time{};
     };
 
+    // What features keep for the tab, in bytes. Each says how to weigh it when the tab enters its server.
+    struct Kept {
+        std::map<std::string_view, std::size_t (*)(Tab&)> by_feature;
+    };
+
     explicit Allowance(Tab& tab)
         : tab(tab)
     {

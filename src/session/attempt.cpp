@@ -3,6 +3,7 @@
 #include "session/allowance.hpp"
 #include "session/event_log.hpp"
 #include "session/lamps.hpp"
+#include "session/limits.hpp"
 #include "session/own_state.hpp"
 #include "session/pace.hpp"
 #include "session/server.hpp"
@@ -182,6 +183,7 @@ link::Listener listener_for(const std::shared_ptr<Attempt>& attempt)
     return {
         .on_rows =
             [weak = std::weak_ptr(attempt)](std::vector<codec::ParsedCommand> rows) {
+                cut_texts(rows);
                 if (auto alive = weak.lock())
                     alive->take(rows);
             },

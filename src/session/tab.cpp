@@ -1,6 +1,7 @@
 #include "session/tab.hpp"
 
 #include "base/system.hpp"
+#include "base/text.hpp"
 #include "session/directory.hpp"
 #include "session/notifications.hpp"
 #include "session/watch.hpp"
@@ -82,6 +83,9 @@ void Tab::emit_own(std::string channel, json object)
 
 void Tab::log(std::string text, Level level, LogKind kind)
 {
+    constexpr std::size_t longest = 4096;
+    if (text.size() > longest)
+        text = cut_chars(text, longest) + "…";
     constexpr std::string_view levels[] = {"info", "warn", "error", "system"};
     constexpr std::string_view kinds[] = {
         "", "poke", "view-enter", "view-enter-channel", "moved-kicked", "server-closed", "connecting", "connected"};

@@ -9,7 +9,11 @@ namespace {
 using namespace features::media;
 
 struct Media : Info {
-    json broadcasts() { return last("media:on-broadcasts")["broadcasts"]; }
+    json broadcasts()
+    {
+        pass(100ms); // only the newest list leaves, ten times a second
+        return last("media:on-broadcasts")["broadcasts"];
+    }
     // "1:0 2:1": who shows which kind.
     std::string shown()
     {
@@ -20,6 +24,7 @@ struct Media : Info {
     }
     std::string viewers()
     {
+        pass(100ms);
         Texts all;
         for (const json& entry : last("connection:on-own-stream-viewers-changed")["viewers"])
             all.push_back(text(entry, "nickname"));

@@ -246,7 +246,8 @@ export class Program {
   /** A user clicks into a field first: the page gives no letters to one that took the focus from another by itself. */
   async type(selector, text, having = '') {
     await this.run(
-      (field) => field.matches('input, textarea') && field.dispatchEvent(new MouseEvent('mousedown', { bubbles: true })),
+      (field) =>
+        field.matches('input, textarea') && field.dispatchEvent(new MouseEvent('mousedown', { bubbles: true })),
       await this.find(selector, having),
     ).catch(() => {}); // it was drawn anew meanwhile
     return this.onElement(selector, having, 'value', { text });

@@ -85,16 +85,32 @@ TEST_F(HostileServer, NonsenseNeverBreaksTheTree)
 
 TEST_F(HostileServer, CannotFillTheMemory)
 {
-    TabRef tab = connect();
-    int megabytes = 0;
-    for (; tab->connected() && megabytes < 300; megabytes += 4) {
-        const Row row = {{"clid", "2"}, {fmt::format("junk{}", megabytes), std::string(4 << 20, 'x')}};
-        rig.server().listener->on_rows({{"notifyclientupdated", row}});
-        rig.loop.settle();
+    // What features keep counts as well.
+    for (const char* name : {"notifyclientupdated", "notifymusicplayerinfo"}) {
+        SCOPED_TRACE(name);
+        TabRef tab = connect();
+        int megabytes = 0;
+        for (; tab->connected() && megabytes < 300; megabytes += 4) {
+            Row row = {{"clid", "2"}, {"bot_id", "77"}};
+            for (int part = 0; part < 256; ++part)
+                row[fmt::format("junk{}-{}", megabytes, part)] = std::string(16 << 10, 'x');
+            rig.server().listener->on_rows({{name, row}});
+            rig.loop.settle();
+        }
+        EXPECT_LT(megabytes, 200);
+        EXPECT_EQ(tab->error, overrun);
+        EXPECT_TRUE(tab->clients.empty());
     }
-    EXPECT_LT(megabytes, 200);
-    EXPECT_EQ(tab->error, overrun);
-    EXPECT_TRUE(tab->clients.empty());
+}
+
+TEST_F(HostileServer, SaysNothingWithoutEnd)
+{
+    connect();
+    const std::string endless(1 << 20, 'x');
+    say("notifyclientpoke invokerid=2 invokername=" + endless + " msg=" + endless);
+    say("notifytextmessage targetmode=3 invokerid=2 invokername=" + endless + " msg=" + endless);
+    for (const char* event : {"connection:on-event-log", "connection:on-poke", "chat:on-message"})
+        EXPECT_LT(to_text(last(event)).size(), 20'000u) << event;
 }
 
 TEST_F(HostileServer, CannotFillTheMemoryWithPermissions)

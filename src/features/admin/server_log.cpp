@@ -45,7 +45,8 @@ json line(const Row& row)
     for (const auto& [name, value] : row)
         if (!value.empty() && !shown_elsewhere.contains(name))
             text += fmt::format(" {}={}", name, value);
-    return on_one_line(std::move(text));
+    constexpr std::size_t longest = 4096;
+    return on_one_line(cut_chars(text, longest));
 }
 
 } // namespace

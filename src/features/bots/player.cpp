@@ -1,5 +1,6 @@
 #include "features/bots/player.hpp"
 
+#include "session/allowance.hpp"
 #include "tree/client.hpp"
 
 namespace orvane_yorn::features::bots {
@@ -91,6 +92,24 @@ std::string file_at(const std::string& url)
 }
 
 } // namespace
+
+std::size_t TabBots::kept_bytes() const
+{
+    std::size_t bytes = 0;
+    for (const auto* table : {&details, &players, &playlist_infos})
+        for (const auto& [id, row] : *table)
+            bytes += bytes_of(row);
+    auto weigh = [&bytes](const std::vector<Track>& list) {
+        for (const Track& track : list)
+            bytes += sizeof track + track.title.size() + track.description.size() + track.url.size()
+                + track.thumbnail.size();
+    };
+    for (const auto& [id, list] : tracks)
+        weigh(list);
+    for (const auto& [id, list] : loading)
+        weigh(list.added);
+    return bytes;
+}
 
 json Track::to_json() const
 {
@@ -221,9 +240,13 @@ void on_row(Tab& tab, const codec::ParsedCommand& item)
     if (!name.starts_with("notify") && name != "initserver")
         return;
     TabBots& bots = tab.part<TabBots>();
-    if (name == "initserver")
+    if (name == "initserver") {
         bots = {};
-    else if (name.starts_with("notifymusic"))
+        tab.part<session::Allowance::Kept>().by_feature["bots"] = [](Tab& it) {
+            return it.part<TabBots>().kept_bytes();
+        };
+    }
+    if (name.starts_with("notifymusic"))
         take_player(tab, int_of(item.row, "bot_id"), item.row);
     else if (name == "notifyclientupdated" || name == "notifycliententerview")
         take_client(tab, int_of(item.row, "clid"), item.row);

@@ -23,6 +23,8 @@ struct Bot {
 };
 
 struct TabBots {
+    std::size_t kept_bytes() const;
+
     std::map<std::int64_t, Row> details; // by client: what the server told of bots when it was asked
     std::map<std::int64_t, Row> players; // by the bot's database number
     std::map<std::int64_t, std::vector<Track>> tracks; // by playlist, in its order

@@ -7,6 +7,7 @@
 #include "features/media/broadcasts.hpp"
 #include "features/media/ownership.hpp"
 #include "features/media/watch.hpp"
+#include "session/allowance.hpp"
 
 namespace orvane_yorn::features::media {
 namespace {
@@ -29,12 +30,18 @@ void broadcast_listed(Tab& tab, const Row& row)
     const Loop::Time now = Loop::here().now();
     if (media.list_row_came && now - *media.list_row_came > longest_pause)
         end_list(tab);
-    if (!std::exchange(media.list_row_came, now))
+    const bool begins = !std::exchange(media.list_row_came, now);
+    if (begins)
         media.broadcasts.clear();
-    if (const auto broadcast = parse_broadcast_row(row); broadcast && media.broadcasts.size() < most_broadcasts)
+    const auto broadcast = parse_broadcast_row(row);
+    const bool is_kept = broadcast && media.broadcasts.size() < most_broadcasts;
+    if (is_kept)
         media.broadcasts[{broadcast->client_id, broadcast->kind}] = *broadcast;
     show_viewers(tab);
-    apply_live_sets(tab);
+    if (begins)
+        apply_live_sets(tab);
+    else if (is_kept)
+        note_live(tab, *broadcast);
 }
 
 void client_arrived(Tab& tab, const Row& row)
@@ -165,6 +172,10 @@ const std::map<std::string_view, void (*)(Tab&, const Row&)> handlers = {
 
 void on_row(Tab& tab, const codec::ParsedCommand& item)
 {
+    if (item.name == "initserver")
+        tab.part<session::Allowance::Kept>().by_feature["media"] = [](Tab& it) {
+            return it.part<TabMedia>().kept_bytes();
+        };
     if (item.name != list_name)
         end_list(tab);
     if (const auto handler = handlers.find(item.name); handler != handlers.end())

@@ -2,8 +2,54 @@
 
 #include "base/number.hpp"
 #include "base/text.hpp"
+#include "session/directory.hpp"
 
 namespace orvane_yorn::features::media {
+namespace {
+
+// A server tells of broadcasts and viewers one after the other, perhaps of thousands. Only the newest list leaves.
+void tell_newest(Tab& tab, const char* channel, const char* name, json (*list)(Tab&))
+{
+    auto write = [weak = tab.weak_from_this(), name, list]() -> std::string {
+        const TabRef shown = weak.lock();
+        return shown && !shown->closed ? to_text({{"connectionId", shown->id}, {name, list(*shown)}}) : "";
+    };
+    if (!tab.closed)
+        tab.directory.outbox.emit_latest(fmt::format("{} {}", name, tab.id), channel, write);
+}
+
+json viewers_json(Tab& tab)
+{
+    const TabMedia& media = tab.part<TabMedia>();
+    std::map<std::int64_t, std::string> all;
+    for (const std::string& stream : media.live_streams)
+        if (const auto found = media.viewers.find(stream); found != media.viewers.end())
+            for (const auto& [client_id, nickname] : found->second)
+                all[client_id] = nickname;
+    json list = json::array();
+    for (const auto& [client_id, nickname] : all)
+        list.push_back({{"clientId", client_id}, {"nickname", nickname}});
+    return list;
+}
+
+void tell_broadcasts(Tab& tab)
+{
+    tell_newest(tab, "media:on-broadcasts", "broadcasts", broadcasts_json);
+}
+
+} // namespace
+
+std::size_t TabMedia::kept_bytes() const
+{
+    constexpr std::size_t of_an_entry = 128;
+    std::size_t bytes = of_an_entry * (broadcasts.size() + client_channels.size() + live_streams.size());
+    for (const auto& [stream, clients] : viewers) {
+        bytes += of_an_entry + stream.size();
+        for (const auto& [client, nickname] : clients)
+            bytes += of_an_entry + nickname.size();
+    }
+    return bytes;
+}
 
 void TabMedia::forget()
 {
@@ -53,21 +99,20 @@ void apply_live_sets(Tab& tab)
         tab.screen_live_clients = std::move(screens);
         tab.snapshot();
     }
-    tab.emit_own("media:on-broadcasts", {{"broadcasts", broadcasts_json(tab)}});
+    tell_broadcasts(tab);
+}
+
+void note_live(Tab& tab, const Broadcast& broadcast)
+{
+    tree::ClientIds& live = broadcast.kind == screen ? tab.screen_live_clients : tab.camera_live_clients;
+    if (live.insert(broadcast.client_id).second)
+        tab.snapshot();
+    tell_broadcasts(tab);
 }
 
 void show_viewers(Tab& tab)
 {
-    const TabMedia& media = tab.part<TabMedia>();
-    std::map<std::int64_t, std::string> all;
-    for (const std::string& stream : media.live_streams)
-        if (const auto found = media.viewers.find(stream); found != media.viewers.end())
-            for (const auto& [client_id, nickname] : found->second)
-                all[client_id] = nickname;
-    json list = json::array();
-    for (const auto& [client_id, nickname] : all)
-        list.push_back({{"clientId", client_id}, {"nickname", nickname}});
-    tab.emit_own("connection:on-own-stream-viewers-changed", {{"viewers", std::move(list)}});
+    tell_newest(tab, "connection:on-own-stream-viewers-changed", "viewers", viewers_json);
 }
 
 bool prune_viewers(Tab& tab)

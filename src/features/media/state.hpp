@@ -32,6 +32,7 @@ struct OwnVideo {
 };
 
 struct TabMedia {
+    std::size_t kept_bytes() const;
     // What was under way stays outdated.
     void forget();
     OwnVideo& own(Mode mode) { return videos[std::size_t(mode)]; }
@@ -56,6 +57,8 @@ void drop_broadcasts(Tab& tab, const std::function<bool(const Broadcast&)>& is_g
 
 // Tells the page of the broadcasts, and marks their clients in the tree.
 void apply_live_sets(Tab& tab);
+// The same for one that is new.
+void note_live(Tab& tab, const Broadcast& broadcast);
 // Tells the page who watches the own broadcasts.
 void show_viewers(Tab& tab);
 // Forgets the viewers of own broadcasts that the server no longer lists. True when that changed anything.

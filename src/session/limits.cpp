@@ -1,0 +1,42 @@
+#include "session/limits.hpp"
+
+#include "base/text.hpp"
+
+namespace orvane_yorn::session {
+namespace {
+
+// In letters. Servers pass on far less, but nothing holds a hostile one to that.
+constexpr std::size_t usual = 16'384;
+constexpr std::size_t name = 255;
+const std::map<std::string_view, std::size_t> limits = {
+    {"sdp", 1 << 20}, // names every stream of a session
+    {"channel_name", name},
+    {"client_nickname", name},
+    {"client_unique_identifier", name},
+    {"clname", name},
+    {"cluid", name},
+    {"invokername", name},
+    {"invokeruid", name},
+    {"invoker_nickname", name},
+    {"virtualserver_name", name},
+    {"client_away_message", 1024},
+    {"client_talk_request_msg", 1024},
+    {"reasonmsg", 1024},
+};
+
+} // namespace
+
+void cut_texts(std::vector<codec::ParsedCommand>& rows)
+{
+    for (codec::ParsedCommand& item : rows)
+        for (auto& [property, text] : item.row) {
+            if (text.size() <= name)
+                continue;
+            const auto limit = limits.find(property);
+            const std::size_t most = limit == limits.end() ? usual : limit->second;
+            if (text.size() > most)
+                text = cut_chars(text, most);
+        }
+}
+
+} // namespace orvane_yorn::session

@@ -1,0 +1,9 @@
+#pragma once
+#include "codec/codec.hpp"
+
+namespace orvane_yorn::session {
+
+// Cuts the texts of a line from the server. All that a tab, its features and the page get has passed here.
+void cut_texts(std::vector<codec::ParsedCommand>& rows);
+
+} // namespace orvane_yorn::session
