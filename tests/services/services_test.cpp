@@ -163,6 +163,14 @@ TEST_F(Update, InstallsThePackageOfItsKind)
     tool("dpkg", 0);
     tool("pkexec", 0);
     fs::remove(tools.path / "pkexec.calls");
+    auto offer = [this](int major) {
+        const json version = {{"major", major}, {"minor", 1}};
+        server.serve("/api.php?type=update-info",
+                     to_text({{"beta", {{{"platform", "linux"}, {"version", version}}}}}));
+    };
+    offer(4);
+    EXPECT_EQ(rig.error_of("updater:install"), "Kein Update für Orvane Yorn"); // it would be an older one
+    offer(5);
     rig.get("updater:install");
     const std::string call = trimmed(contents(tools.path / "pkexec.calls"));
     ASSERT_THAT(call, StartsWith("apt-get install --yes --reinstall /"));

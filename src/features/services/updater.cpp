@@ -62,6 +62,9 @@ Task<Reply> update(App* app)
     if (!offer || !*offer)
         co_return offer ? fail("Kein Update für Orvane Yorn") : fail(offer.error());
 
+    if ((*offer)->numbers < platform::running_version().numbers)
+        co_return fail("Kein Update für Orvane Yorn");
+
     // One event for each hundredth: a package comes in thousands of pieces.
     auto progress = [app, last = -1](std::uint64_t received, std::uint64_t announced) mutable {
         const double done = announced ? std::min(1.0, double(received) / double(announced)) : 0;
