@@ -66,8 +66,9 @@ Result<Samples> decode_samples(const Format& format, std::string_view data)
     const auto encoding = std::ranges::find_if(
         encodings, [&](const Encoding& known) { return known.tag == format.tag && known.bits == format.bits; });
     // A small file that claims a tiny rate would fill the memory.
+    constexpr std::uint32_t lowest_rate = 1000;
     const std::size_t length = frames * sample_rate / format.rate;
-    if (encoding == std::end(encodings) || length > half_an_hour)
+    if (encoding == std::end(encodings) || format.rate < lowest_rate || length > half_an_hour)
         return unsupported;
 
     Samples resampled;

@@ -35,6 +35,24 @@ function packs() {
   return archives;
 }
 
+// RIFF SIZE WAVE "fmt " … "data" …
+function wav(channels, bits, rate) {
+  const sounds = Buffer.alloc(((channels * bits) / 8) * 64, 'sound');
+  const head = Buffer.alloc(44);
+  head.write('RIFF\0\0\0\0WAVEfmt ');
+  head.writeUInt32LE(36 + sounds.length, 4);
+  head.writeUInt32LE(16, 16);
+  head.writeUInt16LE(1, 20);
+  head.writeUInt16LE(channels, 22);
+  head.writeUInt32LE(rate, 24);
+  head.writeUInt32LE((rate * channels * bits) / 8, 28);
+  head.writeUInt16LE((channels * bits) / 8, 32);
+  head.writeUInt16LE(bits, 34);
+  head.write('data', 36);
+  head.writeUInt32LE(sounds.length, 40);
+  return Buffer.concat([head, sounds]);
+}
+
 const linkedPage = `<head><title>A &amp; B</title><meta property="og:title" content='C'><meta name=description content=D>
   <meta property="og:image" content="/i.png"></head>`;
 
@@ -49,6 +67,8 @@ const seeds = {
     Buffer.from('POST /a?b=%20 HTTP/1.1\r\nHost: localhost:80\r\nContent-Length: 3\r\n\r\nabcd'),
     Buffer.from('GET / HTTP/1.1\r\nTransfer-Encoding: chunked\r\n\r\n'),
   ],
+  wav: [wav(1, 16, 48_000), wav(2, 24, 44_100), wav(1, 8, 8000)],
+  tab: [Buffer.from(Array.from({ length: 2000 }, (_, at) => (at * 7919 + (at >> 3)) % 256))],
   path: ['a/../b', '..\\..\\c', '/etc/passwd', '..\0', './plugins/x//'].map((text) => Buffer.from(text)),
 };
 
