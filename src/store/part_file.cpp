@@ -35,12 +35,15 @@ Result<PartFile> PartFile::create(const fs::path& destination, const fs::path& n
 {
     const std::string tag = to_hex(random_bytes(4));
     fs::path beside = name_beside(destination, ending_with(tag));
-    const int descriptor = ::open(beside.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0666);
-    if (descriptor < 0)
-        return system_failure();
     std::error_code ignored;
     fs::create_directory(notes, ignored);
-    fs::create_symlink(fs::absolute(beside, ignored), notes / tag, ignored);
+    fs::create_symlink(fs::absolute(beside, ignored), notes / tag, ignored); // first: a crash may come at any moment
+    const int descriptor = ::open(beside.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0666);
+    if (descriptor < 0) {
+        const auto failure = system_failure();
+        fs::remove(notes / tag, ignored);
+        return failure;
+    }
     return PartFile(destination, std::move(beside), notes / tag, descriptor);
 }
 
