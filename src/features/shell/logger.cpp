@@ -64,7 +64,7 @@ std::string harmless(std::string_view text)
     constexpr std::string_view continued = "\n    ";
     std::string safe;
     for (char c : cut_chars(valid_utf8(text), longest)) {
-        const bool is_c1 = safe.ends_with('\xc2') && (c & 0xe0) == char(0x80); // as two bytes
+        const bool is_c1 = safe.ends_with('\xc2') && (c & 0xe0) == 0x80; // as two bytes
         if (is_c1)
             safe.back() = ' ';
         else if (c == '\n')
