@@ -340,6 +340,18 @@ TEST_F(Plugins, AServerPassesRequestsToThePage)
     EXPECT_THAT(get("localhost"), testing::StartsWith("HTTP/1.1 200 OK\r\ncontent-length: 0\r\n"));
     EXPECT_EQ(called.back(), "http");
     EXPECT_THAT(get("site.example"), HasSubstr("403 Forbidden"));
+
+    // Every program of the machine may connect as often as it likes, and gets only so many of our files.
+    auto open_files = [] { return std::distance(fs::directory_iterator("/proc/self/fd"), {}); };
+    const auto before = open_files();
+    std::vector<Ref<GSocketConnection>> crowd;
+    const Ref<GSocketClient> client(g_socket_client_new());
+    for (int count = 0; count < 80; ++count)
+        crowd.emplace_back(g_socket_client_connect_to_host(client, "127.0.0.1", port, nullptr, nullptr));
+    rig.loop.until([&] { return open_files() >= before + 80 + 50; });
+    rig.loop.settle();
+    EXPECT_EQ(open_files(), before + 80 + 50);
+    crowd.clear();
     ask("http.close", {{"port", port}});
     EXPECT_EQ(ask("http.listen", {{"port", port}})["port"], port);
 }

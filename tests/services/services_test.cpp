@@ -165,8 +165,7 @@ TEST_F(Update, InstallsThePackageOfItsKind)
     fs::remove(tools.path / "pkexec.calls");
     auto offer = [this](int major) {
         const json version = {{"major", major}, {"minor", 1}};
-        server.serve("/api.php?type=update-info",
-                     to_text({{"beta", {{{"platform", "linux"}, {"version", version}}}}}));
+        server.serve("/api.php?type=update-info", to_text({{"beta", {{{"platform", "linux"}, {"version", version}}}}}));
     };
     offer(4);
     EXPECT_EQ(rig.error_of("updater:install"), "Kein Update für Orvane Yorn"); // it would be an older one
