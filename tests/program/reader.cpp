@@ -1,4 +1,5 @@
 // Stands in for a screen reader: asks everything on the accessibility bus for its words and lines. Prints a JSON array.
+//   yorn-reader press ROLE NAME   does what a press on the first thing of that role does whose name begins so
 #include "base/json.hpp"
 
 #include <atspi/atspi.h>
@@ -56,11 +57,31 @@ void ask(AtspiAccessible* thing, json& answers)
     }
 }
 
+bool press(AtspiAccessible* thing, const std::string& role, const std::string& name)
+{
+    if (taken(atspi_accessible_get_role_name(thing, nullptr)) == role
+        && taken(atspi_accessible_get_name(thing, nullptr)).starts_with(name)) {
+        AtspiAction* action = atspi_accessible_get_action_iface(thing);
+        return action && atspi_action_do_action(action, 0, nullptr);
+    }
+    const int count = atspi_accessible_get_child_count(thing, nullptr);
+    for (int at = 0; at < count; ++at) {
+        AtspiAccessible* child = atspi_accessible_get_child_at_index(thing, at, nullptr);
+        const bool is_done = child && press(child, role, name);
+        g_clear_object(&child);
+        if (is_done)
+            return true;
+    }
+    return false;
+}
+
 } // namespace
 
-int main()
+int main(int count, char** words)
 {
     atspi_init();
+    if (count == 4)
+        return press(atspi_get_desktop(0), words[2], words[3]) ? 0 : 1;
     json answers = json::array();
     ask(atspi_get_desktop(0), answers);
     std::puts(answers.dump(-1, ' ', false, json::error_handler_t::replace).c_str());

@@ -1,34 +1,27 @@
 // What people run is linked otherwise than what the other tests drive, and once lost most of its echo canceller by that.
-// YORN_PROGRAM names another program to try, such as an installed one.
 import assert from 'node:assert/strict';
 import { execFileSync } from 'node:child_process';
-import { mkdtempSync, writeFileSync } from 'node:fs';
+import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { Console } from '../program/console.mjs';
-import { deskFor, giveIdentity, root, sleep, until } from '../program/driver.mjs';
+import { deskFor, sleep, until } from '../program/driver.mjs';
 import { SoundCard } from '../program/soundCard.mjs';
 import { standInFor } from '../program/standin.mjs';
+import { program, start, usedData } from './program.mjs';
 
-const program = process.env.YORN_PROGRAM ?? join(root, 'build/orvane-yorn');
 const AIR_MS = 30;
 const PIECE_MS = 3000;
 const SENTENCE = 'Everybody talks at once in this channel, and nobody listens to what the others have to say.';
 
 const energyOf = (samples) => samples.reduce((sum, sample) => sum + sample * sample, 0);
 
-/** Nobody touches this program: it enters the server by itself, and sends all that its microphone hears. */
+/** It sends all that its microphone hears. */
 function startOn(desk, server, echoCancellation) {
   const card = new SoundCard(desk);
   writeFileSync(join(card.folder, 'air'), `${AIR_MS}`);
-  const data = mkdtempSync(join(desk.home, 'data-'));
-  const store = (name, content) => writeFileSync(join(data, name), JSON.stringify(content));
-  giveIdentity(data);
-  store('bookmarks.json', [
-    { id: 'b', label: 'Here', address: server.address, nickname: 'Visitor', connectOnStartup: true },
-  ]);
-  store('audio-device-prefs.json', { voiceActivation: false, pushToTalk: false, echoCancellation });
-  return desk.spawn(program, [], { ...card.env, ORVANE_YORN_DATA: data, ORVANE_YORN_TRIAL: '1' });
+  const sound = { voiceActivation: false, pushToTalk: false, echoCancellation };
+  return start(desk, usedData(desk, server, { 'audio-device-prefs.json': sound }), card.env);
 }
 
 test("the program and the echo canceller's library mean the same option by the long filter", () => {
