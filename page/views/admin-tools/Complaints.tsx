@@ -11,6 +11,7 @@ import {
   onFirstClick,
   Table,
   toMilliseconds,
+  formatCount,
 } from '../../ui';
 import { confirmRemoval } from '../../ui/confirm';
 import { ServerTable } from '../shared/ServerTable';
@@ -25,7 +26,7 @@ const isAnotherAbout = (one: ComplaintEntry) => (other: ComplaintEntry) =>
 /** Two people may have the same name. */
 const BY_TARGET = {
   of: ({ targetDatabaseId }: ComplaintEntry) => targetDatabaseId,
-  titleOf: (complaints: readonly ComplaintEntry[]) => `${complaints[0].targetName} (${complaints.length})`,
+  titleOf: (complaints: readonly ComplaintEntry[]) => `${complaints[0].targetName} (${formatCount(complaints.length)})`,
 };
 
 export function Complaints({ target }: ToolProps) {

@@ -2,7 +2,7 @@ import { useMemo, useState } from 'react';
 import type { PermissionGroupInfo, PermissionOverviewEntry, TreeNode } from '../../contract';
 import { type Translate, useI18n } from '../../i18n';
 import { channelNameIn, channelNodeId, channelNumberOf } from '../../services/tree/nodes';
-import { Badge, type Column, Segmented, Table } from '../../ui';
+import { Badge, type Column, Segmented, Table, formatCount } from '../../ui';
 import { useConnectionLoader } from '../../window/use-loader';
 import { ChannelSelect } from '../shared/ChannelSelect';
 import { ServerTable } from '../shared/ServerTable';
@@ -132,8 +132,8 @@ export function Overview({ target }: ToolProps) {
           <Segmented
             label={t('adminTools.effective')}
             options={[
-              { value: 'all', label: `${t('adminTools.all')} ${rows.length}` },
-              { value: 'effective', label: `${t('adminTools.effective')} ${effective.length}` },
+              { value: 'all', label: `${t('adminTools.all')} ${formatCount(rows.length)}` },
+              { value: 'effective', label: `${t('adminTools.effective')} ${formatCount(effective.length)}` },
             ]}
             value={only}
             onChange={setOnly}

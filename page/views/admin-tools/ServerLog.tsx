@@ -1,6 +1,6 @@
 import { Fragment, useEffect, useMemo, useState } from 'react';
 import { type Translate, useI18n } from '../../i18n';
-import { Button, type Column, CopyButton, LineIcon, Marked, Row, Segmented, Table } from '../../ui';
+import { Button, type Column, CopyButton, LineIcon, Marked, Row, Segmented, Table, formatCount } from '../../ui';
 import { ServerTable } from '../shared/ServerTable';
 import { BEFORE_KEY, type LogFilter, type LogLine, parseLogLine, passesFilter } from './log-lines';
 import { useTool } from './use-tool';
@@ -80,7 +80,7 @@ export function ServerLog() {
           label={t('adminTools.level')}
           options={FILTERS.map((value) => ({
             value,
-            label: `${t(`adminTools.${value}`)} ${lines.filter((line) => passesFilter(line, value)).length}`,
+            label: `${t(`adminTools.${value}`)} ${formatCount(lines.filter((line) => passesFilter(line, value)).length)}`,
           }))}
           value={filter}
           onChange={setFilter}

@@ -149,8 +149,8 @@ export default function BanListWindow() {
             value={whose}
             onChange={setWhose}
             options={[
-              { value: 'all', label: `${t('banList.all')} ${all.length}` },
-              { value: 'mine', label: `${t('banList.mine')} ${own.size}` },
+              { value: 'all', label: `${t('banList.all')} ${ui.formatCount(all.length)}` },
+              { value: 'mine', label: `${t('banList.mine')} ${ui.formatCount(own.size)}` },
             ]}
           />
           <ui.IconButton label={t('common.refresh')} disabled={bans.loading || busy} onClick={bans.reload}>

@@ -94,8 +94,11 @@ export default function ClientLogWindow() {
             onChange={setFilter}
             options={[
               { value: 'all', label: t('infoWindows.log.levelAll') },
-              { value: 'warn', label: `${t('infoWindows.log.levelWarn')} ${countOf(lines, 'WARN') + errors}` },
-              { value: 'error', label: `${t('infoWindows.log.levelError')} ${errors}` },
+              {
+                value: 'warn',
+                label: `${t('infoWindows.log.levelWarn')} ${ui.formatCount(countOf(lines, 'WARN') + errors)}`,
+              },
+              { value: 'error', label: `${t('infoWindows.log.levelError')} ${ui.formatCount(errors)}` },
             ]}
           />
         </>

@@ -153,7 +153,7 @@ export default function ContactsWindow() {
             onChange={setFilter}
             options={(['all', ...STATUSES] as const).map((value) => ({
               value,
-              label: `${t(`contacts.filter.${value}`)} ${countOf(value)}`,
+              label: `${t(`contacts.filter.${value}`)} ${ui.formatCount(countOf(value))}`,
             }))}
           />
           <ui.List
