@@ -38,6 +38,28 @@ test('the editors of a server send what was changed', async (t) => {
     await until(() => !/Edit virtual server/.test(program.desk.run('wmctrl', '-l')), 'the window to close');
   });
 
+  await t.test(
+    'a description that somebody writes outlives a kick, and is saved after the next connection',
+    async () => {
+      const connect = async () => {
+        await program.window('');
+        await program.invoke('connection:connect', { address: server.address, nickname: 'Visitor' });
+        await program.sees('Visitor', '.tree-row.self-client');
+      };
+      await connect();
+      await open(program, 'channel-description', 'app:open-channel-description-window', { channelId: 'ch-1' });
+      await program.type('textarea', 'half a sentence');
+      await server.kick('Please read the rules');
+      await program.sees('You are no longer connected');
+      await connect();
+      await program.window('channel-description');
+      await program.click('button:enabled', 'Apply');
+      await program.click('.modal button', 'Apply'); // it replaces another text
+      await server.hears(/^channeledit cid=1 channel_description=half\\sa\\ssentence /);
+      await program.window('');
+    },
+  );
+
   await t.test('without their services, the updater and the server list say so', async () => {
     await open(program, 'updater', 'app:open-updater-window');
     await program.click('button:enabled', 'Try again');
