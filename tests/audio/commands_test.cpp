@@ -295,10 +295,6 @@ TEST_F(Voice, ASoundFileIsPlayedOrRefused)
     EXPECT_EQ(rig.get("voice:play-local-sound", {{"path", path}, {"volume", 300}}), ok());
     EXPECT_NEAR(loudness(sound.listen(frame_size)), 0.1, 0.001);
 
-    const std::string ogg = rig.folder.path / "ring.ogg";
-    ASSERT_EQ(std::system(fmt::format("sox -n -r 44100 '{}' synth 1 sine 440 vol 0.1", ogg).c_str()), 0);
-    EXPECT_EQ(rig.get("voice:play-local-sound", {{"path", ogg}}), ok());
-    EXPECT_NEAR(peak(sound.listen(10 * frame_size)), 0.1, 0.02);
     put_file(path, "no sound");
     EXPECT_EQ(rig.error_of("voice:play-local-sound", {{"path", path}}), "keine WAV-Datei");
 }

@@ -1,0 +1,20 @@
+#include "support/files.hpp"
+#include "video/sound_file.hpp"
+
+#include <gtest/gtest.h>
+
+using namespace orvane_yorn;
+
+TEST(SoundFile, is_read_when_it_is_ogg_and_not_too_long)
+{
+    const tests::TempFolder folder;
+    const std::string ogg = folder.path / "ring.ogg", other = folder.path / "other.ogg";
+    ASSERT_EQ(std::system(("sox -n -r 44100 " + ogg + " synth 1 sine 440 vol 0.1").c_str()), 0);
+    tests::put_file(other, "no sound");
+    const auto samples = video::read_compressed_sound(ogg, 48000 * 2);
+    ASSERT_TRUE(samples);
+    EXPECT_NEAR(double(samples->size()), 48000, 100);
+    EXPECT_NEAR(std::ranges::max(*samples), 0.1, 0.02);
+    EXPECT_FALSE(video::read_compressed_sound(ogg, 24000));
+    EXPECT_FALSE(video::read_compressed_sound(other, 48000));
+}
