@@ -2,6 +2,7 @@ import { relative } from './path.js';
 import { fileURLToPath } from './url.js';
 
 const { Buffer, EventEmitter, rpc, rpcSync, bytesToBase64, info } = window.__oyn;
+const LARGEST = 2 ** 28; // bytes that are written at once; for more, the web view would end the whole page
 const separator = info.platform === 'win32' ? '\\' : '/';
 
 export const constants = { F_OK: 0, R_OK: 4, W_OK: 2, X_OK: 1, COPYFILE_EXCL: 1 };
@@ -54,6 +55,9 @@ const noEntry = (path) =>
 // waits, one gives a promise, one calls back.
 const writing = (op) => (path, data, options) => {
   const flag = flagOf(options);
+  if ((data?.byteLength ?? data?.length) > LARGEST) {
+    throw Object.assign(new Error(`EFBIG: file too large, write '${pathOf(path)}'`), { code: 'EFBIG' });
+  }
   const request = { ...at(path), data: bytesToBase64(bytesOf(data, encodingOf(options))) };
   if (flag.includes('x')) request.exclusive = true;
   if (flag.startsWith('r')) request.position = options.position ?? 0; // the rest of the file stays
