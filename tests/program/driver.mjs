@@ -243,11 +243,10 @@ export class Program {
     return this.onElement(`:is(${selector}):not(:disabled)`, text, 'click', {});
   }
 
-  /** A user clicks into a field first: the page gives no letters to one that took the focus from another by itself. */
+  /** A user clicks there first: the page gives no keys to what took the focus from a field by itself. */
   async type(selector, text, having = '') {
     await this.run(
-      (field) =>
-        field.matches('input, textarea') && field.dispatchEvent(new MouseEvent('mousedown', { bubbles: true })),
+      (element) => void element.dispatchEvent(new MouseEvent('mousedown', { bubbles: true })),
       await this.find(selector, having),
     ).catch(() => {}); // it was drawn anew meanwhile
     return this.onElement(selector, having, 'value', { text });
