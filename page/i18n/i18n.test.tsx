@@ -1,5 +1,5 @@
 import { act, render, waitFor } from '@testing-library/react';
-import { expect, test, vi } from 'vitest';
+import { beforeAll, expect, test, vi } from 'vitest';
 import { backEnd } from '../testing/backEnd';
 import { I18nProvider, locale, startLanguage, useI18n } from '.';
 import { LANGUAGES } from './languages';
@@ -17,6 +17,9 @@ test.each([
   expect(localStorage.getItem('orvane.settings.application.language')).toBe(language);
   expect(backEnd.sent('app:sync-application-language')).toEqual([{ language }]);
 });
+
+// On a busy machine, only to compile them takes longer than a test waits.
+beforeAll(() => Promise.all([import('./texts/fa'), import('./texts/pl')]));
 
 test('an announced language reaches the views once its texts are there, and is not sent back', async () => {
   const View = () => useI18n().t('common.cancel');
