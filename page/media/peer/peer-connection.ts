@@ -336,7 +336,9 @@ export class PeerConnection {
   }
 
   private applySending(): void {
-    for (const transceiver of this.transceivers) this.tellSender(transceiver);
+    // Of the sounds one at most is sent, and a word about another would end it.
+    const senders = this.transceivers.filter(({ kind, direction }) => kind === 'video' || sends(direction));
+    for (const transceiver of senders) this.tellSender(transceiver);
   }
 
   private tellSender(transceiver: Transceiver): void {
