@@ -3,6 +3,8 @@
 #include "rig/rig.hpp"
 #include "target.hpp"
 
+#include <random>
+
 namespace orvane_yorn {
 namespace {
 
@@ -194,7 +196,11 @@ void fuzz::try_input(std::string_view bytes)
     server.say("channellist cid=1 cpid=0 channel_order=0 channel_name=Lobby|cid=2 cpid=0 channel_order=1");
     server.say("notifycliententerview ctid=1 clid=1 client_nickname=Me|clid=2 client_nickname=Kim");
     rig.loop.settle();
-    for (Reader input(bytes); !input.ended();)
+    // Without traces the fuzzer never learns that longer inputs say more.
+    std::string stretched(bytes);
+    for (std::mt19937 random(std::uint32_t(std::hash<std::string_view>()(bytes))); stretched.size() < 1500;)
+        stretched += char(random());
+    for (Reader input(stretched); !input.ended();)
         server.say(line_from(input));
     rig.loop.settle();
     for (const char* node : {"server", "ch-1", "u-2"})

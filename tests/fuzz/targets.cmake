@@ -4,7 +4,7 @@ if(YORN_FLAVOUR STREQUAL check)
     ${CMAKE_SOURCE_DIR}/src/codec/*.cpp ${CMAKE_SOURCE_DIR}/src/base/text.cpp
     ${CMAKE_SOURCE_DIR}/src/features/plugins/http_request.cpp ${CMAKE_SOURCE_DIR}/src/features/plugins/paths.cpp
     ${CMAKE_SOURCE_DIR}/src/platform/archive.cpp ${CMAKE_SOURCE_DIR}/src/platform/paths.cpp
-    ${CMAKE_SOURCE_DIR}/src/features/content/mapping.cpp ${CMAKE_SOURCE_DIR}/src/voice/wav.cpp
+    ${CMAKE_SOURCE_DIR}/src/features/content/mapping.cpp
     ${CMAKE_SOURCE_DIR}/src/features/content/link_preview.cpp)
   add_library(yorn-fuzzed STATIC ${tried})
   target_compile_options(yorn-fuzzed PUBLIC -O1 -fsanitize=fuzzer-no-link)
@@ -18,7 +18,7 @@ if(YORN_FLAVOUR STREQUAL check)
     add_executable(fuzz-${name} ${source})
     target_link_options(fuzz-${name} PRIVATE -fsanitize=fuzzer)
     # The whole core as the tests have it: its inputs are made of what a server says, and need no traces.
-    if(name STREQUAL tab)
+    if(name MATCHES "^(tab|wav)$")
       target_link_libraries(fuzz-${name} PRIVATE yorn-rig)
     else()
       target_link_libraries(fuzz-${name} PRIVATE yorn-fuzzed)
