@@ -346,11 +346,12 @@ TEST_F(Plugins, AServerPassesRequestsToThePage)
     const auto before = open_files();
     std::vector<Ref<GSocketConnection>> crowd;
     const Ref<GSocketClient> client(g_socket_client_new());
-    for (int count = 0; count < 80; ++count)
+    for (int count = 0; count < 55; ++count) { // the system keeps ten more waiting, and then the caller too
         crowd.emplace_back(g_socket_client_connect_to_host(client, "127.0.0.1", port, nullptr, nullptr));
-    rig.loop.until([&] { return open_files() >= before + 80 + 50; });
+        rig.loop.until([&] { return open_files() >= before + count + 1 + std::min(count + 1, 50); });
+    }
     rig.loop.settle();
-    EXPECT_EQ(open_files(), before + 80 + 50);
+    EXPECT_EQ(open_files(), before + 55 + 50);
     crowd.clear();
     ask("http.close", {{"port", port}});
     EXPECT_EQ(ask("http.listen", {{"port", port}})["port"], port);
