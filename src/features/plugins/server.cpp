@@ -64,13 +64,13 @@ private:
 };
 
 // The body of a request that is refused by its head isn't read.
-Task<RequestReader> read_request(Stream stream, Share& share)
+Task<RequestReader> read_request(Stream stream, Share* share)
 {
     using enum RequestReader::State;
     RequestReader reader;
     while (reader.state == Head || (reader.state == Body && is_for_this_machine(reader.head))) {
         const auto bytes = co_await read_some(stream, reader.state == Head ? 15s : 30s);
-        if (bytes && share.take(bytes->size())) {
+        if (bytes && share->take(bytes->size())) {
             reader.take(*bytes);
         } else {
             reader.state = Refused;
@@ -134,7 +134,7 @@ Task<std::string> answer(App* app, HostRef host, std::uint16_t port, RequestRead
 Task<> serve(App* app, HostRef host, std::uint16_t port, Stream stream, std::shared_ptr<Load> load)
 {
     Share share(load);
-    RequestReader request = co_await read_request(stream, share);
+    RequestReader request = co_await read_request(stream, &share);
     const std::string response = co_await answer(app, host, port, std::move(request));
     GOutputStream* output = g_io_stream_get_output_stream(G_IO_STREAM(stream.get()));
     co_await within(60s, gio([output, &response](GCancellable* stop, GAsyncReadyCallback done, gpointer data) {
