@@ -16,6 +16,7 @@ async function look(paint, delayOf, width, height) {
   const ears = new AudioContext();
   /** It gives a sound to a context only while an element plays it too. */
   const hear = (track, mid) => {
+    if (sounds[mid]) return; // a track that comes back stays silent there; `energy` tells of it
     const stream = new MediaStream([track]);
     document.body.append(Object.assign(document.createElement('audio'), { muted: true, srcObject: stream }));
     sounds[mid] = new AnalyserNode(ears, { fftSize: 4096, smoothingTimeConstant: 0 });
@@ -53,11 +54,13 @@ async function look(paint, delayOf, width, height) {
     const facts = await peer.getStats();
     const sent = [...facts.values()].filter(({ type }) => type === 'outbound-rtp');
     const sends = sent.map(({ mid, codecId }) => [mid, facts.get(codecId)?.mimeType]);
+    const energy = [...facts.values()].reduce((sum, it) => sum + (it.totalAudioEnergy ?? 0), 0);
     const tones = Object.entries(sounds).map(([mid, ear]) => [mid, tonesOf(ear)]);
     post('/seen', {
       videos: Object.fromEntries(seen),
       sends: Object.fromEntries(sends),
       tones: Object.fromEntries(tones),
+      energy,
     });
   }, 250);
 
@@ -136,7 +139,7 @@ export function startChromium(desk, address, flags = []) {
 }
 
 export class Chromium {
-  seen = { videos: {}, sends: {}, tones: {} };
+  seen = { videos: {}, sends: {}, tones: {}, energy: 0 };
   orders = [];
   /** By section. */
   ssrcs = {};

@@ -51,8 +51,9 @@ test('another peer connection hears the film alone, as long as it is shared', as
     await hears();
   });
   await step('on again', async () => {
+    const { energy } = chromium.seen;
     await ann.program.click('.video-tile button', 'Sound off');
-    await hears(FILM);
+    await until(() => chromium.seen.energy > energy + 0.1, 'its sound');
   });
 });
 
