@@ -273,6 +273,7 @@ export class Program {
       return [screenX + x + width / 2, screenY + y + height / 2].map(Math.round);
     };
     const place = await this.run(middle, await this.find(selector, text));
+    await sleep(600); // right after another one, it would be a third and a fourth click
     this.desk.run('xdotool', 'mousemove', ...place.map(String), 'click', '--repeat', '2', '--delay', '20', '1');
   }
 
