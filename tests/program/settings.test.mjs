@@ -68,17 +68,15 @@ test('a new user sets the program up', async (context) => {
     await until(async () => (await server.clients())[0]?.nickname === 'Grace Hopper');
   });
 
-  await context.test('a bookmark is saved, and asks for a nickname when it has none', async () => {
+  await context.test('a bookmark is saved, and leads to its server under the known nickname', async () => {
     await open(program, 'dialog/favorites', 'app:open-dialog-window', { view: 'favorites' });
     await program.click('.yorn-master-buttons button', 'New');
     await program.type('[name=address]', `${server.address}${Key.Enter}`);
     await program.sees(server.address, '[role=option].selected');
     await resize(program, 680, 460);
     await lookAt(program, 'bookmarks');
-    await program.click('button', 'New tab');
-    await program.find('.nickname-prompt');
-    await lookAt(program, 'nickname-prompt');
-    await closeByEnter(program, '.modal input');
+    await program.run(() => [...document.querySelectorAll('button')].find((it) => it.innerText === 'New tab').focus());
+    await closeByEnter(program, ':focus');
     await until(async () => (await server.clients()).length === 2);
   });
 
