@@ -264,7 +264,7 @@ test('a page that hangs is ended and replaced, and its server notices nothing', 
     () =>
       void setTimeout(() => {
         for (;;);
-      }),
+      }, 500), // the answer to this call goes out before
   );
   await until(() => pageProcess() !== first, 'another page process');
   assert.match(ann.program.process.output, /has not answered/);
