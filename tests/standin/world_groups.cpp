@@ -271,10 +271,11 @@ Result<> permission_overview(const Request& request)
 Result<> own_permission(const Request& request)
 {
     const std::string& name = arg(request.row, "permsid");
+    int value = power(request.world, request.sender, name);
+    if (name == "i_video_max_kbps" && value == 0)
+        value = -1; // no group of this server limits video
     return list(request, "",
-                {{{"permsid", name},
-                  {"permid", to_string(permission_id(name))},
-                  {"permvalue", to_string(power(request.world, request.sender, name))}}});
+                {{{"permsid", name}, {"permid", to_string(permission_id(name))}, {"permvalue", to_string(value)}}});
 }
 
 } // namespace
