@@ -122,6 +122,9 @@ test('plugins are installed from a chosen folder, and switched on', async () => 
   backEnd.answer('app:show-open-dialog', null);
   await press('Install folder…');
   backEnd.answer('app:show-open-dialog', '/home/board');
+  await waitFor(() =>
+    expect(screen.getByRole<HTMLButtonElement>('button', { name: 'Install folder…' }).disabled).toBe(false),
+  );
   await press('Install folder…');
   await waitFor(() => expect(backEnd.sent('plugins:install')).toEqual(['/home/board']));
   backEnd.emit('plugins:on-changed', listed(false));
