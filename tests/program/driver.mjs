@@ -9,6 +9,8 @@ import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { fileURLToPath } from 'node:url';
 
+import { Patience } from './patience.mjs';
+
 export { sleep };
 export const root = fileURLToPath(new URL('../..', import.meta.url));
 export const build = process.env.YORN_BUILD ?? join(root, 'build/check');
@@ -18,10 +20,13 @@ export const screenshots = join(root, 'build/screenshots');
 export const Key = { Enter: '\uE007', Escape: '\uE00C', Tab: '\uE004', Up: '\uE013', Down: '\uE015', Home: '\uE011' };
 const SELECT_ALL = '\uE009a\uE009'; // the second Control lets go of the first
 
+const running = new Set(); // all that the desks have started
+
 /** Tries until the result is truthy. Only a failing test waits for the limit, so it is generous. */
 export async function until(attempt, what = String(attempt), limit = 90_000) {
   let failure;
-  for (const deadline = Date.now() + limit; Date.now() < deadline; await sleep(50)) {
+  const patience = new Patience(limit, () => [...running].map((child) => child.pid));
+  for (; patience.holds(); await sleep(50)) {
     try {
       const result = await attempt();
       if (result) return result;
@@ -86,6 +91,8 @@ export class Desk {
     child.output = '';
     for (const stream of [child.stdout, child.stderr]) stream.on('data', (text) => (child.output += text));
     this.children.push(child);
+    running.add(child);
+    child.once('exit', () => running.delete(child));
     return child;
   }
 
