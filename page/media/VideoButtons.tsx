@@ -4,7 +4,7 @@ import { orvaneOn } from '../bridge';
 import { useI18n } from '../i18n';
 import { ownChannelId } from '../services/tree/nodes';
 import { useConnectedId, useMainStore } from '../store';
-import { isOfActiveConnection } from '../store/access';
+import { here, isOfActiveConnection } from '../store/access';
 import { useMediaPanel } from '../store/media-panel';
 import { IconButton } from '../ui';
 import { SpriteIcon } from '../ui/SpriteIcon';
@@ -24,7 +24,7 @@ function useRights(connectionId: string | null): void {
     if (!connectionId) return useSharing.setState({ rights: NO_RIGHTS_KNOWN });
     let isOver = false;
     const look = async () => {
-      const rights = await fetchRights(connectionId);
+      const rights = await fetchRights(here());
       if (rights && !isOver) useSharing.setState({ rights });
     };
     void look();

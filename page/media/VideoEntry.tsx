@@ -13,7 +13,9 @@ const Video = lazy(() => import('./Video'));
 export function VideoEntry() {
   const connectionId = useConnectedId();
   const count = useBroadcasters().length;
-  const isSharing = useSharing(({ owner, streams }) => owner === connectionId && Object.keys(streams).length > 0);
+  const isSharing = useSharing(
+    ({ owner, streams }) => owner?.connectionId === connectionId && Object.keys(streams).length > 0,
+  );
   const isChoosing = useSharing(({ picker, message }) => picker !== null || message !== '');
   const isWatching = useRooms(({ rooms }) => rooms.length > 0);
   const isAsked = useMediaPanel((panel) => panel.watchTogetherOpenRequested);

@@ -39,7 +39,7 @@ const described = (mode: string) => backEnd.emit('media:on-rtc-description', { m
 async function connectedClient(): Promise<RtcClient> {
   await startConnected();
   const client = new RtcClient();
-  client.bind('a');
+  client.bind({ connectionId: 'a', visit: 7 });
   return client;
 }
 afterEach(() => vi.useRealTimers());
@@ -56,7 +56,7 @@ test("the server's offer wins over an own one, and counts as its answer", async 
   expect(peer.done).toEqual(['offer while stable', 'candidate:early']);
   expect(backEnd.sent('media:rtc-description')).toMatchObject([{ mode: 'offer' }, { mode: 'answer' }]);
   expect(backEnd.sent('media:rtc-ice-candidate')).toEqual([
-    { mediaLine: 0, candidate: 'candidate:own', connectionId: 'a' },
+    { mediaLine: 0, candidate: 'candidate:own', connectionId: 'a', visit: 7 },
   ]);
 });
 
@@ -115,6 +115,6 @@ test('a picture is shown once the server says whose it is, and a failed session 
   expect(client.videoOf(3, 1)).toBeUndefined();
   peer.events.onState('failed', 'no path');
   peer.events.onState('failed', 'no path');
-  expect([failures, backEnd.sent('media:rtc-session-reset')]).toEqual([['a'], [{ connectionId: 'a' }]]);
+  expect([failures, backEnd.sent('media:rtc-session-reset')]).toEqual([['a'], [{ connectionId: 'a', visit: 7 }]]);
   vi.unstubAllGlobals();
 });

@@ -2,10 +2,16 @@
 // end carries its signalling, and the server says which stream belongs to whom.
 import { orvaneInvoke, orvaneOn } from '../bridge';
 import { isUnknownCommandError } from '../bridge/errors';
-import type { RtcIceCandidate, RtcSessionDescription, RtcStreamAssignment, VideoBroadcastType } from '../contract';
+import type {
+  RtcIceCandidate,
+  RtcSessionDescription,
+  RtcStreamAssignment,
+  VideoBroadcastType,
+  Visit,
+} from '../contract';
 import { t } from '../i18n';
 import { type Deferred, deferred } from '../lib/deferred';
-import { mainStore } from '../store';
+import { here } from '../store/access';
 import { ownClientId } from './watching/broadcasts';
 import { PeerConnection, type SendLimits, type Transceiver } from './peer/peer-connection';
 import type { VideoSlot } from './slots';
@@ -70,7 +76,8 @@ export class RtcClient {
   /** How many of the own slots are in use, and how many broadcasts are watched. Who uses them counts. */
   localTrackCount = 0;
   remoteWatchCount = 0;
-  connectionId: string | null = null;
+  /** The server that it is for; before that is said, the one that is shown. */
+  at: Visit | null = null;
 
   private peer?: PeerConnection;
   private slots?: Record<VideoSlot, Transceiver>;
@@ -101,8 +108,8 @@ export class RtcClient {
   /** Gets the connection's id. The session is gone; what was shared or watched can begin anew. */
   onTransportFailure = this.failures.add;
 
-  bind(connectionId: string): void {
-    this.connectionId = connectionId;
+  bind(at: Visit): void {
+    this.at = at;
   }
 
   remoteSounds(): RemoteSound[] {
@@ -185,14 +192,14 @@ export class RtcClient {
     if (this.localTrackCount > 0 || this.remoteWatchCount > 0) return;
     if (this.peer) this.send('media:rtc-session-reset', {});
     this.tearDown();
-    this.connectionId = null;
+    this.at = null;
   }
 
   /** Without a word to the server, which is gone. */
   forceReset(): void {
     this.tearDown();
     this.localTrackCount = this.remoteWatchCount = 0;
-    this.connectionId = null;
+    this.at = null;
   }
 
   private ensurePeer(): PeerConnection {
@@ -208,7 +215,7 @@ export class RtcClient {
         onSound: () => peer === this.peer && this.sounds.tell(),
         onProgramSoundLost: () => peer === this.peer && this.soundLosses.tell(),
       },
-      this.connectionId ?? undefined,
+      this.at ?? {},
     );
     // The server knows the sections by their places.
     this.soundSection = peer.addTransceiver('audio', 'recvonly');
@@ -261,7 +268,7 @@ export class RtcClient {
     this.isFollowing = true;
     const isOurs = (event: object) => {
       const named = (event as { connectionId?: string }).connectionId;
-      const own = this.connectionId ?? mainStore().activeConnectionId;
+      const own = (this.at ?? here()).connectionId;
       return !named || !own || named === own;
     };
     orvaneOn('media:on-rtc-description', (event) => isOurs(event) && void this.onDescription(event));
@@ -354,11 +361,13 @@ export class RtcClient {
       return;
     }
     this.resetAt = performance.now();
-    console.warn(`[rtc] transport failed (${why}) — resetting RTC session (connection=${this.connectionId ?? '?'})`);
+    console.warn(
+      `[rtc] transport failed (${why}) — resetting RTC session (connection=${this.at?.connectionId ?? '?'})`,
+    );
     this.send('media:rtc-session-reset', {});
     this.tearDown();
     this.localTrackCount = this.remoteWatchCount = 0;
-    this.failures.tell(this.connectionId);
+    this.failures.tell(this.at?.connectionId ?? null);
   }
 
   private tearDown(): void {
@@ -384,8 +393,7 @@ export class RtcClient {
   }
 
   private call(channel: Signal, payload: object): Promise<unknown> {
-    const connectionId = this.connectionId ?? mainStore().activeConnectionId ?? undefined;
-    return orvaneInvoke(channel, { ...payload, connectionId } as never);
+    return orvaneInvoke(channel, { ...payload, ...(this.at ?? here()) } as never);
   }
 }
 

@@ -1,5 +1,6 @@
 // In place of RTCPeerConnection, which this web view lacks: as much of it as the program uses. Descriptions are plain
 // data here; the transport in the program's video thread learns credentials, fingerprint, role and codecs once.
+import type { Visit } from '../../contract';
 import { type Deferred, deferred } from '../../lib/deferred';
 import { endTrack } from '../ending';
 import {
@@ -86,11 +87,11 @@ export class PeerConnection {
 
   constructor(
     private events: PeerEvents,
-    connectionId?: string,
+    at: Visit,
   ) {
     const late = () => this.opening.reject(new Error('The video thread does not answer.'));
     const timer = setTimeout(late, READY_WITHIN_MS);
-    this.open(connectionId).catch(this.opening.reject);
+    this.open(at).catch(this.opening.reject);
     this.ready = this.opening.promise.finally(() => clearTimeout(timer)).then((own) => void (this.own = own));
     this.ready.catch((error) => this.become('failed', String(error?.message ?? error)));
   }
@@ -236,10 +237,10 @@ export class PeerConnection {
     this.capturing?.resolve(false);
   }
 
-  private async open(connectionId?: string): Promise<void> {
-    const { address, localAddress, ...stun } = await openRoad(connectionId);
+  private async open(at: Visit): Promise<void> {
+    const { address, localAddress, ...stun } = await openRoad(at);
     if (this.signalingState === 'closed') throw new Error('Geschlossen');
-    const first = { openPeer: { ...stun, onlyAddress: localAddress, connectionId } };
+    const first = { openPeer: { ...stun, onlyAddress: localAddress, connectionId: at.connectionId } };
     this.worker = startWorker(address, first, (message) => {
       if (message.own) this.opening.resolve(message.own);
       if (message.state === 'failed') this.opening.reject(new Error(message.why));

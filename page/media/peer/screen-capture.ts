@@ -1,5 +1,6 @@
 // In place of getDisplayMedia, which this web view lacks. The full pictures never come to the page: an empty track stands
 // for the capture, and the page gets a small preview.
+import type { Visit } from '../../contract';
 import { openRoad } from './road';
 import { startWorker } from './workers';
 
@@ -29,8 +30,8 @@ interface CaptureSize {
 }
 
 /** Rejects with a DOMException: "AbortError" when the user chose nothing. */
-export async function captureScreen(size: CaptureSize, connectionId?: string): Promise<MediaStream> {
-  const { address } = await openRoad(connectionId);
+export async function captureScreen(size: CaptureSize, at: Visit): Promise<MediaStream> {
+  const { address } = await openRoad(at);
   const capture: Capture = { name: crypto.randomUUID() };
   const stream = emptyStream();
   const [track] = stream.getVideoTracks();

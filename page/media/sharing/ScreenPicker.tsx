@@ -4,7 +4,7 @@ import { orvaneInvoke } from '../../bridge';
 import { errorText } from '../../bridge/errors';
 import type { VideoSetup } from '../../contract';
 import { type Translate, useI18n } from '../../i18n';
-import { mainStore } from '../../store';
+import { here } from '../../store/access';
 import { Button, Notice, Radio, Spinner, Switch } from '../../ui';
 import { Modal } from '../../ui/Modal';
 import { videoPreferences } from './preferences';
@@ -33,7 +33,7 @@ export function ScreenPicker({ replacing }: { replacing: boolean }) {
 
   useEffect(() => {
     orvaneInvoke('media:get-setup').then(setSetup, (error) => useSharing.setState({ message: errorText(error) }));
-    void fetchRights(mainStore().activeConnectionId!).then((rights) => rights && useSharing.setState({ rights }));
+    void fetchRights(here()).then((rights) => rights && useSharing.setState({ rights }));
   }, []);
 
   function choose(next: Preset) {

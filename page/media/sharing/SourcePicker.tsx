@@ -1,15 +1,16 @@
 // Chooses what to broadcast, before anything is captured for others.
 import { useEffect } from 'react';
 import { useConnectedId } from '../../store';
+import { isShown } from '../../store/access';
 import { CameraPicker } from './CameraPicker';
 import { ScreenPicker } from './ScreenPicker';
 import { closePicker, useSharing } from './state';
 
 export function SourcePicker() {
   const picker = useSharing((state) => state.picker);
-  const connectionId = useConnectedId();
+  const isConnected = useConnectedId() !== null;
   // What is chosen for one server isn't for the next one.
-  const isOver = picker !== null && picker.connectionId !== connectionId;
+  const isOver = picker !== null && !(isConnected && isShown(picker.at));
   useEffect(() => {
     if (isOver) closePicker();
   }, [isOver]);

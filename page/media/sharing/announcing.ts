@@ -30,7 +30,7 @@ function tellServer(slot: VideoSlot, maxBitrate: number) {
     ...(audioSsrc && { audioSsrc }),
     maxBitrate,
     keyframeInterval: 0,
-    connectionId: useSharing.getState().owner!,
+    ...useSharing.getState().owner,
   });
 }
 
@@ -58,7 +58,7 @@ async function request(slot: VideoSlot, bitrate: number): Promise<void> {
   if (!share || share.requestedBps === bitrate) return;
   share.requestedBps = bitrate;
   const answer = await orvaneInvoke('media:configure-broadcast', {
-    connectionId: useSharing.getState().owner!,
+    ...useSharing.getState().owner,
     mode: slot,
     bitrate,
   }).catch((error) => ({ ok: false, reason: 'failed', message: errorText(error), bitrate: undefined }));

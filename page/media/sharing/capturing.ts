@@ -1,4 +1,5 @@
 // Opens what the user chose to broadcast.
+import type { Visit } from '../../contract';
 import { captureScreen } from '../peer/screen-capture';
 import { hideBackground } from './background/background';
 import { loadImage } from './background/image';
@@ -22,9 +23,9 @@ export interface Share {
   grantedBps: number;
 }
 
-export async function openScreen(preset: Preset, limit: number, connectionId: string): Promise<Share> {
+export async function openScreen(preset: Preset, limit: number, at: Visit): Promise<Share> {
   const { width, height, frameRate, hint, target } = qualityOf(effectivePreset(preset, limit), limit);
-  const stream = await captureScreen({ width, height, frameRate }, connectionId);
+  const stream = await captureScreen({ width, height, frameRate }, at);
   return {
     stream,
     end: () => stream.getVideoTracks()[0].stop(),

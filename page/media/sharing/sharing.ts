@@ -2,7 +2,9 @@
 import { orvaneInvoke, orvaneOn } from '../../bridge';
 import { errorText, isRtcNotOwnerError } from '../../bridge/errors';
 import { t } from '../../i18n';
+import type { Visit } from '../../contract';
 import { mainStore, useMainStore } from '../../store';
+import { here, isShown } from '../../store/access';
 import { rtc } from '../rtc-client';
 import { SLOTS, type VideoSlot } from '../slots';
 import { announce, announceSound, applyLimit, balance, other, shares } from './announcing';
@@ -38,8 +40,8 @@ export function dismissMessage(): void {
   for (const slot of SLOTS) if (useSharing.getState().status[slot] === 'error') setStatus(slot, 'idle');
 }
 
-async function fetchLimit(connectionId: string): Promise<number> {
-  return limitOf((await fetchRights(connectionId))?.maxKbps);
+async function fetchLimit(at: Visit): Promise<number> {
+  return limitOf((await fetchRights(at))?.maxKbps);
 }
 
 /** The voice engine may have lost its microphone to the capture. */
@@ -102,17 +104,17 @@ export function shareSound(wanted: boolean): Promise<void> {
 
 export async function start(choice: Choice): Promise<void> {
   const { slot } = choice;
-  const owner = mainStore().activeConnectionId;
+  const owner = here();
   const sharing = useSharing.getState();
   useSharing.setState({ picker: null, message: '' });
-  if (!owner) {
+  if (!owner.connectionId) {
     setStatus(slot, 'error');
     return complain(t('screenShare.error.cameraFailed'));
   }
-  if (rtc.connectionId && rtc.connectionId !== owner && rtc.remoteWatchCount > 0) {
+  if (rtc.at && !isShown(rtc.at) && rtc.remoteWatchCount > 0) {
     return complain(t('screenShare.error.watchingElsewhere'));
   }
-  if (sharing.owner && sharing.owner !== owner) stopAll();
+  if (sharing.owner && !isShown(sharing.owner)) stopAll();
   if (choice.slot === 'screen' && shares.screen && isShared('screen')) {
     await changeScreen(choice.preset);
     return shareSound(choice.withSound);
@@ -208,8 +210,8 @@ function putBack(): void {
   else rtc.clearVideoTrack('screen');
 }
 
-const tellStopped = (slot: VideoSlot, connectionId?: string) =>
-  orvaneInvoke('media:stop-stream', { mode: slot, connectionId }).catch(() => {});
+const tellStopped = (slot: VideoSlot, at: Visit) =>
+  orvaneInvoke('media:stop-stream', { mode: slot, ...at }).catch(() => {});
 
 /** Takes the broadcast out, here only. */
 function drop(slot: VideoSlot): void {
@@ -231,7 +233,7 @@ function settle(): void {
 }
 
 export async function stop(slot: VideoSlot): Promise<void> {
-  const connectionId = useSharing.getState().owner ?? mainStore().activeConnectionId ?? undefined;
+  const at = useSharing.getState().owner ?? here();
   if (!shares[slot]) {
     if (useSharing.getState().status[slot] !== 'starting') return;
     begin(slot);
@@ -242,11 +244,11 @@ export async function stop(slot: VideoSlot): Promise<void> {
   drop(slot);
   setStatus(slot, 'idle');
   // Before the session ends, which the server would take for a failure.
-  const stopped = tellStopped(slot, connectionId);
+  const stopped = tellStopped(slot, at);
   settle();
   if (slot === 'screen') recoverMicrophone();
   const rest = other(slot);
-  if (shares[rest] && connectionId) await balance(await fetchLimit(connectionId));
+  if (shares[rest]) await balance(await fetchLimit(at));
   await stopped;
 }
 
@@ -308,7 +310,9 @@ function dropWithoutWord(): void {
 function watchOwner(): void {
   const { owner } = useSharing.getState();
   if (!owner) return;
-  const state = mainStore().connections.find(({ id }) => id === owner)?.state ?? 'removed';
+  const state =
+    mainStore().connections.find(({ id, visit }) => id === owner.connectionId && visit === owner.visit)?.state ??
+    'removed';
   if (state === 'connected') return;
   console.info(`[screen-share] owner connection ${state} — dropping broadcasts`);
   dropWithoutWord();
@@ -319,7 +323,7 @@ export function followSharing(): () => void {
   const ends = [
     rtc.onTransportFailure((id) => {
       const { owner } = useSharing.getState();
-      if (!id || id === owner) void publishAgain();
+      if (!id || id === owner?.connectionId) void publishAgain();
     }),
     rtc.onProgramSoundLost(() => {
       if (!useSharing.getState().hasSound) return;
@@ -330,7 +334,7 @@ export function followSharing(): () => void {
     }),
     orvaneOn('media:on-local-broadcast-ended', ({ connectionId, mode, reason }) => {
       const slot = mode as VideoSlot;
-      if (connectionId !== useSharing.getState().owner || !isShared(slot)) return;
+      if (connectionId !== useSharing.getState().owner?.connectionId || !isShared(slot)) return;
       console.warn(`[screen-share] ${slot} broadcast ended server-side (${reason})`);
       void stop(slot);
       complain(t(`screenShare.ended.${reason}`, { mode: t(`screenShare.${slot}Label`) }));

@@ -1,7 +1,8 @@
 // What the own broadcasts look like to the views. Small, since the toolbar reads it before anything is shared.
 import { create } from 'zustand';
 import { orvaneInvoke } from '../../bridge';
-import { mainStore } from '../../store';
+import type { Visit } from '../../contract';
+import { here } from '../../store/access';
 import type { VideoSlot } from '../slots';
 
 type ShareStatus = 'idle' | 'starting' | 'sharing' | 'error';
@@ -17,13 +18,13 @@ interface SharingState {
   streams: Partial<Record<VideoSlot, MediaStream>>;
   /** The shared screen comes with what other programs play. */
   hasSound: boolean;
-  /** The connection whose channel sees the broadcasts. */
-  owner: string | null;
+  /** The server on which the own channel sees the broadcasts. */
+  owner: Visit | null;
   isSwitching: boolean;
   message: string;
   rights: VideoRights;
   /** What the user is choosing a source for; `replacing` the one that is shared. */
-  picker: { slot: VideoSlot; replacing: boolean; connectionId: string | null } | null;
+  picker: { slot: VideoSlot; replacing: boolean; at: Visit } | null;
 }
 
 export const NO_RIGHTS_KNOWN: VideoRights = { screen: true, camera: true };
@@ -45,14 +46,13 @@ export function setStatus(slot: VideoSlot, status: ShareStatus): void {
   useSharing.setState((old) => ({ status: { ...old.status, [slot]: status } }));
 }
 
-export function fetchRights(connectionId: string): Promise<VideoRights | null> {
-  return orvaneInvoke('media:get-video-permissions', { connectionId }).catch(() => null);
+export function fetchRights(at: Visit): Promise<VideoRights | null> {
+  return orvaneInvoke('media:get-video-permissions', at).catch(() => null);
 }
 
 /** What went wrong before no longer matters. */
 export function choose(slot: VideoSlot, replacing: boolean): void {
-  const connectionId = mainStore().activeConnectionId;
-  useSharing.setState({ picker: { slot, replacing, connectionId }, message: '' });
+  useSharing.setState({ picker: { slot, replacing, at: here() }, message: '' });
 }
 
 export const closePicker = () => useSharing.setState({ picker: null });

@@ -2,11 +2,11 @@
 import { create } from 'zustand';
 import { orvaneInvoke, orvaneOn } from '../../bridge';
 import { errorText } from '../../bridge/errors';
-import type { WatchTogetherMessage, WatchTogetherNotify } from '../../contract';
+import type { Visit, WatchTogetherMessage, WatchTogetherNotify } from '../../contract';
 import { readText, writeSetting } from '../../lib/settings';
 import { clientIdOf, nicknameOf, ownNode, uniqueIdOf } from '../../services/tree/nodes';
 import { mainStore, useMainStore } from '../../store';
-import { isOfActiveConnection } from '../../store/access';
+import { here, isOfActiveConnection, isShown } from '../../store/access';
 import { videoIdOf, watchUrl } from './links';
 import { Player, type Status } from './player';
 import { isSame, type Room, takeReport, timeOf, useRooms } from './rooms';
@@ -49,8 +49,8 @@ export const useSession = create<SessionState>(() => ({
 const state = useSession.getState;
 const set = useSession.setState;
 
-/** Whose channel watches. */
-let connectionId: string | null = null;
+/** Where the own channel watches. */
+let at: Visit = {};
 let player: Player | undefined;
 /** Until then the player's changes are our own doing, and nobody is told. */
 let quietUntil = 0;
@@ -69,7 +69,7 @@ export function ownIdentity() {
   return own && clientId && uniqueId ? { clientId, uniqueId, name: nicknameOf(own) } : undefined;
 }
 
-const hasLeftTab = () => mainStore().activeConnectionId !== connectionId;
+const hasLeftTab = () => !isShown(at);
 
 /** Into the own list, as if it had come from the server. False when nobody knows who the user is. */
 function note(message: WatchTogetherMessage): boolean {
@@ -85,7 +85,7 @@ function send(message: WatchTogetherMessage): void {
   if (!hasLeftTab() && !note(message)) return;
   // Nobody waits for a goodbye that can't be said any more.
   const isHere = () => !hasLeftTab() && state().mode !== null;
-  orvaneInvoke('media:watch-together-send', { ...message, connectionId: connectionId ?? undefined }).then(
+  orvaneInvoke('media:watch-together-send', { ...message, ...at }).then(
     () => isHere() && set({ error: '' }),
     (error) => isHere() && set({ error: errorText(error) }),
   );
@@ -122,7 +122,7 @@ function show(next: Pick<SessionState, 'videoId'> & Partial<SessionState>): void
 }
 
 function begin(next: Pick<SessionState, 'mode' | 'videoId' | 'host' | 'status'>): void {
-  connectionId = mainStore().activeConnectionId;
+  at = here();
   show({ ...next, error: '' });
   report();
 }

@@ -4,7 +4,7 @@ import { orvaneInvoke, orvaneOn } from '../../bridge';
 import type { ChannelVideoBroadcast } from '../../contract';
 import { clientIdOf, ownNode } from '../../services/tree/nodes';
 import { mainStore, useMainStore } from '../../store';
-import { isOfActiveConnection } from '../../store/access';
+import { here, isOfActiveConnection } from '../../store/access';
 
 /** One person's broadcasts. */
 export interface Broadcaster {
@@ -60,7 +60,7 @@ export function followBroadcasts(connectionId: string | null): () => void {
     isNews = true;
     set(Array.isArray(event) ? event : event.broadcasts);
   });
-  orvaneInvoke('media:list-broadcasts').then(
+  orvaneInvoke('media:list-broadcasts', here()).then(
     (list) => !isNews && set(list),
     () => {},
   );

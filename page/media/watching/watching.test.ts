@@ -4,7 +4,7 @@ import { useMediaPanel } from '../../store/media-panel';
 import { useMainStore } from '../../store';
 import { homeTree, startConnected } from '../../testing/server';
 import { keyOf, useBroadcasts } from './broadcasts';
-import { followWatching, leave, useWatching } from './watching';
+import { followWatching, leave, useWatching, watch } from './watching';
 
 test('cameras are watched by themselves once there is a dock for them', async () => {
   await startConnected();
@@ -41,6 +41,16 @@ test('the own camera is not watched, though the list of cameras comes before the
   useMainStore.setState({ tree: homeTree() });
   expect(Object.keys(useWatching.getState().watched)).toEqual([keyOf(list[1])]);
   end();
+});
+
+test("the sound of somebody's screen is muted only while it is watched", async () => {
+  await startConnected();
+  const screen = { broadcastId: 5, type: 1, clientId: 2 } as ChannelVideoBroadcast;
+  void watch(screen);
+  useWatching.setState({ muted: { 2: true, 3: true }, volumes: { 2: 0.5 } });
+  leave(keyOf(screen));
+  const { muted, volumes } = useWatching.getState();
+  expect({ muted, volumes }).toEqual({ muted: { 3: true }, volumes: {} });
 });
 
 test('the page of videos stays in front while there is a room to join', () => {

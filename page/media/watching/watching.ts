@@ -2,9 +2,10 @@
 import { create } from 'zustand';
 import { orvaneInvoke } from '../../bridge';
 import { errorText, isRtcNotOwnerError, isVideoBroadcastGoneError } from '../../bridge/errors';
-import type { ChannelVideoBroadcast } from '../../contract';
+import type { ChannelVideoBroadcast, Visit } from '../../contract';
 import { t } from '../../i18n';
-import { mainStore, useMainStore } from '../../store';
+import { useMainStore } from '../../store';
+import { here, isShown } from '../../store/access';
 import { useMediaPanel } from '../../store/media-panel';
 import { type Broadcaster, keyOf, ownClientId, useBroadcasts } from './broadcasts';
 import { rtc } from '../rtc-client';
@@ -17,8 +18,8 @@ interface Watched {
 
 interface WatchingState {
   watched: Record<string, Watched>;
-  /** The connection that the watched broadcasts belong to. */
-  connectionId: string | null;
+  /** The server that the watched broadcasts are on. */
+  at: Visit | null;
   error: string;
   /** By client: whether the sound of a shared screen is off, and how loud it is, 0 to 1. */
   muted: Record<number, boolean>;
@@ -31,7 +32,7 @@ const SECOND_FAILURE_MS = 30_000;
 
 export const useWatching = create<WatchingState>(() => ({
   watched: {},
-  connectionId: null,
+  at: null,
   error: '',
   muted: {},
   volumes: {},
@@ -40,11 +41,7 @@ export const useWatching = create<WatchingState>(() => ({
 const state = useWatching.getState;
 const set = useWatching.setState;
 const isWatched = (key: string) => key in state().watched;
-const ref = ({ broadcastId, type }: ChannelVideoBroadcast) => ({
-  broadcastId,
-  type,
-  connectionId: state().connectionId ?? undefined,
-});
+const ref = ({ broadcastId, type }: ChannelVideoBroadcast) => ({ broadcastId, type, ...state().at });
 
 /** Cameras that were once watched by themselves; the user may have stopped them since. */
 const seenCameras = new Set<string>();
@@ -77,7 +74,7 @@ function pictureOf(key: string, entry: Watched): Promise<boolean> {
 async function join(key: string, entry: Watched): Promise<void> {
   const isCurrent = () => state().watched[key]?.broadcast === entry.broadcast;
   let isJoined = false;
-  if (rtc.localTrackCount === 0) rtc.bind(state().connectionId!);
+  if (rtc.localTrackCount === 0) rtc.bind(state().at!);
   rtc.remoteWatchCount++;
   try {
     await rtc.prepareForWatch();
@@ -97,15 +94,22 @@ async function join(key: string, entry: Watched): Promise<void> {
 
 export async function watch(broadcast: ChannelVideoBroadcast): Promise<void> {
   const key = keyOf(broadcast);
-  const connectionId = mainStore().activeConnectionId;
-  if (isWatched(key) || !connectionId) return;
-  if (rtc.localTrackCount > 0 && rtc.connectionId !== connectionId) {
+  const at = here();
+  if (isWatched(key) || !at.connectionId) return;
+  if (rtc.localTrackCount > 0 && !(rtc.at && isShown(rtc.at))) {
     throw new Error(t('channelVideo.stopOtherBroadcast'));
   }
   const entry = { broadcast: { ...broadcast }, stream: null };
-  set({ connectionId });
+  set({ at });
   put(key, entry);
   await join(key, entry);
+}
+
+/** The client's number passes to somebody else, who must not be silent from the start. */
+function forgetSound(clientId: number): void {
+  const { [clientId]: _muted, ...muted } = state().muted;
+  const { [clientId]: _volume, ...volumes } = state().volumes;
+  set({ muted, volumes });
 }
 
 function forget(key: string, tellServer: boolean): void {
@@ -113,11 +117,12 @@ function forget(key: string, tellServer: boolean): void {
   if (!entry) return;
   const broadcast = ref(entry.broadcast);
   put(key, null);
+  if (entry.broadcast.type === 1) forgetSound(entry.broadcast.clientId);
   rtc.remoteWatchCount = Math.max(0, rtc.remoteWatchCount - 1);
   // Before the session ends.
   if (tellServer) orvaneInvoke('media:leave-broadcast', broadcast).catch(() => {});
   rtc.releaseIfIdle();
-  if (Object.keys(state().watched).length === 0) set({ connectionId: null });
+  if (Object.keys(state().watched).length === 0) set({ at: null });
 }
 
 export const leave = (key: string) => forget(key, true);
@@ -184,7 +189,7 @@ async function joinAgain(): Promise<void> {
   failedAt = performance.now();
   if (again) {
     console.warn('[channel-video] transport failed again — stopped watching');
-    return set({ watched: {}, connectionId: null, error: t('channelVideo.noStream') });
+    return set({ watched: {}, at: null, muted: {}, volumes: {}, error: t('channelVideo.noStream') });
   }
   const fresh = entries.map(([key, { broadcast }]) => [key, { broadcast: { ...broadcast }, stream: null }] as const);
   set({ watched: Object.fromEntries(fresh) });
@@ -208,7 +213,7 @@ export function followWatching(): () => void {
       }
     }),
     rtc.onTransportFailure((id) => {
-      if (!id || id === state().connectionId) void joinAgain();
+      if (!id || id === state().at?.connectionId) void joinAgain();
     }),
     useBroadcasts.subscribe(() => {
       cancel();
