@@ -44,12 +44,18 @@ export const clientAudioSlice = {
   },
 };
 
-/** What the engine holds other than its defaults, by connection and client id. It keeps that when a client leaves. */
-const inEngine = new Map<string, ClientAudio>();
+/** What the engine was told, by connection and client id. It keeps that when a client leaves. */
+const inEngine = new Map<string, Entry>();
 const engineKey = (clientId: number, connectionId = get().activeConnectionId) => `${connectionId}/${clientId}`;
 
+/** What it was told of somebody else with that number, it lets go of. */
+function isInEngine(key: string, uid: string | undefined, wanted: ClientAudio): boolean {
+  const held = inEngine.get(key);
+  return (held?.uid ?? uid) === uid && sameClientAudio(wanted, held ?? DEFAULT_CLIENT_AUDIO);
+}
+
 function tellEngine(clientId: number, { uid, ...audio }: Entry): void {
-  inEngine.set(engineKey(clientId), audio);
+  inEngine.set(engineKey(clientId), { ...audio, uid });
   const { serverInfo, activeConnectionId } = get();
   const place = { serverKey: serverKeyOf(serverInfo) || undefined, connectionId: activeConnectionId ?? undefined };
   orvaneInvoke('voice:set-client-local-audio', { clientId, ...audio, uniqueId: uid, ...place }).catch(() => {});
@@ -83,8 +89,8 @@ export function applyInBackground(connectionId: string, news: { tree?: TreeNode[
       saveClientAudio(serverUid, uniqueId, wanted);
     }
     const key = engineKey(clientId, connectionId);
-    if (sameClientAudio(wanted, inEngine.get(key) ?? DEFAULT_CLIENT_AUDIO)) continue;
-    inEngine.set(key, wanted);
+    if (isInEngine(key, uniqueId, wanted)) continue;
+    inEngine.set(key, { ...wanted, uid: uniqueId });
     orvaneInvoke('voice:set-client-local-audio', { clientId, ...wanted, uniqueId, connectionId }).catch(() => {});
   }
 }
@@ -126,8 +132,7 @@ export function recomputeClientAudio({ anew = false } = {}): void {
     const entry = entryFor(uid, anew && uid ? undefined : old[clientId], stored);
     if (entry) clientAudio[clientId] = entry;
     const wanted = entry ?? DEFAULT_CLIENT_AUDIO;
-    const held = inEngine.get(engineKey(clientId)) ?? DEFAULT_CLIENT_AUDIO;
-    if (!sameClientAudio(wanted, held) && !hasRoute()) tellEngine(clientId, wanted);
+    if (!isInEngine(engineKey(clientId), uid, wanted) && !hasRoute()) tellEngine(clientId, { ...wanted, uid });
   }
   if (JSON.stringify(clientAudio) !== JSON.stringify(old)) set({ clientAudio });
 }

@@ -63,6 +63,17 @@ test('a blocked contact arrives muted, and pokes nobody', () => {
   expect(backEnd.sent('app:open-poke-received-window')).toEqual([]);
 });
 
+test('somebody muted who gets the number of somebody muted stays so', () => {
+  for (const name of ['Troll', 'Pest', 'Troll', 'Pest']) {
+    setContactStatus(`uid-${name}`, 'blocked');
+    sendTree(homeTree(client(7, name)));
+  }
+  expect(backEnd.sent('voice:set-client-local-audio').slice(-2)).toMatchObject([
+    { uniqueId: 'uid-Troll', muted: true },
+    { uniqueId: 'uid-Pest', muted: true },
+  ]);
+});
+
 test('a blocked contact stays muted when the server tells its name after its tree', () => {
   setContactStatus('uid-Troll', 'blocked');
   backEnd.emit('connection:on-server-info-changed', { serverInfo: null });
