@@ -29,6 +29,17 @@ let isKeyActing = false;
 let lastStir = -Infinity;
 let lastClick = -Infinity;
 
+/** What has come onto the page since the last key may take the focus unasked. */
+let arrived = new WeakSet<Node>();
+
+function hasArrived(node: Node | null): boolean {
+  return node !== null && (arrived.has(node) || hasArrived(node.parentNode));
+}
+
+/** A screen reader moves the focus without any key that the page would hear. */
+const wasMovedByUser = (entry: Element) =>
+  entry.isConnected && isEntry(entry) && focused() !== document.body && !hasArrived(focused());
+
 const holdsFocus = (entry: Element) => entry === focused() && isEntry(entry);
 const leaves = ({ key, target }: KeyboardEvent) =>
   LEAVING.test(key) || (key === 'Enter' && target instanceof HTMLInputElement);
@@ -40,7 +51,7 @@ export const isWriting = () => isInTextField() || (isCutOff && !hasRested());
 
 function noteLoss(): void {
   if (!field || isCutOff || holdsFocus(field)) return;
-  if (isKeyActing) return void (field = null);
+  if (isKeyActing || wasMovedByUser(field)) return void (field = null);
   isCutOff = true;
   lastStir = Date.now();
 }
@@ -52,6 +63,7 @@ export function belongsToLostText(event: KeyboardEvent): boolean {
   lastStir = Date.now();
   if (isCutOff) return true;
   field = isEntry(focused()) && !leaves(event) ? focused() : null;
+  arrived = new WeakSet();
   isKeyActing = true;
   setTimeout(() => (isKeyActing = false));
   return false;
@@ -79,12 +91,22 @@ function onOtherLost(at: number): void {
 }
 
 export function followWriting(): (() => void)[] {
+  const noteArrivals = (changes: MutationRecord[]) => {
+    if (field) for (const { addedNodes } of changes) addedNodes.forEach((node) => arrived.add(node));
+  };
+  const onFocus = () => {
+    noteArrivals(watcher.takeRecords());
+    noteLoss();
+  };
   // No event tells that the element with the focus was removed or disabled.
-  const watcher = new MutationObserver(noteLoss);
+  const watcher = new MutationObserver((changes) => {
+    noteArrivals(changes);
+    noteLoss();
+  });
   watcher.observe(document, { subtree: true, childList: true, attributeFilter: ['disabled'] });
   const listeners = [
     ['mousedown', onClick, true],
-    ['focusin', noteLoss, true],
+    ['focusin', onFocus, true],
     // Not on their way down: there the fields' own would come by.
     ['blur', onWindowLost, false],
     ['pagehide', onWindowLost, false],

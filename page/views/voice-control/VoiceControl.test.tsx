@@ -147,6 +147,11 @@ describe('after a text field went away by itself', () => {
     expect(muted()).toBe(1);
   });
 
+  test('where a screen reader leads to, keys work at once', () => {
+    document.querySelector('input')!.focus();
+    expect(type('Enter')).toBe(true);
+  });
+
   test('the same holds in the window to which the keys go next', async () => {
     const other = new BroadcastChannel('orvane.windows');
     onTestFinished(() => other.close());
