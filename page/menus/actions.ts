@@ -31,16 +31,16 @@ const SERVER_ACTIONS: Actions = {
 const rawNameOf = (channel: TreeNode) => channel.meta?.rawName || channel.name;
 
 const subscribe = (subscribe: boolean) => (subject: Subject) =>
-  orvaneInvoke('connection:subscribe-channel', { channelId: subject.node.id, subscribe });
+  orvaneInvoke('connection:subscribe-channel', { channelId: subject.node.id, subscribe, ...subject.at });
 
 const createBelow = (parentChannelId: string | undefined, { at }: Subject) =>
   orvaneInvoke('app:open-channel-edit-window', { mode: 'create', parentChannelId, name: '', ...at });
 
-function whisperToChannel({ node }: Subject) {
+function whisperToChannel({ node, at }: Subject) {
   const channelIds = [needed(channelNumberOf(node.id), 'context.channel.whisper')];
   const name = channelLabel(node);
   return toggleWhisperTo(
-    { userId: '', nickname: name, clientIds: [], channelIds, label: name },
+    { userId: '', nickname: name, clientIds: [], channelIds, label: name, ...at },
     t('context.channel.whisper'),
   );
 }
@@ -86,7 +86,7 @@ const CHANNEL_ACTIONS: Actions = {
     }),
   'channel.invite': ({ node, at }) => openDialog('invite-friend', { channel: node.id, ...at }),
   'channel.whisper': whisperToChannel,
-  'channel.createBot': ({ node }) => orvaneInvoke('bot:create', { channelId: node.id }),
+  'channel.createBot': ({ node, at }) => orvaneInvoke('bot:create', { channelId: node.id, ...at }),
   'channel.subscribe': subscribe(true),
   'channel.unsubscribe': subscribe(false),
   'channel.create': (subject) => createBelow(undefined, subject),

@@ -9,10 +9,11 @@ import { findContact, setContactStatus } from '../services/contacts/contacts';
 import { databaseIdIn } from '../services/permissions/database-id';
 import * as nodes from '../services/tree/nodes';
 import { promptForConnection } from '../store';
-import { sameConnection } from '../store/access';
+import { here, sameConnection } from '../store/access';
+import { draftPlaceAt } from '../store/drafts';
 import { confirmOwnRights } from '../ui/confirm';
 import { type DialogParams, openDialog } from '../window/dialogs';
-import { prompt } from '../window/prompt';
+import { prompt, promptToSend } from '../window/prompt';
 import { type Actions, copy, copyUniqueId, needed, NotAvailable, type Subject, toggleWhisperTo } from './action';
 
 const { nicknameOf, uniqueIdOf } = nodes;
@@ -48,22 +49,25 @@ function adminTool(action: string, tool: (node: TreeNode, info: UserInfo | null)
 
 async function changeDescription({ node, at, gone }: Subject, info: UserInfo | null) {
   const initialValue = info?.description ?? '';
+  const person = personOf(node, 'infoPanel.description');
   const question = {
     title: t('context.user.description'),
     label: `${t('infoPanel.description')}:`,
     initialValue,
     allowEmpty: true,
+    place: draftPlaceAt(at, 'client-description', person.clientUniqueId || person.nickname),
     signal: gone,
   };
-  const description = await prompt(question);
-  if (description === null || description === initialValue) return;
-  const person = personOf(node, 'infoPanel.description');
-  await orvaneInvoke('connection:edit-client-description', { ...person, description, ...at });
+  await promptToSend(question, async (description) => {
+    if (description === initialValue) return;
+    await orvaneInvoke('connection:edit-client-description', { ...person, description, ...at });
+  });
 }
 
 export async function askForOwnNickname(question: { title: string; label: string; initialValue?: string }) {
+  const at = here();
   const nickname = (await promptForConnection({ ...question, icon: 'client-change_nickname', maxLength: 30 }))?.trim();
-  if (nickname) await orvaneInvoke('connection:set-own-nickname', { nickname });
+  if (nickname) await orvaneInvoke('connection:set-own-nickname', { nickname, ...at });
 }
 
 function whisperToClient({ node, at }: Subject) {

@@ -72,6 +72,11 @@ export function useKept<Value extends string | object>(place: string, empty: Val
     shownHere.add(shown);
     return () => void shownHere.delete(shown);
   }, [place]);
+  // After sending, the server says the same.
+  const isKnown = kept !== undefined && isSame(kept, empty);
+  useEffect(() => {
+    if (isKnown) keepDraft(place, undefined);
+  }, [place, isKnown]);
   const set = useCallback(
     (change: Value | ((old: Value) => Value)) => {
       const next = typeof change === 'function' ? change((drafts.get(place) as Value) ?? nothing.current) : change;

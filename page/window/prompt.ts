@@ -1,6 +1,7 @@
 import { create } from 'zustand';
 import { t } from '../i18n';
 import { endWith, UNTIL_ANSWERED } from '../lib/endings';
+import { keepDraft } from './drafts';
 
 export interface PromptRequest {
   title: string;
@@ -14,6 +15,8 @@ export interface PromptRequest {
   /** Shows the value for copying. */
   readOnly?: boolean;
   submitLabel?: string;
+  /** Where what is written waits in the keeper of drafts. Not for passwords. */
+  place?: string;
   /** Cancels it. */
   signal: AbortSignal;
 }
@@ -39,6 +42,17 @@ export function prompt(request: PromptRequest): Promise<string | null> {
     };
     useShownPrompt.setState({ shown: { ...request, id: ++prompts, answer } });
   });
+}
+
+/** What is written outlives the prompt until it was sent, or given up by the button to cancel. */
+export async function promptToSend(
+  request: PromptRequest & { place: string },
+  send: (text: string) => Promise<unknown>,
+): Promise<void> {
+  const text = await prompt(request);
+  if (text === null) return;
+  await send(text);
+  keepDraft(request.place, undefined);
 }
 
 async function copyDialog(label: string, value: string): Promise<boolean> {

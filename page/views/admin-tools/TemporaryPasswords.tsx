@@ -20,13 +20,15 @@ import {
   TwoLines,
 } from '../../ui';
 import { confirmRemoval } from '../../ui/confirm';
+import { useServerDraft } from '../../window/connection';
 import { useConnectionLoader } from '../../window/use-loader';
 import { ChannelSelect } from '../shared/ChannelSelect';
 import { ServerTable } from '../shared/ServerTable';
 import { useTool } from './use-tool';
 
 const DURATIONS = [3600, 86_400, 604_800];
-const EMPTY = { password: '', description: '', durationSeconds: 86_400, channelId: 0, channelPassword: '' };
+const EMPTY = { description: '', durationSeconds: 86_400, channelId: 0 };
+const NO_PASSWORDS = { password: '', channelPassword: '' };
 
 const randomPassword = () =>
   [...crypto.getRandomValues(new Uint8Array(8))].map((byte) => byte.toString(16).padStart(2, '0')).join('');
@@ -34,18 +36,23 @@ const randomPassword = () =>
 interface FormProps {
   tree: TreeNode[];
   busy: boolean;
-  create(wanted: typeof EMPTY): Promise<boolean>;
+  create(wanted: typeof EMPTY & typeof NO_PASSWORDS): Promise<boolean>;
 }
 
 function NewPassword({ tree, busy, create }: FormProps) {
   const { t } = useI18n();
-  const [form, setForm] = useState(EMPTY);
-  const change = (patch: Partial<typeof form>) => setForm({ ...form, ...patch });
+  const [kept, setKept] = useServerDraft(['temporary-password'], EMPTY);
+  const [passwords, setPasswords] = useState(NO_PASSWORDS);
+  const form = { ...kept, ...passwords };
+  const change = (patch: Partial<typeof EMPTY>) => setKept((old) => ({ ...old, ...patch }));
+  const changePassword = (patch: Partial<typeof NO_PASSWORDS>) => setPasswords((old) => ({ ...old, ...patch }));
   const ready = form.password.trim() !== '' && form.durationSeconds > 0;
 
   async function submit() {
     const channelPassword = form.channelId ? form.channelPassword : '';
-    if (ready && (await create({ ...form, channelPassword }))) setForm(EMPTY);
+    if (!ready || !(await create({ ...form, channelPassword }))) return;
+    setKept(EMPTY);
+    setPasswords(NO_PASSWORDS);
   }
 
   return (
@@ -58,9 +65,9 @@ function NewPassword({ tree, busy, create }: FormProps) {
           label={t('adminTools.password')}
           disabled={busy}
           value={form.password}
-          onChange={(password) => change({ password })}
+          onChange={(password) => changePassword({ password })}
         />
-        <Button disabled={busy} onClick={() => change({ password: randomPassword() })}>
+        <Button disabled={busy} onClick={() => changePassword({ password: randomPassword() })}>
           <LineIcon name="dice" /> {t('adminTools.random')}
         </Button>
       </div>
@@ -91,7 +98,7 @@ function NewPassword({ tree, busy, create }: FormProps) {
           label={t('adminTools.channelPassword')}
           disabled={busy}
           value={form.channelPassword}
-          onChange={(channelPassword) => change({ channelPassword })}
+          onChange={(channelPassword) => changePassword({ channelPassword })}
         />
       )}
       <Button type="submit" variant="primary" disabled={busy || !ready}>

@@ -10,6 +10,7 @@ import { serverLeft } from '../../store/endings';
 import { Button, IconButton, TextField } from '../../ui';
 import { Modal } from '../../ui/Modal';
 import { SpriteIcon } from '../../ui/SpriteIcon';
+import { draftPlace, useKept } from '../../window/drafts';
 import './away.css';
 import { PresetPicker } from '../shared/PresetPicker';
 
@@ -22,13 +23,19 @@ const setAway = (value: boolean | string, where: { all?: boolean; at?: Visit } =
 function AwayMessageDialog({ all, at, onClose }: { all: boolean; at: Visit; onClose(): void }) {
   const { t } = useI18n();
   const { away } = mainStore();
-  const [message, setMessage] = useState(typeof away === 'string' ? away : (readText(AWAY_MESSAGE_KEY) ?? ''));
+  const [current] = useState(typeof away === 'string' ? away : (readText(AWAY_MESSAGE_KEY) ?? ''));
+  const [message, setMessage] = useKept<string>(draftPlace('', 'away'), current);
+
+  function close() {
+    setMessage(current);
+    onClose();
+  }
 
   function submit() {
     // Plain away falls back on the stored message, which is the one that the user has just removed.
     if (!message.trim()) writeSetting(AWAY_MESSAGE_KEY, null);
     setAway(message.trim() || true, { all, at });
-    onClose();
+    close();
   }
 
   return (
@@ -39,7 +46,7 @@ function AwayMessageDialog({ all, at, onClose }: { all: boolean; at: Visit; onCl
       onSubmit={submit}
       footer={
         <>
-          <Button onClick={onClose}>{t('common.cancel')}</Button>
+          <Button onClick={close}>{t('common.cancel')}</Button>
           <Button type="submit" variant="primary">
             {t('common.ok')}
           </Button>

@@ -5,9 +5,12 @@ import type { Bookmark, PermissionEditorTab } from '../../contract';
 import { t } from '../../i18n';
 import { mainKeyOf } from '../../lib/keys';
 import { showBookmarkMenu } from '../../menus/small-menus';
-import { mainStore, promptForConnection } from '../../store';
-import { isConnected } from '../../store/access';
+import { mainStore } from '../../store';
+import { here, isConnected } from '../../store/access';
+import { draftPlaceAt } from '../../store/drafts';
+import { serverLeft } from '../../store/endings';
 import { openDialog } from '../../window/dialogs';
+import { promptToSend } from '../../window/prompt';
 
 export const openSettings = (page?: string) => orvaneInvoke('app:open-settings-window', { page });
 const openPermissionEditor = (tab: PermissionEditorTab) =>
@@ -58,14 +61,17 @@ export function needing(permission: string, asked: Promise<unknown>): Promise<un
 }
 
 export async function requestTalkPower(): Promise<void> {
-  const message = await promptForConnection({
+  const at = here();
+  const question = {
     title: t('menu.self.requestTalkPower'),
     label: t('menu.self.talkPowerMessage'),
     allowEmpty: true,
     maxLength: 2000,
-  });
-  if (message === null) return;
-  await needing('b_client_request_talker', orvaneInvoke('connection:request-talk-power', { message }));
+    place: draftPlaceAt(at, 'talk-power'),
+    signal: serverLeft(),
+  };
+  const ask = (message: string) => orvaneInvoke('connection:request-talk-power', { message, ...at });
+  await needing('b_client_request_talker', promptToSend(question, ask));
 }
 
 export async function offerBookmarkMenu(bookmark: Bookmark, x: number, y: number): Promise<void> {

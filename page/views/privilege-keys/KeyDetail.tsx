@@ -14,7 +14,7 @@ import {
   TextField,
   toMilliseconds,
 } from '../../ui';
-import type { ConnectionCall } from '../../window/connection';
+import { type ConnectionCall, useServerDraft } from '../../window/connection';
 import { useAction } from '../../window/use-action';
 import { useConnectionLoader } from '../../window/use-loader';
 
@@ -35,7 +35,8 @@ interface Props {
 export function KeyDetail({ entry, group, kind, serverGroups, call, busy, onChanged, onDelete }: Props) {
   const { t } = useI18n();
   const { token, description, created } = entry;
-  const [typed, setTyped] = useState(description);
+  // The whole key is a secret.
+  const [typed, setTyped] = useServerDraft(['privilege-key', token.slice(0, 8)], description);
   const [asks, setAsks] = useState(false);
   const action = useAction('', { holdsWindow: true });
   const actions = useConnectionLoader((call) => call('connection:get-privilege-key-actions', { token }), [token]);

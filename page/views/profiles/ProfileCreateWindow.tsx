@@ -1,8 +1,8 @@
 import './profiles.css';
-import { useState } from 'react';
 import { closeWindow, IPC_CHANNELS, orvaneInvoke } from '../../bridge';
 import { useI18n } from '../../i18n';
 import { Button, TextField, WindowLayout } from '../../ui';
+import { draftPlace, useKeptText } from '../../window/drafts';
 import { useAction } from '../../window/use-action';
 import { useDocumentTitle, useEscapeClosesWindow, useRoomForForm } from '../../window/use-window';
 import { Monogram } from '../shared/Monogram';
@@ -12,12 +12,17 @@ export default function ProfileCreateWindow() {
   useDocumentTitle(t('profileCreate.windowTitle'));
   useEscapeClosesWindow();
   const { busy, error, setError, run } = useAction();
-  const [name, setName] = useState('');
+  const [name, setName] = useKeptText(draftPlace('', 'profile'));
   useRoomForForm(error);
+
+  function close() {
+    setName('');
+    return closeWindow();
+  }
 
   function create() {
     if (!name.trim()) setError(t('profileCreate.nameRequired'));
-    else if (!busy) void run(() => orvaneInvoke(IPC_CHANNELS.identity.create, name.trim()).then(closeWindow));
+    else if (!busy) void run(() => orvaneInvoke(IPC_CHANNELS.identity.create, name.trim()).then(close));
   }
 
   return (
@@ -26,7 +31,7 @@ export default function ProfileCreateWindow() {
       onSubmit={create}
       footer={
         <>
-          <Button disabled={busy} onClick={closeWindow}>
+          <Button disabled={busy} onClick={close}>
             {t('common.cancel')}
           </Button>
           <Button type="submit" variant="primary" disabled={busy}>

@@ -10,6 +10,7 @@ import {
   usePresets,
 } from '../../services/chat/message-presets';
 import { Badge, Button, List, Row, Tabs, TextField, TwoLines } from '../../ui';
+import { draftPlace, useKept } from '../../window/drafts';
 import { entriesOf, type Page } from './page';
 import { Group } from './rows';
 
@@ -53,12 +54,13 @@ function Presets({ category }: { category: PresetCategory }) {
   const { t } = useI18n();
   const presets = usePresets(category);
   const [selectedId, setSelectedId] = useState<string | null>(null);
-  const [text, setText] = useState('');
   const selected = presets.find(({ id }) => id === selectedId);
+  const stored = selected?.message ?? '';
+  const [text, setText] = useKept(draftPlace('', 'preset', category, selectedId), stored);
 
   function clear() {
     setSelectedId(null);
-    setText('');
+    setText(stored);
   }
 
   function commit() {
@@ -88,10 +90,7 @@ function Presets({ category }: { category: PresetCategory }) {
         items={presets}
         idOf={({ id }) => id}
         selectedId={selectedId}
-        onSelect={(preset) => {
-          setSelectedId(preset.id);
-          setText(preset.message);
-        }}
+        onSelect={({ id }) => setSelectedId(id)}
         empty={t('settings.messages.presetsEmpty')}
       >
         {({ message }) => <TwoLines name={message}>{t(`settings.messages.${CATEGORIES[category]}`)}</TwoLines>}

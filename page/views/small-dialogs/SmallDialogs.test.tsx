@@ -8,7 +8,7 @@ import { mainStore } from '../../store';
 import { backEnd } from '../../testing/backEnd';
 import { client, homeTree, startConnected } from '../../testing/server';
 import { ConfirmHost } from '../../ui/confirm';
-import { prompt } from '../../window/prompt';
+import { prompt, promptToSend } from '../../window/prompt';
 import { AwayControl } from '../away/AwayControl';
 import { TextPromptHost } from '../window/TextPromptHost';
 import { SmallDialogs } from './SmallDialogs';
@@ -121,6 +121,25 @@ test('cancelling a reconnection closes the tab that it is about', async () => {
   act(() => backEnd.emit('connection:on-disconnect-notice', { connectionId: 'b', title: 'Lost', reconnecting: true }));
   await act(async () => fireEvent.click(screen.getByText('Cancel reconnection')));
   expect(backEnd.sent('connection:disconnect')).toEqual([{ connectionId: 'b' }]);
+});
+
+test('what is written in a prompt that ends by itself waits for the next one', async () => {
+  const sent: string[] = [];
+  const ask = (signal: AbortSignal) =>
+    act(() => {
+      const send = async (text: string) => sent.push(text);
+      void promptToSend({ title: 'Description', label: 'Text', initialValue: 'Old', place: 'Kim', signal }, send);
+    });
+  const gone = new AbortController();
+  ask(gone.signal);
+  await user.keyboard('half a thou');
+  act(() => gone.abort());
+  expect(screen.queryByRole('dialog')).toBeNull();
+  ask(UNTIL_ANSWERED);
+  await user.keyboard('ght{Enter}');
+  ask(UNTIL_ANSWERED);
+  expect([sent, screen.getByLabelText<HTMLInputElement>('Text').value]).toEqual([['half a thought'], 'Old']);
+  await click('Cancel');
 });
 
 test('a notice leaves the focus to whoever is writing, and takes it from everybody else', () => {

@@ -7,6 +7,7 @@ import { allowedBanOptions, useOwnPermissions } from '../../menus/permissions';
 import { shouldLogEvent, showOsNotification } from '../../services/events/notifications';
 import { findPerson } from '../../services/tree/nodes';
 import { mainStore, useMainStore } from '../../store';
+import { draftPlaceAt } from '../../store/drafts';
 import {
   type BanKinds,
   type BanRequest,
@@ -15,7 +16,7 @@ import {
   MAX_REASON,
 } from '../../store/moderation';
 import { Checkbox, TextField } from '../../ui';
-import { draftPlace, useKept } from '../../window/drafts';
+import { useKept } from '../../window/drafts';
 import { ActionDialog } from '../shared/ActionDialog';
 import { PresetPicker } from '../shared/PresetPicker';
 
@@ -45,8 +46,8 @@ export function ChannelPasswordDialog({ channelId, channelName }: { channelId: s
 
 /** What is written about somebody waits for them, also when they or the user have left the server. */
 function usePersonDraft<Value extends string | object>(what: string, person: BanRequest, empty: Value) {
-  const [server] = useState(() => mainStore().connections.find(({ id }) => id === person.at.connectionId)?.address);
-  return useKept(draftPlace(server ?? '', what, person.clientUniqueId || person.nickname), empty);
+  const [place] = useState(() => draftPlaceAt(person.at, what, person.clientUniqueId || person.nickname));
+  return useKept(place, empty);
 }
 
 /** Nothing while they are there. */

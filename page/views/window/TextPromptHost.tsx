@@ -2,6 +2,7 @@ import { useEffect, useRef, useState } from 'react';
 import { useI18n } from '../../i18n';
 import { Button, TextField } from '../../ui';
 import { Modal } from '../../ui/Modal';
+import { useKept } from '../../window/drafts';
 import { type ShownPrompt, useShownPrompt } from '../../window/prompt';
 
 async function copyFrom(field: HTMLInputElement): Promise<boolean> {
@@ -14,14 +15,30 @@ async function copyFrom(field: HTMLInputElement): Promise<boolean> {
   }
 }
 
+function useText({ place, initialValue = '' }: ShownPrompt) {
+  const own = useState(initialValue);
+  const kept = useKept(place ?? '', initialValue);
+  return place ? kept : own;
+}
+
 function TextPrompt({ request }: { request: ShownPrompt }) {
   const { t } = useI18n();
   const { readOnly, answer } = request;
   const field = useRef<HTMLInputElement>(null);
-  const [text, setText] = useState(request.initialValue ?? '');
+  const [text, setText] = useText(request);
   const [copyFailed, setCopyFailed] = useState(false);
   const ready = readOnly || request.allowEmpty || text.trim() !== '';
-  useEffect(() => field.current?.select(), []);
+  useEffect(() => {
+    // Who comes back to their own words goes on with them.
+    if (text === (request.initialValue ?? '')) field.current!.select();
+    else field.current!.setSelectionRange(text.length, text.length);
+    // eslint-disable-next-line react-hooks/exhaustive-deps
+  }, []);
+
+  function giveUp() {
+    setText(request.initialValue ?? '');
+    answer(null);
+  }
 
   async function submit() {
     if (readOnly && !(await copyFrom(field.current!))) setCopyFailed(true);
@@ -36,7 +53,7 @@ function TextPrompt({ request }: { request: ShownPrompt }) {
       onSubmit={submit}
       footer={
         <>
-          <Button onClick={() => answer(null)}>{readOnly ? t('common.close') : t('common.cancel')}</Button>
+          <Button onClick={giveUp}>{readOnly ? t('common.close') : t('common.cancel')}</Button>
           <Button type="submit" variant="primary" disabled={!ready}>
             {request.submitLabel ?? (readOnly ? t('common.copy') : t('common.ok'))}
           </Button>
