@@ -148,6 +148,7 @@ export const AddBanRequestSchema = z.object({
   hwid: text.optional(),
   reason: text.default(''),
   durationSeconds: count.default(0),
+  banOwnAddress: flag.optional(),
   connectionId: filled.optional(),
 });
 
@@ -159,6 +160,7 @@ export const EditBanRequestSchema = z.object({
   hwid: text.optional(),
   reason: text.default(''),
   durationSeconds: count.default(0),
+  banOwnAddress: flag.optional(),
 });
 
 export const ClientDbEntrySchema = z.object({

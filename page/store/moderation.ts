@@ -89,11 +89,11 @@ export const moderationSlice = {
       const flags = kinds && { banUid: kinds.uid, banIp: kinds.ip, banHwid: kinds.hwid, banName: kinds.name };
       if (clientId && clientId > 0) {
         const whole = { clientId, clientUniqueId, nickname, ...ban, ...flags };
-        const answer = await orvaneInvoke('connection:ban-client', whole).catch(async (error) => {
-          if (!isOwnAddressError(error)) throw error;
-          if (!(await mayBanOwnAddress(nickname))) throw new Error(t('moderation.ownAddressKept'));
-          return orvaneInvoke('connection:ban-client', { ...whole, banOwnAddress: true });
-        });
+        const answer = await sparingOwnAddress(
+          (more) => orvaneInvoke('connection:ban-client', { ...whole, ...more }),
+          t('moderation.ownAddress', { name: nickname }),
+          serverLeft(),
+        );
         tellMissing(nickname, answer.missing);
         return;
       }
@@ -103,13 +103,21 @@ export const moderationSlice = {
   },
 };
 
-const mayBanOwnAddress = (name: string) =>
-  askConfirm({
-    title: t('moderation.ownBanTitle'),
-    message: t('moderation.ownAddress', { name }),
-    danger: true,
-    signal: serverLeft(),
-  });
+/** Asks first when the ban would lock the user out too. */
+export async function sparingOwnAddress<Answer>(
+  ban: (more?: { banOwnAddress: true }) => Promise<Answer>,
+  message: string,
+  signal: AbortSignal,
+): Promise<Answer> {
+  try {
+    return await ban();
+  } catch (error) {
+    if (!isOwnAddressError(error)) throw error;
+  }
+  const isWanted = await askConfirm({ title: t('moderation.ownBanTitle'), message, danger: true, signal });
+  if (!isWanted) throw new Error(t('moderation.ownAddressKept'));
+  return ban({ banOwnAddress: true });
+}
 
 /** So that a move by mistake can be taken back. */
 function placeOf(tree: TreeNode[], id: string): string {

@@ -10,7 +10,7 @@ using Admin = Info;
 TEST_F(Admin, CommandsSendWhatThePageGives)
 {
     const std::tuple<const char*, const char*, const char*> cases[] = {
-        {"add-ban", R"({"ip": " 10.0.0.1 ", "durationSeconds": -5})", "banadd ip=10.0.0.1 time=0"},
+        {"add-ban", R"({"ip": " 10.0.0.1 ", "durationSeconds": -5})", "clientinfo clid=1; banadd ip=10.0.0.1 time=0"},
         {"add-ban", R"({"name": "a", "uid": "u=", "reason": "x y", "durationSeconds": 3600})",
          R"(banadd name=a uid=u= banreason=x\sy time=3600)"},
         {"delete-ban", R"({"banId": 0})", "bandel banid=0"},
@@ -208,6 +208,18 @@ TEST_F(Admin, ABannedClientIsBannedByAllThatIsKnownOfIt)
     const json payload = {{"clientId", 2}, {"banUid", false}, {"banOwnAddress", true}, {"reason", "r"}};
     EXPECT_EQ(rig.error_of("connection:ban-client", payload), "");
     EXPECT_EQ(all_sent().back(), "clientkick clid=2 reasonid=5 reasonmsg=r");
+}
+
+TEST_F(Admin, ABanOfTheOwnAddressIsMadeOnlyWhenItIsWanted)
+{
+    lines["clientinfo"] = {"connection_client_ip=1.1.1.1"};
+    json ban = {{"banId", 7}, {"ip", " 1.1.1.1"}};
+    for (const char* channel : {"connection:add-ban", "connection:edit-ban"})
+        EXPECT_EQ(rig.error_of(channel, ban), "bans-own-address");
+    EXPECT_EQ(all_sent().back(), "clientinfo clid=1");
+    ban["banOwnAddress"] = true;
+    EXPECT_EQ(rig.error_of("connection:add-ban", ban), "");
+    EXPECT_EQ(all_sent().back(), "banadd ip=1.1.1.1 time=0");
 }
 
 TEST_F(Admin, WhoLeavesMeanwhileIsBannedAllTheSameAndWhoeverTakesOverTheClientIdIsNot)

@@ -1,6 +1,6 @@
 import type { BanEntry } from '../../contract';
 import { useI18n } from '../../i18n';
-import { MAX_REASON } from '../../store/moderation';
+import { MAX_REASON, sparingOwnAddress } from '../../store/moderation';
 import { Button, DurationField, Form, Notice, Row, TextArea, TextField } from '../../ui';
 import { type ConnectionCall, useServerDraft } from '../../window/connection';
 import { useAction } from '../../window/use-action';
@@ -13,11 +13,13 @@ interface Props {
   /** Nothing for a new one. */
   ban?: BanEntry;
   call: ConnectionCall;
+  /** Ends with the server that the ban is for. */
+  left: AbortSignal;
   onClose(): void;
   onSaved(): void;
 }
 
-export function BanFormPane({ ban, call, onClose, onSaved }: Props) {
+export function BanFormPane({ ban, call, left, onClose, onSaved }: Props) {
   const { t } = useI18n();
   const stored = formOf(ban);
   const [form, setForm] = useServerDraft(['ban', ban?.banId], stored);
@@ -28,8 +30,14 @@ export function BanFormPane({ ban, call, onClose, onSaved }: Props) {
     const saved = await run(async () => {
       const record = recordOf(form);
       if (!record) throw new Error(t('banList.required'));
-      if (ban) await call('connection:edit-ban', { banId: ban.banId, ...record });
-      else await call('connection:add-ban', record);
+      await sparingOwnAddress<unknown>(
+        (more) =>
+          ban
+            ? call('connection:edit-ban', { banId: ban.banId, ...record, ...more })
+            : call('connection:add-ban', { ...record, ...more }),
+        t('banList.ownAddress'),
+        left,
+      );
     });
     if (!saved) return;
     setForm(stored);

@@ -123,6 +123,7 @@ export default function BanListWindow() {
       key={form === 'add' ? form : form.banId}
       ban={form === 'add' ? undefined : form}
       call={call}
+      left={left}
       onClose={() => setForm(undefined)}
       onSaved={saved}
     />

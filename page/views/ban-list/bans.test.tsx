@@ -54,6 +54,20 @@ test('an emptied form bans nobody, and the reason that failed is kept', async ()
   ]);
 });
 
+test("a ban of the user's own address is asked about first", async () => {
+  await open();
+  backEnd.answer('connection:add-ban', ({ banOwnAddress }) =>
+    banOwnAddress ? null : Promise.reject(new Error('bans-own-address')),
+  );
+  await press('Add ban');
+  await fillIn('IP', '192.0.2.9');
+  await press('Ban');
+  await screen.findByText(/This is your own IP address/);
+  await press('OK');
+  await waitFor(() => expect(screen.queryByRole('heading', { name: 'Add ban' })).toBeNull());
+  expect(backEnd.sent('connection:add-ban')).toHaveLength(2);
+});
+
 test('the question about a ban ends with the server that it is on', async () => {
   await open();
   await userEvent.click(screen.getByText('Kim'));

@@ -70,13 +70,6 @@ Task<Traits> find_traits(Ctx ctx, Row client, Kinds kinds)
     co_return traits;
 }
 
-// Somebody in the user's own household has the same.
-Task<bool> is_own_address(Ctx ctx, std::string address)
-{
-    const Result<Row> own = co_await session::client_row(*ctx.tab, ctx.tab->own_client_id);
-    co_return own&& telling(*own, {"connection_client_ip", "client_ip"}) == address;
-}
-
 // One that is banned already still has to go, so a ban that the server has is no failure.
 Task<Result<>> ban_traits(Ctx ctx, Traits traits, link::Parameters terms)
 {
@@ -137,6 +130,16 @@ Task<Reply> remove_client(Ctx ctx, session::Person person, bool banning, std::st
 
 } // namespace
 
+Task<Result<>> spare_user(Ctx ctx, json payload, std::string address)
+{
+    if (address.empty() || boolean(payload, "banOwnAddress") || !ctx.connected_tab())
+        co_return {};
+    const Result<Row> own = co_await session::client_row(*ctx.tab, ctx.tab->own_client_id);
+    if (own && telling(*own, {"connection_client_ip", "client_ip"}) == address)
+        co_return fail("bans-own-address");
+    co_return {};
+}
+
 Task<Reply> ban_client(Ctx ctx, json payload)
 {
     const Result<std::int64_t> id = positive(payload, "clientId");
@@ -153,9 +156,9 @@ Task<Reply> ban_client(Ctx ctx, json payload)
 
     const Traits traits = co_await find_traits(ctx, *client, kinds);
     for (const auto& [kind, value] : traits)
-        if (kind == "ip" && !value.empty() && *id != ctx.tab->own_client_id && !boolean(payload, "banOwnAddress"))
-            if (co_await is_own_address(ctx, value))
-                co_return fail("bans-own-address");
+        if (kind == "ip" && *id != ctx.tab->own_client_id)
+            if (const Result<> spared = co_await spare_user(ctx, payload, value); !spared)
+                co_return fail(spared.error());
     std::vector<std::string> banned, missing;
     for (const auto& [kind, value] : traits)
         (value.empty() ? missing : banned).push_back(kind);

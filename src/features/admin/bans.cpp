@@ -49,6 +49,11 @@ Result<link::Parameters> described(const json& payload)
     return pairs;
 }
 
+Task<Reply> put(Ctx ctx, json payload)
+{
+    return exec(ctx, "banadd", described(payload), ctx.app->t("event.banAdded"));
+}
+
 Task<Reply> lift(Ctx ctx, std::int64_t id)
 {
     const std::string number = std::to_string(id);
@@ -94,9 +99,9 @@ Task<Reply> renew(Ctx ctx, json old, json payload)
 {
     if (Reply lifted = co_await lift(ctx, integer(old, "banId").value_or(0)); !lifted)
         co_return lifted;
-    Reply added = co_await add_ban(ctx, payload);
+    Reply added = co_await put(ctx, payload);
     if (!added)
-        if (Reply restored = co_await add_ban(ctx, with_time_left(old, old)); !restored)
+        if (Reply restored = co_await put(ctx, with_time_left(old, old)); !restored)
             co_return fail(fmt::format("{}\nDer alte Ban ist entfernt: {}", added.error().text, restored.error().text));
     co_return added;
 }
@@ -126,7 +131,9 @@ Task<Reply> list_ban_triggers(Ctx ctx, json payload)
 
 Task<Reply> add_ban(Ctx ctx, json payload)
 {
-    return exec(ctx, "banadd", described(payload), ctx.app->t("event.banAdded"));
+    if (const Result<> spared = co_await spare_user(ctx, payload, trimmed(text(payload, "ip"))); !spared)
+        co_return fail(spared.error());
+    co_return co_await put(ctx, payload);
 }
 
 Task<Reply> delete_ban(Ctx ctx, json payload)
@@ -143,12 +150,14 @@ Task<Reply> edit_ban(Ctx ctx, json payload)
     const Result<std::int64_t> old = not_negative(payload, "banId");
     if (!old)
         co_return fail(old.error());
+    if (const Result<> spared = co_await spare_user(ctx, payload, trimmed(text(payload, "ip"))); !spared)
+        co_return fail(spared.error());
     const Reply before = co_await list_bans(ctx, {});
     if (!before)
         co_return before;
     const auto edited = std::ranges::find_if(*before, [&](const json& entry) { return entry["banId"] == *old; });
     const json wanted = edited == before->end() ? payload : with_time_left(payload, *edited);
-    if (Reply added = co_await add_ban(ctx, wanted); !added) {
+    if (Reply added = co_await put(ctx, wanted); !added) {
         if (!is_duplicate(added.error()))
             co_return added;
         if (has_same(*before, payload))

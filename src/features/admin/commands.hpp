@@ -15,6 +15,8 @@ Task<Reply> delete_ban(Ctx ctx, json payload);
 std::int64_t ban_seconds(const json& payload);
 
 // ban_client.cpp
+// Fails when a ban of this address would lock the user out too, as in their own household, unless that is wanted.
+Task<Result<>> spare_user(Ctx ctx, json payload, std::string address);
 Task<Reply> ban_client(Ctx ctx, json payload);
 
 // complaints.cpp
