@@ -21,6 +21,8 @@ export interface MenuRequest {
   y?: number;
   /** Closes it. */
   signal?: AbortSignal;
+  /** Called once it is open, with what shows other items in it. */
+  follow?(show: (items: MenuItem[]) => void): void;
 }
 
 declare module './calls' {

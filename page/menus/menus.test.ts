@@ -2,6 +2,7 @@ import { beforeEach, expect, onTestFinished, test } from 'vitest';
 import { answerInPage } from '../bridge';
 import type { TreeNode } from '../contract';
 import type { MenuItem } from '../contract/context-menu';
+import { deferred } from '../lib/deferred';
 import { mainStore, useMainStore } from '../store';
 import { backEnd } from '../testing/backEnd';
 import { settled } from '../testing/server';
@@ -25,10 +26,11 @@ const tree: TreeNode[] = [{ id: 'server-root', type: 'server', name: 'S', parent
 
 const flat = (items: MenuItem[] = []): MenuItem[] => items.flatMap((item) => [item, ...flat(item.submenu)]);
 let shown: Record<string, MenuItem>;
+const read = (items: MenuItem[]) => (shown = Object.fromEntries(flat(items).map((item) => [item.id, item])));
 
 function userChooses(choose: () => string | null) {
   answerInPage('context-menu:show', async ({ items }) => {
-    shown = Object.fromEntries(flat(items).map((item) => [item.id, item]));
+    read(items);
     return choose();
   });
 }
@@ -71,11 +73,19 @@ test("a client's menu has the groups and channels, and oneself can't be kicked",
   expect([shown['user.changeNickname'].enabled, shown['user.copyNickname'].enabled]).toEqual([false, true]);
 });
 
-test('a menu opens whatever a slow server still has to tell', async () => {
-  backEnd.answer('permissions:list-groups', () => new Promise(() => {}));
+test('a menu opens whatever a slow server still has to tell, and takes it when it comes', async () => {
+  const groups = deferred<object[]>();
+  backEnd.answer('permissions:list-groups', () => groups.promise);
   backEnd.answer('connection:list-bans', () => new Promise(() => {}));
+  answerInPage('context-menu:show', async ({ items, follow }) => {
+    expect(read(items)['user.serverGroup.toggle.6']).toBeUndefined();
+    groups.resolve([{ id: 6, name: 'Admin', iconId: 0, type: 1 }]);
+    await new Promise<void>((told) => follow!((now) => (read(now), told())));
+    return null;
+  });
   await showTreeMenu(ada, 0, 0);
-  expect(shown['user.serverGroup.dialog'].enabled).toBe(true);
+  expect(shown['user.serverGroup.toggle.6'].enabled).toBe(true);
+  userChooses(() => null);
   await showClientLinkMenu({ clid: 9, uid: 'uid-Gone', name: 'Gone' }, 0, 0);
   expect(shown['user.unban']).toBeDefined();
 });

@@ -1,5 +1,5 @@
 import { IPC_CHANNELS, orvaneInvoke } from '../bridge';
-import type { MenuItem } from '../contract/context-menu';
+import type { MenuItem, MenuRequest } from '../contract/context-menu';
 
 export const separator: MenuItem = { type: 'separator' };
 
@@ -19,7 +19,7 @@ export function showMenu(
   x: number,
   y: number,
   signal: AbortSignal,
-  title?: string,
+  more?: Pick<MenuRequest, 'title' | 'follow'>,
 ): Promise<string | null> {
-  return orvaneInvoke(IPC_CHANNELS.contextMenu.show, { title, items, x, y, signal });
+  return orvaneInvoke(IPC_CHANNELS.contextMenu.show, { items, x, y, signal, ...more });
 }

@@ -22,9 +22,12 @@ const NORMAL_GROUP = 1;
 const MOST_MOVE_TARGETS = 50;
 const PATIENCE_MS = 300;
 
-/** A menu opens at once, whatever a slow server still has to tell. */
-const soon = <T>(asked: Promise<T>, otherwise: T): Promise<T> =>
-  Promise.race([asked, new Promise<T>((go) => setTimeout(go, PATIENCE_MS, otherwise))]);
+interface Offer {
+  /** With what the server has told until then. */
+  entries(): MenuItem[];
+  /** What it is asked for. */
+  answers?: Promise<void>[];
+}
 
 function needingConnection(items: MenuItem[]): MenuItem[] {
   return items.map((item) => ({
@@ -46,11 +49,7 @@ function moveTargets(): MenuItem[] {
     });
 }
 
-async function groupEntries(target: 'server' | 'channel', item: (group: PermissionGroupInfo) => MenuItem) {
-  const groups = await soon(
-    orvaneInvoke('permissions:list-groups', target).catch(() => []),
-    [],
-  );
+function groupEntries(groups: PermissionGroupInfo[], item: (group: PermissionGroupInfo) => MenuItem): MenuItem[] {
   const serverUniqueId = mainStore().serverInfo?.uniqueId || undefined;
   return groups
     .filter(({ type }) => type === NORMAL_GROUP)
@@ -63,41 +62,64 @@ function contactFacts(node: TreeNode) {
   return { isFriend: status === 'friend', isBlocked: status === 'blocked' };
 }
 
-async function clientFacts(node: TreeNode): Promise<entries.ClientFacts> {
+function clientOffer(node: TreeNode): Offer {
+  const groups: Record<'server' | 'channel', PermissionGroupInfo[]> = { server: [], channel: [] };
+  const ask = async (target: keyof typeof groups) => {
+    groups[target] = await orvaneInvoke('permissions:list-groups', target).catch(() => []);
+  };
   const isMember = (id: number) => node.meta?.serverGroups?.some((own) => Number(own) === id);
-  const [serverGroups, channelGroups] = await Promise.all([
-    groupEntries('server', ({ id, name }) => ({
-      id: `user.serverGroup.toggle.${id}`,
-      label: isMember(id) ? `✓ ${name}` : name,
-    })),
-    groupEntries('channel', ({ id, name }) => ({ id: `user.channelGroup.set.${id}`, label: name })),
-  ]);
-  const isMuted = Boolean(mainStore().clientAudio[nodes.clientIdOf(node) ?? 0]?.muted);
-  return { ...contactFacts(node), isMuted, moveTargets: moveTargets(), serverGroups, channelGroups };
+  return {
+    entries: () =>
+      entries.clientEntries(node, {
+        ...contactFacts(node),
+        isMuted: Boolean(mainStore().clientAudio[nodes.clientIdOf(node) ?? 0]?.muted),
+        moveTargets: moveTargets(),
+        serverGroups: groupEntries(groups.server, ({ id, name }) => ({
+          id: `user.serverGroup.toggle.${id}`,
+          label: isMember(id) ? `✓ ${name}` : name,
+        })),
+        channelGroups: groupEntries(groups.channel, ({ id, name }) => ({
+          id: `user.channelGroup.set.${id}`,
+          label: name,
+        })),
+      }),
+    answers: [ask('server'), ask('channel')],
+  };
 }
 
-async function hasBans(uniqueId: string): Promise<boolean> {
-  return (await bansOf(uniqueId).catch(() => [])).length > 0;
+function offlineClientOffer(node: TreeNode): Offer {
+  const uniqueId = isConnected() ? nodes.uniqueIdOf(node) : undefined;
+  // A ban that nobody can rule out yet may be lifted: that looks again.
+  let isBanned = uniqueId !== undefined;
+  const ask = async (id: string) => void (isBanned = (await bansOf(id).catch(() => [])).length > 0);
+  return {
+    entries: () => entries.offlineClientEntries(node, contactFacts(node), isBanned),
+    answers: uniqueId === undefined ? [] : [ask(uniqueId)],
+  };
 }
 
-async function entriesOf(node: TreeNode): Promise<MenuItem[]> {
-  if (nodes.isOffline(node)) {
-    const uniqueId = nodes.uniqueIdOf(node);
-    // A ban that nobody can rule out yet may be lifted: that looks again.
-    const isBanned = uniqueId !== undefined && isConnected() && (await soon(hasBans(uniqueId), true));
-    return entries.offlineClientEntries(node, contactFacts(node), isBanned);
-  }
-  if (node.type === 'server') return entries.serverEntries();
-  if (node.type === 'bot') return entries.botEntries(node, moveTargets());
-  return node.type === 'user' ? entries.clientEntries(node, await clientFacts(node)) : entries.channelEntries(node);
+function offerOf(node: TreeNode): Offer {
+  if (nodes.isOffline(node)) return offlineClientOffer(node);
+  if (node.type === 'user') return clientOffer(node);
+  if (node.type === 'server') return { entries: entries.serverEntries };
+  return {
+    entries: () => (node.type === 'bot' ? entries.botEntries(node, moveTargets()) : entries.channelEntries(node)),
+  };
 }
 
-/** The menu closes when the node is gone: its number may be another's by then, and mean nothing on another server. */
-async function offer(items: MenuItem[] | Promise<MenuItem[]>, node: TreeNode, x: number, y: number): Promise<void> {
+/**
+ * The menu opens after a moment, whatever a slow server still has to tell, and takes that when it comes. It closes when
+ * the node is gone: its number may be another's by then, and mean nothing on another server.
+ */
+async function offer({ answers = [], ...told }: Offer, node: TreeNode, x: number, y: number): Promise<void> {
   const at = here();
+  const items = () => gated(needingConnection(told.entries()), ownPermissions());
   const id = await whileThere(node, async (gone) => {
-    const shown = gated(needingConnection(await items), ownPermissions());
-    const chosen = await showMenu(shown, x, y, gone, titleOf(node));
+    await Promise.race([Promise.all(answers), new Promise((go) => setTimeout(go, PATIENCE_MS))]);
+    const chosen = await showMenu(items(), x, y, gone, {
+      title: titleOf(node),
+      follow: (show) => answers.forEach((answer) => answer.then(() => show(items()))),
+    });
     return gone.aborted ? null : chosen;
   });
   if (id) await handleContextAction(id, node, at);
@@ -109,12 +131,12 @@ function titleOf(node: TreeNode): string | undefined {
 }
 
 export function showTreeMenu(node: TreeNode, x: number, y: number): Promise<void> {
-  return offer(entriesOf(node), node, x, y);
+  return offer(offerOf(node), node, x, y);
 }
 
 export function showTreeBackgroundMenu(x: number, y: number): Promise<void> {
   const server: TreeNode = { id: nodes.SERVER_NODE, type: 'server', name: '', parentId: null };
-  return offer(entries.backgroundEntries(), server, x, y);
+  return offer({ entries: entries.backgroundEntries }, server, x, y);
 }
 
 /** The client that a link names: its node, or one made up for somebody who has left. */

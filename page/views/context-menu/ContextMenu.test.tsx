@@ -55,6 +55,23 @@ test('the active entry has the focus, which returns from a submenu and afterward
   await answer;
 });
 
+test('an open submenu takes what becomes known later', async () => {
+  render(<ContextMenuHost />);
+  const menu = (...labels: string[]): MenuItem[] => [
+    { id: 'a', label: 'A' },
+    { id: 'more', label: 'More', submenu: labels.map((label) => ({ id: label, label })) },
+  ];
+  let renew!: (items: MenuItem[]) => void;
+  let answer!: Promise<string | null>;
+  const request = { items: menu('Inner'), follow: (show: typeof renew) => void (renew = show) };
+  act(() => void (answer = orvaneInvoke(IPC_CHANNELS.contextMenu.show, request)));
+  await userEvent.keyboard('{ArrowUp}{ArrowRight}{ArrowDown}');
+  act(() => renew(menu('First', 'Inner', 'Late')));
+  expect(document.activeElement!.textContent).toBe('Inner');
+  await userEvent.keyboard('{ArrowDown}{Enter}');
+  expect(await answer).toBe('Late');
+});
+
 test('from right to left, the left arrow key leads into a submenu', async () => {
   onTestFinished(() => void (document.dir = ''));
   document.dir = 'rtl';

@@ -18,8 +18,12 @@ answerInPage(IPC_CHANNELS.contextMenu.show, (request) => {
       useShown.setState({ menu: null });
       resolve(id);
     };
-    if (levelOf(request.items).items.length === 0) answer(null);
-    else useShown.setState({ menu: { ...request, serial: ++menusShown, answer } });
+    if (levelOf(request.items).items.length === 0) return answer(null);
+    const serial = ++menusShown;
+    useShown.setState({ menu: { ...request, serial, answer } });
+    request.follow?.((items) =>
+      useShown.setState(({ menu }) => ({ menu: menu?.serial === serial ? { ...menu, items } : menu })),
+    );
   });
 });
 

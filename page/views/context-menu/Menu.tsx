@@ -6,7 +6,7 @@ import type { MenuItem, MenuRequest } from '../../contract/context-menu';
 import { useRowFocus } from '../../ui/row-focus';
 import { besideEntry, insideWindow } from '../../ui/placement';
 import { SpriteIcon } from '../../ui/SpriteIcon';
-import { activate, type Level, levelOf, openSubmenu, pick, pressKey, type Step, usable } from './levels';
+import { activate, type Level, levelOf, openSubmenu, pick, pressKey, renewed, type Step, usable } from './levels';
 
 export interface MenuProps extends MenuRequest {
   answer(id: string | null): void;
@@ -23,6 +23,11 @@ export interface MenuProps extends MenuRequest {
 
 export function Menu(menu: MenuProps) {
   const [levels, setLevels] = useState(() => [levelOf(menu.items)]);
+  const [items, setItems] = useState(menu.items);
+  if (items !== menu.items) {
+    setItems(menu.items);
+    setLevels(renewed(levels, menu.items));
+  }
   const take = (step: Step) => (Array.isArray(step) ? setLevels(step) : menu.answer(step));
 
   // On the window, so that the menu has each key before a dialog beneath it.
@@ -86,11 +91,13 @@ function MenuLevel({ menu, level, depth, parentEntry, onEnter, onPick }: LevelPr
       ? besideEntry(document.getElementById(parentEntry)!.getBoundingClientRect(), size)
       : insideWindow({ left: Math.round((menu.x ?? 0) - before), top: Math.round(menu.y ?? 0) }, size);
     Object.assign(element.style, { left: `${left}px`, top: `${top}px` });
+  }, [menu.x, menu.y, onBar, parentEntry, level.items]);
 
+  useLayoutEffect(() => {
     const focused = document.activeElement as HTMLElement | null;
-    element.focus();
+    box.current!.focus();
     return () => focused?.focus({ preventScroll: true });
-  }, [menu.x, menu.y, onBar, parentEntry]);
+  }, []);
 
   useEffect(() => {
     document.getElementById(entryId(depth, level.active))?.scrollIntoView?.({ block: 'nearest' });

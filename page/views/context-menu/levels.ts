@@ -25,6 +25,21 @@ export function levelOf(given: MenuItem[] = []): Level {
   return { items, active: -1 };
 }
 
+/** With other items: what was open and active stays so, as far as it is still there. */
+export function renewed(levels: Level[], given: MenuItem[]): Level[] {
+  const now: Level[] = [];
+  let items: MenuItem[] | undefined = given;
+  for (const { items: before, active } of levels) {
+    if (!items) break;
+    const level = levelOf(items);
+    const nameOf = (item?: MenuItem) => item && (item.id ?? item.label);
+    level.active = active < 0 ? -1 : level.items.findIndex((item) => nameOf(item) === nameOf(before[active]));
+    now.push(level);
+    items = level.items[level.active]?.submenu;
+  }
+  return now;
+}
+
 /** Closes all deeper levels. */
 export function activate(levels: Level[], depth: number, active: number): Level[] {
   return [...levels.slice(0, depth), { ...levels[depth], active }];
