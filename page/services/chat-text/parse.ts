@@ -14,7 +14,8 @@ type Element = 'strong' | 'em' | 'u' | 's' | 'code' | 'sub' | 'sup';
 
 type Wrapper = { children: Piece[] } & (
   | { kind: 'element'; element: Element }
-  | { kind: 'style'; style: { color: string } | { fontSize: number } }
+  | { kind: 'colour'; colour: string }
+  | { kind: 'size'; size: number }
   | { kind: 'link' | 'client'; address: string }
 );
 
@@ -63,9 +64,9 @@ function wrapper({ name, rest, closer }: Tag): Wrapper | undefined {
   if (element && rest === '') return { kind: 'element', element, children };
   if (!closer || !rest.startsWith('=')) return undefined;
   const value = rest.slice(1);
-  if (name === 'color' && /^[a-z\d#]+$/i.test(value)) return { kind: 'style', style: { color: value }, children };
+  if (name === 'color' && /^[a-z\d#]+$/i.test(value)) return { kind: 'colour', colour: value, children };
   if (name === 'size' && /^\d{1,3}$/.test(value)) {
-    return { kind: 'style', style: { fontSize: Math.min(Math.max(Number(value), 8), 48) }, children };
+    return { kind: 'size', size: Math.min(Math.max(Number(value), 8), 48), children };
   }
   if (name !== 'url') return undefined;
   if (isWebAddress(value)) return { kind: 'link', address: value, children };

@@ -1,5 +1,5 @@
 import './chat-text.css';
-import { createElement, Fragment, lazy, memo, type ReactNode, Suspense } from 'react';
+import { createElement, type CSSProperties, Fragment, lazy, memo, type ReactNode, Suspense } from 'react';
 import { splitAtPairs } from '../../lib/tags';
 import { wrapping } from '../../lib/wrapping';
 import { BARE_LINK, parseClientLink, untagBareLinks, withoutPunctuation } from '../../services/chat-text/links';
@@ -116,8 +116,14 @@ function draw(piece: Piece, rules: Rules): ReactNode {
       return <img className="chat-bbcode-image" src={strangersPicture('chat', piece.address)} alt={piece.address} />;
     case 'element':
       return createElement(piece.element, null, inside(piece.children));
-    case 'style':
-      return <span style={piece.style}>{inside(piece.children)}</span>;
+    case 'size':
+      return <span style={{ fontSize: piece.size }}>{inside(piece.children)}</span>;
+    case 'colour':
+      return (
+        <span className="chat-bbcode-colour" style={{ '--written': piece.colour } as CSSProperties}>
+          {inside(piece.children)}
+        </span>
+      );
     case 'link':
     case 'client': {
       const content = inside(piece.children, { ...rules, inLink: true });
