@@ -9,15 +9,20 @@ test('time stamps age together, but not while the user types', async () => {
   const pass = (time: number) => act(() => vi.advanceTimersByTimeAsync(time));
   const written = Date.now();
   const { result } = renderHook(() => useTimeStamp(written));
+  const others = Array.from({ length: 30 }, () => renderHook(() => useTimeStamp(written)));
   const fresh = result.current;
   await pass(9_900);
   const later = renderHook(() => useTimeStamp(written + 1000));
   expect(later.result.current).toBe(fresh);
-  window.dispatchEvent(new KeyboardEvent('keydown'));
+  const type = () => window.dispatchEvent(new KeyboardEvent('keydown'));
+  type();
   await pass(500);
   expect(result.current).toBe(fresh);
-  await pass(500);
+  await pass(230);
+  type();
+  await pass(270);
   expect(result.current).toContain('10');
+  for (const other of others) expect(other.result.current).toBe(result.current);
   expect(later.result.current).toBe(fresh);
 });
 

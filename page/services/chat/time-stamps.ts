@@ -47,15 +47,22 @@ let renewal: number | undefined;
 let clock = Date.now();
 let renewedAllAt = clock;
 
-/** A few at a time: to lay out and paint the hundreds of a chat and a log at once would hold up a key. */
+/**
+ * The young ones together, since each of their seconds shows. The others a few at a time: to lay out and paint the
+ * hundreds of a chat and a log at once would hold up a key.
+ */
 async function renewStamps(): Promise<void> {
+  await breath().then(userAtRest);
   clock = Date.now();
-  const all = clock - renewedAllAt >= RENEWAL_MS - 1000;
-  if (all) renewedAllAt = clock;
-  const due = [...stamps].filter(([, timestamp]) => all || clock - timestamp < YOUNG_MS);
-  for (const [at, [renew]] of due.entries()) {
-    if (at % STAMPS_AT_ONCE === 0) await breath().then(userAtRest);
-    renew();
+  const [young, old]: (() => void)[][] = [[], []];
+  for (const [renew, timestamp] of stamps) (clock - timestamp < YOUNG_MS ? young : old).push(renew);
+  young.forEach((renew) => renew());
+  if (clock - renewedAllAt >= RENEWAL_MS - 1000) {
+    renewedAllAt = clock;
+    for (const [at, renew] of old.entries()) {
+      if (at % STAMPS_AT_ONCE === 0) await breath().then(userAtRest);
+      renew();
+    }
   }
   renewal = stamps.size > 0 ? window.setTimeout(renewStamps, YOUNG_RENEWAL_MS) : undefined;
 }
