@@ -66,7 +66,12 @@ export function ProfileDetail({ profile, onRename, onFailure, ...roles }: Props)
           value={name}
           onChange={setName}
           onBlur={leaveName}
-          onKeyDown={(event) => event.key === 'Enter' && event.currentTarget.blur()}
+          onKeyDown={(event) => {
+            if (event.key === 'Enter') event.currentTarget.blur();
+            if (event.key !== 'Escape' || name === profile.name) return;
+            event.preventDefault(); // else it closes the window
+            setName(profile.name);
+          }}
         />
       </Card>
       <Card title={t('profiles.identityHeading')}>
