@@ -109,8 +109,11 @@ void client_entered(Tab& tab, const Item& item)
         !tab.clients.find(id) && (from <= 0 || from != to) && num(item.row, "reasonid") != reason::came_into_view;
     if (id == tab.own_client_id)
         tab.own_channel_id = to;
-    else if (is_news && Loop::here().now() >= tab.cues_quiet_until && is_logged(tab, client))
+    else if (is_news && Loop::here().now() >= tab.cues_quiet_until && is_logged(tab, client)) {
         log_appearance(tab, id, from, to, item.row);
+        // Servers tell their count only when they are asked.
+        tab.clients_online += from <= 0 && num(item.row, "reasonid") == reason::own_will;
+    }
     tab.clients.put(std::move(client));
 }
 
@@ -123,8 +126,12 @@ void client_left(Tab& tab, const Item& item)
         tab.self_leave = item.row;
         return;
     }
-    if (id != tab.own_client_id && is_logged(tab, tab.clients[id]))
+    if (id != tab.own_client_id && is_logged(tab, tab.clients[id])) {
         log_leave(tab, id, item.row);
+        constexpr std::int64_t from_server[] = {reason::timed_out, reason::server_kick, reason::ban, reason::left};
+        if (tab.clients_online > 0 && std::ranges::count(from_server, num(item.row, "reasonid")) > 0)
+            --tab.clients_online;
+    }
     if (num(item.row, "ctid") == 0) // else they have only gone out of sight
         std::erase_if(tab.chat_partners, [&](const auto& partner) { return partner.second == id; });
     tab.clients.erase(id);
