@@ -64,23 +64,27 @@ function withMessage(tabs: ChatTabs, message: ChatMessage, id: string, name?: st
 function takeBackgroundMessage(message: ChatMessage, connectionId: string): void {
   if (message.system || isMessageIgnored(message, [])) return;
   if (!message.own) void playSound('message.received');
-  const { chatByConnection, connections } = get();
+  const { chatByConnection } = get();
   const named = clientIdOfChat(message.channelId) && !message.own && message.authorUid;
   const id = named ? privateChatId(undefined, named) : message.channelId;
   const before = chatByConnection[connectionId] ?? FIRST_TABS;
   set({ chatByConnection: { ...chatByConnection, [connectionId]: withMessage(before, message, id) } });
   if (message.own || !isPrivateMessage(message)) return;
 
-  const server = connections.find((connection) => connection.id === connectionId)?.label ?? '';
   void showOsNotification(chatOn(connectionId), `${message.author}: ${plainText(message.text)}`, 'chat');
   // That notification doesn't show while the user looks at another server.
-  if (!before.unreadChatTabs.includes(id) && shouldLogEvent('chat'))
-    pushLocalEvent(t('event.messageElsewhere', { name: message.author, server }));
+  if (!before.unreadChatTabs.includes(id)) logWriter(message, connectionId);
+}
+
+/** Once for each chat that waits to be read. */
+function logWriter({ author: name }: ChatMessage, connectionId: string | null): void {
+  const server = get().connections.find(({ id }) => id === connectionId)?.label ?? '';
+  if (shouldLogEvent('chat')) pushLocalEvent(t('event.messageWaits', { name, server }));
 }
 
 const chatOn = (id: string | null) => `Chat – ${get().connections.find((connection) => connection.id === id)?.label}`;
 
-function announce(message: ChatMessage, shown: boolean): void {
+function announce(message: ChatMessage, shown: boolean, isFirst: boolean): void {
   const { connections, activeConnectionId } = get();
   if (message.system) return;
   if (!message.own) void playSound('message.received');
@@ -91,6 +95,7 @@ function announce(message: ChatMessage, shown: boolean): void {
       `${message.author}: ${plainText(message.text)}`,
       message.own ? 'chat-sent' : 'chat',
     );
+    if (!message.own && isFirst) logWriter(message, activeConnectionId);
   }
 }
 
@@ -112,7 +117,7 @@ export function takeMessage(given: ChatMessage): void {
   const name = id === SERVER_CHAT ? serverInfo?.name : partner ? nicknameOf(partner) : node && channelLabel(node);
   const tabs = withMessage(get(), given, id, name);
   const isOpen = id === tabs.activeChatChannelId;
-  const { chatMessages, otherMessages, serverLog } = get();
+  const { chatMessages, otherMessages, serverLog, unreadChatTabs } = get();
   set({
     ...tabs,
     unreadChatTabs: unreadOf(tabs),
@@ -121,7 +126,7 @@ export function takeMessage(given: ChatMessage): void {
       : { otherMessages: { ...otherMessages, [id]: appended(otherMessages[id], message).slice(-KEPT_ELSEWHERE) } }),
     ...(id === SERVER_CHAT && { serverLog: appended(serverLog, message).slice(-KEPT_LOG_LINES) }),
   });
-  announce(message, isOpen && get().chatInFront);
+  announce(message, isOpen && get().chatInFront, !unreadChatTabs.includes(id));
 }
 
 export function takePrivateChatStatus({ clientId, uniqueId, nickname, status }: PrivateChatStatusEvent): void {

@@ -108,7 +108,8 @@ void log_switch(Tab& tab, std::int64_t client_id, std::int64_t from, std::int64_
     const bool self = client_id == tab.own_client_id;
     switch (num(row, "reasonid")) {
     case reason::own_will:
-        return line.write(self ? "log.selfSwitched" : "log.clientSwitched");
+        return self ? line.write("log.selfSwitched")
+                    : line.write("log.clientSwitched", Level::Info, LogKind::MovedOrKicked);
     case reason::moved:
         return line.removed(self ? "log.selfMoved" : "log.clientMoved", Level::Info);
     case reason::channel_kick:
@@ -142,10 +143,10 @@ void log_leave(Tab& tab, std::int64_t client_id, const Row& row)
     switch (why) {
     case reason::own_will:
     case reason::moved:
-        if (to > 0 && why == reason::moved && !line.invoker.empty())
-            line.write("log.clientDisappearedMoved", Level::Info, LogKind::MovedOrKicked);
-        else if (to > 0)
-            line.write("log.clientDisappeared");
+        if (to > 0)
+            line.write(why == reason::moved && !line.invoker.empty() ? "log.clientDisappearedMoved"
+                                                                     : "log.clientDisappeared",
+                       Level::Info, LogKind::MovedOrKicked);
         return;
     case reason::timed_out:
         return line.write("log.clientTimedOut");

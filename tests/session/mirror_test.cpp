@@ -39,7 +39,8 @@ TEST_F(Mirror, WhatHappensIsLoggedAndHeard)
     const std::string by_kim = " invokerid=2 invokername=Kim", by_me = " invokerid=1 invokername=Me";
     const std::string enters = "notifycliententerview clid=9 client_nickname=Al ";
     const std::tuple<std::string, std::string, std::string, std::string> cases[] = {
-        {"notifyclientmoved clid=3 ctid=1 reasonid=0", "Lee switched from channel Chess to Lobby", "user.joined", ""},
+        {"notifyclientmoved clid=3 ctid=1 reasonid=0", "Lee switched from channel Chess to Lobby", "user.joined",
+         "moved-kicked"},
         {"notifyclientmoved clid=3 ctid=2 reasonid=1" + by_kim, "Lee was moved from channel Chess to Games by Kim", "",
          "moved-kicked"},
         {"notifyclientmoved clid=2 ctid=9 reasonid=4 reasonmsg=Out",
@@ -57,7 +58,7 @@ TEST_F(Mirror, WhatHappensIsLoggedAndHeard)
         {"notifyclientleftview clid=2 reasonid=8 reasonmsg=Bye", "Kim left the server (Bye)", "user.left.disconnect",
          ""},
         {"notifyclientleftview clid=2 cfid=1 ctid=2 reasonid=0",
-         "Kim disappeared from your channel Lobby to channel Games", "", ""},
+         "Kim disappeared from your channel Lobby to channel Games", "", "moved-kicked"},
         {"notifyclientleftview clid=2 cfid=1 reasonid=4", "Kim was kicked from channel Lobby.",
          "user.left.kicked.channel", "moved-kicked"},
         {"notifyclientleftview clid=3 reasonid=6 bantime=90061" + by_me, "Lee was banned for 1d 1h 1m 1s by Me.",
@@ -78,6 +79,22 @@ TEST_F(Mirror, WhatHappensIsLoggedAndHeard)
         EXPECT_EQ(session::strip_bbcode(join(log(), "\n")), logged) << line;
         EXPECT_EQ(join(cues(), " "), cue) << line;
         EXPECT_EQ(join(seen("connection:on-event-log", "kind"), ""), kind) << line;
+    }
+}
+
+TEST_F(Mirror, TheCountFollowsWhoConnectsAndLeaves)
+{
+    connect();
+    const std::pair<std::string, int> steps[] = {
+        {"notifyserverupdated virtualserver_clientsonline=3", 3},
+        {"notifycliententerview cfid=0 ctid=1 reasonid=0 clid=4 client_nickname=Al", 4},
+        {"notifycliententerview cfid=9 ctid=1 reasonid=0 clid=5 client_nickname=Bo", 4},
+        {"notifyclientleftview clid=5 cfid=1 ctid=9 reasonid=0", 4},
+        {"notifyclientleftview clid=4 reasonid=8", 3},
+    };
+    for (const auto& [line, count] : steps) {
+        say(line);
+        EXPECT_EQ(last("connection:on-server-info-changed")["serverInfo"]["currentClients"], count) << line;
     }
 }
 
