@@ -1,7 +1,6 @@
 #include "base/assets.hpp"
 #include "base/system.hpp"
 #include "base/text.hpp"
-#include "features/content/documents.hpp"
 #include "features/content/sound_packs.hpp"
 #include "platform/build.hpp"
 #include "platform/paths.hpp"

@@ -34,11 +34,11 @@ Task<desktop::SchemeResponse> serve_catalog_picture(App* app, desktop::SchemeReq
 struct Turns {
     Gate packs, themes;
 };
-template <typename Shelf, typename Work> Task<std::invoke_result_t<Work&, const Shelf&>> in_turn(App* app, Work work)
+template <typename Kind, typename Work> Task<std::invoke_result_t<Work&, const Kind&>> in_turn(App* app, Work work)
 {
-    constexpr Gate Turns::* gate = std::is_same_v<Shelf, SoundPacks> ? &Turns::packs : &Turns::themes;
+    constexpr Gate Turns::* gate = std::is_same_v<Kind, SoundPacks> ? &Turns::packs : &Turns::themes;
     Gate::Pass pass = co_await (app->part<Turns>().*gate).enter();
-    auto job = [shelf = Shelf{app->store.folder()}, work] { return work(shelf); };
+    auto job = [shelf = Kind{app->store.folder()}, work] { return work(shelf); };
     co_return co_await on(app->pool, job);
 }
 

@@ -97,4 +97,18 @@ std::error_code remove_folder(const fs::path& path)
     return problem;
 }
 
+fs::path Shelf::root() const
+{
+    std::error_code ignored;
+    fs::create_directories(data / kind, ignored);
+    return data / kind;
+}
+
+std::optional<fs::path> Shelf::folder_of(std::string_view id) const
+{
+    std::error_code ignored;
+    const fs::path folder = root() / id;
+    return is_folder_name(id) && fs::is_directory(folder, ignored) ? std::optional(folder) : std::nullopt;
+}
+
 } // namespace orvane_yorn::features::content

@@ -1,5 +1,6 @@
 #pragma once
 #include "base/json.hpp"
+#include "base/sort.hpp"
 #include "platform/paths.hpp"
 
 // What sound packs and themes share: folders with small documents in them, which people edit by hand. All of it blocks.
@@ -31,5 +32,25 @@ fs::path unfinished(const fs::path& data);
 std::string last_name(const fs::path& path);
 std::error_code remove_folder(const fs::path& path);
 using platform::system_error;
+
+// A folder with a folder for each pack or theme, whose name is its id.
+struct Shelf {
+    fs::path data; // the program's folder
+    const char* kind;
+
+    fs::path root() const;
+    std::optional<fs::path> folder_of(std::string_view id) const;
+
+    // What `discover` knows among them, in the order of the names that `name_of` gives.
+    template <typename Discover, typename NameOf> auto sorted(Discover discover, NameOf name_of) const
+    {
+        std::vector<typename std::invoke_result_t<Discover&, std::string, fs::path>::value_type> items;
+        for (const fs::path& folder : platform::entries_of(root()))
+            if (auto item = discover(last_name(folder), folder))
+                items.push_back(std::move(*item));
+        sort_by(items, [&](const auto& item) { return name_order(std::invoke(name_of, item)); });
+        return items;
+    }
+};
 
 } // namespace orvane_yorn::features::content

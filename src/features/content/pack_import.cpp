@@ -1,5 +1,4 @@
 #include "base/text.hpp"
-#include "features/content/documents.hpp"
 #include "features/content/import_source.hpp"
 #include "features/content/sound_packs.hpp"
 #include "platform/archive.hpp"
@@ -126,7 +125,7 @@ Result<ImportedPack> SoundPacks::import(const fs::path& path) const
     if (!source->is_imported)
         return import_folder(*this, source->folder);
     if (!source->id.empty())
-        if (auto pack = discover(source->id, root() / source->id))
+        if (auto pack = discover_pack(source->id, root() / source->id))
             return *pack;
     return fail("Ordner erkannt, aber noch keine Sounds. Dateien (.wav) oder settings.ini ergänzen.");
 }

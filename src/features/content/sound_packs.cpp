@@ -2,11 +2,8 @@
 
 #include "base/log.hpp"
 #include "base/payload.hpp"
-#include "base/sort.hpp"
 #include "base/system.hpp"
 #include "base/text.hpp"
-#include "features/content/documents.hpp"
-#include "platform/paths.hpp"
 
 #include <glib.h>
 
@@ -135,37 +132,19 @@ json to_json(const ActivePack& active)
     return object;
 }
 
-fs::path SoundPacks::root() const
+std::optional<ImportedPack> discover_pack(const std::string& id, const fs::path& folder)
 {
     std::error_code ignored;
-    fs::create_directories(data / "soundpacks", ignored);
-    return data / "soundpacks";
-}
-
-std::optional<fs::path> SoundPacks::folder_of(std::string_view id) const
-{
-    std::error_code ignored;
-    const fs::path folder = root() / id;
-    return is_folder_name(id) && fs::is_directory(folder, ignored) ? std::optional(folder) : std::nullopt;
+    if (!fs::is_directory(folder, ignored))
+        return {};
+    return discover_teamspeak(id, folder).or_else([&] { return discover_native(id, folder); }).or_else([&] {
+        return discover_loose(id, folder);
+    });
 }
 
 std::vector<ImportedPack> SoundPacks::list() const
 {
-    std::vector<ImportedPack> packs;
-    std::error_code ignored;
-    for (const fs::path& folder : platform::entries_of(root()))
-        if (fs::is_directory(folder, ignored))
-            if (auto pack = discover(last_name(folder), folder))
-                packs.push_back(std::move(*pack));
-    sort_by(packs, [](const ImportedPack& pack) { return name_order(pack.name); });
-    return packs;
-}
-
-std::optional<ImportedPack> SoundPacks::discover(const std::string& id, const fs::path& folder) const
-{
-    return discover_teamspeak(id, folder).or_else([&] { return discover_native(id, folder); }).or_else([&] {
-        return discover_loose(id, folder);
-    });
+    return sorted(discover_pack, &ImportedPack::name);
 }
 
 std::optional<ImportedPack> SoundPacks::find_by_catalog_id(std::string_view catalog_id) const

@@ -1,5 +1,6 @@
 #pragma once
 #include "base/json.hpp"
+#include "features/content/documents.hpp"
 #include "features/content/mapping.hpp"
 
 // Imported sound packs: a folder each in "soundpacks", with what is played for which event in "mapping.json". All of it
@@ -31,15 +32,13 @@ struct ActivePack {
 };
 json to_json(const ActivePack& active);
 
-struct SoundPacks {
-    fs::path data; // the program's folder
-
-    fs::path root() const;
-    std::optional<fs::path> folder_of(std::string_view id) const;
+struct SoundPacks : Shelf {
+    explicit SoundPacks(fs::path data)
+        : Shelf{std::move(data), "soundpacks"}
+    {
+    }
 
     std::vector<ImportedPack> list() const;
-    // Recognises a pack, and writes down in its folder what it found.
-    std::optional<ImportedPack> discover(const std::string& id, const fs::path& folder) const;
     std::optional<ImportedPack> find_by_catalog_id(std::string_view catalog_id) const;
 
     // Copies a folder's or an archive's pack into one of its own. What lies among the packs already is only recognised.
@@ -63,6 +62,9 @@ struct SoundPacks {
     // Drops what other versions of the program have cached.
     void prune_cache() const;
 };
+
+// Recognises a pack, and writes down in its folder what it found.
+std::optional<ImportedPack> discover_pack(const std::string& id, const fs::path& folder);
 
 struct NativePack {
     PackInfo info;

@@ -1,6 +1,5 @@
 #include "base/assets.hpp"
 #include "base/text.hpp"
-#include "features/content/documents.hpp"
 #include "features/content/import_source.hpp"
 #include "features/content/themes.hpp"
 #include "platform/archive.hpp"

@@ -1,11 +1,8 @@
 #include "features/content/themes.hpp"
 
 #include "base/payload.hpp"
-#include "base/sort.hpp"
 #include "base/system.hpp"
 #include "base/text.hpp"
-#include "features/content/documents.hpp"
-#include "platform/paths.hpp"
 
 namespace orvane_yorn::features::content {
 namespace {
@@ -91,28 +88,9 @@ json to_json(const ThemeInfo& theme)
     return object;
 }
 
-fs::path Themes::root() const
-{
-    std::error_code ignored;
-    fs::create_directories(data / "themes", ignored);
-    return data / "themes";
-}
-
-std::optional<fs::path> Themes::folder_of(std::string_view id) const
-{
-    std::error_code ignored;
-    const fs::path folder = root() / id;
-    return is_valid_id(id) && fs::is_directory(folder, ignored) ? std::optional(folder) : std::nullopt;
-}
-
 std::vector<ThemeInfo> Themes::list() const
 {
-    std::vector<ThemeInfo> themes;
-    for (const fs::path& folder : platform::entries_of(root()))
-        if (auto theme = discover_theme(last_name(folder), folder))
-            themes.push_back(std::move(*theme));
-    sort_by(themes, [](const ThemeInfo& theme) { return name_order(theme.shown_name); });
-    return themes;
+    return sorted(discover_theme, &ThemeInfo::shown_name);
 }
 
 json Themes::active() const

@@ -1,6 +1,6 @@
 #pragma once
 #include "base/json.hpp"
-#include "store/files.hpp"
+#include "features/content/documents.hpp"
 
 // Themes of the user: a folder each in "themes", with a stylesheet that every window loads. All of it blocks, and what
 // changes themes must not run twice at a time.
@@ -17,11 +17,11 @@ struct ThemeInfo : ThemeMeta {
 };
 json to_json(const ThemeInfo& theme);
 
-struct Themes {
-    fs::path data; // the program's folder
-
-    fs::path root() const;
-    std::optional<fs::path> folder_of(std::string_view id) const;
+struct Themes : Shelf {
+    explicit Themes(fs::path data)
+        : Shelf{std::move(data), "themes"}
+    {
+    }
 
     std::vector<ThemeInfo> list() const;
     Result<> remove(std::string_view id) const;
