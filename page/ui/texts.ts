@@ -20,10 +20,14 @@ export function initials(name: string, { nickname = false, ofOneWord = 2 }: Init
 const FORMS = {
   short: { dateStyle: 'short', timeStyle: 'short' },
   medium: { dateStyle: 'medium', timeStyle: 'short' },
+  toTheSecond: { dateStyle: 'short', timeStyle: 'medium' },
   date: { dateStyle: 'medium' },
+  longDate: { dateStyle: 'long' },
   numericDate: { day: 'numeric', month: 'numeric', year: 'numeric' },
+  paddedDate: { day: '2-digit', month: '2-digit', year: 'numeric' },
   dayOfYear: { day: 'numeric', month: 'numeric' },
   time: { hour: '2-digit', minute: '2-digit' },
+  timeToTheSecond: { timeStyle: 'medium' },
 } satisfies Record<string, Intl.DateTimeFormatOptions>;
 type DateForm = keyof typeof FORMS;
 

@@ -1,6 +1,7 @@
 // What being a contact changes: the name shown, and what is ignored.
 import type { ChatMessage, TreeNode } from '../../contract';
-import { intlLocale, t } from '../../i18n';
+import { t } from '../../i18n';
+import { formatDate } from '../../ui/texts';
 import { clientIdOfChat, isPrivateMessage, uniqueIdOfChat } from '../chat/chat-ids';
 import { clientNodes, findClient, isClientNode, nicknameOf, uniqueIdOf } from '../tree/nodes';
 import { type Contact, findContact } from './contacts';
@@ -61,10 +62,6 @@ export const shortName = (name: string) => (name.length > 28 ? `${name.slice(0, 
 
 export function lastSeenText({ lastSeenAt, lastSeenServer }: Contact): string {
   if (!lastSeenAt) return t('contacts.notSeenYet');
-  const date = new Date(lastSeenAt).toLocaleDateString(intlLocale(), {
-    day: '2-digit',
-    month: '2-digit',
-    year: 'numeric',
-  });
+  const date = formatDate(lastSeenAt, 'paddedDate');
   return lastSeenServer ? t('contacts.lastSeenOn', { date, server: shortName(lastSeenServer) }) : date;
 }

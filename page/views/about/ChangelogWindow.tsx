@@ -11,7 +11,7 @@ const FILTERS = ['all', 'added', 'changed', 'fixed'] as const;
 type Filter = (typeof FILTERS)[number];
 
 function ReleaseCard({ release, filter, installed }: { release: Release; filter: Filter; installed: boolean }) {
-  const { t, intlLocale } = useI18n();
+  const { t } = useI18n();
   const kinds: readonly Kind[] = filter === 'all' ? KINDS : [filter];
   const shown = kinds
     .map((kind) => ({ kind, texts: release.entries.filter((entry) => entry.kind === kind).map(({ text }) => text) }))
@@ -22,7 +22,7 @@ function ReleaseCard({ release, filter, installed }: { release: Release; filter:
       title={
         <>
           {t('infoWindows.changelog.version', { version: release.version })}
-          {release.date && <span className="yorn-hint">{shownDate(release.date, intlLocale)}</span>}
+          {release.date && <span className="yorn-hint">{shownDate(release.date)}</span>}
           {installed && <Badge kind="success">{t('infoWindows.changelog.installed')}</Badge>}
         </>
       }

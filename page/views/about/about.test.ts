@@ -20,10 +20,10 @@ test('a changelog is read with its broken lines', () => {
 });
 
 test.each([
-  ['2026-01-10', 'January 10, 2026'],
-  ['12.3.2025', 'March 12, 2025'],
+  ['2026-01-10', '10. Januar 2026'],
+  ['12.3.2025', '12. März 2025'],
   ['soon', 'soon'],
-])('the date "%s" reads "%s"', (date, shown) => expect(shownDate(date, 'en-US')).toBe(shown));
+])('the date "%s" reads "%s"', (date, shown) => expect(shownDate(date)).toBe(shown));
 
 test("a component's version is the one of its own branch", () => {
   const component = (more: Partial<Component>) => ({ package: 'x', ...more }) as Component;

@@ -1,3 +1,5 @@
+import { writtenDate } from '../../ui/texts';
+
 export const KINDS = ['important', 'added', 'changed', 'fixed'] as const;
 export type Kind = (typeof KINDS)[number];
 
@@ -35,10 +37,10 @@ export function parseChangelog(text: string): Release[] {
 }
 
 /** "2026-01-10" and "10.1.2026" in the user's own form; other dates as they stand. */
-export function shownDate(date: string, intlLocale: string): string {
+export function shownDate(date: string): string {
   const iso = /^(\d{4})-(\d{2})-(\d{2})$/.exec(date);
   const german = /^(\d{1,2})\.(\d{1,2})\.(\d{4})$/.exec(date);
   const [year, month, day] = (iso ? iso.slice(1) : german ? german.slice(1).reverse() : []).map(Number);
   if (!year) return date;
-  return new Intl.DateTimeFormat(intlLocale, { dateStyle: 'long' }).format(new Date(year, month - 1, day));
+  return writtenDate(new Date(year, month - 1, day), 'longDate');
 }

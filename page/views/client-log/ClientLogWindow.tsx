@@ -4,6 +4,7 @@ import { orvaneInvoke } from '../../bridge';
 import type { Answer } from '../../contract';
 import { useI18n } from '../../i18n';
 import * as ui from '../../ui';
+import { writtenDate } from '../../ui/texts';
 import { useLoader } from '../../window/use-loader';
 import { useDocumentTitle, useEscapeClosesWindow } from '../../window/use-window';
 import { countOf, type Filter, filtered, parseLog, written } from './lines';
@@ -45,7 +46,7 @@ function useLog(name: string | undefined, maxLines: number, follows: boolean) {
 }
 
 export default function ClientLogWindow() {
-  const { t, intlLocale } = useI18n();
+  const { t } = useI18n();
   useDocumentTitle(t('window.clientLog'));
   useEscapeClosesWindow();
   const [name, setName] = useState<string>();
@@ -58,7 +59,6 @@ export default function ClientLogWindow() {
   const shown = useMemo(() => filtered(lines, filter, search), [lines, filter, search]);
   const errors = countOf(lines, 'ERROR');
 
-  const stamp = new Intl.DateTimeFormat(intlLocale, { dateStyle: 'short', timeStyle: 'medium' });
   const notice = error
     ? t('infoWindows.log.readFailed', { error })
     : loaded && files.length === 0
@@ -80,7 +80,7 @@ export default function ClientLogWindow() {
             options={files.map((file) => ({
               value: file.name,
               label: [
-                stamp.format(new Date(file.modified)),
+                writtenDate(new Date(file.modified), 'toTheSecond'),
                 ui.formatBytes(file.size),
                 ...(file.current ? [t('infoWindows.log.currentSession')] : []),
               ].join(' · '),

@@ -92,7 +92,7 @@ function useColumns(onJoin: (server: WeblistServer) => void, busy: boolean): ui.
 }
 
 export default function ServerListWindow() {
-  const { t, intlLocale } = useI18n();
+  const { t } = useI18n();
   useDocumentTitle(t('serverList.windowTitle'));
   useEscapeClosesWindow();
   const list = useLoader(
@@ -127,7 +127,7 @@ export default function ServerListWindow() {
   }
 
   const columns = useColumns(join, busy);
-  const time = list.data ? new Date(list.data.time).toLocaleTimeString(intlLocale) : '—';
+  const time = ui.formatDate(list.data?.time, 'timeToTheSecond');
   const counts = { shown: shown.length, total: servers.length };
   const filters = activeFilters(applied);
   return (

@@ -6,6 +6,7 @@ import { useI18n } from '../../i18n';
 import { DEFAULT_PORT } from '../../lib/address';
 import { Badge, Button, IconButton, Notice, onFirstClick, Row, Select, TextField, TwoLines } from '../../ui';
 import { SpriteIcon } from '../../ui/SpriteIcon';
+import { writtenDate } from '../../ui/texts';
 import { useAction } from '../../window/use-action';
 
 interface Draft {
@@ -21,7 +22,7 @@ const NOTHING: ServerNicknameListResult = { items: [], max: 5, expiryDays: 30 };
 
 /** The short names of the forum account that lead to a server. */
 export function ServerNicknames({ readOnly = false }: { readOnly?: boolean }) {
-  const { t, intlLocale } = useI18n();
+  const { t } = useI18n();
   const [list, setList] = useState(NOTHING);
   const [loggedIn, setLoggedIn] = useState(true);
   const [draft, setDraft] = useState(EMPTY);
@@ -63,7 +64,7 @@ export function ServerNicknames({ readOnly = false }: { readOnly?: boolean }) {
 
   function details({ host, port, targetType, expiresAt }: ServerNicknameEntry): string {
     const until = expiresAt && new Date(expiresAt);
-    const date = until && (Number.isNaN(Number(until)) ? expiresAt : until.toLocaleDateString(intlLocale));
+    const date = until && (Number.isNaN(Number(until)) ? expiresAt : writtenDate(until, 'numericDate'));
     return [`${host}:${port}`, targetType === 'ip' && t('serverNicknames.ip'), date && t('common.until', { date })]
       .filter(Boolean)
       .join(' · ');
