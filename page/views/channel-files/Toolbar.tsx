@@ -9,7 +9,7 @@ import { queryOf } from '../../window/route';
 import { ChannelSelect } from '../shared/ChannelSelect';
 import type { View } from './EntryList';
 import { type Entry, parentFolder, typedFolder } from './entries';
-import type { Channel } from './FileBrowser';
+import type { Channel } from './use-files';
 
 type Field = 'search' | 'new-folder' | 'rename';
 

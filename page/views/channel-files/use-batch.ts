@@ -11,6 +11,13 @@ export interface Batch {
   count: number;
 }
 
+/** What the user reads of one that went well, of several, and of each that failed. */
+export interface BatchTexts {
+  one(name: string): string;
+  several(count: number): string;
+  failure(name: string, error: string): string;
+}
+
 const mayClose = () =>
   askConfirm({
     title: t('window.close'),
@@ -29,7 +36,8 @@ export function useBatch() {
   async function each<Item>(
     items: Item[],
     act: (item: Item) => Promise<unknown>,
-    failure: (item: Item, error: string) => string,
+    nameOf: (item: Item) => string,
+    texts: BatchTexts,
   ): Promise<Item[]> {
     const done: Item[] = [];
     const letGo = holdWindowOpen(mayClose);
@@ -38,11 +46,12 @@ export function useBatch() {
       try {
         if ((await act(item)) !== false) done.push(item);
       } catch (problem) {
-        setError(failure(item, errorText(problem)));
+        setError(texts.failure(nameOf(item), errorText(problem)));
       }
     }
     letGo();
     setBatch(undefined);
+    if (done.length > 0) setStatus(done.length === 1 ? texts.one(nameOf(done[0])) : texts.several(done.length));
     return done;
   }
 

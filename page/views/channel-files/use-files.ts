@@ -1,0 +1,212 @@
+import { useEffect, useMemo, useState } from 'react';
+import { orvaneInvoke } from '../../bridge';
+import { t } from '../../i18n';
+import { useStoredText, writeSetting } from '../../lib/settings';
+import { BOT_CHANGED } from '../../store/told';
+import { askConfirm, confirmRemoval } from '../../ui/confirm';
+import { useWindowConnection } from '../../window/connection';
+import { tell } from '../../window/tell';
+import { useConnectionLoader } from '../../window/use-loader';
+import {
+  cleanEntries,
+  type Entry,
+  localFolderOf,
+  localPath,
+  NOTHING_SELECTED,
+  safeLocalName,
+  type Selection,
+  validName,
+} from './entries';
+import { type BatchTexts, useBatch } from './use-batch';
+import { useChannelPassword } from './use-password';
+
+/** Without its path a dropped file is read by the page, which has no room for a film. */
+const MAX_READ_BYTES = 32 * 1024 * 1024;
+const DOWNLOAD_FOLDER_KEY = 'dvk2.fileBrowser.downloadDir';
+
+const DOWNLOADED: BatchTexts = {
+  one: (name) => t('channelFiles.downloadStatus', { name }),
+  several: (count) => t('channelFiles.downloadedMultiple', { count }),
+  failure: (name, error) => t('channelFiles.downloadFailed', { name, error }),
+};
+const UPLOADED: BatchTexts = {
+  one: (name) => t('channelFiles.uploadedSingle', { name }),
+  several: (count) => t('channelFiles.uploadedMultiple', { count }),
+  failure: (name, error) => t('channelFiles.uploadFailed', { name, error }),
+};
+const DELETED: BatchTexts = {
+  one: (name) => t('channelFiles.deletedSingle', { name }),
+  several: (count) => t('channelFiles.deletedMultiple', { count }),
+  failure: (name, error) => t('channelFiles.deleteFailed', { name, error }),
+};
+const ADDED: BatchTexts = {
+  one: (name) => t('channelFiles.addedSingle', { name }),
+  several: (count) => t('channelFiles.addedMultiple', { count }),
+  failure: (name, error) => t('channelFiles.addFailed', { name, error }),
+};
+
+export interface Channel {
+  id: string;
+  name: string;
+}
+
+export interface FilesOf {
+  channel: Channel;
+  /** Whose playlist takes the files; "" when the window is for the channel alone. */
+  botId: string;
+  botDatabaseId?: number;
+}
+
+function useDownloadFolder(): [string, (chosenFile: string) => void] {
+  const folder = useStoredText(DOWNLOAD_FOLDER_KEY) ?? '';
+  useEffect(() => {
+    if (!folder) void orvaneInvoke('app:get-path', 'downloads').then((path) => writeSetting(DOWNLOAD_FOLDER_KEY, path));
+  }, [folder]);
+  return [folder, (chosenFile) => writeSetting(DOWNLOAD_FOLDER_KEY, localFolderOf(chosenFile))];
+}
+
+const shownNameOf = ({ shownName }: Entry) => shownName;
+const nameOfSource = (source: string | File) =>
+  typeof source === 'string' ? source.split(/[/\\]/).at(-1)! : source.name;
+
+/** The file may be somebody else's. */
+const mayReplace = (name: string, signal: AbortSignal) =>
+  askConfirm({
+    title: t('common.replace'),
+    message: t('channelFiles.replaceConfirm', { name }),
+    confirmLabel: t('common.replace'),
+    danger: true,
+    signal,
+  });
+
+/** The folder that is shown, what is chosen in it, and what can be done there. */
+export function useFiles({ channel, botId, botDatabaseId }: FilesOf) {
+  const [folder, setFolder] = useState('/');
+  const [selection, setSelection] = useState<Selection>(NOTHING_SELECTED);
+  const [field, setField] = useState<'search' | 'new-folder' | 'rename' | null>(null);
+  const [downloadFolder, rememberDownloadFolder] = useDownloadFolder();
+  const { busy, error, setError, status, setStatus, batch, begin, each } = useBatch();
+  const connection = useWindowConnection();
+  const { password, withPassword } = useChannelPassword(channel.name, connection);
+  const listing = useConnectionLoader(
+    (call) =>
+      withPassword((password) =>
+        call('connection:list-channel-files', { channelId: channel.id, path: folder, password }),
+      ),
+    [channel.id, folder],
+    { emptiesOnFailure: true },
+  );
+  const { call } = listing.connection;
+  const entries = useMemo(() => cleanEntries(listing.data ?? []), [listing.data]);
+
+  const here = () => ({ channelId: channel.id, path: folder, password: password() });
+  const placeOf = ({ name, path }: Entry) => ({ channelId: channel.id, path: path || folder, name });
+
+  function enter(path: string) {
+    setSelection(NOTHING_SELECTED);
+    setField(null);
+    setError('');
+    setStatus('');
+    if (path === folder) void listing.reload();
+    else setFolder(path);
+  }
+
+  async function downloadOne(entry: Entry) {
+    const destinationPath = await orvaneInvoke('app:show-save-dialog', {
+      title: t('channelFiles.saveFileTitle'),
+      defaultPath: localPath(downloadFolder, safeLocalName(entry.shownName)),
+    });
+    if (!destinationPath) return false;
+    rememberDownloadFolder(destinationPath);
+    await call('connection:download-channel-file', { ...placeOf(entry), destinationPath, password: password() });
+  }
+
+  function download(files: Entry[]) {
+    const texts = files.length === 1 ? { ...DOWNLOADED, failure: (_: string, error: string) => error } : DOWNLOADED;
+    return begin(() => each(files, downloadOne, shownNameOf, texts));
+  }
+
+  async function uploadOne(source: string | File) {
+    const name = nameOfSource(source);
+    const isTaken = listing.data?.some((listed) => listed.name === name);
+    if (isTaken && !(await mayReplace(name, connection.left))) return false;
+    const place = here();
+    if (typeof source === 'string') return call('connection:upload-channel-file', { ...place, sourcePath: source });
+    if (source.size > MAX_READ_BYTES) throw new Error(t('channelFiles.tooLargeToDrop'));
+    const data = new Uint8Array(await source.arrayBuffer());
+    return call('connection:upload-channel-file', { ...place, name, data });
+  }
+
+  /** Each is the path of a local file, or a file that was dropped here. */
+  const upload = (sources: (string | File)[]) =>
+    begin(async () => {
+      await each(sources, uploadOne, nameOfSource, UPLOADED);
+      setSelection(NOTHING_SELECTED);
+      await listing.reload();
+    });
+
+  async function chooseUploads() {
+    const title = t('channelFiles.uploadFilesTitle');
+    const paths = await orvaneInvoke('app:show-open-dialog', { title, multiSelections: true });
+    if (Array.isArray(paths) && paths.length > 0) await upload(paths);
+  }
+
+  function createFolder(typed: string) {
+    const name = validName(typed);
+    if (!name) return setError(t('channelFiles.invalidName'));
+    return begin(async () => {
+      await call('connection:create-channel-folder', { ...here(), name });
+      setField(null);
+      setStatus(t('channelFiles.folderCreated', { name }));
+      await listing.reload();
+    });
+  }
+
+  async function rename(entry: Entry, typed: string): Promise<boolean> {
+    const newName = validName(typed);
+    if (!newName) {
+      setError(t('channelFiles.invalidName'));
+      return false;
+    }
+    const renamed =
+      newName === entry.shownName ||
+      (await begin(async () => {
+        await call('connection:rename-channel-file', { ...placeOf(entry), newName, password: password() });
+        setStatus(t('channelFiles.renamed', { oldName: entry.shownName, newName }));
+        setSelection({ names: new Set([newName]), anchor: newName });
+        await listing.reload();
+      }));
+    if (renamed) setField(null);
+    return renamed;
+  }
+
+  async function remove(doomed: Entry[]) {
+    const message =
+      doomed.length === 1
+        ? t('channelFiles.deleteConfirmSingle', { name: doomed[0].shownName })
+        : t('channelFiles.deleteConfirmMultiple', { count: doomed.length });
+    if (!(await confirmRemoval(message, connection.left))) return;
+    const removeOne = (entry: Entry) =>
+      call('connection:delete-channel-file', { ...placeOf(entry), password: password() });
+    await begin(async () => {
+      const gone = new Set((await each(doomed, removeOne, shownNameOf, DELETED)).map(({ name }) => name));
+      setSelection(({ names }) => ({ names: new Set([...names].filter((left) => !gone.has(left))) }));
+      await listing.reload();
+    });
+  }
+
+  function addToPlaylist(chosen: Entry[]) {
+    const songs = chosen.filter(({ kind }) => kind === 'music');
+    if (songs.length === 0) return setError(t('channelFiles.noAudioSelected'));
+    const addOne = (song: Entry) => call('bot:add-file-song', { botId, botDatabaseId, ...placeOf(song) });
+    return begin(async () => {
+      if ((await each(songs, addOne, shownNameOf, ADDED)).length > 0) tell(BOT_CHANGED, null);
+    });
+  }
+
+  return {
+    ...{ folder, listing, entries, selection, setSelection, field, setField, downloadFolder, left: connection.left },
+    ...{ busy, error, status, batch },
+    ...{ enter, download, upload, chooseUploads, createFolder, rename, remove, addToPlaylist },
+  };
+}
