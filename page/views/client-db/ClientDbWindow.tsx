@@ -1,92 +1,21 @@
 import './client-db.css';
-import { useEffect, useMemo, useState } from 'react';
+import { useState } from 'react';
 import { closeWindow } from '../../bridge';
 import type { ClientDbEntry } from '../../contract';
-import { useI18n } from '../../i18n';
-import { exactNamePattern } from '../../lib/patterns';
-import { clientNodes, ownNode, uniqueIdOf } from '../../services/tree/nodes';
+import { t, useI18n } from '../../i18n';
 import * as ui from '../../ui';
-import { askConfirm } from '../../ui/confirm';
-import { openDialog } from '../../window/dialogs';
-import { useAction } from '../../window/use-action';
-import { useCompleted } from '../../window/use-completed';
-import { useConnectionLoader } from '../../window/use-loader';
 import { useDocumentTitle, useEscapeClosesWindow } from '../../window/use-window';
 import { ClientDetail } from './ClientDetail';
 import { agoText } from './ago';
+import { type Query, useClientDb } from './use-client-db';
 
 /** As many as the back end lists; it fetches them in pages. */
 const MOST_LISTED = 2000;
 /** Of a search it gives only so many. */
 const MOST_FOUND = 50;
 
-interface Query {
-  text: string;
-  byUniqueId: boolean;
-}
-
-/** "%" stands for any text. Without it, servers find only those who are called just that. */
-const patternOf = ({ text, byUniqueId }: Query) => (byUniqueId || text.includes('%') ? text : `%${text}%`);
-
-export default function ClientDbWindow() {
-  const { t } = useI18n();
-  useEscapeClosesWindow();
-  useDocumentTitle(t('clientDb.title'));
-  const [by, setBy] = useState<'nickname' | 'uniqueId'>('nickname');
-  const [typed, setTyped] = useState('');
-  const [query, setQuery] = useState<Query>();
-  const [selectedId, select] = useState<number>();
-  const action = useAction('', { holdsWindow: true });
-
-  const clients = useConnectionLoader(
-    (call) =>
-      query
-        ? call('connection:find-client-db', { pattern: patternOf(query), byUniqueId: query.byUniqueId })
-        : call('connection:list-client-db', {}),
-    [query],
-    { emptiesOnFailure: true },
-  );
-  const { call, visit, left } = clients.connection;
-  const { data: tree } = useConnectionLoader((call) => call('connection:get-tree'));
-  useEffect(() => select(undefined), [visit, query]);
-
-  const known = useCompleted(clients.data, ({ clientDatabaseId }) =>
-    call('connection:get-client-db-info', { clientDatabaseId }),
-  );
-  const rows = useMemo(
-    () => [...new Map(known.toReversed().map((row) => [row.clientDatabaseId, row])).values()].reverse(),
-    [known],
-  );
-  const online = useMemo(() => new Set(clientNodes(tree ?? []).map(uniqueIdOf)), [tree]);
-  const isOnline = ({ uniqueId }: ClientDbEntry) => uniqueId !== '' && online.has(uniqueId);
-  const selected = rows.find(({ clientDatabaseId }) => clientDatabaseId === selectedId);
-
-  function search() {
-    const text = typed.trim();
-    setQuery(text ? { text, byUniqueId: by === 'uniqueId' } : undefined);
-  }
-
-  async function ban({ uniqueId, nickname }: ClientDbEntry) {
-    const isSelf = uniqueId !== '' && uniqueId === uniqueIdOf(ownNode(tree ?? []));
-    const title = t('moderation.ownBanTitle');
-    if (isSelf && !(await askConfirm({ title, message: t('moderation.ownBan'), danger: true, signal: left }))) return;
-    const whom = uniqueId ? { uid: uniqueId } : { name: exactNamePattern(nickname) };
-    if (await action.run(() => call('connection:add-ban', { ...whom, reason: '', durationSeconds: 0 })))
-      await openDialog('ban-list');
-  }
-
-  async function remove({ clientDatabaseId, nickname, uniqueId }: ClientDbEntry) {
-    const message = t('clientDb.deleteConfirm', { name: nickname || uniqueId || clientDatabaseId });
-    const confirmLabel = t('common.delete');
-    if (!(await askConfirm({ title: t('clientDb.delete'), message, confirmLabel, danger: true, signal: left }))) return;
-    await action.run(() => call('connection:delete-client-db', { clientDatabaseId }));
-    await clients.reload();
-  }
-
-  const openPermissions = ({ clientDatabaseId }: ClientDbEntry) =>
-    action.run(() => call('app:open-permission-editor-window', { tab: 'client', clientDatabaseId }));
-
-  const columns: ui.Column<ClientDbEntry>[] = [
+function columnsWith(isOnline: (row: ClientDbEntry) => boolean): ui.Column<ClientDbEntry>[] {
+  return [
     {
       id: 'nickname',
       label: t('clientDb.columnClient'),
@@ -128,6 +57,21 @@ export default function ClientDbWindow() {
       value: ({ clientDatabaseId }) => clientDatabaseId,
     },
   ];
+}
+
+export default function ClientDbWindow() {
+  const { t } = useI18n();
+  useEscapeClosesWindow();
+  useDocumentTitle(t('clientDb.title'));
+  const [by, setBy] = useState<'nickname' | 'uniqueId'>('nickname');
+  const [typed, setTyped] = useState('');
+  const [query, setQuery] = useState<Query>();
+  const { clients, rows, isOnline, selected, select, action, ban, remove, openPermissions } = useClientDb(query);
+
+  function search() {
+    const text = typed.trim();
+    setQuery(text ? { text, byUniqueId: by === 'uniqueId' } : undefined);
+  }
 
   const counted =
     rows.length === 1 ? t('clientDb.countOne') : t('clientDb.count', { count: ui.formatCount(rows.length) });
@@ -227,11 +171,11 @@ export default function ClientDbWindow() {
       >
         <ui.Table
           label={t('clientDb.title')}
-          columns={columns}
+          columns={columnsWith(isOnline)}
           rows={rows}
           rowHeight={44}
           idOf={({ clientDatabaseId }) => clientDatabaseId}
-          selection={selectedId === undefined ? [] : [selectedId]}
+          selection={selected ? [selected.clientDatabaseId] : []}
           onSelect={([id]) => select(id)}
           sortedBy={{ column: 'lastConnected', descending: true }}
         />
