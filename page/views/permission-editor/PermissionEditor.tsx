@@ -1,33 +1,20 @@
 import './permission-editor.css';
-import { useCallback, useEffect, useMemo, useRef, useState } from 'react';
+import { useCallback, useEffect, useMemo, useState } from 'react';
 import type { PermissionInfo } from '../../contract';
 import { useI18n } from '../../i18n';
 import { useStoredFlag, writeSetting } from '../../lib/settings';
-import { databaseIdIn } from '../../services/permissions/database-id';
 import * as ui from '../../ui';
-import { useConnectionEvent, useServerInfo } from '../../window/connection';
-import { useOpening } from '../../window/route';
-import { useAction } from '../../window/use-action';
-import { useConnectionLoader } from '../../window/use-loader';
+import { useServerInfo } from '../../window/connection';
 import { useDocumentTitle, useEscapeClosesWindow } from '../../window/use-window';
 import { IconPicker } from '../shared/IconPicker';
 import { usePermissionCatalog } from '../shared/use-permission-catalog';
 import { GroupActions } from './GroupActions';
 import { Members } from './Members';
 import { PermissionTable } from './PermissionTable';
-import { ChannelList, ClientForm, GroupList, useChannels } from './SubjectList';
-import {
-  type EditorTab,
-  groupTargetOf,
-  hasChannel,
-  hasClient,
-  isUseless,
-  openedOn,
-  type Selection,
-  subjectOf,
-  TABS,
-} from './subjects';
+import { ChannelList, ClientForm, GroupList } from './SubjectList';
+import { type EditorTab, hasChannel, hasClient, isUseless, TABS } from './subjects';
 import { usePermissions } from './use-permissions';
+import { useSubject } from './use-subject';
 import type { Change } from './values';
 
 const SHOWS_ALL = 'showAllPermissions';
@@ -40,127 +27,11 @@ const TAB_TEXTS: Record<EditorTab, string> = {
 };
 const GROUP_TYPES = ['template', 'normal', 'query'];
 
-export default function PermissionEditor() {
+/** What to choose from, on the left. */
+function Subjects({ of, serverUniqueId }: { of: ReturnType<typeof useSubject>; serverUniqueId?: string }) {
   const { t } = useI18n();
-  const opening = useOpening();
-  const [opened] = useState(() => openedOn(opening.query));
-  useDocumentTitle(t('permissions.windowTitle'));
-  useEscapeClosesWindow();
-
-  const [tab, setTab] = useState<EditorTab>(opened.tab);
-  const [selection, setSelection] = useState<Selection>(opened.selection);
-  const [search, setSearch] = useState('');
-  const [assignedOnly, setAssignedOnly] = useState(false);
-  const [folded, setFolded] = useState<ReadonlySet<string>>(new Set());
-  const showsAll = useStoredFlag(SHOWS_ALL, false);
-  const [showsMembers, setShowsMembers] = useState(false);
-  const { busy, error, setError, run } = useAction();
-
-  const target = groupTargetOf(tab);
-  const groups = useConnectionLoader(
-    (call) => (target ? call('permissions:list-groups', { target, live: true }) : Promise.resolve([])),
-    [target],
-  );
-  const { call } = groups.connection;
-  const catalog = usePermissionCatalog();
-  const server = useServerInfo();
-  const channels = useChannels();
-
-  // At first the first one is shown. It stays when another one gets its place or when it is gone: whoever is about to
-  // change something would change it there.
-  const groupId = target && groups.data && (selection.groupId ?? groups.data[0]?.id);
-  const channelId = hasChannel(tab) ? (selection.channelId ?? channels[0]?.id) : undefined;
-  useEffect(() => {
-    if (groupId || channelId) setSelection((old) => ({ ...old, groupId, channelId }));
-  }, [groupId, channelId]);
-  const subject = subjectOf(tab, { ...selection, groupId, channelId });
-  const permissions = usePermissions(subject, setError);
-  const { values, applying } = permissions;
-  const group = groups.data?.find(({ id }) => id === groupId);
-  const channel = channels.find(({ id }) => id === channelId);
-  const isGone = Boolean((groupId && !group) || (channelId && channels.length > 0 && !channel));
-  useEffect(() => {
-    if (isGone) void permissions.reload(); // the server says so
-  }, [isGone]);
-
-  async function loadClient(ids: { clientDatabaseId?: number; clientId?: number }) {
-    await run(async () => {
-      const { clientDatabaseId, clientId } = ids;
-      const id = clientDatabaseId ?? databaseIdIn(await call('permissions:resolve-client-database-id', { clientId }));
-      setSelection((old) => ({ ...old, clientDatabaseId: id }));
-    });
-  }
-
-  const { connected } = groups.connection;
-  // Asked once: after a lost connection the client's id may be somebody else's.
-  const wanted = useRef(opened.selection.clientDatabaseId ? undefined : opened.clientId);
-  useEffect(() => {
-    const clientId = connected ? wanted.current : undefined;
-    if (!clientId) return;
-    wanted.current = undefined;
-    void loadClient({ clientId });
-  }, [connected]);
-
-  // Opened again on the same one, the editor shows it again, wherever the user has gone since.
-  const seen = useRef(opening);
-  useEffect(() => {
-    if (seen.current === opening) return;
-    seen.current = opening;
-    const { tab: named, selection: chosen, clientId } = openedOn(opening.query);
-    if (named !== tab) choose(named);
-    if (Object.values(chosen).some(Boolean)) setSelection(chosen);
-    if (clientId && !chosen.clientDatabaseId) void loadClient({ clientId });
-  }, [opening]);
-
-  const reloadGroups = groups.reload;
-  useEffect(() => {
-    window.addEventListener('focus', reloadGroups);
-    return () => window.removeEventListener('focus', reloadGroups);
-  }, [reloadGroups]);
-  useConnectionEvent('permissions:on-groups-changed', ({ target: changed, reason, groupId: id }) => {
-    if (changed !== target) return;
-    if (id && ['create', 'copy', 'rename'].includes(reason)) setSelection((old) => ({ ...old, groupId: id }));
-    void reloadGroups();
-  });
-
-  function choose(next: EditorTab) {
-    setTab(next);
-    setSelection({});
-    setError('');
-    setShowsMembers(false);
-  }
-
-  async function change(change: Change) {
-    const done = await permissions.apply(change);
-    // The list has its order and its icons from these.
-    if (target && (change.name === 'i_group_sort_id' || change.name === 'i_icon_id') && done) await reloadGroups();
-  }
-
-  const isShown = useCallback(
-    (permission: PermissionInfo) =>
-      (!assignedOnly || values.has(permission.name)) &&
-      (showsAll || !isUseless(tab, permission.name)) &&
-      ui.matchesSearch(search, permission.name, permission.description),
-    [assignedOnly, values, showsAll, tab, search],
-  );
-  const count = useMemo(
-    () => (subject ? (catalog.data?.permissions.filter(isShown).length ?? 0) : 0),
-    [Boolean(subject), catalog.data, isShown],
-  );
-
-  const awaitsClient = !subject && hasClient(tab) && (busy || wanted.current !== undefined);
-  const title =
-    group?.name ?? channel?.name ?? (subject && t('permissions.activeDbId', { id: selection.clientDatabaseId! }));
-  const facts = [
-    group && t('permissions.groupId', { id: group.id }),
-    group && t(`permissionGroup.type.${GROUP_TYPES[group.type] ?? 'normal'}`),
-    hasClient(tab) && channel && t('permissions.activeDbId', { id: selection.clientDatabaseId ?? 0 }),
-    channel && t('permissions.channelId', { id: channel.id }),
-    permissions.loading && t('permissions.loadingValues'),
-    permissions.data && t('permissions.assignedCount', { count: values.size }),
-  ];
-
-  const list = (
+  const { tab, target, groups, group, groupId, channels, channelId, selection, setSelection, busy, run, setError } = of;
+  return (
     <>
       {target && (
         <>
@@ -176,7 +47,7 @@ export default function PermissionEditor() {
             key={target}
             label={t(TAB_TEXTS[tab])}
             groups={groups}
-            serverUniqueId={server?.uniqueId ?? undefined}
+            serverUniqueId={serverUniqueId}
             selected={groupId}
             onSelect={(id) => {
               setSelection({ groupId: id });
@@ -186,7 +57,7 @@ export default function PermissionEditor() {
         </>
       )}
       {hasClient(tab) && (
-        <ClientForm key={tab} databaseId={selection.clientDatabaseId} busy={busy} onLoad={loadClient} />
+        <ClientForm key={tab} databaseId={selection.clientDatabaseId} busy={busy} onLoad={of.loadClient} />
       )}
       {hasChannel(tab) && (
         <ChannelList
@@ -197,6 +68,56 @@ export default function PermissionEditor() {
       )}
     </>
   );
+}
+
+export default function PermissionEditor() {
+  const { t } = useI18n();
+  useDocumentTitle(t('permissions.windowTitle'));
+  useEscapeClosesWindow();
+
+  const chosen = useSubject();
+  const { tab, target, groups, group, channel, subject, selection, awaitsClient, showsMembers, busy, error } = chosen;
+  const { connected } = groups.connection;
+  const [search, setSearch] = useState('');
+  const [assignedOnly, setAssignedOnly] = useState(false);
+  const [folded, setFolded] = useState<ReadonlySet<string>>(new Set());
+  const showsAll = useStoredFlag(SHOWS_ALL, false);
+  const catalog = usePermissionCatalog();
+  const serverUniqueId = useServerInfo()?.uniqueId ?? undefined;
+  const permissions = usePermissions(subject, chosen.setError);
+  const { values, applying } = permissions;
+  useEffect(() => {
+    if (chosen.isGone) void permissions.reload(); // the server says so
+  }, [chosen.isGone]);
+
+  async function change(change: Change) {
+    const done = await permissions.apply(change);
+    // The list has its order and its icons from these.
+    if (target && (change.name === 'i_group_sort_id' || change.name === 'i_icon_id') && done) await groups.reload();
+  }
+
+  const isShown = useCallback(
+    (permission: PermissionInfo) =>
+      (!assignedOnly || values.has(permission.name)) &&
+      (showsAll || !isUseless(tab, permission.name)) &&
+      ui.matchesSearch(search, permission.name, permission.description),
+    [assignedOnly, values, showsAll, tab, search],
+  );
+  const count = useMemo(
+    () => (subject ? (catalog.data?.permissions.filter(isShown).length ?? 0) : 0),
+    [Boolean(subject), catalog.data, isShown],
+  );
+
+  const title =
+    group?.name ?? channel?.name ?? (subject && t('permissions.activeDbId', { id: selection.clientDatabaseId! }));
+  const facts = [
+    group && t('permissions.groupId', { id: group.id }),
+    group && t(`permissionGroup.type.${GROUP_TYPES[group.type] ?? 'normal'}`),
+    hasClient(tab) && channel && t('permissions.activeDbId', { id: selection.clientDatabaseId ?? 0 }),
+    channel && t('permissions.channelId', { id: channel.id }),
+    permissions.loading && t('permissions.loadingValues'),
+    permissions.data && t('permissions.assignedCount', { count: values.size }),
+  ];
 
   return (
     <ui.WindowLayout
@@ -205,17 +126,17 @@ export default function PermissionEditor() {
         <ui.Tabs
           label={t('permissions.windowTitle')}
           value={tab}
-          onChange={choose}
+          onChange={chosen.choose}
           tabs={TABS.map((id) => ({ id, label: t(TAB_TEXTS[id]) }))}
         />
       }
     >
       <aside className="permission-subjects" aria-label={t(TAB_TEXTS[tab])}>
-        {list}
+        <Subjects of={chosen} serverUniqueId={serverUniqueId} />
       </aside>
       <div className="permission-values">
         {(error || catalog.error) && (
-          <ui.Notice kind="error" onDismiss={error ? () => setError('') : undefined}>
+          <ui.Notice kind="error" onDismiss={error ? () => chosen.setError('') : undefined}>
             {error || catalog.error}
           </ui.Notice>
         )}
@@ -230,13 +151,13 @@ export default function PermissionEditor() {
               key={`${target} ${group.id}`}
               source="permission-editor"
               iconId={values.get('i_icon_id')?.value ?? 0}
-              serverUniqueId={server?.uniqueId ?? undefined}
+              serverUniqueId={serverUniqueId}
               disabled={busy || permissions.loading}
               onChange={(iconId) => change({ name: 'i_icon_id', mode: 'value', value: iconId || null })}
             />
           )}
           {target === 'server' && (
-            <ui.Button disabled={!group} onClick={() => setShowsMembers(!showsMembers)}>
+            <ui.Button disabled={!group} onClick={() => chosen.setShowsMembers(!showsMembers)}>
               {t(showsMembers ? 'permissions.hideClients' : 'permissions.showClients')}
             </ui.Button>
           )}

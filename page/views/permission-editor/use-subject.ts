@@ -1,0 +1,90 @@
+import { useEffect, useRef, useState } from 'react';
+import { databaseIdIn } from '../../services/permissions/database-id';
+import { useConnectionEvent } from '../../window/connection';
+import { useOpening } from '../../window/route';
+import { useAction } from '../../window/use-action';
+import { useConnectionLoader } from '../../window/use-loader';
+import { useChannels } from './SubjectList';
+import { type EditorTab, groupTargetOf, hasChannel, hasClient, openedOn, type Selection, subjectOf } from './subjects';
+
+/** Whose permissions the editor shows: those that it was opened on, then what the user chooses. */
+export function useSubject() {
+  const opening = useOpening();
+  const [opened] = useState(() => openedOn(opening.query));
+  const [tab, setTab] = useState<EditorTab>(opened.tab);
+  const [selection, setSelection] = useState<Selection>(opened.selection);
+  const [showsMembers, setShowsMembers] = useState(false);
+  const { busy, error, setError, run } = useAction();
+
+  const target = groupTargetOf(tab);
+  const groups = useConnectionLoader(
+    (call) => (target ? call('permissions:list-groups', { target, live: true }) : Promise.resolve([])),
+    [target],
+  );
+  const { call, connected } = groups.connection;
+  const channels = useChannels();
+
+  // At first the first one is shown. It stays when another one gets its place or when it is gone: whoever is about to
+  // change something would change it there.
+  const groupId = target && groups.data && (selection.groupId ?? groups.data[0]?.id);
+  const channelId = hasChannel(tab) ? (selection.channelId ?? channels[0]?.id) : undefined;
+  useEffect(() => {
+    if (groupId || channelId) setSelection((old) => ({ ...old, groupId, channelId }));
+  }, [groupId, channelId]);
+  const subject = subjectOf(tab, { ...selection, groupId, channelId });
+  const group = groups.data?.find(({ id }) => id === groupId);
+  const channel = channels.find(({ id }) => id === channelId);
+  const isGone = Boolean((groupId && !group) || (channelId && channels.length > 0 && !channel));
+
+  function choose(next: EditorTab) {
+    setTab(next);
+    setSelection({});
+    setError('');
+    setShowsMembers(false);
+  }
+
+  async function loadClient(ids: { clientDatabaseId?: number; clientId?: number }) {
+    await run(async () => {
+      const { clientDatabaseId, clientId } = ids;
+      const id = clientDatabaseId ?? databaseIdIn(await call('permissions:resolve-client-database-id', { clientId }));
+      setSelection((old) => ({ ...old, clientDatabaseId: id }));
+    });
+  }
+
+  // Asked once: after a lost connection the client's id may be somebody else's.
+  const wanted = useRef(opened.selection.clientDatabaseId ? undefined : opened.clientId);
+  useEffect(() => {
+    const clientId = connected ? wanted.current : undefined;
+    if (!clientId) return;
+    wanted.current = undefined;
+    void loadClient({ clientId });
+  }, [connected]);
+
+  // Opened again on the same one, the editor shows it again, wherever the user has gone since.
+  const seen = useRef(opening);
+  useEffect(() => {
+    if (seen.current === opening) return;
+    seen.current = opening;
+    const { tab: named, selection: chosen, clientId } = openedOn(opening.query);
+    if (named !== tab) choose(named);
+    if (Object.values(chosen).some(Boolean)) setSelection(chosen);
+    if (clientId && !chosen.clientDatabaseId) void loadClient({ clientId });
+  }, [opening]);
+
+  const reloadGroups = groups.reload;
+  useEffect(() => {
+    window.addEventListener('focus', reloadGroups);
+    return () => window.removeEventListener('focus', reloadGroups);
+  }, [reloadGroups]);
+  useConnectionEvent('permissions:on-groups-changed', ({ target: changed, reason, groupId: id }) => {
+    if (changed !== target) return;
+    if (id && ['create', 'copy', 'rename'].includes(reason)) setSelection((old) => ({ ...old, groupId: id }));
+    void reloadGroups();
+  });
+
+  const awaitsClient = !subject && hasClient(tab) && (busy || wanted.current !== undefined);
+  return {
+    ...{ tab, choose, target, groups, channels, group, channel, groupId, channelId, subject, isGone, awaitsClient },
+    ...{ selection, setSelection, loadClient, showsMembers, setShowsMembers, busy, error, setError, run },
+  };
+}
