@@ -1,8 +1,6 @@
-import type { Answer, EventArgument, Payload } from '../contract/calls';
-import type { CommandChannel, EventChannel } from '../contract/channels';
+import type { Answer, CommandChannel, EventArgument, EventChannel, Payload } from '../contract/calls';
 import { closeWindow, holdWindowOpen, leaveWindow, shell } from './shell';
 
-export { IPC_CHANNELS } from '../contract/channels';
 export { closeWindow, holdWindowOpen, leaveWindow, shell };
 
 type Handler = (...args: never[]) => void;

@@ -111,6 +111,9 @@ export const appCommands = {
   'app:sync-talk-glow-color': command(z.object({ color: text })),
   'app:open-url-preview': command(text),
   'app:open-logs-folder': command(none),
+  'app:log-renderer-error': command(
+    z.object({ window: text, kind: text, message: text.max(500), stack: text.max(1500) }),
+  ),
   'app:list-client-logs': command(none, z.object({ files: ClientLogFileSchema.array() })),
   'app:read-client-log': command(
     z.object({ name: text, maxLines: positive }),

@@ -1,5 +1,4 @@
 import type { z } from 'zod';
-import type { CommandChannel, EventChannel } from './channels';
 import type { COMMANDS, EVENTS } from './schemas';
 
 type Table = typeof COMMANDS;
@@ -39,9 +38,9 @@ type Declared = {
 /** Payload and answer by command. What the page answers itself is added with `declare module`. */
 export interface Commands extends Declared {}
 
-/** The argument by event. */
-export type Events = { [C in EventChannel]: z.infer<(typeof EVENTS)[C]> };
+export type CommandChannel = keyof Commands;
+export type EventChannel = keyof typeof EVENTS;
 
-export type Payload<C extends CommandChannel> = C extends keyof Commands ? Commands[C]['payload'] : unknown;
-export type Answer<C extends CommandChannel> = C extends keyof Commands ? Commands[C]['answer'] : unknown;
-export type EventArgument<C extends EventChannel> = Events[C];
+export type Payload<C extends CommandChannel> = Commands[C]['payload'];
+export type Answer<C extends CommandChannel> = Commands[C]['answer'];
+export type EventArgument<C extends EventChannel> = z.infer<(typeof EVENTS)[C]>;

@@ -1,4 +1,6 @@
-// Every channel with its shapes. The page takes only types from here; tests hold the back end against the schemas.
+// Every channel with its shapes: "area:name" for a command, "area:on-name" for an event. The page takes only types from
+// here; tests hold the back end's handlers and answers against it. Some commands have no caller in page/: `window.orvane`
+// offers them to whoever writes scripts for a window, and they stay as they are.
 import { actionsCommands, actionsEvents } from './actions';
 import { adminCommands } from './admin';
 import { appCommands, appEvents } from './app';

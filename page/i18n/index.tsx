@@ -1,5 +1,5 @@
 import { createContext, type ReactNode, useContext, useEffect, useMemo, useSyncExternalStore } from 'react';
-import { IPC_CHANNELS, orvaneInvoke, orvaneOn, orvaneSend } from '../bridge';
+import { orvaneInvoke, orvaneOn, orvaneSend } from '../bridge';
 import { intlLocaleOf, isLanguage, type Language, languageOfLocale, languageOfStored } from './languages';
 import { loadLanguage, translate, type Values } from './translate';
 
@@ -65,20 +65,20 @@ export function setLocale(code: string): void {
   if (!isLanguage(code)) return;
   const changed = stored() !== code;
   storeAndApply(code);
-  if (changed) orvaneSend(IPC_CHANNELS.app.syncApplicationLanguage, { language: code });
+  if (changed) orvaneSend('app:sync-application-language', { language: code });
 }
 
 /** Once, by the main window: settles on the stored language or the system's, and tells the back end. */
 export async function startLanguage(): Promise<void> {
-  const systemLocale = () => orvaneInvoke(IPC_CHANNELS.app.getSystemLocale).catch(() => navigator.language);
+  const systemLocale = () => orvaneInvoke('app:get-system-locale').catch(() => navigator.language);
   storeAndApply(stored() ? languageOfStored(stored()) : languageOfLocale((await systemLocale()) || 'de-DE'));
-  orvaneSend(IPC_CHANNELS.app.syncApplicationLanguage, { language: current });
+  orvaneSend('app:sync-application-language', { language: current });
 }
 
 function followOthers(): () => void {
   const onStorage = (event: StorageEvent) => event.key === STORAGE_KEY && apply(languageOfStored(event.newValue));
   window.addEventListener('storage', onStorage);
-  const stop = orvaneOn(IPC_CHANNELS.app.onApplicationLanguageChanged, (announced) =>
+  const stop = orvaneOn('app:on-application-language-changed', (announced) =>
     storeAndApply(languageOfStored(typeof announced === 'string' ? announced : announced?.language)),
   );
   // It may have been chosen while this window's texts were loading.

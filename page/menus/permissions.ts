@@ -1,6 +1,6 @@
 // What the user may do on the active server, as far as menus care. The server has the last word in any case.
 import { useSyncExternalStore } from 'react';
-import { IPC_CHANNELS, orvaneInvoke, orvaneOn } from '../bridge';
+import { orvaneInvoke, orvaneOn } from '../bridge';
 import type { OwnPermissions } from '../contract';
 import type { MenuItem } from '../contract/context-menu';
 
@@ -81,7 +81,7 @@ let pending: ReturnType<typeof setTimeout> | undefined;
 function askIn(delay: number): void {
   clearTimeout(pending);
   const request = setTimeout(async () => {
-    const answer = await orvaneInvoke(IPC_CHANNELS.permissions.getOwn).catch(() => null);
+    const answer = await orvaneInvoke('permissions:get-own').catch(() => null);
     if (request !== pending) return;
     snapshot = answer ? { known: Boolean(answer.known), values: answer.values ?? {} } : UNKNOWN;
     followers.forEach((follower) => follower());
@@ -93,9 +93,9 @@ function askIn(delay: number): void {
 export function ownPermissions(): OwnPermissions {
   if (pending === undefined) {
     askIn(0);
-    orvaneOn(IPC_CHANNELS.permissions.onOwnChanged, () => askIn(400));
-    orvaneOn(IPC_CHANNELS.connection.onStateChanged, () => askIn(800));
-    orvaneOn(IPC_CHANNELS.connection.onConnectionsChanged, () => askIn(800));
+    orvaneOn('permissions:on-own-changed', () => askIn(400));
+    orvaneOn('connection:on-state-changed', () => askIn(800));
+    orvaneOn('connection:on-connections-changed', () => askIn(800));
   }
   return snapshot;
 }

@@ -1,4 +1,4 @@
-import { IPC_CHANNELS, orvaneInvoke } from '../bridge';
+import { orvaneInvoke } from '../bridge';
 import type { MenuItem, MenuRequest } from '../contract/context-menu';
 
 export const separator: MenuItem = { type: 'separator' };
@@ -21,5 +21,5 @@ export function showMenu(
   signal: AbortSignal,
   more?: Pick<MenuRequest, 'title' | 'follow'>,
 ): Promise<string | null> {
-  return orvaneInvoke(IPC_CHANNELS.contextMenu.show, { items, x, y, signal, ...more });
+  return orvaneInvoke('context-menu:show', { items, x, y, signal, ...more });
 }

@@ -1,7 +1,6 @@
 // Filling the store, and the events that keep it up to date.
 import { orvaneInvoke, orvaneOn, orvaneSend } from '../bridge';
-import type { EventArgument } from '../contract';
-import type { EventChannel } from '../contract/channels';
+import type { EventArgument, EventChannel } from '../contract';
 import { onLanguageChanged, t } from '../i18n';
 import { CLIENT_AUDIO_PREFIX } from '../services/audio/client-audio';
 import { onTold } from '../window/tell';

@@ -1,5 +1,5 @@
 import type { Shell } from '../bridge/shell';
-import type { CommandChannel, EventChannel } from '../contract/channels';
+import type { CommandChannel, EventChannel } from '../contract/calls';
 
 // A test's stand-in reads payloads as it likes.
 type Answerer = (payload: any) => unknown;

@@ -1,4 +1,4 @@
-import { IPC_CHANNELS, orvaneInvoke } from '../bridge';
+import { orvaneInvoke } from '../bridge';
 import { loadMergedAudioPreferences, syncAudioPreferencesToLocalStorage } from '../services/audio/preferences';
 import { mainStore } from '../store';
 
@@ -8,7 +8,7 @@ export async function applyPersistedAudioSettings(): Promise<void> {
     const preferences = await loadMergedAudioPreferences();
     // Before the next wait, so that it undoes nothing that the user sets meanwhile.
     syncAudioPreferencesToLocalStorage(preferences);
-    await orvaneInvoke(IPC_CHANNELS.voice.applyStartupPreferences, preferences);
+    await orvaneInvoke('voice:apply-startup-preferences', preferences);
     const { voiceActivation, pushToTalk, activationThreshold } = preferences;
     await mainStore().setVoiceMode(voiceActivation, pushToTalk, activationThreshold);
   } catch (error) {

@@ -5,16 +5,17 @@ import { create } from 'zustand';
 import { isOrvaneAvailable, leaveWindow, orvaneInvoke, orvaneOn } from '../bridge';
 import type {
   Answer,
+  CommandChannel,
   ConnectionsSnapshot,
   ConnectionState,
   ConnectionTabInfo,
   EventArgument,
+  EventChannel,
   Payload,
   ServerInfo,
   TreeNode,
   Visit,
 } from '../contract';
-import type { CommandChannel, EventChannel } from '../contract/channels';
 import { eventBelongsToPinnedConnection, treeForPinnedConnection } from '../contract/pinned';
 import { t } from '../i18n';
 import { draftPlace, holdsDraft, moveDraft, useKept } from './drafts';

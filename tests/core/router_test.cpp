@@ -1,6 +1,8 @@
 #include "base/text.hpp"
 #include "rig/rig.hpp"
 
+#include <regex>
+
 namespace orvane_yorn::tests {
 namespace {
 
@@ -24,22 +26,24 @@ struct Router : testing::Test {
     Rig rig{[](orvane_yorn::Setup& setup) { setup.features.push_back(&probe); }};
 };
 
-// What the page's table names: its events, or its commands.
+// What the page's contract names: its events, or its commands.
 std::set<std::string> contract(bool events)
 {
     std::set<std::string> names;
-    const std::string table = contents(source_folder() / "page/contract/channels.ts");
-    for (std::string_view line : split(table, '\n'))
-        if (line.ends_with("',") && line.contains(":on-") == events)
-            names.emplace(split(line, '\'')[1]);
+    const std::regex entry(R"(\n +'([\w-]+:[\w-]+)':)");
+    for (const auto& file : fs::directory_iterator(source_folder() / "page/contract")) {
+        const std::string text = contents(file);
+        for (std::sregex_iterator found(text.begin(), text.end(), entry), end; found != end; ++found)
+            if (found->str(1).contains(":on-") == events)
+                names.insert(found->str(1));
+    }
     return names;
 }
 
 TEST(Contract, EveryCommandHasOneHandler)
 {
-    std::set<std::string> known = contract(false);
+    const std::set<std::string> known = contract(false);
     ASSERT_GT(known.size(), 300u);
-    known.emplace("app:log-renderer-error");
     Rig rig;
     std::vector<std::string> handled;
     for (const Feature* feature : rig.app->setup.features)

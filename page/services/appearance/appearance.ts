@@ -1,4 +1,4 @@
-import { IPC_CHANNELS, orvaneInvoke } from '../../bridge';
+import { orvaneInvoke } from '../../bridge';
 import type { ActiveTheme } from '../../contract';
 import { clamp } from '../../lib/numbers';
 import { followSetting, readNumber, readText } from '../../lib/settings';
@@ -84,8 +84,8 @@ export function applyAppearance(theme = activeTheme): void {
   style.setProperty('--chat-font-size', `${chatFont}px`);
   style.setProperty('--chat-line-height', `${Math.round(chatFont * 1.35)}px`);
 
-  orvaneInvoke(IPC_CHANNELS.app.setColorScheme, { scheme }).catch(() => {});
-  orvaneInvoke(IPC_CHANNELS.app.syncTalkGlowColor, { color: colourOf(GLOWS[0]) }).catch(() => {});
+  orvaneInvoke('app:set-color-scheme', { scheme }).catch(() => {});
+  orvaneInvoke('app:sync-talk-glow-color', { color: colourOf(GLOWS[0]) }).catch(() => {});
 }
 
 function appearanceChanged(): void {

@@ -1,18 +1,17 @@
-import { IPC_CHANNELS, orvaneInvoke, orvaneOn, orvaneSend } from '../../bridge';
+import { orvaneInvoke, orvaneOn, orvaneSend } from '../../bridge';
 import type { StatusBarDisplayPreferences, ViewPreferences } from '../../contract';
 import { asRecord, readText, writeSetting } from '../../lib/settings';
 import { syncedPreference } from '../../lib/synced-preference';
 
-const { app } = IPC_CHANNELS;
 const MIGRATED = 'dvk2.view.display.migrated';
 
 const statusBarPreferences = syncedPreference<StatusBarDisplayPreferences>({
   key: 'dvk2.statusBar.display',
   event: 'dvk2:status-bar-display-preferences',
   defaults: { nickname: true, identity: false, ping: false, connectionQuality: true, serverAddress: false },
-  ask: () => orvaneInvoke(app.getStatusBarDisplayPreferences),
-  tell: (value) => orvaneInvoke(app.patchStatusBarDisplayPreferences, value),
-  follow: (take) => orvaneOn(app.onStatusBarDisplayPreferencesChanged, take),
+  ask: () => orvaneInvoke('app:get-status-bar-display-preferences'),
+  tell: (value) => orvaneInvoke('app:patch-status-bar-display-preferences', value),
+  follow: (take) => orvaneOn('app:on-status-bar-display-preferences-changed', take),
   keepLocal: (local) => local,
 });
 
@@ -31,17 +30,17 @@ export const viewPreferences = syncedPreference<ViewPreferences>({
   },
   async ask() {
     const [answer, window] = await Promise.all([
-      orvaneInvoke(app.getViewPreferences),
-      orvaneInvoke(app.getChannelTreePopoutState).catch(() => null),
+      orvaneInvoke('app:get-view-preferences'),
+      orvaneInvoke('app:get-channel-tree-popout-state').catch(() => null),
     ]);
     return typeof window?.open === 'boolean' ? { ...answer, channelTreePoppedOut: window.open } : answer;
   },
-  tell: (value) => orvaneInvoke(app.patchViewPreferences, value),
+  tell: (value) => orvaneInvoke('app:patch-view-preferences', value),
   // Every update sends the whole object, so a stale `channelTreePoppedOut` would open or close that window.
   follow(take) {
     const stops = [
-      orvaneOn(app.onViewPreferencesChanged, take),
-      orvaneOn(app.onChannelTreePopoutChanged, (state) => take({ channelTreePoppedOut: asRecord(state).open })),
+      orvaneOn('app:on-view-preferences-changed', take),
+      orvaneOn('app:on-channel-tree-popout-changed', (state) => take({ channelTreePoppedOut: asRecord(state).open })),
     ];
     return () => stops.forEach((stop) => stop());
   },
@@ -56,7 +55,7 @@ export const useViewPreferences = viewPreferences.use;
 export const useStatusBarPreferences = statusBarPreferences.use;
 
 export function setChannelTreePoppedOut(out: boolean): void {
-  orvaneSend(out ? app.openChannelTreeWindow : app.closeChannelTreeWindow);
+  orvaneSend(out ? 'app:open-channel-tree-window' : 'app:close-channel-tree-window');
 }
 
 const SWITCHED_BY: Record<string, keyof ViewPreferences> = {
@@ -75,5 +74,5 @@ export function runViewEntry(id: string | null): void {
   const name = SWITCHED_BY[id ?? ''];
   if (name) viewPreferences.update({ [name]: !now[name] });
   if (id === 'view.toggle.channelTreePopout') setChannelTreePoppedOut(!now.channelTreePoppedOut);
-  if (id === 'view.hideMainWindow') orvaneSend(app.hideMainWindow);
+  if (id === 'view.hideMainWindow') orvaneSend('app:hide-main-window');
 }

@@ -1,4 +1,4 @@
-import { IPC_CHANNELS, orvaneInvoke } from '../../bridge';
+import { orvaneInvoke } from '../../bridge';
 import { type DeviceSelection, isSystemDefaultDeviceId } from '../../contract/audio-devices';
 import { t } from '../../i18n';
 import { mediaDevices } from '../../lib/media-devices';
@@ -29,7 +29,7 @@ function named(direction: Direction, devices: AudioDevice[]): AudioDevice[] {
 }
 
 export async function nativeDevices(): Promise<Devices> {
-  const { inputs, outputs } = await orvaneInvoke(IPC_CHANNELS.voice.getDevices);
+  const { inputs, outputs } = await orvaneInvoke('voice:get-devices');
   return {
     input: inputs.map(({ id, name, inputDefault }) => ({ id: id.trim(), name, isDefault: inputDefault })),
     output: outputs.map(({ id, name, outputDefault }) => ({ id: id.trim(), name, isDefault: outputDefault })),
@@ -85,8 +85,7 @@ export function resolveDevice(devices: AudioDevice[], chosen: DeviceSelection): 
 
 export async function chooseDevice(direction: Direction, device: DeviceSelection): Promise<void> {
   storeDevice(direction, device);
-  const { setInputDevice, setOutputDevice } = IPC_CHANNELS.voice;
-  await orvaneInvoke(direction === 'input' ? setInputDevice : setOutputDevice, device);
+  await orvaneInvoke(direction === 'input' ? 'voice:set-input-device' : 'voice:set-output-device', device);
 }
 
 function capture(deviceId?: string): Promise<MediaStream> {

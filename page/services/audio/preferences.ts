@@ -1,6 +1,6 @@
 // The audio settings exist twice: in the voice engine's file and in local storage. Local storage wins, except for the
 // devices.
-import { IPC_CHANNELS, orvaneInvoke } from '../../bridge';
+import { orvaneInvoke } from '../../bridge';
 import type { NativeAudioBackend, PersistedAudioPreferences } from '../../contract';
 import {
   coerceNativeAudioBackendForPlatform,
@@ -65,7 +65,7 @@ export function deviceFields(input: DeviceSelection, output: DeviceSelection) {
 }
 
 export async function loadMergedAudioPreferences(): Promise<Preferences> {
-  const engine = await orvaneInvoke(IPC_CHANNELS.voice.getPersistedAudioPreferences).catch(() => null);
+  const engine = await orvaneInvoke('voice:get-persisted-audio-preferences').catch(() => null);
   const known = { ...WITHOUT_ENGINE, ...engine };
   const device = (direction: Direction) =>
     engine ? linuxStartupDeviceSelection(deviceOf(engine, direction)) : storedDevice(direction);

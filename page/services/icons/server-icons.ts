@@ -1,4 +1,4 @@
-import { IPC_CHANNELS, orvaneInvoke, orvaneOn } from '../../bridge';
+import { orvaneInvoke, orvaneOn } from '../../bridge';
 import { errorText } from '../../bridge/errors';
 import type { RemoteIconResult } from '../../contract';
 
@@ -28,9 +28,10 @@ let stopListening = () => {};
 
 async function resolve(icon: Icon, retries = 1): Promise<RemoteIconResult> {
   const { iconId, serverUniqueId } = icon;
-  const result = await orvaneInvoke(IPC_CHANNELS.icons.resolve, { iconId, serverUniqueId }).catch(
-    (error): RemoteIconResult => ({ status: 'error', errorMessage: errorText(error) }),
-  );
+  const result = await orvaneInvoke('icons:resolve', { iconId, serverUniqueId }).catch((error): RemoteIconResult => ({
+    status: 'error',
+    errorMessage: errorText(error),
+  }));
   if (result?.status !== 'error') return result ?? { status: 'empty' };
   const why = result.errorMessage ?? '';
   if (retries === 0 || !TRANSIENT.test(why) || HOPELESS.test(why)) {
@@ -67,7 +68,7 @@ function onChanged({ iconId }: { iconId: number }): void {
 
 function listen(): () => void {
   const stops = [
-    orvaneOn(IPC_CHANNELS.icons.onChanged, onChanged),
+    orvaneOn('icons:on-changed', onChanged),
     // The tree of the last time shows before its server can be asked for icons.
     orvaneOn('connection:on-state-changed', (told) => {
       if ((typeof told === 'string' ? told : told.state) === 'connected') icons.forEach(tryAgain);

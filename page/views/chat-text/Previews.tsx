@@ -1,6 +1,6 @@
 import './chat-text.css';
 import { useState } from 'react';
-import { IPC_CHANNELS, orvaneInvoke, orvaneSend } from '../../bridge';
+import { orvaneInvoke, orvaneSend } from '../../bridge';
 import { useI18n } from '../../i18n';
 import { askedOnce } from '../../lib/asked-once';
 import { asText } from '../../lib/settings';
@@ -16,11 +16,11 @@ const MOST_LINK_PREVIEWS = 2;
 // Each channel picture is a request to the server, which bans for too many.
 const MOST_PICTURES = 6;
 
-const useLinkPreview = askedOnce((url: string) => orvaneInvoke(IPC_CHANNELS.chat.getLinkPreview, { url }));
+const useLinkPreview = askedOnce((url: string) => orvaneInvoke('chat:get-link-preview', { url }));
 
 // Two servers may well have a file of the same name in channels of the same number.
 const useChannelImage = askedOnce(async ({ image, connectionId }: { image: ChannelImage; connectionId?: string }) => {
-  const address = asText(await orvaneInvoke(IPC_CHANNELS.chat.fetchImage, { ...image, connectionId }));
+  const address = asText(await orvaneInvoke('chat:fetch-image', { ...image, connectionId }));
   return address.startsWith('data:image/') ? address : null;
 });
 
@@ -86,7 +86,7 @@ function LinkCard({ address }: { address: string }) {
       type="button"
       className="chat-link-preview"
       title={address}
-      onClick={() => orvaneSend(IPC_CHANNELS.app.openUrlPreview, address)}
+      onClick={() => orvaneSend('app:open-url-preview', address)}
     >
       <span>
         {preview.siteName && <small>{preview.siteName}</small>}

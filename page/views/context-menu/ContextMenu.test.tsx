@@ -1,7 +1,7 @@
 import { act, render, screen } from '@testing-library/react';
 import userEvent from '@testing-library/user-event';
 import { expect, onTestFinished, test } from 'vitest';
-import { IPC_CHANNELS, orvaneInvoke } from '../../bridge';
+import { orvaneInvoke } from '../../bridge';
 import type { MenuItem } from '../../contract/context-menu';
 import { ContextMenuHost } from './ContextMenu';
 
@@ -19,7 +19,7 @@ const items: MenuItem[] = [
 
 function show() {
   let answer!: Promise<string | null>;
-  act(() => void (answer = orvaneInvoke(IPC_CHANNELS.contextMenu.show, { items })));
+  act(() => void (answer = orvaneInvoke('context-menu:show', { items })));
   return answer;
 }
 
@@ -64,7 +64,7 @@ test('an open submenu takes what becomes known later', async () => {
   let renew!: (items: MenuItem[]) => void;
   let answer!: Promise<string | null>;
   const request = { items: menu('Inner'), follow: (show: typeof renew) => void (renew = show) };
-  act(() => void (answer = orvaneInvoke(IPC_CHANNELS.contextMenu.show, request)));
+  act(() => void (answer = orvaneInvoke('context-menu:show', request)));
   await userEvent.keyboard('{ArrowUp}{ArrowRight}{ArrowDown}');
   act(() => renew(menu('First', 'Inner', 'Late')));
   expect(document.activeElement!.textContent).toBe('Inner');

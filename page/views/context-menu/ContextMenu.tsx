@@ -1,5 +1,5 @@
 import { create } from 'zustand';
-import { answerInPage, IPC_CHANNELS } from '../../bridge';
+import { answerInPage } from '../../bridge';
 import { endWith, UNTIL_ANSWERED } from '../../lib/endings';
 import { levelOf } from './levels';
 import { Menu, type MenuProps } from './Menu';
@@ -7,7 +7,7 @@ import { Menu, type MenuProps } from './Menu';
 const useShown = create<{ menu: (MenuProps & { serial: number }) | null }>(() => ({ menu: null }));
 let menusShown = 0;
 
-answerInPage(IPC_CHANNELS.contextMenu.show, (request) => {
+answerInPage('context-menu:show', (request) => {
   const { signal = UNTIL_ANSWERED } = request;
   if (signal.aborted) return Promise.resolve(null);
   useShown.getState().menu?.answer(null);

@@ -1,6 +1,6 @@
 import './context-menu.css';
 import { type MouseEvent as ReactMouseEvent, useEffect, useLayoutEffect, useRef, useState } from 'react';
-import { IPC_CHANNELS, orvaneInvoke } from '../../bridge';
+import { orvaneInvoke } from '../../bridge';
 import type { RemoteIconResult } from '../../contract';
 import type { MenuItem, MenuRequest } from '../../contract/context-menu';
 import { useRowFocus } from '../../ui/row-focus';
@@ -166,7 +166,7 @@ function EntryIcon({ item: { icon, iconDataUrl, iconId = 0, serverUniqueId = '' 
   const [resolved, setResolved] = useState<Partial<RemoteIconResult>>({});
   useEffect(() => {
     if (icon || iconDataUrl || iconId <= 0) return;
-    orvaneInvoke(IPC_CHANNELS.icons.resolve, { iconId, serverUniqueId }).then(
+    orvaneInvoke('icons:resolve', { iconId, serverUniqueId }).then(
       (answer) => answer?.status === 'loaded' && setResolved(answer),
       () => {},
     );

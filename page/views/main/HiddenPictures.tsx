@@ -1,5 +1,5 @@
 import { useEffect, useState } from 'react';
-import { IPC_CHANNELS, orvaneInvoke } from '../../bridge';
+import { orvaneInvoke } from '../../bridge';
 import { useI18n } from '../../i18n';
 import { Button, Notice } from '../../ui';
 
@@ -8,12 +8,12 @@ export function HiddenPictures() {
   const { t } = useI18n();
   const [areHidden, setHidden] = useState(false);
   useEffect(() => {
-    orvaneInvoke(IPC_CHANNELS.pictures.areWithheld).then(setHidden, () => {});
+    orvaneInvoke('pictures:are-withheld').then(setHidden, () => {});
   }, []);
   if (!areHidden) return null;
 
   async function show() {
-    await orvaneInvoke(IPC_CHANNELS.pictures.show);
+    await orvaneInvoke('pictures:show');
     location.reload(); // what is missing was noted in many places
   }
 

@@ -1,5 +1,5 @@
 import './profiles.css';
-import { closeWindow, IPC_CHANNELS, orvaneInvoke } from '../../bridge';
+import { closeWindow, orvaneInvoke } from '../../bridge';
 import { useI18n } from '../../i18n';
 import { Button, TextField, WindowLayout } from '../../ui';
 import { draftPlace, useKeptText } from '../../window/drafts';
@@ -22,7 +22,7 @@ export default function ProfileCreateWindow() {
 
   function create() {
     if (!name.trim()) setError(t('profileCreate.nameRequired'));
-    else if (!busy) void run(() => orvaneInvoke(IPC_CHANNELS.identity.create, name.trim()).then(close));
+    else if (!busy) void run(() => orvaneInvoke('identity:create', name.trim()).then(close));
   }
 
   return (

@@ -1,6 +1,6 @@
 import './profiles.css';
 import { useCallback, useState } from 'react';
-import { IPC_CHANNELS, orvaneInvoke } from '../../bridge';
+import { orvaneInvoke } from '../../bridge';
 import { errorText } from '../../bridge/errors';
 import { useI18n } from '../../i18n';
 import { UNTIL_ANSWERED } from '../../lib/endings';
@@ -47,17 +47,17 @@ export default function ProfilesWindow() {
 
   // Not through `run`: leaving the field by a click on a button must not disable that button under the pointer.
   const rename = (name: string) =>
-    orvaneInvoke(IPC_CHANNELS.identity.rename, { id: selected.id, name }).then(reload).catch(showFailure);
+    orvaneInvoke('identity:rename', { id: selected.id, name }).then(reload).catch(showFailure);
 
   const importFile = act(async () => {
     const filters = [IDENTITY_FILES, { name: t('common.allFiles'), extensions: ['*'] }];
-    const path = await orvaneInvoke(IPC_CHANNELS.app.showOpenDialog, { title: t('profiles.importTitle'), filters });
-    const imported = typeof path === 'string' && (await orvaneInvoke(IPC_CHANNELS.identity.importFile, path));
+    const path = await orvaneInvoke('app:show-open-dialog', { title: t('profiles.importTitle'), filters });
+    const imported = typeof path === 'string' && (await orvaneInvoke('identity:import-file', path));
     if (imported) setChosenId(imported.id);
   });
 
   const takeOver = act(async () => {
-    const { imported, skipped } = await orvaneInvoke(IPC_CHANNELS.identity.importLegacy);
+    const { imported, skipped } = await orvaneInvoke('identity:import-legacy');
     const count = imported.length;
     setNotice(
       count > 0 ? t('profiles.legacyImported', { count, skipped }) : t('profiles.legacyNothingNew', { skipped }),
@@ -65,24 +65,24 @@ export default function ProfilesWindow() {
   });
 
   const exportFile = act(async () => {
-    const path = await orvaneInvoke(IPC_CHANNELS.app.showSaveDialog, {
+    const path = await orvaneInvoke('app:show-save-dialog', {
       title: t('profiles.exportTitle'),
       defaultPath: `${selected.name.replaceAll('/', '_')}.ini`,
       filters: [IDENTITY_FILES],
     });
     if (!path) return;
-    await orvaneInvoke(IPC_CHANNELS.identity.exportFile, { id: selected.id, path });
+    await orvaneInvoke('identity:export-file', { id: selected.id, path });
     setNotice(t('profiles.exported', { path }));
   });
 
   const remove = act(async () => {
     if (!(await confirmRemoval(t('profiles.confirmDelete', { name: selected.name }), UNTIL_ANSWERED))) return;
-    await orvaneInvoke(IPC_CHANNELS.identity.delete, selected.id);
+    await orvaneInvoke('identity:delete', selected.id);
     if (selected.id === storedDefaultId) writeSetting(DEFAULT_IDENTITY_KEY, null);
   });
 
   const makeDefault = act(async () => {
-    if (selected.identity) await orvaneInvoke(IPC_CHANNELS.identity.setActive, selected.id);
+    if (selected.identity) await orvaneInvoke('identity:set-active', selected.id);
     writeSetting(DEFAULT_IDENTITY_KEY, selected.id);
   });
 
@@ -109,7 +109,7 @@ export default function ProfilesWindow() {
             {(profile) => <ProfileRow profile={profile} {...rolesOf(profile)} />}
           </List>
           <div className="yorn-master-buttons">
-            <Button disabled={busy} onClick={act(() => orvaneInvoke(IPC_CHANNELS.app.openProfileCreateWindow))}>
+            <Button disabled={busy} onClick={act(() => orvaneInvoke('app:open-profile-create-window'))}>
               {t('common.new')}
             </Button>
             <Button disabled={busy} onClick={importFile}>

@@ -1,5 +1,5 @@
 import { useCallback, useEffect, useState } from 'react';
-import { IPC_CHANNELS, orvaneInvoke } from '../../bridge';
+import { orvaneInvoke } from '../../bridge';
 import type { ClientIdentity, ForumIdentity } from '../../contract';
 import { forumProfileId } from '../../services/profiles/identities';
 
@@ -13,9 +13,9 @@ export interface Profile {
 }
 
 async function fetchProfiles() {
-  const identities = await orvaneInvoke(IPC_CHANNELS.identity.list);
-  const active = await orvaneInvoke(IPC_CHANNELS.identity.getActive);
-  const forum = await orvaneInvoke(IPC_CHANNELS.forum.getIdentity);
+  const identities = await orvaneInvoke('identity:list');
+  const active = await orvaneInvoke('identity:get-active');
+  const forum = await orvaneInvoke('forum:get-identity');
   const profiles: Profile[] = identities.map((identity) => ({
     id: identity.id,
     name: identity.name,

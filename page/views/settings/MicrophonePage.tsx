@@ -1,5 +1,5 @@
 import { Fragment, useState } from 'react';
-import { IPC_CHANNELS, orvaneSend } from '../../bridge';
+import { orvaneSend } from '../../bridge';
 import type { VoiceActivationMode } from '../../contract';
 import { useI18n } from '../../i18n';
 import { orderedSender } from '../../lib/ordered-sender';
@@ -79,7 +79,7 @@ function VoiceActivationDetails() {
       value={mode}
       onChange={(chosen) => {
         writeSetting(audioKey('voiceActivationMode'), chosen);
-        orvaneSend(IPC_CHANNELS.voice.setVoiceActivationMode, chosen);
+        orvaneSend('voice:set-voice-activation-mode', chosen);
       }}
     />
   );
@@ -138,14 +138,14 @@ function MicrophonePage() {
           fallback={false}
           label={t('settings.audio.autoGain')}
           hint={t('settings.audio.autoGainHint')}
-          onChange={(on) => orvaneSend(IPC_CHANNELS.voice.setAutoGain, on)}
+          onChange={(on) => orvaneSend('voice:set-auto-gain', on)}
         />
         <SwitchRow
           setting="audio.echoCancellation"
           fallback={false}
           label={t('settings.audio.echoCancellation')}
           hint={t('settings.audio.echoCancellationHint')}
-          onChange={(on) => orvaneSend(IPC_CHANNELS.voice.setEchoCancellation, on)}
+          onChange={(on) => orvaneSend('voice:set-echo-cancellation', on)}
         />
       </Group>
       <ApplyBar />

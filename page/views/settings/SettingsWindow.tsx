@@ -1,6 +1,6 @@
 import './settings.css';
 import { useEffect, useRef, useState } from 'react';
-import { IPC_CHANNELS, orvaneInvoke, orvaneOn } from '../../bridge';
+import { orvaneInvoke, orvaneOn } from '../../bridge';
 import { errorText } from '../../bridge/errors';
 import { useI18n } from '../../i18n';
 import { writeSetting } from '../../lib/settings';
@@ -18,11 +18,11 @@ function useStartUp(): string {
   const [error, setError] = useState('');
   useEffect(() => {
     void applyPersistedAudioSettings();
-    orvaneInvoke(IPC_CHANNELS.forum.getIdentity).then(takeForumIdentity, (failure) => {
+    orvaneInvoke('forum:get-identity').then(takeForumIdentity, (failure) => {
       if (/^(error)?$/i.test(errorText(failure))) console.warn('[settings] init failed', failure);
       else setError(errorText(failure));
     });
-    return orvaneOn(IPC_CHANNELS.forum.onIdentityChanged, takeForumIdentity);
+    return orvaneOn('forum:on-identity-changed', takeForumIdentity);
   }, []);
 
   // For themes.

@@ -1,6 +1,6 @@
 // What the microphone page and the playback page have in common.
 import { useCallback, useEffect, useState } from 'react';
-import { IPC_CHANNELS, orvaneInvoke, orvaneOn } from '../../bridge';
+import { orvaneInvoke, orvaneOn } from '../../bridge';
 import { type DeviceSelection, nativeAudioBackendsForPlatform } from '../../contract/audio-devices';
 import { useI18n } from '../../i18n';
 import { orderedSender } from '../../lib/ordered-sender';
@@ -99,7 +99,7 @@ export function DeviceGroup({ direction, devices, refresh }: DeviceList & { dire
 
   function chooseBackend(backend: string) {
     writeSetting(audioKey(side.backend), backend);
-    orvaneInvoke(IPC_CHANNELS.voice.setAudioBackends, storedBackends()).then(refresh, refresh);
+    orvaneInvoke('voice:set-audio-backends', storedBackends()).then(refresh, refresh);
   }
 
   return (
@@ -132,7 +132,7 @@ export function ApplyBar() {
     run(async () => {
       setDone('');
       const devices = deviceFields(storedDevice('input'), storedDevice('output'));
-      const answer = await orvaneInvoke(IPC_CHANNELS.voice.applyAudioSettings, { ...devices, ...storedBackends() });
+      const answer = await orvaneInvoke('voice:apply-audio-settings', { ...devices, ...storedBackends() });
       forgetSink();
       setDone(answer?.restarted ? t('settings.audio.restarted') : t('settings.audio.savedPendingConnect'));
     }, t('settings.audio.restartFailed'));

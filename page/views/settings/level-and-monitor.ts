@@ -1,5 +1,5 @@
 import { useEffect, useState } from 'react';
-import { IPC_CHANNELS, orvaneInvoke, orvaneOn, orvaneSend } from '../../bridge';
+import { orvaneInvoke, orvaneOn, orvaneSend } from '../../bridge';
 import type { DeviceSelection } from '../../contract/audio-devices';
 import { clamp } from '../../lib/numbers';
 import { openMicrophone } from '../../services/audio/devices';
@@ -50,19 +50,19 @@ function measureInPage(device: DeviceSelection, onLevel: (level: number) => void
   };
 }
 
-const stopEngineTest = () => orvaneSend(IPC_CHANNELS.voice.stopMicLevelTest);
+const stopEngineTest = () => orvaneSend('voice:stop-mic-level-test');
 
 const ENGINE_MS = 40;
 
 function measureInEngine({ id, name }: DeviceSelection, onLevel: (level: number) => void, onFailure: OnFailure): Stop {
   let newest = 0;
-  const stopListening = orvaneOn(IPC_CHANNELS.voice.onMicLevel, ({ level }) => {
+  const stopListening = orvaneOn('voice:on-mic-level', ({ level }) => {
     newest = Date.now();
     onLevel(clamp(level, 0, 100));
   });
   // A microphone that was unplugged tells no level.
   const silence = setInterval(() => Date.now() - newest > 10 * ENGINE_MS && onLevel(0), ENGINE_MS);
-  orvaneInvoke(IPC_CHANNELS.voice.startMicLevelTest, { inputDeviceId: id, inputDeviceName: name }).catch(onFailure);
+  orvaneInvoke('voice:start-mic-level-test', { inputDeviceId: id, inputDeviceName: name }).catch(onFailure);
   return () => {
     clearInterval(silence);
     stopListening();

@@ -1,5 +1,5 @@
 import './shared.css';
-import { IPC_CHANNELS, orvaneInvoke } from '../../bridge';
+import { orvaneInvoke } from '../../bridge';
 import { askedOnce } from '../../lib/asked-once';
 import { pickBySeed } from '../../lib/numbers';
 import { initials } from '../../ui';
@@ -10,7 +10,7 @@ const COLOURS = ['#3b82f6', '#14b8a6', '#8b5cf6', '#f59e0b', '#ef4444', '#22c55e
 export const avatarColour = (seed: string) => pickBySeed(COLOURS, seed);
 
 export const useAvatarPicture = askedOnce(async (avatar: { uniqueId: string; avatarHash: string }) => {
-  const answer = await orvaneInvoke(IPC_CHANNELS.connection.resolveAvatar, avatar);
+  const answer = await orvaneInvoke('connection:resolve-avatar', avatar);
   return answer?.status === 'loaded' ? answer.url : null;
 });
 

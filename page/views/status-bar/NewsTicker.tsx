@@ -1,12 +1,11 @@
 import { useEffect, useRef, useState } from 'react';
-import { IPC_CHANNELS, orvaneInvoke, orvaneOn, orvaneSend } from '../../bridge';
+import { orvaneInvoke, orvaneOn, orvaneSend } from '../../bridge';
 import type { StatusNewsItem } from '../../contract';
 import { useI18n } from '../../i18n';
 import { clamp } from '../../lib/numbers';
 import { asList, readJson, writeJson } from '../../lib/settings';
 import { IconButton } from '../../ui';
 
-const { app } = IPC_CHANNELS;
 const DISMISSED = 'dvk2.statusNews.dismissed';
 const PAUSE_MS = 4000;
 const GAP = '\u00a0'.repeat(5);
@@ -20,12 +19,12 @@ function useNews(): StatusNewsItem[] {
       const next = asList(list) as StatusNewsItem[];
       setNews((shown) => (JSON.stringify(shown) === JSON.stringify(next) ? shown : next));
     };
-    orvaneInvoke(app.getStatusNews).then(take, () => {});
-    return orvaneOn(app.onStatusNewsChanged, take);
+    orvaneInvoke('app:get-status-news').then(take, () => {});
+    return orvaneOn('app:on-status-news-changed', take);
   }, []);
 
   useEffect(() => {
-    const refresh = () => orvaneInvoke(app.refreshStatusNews, { lang }).catch(() => {});
+    const refresh = () => orvaneInvoke('app:refresh-status-news', { lang }).catch(() => {});
     const timer = setInterval(refresh, 30_000);
     void refresh();
     return () => clearInterval(timer);
@@ -76,8 +75,8 @@ function Marquee({ text }: { text: string }) {
 }
 
 function open({ action, url }: StatusNewsItem): void {
-  if (action === 'open-updater') orvaneSend(app.openUpdaterWindow);
-  if (action === 'open-external' && url?.trim()) orvaneSend(app.openExternal, url.trim());
+  if (action === 'open-updater') orvaneSend('app:open-updater-window');
+  if (action === 'open-external' && url?.trim()) orvaneSend('app:open-external', url.trim());
 }
 
 export function NewsTicker() {
