@@ -217,7 +217,7 @@ describe('when connected', () => {
     backEnd.answer('connection:ban-client', () => {
       const tree = serverTree(channel(1, 'Lobby', [client(1, 'Me', ['self'])]));
       backEnd.emit('connection:on-tree-changed', { connectionId: 'a', tree });
-      return { banned: ['uid'], missing: ['ip', 'hwid'] };
+      return { banned: ['uid'], missing: ['ip', 'hwid'] } as const;
     });
     await mainStore().confirmBanRequest('', 0);
     expect(mainStore().banRequest).toBeNull();
@@ -227,7 +227,7 @@ describe('when connected', () => {
   test.each(['disconnect', 'disconnectAll'] as const)('%s saves the recording, also at a second try', async (leave) => {
     const paths = ['/full/a.wav', '/roomy/a.wav'];
     backEnd.answer('voice:stop-recording', { empty: false, recording: 'token' });
-    backEnd.answer('app:show-save-dialog', () => paths.shift());
+    backEnd.answer('app:show-save-dialog', () => paths.shift()!);
     backEnd.answer('app:write-binary-file', ({ path }) =>
       path.startsWith('/full') ? Promise.reject(new Error('full')) : null,
     );

@@ -1,8 +1,17 @@
 import type { Shell } from '../bridge/shell';
-import type { CommandChannel, EventChannel } from '../contract/calls';
+import type { Answer, CommandChannel, EventChannel } from '../contract/calls';
+
+/** A test leaves out what it has no need of. What it gives is what the page knows. */
+type Sketch<T> = T extends readonly (infer Item)[]
+  ? readonly Sketch<Item>[]
+  : T extends object
+    ? { [Member in keyof T]?: Sketch<T[Member]> }
+    : T;
+
+type Answers = { [C in CommandChannel]: Sketch<Answer<C>> };
 
 // A test's stand-in reads payloads as it likes.
-type Answerer = (payload: any) => unknown;
+type Answerer<T = unknown> = (payload: any) => T | Promise<T>;
 
 const answerers = new Map<string, Answerer>();
 const listeners = new Map<string, (args: unknown) => void>();
@@ -13,7 +22,7 @@ export const backEnd = {
   windowOperations: [] as string[],
 
   /** With a value, or a function of the payload that may throw or return a promise. */
-  answer(channel: CommandChannel, answer: Answerer | {} | null) {
+  answer<C extends CommandChannel>(channel: C, answer: Answers[C] | Answerer<Answers[C]>) {
     answerers.set(channel, typeof answer === 'function' ? (answer as Answerer) : () => answer);
   },
   emit(channel: EventChannel, ...args: unknown[]) {

@@ -41,8 +41,8 @@ export const settled = () => new Promise((done) => setTimeout(done));
 
 /** An answer that the test gives when it likes. */
 export function lateAnswer() {
-  let give!: (answer: unknown) => void;
-  const promise = new Promise((resolve) => (give = resolve));
+  let give!: (answer: any) => void;
+  const promise = new Promise<any>((resolve) => (give = resolve));
   return { ask: () => promise, give };
 }
 

@@ -6,7 +6,7 @@ import { fillIn, press, showInEnglish } from '../testing/views';
 import { queryOf, routeOf } from '../window/route';
 import { RouteSwitch } from './routes';
 
-const describe = () => ({ mode: 'server', channelId: queryOf().get('channelId'), initialDescription: '' });
+const describe = () => ({ mode: 'server', channelId: queryOf().get('channelId')!, initialDescription: '' }) as const;
 
 test.each([
   ['permission-group-rename?groupId=', 'permissions:rename-group', 'New name', 'Rename'],

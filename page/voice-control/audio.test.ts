@@ -15,7 +15,7 @@ const ENGINE = {
   voiceActivation: true,
   pushToTalk: false,
   noiseSuppressionStrength: 30,
-};
+} as const;
 
 test.each([
   [null, {}, { masterVolume: 70, pushToTalk: true, activationThreshold: 50, noiseSuppressionStrength: 0 }],
@@ -29,7 +29,7 @@ test.each([
     { inputDeviceId: 'ma-Headset', outputDeviceId: 'default', outputDeviceName: '' },
   ],
 ])('the preferences of engine and page are merged: %#', async (engine, stored, merged) => {
-  backEnd.answer('voice:get-persisted-audio-preferences', engine);
+  backEnd.answer('voice:get-persisted-audio-preferences', () => engine ?? Promise.reject(new Error('none')));
   for (const [name, value] of Object.entries(stored)) localStorage.setItem(audioKey(name), value);
   expect(await loadMergedAudioPreferences()).toMatchObject(merged);
 });

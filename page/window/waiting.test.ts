@@ -24,13 +24,13 @@ test('the ordered sender has one call under way, sends the newest value next, an
 
 test('a window that is opened again while it is open shows what the server says now', async () => {
   answerAsServer();
-  backEnd.answer('connection:list-bans', 'old rows');
+  backEnd.answer('connection:list-bans', [{ banId: 1 }]);
   const { result } = renderHook(() => useConnectionLoader((call) => call('connection:list-bans')));
   await act(settled);
-  backEnd.answer('connection:list-bans', 'new rows');
+  backEnd.answer('connection:list-bans', [{ banId: 2 }]);
   await act(async () => void window.dispatchEvent(new HashChangeEvent('hashchange')));
   await act(settled);
-  expect([result.current.data, backEnd.sent('connection:list-bans').length]).toEqual(['new rows', 2]);
+  expect([result.current.data, backEnd.sent('connection:list-bans').length]).toEqual([[{ banId: 2 }], 2]);
 });
 
 test('what could not be had is asked for again when it is shown much later, and what was had is not', async () => {
@@ -53,7 +53,7 @@ test('what could not be had is asked for again when it is shown much later, and 
 test("the loader never shows one server's rows beside another's id, nor those of a server that the tab has left", async () => {
   answerAsServer();
   const late = { a: lateAnswer(), b: lateAnswer() };
-  let answer = async (id: string): Promise<unknown> => `rows of ${id}`;
+  let answer = async (id: string): Promise<any> => `rows of ${id}`;
   backEnd.answer('connection:list-bans', ({ connectionId }) => answer(connectionId));
   const seen = new Set<string>();
   const { result } = renderHook(() => {

@@ -14,7 +14,13 @@ test.each([
   expect(Object.values(wrap({ text, start, end }, '[b]', '[/b]'))).toEqual(expected),
 );
 
-const state = { mode: 'server', channelId: 'ch-1', initialDescription: 'old', showPreview: true, connectionId: 'a' };
+const state = {
+  mode: 'server',
+  channelId: 'ch-1',
+  initialDescription: 'old',
+  showPreview: true,
+  connectionId: 'a',
+} as const;
 
 beforeEach(answerAsServer);
 

@@ -1,12 +1,13 @@
 import { act, fireEvent, screen, waitFor } from '@testing-library/react';
 import { beforeEach, expect, onTestFinished, test } from 'vitest';
+import type { ChannelEditDetails } from '../../contract';
 import { backEnd } from '../../testing/backEnd';
 import { answerAsServer, channel, lateAnswer, serverTree, settled } from '../../testing/server';
 import { fillIn, press, showInEnglish } from '../../testing/views';
 import ChannelEditWindow from './ChannelEditWindow';
 import { bandwidthOf, NO_POWERS } from './form';
 
-const details = {
+const details: ChannelEditDetails = {
   channelId: 'ch-2',
   name: 'Hall',
   passwordSet: true,

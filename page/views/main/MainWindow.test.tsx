@@ -81,7 +81,7 @@ test('a recording is dropped only when the user says so, not by closing the dial
   render(<ConfirmHost />, { wrapper: I18nProvider });
   backEnd.answer('voice:stop-recording', { empty: false, recording: 'token' });
   const answers = [null, null, '/home/me/call.wav'];
-  backEnd.answer('app:show-save-dialog', () => answers.shift());
+  backEnd.answer('app:show-save-dialog', () => answers.shift()!);
   act(() => useMainStore.setState({ recording: true }));
   act(() => void useMainStore.getState().toggleRecording());
   for (const left of [1, 0]) {

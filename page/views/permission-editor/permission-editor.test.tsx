@@ -1,6 +1,7 @@
 import { act, fireEvent, screen, waitFor, within } from '@testing-library/react';
 import userEvent from '@testing-library/user-event';
 import { beforeEach, expect, onTestFinished, test } from 'vitest';
+import type { PermissionChapter } from '../../contract';
 import { backEnd } from '../../testing/backEnd';
 import { answerAsServer, client, homeTree, lateAnswer, settled } from '../../testing/server';
 import { fillIn, press, showInEnglish } from '../../testing/views';
@@ -19,7 +20,7 @@ const group = (id: number, name: string, type = 1) => ({
   nameMode: 0,
 });
 const permission = (id: number, name: string) => ({ id, name, description: `About ${name}` });
-const chapter = (id: string, names: string[], children: unknown[] = []) => ({
+const chapter = (id: string, names: string[], children: PermissionChapter[] = []): PermissionChapter => ({
   id,
   name: `Chapter ${id}`,
   permissions: names.map((name, at) => permission(at, name)),
@@ -189,7 +190,7 @@ test('a new group is chosen, but not one of another server', async () => {
 
 test('what another administrator does to the groups never leads to the permissions of another one', async () => {
   await open();
-  const shows = async (groups: unknown[], reason: string) => {
+  const shows = async (groups: ReturnType<typeof group>[], reason: string) => {
     backEnd.answer('permissions:list-groups', groups);
     const change = { connectionId: 'a', target: 'server', reason } as const;
     await act(async () => backEnd.emit('permissions:on-groups-changed', change));

@@ -98,7 +98,7 @@ test('a ban keeps its reason and its duration when its target leaves meanwhile',
 
 test('a ban that would lock the user out as well is asked about first', async () => {
   backEnd.answer('connection:ban-client', ({ banOwnAddress }) =>
-    banOwnAddress ? { banned: ['ip'], missing: [] } : Promise.reject(new Error('bans-own-address')),
+    banOwnAddress ? { banned: ['ip' as const], missing: [] } : Promise.reject(new Error('bans-own-address')),
   );
   act(() => mainStore().openBanRequest(KIM));
   await click('Ban');

@@ -1,7 +1,7 @@
 import { act, createEvent, fireEvent, render, screen, waitFor } from '@testing-library/react';
 import userEvent from '@testing-library/user-event';
 import { afterEach, expect, onTestFinished, test, vi } from 'vitest';
-import type { TreeNode } from '../../contract';
+import type { RemoteIconResult, TreeNode } from '../../contract';
 import { I18nProvider } from '../../i18n';
 import { useMainStore } from '../../store';
 import { backEnd } from '../../testing/backEnd';
@@ -146,8 +146,8 @@ test.each([
 test('an icon that was not to be had is tried again while it is in sight, and when its server is there', async () => {
   vi.useFakeTimers();
   onTestFinished(() => void vi.useRealTimers());
-  const answers = [{ status: 'empty' }, { status: 'empty' }, { status: 'loaded', url: 'c.png' }];
-  backEnd.answer('icons:resolve', () => answers.shift());
+  const answers: RemoteIconResult[] = [{ status: 'empty' }, { status: 'empty' }, { status: 'loaded', url: 'c.png' }];
+  backEnd.answer('icons:resolve', () => answers.shift()!);
   const { container } = render(<ServerIcon iconId={300} />);
   await act(() => vi.advanceTimersByTimeAsync(11_000));
   expect(backEnd.sent('icons:resolve')).toHaveLength(2);
@@ -157,13 +157,13 @@ test('an icon that was not to be had is tried again while it is in sight, and wh
 
 test('a server icon is asked for once, again after a passing failure or a change, and never after a flood warning', async () => {
   vi.useFakeTimers();
-  const answers = [
+  const answers: RemoteIconResult[] = [
     { status: 'error', errorMessage: 'timeout' },
     { status: 'loaded', url: 'a.png' },
     { status: 'loaded', url: 'b.gif?v=2' },
   ];
   backEnd.answer('icons:resolve', ({ iconId }) =>
-    iconId === 500 ? answers.shift() : { status: 'error', errorMessage: 'file transfer: flood' },
+    iconId === 500 ? answers.shift()! : { status: 'error' as const, errorMessage: 'file transfer: flood' },
   );
   const { container } = render([500, 500, 600, 2000].map((iconId, at) => <ServerIcon key={at} iconId={iconId} />));
   await act(() => vi.advanceTimersByTimeAsync(5000));

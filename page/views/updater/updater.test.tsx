@@ -4,7 +4,7 @@ import { backEnd } from '../../testing/backEnd';
 import { press, showInEnglish } from '../../testing/views';
 import UpdaterWindow from './UpdaterWindow';
 
-const status = { phase: 'available', currentVersion: '1.0', currentTimestamp: 1, latestVersion: '1.1' };
+const status = { phase: 'available', currentVersion: '1.0', currentTimestamp: 1, latestVersion: '1.1' } as const;
 const isOff = (name: string) => screen.getByRole<HTMLButtonElement>('button', { name }).disabled;
 
 test('an unreachable service says so and can be tried again', async () => {
