@@ -108,7 +108,9 @@ bool begins_with(const fs::path& file, std::string_view bytes)
     return start == bytes;
 }
 
-Task<Result<>> fetch_package(Installation job, const Kind* kind, fs::path file, std::string url, bool https_only)
+// Answers the file's SHA-256.
+Task<Result<std::string>> fetch_package(Installation job, const Kind* kind, fs::path file, std::string url,
+                                        bool https_only)
 {
     Result<Download> fetched = co_await download(job.pool, file,
                                                  {.url = url,
@@ -126,7 +128,7 @@ Task<Result<>> fetch_package(Installation job, const Kind* kind, fs::path file, 
         co_return fail("Das heruntergeladene Paket ist leer. " + download_hint());
     if (!co_await on(*job.pool, [file, kind] { return begins_with(file, kind->first_bytes); }))
         co_return fail("Die heruntergeladene Datei ist kein Paket dieser Art. " + download_hint());
-    co_return Result<>();
+    co_return fetched->sha256_hex;
 }
 
 Result<> replace_app_image(const fs::path& image, const fs::path& package)
@@ -138,12 +140,22 @@ Result<> replace_app_image(const fs::path& image, const fs::path& package)
     return problem ? image_not_replaced(image, problem.message()) : Result<>();
 }
 
-Task<Result<>> install_package(Installation job, const Kind* kind, std::string package)
+// Runs as root: the user's programs could swap the file while its password is typed. So a copy that only root can write
+// is checked and installed.
+constexpr const char* install_checked = R"(
+sum=$1 package=$2
+shift 2
+folder=$(mktemp -d) || exit 1
+trap 'rm -rf "$folder"' EXIT
+copy=$folder/${package##*/}
+cp -- "$package" "$copy" && echo "$sum  $copy" | sha256sum --check --quiet && "$@" "$copy")";
+
+Task<Result<>> install_package(Installation job, const Kind* kind, std::string package, std::string sha256_hex)
 {
-    std::vector<std::string> words = kind->installer;
-    words.insert(words.begin(), "pkexec");
-    words.push_back(package);
-    job.log(fmt::to_string(fmt::join(words, " ")));
+    std::vector<std::string> words = {"pkexec",   "/bin/sh", "-c", install_checked, "orvane-yorn-update",
+                                      sha256_hex, package};
+    words.insert(words.end(), kind->installer.begin(), kind->installer.end());
+    job.log(fmt::format("pkexec {} {}", fmt::join(kind->installer, " "), package));
 
     Result<Exit> exit = co_await run_program(words, Streams::Inherited);
     if (!exit)
@@ -214,14 +226,16 @@ Task<Result<fs::path>> install_update(Installation job)
     if (!package)
         co_return fail(package.error());
     const bool is_image = target->kind == &app_image;
-    const Result<> fetched = co_await fetch_package(job, target->kind, *package, package_url, https_only);
-    Result<> done = fetched;
+    const Result<std::string> fetched = co_await fetch_package(job, target->kind, *package, package_url, https_only);
+    Result<> done;
     if (fetched && is_image)
         done = replace_app_image(target->program, *package);
     else if (fetched)
-        done = co_await install_package(job, target->kind, *package);
+        done = co_await install_package(job, target->kind, *package, *fetched);
     else if (is_image && fetched.error().id == http_not_stored)
         done = image_not_replaced(target->program, fetched.error().text);
+    else
+        done = fail(fetched.error());
     // A whole package stays: the user is told where it lies.
     std::error_code ignored;
     if (!done && (is_image || !fetched))

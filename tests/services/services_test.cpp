@@ -105,6 +105,22 @@ struct Update : Services {
         fs::permissions(tools.path / name, fs::perms::owner_all);
     }
 
+    // Runs what it is given, as root would: with programs of its own. `meanwhile` happens before the password is typed.
+    void allow_root(const std::string& meanwhile = "")
+    {
+        for (const char* installer : {"apt-get", "rpm"}) {
+            fs::create_directories(tools.path / "root");
+            put_file(tools.path / "root" / installer,
+                     "#!/bin/sh\necho \"${0##*/} $@\" >> \"${0%/*}/calls\"\n"
+                     "for last; do :; done\ncp \"$last\" \"${0%/*}/installed\"\n");
+            fs::permissions(tools.path / "root" / installer, fs::perms::owner_all);
+        }
+        put_file(tools.path / "pkexec",
+                 fmt::format("#!/bin/sh\nexport PATH={}/root:/usr/bin:/bin\n{}\nexec \"$@\"\n", tools.path.string(),
+                             meanwhile));
+        fs::permissions(tools.path / "pkexec", fs::perms::owner_all);
+    }
+
     std::string restarted()
     {
         rig.loop.until([&] { return contents(tools.path / "sh.calls").ends_with('\n'); });
@@ -158,11 +174,9 @@ TEST_F(Update, InstallsThePackageOfItsKind)
     EXPECT_THAT(rig.error_of("updater:install"), StartsWith("Update abgebrochen"));
     tool("pkexec", 1);
     EXPECT_THAT(rig.error_of("updater:install"), StartsWith("Installation fehlgeschlagen (exit status: 1)"));
-    EXPECT_THAT(contents(tools.path / "pkexec.calls"), StartsWith("rpm -U --replacepkgs /"));
 
     tool("dpkg", 0);
-    tool("pkexec", 0);
-    fs::remove(tools.path / "pkexec.calls");
+    allow_root();
     auto offer = [this](int major) {
         const json version = {{"major", major}, {"minor", 1}};
         server.serve("/api.php?type=update-info", to_text({{"beta", {{{"platform", "linux"}, {"version", version}}}}}));
@@ -171,12 +185,21 @@ TEST_F(Update, InstallsThePackageOfItsKind)
     EXPECT_EQ(rig.error_of("updater:install"), "Kein Update für Orvane Yorn"); // it would be an older one
     offer(5);
     rig.get("updater:install");
-    const std::string call = trimmed(contents(tools.path / "pkexec.calls"));
-    ASSERT_THAT(call, StartsWith("apt-get install --yes --reinstall /"));
-    const fs::path package = call.substr(call.find('/'));
-    EXPECT_EQ(contents(package), "!<arch>\n");
-    EXPECT_EQ(fs::status(package.parent_path()).permissions(), fs::perms::owner_all);
+    EXPECT_THAT(contents(tools.path / "root/calls"), StartsWith("apt-get install --yes --reinstall /"));
+    EXPECT_EQ(contents(tools.path / "root/installed"), "!<arch>\n");
     EXPECT_THAT(restarted(), testing::EndsWith("test-services"));
+}
+
+TEST_F(Update, InstallsNoPackageThatWasSwappedAfterItCame)
+{
+    tool("dpkg", 1);
+    tool("rpm", 0);
+    allow_root("for package in \"$TMPDIR\"/orvane-yorn-5.1.0*/*.rpm; do echo swapped > \"$package\"; done");
+    EXPECT_THAT(rig.error_of("updater:install"), StartsWith("Installation fehlgeschlagen"));
+    EXPECT_FALSE(fs::exists(tools.path / "root/calls"));
+    allow_root();
+    rig.get("updater:install");
+    EXPECT_THAT(contents(tools.path / "root/calls"), StartsWith("rpm -U --replacepkgs /"));
 }
 
 } // namespace
