@@ -1,7 +1,11 @@
 #include "session/own_state.hpp"
 
+#include "link/refusals.hpp"
+#include "runtime/wait.hpp"
 #include "session/audio.hpp"
 #include "session/pace.hpp"
+
+#include <algorithm>
 
 namespace orvane_yorn::session {
 namespace {
@@ -11,9 +15,22 @@ struct Told {
     std::map<std::string, std::uint64_t> newest;
 };
 
-Task<> tell(Task<Result<Rows>> answer, Later<Result<Rows>>::Giver give)
+// Others see these beside the user's name, so they must come true, however late.
+constexpr std::string_view switches[] = {"client_input_muted", "client_away", "client_is_recording"};
+
+// Whoever waits hears of a refusal after half a minute. A switch is told again all the same.
+Task<> tell(TabRef tab, link::Parameters properties, std::function<bool()> is_newest, Later<Result<Rows>>::Giver give)
 {
-    give(co_await answer);
+    const link::Command command{.name = "clientupdate", .parameters = std::move(properties), .is_by_itself = true};
+    const bool is_switch = std::ranges::count(switches, command.parameters.front().first) > 0;
+    for (;;) {
+        Result<Rows> answer = co_await ask_patiently(*tab, command, link::usual_patience, is_newest);
+        const bool is_too_early = !answer && link::is_flooding(answer.error());
+        give(std::move(answer));
+        if (!is_switch || !is_too_early || !is_newest())
+            co_return;
+        co_await sleep(10s);
+    }
 }
 
 } // namespace
@@ -25,10 +42,7 @@ Later<Result<Rows>> tell_server(Tab& tab, link::Parameters properties)
     auto is_newest = [&newest, about, mine = ++newest[about]] { return newest.at(about) == mine; };
     Later<Result<Rows>> answer;
     // The directory's task: whoever waits gets an answer after the tab has been closed, too.
-    tab.directory.tasks.spawn(
-        tell(ask_patiently(tab, {.name = "clientupdate", .parameters = std::move(properties), .is_by_itself = true},
-                           link::usual_patience, is_newest),
-             answer.giver()));
+    tab.directory.tasks.spawn(tell(tab.shared_from_this(), std::move(properties), is_newest, answer.giver()));
     return answer;
 }
 

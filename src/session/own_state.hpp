@@ -5,7 +5,7 @@
 namespace orvane_yorn::session {
 
 // Says these properties ("clientupdate") as `ask_patiently` does. What is said later of the first of them takes their
-// place.
+// place. That the user is muted, away or recording is said until the server takes it.
 Later<Result<Rows>> tell_server(Tab& tab, link::Parameters properties);
 // The tab's away state, without its message when that is too long for the server.
 Task<> tell_away(TabRef tab);

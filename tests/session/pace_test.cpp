@@ -36,7 +36,7 @@ TEST_F(Pace, WhatIsToldOfTheUserIsToldAgainUntilTheServerTakesItAndOnlyTheNewest
     const int away = rig.begin("connection:set-away", {{"away", true}, {"message", "Tea"}});
     rig.loop.settle();
     EXPECT_FALSE(rig.is_answered(away));
-    rig.get("voice:set-deafened", {{"deafened", true}});
+    rig.get("voice:set-deafened", true);
     pass(2s);
     is_flooded = false;
     pass(3s);
@@ -51,6 +51,18 @@ TEST_F(Pace, WhatIsToldOfTheUserIsToldAgainUntilTheServerTakesItAndOnlyTheNewest
     is_flooded = false;
     pass(3s);
     EXPECT_THAT(told("client_nickname"), ElementsAre("Jo", "Joe", "Joe"));
+}
+
+TEST_F(Pace, AMuteStateIsToldHoweverLateTheServerTakesIt)
+{
+    rig.get("voice:set-deafened", true);
+    const auto name = session::tell_server(*ctx().tab, {{"client_nickname", "Jo"}});
+    pass(2min);
+    is_flooded = false;
+    rig.server().lines.clear();
+    pass(45s);
+    EXPECT_THAT(told("client_output_muted"), ElementsAre("1"));
+    EXPECT_TRUE(told("client_nickname").empty()); // its refusal has been told long ago
 }
 
 TEST_F(Pace, QuestionsWaitForThePauseAndThenGoOneAfterAnother)
