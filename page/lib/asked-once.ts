@@ -1,6 +1,8 @@
 import { useEffect, useState } from 'react';
 
 const REMEMBERED = 300;
+/** A picture may have eleven million letters. */
+const MOST_LETTERS = 64_000_000;
 /** A server that was busy or away may have the answer later. */
 const FAILURE_STANDS_MS = 600_000;
 
@@ -17,12 +19,24 @@ interface Entry<Answer> {
 export function askedOnce<Question, Answer>(ask: (question: Question) => Promise<Answer | null | undefined>) {
   const known = new Map<string, Entry<Answer>>();
 
+  /** The newest ones stay. */
+  function makeRoom() {
+    let letters = 0;
+    for (const [key, { answer }] of [...known].reverse()) {
+      if (typeof answer === 'string') letters += answer.length;
+      if (answer && letters > MOST_LETTERS) known.delete(key);
+    }
+  }
+
   function start(key: string) {
     if (known.size >= REMEMBERED) known.delete(known.keys().next().value!);
     const entry: Entry<Answer> = {
       askedAt: performance.now(),
       done: ask(JSON.parse(key)).then(
-        (answer) => (entry.answer = answer ?? null),
+        (answer) => {
+          entry.answer = answer ?? null;
+          makeRoom();
+        },
         () => (entry.answer = null),
       ),
     };

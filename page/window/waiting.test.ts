@@ -50,6 +50,18 @@ test('what could not be had is asked for again when it is shown much later, and 
   expect([shown, ask.mock.calls.length]).toEqual([[null, null, 'picture', 'picture'], 2]);
 });
 
+test('of large answers only the newest are remembered', async () => {
+  const ask = vi.fn(async (_: number) => 'x'.repeat(11_000_000));
+  const useAnswer = askedOnce(ask);
+  const show = async (question: number) => {
+    const { unmount } = renderHook(() => useAnswer(question));
+    await act(settled);
+    unmount();
+  };
+  for (const question of [1, 2, 3, 4, 5, 6, 7, 7, 3, 1]) await show(question);
+  expect(ask.mock.calls.flat()).toEqual([1, 2, 3, 4, 5, 6, 7, 1]);
+});
+
 test("the loader never shows one server's rows beside another's id, nor those of a server that the tab has left", async () => {
   answerAsServer();
   const late = { a: lateAnswer(), b: lateAnswer() };
