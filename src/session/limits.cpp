@@ -22,6 +22,9 @@ const std::map<std::string_view, std::size_t> limits = {
     {"client_away_message", 1024},
     {"client_talk_request_msg", 1024},
     {"reasonmsg", 1024},
+    {"permname", name},
+    {"permsid", name},
+    {"permdesc", 1024},
 };
 
 } // namespace

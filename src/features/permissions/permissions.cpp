@@ -7,6 +7,7 @@
 #include "features/permissions/members.hpp"
 #include "features/permissions/state.hpp"
 #include "features/permissions/values.hpp"
+#include "session/allowance.hpp"
 #include "session/people.hpp"
 
 namespace orvane_yorn::features::permissions {
@@ -85,8 +86,19 @@ void take_name(Tab& tab, const Row& row)
         tab.part<TabPermissions>().learnt.names.learn(id, name);
 }
 
+void server_started(Tab& tab, const Row&)
+{
+    tab.part<TabPermissions>().learnt = {};
+    tab.part<session::Allowance::Kept>().by_feature["permissions"] = [](Tab& it) {
+        std::size_t bytes = 0;
+        for (const auto& [id, group] : it.part<TabPermissions>().learnt.groups)
+            bytes += sizeof group + group.name.size();
+        return bytes;
+    };
+}
+
 const std::map<std::string_view, void (*)(Tab&, const Row&)> handlers = {
-    {"initserver", [](Tab& tab, const Row&) { tab.part<TabPermissions>().learnt = {}; }},
+    {"initserver", server_started},
     {"notifyservergrouplist", [](Tab& tab, const Row& row) { note_group(tab, server_family, row); }},
     {"servergrouplist", [](Tab& tab, const Row& row) { note_group(tab, server_family, row); }},
     {"notifychannelgrouplist", [](Tab& tab, const Row& row) { note_group(tab, channel_family, row); }},
