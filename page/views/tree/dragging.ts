@@ -1,4 +1,4 @@
-import { type DragEvent, useRef, useState } from 'react';
+import { type DragEvent, type MouseEvent, useRef, useState } from 'react';
 import type { TreeNode } from '../../contract';
 import { isMultiSelectHeld } from '../../services/keymap/hotkeys';
 import {
@@ -99,6 +99,16 @@ export function useDragging() {
       end();
     },
     onDragEnd: end,
+    /** The web view leaves its hover mark on a row that something was dragged over, until that row is put in anew. */
+    onMouseOver(event: MouseEvent) {
+      const under = within(event, '.tree-row');
+      for (const row of event.currentTarget.querySelectorAll<HTMLElement>('.tree-row:hover')) {
+        if (row === under) continue;
+        const hadFocus = row === document.activeElement;
+        row.replaceWith(row);
+        if (hadFocus) row.focus({ preventScroll: true });
+      }
+    },
   };
   return { draggedId: picked?.id, over, handlers };
 }
