@@ -20,7 +20,7 @@ import {
   nicknameOf,
   uniqueIdOf,
 } from '../services/tree/nodes';
-import { get, isOfActiveConnection, set } from './access';
+import { get, isOfActiveConnection, isShown, set } from './access';
 import { asShown, type ChatTabs, FIRST_TABS, KEPT_ELSEWHERE, KEPT_LOG_LINES, unreadOf, withTab } from './chat';
 import { draftPlace, moveDraft } from './drafts';
 import { pushLocalEvent } from './event-log';
@@ -71,7 +71,12 @@ function takeBackgroundMessage(message: ChatMessage, connectionId: string): void
   set({ chatByConnection: { ...chatByConnection, [connectionId]: withMessage(before, message, id) } });
   if (message.own || !isPrivateMessage(message)) return;
 
-  void showOsNotification(chatOn(connectionId), `${message.author}: ${plainText(message.text)}`, 'chat');
+  void showOsNotification(
+    titleOn(connectionId, 'Chat'),
+    `${message.author}: ${plainText(message.text)}`,
+    'chat',
+    leadTo(connectionId, id, message.author),
+  );
   // That notification doesn't show while the user looks at another server.
   if (!before.unreadChatTabs.includes(id)) logWriter(message, connectionId);
 }
@@ -82,18 +87,38 @@ function logWriter({ author: name }: ChatMessage, connectionId: string | null): 
   if (shouldLogEvent('chat')) pushLocalEvent(t('event.messageWaits', { name, server }));
 }
 
-const chatOn = (id: string | null) => `Chat – ${get().connections.find((connection) => connection.id === id)?.label}`;
+/** With the server's name where there are several. */
+function titleOn(connectionId: string | null | undefined, title: string): string {
+  const { connections } = get();
+  const server = connections.find(({ id }) => id === connectionId)?.label;
+  return connections.length > 1 && server ? `${title} – ${server}` : title;
+}
 
-function announce(message: ChatMessage, shown: boolean, isFirst: boolean): void {
-  const { connections, activeConnectionId } = get();
+/** For a click in a while: to the server, and its chat if one is named, unless the user has left it. */
+function leadTo(connectionId?: string | null, chat = '', label?: string) {
+  const { connections } = get();
+  const { visit } = connections.find(({ id }) => id === connectionId) ?? {};
+  return async () => {
+    const isThere = get().connections.some((tab) => tab.id === connectionId && tab.visit === visit);
+    if (!connectionId || !isThere) return;
+    await get().setActiveConnection(connectionId);
+    // The number of somebody who has left may be another's by now.
+    const isStale = clientIdOfChat(chat) !== undefined && !get().chatTabs.includes(chat);
+    if (chat && !isStale && isShown({ connectionId, visit })) await get().beginChat(chat, label);
+  };
+}
+
+function announce(message: ChatMessage, id: string, shown: boolean, isFirst: boolean): void {
+  const { activeConnectionId, chatTabLabels } = get();
   if (message.system) return;
   if (!message.own) void playSound('message.received');
   else if (message.targetMode !== 3) void playSound('message.sent');
   if (isPrivateMessage(message) && (message.own || !shown)) {
     void showOsNotification(
-      connections.length > 1 ? chatOn(activeConnectionId) : 'Chat',
+      titleOn(activeConnectionId, 'Chat'),
       `${message.author}: ${plainText(message.text)}`,
       message.own ? 'chat-sent' : 'chat',
+      leadTo(activeConnectionId, id, chatTabLabels[id]),
     );
     if (!message.own && isFirst) logWriter(message, activeConnectionId);
   }
@@ -126,7 +151,7 @@ export function takeMessage(given: ChatMessage): void {
       : { otherMessages: { ...otherMessages, [id]: appended(otherMessages[id], message).slice(-KEPT_ELSEWHERE) } }),
     ...(id === SERVER_CHAT && { serverLog: appended(serverLog, message).slice(-KEPT_LOG_LINES) }),
   });
-  announce(message, isOpen && get().chatInFront, !unreadChatTabs.includes(id));
+  announce(message, id, isOpen && get().chatInFront, !unreadChatTabs.includes(id));
 }
 
 export function takePrivateChatStatus({ clientId, uniqueId, nickname, status }: PrivateChatStatusEvent): void {
@@ -151,10 +176,15 @@ function keepPoke(poke: PokeReceived): void {
 }
 
 /** Of every connection, also those in the background. */
-export function takePoke(poke: PokeReceived): void {
+export function takePoke(poke: PokeReceived & { connectionId?: string }): void {
   const inTree = isOfActiveConnection(poke) ? findClient(get().tree, poke.invokerId) : undefined;
   if (isPokeIgnored(poke.invokerUid || uniqueIdOf(inTree))) return;
   void playSound('user.poked.self');
   orvaneInvoke('app:open-poke-received-window', poke).catch(() => keepPoke(poke));
-  void showOsNotification(t('poke.title'), `${poke.invokerName}: ${plainText(poke.message)}`, 'poke');
+  void showOsNotification(
+    titleOn(poke.connectionId, t('poke.title')),
+    `${poke.invokerName}: ${plainText(poke.message)}`,
+    'poke',
+    leadTo(poke.connectionId),
+  );
 }

@@ -32,10 +32,12 @@ constexpr char notifications_description[] = R"(<node><interface name="org.freed
       <arg type="i"/><arg type="u" direction="out"/>
     </method></interface></node>)";
 
+guint newest = 0;
+
 gboolean click(gpointer bus)
 {
     g_dbus_connection_emit_signal(static_cast<GDBusConnection*>(bus), nullptr, notifications_path, notifications,
-                                  "ActionInvoked", g_variant_new("(us)", 1, "default"), nullptr);
+                                  "ActionInvoked", g_variant_new("(us)", newest, "default"), nullptr);
     return G_SOURCE_REMOVE;
 }
 
@@ -50,7 +52,7 @@ void on_notification(GDBusConnection* bus, const char*, const char*, const char*
     g_variant_get(arguments, "(&su&s&s&sasa{sv}i)", &program, nullptr, nullptr, &title, &body, nullptr, nullptr,
                   nullptr);
     std::printf("%s: %s: %s\n", program, title, body);
-    g_dbus_method_invocation_return_value(call, g_variant_new("(u)", 1));
+    g_dbus_method_invocation_return_value(call, g_variant_new("(u)", ++newest));
     g_timeout_add(500, click, bus);
 }
 

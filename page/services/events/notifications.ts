@@ -47,14 +47,21 @@ export const shouldLogEvent = isOn('log');
 
 const flashMainWindow = () => orvaneSend('app:flash-frame');
 
-export async function showOsNotification(title: string, body: string, kind: EventKind): Promise<void> {
+/** A click on it brings the main window to the front, and calls `lead` to show there what it is about. */
+export async function showOsNotification(
+  title: string,
+  body: string,
+  kind: EventKind,
+  lead: (() => void) | null = null,
+): Promise<void> {
   if (!isMainWindow()) return;
   if (shouldFlashOnEvent(kind)) flashMainWindow();
   if (!shouldNotifyOs(kind) || (document.hasFocus() && !shouldFlashOnEvent(kind))) return;
   try {
     if (Notification.permission === 'default') await Notification.requestPermission();
     if (Notification.permission !== 'granted') return;
-    new Notification(title, { body: body.replace(/\[url(=[^[\]]*)?\]|\[\/url\]/gi, ''), silent: false });
+    const plain = body.replace(/\[url(=[^[\]]*)?\]|\[\/url\]/gi, '');
+    new Notification(title, { body: plain, silent: false }).onclick = lead;
   } catch {
     // A desktop without notifications.
   }

@@ -10,6 +10,8 @@ namespace {
 
 constexpr char service[] = "org.freedesktop.Notifications";
 constexpr char service_path[] = "/org/freedesktop/Notifications";
+// Desktops list them long after they were shown. A page hears of a click only until its notification is closed.
+constexpr std::size_t most_kept = 50;
 
 std::string text_or_empty(const char* text)
 {
@@ -49,10 +51,50 @@ Notifications::Notifications(std::function<void()> on_click)
 
 void Notifications::show(WebKitNotification* notification)
 {
-    tasks.spawn(send(text_or_empty(webkit_notification_get_title(notification)),
-                     text_or_empty(webkit_notification_get_body(notification))));
-    // Until then the web view and its page keep it. Not at once: the web view still notes that it is shown.
-    Loop::here().post([it = Ref<WebKitNotification>(g_object_ref(notification))] { webkit_notification_close(it); });
+    tasks.spawn(send(Ref<WebKitNotification>(g_object_ref(notification))));
+}
+
+Task<> Notifications::send(Ref<WebKitNotification> notification)
+{
+    const std::uint32_t id = co_await notify(text_or_empty(webkit_notification_get_title(notification)),
+                                             text_or_empty(webkit_notification_get_body(notification)));
+    if (id == 0)
+        co_return webkit_notification_close(notification);
+    shown.emplace_back(id, std::move(notification));
+    if (shown.size() > most_kept) {
+        webkit_notification_close(shown.front().second);
+        shown.pop_front();
+    }
+}
+
+void Notifications::listen_on(Ref<GDBusConnection> connection)
+{
+    bus = std::move(connection);
+    auto heard = [](GDBusConnection*, const char*, const char*, const char*, const char* signal, GVariant* values,
+                    gpointer self) {
+        if (!g_variant_is_of_type(values, G_VARIANT_TYPE("(us)")))
+            return;
+        std::uint32_t id = 0;
+        const char* detail = "";
+        g_variant_get(values, "(u&s)", &id, &detail);
+        static_cast<Notifications*>(self)->on_signal(signal, id, detail);
+    };
+    for (const char* signal : {"ActivationToken", "ActionInvoked"})
+        g_dbus_connection_signal_subscribe(bus, service, service, signal, service_path, nullptr,
+                                           G_DBUS_SIGNAL_FLAGS_NONE, heard, this, nullptr);
+}
+
+void Notifications::on_signal(std::string_view signal, std::uint32_t id, const char* detail)
+{
+    const auto clicked = std::ranges::find(shown, id, [](const auto& entry) { return entry.first; });
+    if (clicked == shown.end())
+        return;
+    const bool is_token = signal == "ActivationToken"; // comes first
+    note_outside_click(is_token ? detail : "");
+    if (is_token)
+        return;
+    webkit_notification_clicked(clicked->second);
+    on_click();
 }
 
 Task<std::shared_ptr<GVariant>> Notifications::call(const char* method, GVariant* arguments)
@@ -70,34 +112,19 @@ Task<std::shared_ptr<GVariant>> Notifications::call(const char* method, GVariant
     co_return reply;
 }
 
-Task<> Notifications::send(std::string title, std::string body)
+Task<std::uint32_t> Notifications::notify(std::string title, std::string body)
 {
     if (!bus) {
         const Ref<GAsyncResult> answer =
             co_await gio([](GCancellable* stop, GAsyncReadyCallback finish, gpointer data) {
                 g_bus_get(G_BUS_TYPE_SESSION, stop, finish, data);
             });
-        bus = Ref<GDBusConnection>(g_bus_get_finish(answer, nullptr));
-        if (!bus)
-            co_return;
-        auto clicked = [](GDBusConnection*, const char*, const char*, const char*, const char* signal, GVariant* values,
-                          gpointer self) {
-            std::uint32_t id = 0;
-            const char* detail = "";
-            auto& it = *static_cast<Notifications*>(self);
-            if (g_variant_is_of_type(values, G_VARIANT_TYPE("(us)")))
-                g_variant_get(values, "(u&s)", &id, &detail);
-            if (!it.shown.contains(id))
-                return;
-            const bool is_token = std::string_view(signal) == "ActivationToken"; // comes first
-            note_outside_click(is_token ? detail : "");
-            if (!is_token)
-                it.on_click();
-        };
-        for (const char* signal : {"ActivationToken", "ActionInvoked"})
-            g_dbus_connection_signal_subscribe(bus, service, service, signal, service_path, nullptr,
-                                               G_DBUS_SIGNAL_FLAGS_NONE, clicked, this, nullptr);
+        Ref<GDBusConnection> found(g_bus_get_finish(answer, nullptr));
+        if (found && !bus) // another notification may have waited for it too
+            listen_on(std::move(found));
     }
+    if (!bus)
+        co_return 0;
     // Asked each time: another program may have taken over the service.
     if (reads_markup((co_await call("GetCapabilities", nullptr)).get()))
         body = take_text(g_markup_escape_text(body.c_str(), -1));
@@ -116,7 +143,7 @@ Task<> Notifications::send(std::string title, std::string body)
     std::uint32_t id = 0;
     if (reply)
         g_variant_get(reply.get(), "(u)", &id);
-    shown.insert(id);
+    co_return id;
 }
 
 } // namespace orvane_yorn::desktop

@@ -10,18 +10,22 @@ namespace orvane_yorn::desktop {
 // strangers write would be read as markup.
 class Notifications {
 public:
-    // A click on a notification calls this.
+    // A click on a notification calls this, after its page has heard of it.
     explicit Notifications(std::function<void()> on_click);
 
     void show(WebKitNotification* notification);
 
 private:
-    Task<> send(std::string title, std::string body);
+    Task<> send(Ref<WebKitNotification> notification);
+    // Its number there; 0 when it isn't shown.
+    Task<std::uint32_t> notify(std::string title, std::string body);
+    void listen_on(Ref<GDBusConnection> connection);
+    void on_signal(std::string_view signal, std::uint32_t id, const char* detail);
     Task<std::shared_ptr<GVariant>> call(const char* method, GVariant* arguments);
 
     const std::function<void()> on_click;
     Ref<GDBusConnection> bus;
-    std::set<std::uint32_t> shown;
+    std::deque<std::pair<std::uint32_t, Ref<WebKitNotification>>> shown; // the newest last
     bool has_failed = false;
     Tasks tasks;
 };
