@@ -4,6 +4,8 @@ import { join } from 'node:path';
 import { test } from 'node:test';
 import { deskFor, Program, until } from './driver.mjs';
 import { noWindowTitled, startPanel, windowsOn, windowTitled } from './screen.mjs';
+import { standInFor } from './standin.mjs';
+import { User } from './user.mjs';
 
 function hiddenStart(desk) {
   const data = mkdtempSync(join(desk.home, 'data-'));
@@ -60,4 +62,31 @@ test('a tray that comes late is waited for, the window comes back when it goes, 
   await until(() => pageProcess() !== first);
   desk.run('wmctrl', '-ic', main.id);
   assert.equal(await program.ended(), 0);
+});
+
+test('a click on a notification leads from the tray to the message, in a window that is where it was', async (t) => {
+  const [desk, server, other] = await Promise.all([deskFor(t), standInFor(t), standInFor(t)]);
+  const panel = await startPanel(desk);
+  const ann = await User.start(desk, 'Ann');
+  const { program } = ann;
+  await ann.connect(server);
+  await server.addPerson('Kim');
+  await ann.seesTree('Lobby', 'Ann', 'Kim');
+  await program.invoke('connection:connect', { address: other.address, nickname: 'Ann', newTab: true });
+  await ann.seesTree('Lobby', 'Ann');
+
+  const place = async () => {
+    const { id } = await windowTitled(desk, 'Orvane Yorn');
+    return desk.run('xwininfo', '-id', id).match(/-geometry (\S+)/)[1];
+  };
+  desk.run('wmctrl', '-r', 'Orvane Yorn', '-e', '0,40,60,-1,-1');
+  await until(async () => (await place()).endsWith('+40+60'));
+  await (await panel.icon()).choose('Collapse main window');
+  await noWindowTitled(desk, 'Orvane Yorn');
+  const [{ id: target }] = await server.clients('Ann');
+  await server.act('Kim', 'sendtextmessage', { targetmode: 1, target, msg: 'are you there?' });
+  await until(() => panel.output.includes('Orvane Yorn: Chat – Stand-in: Kim: are you there?'));
+  await until(async () => (await place()).endsWith('+40+60'));
+  await program.sees('Kim', '.chat-tab.active');
+  await ann.readsInChat('are you there?');
 });

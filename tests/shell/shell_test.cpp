@@ -112,6 +112,8 @@ TEST_F(Shell, WithoutItsTrayAHiddenWindowComesBack)
     person("tray", {{"item", "tray:hide"}});
     EXPECT_FALSE(rig.app->window("main")->visible);
     person("lose-tray");
+    EXPECT_FALSE(rig.app->window("main")->visible); // a panel that is started anew brings the tray back
+    rig.loop->advance(15s), rig.loop.settle();
     EXPECT_TRUE(rig.app->window("main")->visible);
 }
 

@@ -40,6 +40,7 @@ public:
     explicit GtkDesktop(const StartOptions& options)
         : views(options)
         , surroundings{.player_origin = options.player_origin,
+                       .main = [this] { return find("main"); },
                        .pop_out = std::bind_front(&GtkDesktop::pop_out, this),
                        .turns = turns,
                        .notifications = notifications}
@@ -68,7 +69,7 @@ public:
                 return content ? views.for_page(content, main_view()) : views.for_others(options, surroundings.core);
             };
             Window& window = add(options, make_view);
-            window.begin(options, find("main"));
+            window.begin(options);
         });
     }
 
@@ -261,7 +262,7 @@ private:
     {
         auto make_view = [this](WebKitUserContentManager*) { return views.for_popout(main_view()); };
         Window& window = add(popout_options(++popouts), make_view);
-        window.begin_as_popout(find("main"));
+        window.begin_as_popout();
         return window.web_view();
     }
 

@@ -84,8 +84,9 @@ Window::~Window()
     gtk_widget_destroy(GTK_WIDGET(window));
 }
 
-void Window::begin(const WindowOptions& options, const Window* main)
+void Window::begin(const WindowOptions& options)
 {
+    const Window* main = surroundings.main();
     if (options.centred)
         centre(main);
     if (options.child_of_main && main)
@@ -100,9 +101,9 @@ void Window::begin(const WindowOptions& options, const Window* main)
         act(WindowAction::Show);
 }
 
-void Window::begin_as_popout(const Window* main)
+void Window::begin_as_popout()
 {
-    centre(main);
+    centre(surroundings.main());
     report(PoppedOut);
     connect(view, "ready-to-show", [this](WebKitWebView*) { act(WindowAction::Show); });
     connect(view, "close", [this](WebKitWebView*) { report(CloseRequested); });
@@ -249,14 +250,7 @@ void Window::act(WindowAction action)
     switch (action) {
     case Show:
     case Hide:
-        state.visible = action == Show;
-        // Such a window comes unasked, so the keyboard stays where it is. Said anew each time: a click in it ends that.
-        if (fixed && state.visible) {
-            gtk_window_set_focus_on_map(window, true);
-            gtk_window_set_focus_on_map(window, false);
-        }
-        gtk_widget_set_visible(GTK_WIDGET(window), state.visible);
-        return report(Changed);
+        return set_visible(action == Show);
     case Focus:
         gtk_widget_grab_focus(GTK_WIDGET(view));
         return state.visible ? gtk_window_present(window) : void();
@@ -283,6 +277,21 @@ void Window::act(WindowAction action)
     case Reload:
         return webkit_web_view_reload(view);
     }
+}
+
+void Window::set_visible(bool visible)
+{
+    if (const bool was_visible = std::exchange(state.visible, visible); visible && !was_visible)
+        take_place();
+    else if (was_visible && !visible)
+        note_place();
+    // Such a window comes unasked, so the keyboard stays where it is. Said anew each time: a click in it ends that.
+    if (fixed && visible) {
+        gtk_window_set_focus_on_map(window, true);
+        gtk_window_set_focus_on_map(window, false);
+    }
+    gtk_widget_set_visible(GTK_WIDGET(window), visible);
+    report(Changed);
 }
 
 void Window::set_route(const std::string& route)

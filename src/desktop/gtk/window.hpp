@@ -4,6 +4,8 @@
 
 namespace orvane_yorn::desktop {
 
+class Window;
+
 // Where a web view keeps its window's label, and its key for bodies if it has one.
 inline constexpr char label_key[] = "yorn-label", body_key_key[] = "yorn-body-key";
 
@@ -11,6 +13,7 @@ inline constexpr char label_key[] = "yorn-label", body_key_key[] = "yorn-body-ke
 struct Surroundings {
     Listener core;
     std::string player_origin;
+    std::function<const Window*()> main; // null when it isn't open
     std::function<WebKitWebView*()> pop_out;
     Gate& turns;
     Notifications& notifications;
@@ -27,9 +30,9 @@ public:
     ~Window();
 
     // Places it, loads its page and shows it.
-    void begin(const WindowOptions& options, const Window* main);
+    void begin(const WindowOptions& options);
     // Its opener fills it.
-    void begin_as_popout(const Window* main);
+    void begin_as_popout();
 
     void act(WindowAction action);
     void set_route(const std::string& route);
@@ -60,6 +63,7 @@ private:
     void report(WindowEvent::Kind kind, std::string detail = "");
     void evaluate(const std::string& script);
     Result<json> operate(std::string_view operation, const json& argument);
+    void set_visible(bool visible);
     void start_dragging();
     void start_resizing(const std::string& edge);
 
@@ -67,6 +71,8 @@ private:
     // On the monitor of that window, if there is one.
     void centre(const Window* beside);
     void note_size();
+    void note_place();
+    void take_place();
     void zoom_to_fit();
     void hold_size(Size size);
 
@@ -90,6 +96,7 @@ private:
     Ref<GtkCssProvider> style{gtk_css_provider_new()};
     WindowState state;
     Size least_size;
+    std::optional<GdkPoint> place; // that it had when it was hidden
     double pixel = 1;
     bool own_background;
     bool has_document = false;

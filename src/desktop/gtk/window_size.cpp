@@ -3,7 +3,6 @@
 #include "desktop/gtk/window.hpp"
 
 namespace orvane_yorn::desktop {
-
 void Window::centre(const Window* beside)
 {
     GdkDisplay* display = gdk_display_get_default();
@@ -17,6 +16,27 @@ void Window::centre(const Window* beside)
     gdk_monitor_get_geometry(monitor, &area);
     gtk_window_move(window, area.x + (std::max(0, area.width - size.width) + 1) / 2,
                     area.y + (std::max(0, area.height - size.height) + 1) / 2);
+}
+
+void Window::note_place()
+{
+    place.emplace();
+    gtk_window_get_position(window, &place->x, &place->y);
+}
+
+// Else the desktop would choose one, maybe on another monitor.
+void Window::take_place()
+{
+    if (fixed) // it comes unasked, so it comes to where the user works
+        return centre(surroundings.main());
+    if (!place)
+        return;
+    const Size size = on_screen(state.size, zoom());
+    const GdkRectangle frame{place->x, place->y, size.width, size.height};
+    GdkRectangle area;
+    gdk_monitor_get_geometry(gdk_display_get_monitor_at_point(gdk_display_get_default(), place->x, place->y), &area);
+    if (gdk_rectangle_intersect(&frame, &area, nullptr)) // its monitor may have gone
+        gtk_window_move(window, place->x, place->y);
 }
 
 void Window::note_size()

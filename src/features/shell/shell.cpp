@@ -25,12 +25,12 @@ bool wants_hidden_start(const App& app)
         && std::ranges::none_of(arguments, connect_url::is_connect_url) && starts_hidden(app);
 }
 
-// Without a tray a hidden window would be out of reach. At login the desktop's own may come up later than this program.
+// Without a tray a hidden window would be out of reach.
 Task<> show_unless_hidden(App* app, Later<bool> has_tray)
 {
     bool hidden = wants_hidden_start(*app);
     if (hidden && !co_await has_tray) {
-        co_await sleep(15s);
+        co_await sleep(slowest_panel);
         hidden = is_in_tray(*app);
     }
     if (!hidden)

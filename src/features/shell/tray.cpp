@@ -123,6 +123,15 @@ void follow(App& app)
     tray.next_look = Loop::here().after(150ms, [&app] { follow(app); });
 }
 
+// Without a tray nothing else would lead back to it.
+void bring_back_hidden(App& app)
+{
+    if (const desktop::WindowState* main = app.window("main"); main && !main->visible) {
+        app.desktop.act("main", desktop::WindowAction::Minimize);
+        app.set_visible("main", true);
+    }
+}
+
 Task<> invoke(App* app, std::string channel)
 {
     std::ignore = co_await app->call("main", channel);
@@ -166,12 +175,8 @@ void on_tray(App& app, const desktop::TrayEvent& event)
         return follow(app);
     case desktop::TrayEvent::Kind::Vanished:
         tray.is_placed = false;
-        // Nothing else would lead back to a hidden window.
-        if (const desktop::WindowState* main = app.window("main"); main && !main->visible) {
-            app.desktop.act("main", desktop::WindowAction::Minimize);
-            app.set_visible("main", true);
-        }
-        return tray.next_look.reset();
+        tray.next_look = Loop::here().after(slowest_panel, [&app] { bring_back_hidden(app); });
+        return;
     case desktop::TrayEvent::Kind::Activated:
         return windows::raise(app, "main");
     case desktop::TrayEvent::Kind::Chosen:

@@ -4,6 +4,9 @@
 // The icon in the notification area, with its tooltip and menu.
 namespace orvane_yorn::features::shell {
 
+// A desktop's own may come up later than this program, and comes back when it is started anew.
+inline constexpr Loop::Time slowest_panel = 15s;
+
 // The value tells whether the desktop shows it.
 Later<bool> start_tray(App& app);
 void on_tray(App& app, const desktop::TrayEvent& event);
