@@ -53,8 +53,9 @@ Window::Window(const WindowOptions& options, const MakeView& make_view, const Su
     }
     gtk_window_set_title(window, options.title.c_str());
     gtk_window_set_decorated(window, !bridge);
-    zoom_to_fit();
-    const Size first = fitted(on_screen(options.size, zoom()));
+    const Size first = fitted(on_screen(options.size, zoom_for(least_size)));
+    zoom_to_fit(first);
+    state.size = in_page(first, zoom());
     gtk_window_set_default_size(window, first.width, first.height);
     if (options.resizable)
         set_least_size(options.least_size);

@@ -73,7 +73,7 @@ private:
     void note_size();
     void note_place();
     void take_place();
-    void zoom_to_fit();
+    void zoom_to_fit(Size room);
     void hold_size(Size size);
 
     // window_guards.cpp

@@ -3,6 +3,22 @@
 #include "desktop/gtk/window.hpp"
 
 namespace orvane_yorn::desktop {
+namespace {
+
+struct Span {
+    int start;
+    int length;
+};
+
+// In the middle of the monitor, unless it would then lie under a panel.
+int centred(int length, Span monitor, Span free)
+{
+    const int middle = monitor.start + (std::max(0, monitor.length - length) + 1) / 2;
+    return std::clamp(middle, free.start, free.start + std::max(0, free.length - length));
+}
+
+} // namespace
+
 void Window::centre(const Window* beside)
 {
     GdkDisplay* display = gdk_display_get_default();
@@ -12,10 +28,11 @@ void Window::centre(const Window* beside)
     if (!monitor)
         return;
     const Size size = on_screen(state.size, zoom());
-    GdkRectangle area;
-    gdk_monitor_get_geometry(monitor, &area);
-    gtk_window_move(window, area.x + (std::max(0, area.width - size.width) + 1) / 2,
-                    area.y + (std::max(0, area.height - size.height) + 1) / 2);
+    GdkRectangle all, free;
+    gdk_monitor_get_geometry(monitor, &all);
+    gdk_monitor_get_workarea(monitor, &free);
+    gtk_window_move(window, centred(size.width, {all.x, all.width}, {free.x, free.width}),
+                    centred(size.height, {all.y, all.height}, {free.y, free.height}));
 }
 
 void Window::note_place()
@@ -43,20 +60,26 @@ void Window::note_size()
 {
     Size size;
     gtk_window_get_size(window, &size.width, &size.height);
+    zoom_to_fit(size);
     size = in_page(size, zoom());
     if (std::exchange(state.size, size) != size)
         report(WindowEvent::Kind::Resized);
 }
 
-void Window::zoom_to_fit()
+// Small screens and tiling desktops give a window less room than its page needs.
+void Window::zoom_to_fit(Size room)
 {
-    pixel = zoom_for(least_size);
+    const double usual = zoom_for(least_size);
+    const double fitting = std::min(double(room.width) / std::max(least_size.width, 1),
+                                    double(room.height) / std::max(least_size.height, 1));
+    // In steps that leave icons their whole pixels.
+    pixel = fitting > usual * 0.99 ? usual : std::max(std::floor(fitting * 16) / 16, usual / 2);
     webkit_web_view_set_zoom_level(view, told_zoom(pixel));
 }
 
 void Window::follow_text_size()
 {
-    zoom_to_fit();
+    zoom_to_fit(on_screen(state.size, zoom_for(least_size)));
     if (gtk_window_get_resizable(window))
         set_least_size(least_size);
     if (state.maximized || state.fullscreen)
@@ -91,7 +114,7 @@ void Window::hold_size(Size size)
 void Window::set_least_size(Size size)
 {
     least_size = size;
-    size = on_screen(size, zoom());
+    size = fitted(on_screen(size, zoom_for(size)));
     GdkGeometry limits{.min_width = size.width, .min_height = size.height};
     gtk_window_set_geometry_hints(window, nullptr, &limits, GDK_HINT_MIN_SIZE);
 }
