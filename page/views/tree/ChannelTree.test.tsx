@@ -176,3 +176,10 @@ test('a server icon is asked for once, again after a passing failure or a change
   fireEvent.error(container.querySelector('img')!);
   expect(source()).toBe('b.svg?v=2');
 });
+
+test('a reconnection can be given up where the tree was', async () => {
+  show();
+  act(() => useMainStore.setState({ tree: [], connectionState: 'reconnecting' }));
+  await userEvent.click(screen.getByRole('button', { name: 'Wiederverbindung abbrechen' }));
+  expect(backEnd.sent('connection:disconnect')).toHaveLength(1);
+});
