@@ -50,7 +50,7 @@ export function TwoLines({ name, children }: { name: string; children: ReactNode
 
 export function Badge({ kind, children }: { kind?: 'accent' | 'success' | 'error'; children: ReactNode }) {
   return (
-    <span className={classes('yorn-badge', kind && `is-${kind}`)}>
+    <span className={classes('yorn-badge', kind && `is-${kind}`)} dir="auto">
       {typeof children === 'number' ? formatCount(children) : children}
     </span>
   );

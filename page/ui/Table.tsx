@@ -30,6 +30,8 @@ export interface Column<Row> {
   value?(row: Row): string | number;
   /** Without it the value stands in the cell. */
   cell?(row: Row): ReactNode;
+  /** The cell holds what somebody wrote, or a name of the server's: it keeps the direction of its words. */
+  ownDirection?: boolean;
   /** For figures: set at the end of the cell. */
   atEnd?: boolean;
   /** Left out where the table is narrow. */
@@ -120,13 +122,13 @@ const written = (value?: string | number) => (typeof value === 'number' ? format
 
 /** While the table only scrolls, the columns are the same, and rows that stay aren't drawn again. */
 const Cells = memo(({ columns, row, rowId }: { columns: readonly Column<never>[]; row: unknown; rowId: string }) =>
-  columns.map(({ id, cell, value, atEnd, extra }) => (
+  columns.map(({ id, cell, value, atEnd, extra, ownDirection }) => (
     <div
       key={id}
       id={`${rowId}-${id}`}
       role="gridcell"
       className={classes(atEnd && 'is-at-end', extra && 'is-extra')}
-      dir={cell ? undefined : 'auto'}
+      dir={cell && !ownDirection ? undefined : 'auto'}
     >
       {cell ? cell(row as never) : written(value?.(row as never))}
     </div>

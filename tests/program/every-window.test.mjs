@@ -111,6 +111,10 @@ test('every window and dialog has something to show', async (t) => {
   }
 
   await program.window('');
+  await t.test('the main window', { skip: !wanted.test('main') }, async () => {
+    await program.click('.side-panel-switch > :nth-child(2) [role=tab]'); // the chat, in whatever language
+    await lookAt(program, 'main');
+  });
   for (const { menu, entry, row, entries } of IN_MAIN_WINDOW) {
     const name = entry ?? entries.at(-1);
     await t.test(name, { skip: !wanted.test(name) }, async () => {

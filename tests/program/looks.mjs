@@ -26,7 +26,9 @@ function flaws(areas) {
   const isKey = (word) => /^\w+(\.[\w-]+)+$/.test(word) && areas.includes(word.split('.')[0]) && !isSound(word);
   return [
     ...(/\p{L}{3}/u.test(scope.innerText) ? [] : ['nothing to see']),
-    ...[...scope.querySelectorAll('button, input, select')].filter((it) => !nameOf(it)).map((it) => it.outerHTML),
+    ...[...scope.querySelectorAll('button, input:not([hidden]), select')]
+      .filter((it) => !nameOf(it))
+      .map((it) => it.outerHTML),
     ...scope.innerText.split(/\s+/).filter(isKey),
     ...[...scope.querySelectorAll('div:not([role=log], [role=tablist])')]
       .filter(scrollsSideways)
@@ -43,8 +45,11 @@ function faintTexts() {
   };
   const over = ([r, g, b, alpha], below) => [r, g, b].map((part, at) => part * alpha + below[at] * (1 - alpha));
   const ancestors = (it) => (it ? [...ancestors(it.parentElement), it] : []);
+  const reaches = (one, it) => one.getBoundingClientRect().bottom > it.getBoundingClientRect().top + 1;
   const behind = (it) =>
-    ancestors(it).reduce((below, one) => over(colour(getComputedStyle(one).backgroundColor), below), [255, 255, 255]);
+    ancestors(it)
+      .filter((one) => reaches(one, it)) // a name may stand below the dot that it belongs to
+      .reduce((below, one) => over(colour(getComputedStyle(one).backgroundColor), below), [255, 255, 255]);
   const light = (parts) => {
     const [r, g, b] = parts.map((part) => (part <= 10 ? part / 3294 : ((part / 255 + 0.055) / 1.055) ** 2.4));
     return 0.2126 * r + 0.7152 * g + 0.0722 * b + 0.05;
@@ -88,6 +93,11 @@ export async function lookAt(program, name, sizes) {
     await program.waitFor((code) => document.documentElement.lang === code, language);
     await program.screenshot(`${name}-${language}-${scheme}`);
     assert.deepEqual(await program.run(flaws, AREAS), [], `${name} in "${language}"`);
+  }
+  for (const scheme of ['light', 'dark']) {
+    await program.store('orvane.settings.appearance.theme', scheme);
+    await program.waitFor((wanted) => document.documentElement.dataset.theme === wanted, scheme);
+    assert.deepEqual(await program.run(faintTexts), [], `${name}, ${scheme}`);
   }
 }
 

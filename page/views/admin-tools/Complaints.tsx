@@ -56,6 +56,7 @@ export function Complaints({ target }: ToolProps) {
       id: 'reason',
       label: t('adminTools.reason'),
       width: 'minmax(0, 2fr)',
+      ownDirection: true,
       cell: ({ message }) => <span title={message}>{message}</span>,
     },
     {

@@ -96,6 +96,7 @@ export function Inbox() {
       id: 'subject',
       label: t('adminTools.subject'),
       value: ({ subject }) => subject,
+      ownDirection: true,
       cell: ({ subject, read }) => (
         <>
           {!read && <span className="admin-unread" role="img" aria-label={t('adminTools.unread')} />}

@@ -95,6 +95,7 @@ export function Overview({ target }: ToolProps) {
       label: t('adminTools.permission'),
       width: 'minmax(0, 3fr)',
       value: ({ name }) => name,
+      ownDirection: true,
       cell: ({ name, entry }) => (
         <>
           {name} {entry.granted && <Badge>{t('adminTools.grant')}</Badge>}

@@ -26,7 +26,13 @@ type Line = LogLine & { index: number };
 function columnsFor(t: Translate, search: string): Column<Line>[] {
   const marked = (text: string) => <Marked text={text} search={search} />;
   return [
-    { id: 'time', label: t('adminTools.time'), width: '156px', cell: ({ time }) => time.slice(0, 19) },
+    {
+      id: 'time',
+      label: t('adminTools.time'),
+      width: '156px',
+      ownDirection: true,
+      cell: ({ time }) => time.slice(0, 19),
+    },
     {
       id: 'level',
       label: t('adminTools.level'),
@@ -34,10 +40,17 @@ function columnsFor(t: Translate, search: string): Column<Line>[] {
       extra: true,
       cell: ({ level, levelLabel }) => <span className={`admin-log-level is-${level}`}>{levelLabel}</span>,
     },
-    { id: 'event', label: t('adminTools.event'), width: '170px', cell: ({ event }) => marked(event) },
+    {
+      id: 'event',
+      label: t('adminTools.event'),
+      width: '170px',
+      ownDirection: true,
+      cell: ({ event }) => marked(event),
+    },
     {
       id: 'entry',
       label: t('adminTools.entry'),
+      ownDirection: true,
       cell: ({ raw, actor, rest }) => (
         <span title={raw}>
           {actor && <strong>{marked(actor)} </strong>}

@@ -37,6 +37,7 @@ function useColumns(): ui.Column<BanEntry>[] {
         width: 'minmax(0, 3fr)',
         extra: true,
         value: ({ reason }) => reason,
+        ownDirection: true,
         cell: ({ reason }) => reason || '—',
       },
       {

@@ -105,9 +105,9 @@ export default function ClientLogWindow() {
       }
       footer={
         <>
-          <span className="yorn-hint yorn-ellipsis" dir="auto" title={chosen?.name}>
-            {chosen?.name} · {t('infoWindows.log.shownLines', { shown: shown.length, total: lines.length })} ·{' '}
-            {ui.formatBytes(log?.size ?? chosen?.size ?? 0)}
+          <span className="yorn-hint yorn-ellipsis" title={chosen?.name}>
+            {t('infoWindows.log.shownLines', { shown: shown.length, total: lines.length })} ·{' '}
+            {ui.formatBytes(log?.size ?? chosen?.size ?? 0)} · <bdi>{chosen?.name}</bdi>
           </span>
           <ui.Spacer />
           <ui.Select

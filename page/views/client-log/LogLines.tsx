@@ -36,6 +36,7 @@ export function LogLines({ lines, search, follows }: Props) {
       ref={scroller}
       className="client-log-lines"
       role="log"
+      dir="ltr" // it is English in every language
       tabIndex={0}
       aria-label={t('window.clientLog')}
       onScroll={onScroll}

@@ -4,7 +4,7 @@ import { VideoDock } from '../../media/VideoEntry';
 import { SERVER_CHAT } from '../../services/chat/chat-ids';
 import { mainStore, useMainStore } from '../../store';
 import { useMediaPanel } from '../../store/media-panel';
-import { type Tab, Tabs } from '../../ui';
+import { formatCount, type Tab, Tabs } from '../../ui';
 import { Chat } from '../chat/Chat';
 import { InfoPanel } from '../info/InfoPanel';
 
@@ -40,7 +40,7 @@ export function SidePanel() {
       id: 'chat',
       label: (
         <>
-          {t('sidePanel.chat')} {unread > 0 && <span className="side-panel-badge">{unread}</span>}
+          {t('sidePanel.chat')} {unread > 0 && <span className="side-panel-badge">{formatCount(unread)}</span>}
         </>
       ),
     },
@@ -49,7 +49,7 @@ export function SidePanel() {
     const label = (
       <>
         <span className="state-dot error" /> {t('channelVideo.videoTab')}{' '}
-        <span className="side-panel-badge">{videos}</span>
+        <span className="side-panel-badge">{formatCount(videos)}</span>
       </>
     );
     tabs.push({ id: 'video', label });

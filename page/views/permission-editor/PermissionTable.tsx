@@ -1,7 +1,7 @@
 import { type CSSProperties, memo, useCallback, useMemo, useRef, useState } from 'react';
 import type { AssignedPermission, PermissionCatalog, PermissionInfo } from '../../contract';
 import { useI18n } from '../../i18n';
-import { Badge, classes, IconButton } from '../../ui';
+import { Badge, classes, formatCount, IconButton } from '../../ui';
 import { useVisibleRows } from '../../ui/visible-rows';
 import { type Change, isSwitch, type Line, linesOf, typedValue } from './values';
 
@@ -82,11 +82,6 @@ function ValueCell(props: CellProps) {
   const isSetToOff = entry?.value === 0 && entry.granted === undefined;
   return (
     <span className="permission-switch">
-      {isSetToOff && (
-        <IconButton label={`${name}: ${t('common.remove')}`} disabled={disabled} onClick={() => set(null)}>
-          ×
-        </IconButton>
-      )}
       <label className={classes('yorn-choice yorn-switch', isOn && 'is-on', disabled && 'is-disabled')}>
         <input
           type="checkbox"
@@ -97,6 +92,11 @@ function ValueCell(props: CellProps) {
           onChange={({ target }) => set(target.checked ? 1 : null)}
         />
       </label>
+      {isSetToOff && (
+        <IconButton label={`${name}: ${t('common.remove')}`} disabled={disabled} onClick={() => set(null)}>
+          ×
+        </IconButton>
+      )}
     </span>
   );
 }
@@ -203,7 +203,7 @@ export function PermissionTable({ catalog, assigned, isShown, applying, disabled
           {chapter.name}
         </strong>
         {line.assigned > 0 && <Badge kind="accent">{line.assigned}</Badge>}
-        <span className="yorn-hint">{count}</span>
+        <span className="yorn-hint">{formatCount(count)}</span>
       </button>
     );
   }
