@@ -152,16 +152,7 @@ export const AddBanRequestSchema = z.object({
   connectionId: filled.optional(),
 });
 
-export const EditBanRequestSchema = z.object({
-  banId: count,
-  name: text.optional(),
-  uid: text.optional(),
-  ip: text.optional(),
-  hwid: text.optional(),
-  reason: text.default(''),
-  durationSeconds: count.default(0),
-  banOwnAddress: flag.optional(),
-});
+export const EditBanRequestSchema = AddBanRequestSchema.omit({ connectionId: true }).extend({ banId: count });
 
 export const ClientDbEntrySchema = z.object({
   clientDatabaseId: positive,
