@@ -3,31 +3,12 @@ import { Chromium, startChromium } from '../tests/program/chromium.mjs';
 import { Desk, Program, sleep, until } from '../tests/program/driver.mjs';
 import { serve } from '../tests/program/screen.mjs';
 import { line, StandIn } from '../tests/program/standin.mjs';
-import { paintClock, readClock } from './support/clock.mjs';
+import { clockInTile, paintClock, readClock, showClock } from './support/clock.mjs';
 import { family, loadOf, median, sum } from './support/processes.mjs';
 
 const ends = [];
 const run = { after: (end) => ends.push(end) };
 const SECONDS = 10;
-
-/** Fills the screen with the clock. A program of its own paints it, so that the figures are those of sharing alone. */
-async function showClock(desk) {
-  const page = `<!doctype html><style>canvas { position: fixed; inset: 0 }</style><body><script>
-    const canvas = document.body.appendChild(document.createElement('canvas'));
-    const painter = canvas.getContext('2d');
-    const paint = () => {
-      if (canvas.width !== innerWidth) Object.assign(canvas, { width: innerWidth, height: innerHeight });
-      (${paintClock})(painter);
-      requestAnimationFrame(paint);
-    };
-    paint();
-  </script>`;
-  const address = await serve(run, (_request, response) => {
-    response.setHeader('Content-Type', 'text/html');
-    response.end(page);
-  });
-  return startChromium(desk, address, ['--kiosk']);
-}
 
 /** `picture` tells how many frames have come and how late the last one is, `pid` whose processor time counts. */
 async function measure(picture, pid) {
@@ -62,7 +43,7 @@ async function ours(size) {
   await program.click('.toolbar button', 'Broadcast your screen');
   await program.click('.modal [type=submit]');
   await until(() => viewer.seen.videos['9'], 'the capture');
-  const clock = await showClock(desk);
+  const clock = await showClock(run, desk);
   const sending = await measure(seenBy(viewer, '9'), program.process.pid);
   desk.end(clock);
 
@@ -72,11 +53,7 @@ async function ours(size) {
   await server.say(line('notifyrtcstreamassignment', { streamid: picture, sclid: kim, media: 3 }));
   await program.click('.video-tile button', 'Watch');
   await program.click('.toolbar button', 'Stop your screen');
-  const look = `() => {
-    const video = document.querySelector('.video-tile video');
-    return video?.videoWidth ? { frames: video.getVideoPlaybackQuality().totalVideoFrames, delay: (${readClock})(video) } : null;
-  }`;
-  return { sending, receiving: await measure(() => program.run(look), program.process.pid) };
+  return { sending, receiving: await measure(() => program.run(clockInTile), program.process.pid) };
 }
 
 /** Runs in Chromium. */
@@ -129,7 +106,7 @@ async function theirs(size) {
     await sleep(1000);
     return viewer.seen.videos['0'];
   }, 'the capture');
-  await showClock(desk);
+  await showClock(run, desk);
   const picture = seenBy(viewer, '0');
   return { sending: await measure(picture, chromium.pid), receiving: await measure(picture, viewer.process.pid) };
 }

@@ -1,3 +1,6 @@
+import { startChromium } from '../../tests/program/chromium.mjs';
+import { serve } from '../../tests/program/screen.mjs';
+
 /** Runs in a page: lines that scroll, and the time of day in black and white along the upper edge. */
 export function paintClock(painter) {
   const { width, height } = painter.canvas;
@@ -22,4 +25,29 @@ export function readClock(video) {
   const { data } = context.getImageData(0, 0, 16, 1);
   const told = Array.from({ length: 16 }, (_, bit) => (data[4 * bit] > 128 ? 2 ** bit : 0));
   return (Date.now() - told.reduce((sum, value) => sum + value)) & 0xffff;
+}
+
+/** Runs in the program's page: how many frames of a watched broadcast have come, and how late the last one is. */
+export const clockInTile = `() => {
+  const video = document.querySelector('.video-tile video');
+  return video?.videoWidth ? { frames: video.getVideoPlaybackQuality().totalVideoFrames, delay: (${readClock})(video) } : null;
+}`;
+
+/** Fills the screen with the clock. A program of its own paints it, so that the figures are those of sharing alone. */
+export async function showClock(run, desk) {
+  const page = `<!doctype html><style>canvas { position: fixed; inset: 0 }</style><body><script>
+    const canvas = document.body.appendChild(document.createElement('canvas'));
+    const painter = canvas.getContext('2d');
+    const paint = () => {
+      if (canvas.width !== innerWidth) Object.assign(canvas, { width: innerWidth, height: innerHeight });
+      (${paintClock})(painter);
+      requestAnimationFrame(paint);
+    };
+    paint();
+  </script>`;
+  const address = await serve(run, (_request, response) => {
+    response.setHeader('Content-Type', 'text/html');
+    response.end(page);
+  });
+  return startChromium(desk, address, ['--kiosk']);
 }

@@ -1,6 +1,16 @@
 // A microphone and speakers for one program, made of files: Program.start(desk, { env: card.env }).
 import { execFileSync } from 'node:child_process';
-import { existsSync, mkdtempSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import {
+  closeSync,
+  existsSync,
+  fstatSync,
+  mkdtempSync,
+  openSync,
+  readSync,
+  renameSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs';
 import { join } from 'node:path';
 import { build, root, until } from './driver.mjs';
 
@@ -61,14 +71,25 @@ export class SoundCard {
 
   /** What the left speaker has played since `forget`, at full scale ±1. */
   heard() {
-    const file = join(this.folder, 'speakers.raw');
-    const bytes = existsSync(file) ? readFileSync(file).subarray(this.forgotten * bytesPerFrame) : Buffer.alloc(0);
-    const length = Math.floor(bytes.length / bytesPerFrame);
+    const name = join(this.folder, 'speakers.raw');
+    if (!existsSync(name)) return new Float32Array();
+    const file = openSync(name);
+    const length = Math.floor(fstatSync(file).size / bytesPerFrame) - this.forgotten;
+    const bytes = Buffer.alloc(length * bytesPerFrame);
+    readSync(file, bytes, 0, bytes.length, this.forgotten * bytesPerFrame);
+    closeSync(file);
     return Float32Array.from({ length }, (_, at) => bytes.readInt16LE(at * bytesPerFrame) / 32768);
   }
 
+  /** What it answers isn't heard again. */
+  take() {
+    const samples = this.heard();
+    this.forgotten += samples.length;
+    return samples;
+  }
+
   forget() {
-    this.forgotten += this.heard().length;
+    this.take();
   }
 
   loudness(hertz) {

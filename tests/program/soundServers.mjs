@@ -54,9 +54,13 @@ class SoundServer {
     this.control('unload-module', this.microphone);
   }
 
-  /** A tone from another program, to "speakers" or into the user's "mouth". It lasts until the answer is called. */
-  play(hertz, sink) {
-    const samples = Int16Array.from({ length: rate }, (_, at) => 13000 * Math.sin((2 * Math.PI * hertz * at) / rate));
+  /**
+   * A tone from another program, to "speakers" or into the user's "mouth", for so long in each second. It lasts until the
+   * answer is called.
+   */
+  play(hertz, sink, ms = 1000) {
+    const tone = (at) => (at < (ms * rate) / 1000 ? 13000 * Math.sin((2 * Math.PI * hertz * at) / rate) : 0);
+    const samples = Int16Array.from({ length: rate }, (_, at) => tone(at));
     const format = ['--raw', `--rate=${rate}`, '--channels=1', '--format=s16le', '--latency-msec=100'];
     const player = this.desk.spawn('pacat', ['--playback', `--device=${sink}`, ...format]);
     player.stdin.on('error', () => {});
@@ -65,18 +69,26 @@ class SoundServer {
     return () => this.desk.end(player);
   }
 
+  /** What the speakers play, as it comes: 16 bits each. */
+  async *listen(latencyMs = 100) {
+    const format = ['--raw', `--rate=${rate}`, '--channels=1', '--format=s16le', `--latency-msec=${latencyMs}`];
+    const recorder = spawn('parec', ['--device=speakers.monitor', ...format], { env: this.desk.env });
+    try {
+      yield* recorder.stdout;
+    } finally {
+      recorder.kill();
+    }
+  }
+
   /** What the speakers play for so long, at full scale ±1. */
   async record(seconds) {
-    const format = ['--raw', `--rate=${rate}`, '--channels=1', '--format=s16le', '--latency-msec=100'];
-    const recorder = spawn('parec', ['--device=speakers.monitor', ...format], { env: this.desk.env });
     const pieces = [];
     let missing = 2 * rate * seconds;
-    for await (const piece of recorder.stdout) {
+    for await (const piece of this.listen()) {
       pieces.push(piece);
       missing -= piece.length;
       if (missing <= 0) break;
     }
-    recorder.kill();
     const bytes = Buffer.concat(pieces);
     return Float32Array.from({ length: rate * seconds }, (_, at) => bytes.readInt16LE(2 * at) / 32768);
   }
