@@ -205,7 +205,18 @@ void Line::share_picture(const Sample& picture)
     for (const auto& line : all.lines)
         for (const auto& [ssrc, name] : line->screen_of)
             if (name == screen_name && line->transport)
-                line->transport->send(ssrc, picture.get());
+                line->send_with_sound(ssrc, picture);
+}
+
+// The sound takes longer to come, and both have to leave together.
+void Line::send_with_sound(std::uint32_t ssrc, const Sample& picture)
+{
+    if (!program_sound || !sound_payload_type)
+        return transport->send(ssrc, picture.get());
+    held_pictures.push_back(Loop::here().after(ProgramSound::lag, [this, ssrc, picture] {
+        held_pictures.pop_front();
+        transport->send(ssrc, picture.get());
+    }));
 }
 
 void Line::take_picture(GBytes* message)

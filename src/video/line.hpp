@@ -29,6 +29,7 @@ private:
     void set_sender(const json& wanted);
     void take_picture(GBytes* message);
     void share_picture(const Sample& picture);
+    void send_with_sound(std::uint32_t ssrc, const Sample& picture);
     void set_volume(std::uint32_t ssrc, double volume);
     void capture_sound(bool wanted);
 
@@ -49,6 +50,7 @@ private:
     std::unique_ptr<Transport> transport;
     std::unique_ptr<Screen> screen;
     std::unique_ptr<ProgramSound> program_sound;
+    std::deque<Loop::Timer> held_pictures;
     Home home; // the last one, so that it goes first
 };
 

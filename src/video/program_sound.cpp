@@ -19,7 +19,7 @@ constexpr std::uint64_t piece_time = 20'000;
 constexpr pa_sample_spec format = {PA_SAMPLE_FLOAT32LE, rate, 2};
 // Smaller ones would wake the server, and on a busy machine break up what others play.
 constexpr std::size_t portion = 2 * 2048;
-constexpr std::size_t cushion = portion + piece_size, most_waiting = 4 * cushion;
+constexpr std::size_t cushion = portion + piece_size, most_waiting = 2 * cushion;
 
 void forget(pa_operation* operation)
 {

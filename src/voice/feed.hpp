@@ -24,9 +24,16 @@ public:
     std::atomic<float> volume = 1;
 
 private:
+    // More has waited for some seconds than is needed, as after a stall. The sound would stay behind its picture, so it
+    // is played a little faster than anybody notices.
+    bool lags();
+
     Ring<float, 1 << 16> queue;
     std::size_t cushion_ms = 40; // grows when it was too small
     bool waits = true;
+    std::size_t least_waiting = SIZE_MAX;
+    int blocks = 0;
+    bool hurries = false;
 };
 
 } // namespace orvane_yorn::voice
