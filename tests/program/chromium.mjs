@@ -7,7 +7,7 @@ import { serve } from './screen.mjs';
 import { line } from './standin.mjs';
 
 /** Runs in Chromium. It shows what comes, and does what it is told. */
-async function look(paint, delayOf, width, height) {
+async function look(paint, delayOf, width, height, codec) {
   const post = (path, body) => fetch(path, { method: 'POST', body: JSON.stringify(body) });
   const peer = new RTCPeerConnection();
   peer.onicecandidate = ({ candidate }) => candidate?.candidate && post('/candidate', candidate.candidate);
@@ -92,6 +92,11 @@ async function look(paint, delayOf, width, height) {
     answer: (sdp) => peer.setRemoteDescription({ type: 'answer', sdp }),
     async offer(sdp) {
       await peer.setRemoteDescription({ type: 'offer', sdp });
+      const { codecs } = RTCRtpReceiver.getCapabilities('video');
+      for (const transceiver of codec ? peer.getTransceivers() : []) {
+        if (transceiver.receiver.track.kind === 'video')
+          transceiver.setCodecPreferences(codecs.filter(({ mimeType }) => mimeType === codec));
+      }
       await describe();
     },
     async send(sections) {
@@ -146,11 +151,15 @@ export class Chromium {
 
   /**
    * `describe` and `candidate` carry its words to the other side. `paint` makes the picture that it can send, `delayOf`
-   * tells how late one is that it shows.
+   * tells how late one is that it shows. With a `codec` such as "video/H264" it takes no other pictures.
    */
-  static async start(test, desk, { describe, candidate, paint = inOneColour, delayOf = () => 0, size = [640, 360] }) {
+  static async start(
+    test,
+    desk,
+    { describe, candidate, paint = inOneColour, delayOf = () => 0, size = [640, 360], codec = '' },
+  ) {
     const chromium = Object.assign(new Chromium(), { describe, candidate });
-    const page = `<!doctype html><body><script>(${look})(${paint}, ${delayOf}, ${size})</script>`;
+    const page = `<!doctype html><body><script>(${look})(${paint}, ${delayOf}, ${size}, '${codec}')</script>`;
     const address = await serve(test, (request, response) => chromium.serve(request, response, page));
     test.after(() => (chromium.isOver = true));
     chromium.process = startChromium(desk, address);

@@ -145,3 +145,13 @@ test('another peer connection sees what the program shares, and is seen and hear
     await ann.program.sees('Your broadcasts were stopped');
   });
 });
+
+test('where only H.264 is taken, the shared screen comes in it', async (t) => {
+  const [server, desk, elsewhere] = await Promise.all([standInFor(t), deskFor(t), deskFor(t)]);
+  const chromium = await Chromium.behind(t, elsewhere, server, { codec: 'video/H264' });
+  const ann = await User.start(desk, 'Ann');
+  await ann.connect(server);
+  await ann.program.click('.toolbar button', 'Broadcast your screen');
+  await ann.program.click('.modal [type=submit]');
+  await until(() => chromium.seen.videos[SCREEN]?.frames > 20, 'a moving picture in Chromium');
+});

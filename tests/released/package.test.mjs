@@ -6,11 +6,13 @@ import { Chromium } from '../program/chromium.mjs';
 import { Console } from '../program/console.mjs';
 import { deskFor, stepsOf, until } from '../program/driver.mjs';
 import { SoundCard } from '../program/soundCard.mjs';
+import { PipeWire } from '../program/soundServers.mjs';
 import { standInFor } from '../program/standin.mjs';
 import { test } from 'node:test';
 import { openAccessibility, press, start, usedData } from './program.mjs';
 
 const SCREEN = '9';
+const FILM = 3000;
 const chosen = {
   'settings.json': { activity: { share: false, games: true, music: false }, quitMessage: 'Good night' },
   'audio-device-prefs.json': { voiceActivation: false, pushToTalk: false, echoCancellation: true, masterVolume: 63 },
@@ -22,6 +24,8 @@ test('what people install talks, listens, shares its screen and keeps what was c
   const chromium = await Chromium.behind(t, elsewhere, server);
   await openAccessibility(desk);
   const step = stepsOf(t, desk, elsewhere);
+  const sound = new PipeWire(desk); // for other programs; the voices have cards of their own
+  await sound.start();
   const [card, friendsCard] = [new SoundCard(desk), new SoundCard(desk)];
   const friend = new Console(desk, friendsCard.env);
   const data = usedData(desk, server, chosen);
@@ -48,10 +52,13 @@ test('what people install talks, listens, shares its screen and keeps what was c
     await server.hush('Ann');
   });
 
-  await step('its screen is seen in Chromium', async () => {
+  await step('its screen is seen in Chromium, and what is played there is heard', async () => {
+    sound.play(FILM, 'speakers');
     await press(desk, 'toggle button', 'Broadcast your screen');
+    await press(desk, 'toggle button', 'Share system sound');
     await press(desk, 'push button', 'Broadcast');
     await until(() => chromium.seen.videos[SCREEN]?.frames > 20, 'a moving picture in Chromium');
+    await until(() => String(chromium.seen.tones['0']) === String(FILM), 'the film in Chromium');
   });
 
   await step('it says goodbye as its user chose, and the next start finds all choices', async () => {
