@@ -137,7 +137,7 @@ Measured transfer(tests::Rig& rig, const std::string& channel, const json& paylo
             rig.loop.settle();
         }
         if (const Reply reply = rig.finish(call); !reply)
-            throw std::runtime_error(reply.error().text);
+            throw std::runtime_error(reply.error().words);
     });
     return measured;
 }

@@ -1,5 +1,5 @@
-// The back end fails with a text in the user's language. What it means is told by the server's number, by a code in
-// the text, or by words that come from elsewhere.
+// The back end fails with a text in the user's language. What it means is told by the server's number, or by a code in
+// place of the text.
 
 const PRIVILEGE_KEY_INVALID_ERROR = 'privilege-key-invalid';
 const BANS_OWN_ADDRESS_ERROR = 'bans-own-address';
@@ -30,16 +30,9 @@ export const isRtcNotOwnerError = containing(RTC_NOT_OWNER_ERROR);
 export const isVideoBroadcastGoneError = containing(VIDEO_BROADCAST_GONE_ERROR);
 
 /** Servers answer a list without rows with an error. */
-export function isEmptyResultError(error: unknown): boolean {
-  return [1281, 2563].includes(idOf(error)) || /empty result|sql empty|id=1281/i.test(errorText(error));
-}
+export const isEmptyResultError = (error: unknown) => [1281, 2563].includes(idOf(error));
 
-export function isMissingPermissionError(error: unknown): boolean {
-  return (
-    idOf(error) === 2568 ||
-    /insufficient client permissions|unzureichende client-berechtigungen/i.test(errorText(error))
-  );
-}
+export const isMissingPermissionError = (error: unknown) => idOf(error) === 2568;
 
 interface ChannelSwitchError {
   kind: 'max_clients' | 'password' | 'permissions' | 'other';
@@ -48,15 +41,8 @@ interface ChannelSwitchError {
 }
 
 export function classifyChannelSwitchError(error: unknown): ChannelSwitchError {
-  const text = errorText(error);
-  if (idOf(error) === 777 || /maxclient|max clients|maximum.*client/i.test(text)) {
-    return { kind: 'max_clients', key: 'event.channelFull' };
-  }
-  const isRefusedPassword = [781, 520].includes(idOf(error));
-  if (isRefusedPassword || /channel.*password|(invalid|wrong|bad) password|passwort/i.test(text)) {
-    const isWrong = isRefusedPassword || /invalid|wrong|falsch|bad/i.test(text);
-    return { kind: 'password', key: isWrong ? 'channelPassword.wrong' : 'channelPassword.needed' };
-  }
+  if (idOf(error) === 777) return { kind: 'max_clients', key: 'event.channelFull' };
+  if ([781, 520].includes(idOf(error))) return { kind: 'password', key: 'channelPassword.wrong' };
   if (isMissingPermissionError(error)) return { kind: 'permissions', key: 'event.missingPermissions' };
-  return { kind: 'other', key: text ? undefined : 'event.channelSwitchFailed' };
+  return { kind: 'other', key: errorText(error) ? undefined : 'event.channelSwitchFailed' };
 }

@@ -21,12 +21,30 @@ test.each(Object.keys(catalogs))('"%s" has the keys and placeholders of "en", an
   expect(Object.keys(texts).filter((key) => !texts[key].trim())).toEqual([]);
 });
 
+const sources = ['page', 'src']
+  .flatMap((folder) => readdirSync(folder, { recursive: true }).map((name) => `${folder}/${name}`))
+  .filter((path) => /\.(tsx?|[ch]pp)$/.test(path) && !path.includes('.test.'))
+  .map((path) => readFileSync(path, 'utf8'));
+const found = (pattern: RegExp) => sources.flatMap((code) => [...code.matchAll(pattern)]);
+
 test('every key that the page or the back end names has a text', () => {
-  const sources = ['page', 'src']
-    .flatMap((folder) => readdirSync(folder, { recursive: true }).map((name) => `${folder}/${name}`))
-    .filter((path) => /\.(tsx?|[ch]pp)$/.test(path) && !path.includes('.test.'));
-  const keys = sources.flatMap((path) =>
-    [...readFileSync(path, 'utf8').matchAll(/\bt\(\s*['"](\w+\.[\w.-]+)['"]\s*[,)]/g)].map((match) => match[1]),
+  const keys = found(/\bt\(\s*['"](\w+\.[\w.-]+)['"]\s*[,)]|"(error\.[a-zA-Z]+)"/g).map(
+    (match) => match[1] ?? match[2],
   );
   expect(keys.filter((key) => !(key in catalogs.en))).toEqual([]);
+});
+
+// fail("error.personGone", {{"name", nickname}})
+test('a failure of the back end has the values that its text names', () => {
+  for (const { 1: key, 0: call, index, input } of found(/(?:\bfail\(|\bError\{|\breturn \{|\? *\{)"(error\.\w+)"/g)) {
+    const given: string[] = [];
+    const rest = input.slice(index + call.length);
+    let depth = 0;
+    for (const brace of rest.matchAll(/^[^,]|\{("(\w+)",)?|\}/g)) {
+      depth += brace[0] === '}' ? -1 : 1;
+      if (depth === 2 && brace[2]) given.push(`{${brace[2]}}`);
+      if (depth === 0 || (brace.index === 0 && brace[0] !== '{')) break;
+    }
+    expect(given.sort(), key).toEqual(placeholders(catalogs.en[key]));
+  }
 });

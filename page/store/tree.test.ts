@@ -117,12 +117,12 @@ test('a late answer about an earlier selection is dropped, and a client who leav
 });
 
 test.each([
-  ['invalid channel password', { channelPasswordRequest: { channelName: 'Lobby' }, eventLog: [] }],
-  ['channel maxclient reached', { uiToast: 'Maximale Client-Anzahl im Channel erreicht' }],
-  ['invalid channelID', { channelPasswordRequest: null, eventLog: [{ text: 'invalid channelID' }] }],
-])('a join refused with "%s"', async (text, outcome) => {
+  [781, { channelPasswordRequest: { channelName: 'Lobby' }, eventLog: [] }],
+  [777, { uiToast: 'Maximale Client-Anzahl im Channel erreicht' }],
+  [768, { channelPasswordRequest: null, eventLog: [{ text: 'refused' }] }],
+])('a join refused with %i', async (id, outcome) => {
   sendTree(serverTree(channel(1, 'Lobby'), channel(2, 'Vault', [client(1, 'Me', ['self'])], ['password'])));
-  backEnd.answer('connection:join-channel', () => Promise.reject(new Error(text)));
+  backEnd.answer('connection:join-channel', () => Promise.reject(Object.assign(new Error('refused'), { id })));
   await mainStore().joinChannel('ch-1');
   expect(mainStore()).toMatchObject(outcome);
   // Who is there already needs no password and no way.

@@ -101,7 +101,7 @@ Task<> App::answer(desktop::PageCall call)
     if (payload)
         reply = co_await this->call(call.window, call.channel, std::move(*payload));
     if (!reply)
-        reply.error().text = texts.translated(reply.error().text);
+        reply = fail(verbatim(texts.t(reply.error()), reply.error().id));
     outbox.answer(call.window, call.id, reply);
 }
 

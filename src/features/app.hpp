@@ -33,7 +33,7 @@ public:
     // A page call, as if from that window.
     Task<Reply> call(std::string window, std::string channel, json payload = {});
     void emit(std::string channel, const json& argument) { outbox.emit(std::move(channel), argument); }
-    std::string t(std::string_view key, const i18n::Values& values = {}) const { return texts.t(key, values); }
+    std::string t(std::string_view key, const Values& values = {}) const { return texts.t(key, values); }
     void set_language(std::string_view locale);
 
     void open_window(desktop::WindowOptions options);

@@ -11,7 +11,7 @@ struct Inflight {
 struct InflightGuard {
     App& app;
     const std::string key;
-    Reply reply = fail("Anfrage abgebrochen");
+    Reply reply = fail("error.requestCancelled");
 
     ~InflightGuard()
     {

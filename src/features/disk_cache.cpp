@@ -55,7 +55,7 @@ Task<bool> keep_on_disk(App* app, fs::path path, std::string bytes)
     };
     const Result<> kept = co_await on(app->pool, std::move(write));
     if (!kept)
-        log::warn("[{}] {}", path.parent_path().filename().string(), kept.error().text);
+        log::warn("[{}] {}", path.parent_path().filename().string(), i18n::plain(kept.error()));
     co_return kept.has_value();
 }
 

@@ -12,12 +12,12 @@ json ok()
 
 std::unexpected<Error> not_connected()
 {
-    return fail("Nicht mit einem Server verbunden");
+    return fail("error.noServer");
 }
 
 std::unexpected<Error> invalid_value(std::string_view member_name)
 {
-    return fail(fmt::format("Ungültiger Wert: {}", member_name));
+    return fail("error.invalid", {{"detail", fmt::format("Ungültiger Wert: {}", member_name)}});
 }
 
 static Task<Result<Rows>> refused_collect()

@@ -114,11 +114,11 @@ Result<Identity> Identity::parse(std::string_view text)
     if (!key)
         key = read_key(from_base64(trim(valid_utf8(bytes))).value_or(""));
     if (!key || !key->secret || *key->secret < 1 || *key->secret >= curve().get_order())
-        return fail("Kein privater P-256-Schlüssel");
+        return fail("error.identityNoKey");
     Identity read = from_signing({bytes_of(*key->secret)}, 0);
     // A damaged secret would otherwise pass for somebody else's identity.
     if (read.private_key != key_text(*key))
-        return fail("Der private Schlüssel ist beschädigt");
+        return fail("error.identityKeyDamaged");
     return read;
 }
 

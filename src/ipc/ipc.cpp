@@ -47,9 +47,9 @@ Reply unhandled(Router& router, const std::string& channel)
 Task<Reply> route(App* app, std::string window, std::string channel, json payload)
 {
     if (desktop::is_plugin_window(window))
-        co_return fail("Plugin-Fenster haben keinen Zugriff auf die Client-IPC");
+        co_return fail(verbatim("Plugin-Fenster haben keinen Zugriff auf die Client-IPC"));
     if (desktop::is_foreign_window(window))
-        co_return fail("Nicht erlaubt");
+        co_return fail("error.notAllowed");
 
     Router& router = app->part<Router>();
     auto found = router.handlers.find(channel);
@@ -58,7 +58,7 @@ Task<Reply> route(App* app, std::string window, std::string channel, json payloa
     const Handler handler = found->second;
     const Ctx ctx{app, tab_of_call(*app, window, payload), window};
     if (is_of_past_visit(ctx.tab, payload))
-        co_return fail("Die Verbindung, für die das gedacht war, ist beendet");
+        co_return fail("error.visitOver");
     if (payload.is_object())
         payload.erase("visit"); // some handlers pass on all that they don't know
     if (ctx.tab)
@@ -70,7 +70,7 @@ Task<Reply> route(App* app, std::string window, std::string channel, json payloa
         co_return co_await handler.waiting(ctx, std::move(payload));
     } catch (const std::exception& problem) {
         log::error("[ipc] {} failed: {}", channel, problem.what());
-        co_return fail(fmt::format("Interner Fehler: {}", problem.what()));
+        co_return fail("error.internal", {{"detail", problem.what()}});
     }
 }
 

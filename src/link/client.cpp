@@ -79,7 +79,7 @@ void Client::on_puzzle(std::string_view step_3, Moment now)
     if (!puzzle)
         return;
     if (puzzle->level > levels_left)
-        return finish(fail("Server verlangt eine zu aufwendige Rechenaufgabe"));
+        return finish(fail("error.puzzleTooHard"));
     levels_left -= puzzle->level;
     stage = Stage::Solving;
     puzzle_step = step_3;
@@ -93,7 +93,7 @@ void Client::solved(std::optional<std::string> solution, Moment now)
     if (stage != Stage::Solving)
         return;
     if (!solution)
-        return finish(fail("Server stellt eine ungültige Rechenaufgabe"));
+        return finish(fail("error.puzzleInvalid"));
     deadline = now + time_left;
     has_asked_for_keys = true;
     ask(Stage::AskingForKeys, init_step_4(version, puzzle_step, *solution, chance, *identity), now);
@@ -103,7 +103,7 @@ void Client::solved(std::optional<std::string> solution, Moment now)
 void Client::port_is_closed()
 {
     if (stage == Stage::AskingForCookie)
-        finish(fail("Server nicht erreichbar"));
+        finish(fail("error.serverUnreachable"));
 }
 
 std::optional<Client::Line> Client::next_line(Moment now)
@@ -120,7 +120,7 @@ std::optional<Client::Line> Client::next_line(Moment now)
     Line line = codec::parse(**command);
     // Going on without it would leave a gap that nobody knows of.
     if (line.empty()) {
-        finish(fail("Befehl des Servers ist zu groß"));
+        finish(fail("error.serverCommandTooLarge"));
         return {};
     }
     if (stage < Stage::Entering) {
@@ -149,7 +149,7 @@ void Client::on_accepted(const Row& server)
 {
     const auto own_id = parse_integer<std::uint16_t>(arg(server, "aclid"));
     if (!own_id)
-        return finish(fail("Server hat keine Client-ID vergeben"));
+        return finish(fail("error.noClientId"));
     endpoint.entered_as(*own_id);
     stage = Stage::Accepted;
     deadline = Moment::max();
@@ -161,7 +161,7 @@ void Client::send(std::string line)
         return;
     endpoint.send_command(std::move(line));
     if (endpoint.unacknowledged() > most_unacknowledged_packets)
-        finish(fail("Server nimmt keine Befehle mehr an"));
+        finish(fail("error.noMoreCommands"));
 }
 
 void Client::send_voice(const Uplink& frame, bool encrypted)
@@ -184,9 +184,9 @@ void Client::check_limits(Moment now)
     if (is_leaving() && endpoint.unacknowledged() == 0)
         finish({});
     else if (now >= deadline)
-        finish(fail("Keine Antwort vom Server (Timeout)"));
+        finish(fail("error.noAnswer"));
     else if (endpoint.is_lost(now))
-        finish(fail("Verbindung verloren (Timeout)"));
+        finish(fail("error.connectionLost"));
 }
 
 Moment Client::tick(Moment now)

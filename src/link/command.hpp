@@ -26,9 +26,6 @@ struct Command {
 // name a=1 return_code=yorn-7|a=2 -flag
 std::string build_command(const Command& command, std::string_view return_code = {});
 
-// What an "error" line with an id other than 0 means to the user.
-Error server_error(const Row& error_line);
-
 // A password as that command carries it: hashed for most, as typed for some.
 std::string password_for(std::string_view command, std::string_view typed);
 

@@ -3,6 +3,7 @@
 #include "base/system.hpp"
 #include "base/text.hpp"
 #include "link/command.hpp"
+#include "link/refusals.hpp"
 #include "platform/build.hpp"
 #include "protocol/bytes.hpp"
 #include "protocol/hash.hpp"
@@ -31,7 +32,7 @@ std::string bytes_in(const Row& row, std::string_view property)
 
 auto malformed_answer()
 {
-    return fail("Ungültiger Schlüsselaustausch des Servers");
+    return fail("error.keyExchangeInvalid");
 }
 
 // initivexpand alpha=… beta=… omega=…
@@ -51,7 +52,7 @@ Result<AgreedKeys> agree_the_newer_way(const Row& answer, const Chance& chance, 
 {
     const std::string licence = bytes_in(answer, "l"), beta = bytes_in(answer, "beta");
     if (!identity::verify(arg(answer, "omega"), licence, bytes_in(answer, "proof")))
-        return fail("Signatur des Servers ist ungültig");
+        return fail("error.signatureInvalid");
     const Result<std::vector<LicenceBlock>> blocks = read_licence(licence);
     if (!blocks)
         return fail(blocks.error());

@@ -1,5 +1,7 @@
 #include "link/questions.hpp"
 
+#include "link/refusals.hpp"
+
 #include <algorithm>
 
 namespace orvane_yorn::link {
@@ -64,7 +66,7 @@ void Questions::wait_for_answer(const std::string& code, Loop::Time patience, Lo
         Pending& late = pending.at(code);
         take_lines_of(late, Claim::Possible);
         late.asked_at = given_up;
-        late.give(fail("Command timeout: " + late.command.name));
+        late.give(fail("error.commandTimeout", {{"command", late.command.name}}));
     });
 }
 
@@ -95,7 +97,7 @@ void Questions::take(const Line& line)
     held_bytes += taken.bytes;
     held.push_back(std::move(taken));
     if (held_bytes > most_held_bytes)
-        fail_all({"Antwort des Servers ist zu groß"});
+        fail_all({"error.serverAnswerTooLarge"});
 }
 
 Questions::Claim Questions::claim(const Pending& question, const Held& line)

@@ -23,7 +23,7 @@ public:
     {
     }
     Questions(const Questions&) = delete;
-    ~Questions() { fail_all({"Verbindung geschlossen"}); }
+    ~Questions() { fail_all({"error.connectionClosed"}); }
 
     Asked ask(const Command& command, Loop::Time patience);
     // Every line from the server, in order.

@@ -1,26 +1,54 @@
 #pragma once
 #include "base/result.hpp"
+#include "base/row.hpp"
 
 #include <chrono>
+#include <cstdint>
+#include <optional>
 
-// What a server's refusals mean: some servers tell it by the number, some only in words.
+// What a server's refusals mean: some servers tell it by the number, some only in words. Nobody else reads these words.
 namespace orvane_yorn::link {
 
 inline constexpr int missing_permission = 2568;
 // In place of a server's number: this machine had no way to it, or no names yet.
 inline constexpr int no_network = -2;
 
+// An "error" line with an id other than 0.
+Error server_error(const Row& error_line);
+// The same for a refusal that comes in another way.
+Error refusal(std::string words, int id);
+
+// The security level that the server demands of an identity.
+std::optional<std::uint8_t> required_security_level(const Error& refusal);
+// Not even a refusal came.
+bool is_unanswered(const Error& error);
+
 // Commands come too quickly for the server; what it refused has had no effect.
 bool is_flooding(const Error& refusal);
 // How long the server wants to be left alone.
 std::chrono::seconds wanted_pause(const Error& refusal);
+// It lets nobody in who was as quick as that.
+bool is_flood_ban(const Error& refusal);
+bool lacks_permission(const Error& refusal);
 // There was nothing to list.
 bool is_empty(const Error& refusal);
 // Nothing, or not all, was there to list.
 bool is_empty_or_partial(const Error& refusal);
 // The same for the lists of music bots, whose servers have other words for it.
 bool is_empty_or_shortened(const Error& refusal);
+// The same for the lists of those who run a server: some are refused where there is nothing more.
+bool is_end_of_list(const Error& refusal);
+// The same for files: there are none, or not for everybody.
+bool has_nothing_to_show(const Error& refusal);
 // It was so already.
 bool is_no_modification(const Error& refusal);
+bool is_duplicate(const Error& refusal);
+bool is_taken_login(const Error& refusal);
+bool is_invalid_key(const Error& refusal);
+bool is_unknown_group(const Error& refusal);
+bool is_unknown_broadcast(const Error& refusal);
+bool is_unknown_file(const Error& refusal);
+// A file that the server couldn't move just now.
+bool is_passing_trouble(const Error& refusal);
 
 } // namespace orvane_yorn::link

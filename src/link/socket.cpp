@@ -23,7 +23,7 @@ Result<Socket> Socket::to(const resolve::Address& server)
     made.socket = Ref<GSocket>(g_socket_new(g_socket_address_get_family(address), G_SOCKET_TYPE_DATAGRAM,
                                             G_SOCKET_PROTOCOL_UDP, failure.slot()));
     if (!made.socket || !g_socket_connect(made.socket, address, nullptr, failure.slot()))
-        return has_no_way(failure) ? fail("Server nicht erreichbar", no_network) : fail(failure.text());
+        return has_no_way(failure) ? fail("error.serverUnreachable", {}, no_network) : fail(verbatim(failure.text()));
     // A large server's directory comes in one burst. The system may grant less.
     g_socket_set_option(made.socket, SOL_SOCKET, SO_RCVBUF, 1 << 20, nullptr);
     made.server = server;

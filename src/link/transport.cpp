@@ -207,7 +207,7 @@ void Transport::start(const resolve::Address& server, ConnectParams params)
             Result<Socket> socket = Socket::to(server);
             outcome = socket ? Worker(*this, std::move(*socket), std::move(params)).run(stop) : fail(socket.error());
         } catch (const std::exception& problem) {
-            outcome = fail(problem.what());
+            outcome = fail(verbatim(problem.what()));
         }
         shared->accepted = false;
         shared->take_orders(false);

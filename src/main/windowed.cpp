@@ -21,7 +21,7 @@ int run_with_windows(const Launch& launch)
                         .automation = launch.automation,
                         .mock_capture_devices = launch.mock_capture_devices});
     if (!desktop) {
-        fmt::print(stderr, "{}\n", desktop.error().text);
+        fmt::print(stderr, "{}\n", desktop.error().words);
         return 1;
     }
     instance->on_activation_token = [home = Loop::here().address()](std::string token) {

@@ -60,7 +60,7 @@ Reader open_reader(ArchiveKind kind)
 std::unexpected<Error> reader_error(const Reader& reader)
 {
     const char* text = archive_error_string(reader.get());
-    return fail(text ? valid_utf8(text) : "Unrecognized archive format");
+    return fail(verbatim(text ? valid_utf8(text) : "Unrecognized archive format"));
 }
 
 Result<> make_folder(const fs::path& folder)
@@ -98,7 +98,7 @@ Result<> copy_data(const Reader& reader, const fs::path& target, Allowance& left
         if (count < 0)
             return reader_error(reader);
         if (!left.take_bytes(count))
-            return fail("Archiv ist zu groß", too_large);
+            return fail("error.archiveTooLarge", {}, too_large);
         if (!file->write(block, count))
             break;
     }
@@ -110,7 +110,7 @@ Result<> copy_file(const fs::path& source, const fs::path& target, Allowance& le
     std::error_code problem;
     const std::uintmax_t size = fs::file_size(source, problem);
     if (!problem && !left.take_bytes(size))
-        return fail("Ordner ist zu groß", too_large);
+        return fail("error.folderTooLarge", {}, too_large);
     if (!problem)
         fs::copy_file(source, target, fs::copy_options::overwrite_existing, problem);
     return problem ? Result<>(system_error(problem)) : Result<>();
@@ -181,7 +181,7 @@ Result<> unpack_entry(const Reader& reader, archive_entry* entry, const fs::path
 Result<> copy_below(const fs::path& source, const fs::path& target, Allowance& left, int levels = most_levels)
 {
     if (levels == 0)
-        return fail("Ordner hat zu viele Dateien");
+        return fail("error.folderTooMany");
     if (Result<> made = make_folder(target); !made)
         return made;
     std::error_code problem;
@@ -190,7 +190,7 @@ Result<> copy_below(const fs::path& source, const fs::path& target, Allowance& l
         if (problem)
             break;
         if (!left.take_entry())
-            return fail("Ordner hat zu viele Dateien", too_many_entries);
+            return fail("error.folderTooMany", {}, too_many_entries);
         const fs::path copy = target / entry->path().filename();
         Result<> copied;
         if (fs::is_directory(status))
@@ -221,16 +221,16 @@ Result<> unpack(const fs::path& archive, const fs::path& folder, ArchiveKind kin
         if (outcome < ARCHIVE_WARN)
             return reader_error(reader);
         if (!left.take_entry())
-            return fail("Archiv hat zu viele Einträge", too_many_entries);
+            return fail("error.archiveTooMany", {}, too_many_entries);
         const std::string stored = entry_name(entry);
         const auto name = enclosed_name(stored);
         const bool is_plain = name && (name->empty() || safe_relative(stored));
         if (!is_plain && bad_names == BadNames::Refuse)
-            return fail(stored, bad_name);
+            return fail(verbatim(stored, bad_name));
         if (!name || name->empty())
             continue;
         if (std::distance(name->begin(), name->end()) > most_levels)
-            return fail("Archiv hat zu viele Einträge");
+            return fail("error.archiveTooMany");
         if (Result<> written = unpack_entry(reader, entry, folder, *name, kind, left); !written)
             return written;
     }
@@ -239,7 +239,7 @@ Result<> unpack(const fs::path& archive, const fs::path& folder, ArchiveKind kin
 Result<> copy_folder(const fs::path& source, const fs::path& target, Allowance left)
 {
     if (is_inside(source, target))
-        return fail("Der Ordner enthält sein eigenes Ziel");
+        return fail("error.folderInItself");
     return copy_below(source, target, left);
 }
 

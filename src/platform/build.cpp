@@ -50,7 +50,7 @@ Result<std::string> service_url(const Services& replaced, const std::string& nam
 {
     std::string address = service_address(replaced, name);
     if (address.empty())
-        return fail("Dieser Dienst ist in dieser Version nicht eingerichtet.");
+        return fail("error.serviceMissing");
     return address.append(path);
 }
 

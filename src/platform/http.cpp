@@ -60,9 +60,9 @@ std::string shown(std::string_view address)
     return url->text();
 }
 
-std::unexpected<Error> failure(std::string_view what, std::string_view url, std::string_view why, int id = 0)
+std::unexpected<Error> failure(TextKey what, std::string_view url, Error why, int id = 0)
 {
-    return fail(fmt::format("{} for url ({}): {}", what, shown(url), why), id);
+    return fail(what, {{"url", shown(url)}, {"error", std::move(why)}}, id);
 }
 
 std::string ip_of(GIOStream* connection)
@@ -92,8 +92,8 @@ private:
         auto expire = [this] {
             if (stream && request.keep_part)
                 return give(std::move(partial));
-            give(failure(stream ? "request or response body error" : "error sending request", request.url,
-                         "operation timed out", stream ? http_body_timed_out : http_timed_out));
+            give(stream ? failure("error.httpBody", request.url, {"error.httpTimeout"}, http_body_timed_out)
+                        : failure("error.httpRequest", request.url, {"error.httpTimeout"}, http_timed_out));
         };
         return time ? Loop::here().after(*time, expire) : Loop::Timer();
     }
@@ -122,7 +122,7 @@ private:
         if (event == G_SOCKET_CLIENT_CONNECTING && self->request.may_connect && G_IS_SOCKET_CONNECTION(connection)
             && !self->request.may_connect(ip_of(connection))) {
             g_socket_close(g_socket_connection_get_socket(G_SOCKET_CONNECTION(connection)), nullptr);
-            self->give(failure("error sending request", self->request.url, "the address is not allowed"));
+            self->give(failure("error.httpRequest", self->request.url, {"error.httpAddress"}));
         }
         if (event == G_SOCKET_CLIENT_CONNECTED && G_IS_SOCKET_CONNECTION(connection))
             self->socket = Ref<GSocket>(g_object_ref(g_socket_connection_get_socket(G_SOCKET_CONNECTION(connection))));
@@ -133,14 +133,14 @@ private:
     Result<> prepare(const Url& url)
     {
         if (url.scheme != "https" && (request.https_only || url.scheme != "http"))
-            return failure("error sending request", url.text(), "URL scheme is not allowed");
+            return failure("error.httpRequest", url.text(), {"error.httpScheme"});
         message = Ref<SoupMessage>(soup_message_new(request.method.c_str(), url.text().c_str()));
         if (!message)
-            return failure("error sending request", url.text(), "invalid URL");
+            return failure("error.httpRequest", url.text(), {"error.httpUrl"});
         soup_message_set_flags(message, SoupMessageFlags(SOUP_MESSAGE_NO_REDIRECT | SOUP_MESSAGE_NEW_CONNECTION));
         for (const auto& [name, value] : request.headers) {
             if (value.find_first_of("\r\n") != std::string::npos)
-                return failure("error sending request", url.text(), "invalid header value");
+                return failure("error.httpRequest", url.text(), verbatim("invalid header value"));
             soup_message_headers_append(soup_message_get_request_headers(message), name.c_str(), value.c_str());
         }
         if (!request.body.empty()) {
@@ -169,7 +169,7 @@ private:
         Failure problem;
         stream = Ref<GInputStream>(soup_session_send_finish(session, sent, problem.slot()));
         if (!stream)
-            co_return failure("error sending request", url.text(), problem.text());
+            co_return failure("error.httpRequest", url.text(), verbatim(problem.text()));
 
         HttpResponse response{int(soup_message_get_status(message)), url.text()};
         auto keep = [](const char* name, const char* value, gpointer headers) {
@@ -208,11 +208,11 @@ private:
             if (request.redirects == WithinOrigin && !same_origin)
                 co_return response;
             if (redirects == most_redirects)
-                co_return failure("error following redirect", request.url, "too many redirects");
+                co_return failure("error.httpRedirect", request.url, {"error.httpRedirects"});
             adapt_to_redirect(response->status, same_origin);
             url = next;
         }
-        co_return failure("error sending request", request.url, "invalid URL");
+        co_return failure("error.httpRequest", request.url, {"error.httpUrl"});
     }
 
     // Nothing at the body's end.
@@ -228,17 +228,15 @@ private:
         gsize size = 0;
         const auto* data = piece ? static_cast<const char*>(g_bytes_get_data(piece, &size)) : nullptr;
         if (size == 0 && received < announced && (piece || problem.is(G_IO_ERROR, G_IO_ERROR_PARTIAL_INPUT)))
-            co_return fail(
-                fmt::format("Download unvollständig ({}/{} Bytes). Bitte erneut versuchen.", received, announced),
-                http_body_failed);
+            co_return fail("error.downloadIncomplete", {{"received", received}, {"size", announced}}, http_body_failed);
         if (!piece)
-            co_return broken(problem.text());
+            co_return broken(verbatim(problem.text()));
         co_return std::string(data ? data : "", size);
     }
 
-    std::unexpected<Error> broken(std::string_view why) const
+    std::unexpected<Error> broken(Error why) const
     {
-        return failure("request or response body error", request.url, why, http_body_failed);
+        return failure("error.httpBody", request.url, std::move(why), http_body_failed);
     }
 
     // Into `partial`, which is whole after a success.
@@ -259,7 +257,7 @@ private:
                 co_return fail(piece.error());
             received += piece->size();
             if (received > request.most_bytes && !request.keep_part)
-                co_return broken("the response is too large");
+                co_return broken({"error.httpTooLarge"});
             if (!request.sink)
                 partial.body += *piece;
             else if (Result<> taken = co_await request.sink(std::move(*piece)); !taken)
@@ -342,7 +340,7 @@ public:
     std::unique_ptr<GChecksum, decltype(&g_checksum_free)> sum{g_checksum_new(G_CHECKSUM_SHA256), g_checksum_free};
 
 private:
-    Result<> problem() const { return fail(g_strerror(errno), http_not_stored); }
+    Result<> problem() const { return fail(verbatim(g_strerror(errno), http_not_stored)); }
 
     const fs::path path;
     int file = -1;
@@ -373,11 +371,13 @@ Task<Result<HttpResponse>> http(HttpRequest request)
 Result<json> json_of(const HttpResponse& response, std::string_view requested_url)
 {
     if (!response.succeeded())
-        return fail(fmt::format("HTTP {} ({})", response.status_text(), shown(requested_url)));
+        return fail("error.withDetail",
+                    {{"error", fmt::format("HTTP {}", response.status_text())}, {"detail", shown(requested_url)}});
     if (std::optional<json> value = parse_json(valid_utf8(response.body)))
         return std::move(*value);
-    return fail(trim(response.body).empty() ? "EOF while parsing a value at line 1 column 0"
-                                            : fmt::format("the response is not JSON ({})", shown(requested_url)));
+    if (trim(response.body).empty())
+        return fail(verbatim("EOF while parsing a value at line 1 column 0"));
+    return fail("error.httpNotJson", {{"url", shown(requested_url)}});
 }
 
 Task<Result<json>> http_json(Pool* pool, HttpRequest request)

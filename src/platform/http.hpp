@@ -76,6 +76,13 @@ inline bool timed_out(const Error& error)
     return error.id == http_timed_out || error.id == http_body_timed_out;
 }
 
+// For those whose callers would take an id for a voice server's.
+inline Error without_id(Error error)
+{
+    error.id = 0;
+    return error;
+}
+
 // Any status is a response.
 Task<Result<HttpResponse>> http(HttpRequest request);
 

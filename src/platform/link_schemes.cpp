@@ -1,6 +1,7 @@
 #include "platform/link_schemes.hpp"
 
 #include "base/text.hpp"
+#include "i18n/i18n.hpp"
 #include "platform/process.hpp"
 #include "runtime/wait.hpp"
 
@@ -37,7 +38,7 @@ Task<Result<>> run_tool(std::vector<std::string> words)
 {
     Result<Exit> exit = co_await run_program(words);
     if (!exit || !exit->succeeded())
-        co_return fail(fmt::format("{}: {}", words[0], exit ? exit->text() : exit.error().text));
+        co_return fail(verbatim(fmt::format("{}: {}", words[0], exit ? exit->text() : exit.error().words)));
     co_return Result<>();
 }
 
@@ -55,7 +56,7 @@ Task<> register_schemes(Pool* pool)
         if (done)
             done = co_await run_tool({"xdg-mime", "default", entry_name, fmt::format("x-scheme-handler/{}", scheme)});
     if (!done)
-        log::warn("protocol registration: {}", done.error().text);
+        log::warn("protocol registration: {}", i18n::plain(done.error()));
 }
 
 } // namespace orvane_yorn::platform

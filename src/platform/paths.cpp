@@ -83,7 +83,7 @@ std::string extension(const fs::path& path)
 
 std::unexpected<Error> system_error(std::error_code problem)
 {
-    return fail(valid_utf8(problem.message()));
+    return fail(verbatim(valid_utf8(problem.message())));
 }
 
 Result<Temporary> Temporary::folder(std::string_view prefix, const fs::path& where)

@@ -21,7 +21,7 @@ Result<Ref<GSubprocess>> spawn(const std::vector<std::string>& words, Streams st
         g_subprocess_launcher_unsetenv(launcher, variable);
     Ref<GSubprocess> child(g_subprocess_launcher_spawnv(launcher, list.data(), failure.slot()));
     if (!child)
-        return fail(failure.text());
+        return fail(verbatim(failure.text()));
     return child;
 }
 
@@ -66,7 +66,7 @@ Result<fs::path> running_executable()
     std::error_code problem;
     fs::path path = fs::read_symlink("/proc/self/exe", problem);
     if (problem)
-        return fail(problem.message());
+        return fail(verbatim(problem.message()));
     // So the system names a file that was replaced meanwhile, as by an update of the package.
     constexpr std::string_view replaced = " (deleted)";
     if (path.native().ends_with(replaced) && !fs::exists(path, problem))
@@ -101,7 +101,7 @@ Task<Result<Exit>> run_program(std::vector<std::string> words, Streams streams, 
     Leash leash{*child};
     std::optional<Exit> exit = co_await within(*limit, wait_for(*child, streams));
     if (!exit)
-        co_return fail(fmt::format("{} took too long", words[0]));
+        co_return fail(verbatim(fmt::format("{} took too long", words[0])));
     leash.child = nullptr;
     co_return std::move(*exit);
 }

@@ -3,6 +3,7 @@
 #include "base/payload.hpp"
 #include "base/text.hpp"
 #include "base/url.hpp"
+#include "i18n/i18n.hpp"
 #include "platform/paths.hpp"
 #include "platform/process.hpp"
 #include "runtime/wait.hpp"
@@ -62,9 +63,9 @@ bool needs_https(const std::string& service_url)
     return url.scheme != "http" || (url.host != "127.0.0.1" && url.host != "[::1]" && url.host != "localhost");
 }
 
-std::string download_hint()
+Error download_hint()
 {
-    return fmt::format("Bitte die neue Version von {} herunterladen.", text(build_record(), "downloadPage"));
+    return {"error.updateHint", {{"page", text(build_record(), "downloadPage")}}};
 }
 
 Task<Result<Target>> find_target()
@@ -79,7 +80,7 @@ Task<Result<Target>> find_target()
         if (exit && exit->succeeded())
             co_return Target{&kind, *program};
     }
-    co_return fail("Diese Installation kann nicht automatisch aktualisiert werden. " + download_hint());
+    co_return fail("error.updateNotHere", {{"error", download_hint()}});
 }
 
 // A package goes into a folder that no other user can write to: root installs what it finds there. An AppImage comes to
@@ -94,10 +95,9 @@ Result<fs::path> place_for(const Target& target, const std::string& version, con
     return std::exchange(folder->path, {}) / name; // so it stays
 }
 
-std::unexpected<Error> image_not_replaced(const fs::path& image, const std::string& why)
+std::unexpected<Error> image_not_replaced(const fs::path& image, const Error& why)
 {
-    return fail(
-        fmt::format("Die AppImage {} kann nicht ersetzt werden ({}). {}", image.string(), why, download_hint()));
+    return fail("error.updateImage", {{"path", image.string()}, {"error2", why}, {"error", download_hint()}});
 }
 
 // Some sites answer an unknown address with a page or a message, and the status 200.
@@ -122,12 +122,14 @@ Task<Result<std::string>> fetch_package(Installation job, const Kind* kind, fs::
     if (!fetched)
         co_return fail(fetched.error());
     if (!fetched->response.succeeded())
-        co_return fail(fmt::format("Update-Download HTTP {} ({})", fetched->response.status_text(), url));
+        co_return fail(
+            "error.withDetail",
+            {{"error", fmt::format("Update-Download HTTP {}", fetched->response.status_text())}, {"detail", url}});
     job.log(fmt::format("{} SHA-256 {}", kind == &app_image ? "AppImage" : "Package", fetched->sha256_hex));
     if (fetched->size == 0)
-        co_return fail("Das heruntergeladene Paket ist leer. " + download_hint());
+        co_return fail("error.updateEmpty", {{"error", download_hint()}});
     if (!co_await on(*job.pool, [file, kind] { return begins_with(file, kind->first_bytes); }))
-        co_return fail("Die heruntergeladene Datei ist kein Paket dieser Art. " + download_hint());
+        co_return fail("error.updateNoPackage", {{"error", download_hint()}});
     co_return fetched->sha256_hex;
 }
 
@@ -137,7 +139,7 @@ Result<> replace_app_image(const fs::path& image, const fs::path& package)
     fs::permissions(package, fs::perms(0755), problem);
     if (!problem)
         fs::rename(package, image, problem);
-    return problem ? image_not_replaced(image, problem.message()) : Result<>();
+    return problem ? image_not_replaced(image, verbatim(problem.message())) : Result<>();
 }
 
 // Runs as root: the user's programs could swap the file while its password is typed. So a copy that only root can write
@@ -159,12 +161,12 @@ Task<Result<>> install_package(Installation job, const Kind* kind, std::string p
 
     Result<Exit> exit = co_await run_program(words, Streams::Inherited);
     if (!exit)
-        co_return fail(fmt::format("pkexec nicht verfügbar ({}). Paket liegt unter {} – {}", exit.error().text, package,
-                                   download_hint()));
+        co_return fail("error.updateNoPkexec",
+                       {{"detail", exit.error()}, {"path", package}, {"error", download_hint()}});
     if (exit->status == 126 || exit->status == 127)
-        co_return fail("Update abgebrochen: Die Administratorrechte für die Installation wurden nicht erteilt.");
+        co_return fail("error.updateDenied");
     if (!exit->succeeded())
-        co_return fail(fmt::format("Installation fehlgeschlagen ({}). Paket: {}", exit->text(), package));
+        co_return fail("error.updateFailed", {{"detail", exit->text()}, {"path", package}});
     co_return Result<>();
 }
 
@@ -192,7 +194,7 @@ Task<Result<std::optional<Version>>> fetch_offer(Services services, std::string 
         co_return fail(url.error());
     const Result<HttpResponse> response = co_await http({.url = *url, .https_only = needs_https(*url)});
     if (!response)
-        co_return fail(response.error().text);
+        co_return fail(without_id(response.error()));
     const Result<json> reply = json_of(*response, *url);
     if (!reply)
         co_return fail(reply.error());
@@ -211,9 +213,11 @@ Task<Result<fs::path>> install_update(Installation job)
     Result<HttpResponse> pointer =
         co_await http({.url = job.request_url, .whole_limit = 60s, .https_only = https_only, .wants_body = no_body});
     if (!pointer)
-        co_return fail(pointer.error().text);
+        co_return fail(without_id(pointer.error()));
     if (!pointer->succeeded())
-        co_return fail(fmt::format("Update-Download HTTP {} ({})", pointer->status_text(), job.request_url));
+        co_return fail(
+            "error.withDetail",
+            {{"error", fmt::format("Update-Download HTTP {}", pointer->status_text())}, {"detail", job.request_url}});
     Result<Target> target = co_await find_target();
     if (!target)
         co_return fail(target.error());
@@ -233,7 +237,7 @@ Task<Result<fs::path>> install_update(Installation job)
     else if (fetched)
         done = co_await install_package(job, target->kind, *package, *fetched);
     else if (is_image && fetched.error().id == http_not_stored)
-        done = image_not_replaced(target->program, fetched.error().text);
+        done = image_not_replaced(target->program, fetched.error());
     else
         done = fail(fetched.error());
     // A whole package stays: the user is told where it lies.
@@ -252,7 +256,7 @@ void restart_after_exit(const fs::path& program)
     Result<> started = start_program({"sh", "-c", R"(while kill -0 "$1" 2>/dev/null; do sleep 0.3; done; exec "$2")",
                                       "orvane-yorn-restart", std::to_string(getpid()), program});
     if (!started)
-        log::warn("[updater] restart failed: {}", started.error().text);
+        log::warn("[updater] restart failed: {}", i18n::plain(started.error()));
 }
 
 } // namespace orvane_yorn::platform

@@ -13,7 +13,7 @@ Result<std::string> unpacked(Fragment whole)
         return std::move(whole.payload);
     Result<std::string> line = qlz::decompress(whole.payload, largest_command);
     if (!line)
-        return fail("Befehl des Servers lässt sich nicht entpacken (" + line.error().text + ")");
+        return fail("error.serverCommandUnreadable", {{"detail", line.error()}});
     return line;
 }
 
@@ -68,7 +68,7 @@ std::optional<Result<std::string>> Assembler::next()
             continue;
         }
         if (begun->payload.size() + fragment.payload.size() > largest_command)
-            return fail("Befehl des Servers ist zu groß");
+            return fail("error.serverCommandTooLarge");
         begun->payload += fragment.payload;
         if (is_edge)
             return unpacked(*std::exchange(begun, {}));

@@ -66,12 +66,12 @@ Result<std::vector<LicenceBlock>> read_licence(std::string_view bytes)
 {
     Reader reader(bytes);
     if (reader.number<std::uint8_t>() != licence_version)
-        return fail("Lizenz des Servers hat eine unbekannte Version");
+        return fail("error.licenceVersion");
     std::vector<LicenceBlock> blocks;
     do {
         std::optional<LicenceBlock> block = read_block(reader);
         if (!block || blocks.size() == most_blocks)
-            return fail("Lizenz des Servers ist nicht lesbar");
+            return fail("error.licenceUnreadable");
         blocks.push_back(std::move(*block));
     } while (!reader.rest().empty());
     return blocks;
@@ -80,12 +80,12 @@ Result<std::vector<LicenceBlock>> read_licence(std::string_view bytes)
 Result<std::string> walk_licence(const std::vector<LicenceBlock>& blocks, std::string_view root_key)
 {
     if (root_key.size() != point_size || !crypto_core_ed25519_is_valid_point(octets(root_key)))
-        return fail("Einstellung licenseRootKey ist kein gültiger Schlüssel");
+        return fail("error.rootKeyInvalid");
     std::string key(root_key);
     for (const LicenceBlock& block : blocks) {
         const std::optional<std::string> step = multiply(block.scalar, block.key);
         if (!step || crypto_core_ed25519_add(writable(key), octets(key), octets(*step)) != 0)
-            return fail("Lizenz des Servers enthält einen ungültigen Schlüssel");
+            return fail("error.licenceKeyInvalid");
     }
     return key;
 }

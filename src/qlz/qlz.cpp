@@ -194,14 +194,14 @@ Result<std::string> decompress(std::string_view packed, std::size_t most)
     const std::size_t width = flags & has_long_header ? 4 : 1;
     if ((flags & ~(is_compressed | has_long_header)) != level_one || packed.size() < 1 + 2 * width
         || little(packed, 1, width) != packed.size())
-        return fail("malformed header");
+        return fail(verbatim("malformed header"));
     const std::size_t size = little(packed, 1 + width, width);
     if (size > most)
-        return fail("too large");
+        return fail(verbatim("too large"));
     const std::string_view body = packed.substr(1 + 2 * width);
     std::optional<std::string> plain = flags & is_compressed ? Unpacker(body, size).unpack() : std::string(body);
     if (!plain || plain->size() != size)
-        return fail("malformed data");
+        return fail(verbatim("malformed data"));
     return std::move(*plain);
 }
 

@@ -4,6 +4,7 @@
 #include "base/payload.hpp"
 #include "base/system.hpp"
 #include "base/text.hpp"
+#include "i18n/i18n.hpp"
 
 #include <cmath>
 
@@ -11,7 +12,7 @@ namespace orvane_yorn::resolve {
 namespace {
 
 const std::string document_name = "server-nickname-directory.json";
-const std::string directory_name = "Server-Nickname-Directory";
+const Error service_name{"error.serviceNicknames"};
 constexpr std::int64_t fresh_for_ms = 70'000;
 
 std::string key_of(std::string_view nickname)
@@ -139,11 +140,11 @@ Task<Result<>> Nicknames::fetch(bool force)
         directory()["fetchedAt"] = now_ms();
         co_return {};
     }
-    const Result<json> body = read_envelope(*response, directory_name);
+    const Result<json> body = read_envelope(*response);
     if (!body)
         co_return fail(body.error());
     if (response->status >= 400 || !boolean(*body, "ok"))
-        co_return fail(refusal_in(*body, fmt::format("{}-Fehler ({})", directory_name, response->status)));
+        co_return fail(refusal_in(*body, service_failed(*response)));
     const std::string tag = plain_text(*body, "etag");
     const json& generated = member(*body, "generated_at");
     document =
@@ -156,7 +157,7 @@ Task<Result<>> Nicknames::fetch(bool force)
 Task<> Nicknames::refresh(bool force)
 {
     if (const Result<> fetched = co_await fetch(force); !fetched)
-        log::warn("[server-nicknames] directory refresh failed: {}", fetched.error().text);
+        log::warn("[server-nicknames] directory refresh failed: {}", i18n::plain(fetched.error()));
 }
 
 std::string target_type(const json& item)
@@ -164,26 +165,31 @@ std::string target_type(const json& item)
     return text(item, "target_type") == "ip" || text(item, "targetType") == "ip" ? "ip" : "domain";
 }
 
-Result<json> read_envelope(const platform::HttpResponse& response, std::string_view service_name)
+Result<json> read_envelope(const platform::HttpResponse& response)
 {
     std::optional<json> body = parse_json(response.body.empty() ? "{}" : response.body);
     if (!body)
-        return fail(fmt::format("{}: ungültige Antwort ({})", service_name, response.status));
+        return fail("error.serviceAnswerInvalid", {{"service", service_name}, {"status", response.status}});
     return std::move(*body);
 }
 
-std::string refusal_in(const json& envelope, std::string otherwise)
+Error refusal_in(const json& envelope, Error otherwise)
 {
     for (const char* name : {"error", "message"})
         if (!text(envelope, name).empty())
-            return text(envelope, name);
+            return verbatim(text(envelope, name));
     return otherwise;
+}
+
+Error service_failed(const platform::HttpResponse& response)
+{
+    return {"error.serviceFailed", {{"service", service_name}, {"status", response.status}}};
 }
 
 Error explained(const Error& transport_error)
 {
     if (platform::timed_out(transport_error))
-        return {"Server-Nickname-API antwortet zu langsam", transport_error.id};
+        return {"error.nicknamesSlow", {}, transport_error.id};
     return transport_error;
 }
 

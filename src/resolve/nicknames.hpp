@@ -37,9 +37,10 @@ private:
 // "domain" or "ip".
 std::string target_type(const json& item);
 // The service's answer, an empty one as an empty object.
-Result<json> read_envelope(const platform::HttpResponse& response, std::string_view service_name);
+Result<json> read_envelope(const platform::HttpResponse& response);
 // Why it says no, in its own words or else in these.
-std::string refusal_in(const json& envelope, std::string otherwise);
+Error refusal_in(const json& envelope, Error otherwise);
+Error service_failed(const platform::HttpResponse& response);
 Error explained(const Error& transport_error);
 
 } // namespace orvane_yorn::resolve

@@ -124,10 +124,10 @@ Task<Result<std::vector<Address>>> resolve(std::string text, Lookups lookups)
         text = connect_url::parse_connect_url(text).value_or(connect_url::ParsedConnectUrl()).address;
     text = trimmed(text);
     if (text.empty())
-        co_return fail("Keine Serveradresse angegeben");
+        co_return fail("error.noAddress");
     const std::optional<Typed> typed = read_typed(text);
     if (!typed)
-        co_return fail("Ungültige Serveradresse: " + text);
+        co_return fail("error.badAddress", {{"address", text}});
 
     std::vector<Target> targets = co_await follow(*typed, lookups);
     targets.resize(std::min(targets.size(), most_targets));
@@ -143,7 +143,7 @@ Task<Result<std::vector<Address>>> resolve(std::string text, Lookups lookups)
                 addresses.push_back(address);
     }
     if (addresses.empty())
-        co_return fail("Hostname konnte nicht aufgelöst werden: " + targets.front().host);
+        co_return fail("error.hostNotFound", {{"host", targets.front().host}});
     co_return addresses;
 }
 

@@ -18,7 +18,7 @@ PageMessage answer_message(std::string window, std::string call, const Result<js
     return {PageMessage::Kind::Failure,
             std::move(window),
             std::move(call),
-            to_text(reply.error().text),
+            to_text(reply.error().words),
             "",
             reply.error().id};
 }

@@ -1,5 +1,6 @@
 #include "session/attempt.hpp"
 
+#include "link/refusals.hpp"
 #include "session/allowance.hpp"
 #include "session/event_log.hpp"
 #include "session/lamps.hpp"
@@ -156,7 +157,7 @@ struct Attempt {
         tab->deliver(rows, [this](const Row& row) { return allowance.covers(row); });
         allowance.end_line();
         if (allowance.exceeded)
-            end({Ending::Kind::Overrun, {tab->t("connectionEnd.overrun")}});
+            end({Ending::Kind::Overrun, {"connectionEnd.overrun"}});
         else if (tab->self_leave)
             end({Ending::Kind::Removed});
         else if (accepts)
@@ -213,7 +214,7 @@ Task<Ending> run_link(TabRef tab, link::ConnectParams params)
     Ending ending = co_await attempt->ended;
     if (tab->reached_connected && own_name(*tab) != tab->part<GivenName>().text)
         ending.new_nickname = own_name(*tab);
-    tab->lost("Verbindung geschlossen");
+    tab->lost();
     tab->attempt = nullptr;
     co_return ending;
 }

@@ -113,7 +113,7 @@ void switch_audio(Directory& directory, bool PreferredAudio::* flag, bool muted,
 Task<> report_failure(Later<Result<Rows>> answer)
 {
     if (Result<Rows> rows = co_await answer; !rows)
-        log::warn("mute sync failed: {}", rows.error().text);
+        log::warn("mute sync failed: {}", i18n::plain(rows.error()));
 }
 
 bool may_whisper(const Directory& directory)

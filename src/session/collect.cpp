@@ -35,7 +35,7 @@ Task<Result<Row>> about_client(Task<Result<Rows>> answer, std::string id, std::s
         if (agrees(row, "clid", id) && agrees(row, "client_unique_identifier", unique_id))
             found.insert(row.begin(), row.end());
     if (found.empty())
-        co_return fail("Dieser Client ist nicht mehr auf dem Server");
+        co_return fail("error.clientGone");
     co_return found;
 }
 

@@ -62,14 +62,6 @@ bool concerns_version(const Error& refusal)
     return refusal.id == 522 || refusal.id == 525;
 }
 
-std::optional<std::uint8_t> required_security_level(std::string_view refusal)
-{
-    constexpr std::string_view word = "Sicherheitslevel";
-    const std::size_t at = refusal.find(word);
-    const std::string_view rest = at == refusal.npos ? "" : trim(refusal.substr(at + word.size()));
-    return parse_integer<std::uint8_t>(rest.substr(0, rest.find_first_not_of("0123456789")));
-}
-
 Verdict lost(const Tab& tab)
 {
     return {State::Reconnecting, "connectionEnd.lost", tab.t("log.connectionLost"), Level::Error,
@@ -79,14 +71,14 @@ Verdict lost(const Tab& tab)
 // Behind a colon stands what the user has typed, and a server's own words may be about anybody.
 std::string loggable(const Error& error)
 {
-    return error.id > 0 ? fmt::format(": the server's error {}", error.id)
-                        : ": " + error.text.substr(0, error.text.find(':'));
+    const std::string told = i18n::plain(error);
+    return error.id > 0 ? fmt::format(": the server's error {}", error.id) : ": " + told.substr(0, told.find(':'));
 }
 
 Verdict failed(const Tab& tab, const Error& error, State next)
 {
-    const std::string text = concerns_version(error) ? tab.t("log.versionRefused", {{"error", error.text}})
-                                                     : tab.directory.texts.translated(error.text);
+    const std::string text =
+        concerns_version(error) ? tab.t("log.versionRefused", {{"error", error}}) : tab.directory.texts.t(error);
     return {.next = next,
             .title = "connectionEnd.failed",
             .line = tab.t("log.connectionFailed", {{"error", text}}),
@@ -208,7 +200,7 @@ Task<std::optional<std::uint64_t>> raise_security_level(TabRef tab, std::string 
     Result<std::uint64_t> offset = co_await tab->directory.hooks.improve_security_level(identity_id, level);
     if (offset)
         co_return *offset;
-    tab->log(tab->directory.texts.translated(offset.error().text), Level::Error);
+    tab->log(tab->directory.texts.t(offset.error()), Level::Error);
     co_return std::nullopt;
 }
 
@@ -243,7 +235,7 @@ Task<> run_tab(TabRef tab, link::ConnectParams params)
             params.channel_password = tab->channel_password;
         }
 
-        const std::optional<std::uint8_t> level = required_security_level(ending.error.text);
+        const std::optional<std::uint8_t> level = link::required_security_level(ending.error);
         if (level && std::exchange(may_improve, false)) {
             if (auto offset = co_await raise_security_level(tab, params.identity_id, *level)) {
                 params.key_offset = *offset;

@@ -83,7 +83,7 @@ void Directory::close_link(std::string_view id)
     std::erase(tabs, tab);
     tab->closed = true;
     tab->state = State::Disconnected;
-    tab->lost("Verbindung geschlossen");
+    tab->lost();
     tab->tasks.end();
     outbox.withdraw(tab->id);
     drop_voice(*tab);

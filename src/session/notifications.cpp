@@ -2,6 +2,7 @@
 
 #include "base/system.hpp"
 #include "base/text.hpp"
+#include "link/refusals.hpp"
 #include "session/chat.hpp"
 #include "session/directory.hpp"
 #include "session/event_log.hpp"
@@ -246,7 +247,7 @@ void command_ended(Tab& tab, const Item& item)
     if (permission <= 0 || !permission_name || !tab.connected())
         return;
     if (const std::string name = permission_name(tab, permission); !name.empty())
-        tab.log(tab.t("event.permissionFailed", {{"error", link::server_error(item.row).text}, {"permission", name}}),
+        tab.log(tab.t("event.permissionFailed", {{"error", link::server_error(item.row)}, {"permission", name}}),
                 Level::Error);
 }
 

@@ -53,12 +53,12 @@ Task<Result<Rows>> insist(TabRef tab, link::Command command, Loop::Time patience
         while (Loop::here().now() < pace.quiet_until)
             co_await sleep(pace.quiet_until - Loop::here().now());
         if (tab->connection != connection)
-            co_return fail("Verbindung geschlossen");
+            co_return fail("error.connectionClosed");
         if (is_wanted && !is_wanted())
             break;
         answer = co_await tab->ask(command, patience);
     }
-    co_return answer ? std::move(*answer) : fail("Verbindung geschlossen");
+    co_return answer ? std::move(*answer) : fail("error.connectionClosed");
 }
 
 } // namespace

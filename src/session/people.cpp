@@ -48,8 +48,8 @@ Result<std::int64_t> client_now(const Tab& tab, const Person& person)
     if (const auto found = std::ranges::find_if(tab.clients, is_here); found != tab.clients.end())
         return tab.clients.id_of(*found);
     if (person.nickname.empty())
-        return fail("Dieser Client ist nicht mehr auf dem Server");
-    return fail(fmt::format("{} ist nicht mehr da", person.nickname));
+        return fail("error.clientGone");
+    return fail("error.personGone", {{"name", person.nickname}});
 }
 
 Result<> find_person(const Tab& tab, json& payload)

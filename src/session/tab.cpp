@@ -32,7 +32,7 @@ Tab::~Tab()
 Later<Result<Rows>> Tab::ask(const link::Command& command, Loop::Time patience)
 {
     if (!connection)
-        return Later<Result<Rows>>(fail(closed ? "Verbindung geschlossen" : "Nicht verbunden"));
+        return Later<Result<Rows>>(closed ? fail("error.connectionClosed") : fail("error.notConnected"));
     link::Questions::Asked asked = questions.ask(command, patience);
     connection->send(std::move(asked.line));
     return std::move(asked.answer);
@@ -60,10 +60,10 @@ void Tab::deliver(const std::vector<codec::ParsedCommand>& rows, const std::func
         directory.emit_connection_list();
 }
 
-void Tab::lost(std::string why)
+void Tab::lost()
 {
     const bool was_on_server = std::exchange(connection, nullptr) && reached_connected;
-    questions.fail_all({std::move(why)});
+    questions.fail_all({"error.connectionClosed"});
     end_watches(*this);
     if (was_on_server)
         directory.hooks.on_lost(*this);
@@ -104,7 +104,7 @@ void Tab::queue_sound(std::string_view key)
     emit_own("connection:on-sound-event", {{"key", key}});
 }
 
-std::string Tab::t(std::string_view key, const i18n::Values& values) const
+std::string Tab::t(std::string_view key, const Values& values) const
 {
     return directory.texts.t(key, values);
 }

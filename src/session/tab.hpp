@@ -40,7 +40,7 @@ public:
     // Whether a command of that name still waits for its answer: its rows are on their way.
     bool awaits(std::string_view command_name) const { return questions.awaits(command_name); }
     // The connection is gone; whoever asked gets this error.
-    void lost(std::string why);
+    void lost();
 
     // A closed tab is silent.
     void emit(std::string channel, const json& argument);
@@ -53,7 +53,7 @@ public:
     void log(std::string text, Level level = Level::Info, LogKind kind = LogKind::Other);
     // Has the page play a sound cue, such as "channel.edited.self".
     void queue_sound(std::string_view key);
-    std::string t(std::string_view key, const i18n::Values& values = {}) const;
+    std::string t(std::string_view key, const Values& values = {}) const;
 
     bool connected() const { return state == State::Connected; }
     bool busy() const { return connected() || state == State::Connecting || state == State::Reconnecting; }

@@ -45,22 +45,22 @@ Result<std::optional<std::string>> read_file(const fs::path& path, std::size_t m
     if (file.descriptor < 0 && errno == ENOENT)
         return std::nullopt;
     if (file.descriptor < 0)
-        return fail(system_text(errno));
+        return fail(verbatim(system_text(errno)));
     std::string bytes;
     char block[16384];
     while (ssize_t count = read(file.descriptor, block, sizeof block)) {
         if (count < 0 && errno != EINTR)
-            return fail(system_text(errno));
+            return fail(verbatim(system_text(errno)));
         bytes.append(block, std::max<ssize_t>(count, 0));
         if (bytes.size() > most)
-            return fail(system_text(EFBIG));
+            return fail(verbatim(system_text(EFBIG)));
     }
     return bytes;
 }
 
 std::unexpected<Error> not_written(int number)
 {
-    return fail("Datei konnte nicht geschrieben werden: " + system_text(number));
+    return fail("error.fileNotWritten", {{"error", system_text(number)}});
 }
 
 Result<> write_atomic(const fs::path& path, std::string_view bytes, unsigned mode)

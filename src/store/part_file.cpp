@@ -14,7 +14,7 @@ constexpr std::size_t longest_name = 255;
 
 std::unexpected<Error> system_failure(int number = errno)
 {
-    return fail(valid_utf8(std::generic_category().message(number)));
+    return fail(verbatim(valid_utf8(std::generic_category().message(number))));
 }
 
 std::string ending_with(const std::string& tag)

@@ -3,6 +3,7 @@
 #include "base/payload.hpp"
 #include "base/system.hpp"
 #include "base/text.hpp"
+#include "i18n/i18n.hpp"
 #include "runtime/wait.hpp"
 
 #include <sys/stat.h>
@@ -113,7 +114,7 @@ Result<std::optional<std::string>> Store::read_text(const std::string& name) con
         return found->second->text;
     auto text = read_file(root / name);
     if (text && !*text && is_gone())
-        return fail(valid_utf8(std::generic_category().message(ENOENT)));
+        return fail(verbatim(valid_utf8(std::generic_category().message(ENOENT))));
     return text;
 }
 
@@ -133,7 +134,7 @@ Later<Result<>> Store::write_text(const std::string& name, std::string text, Cop
         if (auto found = unwritten->find(name); found != unwritten->end() && found->second == draft)
             unwritten->erase(found);
         if (!result)
-            log::warn("[store] {} was not written: {}", name, result.error().text);
+            log::warn("[store] {} was not written: {}", name, i18n::plain(result.error()));
         if (auto alive = listener.lock(); alive && !result)
             alive->on_not_written(name, result.error());
         for (const auto& give : std::exchange(draft->waiting, {}))

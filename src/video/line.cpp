@@ -107,8 +107,8 @@ void Line::open_peer(const json& wanted)
                                     });
     if (const auto& own = transport->own())
         return tell({{"own", {{"ufrag", own->ufrag}, {"password", own->password}, {"fingerprint", own->fingerprint}}}});
-    log::warn("[video] {}", transport->own().error().text);
-    tell({{"state", "failed"}, {"why", valid_utf8(transport->own().error().text)}});
+    log::warn("[video] {}", transport->own().error().words);
+    tell({{"state", "failed"}, {"why", valid_utf8(transport->own().error().words)}});
     transport.reset();
 }
 

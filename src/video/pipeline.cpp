@@ -8,7 +8,7 @@ Result<GstElement*> parse_pipeline(const std::string& description)
     GstElement* pipeline =
         gst_parse_launch_full(description.c_str(), nullptr, GST_PARSE_FLAG_FATAL_ERRORS, failure.slot());
     if (!pipeline)
-        return fail(failure.text());
+        return fail(verbatim(failure.text()));
     return static_cast<GstElement*>(gst_object_ref_sink(pipeline));
 }
 

@@ -158,7 +158,7 @@ void Screen::run(const std::string& source)
                                    " ! appsink name=pictures sync=false async=false max-buffers=1 drop=true",
                                    source, settings.frame_rate));
     if (!parsed)
-        return home.post([this, why = parsed.error().text] { fail_with(why); });
+        return home.post([this, why = parsed.error().words] { fail_with(why); });
     pipeline = *parsed;
     on_errors(pipeline, [this, road = home.road()](std::string why) { road.post([this, why] { fail_with(why); }); });
     g_autoptr(GstPad) pad = gst_element_get_static_pad(part_of(pipeline, "pace"), "sink");

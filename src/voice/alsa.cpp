@@ -26,7 +26,7 @@ constexpr snd_pcm_format_t alsa_formats[] = {SND_PCM_FORMAT_FLOAT, SND_PCM_FORMA
 
 std::unexpected<Error> alsa_error(int code)
 {
-    return fail(valid_utf8(snd_strerror(code)));
+    return fail(verbatim(valid_utf8(snd_strerror(code))));
 }
 
 // Runs the steps until one answers an error code.
@@ -200,7 +200,7 @@ private:
             if ((outcome == -EPIPE || outcome == -ESTRPIPE) && Clock::now() < last_moved + longest_recovery)
                 moved = 0, outcome = recover();
         }
-        callbacks.on_error(alsa_error(outcome).error().text);
+        callbacks.on_error(alsa_error(outcome).error().words);
     }
 
     // Speakers with nothing to play for a while stop, so that the system can let its hardware sleep.

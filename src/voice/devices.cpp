@@ -1,5 +1,6 @@
 #include "voice/devices.hpp"
 
+#include "i18n/i18n.hpp"
 #include "runtime/wait.hpp"
 #include "voice/device_samples.hpp"
 
@@ -9,14 +10,24 @@ namespace {
 constexpr std::string_view id_prefix = "ma-";
 
 struct Words {
-    std::string_view name, missing, device, format, stream;
+    std::string_view name;
+    TextKey missing, not_usable, wrong_format, failed, not_started;
 };
 
 const Words& words_for(Direction direction)
 {
-    static constexpr Words input{"input", "Kein Mikrofon gefunden", "Mikrofon", "Mikrofonformat", "Mikrofon"};
-    static constexpr Words output{"output", "Kein Wiedergabegerät gefunden", "Wiedergabegerät", "Ausgabeformat",
-                                  "Wiedergabe"};
+    static constexpr Words input{.name = "input",
+                                 .missing = "error.noMicrophone",
+                                 .not_usable = "error.microphoneUnusable",
+                                 .wrong_format = "error.microphoneFormat",
+                                 .failed = "error.microphoneFailed",
+                                 .not_started = "error.microphoneNotStarted"};
+    static constexpr Words output{.name = "output",
+                                  .missing = "error.noSpeaker",
+                                  .not_usable = "error.speakerUnusable",
+                                  .wrong_format = "error.speakerFormat",
+                                  .failed = "error.speakerFailed",
+                                  .not_started = "error.speakerNotStarted"};
     return direction == Direction::Input ? input : output;
 }
 
@@ -82,9 +93,9 @@ void Devices::want_input(bool wanted)
     settle();
 }
 
-const std::string& Devices::error() const
+const std::optional<Error>& Devices::error() const
 {
-    return !failed_last->error.empty() ? failed_last->error : (failed_last == &input ? output : input).error;
+    return failed_last->error ? failed_last->error : (failed_last == &input ? output : input).error;
 }
 
 Task<json> Devices::list()
@@ -117,7 +128,7 @@ Task<> Devices::renew_stale()
         });
         for (Side* side : sides)
             if (!std::exchange(side->device, "").empty())
-                side->error.clear(); // it was about the silence of what was open
+                side->error.reset(); // it was about the silence of what was open
         owner.on_change();
 
         for (Side* side : sides)
@@ -134,9 +145,9 @@ Task<> Devices::renew_stale()
 void Devices::note_outcome(Side& side, const Result<std::string>& opened)
 {
     side.device = opened.value_or("");
-    const std::string error = opened ? "" : opened.error().text;
-    if (std::exchange(side.error, error) != error && !opened) {
-        log::warn("[audio] {}", error);
+    const std::optional<Error> error = opened ? std::nullopt : std::optional(opened.error());
+    if (std::exchange(side.error, error) != error && error) {
+        log::warn("[audio] {}", i18n::plain(*error));
         failed_last = &side;
     }
     owner.on_change();
@@ -154,7 +165,7 @@ void Devices::input_stalled(bool stands_still)
 {
     if (!is_input_open())
         return;
-    input.error = stands_still ? "Das Mikrofon liefert keinen Ton. Vielleicht benutzt es ein anderes Programm." : "";
+    input.error = stands_still ? std::optional(Error{"error.microphoneSilent"}) : std::nullopt;
     log::warn("[audio] input {}", stands_still ? "gives no sound" : "gives sound again");
     if (stands_still)
         failed_last = &input;
@@ -207,16 +218,16 @@ Result<std::string> Devices::open(Side& side, const DeviceChoice& choice)
     const Words& words = words_for(side.direction);
     const std::string name = resolve(side.direction, choice);
     if (name.empty())
-        return fail(std::string(words.missing));
+        return fail(words.missing);
     Result<std::unique_ptr<DeviceStream>> opened = system->open(side.direction, name);
     if (!opened)
-        return fail(fmt::format("{} nicht nutzbar: {}", words.device, opened.error().text));
+        return fail(words.not_usable, {{"error", opened.error()}});
     DeviceStream& stream = **opened;
     const StreamFormat format = stream.format();
     if (!is_supported(format.sample))
-        return fail(fmt::format("{} {} nicht unterstützt", words.format, name_of(format.sample)));
+        return fail(words.wrong_format, {{"format", name_of(format.sample)}});
     if (Result<> prepared = stream.prepare(); !prepared)
-        return fail(fmt::format("{} fehlgeschlagen: {}", words.stream, prepared.error().text));
+        return fail(words.failed, {{"error", prepared.error()}});
 
     auto on_error = [core = core, alive = std::weak_ptr(alive), &side](std::string why) {
         core.post([alive, &side, why] {
@@ -235,7 +246,7 @@ Result<std::string> Devices::open(Side& side, const DeviceChoice& choice)
     DeviceStream::Callbacks callbacks{owner.make_callback(side.direction, format), owner.is_quiet, &owner.news,
                                       on_error, on_stall};
     if (Result<> started = stream.start(std::move(callbacks)); !started)
-        return fail(fmt::format("{} startet nicht: {}", words.stream, started.error().text));
+        return fail(words.not_started, {{"error", started.error()}});
     log::info("[audio] {} {} @ {} Hz × {}", words.name, name, format.rate, format.channels);
     side.stream = std::move(*opened);
     return name;

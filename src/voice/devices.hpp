@@ -34,9 +34,9 @@ public:
     void want_input(bool wanted);
 
     bool is_input_open() const { return !input.device.empty(); }
-    bool has_output_failed() const { return !output.error.empty(); }
-    // The newest failure that still stands; "" when there is none.
-    const std::string& error() const;
+    bool has_output_failed() const { return output.error.has_value(); }
+    // The newest failure that still stands.
+    const std::optional<Error>& error() const;
     // The answer to "voice:get-devices".
     Task<json> list();
 
@@ -46,7 +46,7 @@ private:
         bool wanted = false;
         bool stale = false; // has to be closed, and opened if it is wanted
         std::string device; // "" unless it is open
-        std::string error;
+        std::optional<Error> error;
         std::unique_ptr<DeviceStream> stream; // the devices' thread's
     };
 

@@ -119,7 +119,7 @@ json Engine::state() const
                   {"pttHeld", controls.ptt_held},
                   {"whisperTarget", whisper.target},
                   {"whisperHeld", whisper.is_held() && view.may_whisper},
-                  {"audioError", texts.translated(audio_error)},
+                  {"audioError", audio_error ? texts.t(*audio_error) : ""},
                   {"nativeVoice", true}}; // else the page would open the microphone itself
     for (const char* key : {"inputDeviceId", "outputDeviceId", "voiceActivation", "pushToTalk", "activationThreshold"})
         state[key] = stored[key];

@@ -120,7 +120,7 @@ private:
     WhisperExceptions whisper_exceptions;
     spatial_ui::Room room;
     bool talking = false;
-    std::string audio_error;
+    std::optional<Error> audio_error;
     std::function<void(TalkEvent)> tell_talk = [](TalkEvent) {};
     Loop::Timer next_watch;
 

@@ -56,7 +56,7 @@ Format read_format(std::string_view body)
 
 Result<Samples> decode_samples(const Format& format, std::string_view data)
 {
-    const auto unsupported = fail("WAV-Format nicht unterstützt");
+    const auto unsupported = fail("error.wavFormat");
     const std::size_t width = (format.bits + 7) / 8;
     if (width == 0)
         return unsupported;
@@ -94,7 +94,7 @@ Result<Samples> decode_samples(const Format& format, std::string_view data)
 Result<Samples> decode_wav(std::string_view bytes)
 {
     if (bytes.size() < 12 || !bytes.starts_with("RIFF") || bytes.substr(8, 4) != "WAVE")
-        return fail("keine WAV-Datei");
+        return fail("error.wavNot");
     std::optional<Format> format;
     std::optional<std::string_view> data;
     for (std::uint64_t at = 12; at + 8 <= bytes.size();) {
@@ -107,9 +107,9 @@ Result<Samples> decode_wav(std::string_view bytes)
         at += 8 + size + size % 2;
     }
     if (!format)
-        return fail("WAV ohne fmt");
+        return fail("error.wavNoFormat");
     if (!data)
-        return fail("WAV ohne Daten");
+        return fail("error.wavNoData");
     return decode_samples(*format, *data);
 }
 
@@ -118,8 +118,9 @@ Result<Samples> load_wav(const std::filesystem::path& path)
     const auto bytes = store::read_file(path, 256 << 20);
     if (!bytes || !*bytes)
         return fail(
-            "Sounddatei nicht lesbar: "
-            + (bytes ? std::make_error_code(std::errc::no_such_file_or_directory).message() : bytes.error().text));
+            "error.soundUnreadable",
+            {{"error",
+              bytes ? verbatim(std::make_error_code(std::errc::no_such_file_or_directory).message()) : bytes.error()}});
     return decode_wav(**bytes);
 }
 

@@ -51,19 +51,20 @@ TEST_F(Admin, CommandsSendWhatThePageGives)
 TEST_F(Admin, NothingIsSentThatLacksWhatItNeeds)
 {
     const std::tuple<const char*, const char*, const char*> cases[] = {
-        {"add-ban", R"({"reason": "x", "uid": " "})", "Ban benötigt Name, Unique ID, IP oder Hardware-ID"},
-        {"delete-ban", R"({"banId": -1})", "Ungültiger Wert: banId"},
-        {"ban-client", R"({"clientId": "0"})", "Ungültiger Wert: clientId"},
+        {"add-ban", R"({"reason": "x", "uid": " "})", "A ban needs a name, unique ID, IP or hardware ID"},
+        {"delete-ban", R"({"banId": -1})", "Invalid request (Ungültiger Wert: banId)"},
+        {"ban-client", R"({"clientId": "0"})", "Invalid request (Ungültiger Wert: clientId)"},
         {"ban-client", R"({"clientId": 2, "banUid": false, "banIp": false, "banHwid": false})",
-         "Bitte mindestens eine Bann-Art wählen"},
-        {"delete-complaint", "{}", "Ungültiger Wert: targetDatabaseId"},
-        {"create-privilege-key", R"({"type": 2})", "Ungültiger Wert: type"},
-        {"create-privilege-key", R"({"type": 0})", "Ungültiger Wert: groupId"},
-        {"create-temporary-server-password", "{}", "Ungültiger Wert: password"},
+         "Please choose at least one kind of ban"},
+        {"delete-complaint", "{}", "Invalid request (Ungültiger Wert: targetDatabaseId)"},
+        {"create-privilege-key", R"({"type": 2})", "Invalid request (Ungültiger Wert: type)"},
+        {"create-privilege-key", R"({"type": 0})", "Invalid request (Ungültiger Wert: groupId)"},
+        {"create-temporary-server-password", "{}", "Invalid request (Ungültiger Wert: password)"},
         {"create-query", R"({"username": " ab "})", "Please enter a valid username (3–64 characters)."},
-        {"get-offline-message", R"({"id": 7})", "Ungültiger Wert: id"},
-        {"send-offline-message", "{}", "Ungültiger Wert: recipientUid"},
-        {"get-permission-overview", R"({"clientDatabaseId": "abc"})", "Ungültiger Wert: clientDatabaseId"},
+        {"get-offline-message", R"({"id": 7})", "Invalid request (Ungültiger Wert: id)"},
+        {"send-offline-message", "{}", "Invalid request (Ungültiger Wert: recipientUid)"},
+        {"get-permission-overview", R"({"clientDatabaseId": "abc"})",
+         "Invalid request (Ungültiger Wert: clientDatabaseId)"},
     };
     all_sent();
     for (const auto& [channel, payload, text] : cases)
@@ -134,8 +135,7 @@ TEST_F(Admin, AnEditedBanReplacesTheOldOneOnlyWhenItIsThere)
         {"banid=7 uid=u", "id=0 msg=ok", "x", "", "banlist"},
         {"", "id=1282 msg=duplicate\\sentry", "", "", "banadd uid=u time=0"},
         {"", "id=1282 msg=duplicate\\sentry", "x",
-         "Diesen Eintrag gibt es schon\nDer alte Ban ist entfernt: Diesen Eintrag gibt es schon",
-         "banadd uid=u time=0"},
+         "This entry already exists\nThe old ban is lifted: This entry already exists", "banadd uid=u time=0"},
     };
     for (const auto& [after, outcome, reason, answer, last_sent] : cases) {
         lines["banlist"] = {"banid=7 uid=u"};
@@ -280,7 +280,7 @@ TEST_F(Admin, ANewKeyIsToldAndARefusedOneIsRecognised)
     EXPECT_EQ(rig.get("connection:create-privilege-key", wanted), json::parse(R"({"token": "new"})"));
     EXPECT_EQ(sent(), "tokenadd tokentype=0 tokenid1=6 tokenid2=0 tokendescription");
     lines.clear();
-    EXPECT_EQ(rig.error_of("connection:create-privilege-key", wanted), "Server lieferte keinen Privilege Key");
+    EXPECT_EQ(rig.error_of("connection:create-privilege-key", wanted), "The server gave no privilege key");
     outcomes["tokenuse"] = "id=3840 msg=invalid\\sprivilege\\skey";
     EXPECT_EQ(rig.error_of("connection:use-privilege-key", {{"token", "x"}}), "privilege-key-invalid");
 }
@@ -317,7 +317,7 @@ TEST_F(Admin, WhoMayNotCreateAnyLoginCreatesAnOwnOne)
     auto create = [&](const Texts& outcomes) {
         outcomes_in_turn = outcomes;
         const Reply reply = rig.call("connection:create-query", {{"username", " bot "}});
-        return reply ? to_text(*reply) : reply.error().text;
+        return reply ? to_text(*reply) : reply.error().words;
     };
     EXPECT_EQ(create({refused, "id=0 msg=ok"}), R"({"password":"pw","username":"bot"})");
     EXPECT_EQ(sent(), "querycreate client_login_name=bot cldbid=9");
@@ -380,7 +380,7 @@ TEST_F(Admin, OfflineMessagesCarryTheirSendersNames)
             R"({"id": "1", "read": true, "senderName": "Ann", "senderUid": "a", "subject": "s", "timestamp": 0})"));
     EXPECT_EQ(rig.server().asked("clientgetnamefromuid").size(), 2u);
 
-    EXPECT_EQ(rig.error_of("connection:get-offline-message", {{"id", "7"}}), "Offline-Nachricht nicht gefunden");
+    EXPECT_EQ(rig.error_of("connection:get-offline-message", {{"id", "7"}}), "Offline message not found");
     EXPECT_THAT(rig.server().asked("messageupdateflag"), IsEmpty());
     lines["messageget"] = {"notifymessage cluid=a message=Hello"};
     expect_members(rig.get("connection:get-offline-message", {{"id", "7"}}),
@@ -404,10 +404,9 @@ struct ServerNicknames : NicknameService, Session {
 TEST_F(ServerNicknames, OfTheOwnAccountLeadToTheirServersAtOnce)
 {
     const json wanted = {{"nickname", "Clan"}, {"host", "v.example"}, {"port", "9988"}, {"targetType", "domain"}};
-    EXPECT_EQ(rig.error_of("server-nicknames:create", wanted),
-              "Forum-Login erforderlich, um Server-Nicknames zu verwalten");
-    EXPECT_EQ(rig.error_of("server-nicknames:create", {}), "Ungültiger Zieltyp");
-    EXPECT_EQ(rig.error_of("server-nicknames:update", {{"id", 0}}), "Ungültige Server-Nickname-ID");
+    EXPECT_EQ(rig.error_of("server-nicknames:create", wanted), "Managing server nicknames needs a forum login");
+    EXPECT_EQ(rig.error_of("server-nicknames:create", {}), "Invalid request (Ungültiger Zieltyp)");
+    EXPECT_EQ(rig.error_of("server-nicknames:update", {{"id", 0}}), "Invalid request (Ungültige Server-Nickname-ID)");
     EXPECT_THAT(service.requests(), IsEmpty());
 
     rig.app->store.write("forum.json", {{"token", " "}, {"raw", {{"auth_key", " T "}}}});
@@ -422,11 +421,10 @@ TEST_F(ServerNicknames, OfTheOwnAccountLeadToTheirServersAtOnce)
               json::parse(R"({"nickname": "CLAN", "host": "v.example", "port": 9988, "targetType": "domain"})"));
 
     service.serve(path, "", 503);
-    EXPECT_EQ(rig.error_of("server-nicknames:list"), "Server-Nickname-API-Fehler (503)");
+    EXPECT_EQ(rig.error_of("server-nicknames:list"), "Server nickname service: error (503)");
     service.serve(path, "{}");
-    EXPECT_EQ(rig.error_of("server-nicknames:delete", {{"id", 3}}), "Server-Nickname konnte nicht gelöscht werden");
-    EXPECT_EQ(rig.error_of("server-nicknames:resolve", {{"nickname", "other"}}),
-              "Server-Nickname „other“ nicht gefunden");
+    EXPECT_EQ(rig.error_of("server-nicknames:delete", {{"id", 3}}), "The server nickname could not be deleted");
+    EXPECT_EQ(rig.error_of("server-nicknames:resolve", {{"nickname", "other"}}), "Server nickname “other” not found");
 }
 
 } // namespace

@@ -81,7 +81,7 @@ private:
 
         Result<> step(std::string_view which) const
         {
-            return sound.locked(direction, &Side::hardware).failing_step == which ? fail("busy") : Result<>();
+            return sound.locked(direction, &Side::hardware).failing_step == which ? fail(verbatim("busy")) : Result<>();
         }
 
         MadeUpSound& sound;

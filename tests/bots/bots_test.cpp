@@ -55,8 +55,9 @@ struct Bots : Session {
 
 private:
     explicit Bots(const std::shared_ptr<standin::World>& made)
-        : Session(
-            [made](orvane_yorn::Setup& setup) { setup.dial = [made](App&) { return standin::dial_directly(*made); }; })
+        : Session([made](orvane_yorn::Setup& setup) {
+            setup.dial = [made](App&) { return standin::dial_directly(*made); };
+        })
         , world(made)
     {
     }
@@ -80,8 +81,9 @@ TEST_F(Bots, TheBotPlaysPausesSkipsAndSeeks)
     EXPECT_EQ(act("player-action", {{"action", "next"}})["currentTrack"], "https://radio.example/stream");
     EXPECT_EQ(act("select-track", {{"trackId", playing["currentTrackId"]}})["currentTrack"], "Bell");
     EXPECT_EQ(act("set-volume", {{"volume", 33.333}})["volume"], 33);
-    EXPECT_EQ(rig.error_of("bot:player-action", {{"botId", bot}, {"action", "Play"}}), "Ungültige Bot-Aktion");
-    EXPECT_EQ(rig.error_of("bot:seek", {{"botId", bot}, {"position", "30"}}), "Ungültige Position");
+    EXPECT_EQ(rig.error_of("bot:player-action", {{"botId", bot}, {"action", "Play"}}),
+              "Invalid request (Ungültige Bot-Aktion)");
+    EXPECT_EQ(rig.error_of("bot:seek", {{"botId", bot}, {"position", "30"}}), "Invalid request (Ungültige Position)");
 }
 
 TEST_F(Bots, QuickClicksTakeEffectInTheirOrder)
@@ -105,9 +107,9 @@ TEST_F(Bots, PeopleAndUnknownClientsAreNoBots)
     const std::string me = fmt::format("u-{}", tab->own_client_id);
     for (const std::string& reference : {me, std::string("u-99"), std::string("u-+1"), std::string()})
         EXPECT_EQ(rig.get("connection:load-bot-info", reference), json()) << reference;
-    EXPECT_EQ(rig.error_of("bot:delete", json::object()), "MusicBot nicht gefunden");
+    EXPECT_EQ(rig.error_of("bot:delete", json::object()), "MusicBot not found");
     EXPECT_EQ(rig.error_of("bot:select-track", {{"botId", "u-99"}, {"trackId", 1}}),
-              "MusicBot-Playlist nicht gefunden");
+              "The MusicBot's playlist was not found");
 }
 
 // Of the previous song neither the title nor the address is left, also when the client's row still names it.
@@ -127,7 +129,7 @@ TEST_F(Bots, TheClientsNewerRowCountsWhenThePlayerIsNotTold)
 {
     act("player-action", {{"action", "play"}});
     say(fmt::format("notifymusicstatusupdate bot_id={} player_max_index=0", database_id()));
-    world->refusals["musicbotplayerinfo"] = {"insufficient client permissions", 2568};
+    world->refusals["musicbotplayerinfo"] = verbatim("insufficient client permissions", 2568);
     scripted = [this](std::string_view name, const Row& row) {
         if (name == "clientinfo") {
             say(fmt::format("notifyclientinfo clid={} player_max_index=70000", bot.substr(2)));
@@ -141,8 +143,8 @@ TEST_F(Bots, TheClientsNewerRowCountsWhenThePlayerIsNotTold)
 TEST_F(Bots, AFailedReloadKeepsTheSongsAndIsToldOnce)
 {
     info();
-    world->refusals["playlistsonglist"] = {"insufficient client permissions", 2568};
-    world->refusals["musicbotplayerinfo"] = {"insufficient client permissions", 2568};
+    world->refusals["playlistsonglist"] = verbatim("insufficient client permissions", 2568);
+    world->refusals["musicbotplayerinfo"] = verbatim("insufficient client permissions", 2568);
     for (int time = 0; time < 3; ++time) {
         act("add-song", {{"url", "https://radio.example/new.mp3"}});
         EXPECT_GE(info()["playlist"].size(), 2u);
@@ -202,7 +204,8 @@ TEST_F(Bots, SongsComeFromAddressesAndFromTheChannelsFiles)
     EXPECT_EQ(act("remove-song", {{"trackId", playlist.back()["id"]}})["playlist"].size(), 3u);
     say(R"(notifyplaylistsongadd playlist_id=1 song_id=9 song_url=cid=1\spath=\/\sname=Night\\swind.wav)");
     EXPECT_EQ(info()["playlist"].back()["title"], "Night wind.wav");
-    EXPECT_EQ(rig.error_of("bot:remove-song", {{"botId", bot}, {"trackId", 0}, {"songId", 1}}), "Ungültiger Titel");
+    EXPECT_EQ(rig.error_of("bot:remove-song", {{"botId", bot}, {"trackId", 0}, {"songId", 1}}),
+              "Invalid request (Ungültiger Titel)");
     EXPECT_EQ(log().back(), "Song deleted from the playlist");
 }
 
@@ -249,7 +252,7 @@ TEST_F(Bots, ABotIsFoundUnderItsNewNumberAndNoneTakesItsPlace)
     const std::string old_number = fmt::format("u-{}", tab->own_client_id);
     EXPECT_EQ(rig.get("bot:get-settings", {{"botId", old_number}, {"botDatabaseId", database}})["botId"], bot);
     EXPECT_EQ(rig.error_of("bot:delete", {{"botId", bot}, {"botDatabaseId", database + 500}}),
-              "Dieser Client ist nicht mehr auf dem Server");
+              "This client is no longer on the server");
     EXPECT_EQ(music().bots.size(), 1u);
 }
 
@@ -267,7 +270,7 @@ TEST_F(Bots, BotsAndPlaylistsAreMadeAndDeleted)
     EXPECT_EQ(rig.get("bot:playlist-list").back()["title"], "Night");
     rig.get("bot:playlist-delete", {{"playlistId", id}});
     EXPECT_EQ(rig.get("bot:playlist-list").size(), 2u);
-    EXPECT_EQ(rig.error_of("bot:playlist-delete", {{"playlistId", 0}}), "Ungültige Playlist");
+    EXPECT_EQ(rig.error_of("bot:playlist-delete", {{"playlistId", 0}}), "Invalid request (Ungültige Playlist)");
     Texts own_lines = log();
     std::erase_if(own_lines, [](const std::string& line) { return line.contains("[URL="); });
     EXPECT_THAT(own_lines,

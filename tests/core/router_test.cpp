@@ -110,7 +110,7 @@ TEST_F(Router, EachQuestionGetsItsOwnRows)
     rig.server().answer(asked[2], {}, R"(id=768 msg=invalid\schannel extra_msg=7)");
     EXPECT_EQ(*rig.finish(first), json::parse(R"([{"name":"a"}])"));
     EXPECT_EQ(*rig.finish(second), json::parse(R"([{"name":"b"},{"name":"c"}])"));
-    EXPECT_EQ(rig.finish(third).error().text, "invalid channel (7)");
+    EXPECT_EQ(rig.finish(third).error().words, "invalid channel (7)");
 }
 
 TEST_F(Router, ASilentServerOrAClosedTabEndsTheQuestion)
@@ -121,12 +121,12 @@ TEST_F(Router, ASilentServerOrAClosedTabEndsTheQuestion)
     rig.loop->advance(14s);
     int closed = rig.begin("test:list");
     rig.loop->advance(1s);
-    EXPECT_EQ(rig.finish(silent).error().text, "Command timeout: ftgetfilelist");
+    EXPECT_EQ(rig.finish(silent).error().words, "Command timeout: ftgetfilelist");
     rig.server().answer(rig.server().asked("ftgetfilelist")[0], {"name=late"});
     rig.loop.settle();
     EXPECT_FALSE(rig.is_answered(closed));
     rig.app->directory.close_link("a");
-    EXPECT_EQ(rig.finish(closed).error().text, "Verbindung geschlossen");
+    EXPECT_EQ(rig.finish(closed).error().words, "Verbindung geschlossen");
 }
 
 } // namespace

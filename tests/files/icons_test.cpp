@@ -92,10 +92,10 @@ TEST_F(Icons, TheUsersIconsGoUpAreListedAndGoAgain)
     TempFolder local;
     put_file(local.path / "big.png", std::string(262'145, 'x'));
     EXPECT_EQ(rig.error_of("icons:upload", {{"path", (local.path / "big.png").string()}}),
-              "Icon zu groß (max. 256 KiB)");
+              "The icon is too large (256 KiB at most)");
     put_file(local.path / "text.png", "no picture");
     EXPECT_THAT(rig.error_of("icons:upload", {{"path", (local.path / "text.png").string()}}),
-                testing::StartsWith("Kein unterstütztes Bildformat"));
+                testing::StartsWith("Not a supported picture format"));
     put_file(local.path / "a.gif", gif);
     const json id = rig.get("icons:upload", {{"path", (local.path / "a.gif").string()}})["iconId"];
     EXPECT_EQ(id, protocol::crc32(gif));
@@ -113,7 +113,7 @@ TEST_F(Icons, TheUsersIconsGoUpAreListedAndGoAgain)
 TEST_F(Icons, APickedIconIsToldToAllAndClosesTheViewer)
 {
     rig.get("app:open-icon-viewer-window", {{"select", true}});
-    EXPECT_EQ(rig.error_of("icons:pick", {{"iconId", -1}}), "Ungültige Icon-ID");
+    EXPECT_EQ(rig.error_of("icons:pick", {{"iconId", -1}}), "Invalid request (Ungültige Icon-ID)");
     rig.get("icons:pick", {{"iconId", 5'000'000'000}, {"source", "channel-7"}});
     EXPECT_EQ(last("icons:on-picked"), (json{{"iconId", 705'032'704}, {"source", "channel-7"}}));
     EXPECT_EQ(rig.app->window("icon-viewer"), nullptr);
@@ -201,7 +201,7 @@ TEST_F(Icons, PicturesInTheChatAreFilesOfTheChannel)
     files().put(1, "/chat-images/notes.txt", "text");
     EXPECT_EQ(rig.get("chat:fetch-image", {{"cid", 1}, {"path", "/chat-images"}, {"name", "notes.txt"}}), json());
     EXPECT_EQ(rig.error_of("chat:upload-image", {{"channelId", 1}, {"data", {{"__bytes", {1}}}}}),
-              "Kein unterstütztes Bildformat (PNG, JPEG, GIF, WebP)");
+              "Not a supported picture format (PNG, JPEG, GIF, WebP)");
 
     // One that was dropped on the chat is read by its path.
     TempFolder local;

@@ -114,7 +114,7 @@ TEST_F(Transfers, ARefusalIsToldWhicheverWayItComes)
     for (const bool late : {false, true}) {
         files().refuses_late = late;
         rig.lines.clear();
-        EXPECT_EQ(download("missing", target, "/docs"), "Datei nicht gefunden");
+        EXPECT_EQ(download("missing", target, "/docs"), "File not found");
         EXPECT_THAT(progress(), IsEmpty());
         EXPECT_FALSE(fs::exists(target));
     }
@@ -142,7 +142,7 @@ TEST_F(Transfers, WhatCannotBeUploadedNeverReachesTheServer)
 {
     files().put(1, "/" + local.path.filename().string(), "precious");
     put_file(target, "");
-    EXPECT_EQ(upload(target), "Datei ist leer");
+    EXPECT_EQ(upload(target), "The file is empty");
     EXPECT_NE(upload(local.path), "");
     EXPECT_NE(upload(local.path / "missing"), "");
     EXPECT_EQ(files().stored.size(), 1u);
@@ -177,7 +177,7 @@ TEST_F(Transfers, AServerCannotUseTheClientAgainstTheUser)
         };
         files().starts_first = false;
         files().put(1, "/a", "text");
-        EXPECT_THAT(download("a", target), HasSubstr("unbrauchbare Antwort"));
+        EXPECT_THAT(download("a", target), HasSubstr("unusable answer"));
         EXPECT_EQ(contents(target), "old");
     }
 }
@@ -212,8 +212,9 @@ TEST_F(Transfers, FoldersAreMadeRenamedAndDeleted)
 
     for (const char* name : {" / ", ".."})
         EXPECT_EQ(rig.error_of("connection:create-channel-folder", {{"channelId", 1}, {"name", name}}),
-                  "Ungültiger Ordnername");
-    EXPECT_EQ(rig.error_of("connection:list-channel-files", {{"channelId", -3}}), "Ungültiger Channel");
+                  "Invalid folder name");
+    EXPECT_EQ(rig.error_of("connection:list-channel-files", {{"channelId", -3}}),
+              "Invalid request (Ungültiger Channel)");
 }
 
 // "path" and "cid" stand only in the first row, and another folder's listing may come in between.
@@ -254,7 +255,7 @@ TEST_F(Transfers, AListingTakesOnlyItsOwnRowsHoweverLateTheyCome)
     const int half = rig.begin("connection:list-channel-files", {{"channelId", 1}, {"path", "/a"}});
     say_all({"notifyfilelist cid=1 path=\\/a name=first size=1 type=1"});
     rig.loop->advance(13s);
-    EXPECT_THAT(rig.finish(half).error().text, HasSubstr("ftgetfilelist")) << "a part isn't shown as the whole";
+    EXPECT_THAT(rig.finish(half).error().words, HasSubstr("ftgetfilelist")) << "a part isn't shown as the whole";
 }
 
 } // namespace

@@ -153,22 +153,22 @@ TEST_F(Forum, BadgesAreShownToTheServersAndReadByOthersAsTheyWere)
 
 TEST_F(Forum, WhatTheBadgeServiceRefusesIsTold)
 {
-    EXPECT_EQ(rig.error_of("forum:redeem-badge", {{"code", " "}}), "Code fehlt");
-    EXPECT_EQ(rig.error_of("forum:sync-badges"), "Forum-Login erforderlich für Abzeichen");
+    EXPECT_EQ(rig.error_of("forum:redeem-badge", {{"code", " "}}), "Incomplete request (Code fehlt)");
+    EXPECT_EQ(rig.error_of("forum:sync-badges"), "Badges need a forum login");
     log_in(to_text(signed_data(0)));
     const std::tuple<const char*, int, const char*> cases[] = {
-        {R"({"ok": false})", 200, "Abzeichen-API-Fehler (200)"},
-        {R"({"ok": false, "error": 5, "message": "m"})", 200, "Abzeichen-API-Fehler (200)"},
+        {R"({"ok": false})", 200, "Badge service: error (200)"},
+        {R"({"ok": false, "error": 5, "message": "m"})", 200, "Badge service: error (200)"},
         {R"({"message": "Unbekannter Code"})", 404, "Unbekannter Code"},
-        {"<html>", 502, "Abzeichen-API: ungültige Antwort (502)"},
-        {"", 302, "Abzeichen-API-Fehler (302)"},
+        {"<html>", 502, "Badge service: invalid answer (502)"},
+        {"", 302, "Badge service: error (302)"},
     };
     for (const auto& [body, status, text] : cases) {
         server.serve("/api/badges.php", body, status);
         EXPECT_EQ(rig.error_of("forum:redeem-badge", {{"code", "X"}}), text);
     }
-    EXPECT_EQ(rig.error_of("forum:equip-badges", {{"badgeIds", {3, 2.5}}}), "Ungültige Abzeichen-ID");
-    EXPECT_EQ(rig.error_of("forum:equip-badges", {{"badgeIds", json(9, 1)}}), "Zu viele Abzeichen");
+    EXPECT_EQ(rig.error_of("forum:equip-badges", {{"badgeIds", {3, 2.5}}}), "Invalid request (Ungültige Abzeichen-ID)");
+    EXPECT_EQ(rig.error_of("forum:equip-badges", {{"badgeIds", json(9, 1)}}), "Too many badges");
 }
 
 TEST_F(Forum, TheKeyGoesNowhereElse)
@@ -178,7 +178,7 @@ TEST_F(Forum, TheKeyGoesNowhereElse)
     log_in(to_text(signed_data(3 * day)));
     for (const char* path : {"/api/badges.php", "/"})
         server.serve(path, "", 307, "Location: " + elsewhere.address() + "/");
-    EXPECT_EQ(rig.error_of("forum:sync-badges"), "Abzeichen-API-Fehler (307)");
+    EXPECT_EQ(rig.error_of("forum:sync-badges"), "Badge service: error (307)");
     EXPECT_EQ(presented(), std::nullopt);
     EXPECT_TRUE(elsewhere.requests().empty());
 }
@@ -275,9 +275,9 @@ TEST_F(Forum, OnlyAGrantedLoginIsStored)
     server.serve("/", R"({"success": false, "error_message": "Falsch", "auth-key": "k"})");
     EXPECT_EQ(rig.error_of("forum:login", login), "Falsch");
     server.serve("/", "{}");
-    EXPECT_EQ(rig.error_of("forum:login", login), "Forum-Login fehlgeschlagen");
+    EXPECT_EQ(rig.error_of("forum:login", login), "The forum login failed");
     server.serve("/", "{}", 503);
-    EXPECT_THAT(rig.error_of("forum:login", login), HasSubstr("antwortet nicht"));
+    EXPECT_THAT(rig.error_of("forum:login", login), HasSubstr("doesn't answer"));
     EXPECT_FALSE(fs::exists(rig.folder.path / "forum.json"));
 
     server.serve("POST /", R"({"user_id": 9, "auth-key": "k", "data": "{}", "signature": "s"})");

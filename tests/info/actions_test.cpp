@@ -35,14 +35,15 @@ TEST_F(Info, ActionsBecomeOneCommandEachAndAreLoggedOnlyWhenTheyWorked)
         EXPECT_EQ(join(log(), "|"), logged);
     }
     EXPECT_EQ(rig.get("connection:get-user-info", "u-2")["description"], "x");
-    EXPECT_EQ(rig.error_of("connection:subscribe-channel", {{"channelId", "2"}}), "Ungültiger Channel");
+    EXPECT_EQ(rig.error_of("connection:subscribe-channel", {{"channelId", "2"}}),
+              "Invalid request (Ungültiger Channel)");
     EXPECT_EQ(rig.get("connection:send-private-chat-status", {{"channelId", "pm-uid-gone"}}), nullptr);
     EXPECT_THAT(all_sent(), IsEmpty());
 }
 
 TEST_F(Session, NoTabAndATabThatIsNotConnectedAreToldApart)
 {
-    const std::string refused = "Nicht mit einem Server verbunden";
+    const std::string refused = "Not connected to a server";
     const json payload = {{"channelId", "ch-1"}, {"clientId", 1}};
     const std::tuple<const char*, std::string, std::string> cases[] = {
         {"connection:edit-channel", refused, refused},
@@ -50,8 +51,8 @@ TEST_F(Session, NoTabAndATabThatIsNotConnectedAreToldApart)
         {"connection:select-node", refused, ""},
         {"connection:set-away", refused, ""},
         {"connection:refresh-user-info", refused, ""},
-        {"connection:move-channels", refused, "Ungültiger Ziel-Channel"},
-        {"connection:get-channel-edit-details", refused, "Channel-Eigenschaften konnten nicht geladen werden"},
+        {"connection:move-channels", refused, "Invalid request (Ungültiger Ziel-Channel)"},
+        {"connection:get-channel-edit-details", refused, "The channel's properties could not be loaded"},
         {"connection:refresh-channel-info", "", ""},
         {"connection:get-client-connection-info", "", ""},
         {"connection:get-editable-server-properties", "", ""},

@@ -75,7 +75,7 @@ TEST_F(Info, ARefusedEditChangesNothingAndRefusedPowersAreNamed)
 
     outcomes.erase("channeledit");
     EXPECT_EQ(rig.error_of("connection:edit-channel", form),
-              "Channel gespeichert, aber Needed Powers unvollständig:\ni_channel_needed_join_power: denied\n"
+              "Channel saved, but not all needed powers:\ni_channel_needed_join_power: denied\n"
               "i_channel_needed_subscribe_power: denied\ni_channel_needed_modify_power: denied\n"
               "i_channel_needed_delete_power: denied");
     const Texts commands = all_sent();
@@ -118,7 +118,7 @@ TEST_F(Info, TheServerEditorAsksOnceAndShowsWhatWasSaved)
         "virtualserver_icon_id": -1, "huge": 18446744073709551615, "half": 0.0000005, "list": [], "a b": 1, "|": 1,
         "return_code": "x", "virtualserver_unique_identifier": "x", "virtualserver_welcomemessage": ""})");
     outcomes["serveredit"] = "id=1283 msg=same";
-    EXPECT_EQ(rig.error_of("connection:edit-server", form), "Serveredit fehlgeschlagen: same");
+    EXPECT_EQ(rig.error_of("connection:edit-server", form), "The server could not be edited: same");
     EXPECT_EQ(rig.get("connection:get-editable-server-properties"), record);
     outcomes.clear();
     all_sent();
@@ -133,7 +133,7 @@ TEST_F(Info, TheServerEditorAsksOnceAndShowsWhatWasSaved)
     rig.get("connection:edit-server", {{"virtualserver_password", "-"}});
     EXPECT_EQ(sent(), "serveredit virtualserver_password");
     const json nothing = {{"connectionId", tab->id}, {"visit", tab->visit}, {"virtualserver_password", ""}};
-    EXPECT_EQ(rig.error_of("connection:edit-server", nothing), "Keine änderbaren Server-Eigenschaften zum Speichern");
+    EXPECT_EQ(rig.error_of("connection:edit-server", nothing), "There are no server settings to save");
 }
 
 // With a server that really moves them, and that refuses a place which doesn't exist.
@@ -164,7 +164,7 @@ TEST_F(ChannelMoves, ASelectionArrivesAsOneBlock)
         rig.get("connection:move-channels", {{"channelIds", selection}, {"mode", mode}, {"targetChannelId", target}});
         EXPECT_EQ(shown_tree(), tree);
     }
-    EXPECT_EQ(rig.error_of("connection:move-channels", {{"targetChannelId", "ch-9"}}), "Ziel-Channel nicht gefunden");
+    EXPECT_EQ(rig.error_of("connection:move-channels", {{"targetChannelId", "ch-9"}}), "Target channel not found");
 }
 
 TEST_F(Info, MovesEndAtTheFirstRefusalAlsoWhereParentsFormACircle)

@@ -96,7 +96,7 @@ TEST_F(History, AMessageIsDeletedByTheServersOwnTime)
     EXPECT_EQ(erase(7), "denied");
     EXPECT_THAT(all_sent(), ElementsAre(HasSubstr("timestamp_end=7 ")));
     EXPECT_THAT(chat("ch-1"), ElementsAre("old"));
-    EXPECT_EQ(erase(-1), "Ungültige Kanalnachricht");
+    EXPECT_EQ(erase(-1), "Invalid request (Ungültige Kanalnachricht)");
 }
 
 TEST_F(History, AClockThatIsWrongShowsNothingTwiceAndOwnMessagesCanBeDeleted)

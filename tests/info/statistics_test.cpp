@@ -42,7 +42,7 @@ TEST_F(Info, PollsOfASilentServerShareOneAttempt)
     pass(4s);
     const int server = rig.begin(of_server), client = rig.begin(of_client, kim);
     pass(1s);
-    EXPECT_EQ(rig.finish(server).error().text, "Command timeout: serverrequestconnectioninfo");
+    EXPECT_EQ(rig.finish(server).error().words, "The server did not answer in time (serverrequestconnectioninfo)");
     EXPECT_EQ(rig.finish(client).value(), nullptr);
     EXPECT_THAT(all_sent(),
                 ElementsAre("servergetvariables", "serverrequestconnectioninfo", "getconnectioninfo clid=2"));

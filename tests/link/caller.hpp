@@ -1,4 +1,5 @@
 #pragma once
+#include "i18n/i18n.hpp"
 #include "identity/identity.hpp"
 #include "link/dial.hpp"
 #include "standin/server.hpp"
@@ -50,13 +51,13 @@ struct Caller {
     {
         loop.until([&] { return end || condition(); }, 240s);
         if (end)
-            throw std::runtime_error("the connection ended: " + end->text);
+            throw std::runtime_error("the connection ended: " + i18n::plain(*end));
     }
 
     std::string why_it_ends()
     {
         loop.until([&] { return end.has_value(); }, 240s);
-        return end->text;
+        return i18n::plain(*end, "de");
     }
 
     TestLoop loop;

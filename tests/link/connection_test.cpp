@@ -16,7 +16,7 @@ using standin::Agreement;
 constexpr standin::Weather bad_weather{.lost = 0.2, .doubled = 0.2, .reordered = 0.2};
 
 class EitherAgreement : public TestWithParam<Agreement> {};
-INSTANTIATE_TEST_SUITE_P(Link, EitherAgreement, Values(Agreement::Older, Agreement::Newer));
+INSTANTIATE_TEST_SUITE_P(Link, EitherAgreement, testing::Values(Agreement::Older, Agreement::Newer));
 
 TEST_P(EitherAgreement, TheClientEntersTalksAndSaysGoodbye)
 {

@@ -77,8 +77,9 @@ TEST_F(Handshake, TheNewerAgreementGivesTheKnownKeys)
     const auto server = identity::Identity::from_signing({unhex(known["identities"]["server"]["secret"])}, 0);
     for (const json& bad : known["licencesToRefuse"])
         EXPECT_THAT(
-            agree("newer", {{"l", bad["l"]}, {"proof", to_base64(server.sign(unbase64(bad["l"])))}}).error().text,
-            testing::StartsWith("Lizenz"));
+            std::string(
+                agree("newer", {{"l", bad["l"]}, {"proof", to_base64(server.sign(unbase64(bad["l"])))}}).error().key),
+            testing::StartsWith("error.licence"));
 }
 
 TEST(ClientInit, NamesEverythingInOrderWithPasswordsHashed)

@@ -46,7 +46,7 @@ TEST(HostileServer, ALineOfTooManyRowsEndsTheConnection)
     caller.server.send(caller.peer, "flood " + std::string(300'000, '|'));
     caller.server.send(caller.peer, "after");
     caller.loop.until([&] { return caller.end || !caller.rows.empty(); }, 240s);
-    EXPECT_THAT(caller.end, Optional(Field(&Error::text, HasSubstr("zu groß"))));
+    EXPECT_THAT(caller.end, Optional(Field(&Error::key, TextKey("error.serverCommandTooLarge"))));
 }
 
 TEST(HostileServer, AnAbsurdPuzzleIsRefusedAndALongOneCanBeLeft)

@@ -1,4 +1,5 @@
 #include "link/questions.hpp"
+#include "link/refusals.hpp"
 #include "support/loop.hpp"
 
 #include <gtest/gtest.h>
@@ -14,13 +15,13 @@ TEST(CommandLine, HasItsReturnCodeBeforeTheSecondRowAndItsFlagsLast)
               R"(ask a=\p return_code=yorn-1|a=2|a=3)");
 }
 
-TEST(ServerError, IsWordedForTheUser)
+TEST(ServerError, IsReadFromItsLine)
 {
     const std::pair<const char*, Error> cases[] = {
-        {"id=768 msg=bad", {"bad", 768}},
-        {"id=768 msg extra_msg=why", {"error 768 (why)", 768}},
-        {"id=519 msg=bad extra_msg=23", {"Server verlangt Identitäts-Sicherheitslevel 23", 519}},
-        {"id=519 msg=bad", {"Server konnte die Identität nicht validieren", 519}},
+        {"id=768 msg=bad", verbatim("bad", 768)},
+        {"id=768 msg extra_msg=why", {"error.numbered", {{"id", "768 (why)"}}, 768}},
+        {"id=519 msg=bad extra_msg=23", {"error.securityLevelNeeded", {{"level", 23}}, 519}},
+        {"id=519 msg=bad", {"error.identityRefused", {}, 519}},
     };
     for (const auto& [line, error] : cases)
         EXPECT_EQ(server_error(codec::parse(std::string("error ") + line).at(0).row), error);
@@ -89,7 +90,7 @@ TEST_F(Asking, ALateAnswerFindsNobodyAndReachesNoOtherQuestion)
     auto next = ask({"list"});
     EXPECT_FALSE(forgotten.await_ready());
     loop->advance(1s);
-    EXPECT_EQ(answer(forgotten).error().text, "Command timeout: list");
+    EXPECT_EQ(answer(forgotten).error(), (Error{"error.commandTimeout", {{"command", "list"}}}));
     hear({"a=1", "error id=0 return_code=yorn-1", "a=2", "error id=0 return_code=yorn-2"});
     EXPECT_EQ(answer(next).value(), (Rows{{{"a", "2"}}}));
 }
@@ -115,9 +116,9 @@ TEST_F(Asking, ARefusalAndALostConnectionAreErrors)
 {
     auto refused = ask({"list"}), open = ask({"list"});
     hear({"a=1", "error id=2568 msg=no return_code=yorn-1"});
-    questions.fail_all({"gone"});
-    EXPECT_EQ(answer(refused).error(), (Error{"no", 2568}));
-    EXPECT_EQ(answer(open).error().text, "gone");
+    questions.fail_all(verbatim("gone"));
+    EXPECT_EQ(answer(refused).error(), verbatim("no", 2568));
+    EXPECT_EQ(answer(open).error(), verbatim("gone"));
 }
 
 TEST_F(Asking, AnAnswerWithoutEndDoesNotFillTheMemory)

@@ -79,11 +79,12 @@ TEST_F(Media, BroadcastsAreAnnouncedChangedAndStopped)
 TEST_F(Media, ARefusedBitrateIsTriedOnceMoreAndThenExplained)
 {
     outcomes["broadcastvideo"] = refused;
-    EXPECT_EQ(rig.error_of("media:start-camera", {{"ssrc", 5}}),
-              "Kamera-Stream abgelehnt (fehlende Rechte). Prüfe b_video_screen / b_video_camera und i_video_max_kbps "
-              "(Limit unbekannt).");
+    EXPECT_EQ(
+        rig.error_of("media:start-camera", {{"ssrc", 5}}),
+        "The camera was refused (missing permissions). Check b_video_screen / b_video_camera and i_video_max_kbps "
+        "(limit unknown).");
     EXPECT_THAT(video_lines(), ElementsAre(HasSubstr("max=2500000"), HasSubstr("max=1500000")));
-    EXPECT_EQ(rig.error_of("media:start-camera", {{"ssrc", -1}}), "Ungültige SSRC");
+    EXPECT_EQ(rig.error_of("media:start-camera", {{"ssrc", -1}}), "Invalid request (Ungültige SSRC)");
     outcomes["broadcastvideojoin"] = "id=2817 msg=Broadcast\\sdoes\\snot\\sexist";
     say("notifybroadcastvideo bid=9 bt=1 sclid=2");
     EXPECT_EQ(rig.error_of("media:join-broadcast", {{"broadcastId", 9}, {"type", 1}}), "video-broadcast-gone");
@@ -247,7 +248,7 @@ TEST_F(Media, WatchMessagesAreCheckedInBothDirections)
     for (const auto& [message, carried] : cases) {
         SCOPED_TRACE(message);
         const std::string error = rig.error_of("media:watch-together-send", json::parse(message));
-        EXPECT_EQ(error, *carried ? "" : "Ungültige Watch-Together-Nachricht");
+        EXPECT_EQ(error, *carried ? "" : "Invalid request (Ungültige Watch-Together-Nachricht)");
         const auto commands = rig.server().asked("plugincmd");
         EXPECT_EQ(commands.size(), *carried ? 1u : 0u);
         if (!commands.empty())

@@ -60,21 +60,24 @@ TEST_F(Permissions, CommandsSendWhatThePageGives)
 TEST_F(Permissions, NothingIsSentThatLacksWhatItNeeds)
 {
     const std::tuple<const char*, const char*, const char*> cases[] = {
-        {"list-groups", R"("client")", "Ungültiges Gruppenziel: client"},
-        {"create-group", R"({"target": "server", "name": " "})", "Gruppenname fehlt"},
-        {"create-group", R"({"target": "server", "name": "a", "type": 3})", "Ungültiger Gruppentyp"},
-        {"copy-group", R"({"target": "server", "name": ""})", "Ungültiger Wert für sourceGroupId"},
-        {"add-group-client", R"({"groupId": 6, "clientDatabaseId": 0})", "Ungültiger Wert für clientDatabaseId"},
+        {"list-groups", R"("client")", "Invalid request (Ungültiges Gruppenziel: client)"},
+        {"create-group", R"({"target": "server", "name": " "})", "Incomplete request (Gruppenname fehlt)"},
+        {"create-group", R"({"target": "server", "name": "a", "type": 3})", "Invalid request (Ungültiger Gruppentyp)"},
+        {"copy-group", R"({"target": "server", "name": ""})", "Invalid request (Ungültiger Wert für sourceGroupId)"},
+        {"add-group-client", R"({"groupId": 6, "clientDatabaseId": 0})",
+         "Invalid request (Ungültiger Wert für clientDatabaseId)"},
         {"copy-values", R"({"target": "server", "sourceGroupId": 6, "targetGroupId": 6})",
-         "Quelle und Zielgruppe müssen unterschiedlich sein"},
-        {"list-values", R"({"subject": {"kind": "client"}})", "Ungültiges Berechtigungsziel: "},
-        {"list-values", R"({"kind": "client-channel", "clientDatabaseId": 3})", "Ungültiger Wert für channelId"},
-        {"set-value", R"({"subject": {"kind": "channel", "channelId": 2}, "name": ""})", "Berechtigungsname fehlt"},
+         "Source and target group must differ"},
+        {"list-values", R"({"subject": {"kind": "client"}})", "Invalid request (Ungültiges Berechtigungsziel: )"},
+        {"list-values", R"({"kind": "client-channel", "clientDatabaseId": 3})",
+         "Invalid request (Ungültiger Wert für channelId)"},
+        {"set-value", R"({"subject": {"kind": "channel", "channelId": 2}, "name": ""})",
+         "Incomplete request (Berechtigungsname fehlt)"},
         {"set-value", R"({"subject": {"kind": "channel", "channelId": 2}, "name": "a"})",
-         "Ungültiger Berechtigungsmodus"},
+         "Invalid request (Ungültiger Berechtigungsmodus)"},
         {"set-value", R"({"subject": {"kind": "channel", "channelId": 2}, "name": "a", "mode": "value", "value": "x"})",
-         "Ungültiger Berechtigungswert"},
-        {"resolve-client-database-id", R"({"clientId": 0})", "Client-Datenbank-ID konnte nicht ermittelt werden"},
+         "Invalid request (Ungültiger Berechtigungswert)"},
+        {"resolve-client-database-id", R"({"clientId": 0})", "The client's database ID could not be found"},
     };
     all_sent();
     for (const auto& [channel, payload, text] : cases)
@@ -101,7 +104,7 @@ TEST_F(Permissions, ANewGroupIsTheOneThatTheServerMade)
     EXPECT_EQ(last("permissions:on-groups-changed"),
               json({{"connectionId", tab->id}, {"target", "server"}, {"reason", "copy"}, {"groupId", 9}}));
     EXPECT_EQ(rig.error_of("permissions:create-group", {{"target", "server"}, {"name", "Gone"}}),
-              "Gruppe wurde erstellt, konnte aber nicht geladen werden");
+              "The group was created but could not be loaded");
 }
 
 TEST_F(Permissions, GroupsComeInTheirOrderAndFollowOtherAdministrators)
@@ -168,9 +171,10 @@ TEST_F(Permissions, AValueAndItsGrantAreOneEntryWhateverTheServerCallsThem)
     EXPECT_THAT(sent(), HasSubstr("permsid=i_needed_modify_power_channel_join_power"));
 
     outcomes["servergrouppermlist"] = "id=2560 msg=invalid\\sgroup\\sID";
-    EXPECT_EQ(rig.error_of("permissions:list-values", group),
-              "Server-Gruppe #6 wurde vom Server nicht gefunden. Liste neu laden oder eine andere Gruppe wählen. "
-              "(Diese Gruppe gibt es auf dem Server nicht)");
+    EXPECT_EQ(
+        rig.error_of("permissions:list-values", group),
+        "The server did not find server group #6. Reload the list or choose another group. (The server has no such "
+        "group)");
 }
 
 TEST_F(Permissions, WhatTheTreeShowsOfAGroupChangesAtOnce)

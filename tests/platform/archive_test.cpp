@@ -74,7 +74,7 @@ TEST_F(Archives, OfAllKindsAreUnpackedAlsoWithUmlautsInNames)
         fs::remove_all(target());
         fs::remove(folder.path / "packed.archive");
         const Result<> unpacked = unpack(packed(command), target(), kind);
-        EXPECT_TRUE(unpacked) << unpacked.error().text;
+        EXPECT_TRUE(unpacked) << unpacked.error().words;
         EXPECT_EQ(contents(target() / "umläut/a.wav"), "sound");
         EXPECT_EQ(contents(target() / "b.txt"), "text");
     }

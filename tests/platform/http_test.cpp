@@ -1,6 +1,7 @@
 #include "platform/http.hpp"
 
 #include "base/text.hpp"
+#include "i18n/i18n.hpp"
 #include "platform/process.hpp"
 #include "platform/public_address.hpp"
 #include "support/files.hpp"
@@ -23,7 +24,7 @@ struct Http : testing::Test {
     template <typename T> std::string error_of(Task<Result<T>> call)
     {
         Result<T> result = loop.wait(std::move(call));
-        return result ? "" : result.error().text;
+        return result ? "" : i18n::plain(result.error());
     }
 
     TestLoop loop;
@@ -81,7 +82,7 @@ TEST_F(Http, TheLimitCoversTheBody)
     server.serve_raw("/slow", "HTTP/1.1 200 OK\r\nContent-Length: 9\r\n\r\n[1,", true);
     auto run_out = [&](auto...) { loop->post([&] { loop->advance(12s); }); };
     Result<HttpResponse> response = loop.wait(http({.url = at("/slow"), .progress = run_out}));
-    EXPECT_THAT(response.error().text, HasSubstr("timed out"));
+    EXPECT_THAT(i18n::plain(response.error()), HasSubstr("timed out"));
     EXPECT_TRUE(timed_out(response.error()));
     EXPECT_EQ(loop.wait(http({.url = at("/slow"), .keep_part = true, .progress = run_out}))->body, "[1,");
 }
@@ -144,7 +145,7 @@ TEST_F(Http, AFailedDownloadLeavesNoFile)
 {
     server.serve_raw("/short", "HTTP/1.1 200 OK\r\nContent-Length: 99999999999999\r\n\r\nabc");
     EXPECT_EQ(error_of(download(&pool, file, {.url = at("/short")})),
-              "Download unvollständig (3/99999999999999 Bytes). Bitte erneut versuchen.");
+              "The download is incomplete (3/99999999999999 bytes). Please try again.");
     server.serve("/long", "abcdef");
     EXPECT_THAT(error_of(download(&pool, file, {.url = at("/long"), .most_bytes = 5})), HasSubstr("too large"));
     // Its body is left unread, and holds nobody up.
@@ -152,7 +153,7 @@ TEST_F(Http, AFailedDownloadLeavesNoFile)
     EXPECT_EQ(loop.wait(download(&pool, file, {.url = at("/gone")}))->response.status, 404);
     EXPECT_FALSE(fs::exists(file));
     Result<Download> nowhere = loop.wait(download(&pool, folder.path / "no" / "file", {.url = at("/long")}));
-    EXPECT_EQ(nowhere.error(), (Error{"No such file or directory", http_not_stored}));
+    EXPECT_EQ(nowhere.error(), verbatim("No such file or directory", http_not_stored));
 }
 
 TEST_F(Http, GoesThroughTheProxyOfTheEnvironment)

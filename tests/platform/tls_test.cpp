@@ -72,7 +72,8 @@ TEST(HttpOverTls, ABrokenConnectionIsNoticedAtOnce)
     g_tls_backend_set_default_database(g_tls_backend_get_default(), trusted);
     Result<platform::HttpResponse> response = loop.wait(platform::http({.url = known.address(), .whole_limit = {}}));
     g_tls_backend_set_default_database(g_tls_backend_get_default(), nullptr);
-    EXPECT_EQ(response.error().text, "Download unvollständig (5/100 Bytes). Bitte erneut versuchen.");
+    EXPECT_EQ(response.error(),
+              (Error{"error.downloadIncomplete", {{"received", 5}, {"size", 100}}, platform::http_body_failed}));
     EXPECT_EQ(known.protocol, "http/1.1");
 }
 

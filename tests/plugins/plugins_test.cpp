@@ -523,7 +523,7 @@ TEST_F(Plugins, ACrashedPageKeepsNothing)
     const int call = rig.begin("plugins:open-ui", "own");
     rig.loop.until([&] { return host() && host()->token != before; });
     ask("host.ready");
-    EXPECT_EQ(rig.finish(call).error().text, "no");
+    EXPECT_EQ(rig.finish(call).error().words, "no");
 }
 
 TEST_F(Plugins, CanBeStoppedWhateverItDoes)

@@ -3,6 +3,7 @@
 #include "features/plugins/paths.hpp"
 #include "features/plugins/shortcuts.hpp"
 #include "features/plugins/spatial.hpp"
+#include "i18n/i18n.hpp"
 #include "support/files.hpp"
 
 #include <gmock/gmock.h>
@@ -53,7 +54,7 @@ TEST(PluginManifest, SaysWhatIsWrongWithIt)
         {R"({"id": "a", "name": "n", "version": "1", "entry": "e", "permissions": [], "ui": [true, "u", 1]})", "ui"},
     };
     for (const auto& [text, expected] : cases)
-        EXPECT_THAT(parse_manifest(text).error().text, HasSubstr(expected)) << text;
+        EXPECT_THAT(i18n::plain(parse_manifest(text).error(), "de"), HasSubstr(expected)) << text;
     const Manifest manifest = parse_manifest("\uFEFF\uFEFF"
                                              R"({"id": "a", "name": "n", "version": "1", "entry": "e",
         "permissions": [], "description": null, "ui": [false, "  "]})")

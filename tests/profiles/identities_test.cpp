@@ -132,9 +132,8 @@ TEST(SecurityLevel, IsRaisedAndKept)
     EXPECT_EQ(improve("a", 16).value(), known::level_16.key_offset);
     EXPECT_EQ(improve("a", 8).value(), known::level_16.key_offset);
     EXPECT_EQ(rig.stored(document)["identities"][0]["securityLevel"], known::level_16.security_level);
-    EXPECT_EQ(improve("a", 33).error().text,
-              "Identitäts-Sicherheitslevel 33 ist zu hoch für die automatische Verbesserung");
-    EXPECT_EQ(improve("b", 8).error().text, "Identität nicht gefunden");
+    EXPECT_EQ(improve("a", 33).error(), (Error{"error.securityLevelTooHigh", {{"level", 33}}}));
+    EXPECT_EQ(improve("b", 8).error().key, "error.identityMissing");
 }
 
 TEST(SecurityLevel, ASearchEndsWithTheConnectionThatNeedsIt)

@@ -54,12 +54,12 @@ TEST(IdentityFile, SaysWhatIsWrong)
 {
     auto error_of = [](const std::string& input) {
         const auto parsed = ts3::parse_input(input);
-        return parsed ? "" : parsed.error().text;
+        return parsed ? TextKey() : parsed.error().key;
     };
     for (const char* input : {"", "\"", "identity=", "12V", "12VA", "12VAAAA", "123"})
-        EXPECT_EQ(error_of(input), "TomCrypt-Schlüssel konnte nicht gelesen werden") << input;
+        EXPECT_EQ(error_of(input), "error.identityKeyUnreadable") << input;
     for (const char* offset : {"9007199254740992V", "123456789012345678901V"})
-        EXPECT_THAT(error_of(offset + known::obfuscated), testing::StartsWith("Identitäts-Offset ist ungültig"));
+        EXPECT_EQ(error_of(offset + known::obfuscated), "error.identityOffset");
 }
 
 TEST(IdentityFile, ANameCannotPutAnotherKeyIntoIt)

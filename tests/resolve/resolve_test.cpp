@@ -62,12 +62,12 @@ TEST(Resolve, FindsTheAddressOfWhatWasTyped)
         {"twice.example", "10.0.0.1:6 [fd00::1]:6 10.0.0.2:7"},
         {"clan.example", "10.0.0.4:4"},
         {"both.example:5", "10.0.0.3:5"},
-        {"clan:5", "Hostname konnte nicht aufgelöst werden: clan"},
-        {"oynserver://?password=secret", "Keine Serveradresse angegeben"},
-        {"host:0", "Ungültige Serveradresse: host:0"},
-        {"host:65536", "Ungültige Serveradresse: host:65536"},
-        {"[::1", "Ungültige Serveradresse: [::1"},
-        {"[::1]55", "Ungültige Serveradresse: [::1]55"},
+        {"clan:5", "error.hostNotFound"},
+        {"oynserver://?password=secret", "error.noAddress"},
+        {"host:0", "error.badAddress"},
+        {"host:65536", "error.badAddress"},
+        {"[::1", "error.badAddress"},
+        {"[::1]55", "error.badAddress"},
     };
     tests::TestLoop loop;
     for (const auto& [typed, expected] : cases) {
@@ -75,7 +75,7 @@ TEST(Resolve, FindsTheAddressOfWhatWasTyped)
         std::vector<std::string> addresses;
         for (const Address& address : found.value_or(std::vector<Address>()))
             addresses.push_back(address.text());
-        EXPECT_EQ(found ? join(addresses, " ") : found.error().text, expected) << typed;
+        EXPECT_EQ(found ? join(addresses, " ") : std::string(found.error().key), expected) << typed;
     }
 }
 

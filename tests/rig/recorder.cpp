@@ -319,7 +319,7 @@ void Recorder::answer_dialogs()
 Later<Result<>> Recorder::open_external(std::string address)
 {
     write(to_text({{"desktop", "open-external"}, {"url", address}}));
-    return Later<Result<>>(opener_error.empty() ? Result<>() : fail(opener_error));
+    return Later<Result<>>(opener_error.empty() ? Result<>() : fail(verbatim(opener_error)));
 }
 
 } // namespace orvane_yorn::tests

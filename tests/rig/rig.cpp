@@ -48,7 +48,7 @@ void Rig::record(const std::string& written)
     if (line.contains("event"))
         keep_for_the_page(line["event"], line["args"].empty() ? json() : line["args"][0]);
     if (line.contains("error"))
-        replies.emplace(line["id"], fail(text(line, "error")));
+        replies.emplace(line["id"], fail(verbatim(text(line, "error"))));
     if (line.contains("answer")) {
         replies.emplace(line["id"], Reply(std::in_place, line["answer"]));
         keep_for_the_page(called.at(line["id"]), line["answer"]);
@@ -67,10 +67,7 @@ int Rig::begin(const std::string& channel, const json& payload, const std::strin
 Reply Rig::finish(int call)
 {
     loop.until([&] { return is_answered(call); });
-    Reply reply = replies.at(call);
-    if (!reply) // as it was written, though the log may be in another language
-        reply.error().text = i18n::Texts().translated(reply.error().text);
-    return reply;
+    return replies.at(call);
 }
 
 Reply Rig::call(const std::string& channel, const json& payload, const std::string& window)
@@ -82,14 +79,14 @@ json Rig::get(const std::string& channel, const json& payload, const std::string
 {
     Reply reply = call(channel, payload, window);
     if (!reply)
-        throw std::runtime_error(channel + " failed: " + reply.error().text);
+        throw std::runtime_error(channel + " failed: " + reply.error().words);
     return *reply;
 }
 
 std::string Rig::error_of(const std::string& channel, const json& payload, const std::string& window)
 {
     Reply reply = call(channel, payload, window);
-    return reply ? "" : reply.error().text;
+    return reply ? "" : reply.error().words;
 }
 
 std::vector<json> Rig::events(std::string_view channel)

@@ -54,7 +54,7 @@ TEST_F(Asking, AListHasOneRowForEachThingAndGoesOnlyToAServerThatWasEntered)
     dial();
     say("initserver aclid=1");
     rig.server().lines.clear();
-    EXPECT_EQ(rig.loop.wait(ctx().collect({"banlist"})).error().text, "Nicht mit einem Server verbunden");
+    EXPECT_EQ(rig.loop.wait(ctx().collect({"banlist"})).error().key, "error.noServer");
     EXPECT_THAT(rig.server().lines, IsEmpty());
 
     connect();

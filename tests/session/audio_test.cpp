@@ -114,7 +114,7 @@ TEST_F(Microphone, ItComesBackFromAConnectionThatEnds)
     };
     const Ending close = [&](const TabRef& tab) { directory.close_tab(tab->id); };
     const Ending fail = [&](const TabRef&) {
-        std::exchange(*rig.server().listener, {}).on_end({"no answer"});
+        std::exchange(*rig.server().listener, {}).on_end(verbatim("no answer"));
         rig.loop.settle();
     };
     const TabRef one = connect();

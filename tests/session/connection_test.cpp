@@ -10,7 +10,7 @@ using Connection = Session;
 
 TEST_F(Connection, EntersAndShowsTheServer)
 {
-    EXPECT_EQ(rig.error_of("connection:connect", {{"address", " "}}), "Ungültiger Wert: address");
+    EXPECT_EQ(rig.error_of("connection:connect", {{"address", " "}}), "Invalid request (Ungültiger Wert: address)");
     dial({{"nickname", " "}, {"password", "pw"}, {"privilegeKey", "key"}});
     const link::ConnectParams& params = rig.server().params;
     EXPECT_EQ(params.nickname, "Orvane User");
@@ -18,7 +18,7 @@ TEST_F(Connection, EntersAndShowsTheServer)
     EXPECT_EQ(params.hardware_id.size(), 32u);
     EXPECT_TRUE(identity::Identity::parse(params.private_key));
     EXPECT_EQ(rig.get("connection:get-server-info"), nullptr);
-    EXPECT_EQ(rig.error_of("connection:poke", {{"clientId", 2}}), "Nicht mit einem Server verbunden");
+    EXPECT_EQ(rig.error_of("connection:poke", {{"clientId", 2}}), "Not connected to a server");
 
     accept("virtualserver_welcomemessage=[b]Hello[/b] virtualserver_hostmessage=Hidden virtualserver_uptime=90060");
     EXPECT_THAT(states(), ElementsAre("connecting", "connected"));
@@ -82,8 +82,8 @@ TEST_F(Connection, AFirstAttemptThatFailsIsFinal)
 
 TEST_F(Connection, WhereTheNetworkMayComeLaterTheFirstAttemptIsLikeALoss)
 {
-    const std::pair<json, Error> cases[] = {{{{"atStartup", true}}, {"silence"}},
-                                            {json::object(), {"unreachable", link::no_network}}};
+    const std::pair<json, Error> cases[] = {{{{"atStartup", true}}, verbatim("silence")},
+                                            {json::object(), verbatim("unreachable", link::no_network)}};
     for (const auto& [request, why] : cases) {
         rig.lines.clear();
         dial(request);
@@ -176,7 +176,7 @@ TEST_F(Connection, ALostConnectionIsTriedAgainEverMoreSlowlyAndStaysAway)
         pass(100ms);
         ASSERT_EQ(rig.connections.size(), attempts + 1);
     }
-    EXPECT_EQ(rig.finish(waiting).error().text, "Verbindung geschlossen");
+    EXPECT_EQ(rig.finish(waiting).error().words, "Connection closed");
     EXPECT_EQ(rig.events("connection:on-disconnect-notice").size(), 1u);
     EXPECT_THAT(log(),
                 ElementsAre("Connection lost (timeout)", "Reconnecting", "Connecting to one.example",
@@ -312,7 +312,7 @@ TEST_F(Connection, TabsAreOpenedReplacedAndClosed)
     const link::Listener old = *rig.connections[0]->listener;
     EXPECT_EQ(dial({{"address", "oynserver://ONE.example:9987?password=secret"}})->id, one);
     old.on_rows(codec::parse("notifyclientleftview clid=1 reasonid=5"));
-    old.on_end({"silence"});
+    old.on_end(verbatim("silence"));
     EXPECT_THAT(states(), ElementsAre("connecting"));
     EXPECT_THAT(to_text(rig.lines), testing::Not(HasSubstr("secret")));
     EXPECT_TRUE(rig.connections[0]->goodbye);
@@ -333,16 +333,16 @@ TEST_F(Connection, PageCommandsBecomeServerCommands)
         {"connection:join-channel", R"({"channelId":"ch-2"})", "clientmove clid=1 cid=2"},
         {"connection:join-channel", R"({"channelId":"2","password":"a"})",
          R"(clientmove clid=1 cid=2 cpw=hvfkN\/qlp\/zhXR3cuerq6jd2Z7g=)"},
-        {"connection:join-channel", R"({"channelId":"ch-0"})", "Ungültiger Channel"},
-        {"connection:move-client", R"({"clientId":0,"channelId":"2"})", "Ungültige Client-ID"},
+        {"connection:join-channel", R"({"channelId":"ch-0"})", "Invalid request (Ungültiger Channel)"},
+        {"connection:move-client", R"({"clientId":0,"channelId":"2"})", "Invalid request (Ungültige Client-ID)"},
         {"connection:move-clients", R"({"clientIds":[2,3],"channelId":"2"})", "clientmove clid=3 cid=2"},
         {"connection:kick-client", R"({"clientId":2,"reasonId":5,"reason":"go on"})",
          R"(clientkick clid=2 reasonid=5 reasonmsg=go\son)"},
-        {"connection:kick-client", R"({"clientId":2,"reasonId":6})", "Ungültiger Wert: reasonId"},
+        {"connection:kick-client", R"({"clientId":2,"reasonId":6})", "Invalid request (Ungültiger Wert: reasonId)"},
         {"connection:poke", R"({"clientId":2,"message":""})", "clientpoke clid=2 msg"},
         {"connection:set-own-nickname", R"({"nickname":"Joé"})", "clientupdate client_nickname=Joé"},
-        {"connection:set-own-nickname", R"({"nickname":"Jé"})", "Ein Nickname braucht mindestens drei Zeichen"},
-        {"connection:set-own-nickname", R"({"nickname":" "})", "Nickname fehlt"},
+        {"connection:set-own-nickname", R"({"nickname":"Jé"})", "A nickname needs at least three characters"},
+        {"connection:set-own-nickname", R"({"nickname":" "})", "Incomplete request (Nickname fehlt)"},
         {"connection:set-recording", R"({"recording":true})", "clientupdate client_is_recording=1"},
         {"connection:delete-channel", R"({"channelId":"ch-3"})", "channeldelete cid=3 force=1"},
         {"chat:send-message", R"({"channelId":"server-root","text":"a|b"})",
@@ -350,7 +350,8 @@ TEST_F(Connection, PageCommandsBecomeServerCommands)
         {"chat:send-message", R"({"channelId":"ch-1","text":"a"})", "sendtextmessage targetmode=2 target=1 msg=a"},
         {"chat:send-message", R"({"channelId":"pm-uid-kim%2B%3D","text":"a"})",
          "sendtextmessage targetmode=1 target=2 msg=a"},
-        {"chat:send-message", R"({"channelId":"pm-uid-x","text":"a"})", "Gesprächspartner ist nicht verbunden"},
+        {"chat:send-message", R"({"channelId":"pm-uid-x","text":"a"})",
+         "The person you are chatting with is not connected"},
     };
     for (const auto& [channel, payload, expected] : cases) {
         const std::string error = rig.error_of(channel, json::parse(payload));
@@ -368,15 +369,15 @@ TEST_F(Connection, AnActionReachesWhomTheUserSaw)
     const std::tuple<std::string, std::string, std::string> cases[] = {
         {"connection:poke", R"({"clientId":2,"clientUniqueId":"kim+="})", "clientpoke clid=2 msg"},
         {"connection:poke", R"({"clientId":2,"clientUniqueId":"lee="})", "clientpoke clid=3 msg"}, // back under 3
-        {"connection:poke", R"({"clientId":2,"clientUniqueId":"ann=","nickname":"Ann"})", "Ann ist nicht mehr da"},
+        {"connection:poke", R"({"clientId":2,"clientUniqueId":"ann=","nickname":"Ann"})", "Ann is no longer here"},
         {"connection:kick-client", R"({"clientId":7,"clientUniqueId":"ann=","reasonId":5})",
-         "Dieser Client ist nicht mehr auf dem Server"},
+         "This client is no longer on the server"},
         {"connection:move-clients",
          R"({"clientIds":[2,9,3],"channelId":"2","people":[{"clientId":2,"clientUniqueId":"kim+="},
              {"clientId":9,"clientUniqueId":"ann=","nickname":"Ann"},{"clientId":3,"clientUniqueId":"lee="}]})",
-         "Nicht verschoben: Ann"},
+         "Not moved: Ann"},
         {"chat:send-message", R"({"channelId":"ch-2","text":"psst"})",
-         "Du bist nicht in diesem Channel. Nachrichten kommen nur im eigenen an"},
+         "You are not in this channel. Messages only reach your own"},
     };
     for (const auto& [channel, payload, expected] : cases) {
         const std::string error = rig.error_of(channel, json::parse(payload));
@@ -393,7 +394,7 @@ TEST_F(Connection, WhoWritesFromOutOfSightIsAnswered)
     EXPECT_EQ(rig.error_of("chat:send-message", answer), "");
     EXPECT_EQ(sent(), "sendtextmessage targetmode=1 target=8 msg=yes");
     say("notifycliententerview ctid=1 clid=8 client_nickname=Newcomer client_unique_identifier=new=");
-    EXPECT_EQ(rig.error_of("chat:send-message", answer), "Gesprächspartner ist nicht verbunden");
+    EXPECT_EQ(rig.error_of("chat:send-message", answer), "The person you are chatting with is not connected");
     say("notifycliententerview ctid=1 clid=5 client_nickname=Far client_unique_identifier=far="
         "|clid=6 client_nickname=Far1 client_unique_identifier=far=");
     say("notifytextmessage targetmode=1 msg=here target=1 invokerid=6 invokername=Far1 invokeruid=far=");
@@ -414,7 +415,7 @@ TEST_F(Connection, WhatWasBegunOnOneServerNeverReachesTheNextInTheSameTab)
     rig.get("connection:connect", {{"address", "two.example"}, {"nickname", "Me"}});
     accept();
     EXPECT_NE(visit(), before);
-    EXPECT_EQ(rig.error_of("connection:delete-ban", unban), "Die Verbindung, für die das gedacht war, ist beendet");
+    EXPECT_EQ(rig.error_of("connection:delete-ban", unban), "The connection that this was meant for has ended");
     EXPECT_THAT(rig.server().asked("bandel"), IsEmpty());
 }
 

@@ -73,7 +73,7 @@ struct Session : testing::Test {
 
     void fall_silent()
     {
-        std::exchange(*rig.server().listener, {}).on_end({"silence"});
+        std::exchange(*rig.server().listener, {}).on_end(verbatim("silence"));
         rig.loop.settle();
     }
 

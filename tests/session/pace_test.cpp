@@ -95,13 +95,13 @@ TEST_F(Pace, AQuestionEndsWithItsConnectionAndWithItsTime)
     pass(29s);
     EXPECT_FALSE(rig.is_answered(call));
     pass(2s);
-    EXPECT_THAT(rig.finish(call).error().text, HasSubstr("please wait"));
+    EXPECT_THAT(rig.finish(call).error().words, HasSubstr("please wait"));
 
     const int cut_off = rig.begin("connection:list-bans");
     rig.loop.settle();
     fall_silent();
     pass(2s);
-    EXPECT_EQ(rig.finish(cut_off).error().text, "Verbindung geschlossen");
+    EXPECT_EQ(rig.finish(cut_off).error().words, "Connection closed");
 }
 
 TEST_F(Pace, NewChannelsAreSubscribedToWhileAllAre)

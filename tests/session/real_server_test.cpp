@@ -77,7 +77,7 @@ TEST_F(RealServer, IsFoundByItsNickname)
 
 TEST_F(RealServer, ARefusalAndAKickAreFinal)
 {
-    world.refusals["clientinit"] = {"invalid server password", 1028};
+    world.refusals["clientinit"] = verbatim("invalid server password", 1028);
     enter();
     EXPECT_EQ(tab->error, "Wrong server password");
 

@@ -37,7 +37,7 @@ TEST_F(Reports, AreCheckedBeforeAnythingIsSent)
         json changed = problem;
         changed[key] = value;
         const Reply reply = rig.call("app:send-problem-report", changed);
-        return reply ? text(*reply, "error") : reply.error().text;
+        return reply ? text(*reply, "error") : reply.error().words;
     };
     EXPECT_EQ(with("description", " \n"), "description_required");
     EXPECT_EQ(with("description", std::string(7001, 'x')), "Beschreibung zu lang");

@@ -328,14 +328,14 @@ Result<> Broadcasts::join(const Request& request)
     const std::int64_t id = num(request.row, "bid");
     const auto broadcast = inside->broadcasts.find(id);
     if (broadcast == inside->broadcasts.end())
-        return fail("Broadcast does not exist", 2817);
+        return fail(verbatim("Broadcast does not exist", 2817));
     const auto session = inside->sessions.find(request.sender.id);
     if (session == inside->sessions.end())
-        return fail("no RTC session", 2816);
+        return fail(verbatim("no RTC session", 2816));
     std::vector<Slot>& slots = session->second.slots;
     const auto slot = std::ranges::find(slots, 0, &Slot::broadcast);
     if (slot == slots.end())
-        return fail("too many streams", 2818);
+        return fail(verbatim("too many streams", 2818));
     slot->broadcast = id;
     if (!slot->frames)
         inside->open_slot(session->second, *slot);
@@ -383,7 +383,7 @@ Result<> Broadcasts::describe(const Request& request)
         inside->open_session(client);
     Session& session = inside->sessions.at(client);
     if (!session.transport->own())
-        return fail(session.transport->own().error().text, 2819);
+        return fail(verbatim(session.transport->own().error().words, 2819));
     session.offer = read_offer(arg(request.row, "sdp"));
     for (std::size_t at = session.own.size(); at < session.offer.sections.size(); ++at) {
         const Section& theirs = session.offer.sections[at];

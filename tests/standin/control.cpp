@@ -67,7 +67,7 @@ json refuse(Control& control, const json& order)
     auto& refusals = control.host.world.refusals;
     refusals.erase(text(order, "command"));
     if (const auto id = integer(order, "id"))
-        refusals[text(order, "command")] = {text(order, "message"), int(*id)};
+        refusals[text(order, "command")] = verbatim(text(order, "message"), int(*id));
     return {};
 }
 

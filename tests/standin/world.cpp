@@ -167,14 +167,14 @@ Result<> World::check_pace(Client& sender)
         remove(sender.id, Reason::Ban,
                {{"reasonmsg", "flooding"}, {"invokername", "Server"}, {"bantime", to_string(pace.ban.count())}});
     }
-    return sent > pace.refused_above ? fail("client is flooding", client_is_flooding) : Result<>();
+    return sent > pace.refused_above ? fail(verbatim("client is flooding", client_is_flooding)) : Result<>();
 }
 
 Row World::error_row(const Result<>& outcome) const
 {
     if (outcome)
         return {{"id", "0"}, {"msg", "ok"}};
-    Row row = {{"id", to_string(outcome.error().id)}, {"msg", outcome.error().text}};
+    Row row = {{"id", to_string(outcome.error().id)}, {"msg", outcome.error().words}};
     if (outcome.error().id == 519)
         row["extra_msg"] = arg(server, "virtualserver_needed_identity_security_level");
     else if (outcome.error().id == client_is_flooding)
@@ -190,17 +190,17 @@ Result<> World::check_hello(const Client& client, const Row& hello)
         return fail(refusal->second);
     if (const auto ban = banned_until.find(address_of(client));
         ban != banned_until.end() && ban->second > Loop::here().now())
-        return fail("flood ban", flood_ban);
+        return fail(verbatim("flood ban", flood_ban));
     if (const std::optional<Row> ban = meet_ban(*this, client, arg(hello, "client_nickname")))
-        return fail("connection failed, you are banned", 3329);
+        return fail(verbatim("connection failed, you are banned", 3329));
     const std::string& shown = arg(hello, "client_server_password");
     if (!password.empty() && shown != password && !is_temporary_password(*this, shown))
-        return fail("invalid server password", 1028);
+        return fail(verbatim("invalid server password", 1028));
     if (identity::security_bits(client.seat->public_key, num(hello, "client_key_offset"))
         < num(server, "virtualserver_needed_identity_security_level"))
-        return fail("could not validate client identity", 519);
+        return fail(verbatim("could not validate client identity", 519));
     if (std::ssize(clients) > num(server, "virtualserver_maxclients"))
-        return fail("server maxclient reached", 1027);
+        return fail(verbatim("server maxclient reached", 1027));
     return {};
 }
 

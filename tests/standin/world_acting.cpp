@@ -27,9 +27,9 @@ Result<> update_self(const Request& request)
     if (changes.contains("client_nickname")) {
         const std::string& nickname = arg(changes, "client_nickname");
         if (count_chars(nickname) < 3 || count_chars(nickname) > 30)
-            return fail("invalid parameter size", 1541);
+            return fail(verbatim("invalid parameter size", 1541));
         if (const int owner = request.world.client_named(nickname); owner != 0 && owner != request.sender.id)
-            return fail("nickname is already in use", 513);
+            return fail(verbatim("nickname is already in use", 513));
     }
     request.world.update(request.sender.id, changes);
     return {};
@@ -48,14 +48,14 @@ Result<> move_client(const Request& request)
     const int who = request.number("clid"), target = request.number("cid");
     const Channel& channel = world.channels.at(target);
     if (who != request.sender.id && !may(request.world, request.sender, "i_client_move_power"))
-        return fail("insufficient client permissions", missing_permission);
+        return fail(verbatim("insufficient client permissions", missing_permission));
     if (world.clients.at(who).channel == target)
-        return fail("already member of channel", 770);
+        return fail(verbatim("already member of channel", 770));
     if (!channel.password.empty() && arg(request.row, "cpw") != channel.password)
-        return fail("invalid channel password", 781);
+        return fail(verbatim("invalid channel password", 781));
     if (!num(channel.row, "channel_flag_maxclients_unlimited")
         && std::ssize(world.clients_in(target)) >= num(channel.row, "channel_maxclients"))
-        return fail("channel maxclient reached", 777);
+        return fail(verbatim("channel maxclient reached", 777));
     if (who == request.sender.id)
         world.move(who, target);
     else
@@ -73,7 +73,7 @@ Result<> kick(const Request& request)
     else if (world.clients.at(who).channel != world.default_channel())
         world.move(who, world.default_channel(), Reason::ChannelKick, details);
     else
-        return fail("already member of channel", 770);
+        return fail(verbatim("already member of channel", 770));
     return {};
 }
 
@@ -111,7 +111,7 @@ Result<> send_text(const Request& request)
     Row message = with(request.invoker(), {{"targetmode", to_string(mode)}, {"msg", arg(request.row, "msg")}});
     if (mode == 1) {
         if (!world.clients.contains(target))
-            return fail("invalid clientID", 512);
+            return fail(verbatim("invalid clientID", 512));
         message["target"] = to_string(target);
         for (int id : std::set{target, request.sender.id})
             world.tell(world.clients.at(id), "notifytextmessage", {message});
@@ -158,15 +158,15 @@ template <bool wanted> Result<> subscribe_all(const Request& request)
 Result<> check_place(const World& world, int id, int parent, int above, std::string_view name)
 {
     if (parent != 0 && (!world.channels.contains(parent) || (id != 0 && world.is_within(parent, id))))
-        return fail("invalid channelID", 768);
+        return fail(verbatim("invalid channelID", 768));
     if (above != 0
         && (above == id || !world.channels.contains(above) || num(world.channels.at(above).row, "cpid") != parent))
-        return fail("invalid channel order", 778);
+        return fail(verbatim("invalid channel order", 778));
     if (name.empty())
-        return fail("invalid parameter", 1538);
+        return fail(verbatim("invalid parameter", 1538));
     for (const auto& [other, channel] : world.channels)
         if (other != id && num(channel.row, "cpid") == parent && arg(channel.row, "channel_name") == name)
-            return fail("channel name is already in use", 771);
+            return fail(verbatim("channel name is already in use", 771));
     return {};
 }
 
@@ -190,7 +190,7 @@ Result<> edit_channel(const Request& request)
     if (!place)
         return place;
     if (edited == request.world.channels.at(id).row)
-        return fail("database no modifications", 1283);
+        return fail(verbatim("database no modifications", 1283));
     request.world.edit_channel(id, request.properties("channel_"), request.invoker());
     return {};
 }
@@ -202,7 +202,7 @@ Result<> move_channel(const Request& request)
     if (Result<> place = check_place(request.world, id, parent, above, arg(row, "channel_name")); !place)
         return place;
     if (num(row, "cpid") == parent && num(row, "channel_order") == above)
-        return fail("database no modifications", 1283);
+        return fail(verbatim("database no modifications", 1283));
     request.world.move_channel(id, parent, above, request.invoker());
     return {};
 }
@@ -212,10 +212,10 @@ Result<> delete_channel(const Request& request)
     World& world = request.world;
     const int id = request.number("cid");
     if (world.is_within(world.default_channel(), id))
-        return fail("cannot delete default channel", 773);
+        return fail(verbatim("cannot delete default channel", 773));
     auto is_inside = [&](const auto& entry) { return world.is_within(entry.second.channel, id); };
     if (!request.number("force") && std::ranges::any_of(world.clients, is_inside))
-        return fail("channel not empty", 772);
+        return fail(verbatim("channel not empty", 772));
     world.delete_channel(id, request.invoker());
     return {};
 }
@@ -224,7 +224,7 @@ Result<> set_channel_group(const Request& request)
 {
     Client* client = by_database_id(request);
     if (!client)
-        return fail("invalid clientID", 512);
+        return fail(verbatim("invalid clientID", 512));
     if (client->channel != request.number("cid"))
         return {};
     const std::string &group = arg(request.row, "cgid"), channel = to_string(client->channel);

@@ -115,7 +115,7 @@ Result<> server_connection_info(const Request& request)
 Result<> list(const Request& request, std::string_view name, const Rows& rows)
 {
     if (rows.empty())
-        return fail("database empty result set", 1281);
+        return fail(verbatim("database empty result set", 1281));
     request.answer(name, rows);
     return {};
 }

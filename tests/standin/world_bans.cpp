@@ -39,9 +39,9 @@ Result<> add_ban(const Request& request, Row ban)
         return std::ranges::all_of(kinds, [&](auto kind) { return arg(entry.second, kind) == arg(ban, kind); });
     };
     if (std::ranges::all_of(kinds, [&](auto kind) { return arg(ban, kind).empty(); }))
-        return fail("invalid parameter", 1538);
+        return fail(verbatim("invalid parameter", 1538));
     if (std::ranges::any_of(records.bans, is_same))
-        return fail("database duplicate entry", 1282);
+        return fail(verbatim("database duplicate entry", 1282));
     const int id = records.next("ban");
     ban["banid"] = to_string(id);
     ban["reason"] = arg(request.row, "banreason");
@@ -76,7 +76,7 @@ Result<> ban_client(const Request& request)
 Result<> lift(const Request& request)
 {
     if (request.world.records.bans.erase(request.number("banid")) == 0)
-        return fail("invalid ban id", 1281);
+        return fail(verbatim("invalid ban id", 1281));
     request.world.records.rejected.erase(request.number("banid"));
     write_log(request.world, "BanDeleted", request.invoker(), {{"banid", arg(request.row, "banid")}});
     return {};

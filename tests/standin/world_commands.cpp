@@ -34,16 +34,16 @@ Result<> carry_out(std::string_view name, const Request& request)
 {
     const Known* command = find_command(name);
     if (!command)
-        return fail("command not found", 256);
+        return fail(verbatim("command not found", 256));
     if (!command->permission.empty() && !may(request.world, request.sender, command->permission))
-        return fail("insufficient client permissions", missing_permission);
+        return fail(verbatim("insufficient client permissions", missing_permission));
     const World& world = request.world;
     for (std::string_view property : command->ids) {
         const int id = request.number(property);
         if (property == "cid" && !world.channels.contains(id))
-            return fail("invalid channelID", 768);
+            return fail(verbatim("invalid channelID", 768));
         if (property == "clid" && (!world.clients.contains(id) || world.clients.at(id).channel == 0))
-            return fail("invalid clientID", 512);
+            return fail(verbatim("invalid clientID", 512));
     }
     return command->run(request);
 }

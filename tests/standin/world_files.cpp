@@ -12,7 +12,7 @@ namespace {
 
 using std::to_string;
 
-const Error not_found{"file not found", 2051};
+const Error not_found = verbatim("file not found", 2051);
 
 std::string joined(const std::string& folder, const std::string& name)
 {
@@ -45,10 +45,10 @@ Result<> may_enter(const Request& request)
     if (channel == 0)
         return {};
     if (!request.world.channels.contains(channel))
-        return fail("invalid channelID", 768);
+        return fail(verbatim("invalid channelID", 768));
     if (const std::string& password = request.world.channels.at(channel).password;
         !password.empty() && arg(request.row, "cpw") != password)
-        return fail("invalid channel password", 781);
+        return fail(verbatim("invalid channel password", 781));
     return {};
 }
 
@@ -70,7 +70,7 @@ Result<> list_files(const Request& request)
                         {"type", file.folder ? "0" : "1"}});
     }
     if (rows.empty())
-        return fail("database empty result set", 1281);
+        return fail(verbatim("database empty result set", 1281));
     rows.front().insert(heading.begin(), heading.end());
     // The listing comes after the command's answer.
     request.world.afterwards.push_back([request, rows, heading] {
@@ -86,7 +86,7 @@ Result<> make_folder(const Request& request)
         return entry;
     const Files::Place where{request.number("cid"), joined("", arg(request.row, "dirname"))};
     if (request.world.files.stored.contains(where))
-        return fail("file already exists", 2050);
+        return fail(verbatim("file already exists", 2050));
     request.world.files.stored[where] = {.folder = true, .bytes = "", .changed = now_ms() / 1000};
     return {};
 }
@@ -113,7 +113,7 @@ Result<> rename_file(const Request& request)
     if (!stored.contains({channel, from}))
         return fail(not_found);
     if (stored.contains({channel, to}))
-        return fail("file already exists", 2050);
+        return fail(verbatim("file already exists", 2050));
     for (const auto& [where, file] : std::map(stored))
         if (where.channel == channel && (where.path == from || where.path.starts_with(from + "/"))) {
             stored[{channel, to + where.path.substr(from.size())}] = file;
@@ -130,7 +130,7 @@ Result<> refuse(const Request& request, const Error& why)
         request.answer("notifystatusfiletransfer",
                        {{{"clientftfid", arg(request.row, "clientftfid")},
                          {"status", to_string(why.id)},
-                         {"msg", why.text},
+                         {"msg", why.words},
                          {"size", "0"}}});
     });
     return {};
@@ -164,7 +164,7 @@ Result<> begin_upload(const Request& request)
         return refuse(request, entry.error());
     const auto size = parse_integer<std::uint64_t>(arg(request.row, "size"));
     if (!size || request.world.files.port == 0)
-        return refuse(request, {"invalid parameter", 1538});
+        return refuse(request, verbatim("invalid parameter", 1538));
     return permit(request, "notifystartupload", {.upload = true, .place = place(request), .size = *size});
 }
 

@@ -12,7 +12,7 @@ using std::to_string;
 
 struct Family {
     const char* id;
-    Rows World::*groups;
+    Rows World::* groups;
     const char* list;
 };
 constexpr Family of_server = {"sgid", &World::server_groups, "notifyservergrouplist"};
@@ -27,7 +27,7 @@ Row* find(const Request& request, const Family& family, const std::string& id)
 
 std::unexpected<Error> no_such_group()
 {
-    return fail("invalid group ID", 2560);
+    return fail(verbatim("invalid group ID", 2560));
 }
 
 void tell_groups(const Request& request, const Family& family)
@@ -67,7 +67,7 @@ template <const Family& family> Result<> add_group(const Request& request)
 {
     const int id = found_group(request, family);
     if (id == 0)
-        return fail("database duplicate entry", 1282);
+        return fail(verbatim("database duplicate entry", 1282));
     tell_groups(request, family);
     return list(request, "", {{{family.id, to_string(id)}}});
 }
@@ -83,7 +83,7 @@ template <const Family& family> Result<> copy_group(const Request& request)
     if (is_new) {
         const int id = found_group(request, family);
         if (id == 0)
-            return fail("database duplicate entry", 1282);
+            return fail(verbatim("database duplicate entry", 1282));
         target = to_string(id);
     }
     auto& held = request.world.rights.held;
@@ -148,10 +148,10 @@ template <bool added> Result<> change_member(const Request& request)
     if (!find(request, of_server, arg(request.row, "sgid")))
         return no_such_group();
     if (!world.records.visitors.contains(person))
-        return fail("invalid clientID", 512);
+        return fail(verbatim("invalid clientID", 512));
     auto& groups = world.rights.groups[person];
     if (groups.contains(group) == added)
-        return added ? fail("duplicate entry", 2561) : fail("empty result set", 2563);
+        return added ? fail(verbatim("duplicate entry", 2561)) : fail(verbatim("empty result set", 2563));
     if (Client* client = by_database_id(request))
         change_server_group(request, *client, arg(request.row, "sgid"), added);
     else if (added)
@@ -177,7 +177,7 @@ Result<> check_holder(const Request& request)
         if (request.row.contains(family->id) && !find(request, *family, arg(request.row, family->id)))
             return no_such_group();
     if (request.row.contains("cldbid") && !request.world.records.visitors.contains(request.number("cldbid")))
-        return fail("invalid clientID", 512);
+        return fail(verbatim("invalid clientID", 512));
     return {};
 }
 
@@ -226,12 +226,12 @@ template <bool set> Result<> change_permission(const Request& request)
         return holder;
     const std::string& name = arg(request.row, "permsid");
     if (permission_id(name) == 0)
-        return fail("invalid permission ID", 2562);
+        return fail(verbatim("invalid permission ID", 2562));
     auto& held = request.world.rights.held[holder_of(request)];
     if (set)
         held[name] = with({{"permnegated", "0"}, {"permskip", "0"}}, request.properties("perm"));
     else if (held.erase(name) == 0)
-        return fail("database empty result set", 1281);
+        return fail(verbatim("database empty result set", 1281));
     show_in_group(request, name, set ? arg(request.row, "permvalue") : "0");
     apply_rights(request.world);
     return {};

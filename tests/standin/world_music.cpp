@@ -52,20 +52,20 @@ template <Result<> (*act)(const Request&, Bot&)> Result<> with_bot(const Request
 {
     auto& bots = request.world.music.bots;
     const auto found = bots.find(request.number("bot_id"));
-    return found == bots.end() ? fail("invalid music bot id", 512) : act(request, found->second);
+    return found == bots.end() ? fail(verbatim("invalid music bot id", 512)) : act(request, found->second);
 }
 
 template <Result<> (*act)(const Request&, Playlist&)> Result<> with_playlist(const Request& request)
 {
     auto& playlists = request.world.music.playlists;
     const auto found = playlists.find(request.number("playlist_id"));
-    return found == playlists.end() ? fail("playlist not found", 8961) : act(request, found->second);
+    return found == playlists.end() ? fail(verbatim("playlist not found", 8961)) : act(request, found->second);
 }
 
 Result<> list(const Request& request, const char* name, const Rows& rows)
 {
     if (rows.empty())
-        return fail("database empty result set", 1281);
+        return fail(verbatim("database empty result set", 1281));
     request.answer(name, rows);
     return {};
 }
@@ -184,7 +184,7 @@ Result<> remove_song(const Request& request, Playlist& playlist)
 {
     const int id = request.number("song_id");
     if (std::erase_if(playlist.songs, [&](const Song& song) { return song.id == id; }) == 0)
-        return fail("song not found", 8962);
+        return fail(verbatim("song not found", 8962));
     request.world.tell_all("notifyplaylistsongremove",
                            {{"playlist_id", arg(request.row, "playlist_id")}, {"song_id", to_string(id)}});
     return {};

@@ -36,7 +36,7 @@ Result<> erase_where(Rows& rows, const Row& values)
         return std::ranges::all_of(values, [&](const auto& entry) { return arg(row, entry.first) == entry.second; });
     };
     if (std::erase_if(rows, is_meant) == 0)
-        return fail("database empty result set", 1281);
+        return fail(verbatim("database empty result set", 1281));
     return {};
 }
 
@@ -47,11 +47,11 @@ Result<> add_complaint(const Request& request)
     Records& records = request.world.records;
     const int target = request.number("tcldbid");
     if (!records.visitors.contains(target))
-        return fail("invalid clientID", 512);
+        return fail(verbatim("invalid clientID", 512));
     const std::string &from = arg(request.sender.row, "client_database_id"), about = to_string(target);
     for (const Row& row : records.complaints)
         if (arg(row, "tcldbid") == about && arg(row, "fcldbid") == from)
-            return fail("duplicate complaint", 1282);
+            return fail(verbatim("duplicate complaint", 1282));
     records.complaints.push_back({{"tcldbid", about},
                                   {"tname", arg(records.visitors.at(target), "client_nickname")},
                                   {"fcldbid", from},
@@ -85,7 +85,7 @@ Result<> add_key(const Request& request)
     const Rows& groups = of_channel ? request.world.channel_groups : request.world.server_groups;
     const std::string& group = arg(request.row, "tokenid1");
     if (std::ranges::none_of(groups, [&](const Row& row) { return arg(row, of_channel ? "cgid" : "sgid") == group; }))
-        return fail("invalid group ID", 2560);
+        return fail(verbatim("invalid group ID", 2560));
     Records& records = request.world.records;
     const std::string token = to_base64(random_bytes(30));
     records.keys[token] = {{"token", token},
@@ -104,7 +104,7 @@ Result<> edit_key(const Request& request)
     Records& records = request.world.records;
     const auto key = records.keys.find(arg(request.row, "token"));
     if (key == records.keys.end())
-        return fail("invalid privilege key", 3840);
+        return fail(verbatim("invalid privilege key", 3840));
     if (request.row.contains("token_description"))
         key->second["token_description"] = arg(request.row, "token_description");
     if (request.row.contains("action_id"))
@@ -115,7 +115,7 @@ Result<> edit_key(const Request& request)
 Result<> delete_key(const Request& request)
 {
     if (request.world.records.keys.erase(arg(request.row, "token")) == 0)
-        return fail("invalid privilege key", 3840);
+        return fail(verbatim("invalid privilege key", 3840));
     return {};
 }
 
@@ -123,7 +123,7 @@ Result<> use_key(const Request& request)
 {
     const auto key = request.world.records.keys.extract(arg(request.row, "token"));
     if (!key)
-        return fail("invalid privilege key", 3840);
+        return fail(verbatim("invalid privilege key", 3840));
     if (num(key.mapped(), "token_type") == 0)
         change_server_group(request, request.sender, arg(key.mapped(), "token_id1"), true);
     write_log(request.world, "PrivilegeKeyUsed", request.invoker());
@@ -143,7 +143,7 @@ Result<> add_password(const Request& request)
     Rows& passwords = request.world.records.passwords;
     const std::string& password = arg(request.row, "pw");
     if (std::ranges::any_of(passwords, [&](const Row& row) { return arg(row, "pw_clear") == password; }))
-        return fail("database duplicate entry", 1282);
+        return fail(verbatim("database duplicate entry", 1282));
     passwords.push_back({{"pw_clear", password},
                          {"desc", arg(request.row, "desc")},
                          {"uid", uid_of(request.sender)},
@@ -166,7 +166,7 @@ Result<> add_login(const Request& request)
     Rows& logins = request.world.records.logins;
     const std::string& name = arg(request.row, "client_login_name");
     if (std::ranges::any_of(logins, [&](const Row& row) { return arg(row, "client_login_name") == name; }))
-        return fail("query account already exists", 1288);
+        return fail(verbatim("query account already exists", 1288));
     logins.push_back({{"client_login_name", name},
                       {"client_unique_identifier", uid_of(request.sender)},
                       {"client_bound_server", "1"}});
@@ -225,9 +225,9 @@ Result<> describe_visitor(const Request& request)
 Result<> forget_visitor(const Request& request)
 {
     if (by_database_id(request))
-        return fail("client is online", 516);
+        return fail(verbatim("client is online", 516));
     if (request.world.records.visitors.erase(request.number("cldbid")) == 0)
-        return fail("invalid clientID", 512);
+        return fail(verbatim("invalid clientID", 512));
     write_log(request.world, "ClientForgotten", request.invoker(), {{"cldbid", arg(request.row, "cldbid")}});
     return {};
 }
@@ -239,7 +239,7 @@ Result<> identify(const Request& request, std::string_view answer)
     const auto& visitors = request.world.records.visitors;
     const auto found = visitors.find(request.world.records.visitor(uid));
     if (found == visitors.end())
-        return fail("database empty result set", 1281);
+        return fail(verbatim("database empty result set", 1281));
     return list(
         request, answer,
         {{{"cluid", uid}, {"cldbid", to_string(found->first)}, {"name", arg(found->second, "client_nickname")}}});
@@ -272,7 +272,7 @@ Result<> read_message(const Request& request)
 {
     const Row* message = own_message(request);
     if (!message)
-        return fail("database empty result set", 1281);
+        return fail(verbatim("database empty result set", 1281));
     Row shown = *message;
     shown.erase("recipient");
     return list(request, "notifymessage", {shown});
@@ -282,7 +282,7 @@ Result<> flag_message(const Request& request)
 {
     Row* message = own_message(request);
     if (!message)
-        return fail("invalid message id", 1281);
+        return fail(verbatim("invalid message id", 1281));
     (*message)["flag_read"] = arg(request.row, "flag");
     return {};
 }
@@ -290,7 +290,7 @@ Result<> flag_message(const Request& request)
 Result<> delete_message(const Request& request)
 {
     if (!own_message(request))
-        return fail("invalid message id", 1281);
+        return fail(verbatim("invalid message id", 1281));
     request.world.records.messages.erase(request.number("msgid"));
     return {};
 }

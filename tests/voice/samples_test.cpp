@@ -64,18 +64,18 @@ TEST(Wav, WhatCannotBePlayedIsRefused)
 {
     const std::string data = chunk("data", std::string(2000, 'a'));
     const std::pair<std::string, std::string> cases[] = {
-        {"RIFF", "keine WAV-Datei"},
-        {riff, "WAV ohne fmt"},
-        {riff + chunk("fmt ", "short") + data, "WAV ohne fmt"},
-        {riff + format(1, 16), "WAV ohne Daten"},
-        {riff + format(1, 0) + data, "WAV-Format nicht unterstützt"},
-        {riff + format(1, 12) + data, "WAV-Format nicht unterstützt"},
-        {riff + format(3, 64) + data, "WAV-Format nicht unterstützt"},
-        {riff + format(1, 8, 1, 0) + data, "WAV-Format nicht unterstützt"}, // 33 minutes
+        {"RIFF", "error.wavNot"},
+        {riff, "error.wavNoFormat"},
+        {riff + chunk("fmt ", "short") + data, "error.wavNoFormat"},
+        {riff + format(1, 16), "error.wavNoData"},
+        {riff + format(1, 0) + data, "error.wavFormat"},
+        {riff + format(1, 12) + data, "error.wavFormat"},
+        {riff + format(3, 64) + data, "error.wavFormat"},
+        {riff + format(1, 8, 1, 0) + data, "error.wavFormat"}, // 33 minutes
     };
     for (const auto& [file, error] : cases) {
         const Result<Samples> samples = dsp::decode_wav(file);
-        EXPECT_EQ(samples ? "" : samples.error().text, error);
+        EXPECT_EQ(samples ? TextKey() : samples.error().key, error);
     }
 }
 

@@ -8,7 +8,7 @@ import QueryLoginsWindow from './QueryLoginsWindow';
 
 test('a new login shows its password until it is put away, and deleting one asks first', async () => {
   answerAsServer();
-  backEnd.answer('connection:list-queries', () => Promise.reject(new Error('database empty result set (id=1281)')));
+  backEnd.answer('connection:list-queries', () => Promise.reject(Object.assign(new Error('nothing'), { id: 1281 })));
   showInEnglish(<QueryLoginsWindow />);
   await screen.findByText('No queries');
   backEnd.answer('connection:list-queries', [{ username: 'bot' }]);

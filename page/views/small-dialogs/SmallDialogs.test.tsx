@@ -32,7 +32,7 @@ beforeEach(async () => {
 test('a wrong channel password says so, and the next try replaces it', async () => {
   backEnd.answer(
     'connection:join-channel',
-    ({ password }) => password === 'open' || Promise.reject(new Error('invalid channel password')),
+    ({ password }) => password === 'open' || Promise.reject(Object.assign(new Error('refused'), { id: 781 })),
   );
   await act(() => mainStore().joinChannel('ch-2'));
   await user.keyboard('shut{Enter}');

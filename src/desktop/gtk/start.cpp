@@ -226,7 +226,7 @@ public:
             auto finish = [](GObject*, GAsyncResult* result, gpointer data) {
                 Failure problem;
                 const bool done = g_app_info_launch_default_for_uri_finish(result, problem.slot());
-                (*std::unique_ptr<Give>(static_cast<Give*>(data)))(done ? Result<>() : fail(problem.text()));
+                (*std::unique_ptr<Give>(static_cast<Give*>(data)))(done ? Result<>() : fail(verbatim(problem.text())));
             };
             Ref<GAppLaunchContext> context(gdk_display_get_app_launch_context(gdk_display_get_default()));
             for (const char* variable : platform::own_variables)
@@ -317,7 +317,7 @@ Result<Desktop*> start(const StartOptions& options)
     g_set_prgname("orvane-yorn");
     g_set_application_name("Orvane Yorn");
     if (!gtk_init_check(nullptr, nullptr))
-        return fail("Orvane Yorn needs a graphical desktop: no display could be opened.");
+        return fail(verbatim("Orvane Yorn needs a graphical desktop: no display could be opened."));
     set_window_icon();
     // Each blink would have all that lies between the caret and a scrolling list painted along with them.
     if (paints_directly())

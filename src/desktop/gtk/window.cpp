@@ -379,7 +379,7 @@ Result<json> Window::operate(std::string_view operation, const json& argument)
     else if (operation == "set-title")
         set_title(text(argument, bare));
     else
-        return fail("Nicht erlaubt");
+        return fail(verbatim("Nicht erlaubt"));
     return nullptr;
 }
 

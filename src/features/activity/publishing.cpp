@@ -82,7 +82,7 @@ Task<> tell(TabRef tab, std::string record)
     own.under_way.reset();
     own.is_unsure = !answer && answer.error().id == 0;
     if (!answer) {
-        log::debug("[activity] clientupdate failed: {}", answer.error().text);
+        log::debug("[activity] clientupdate failed: {}", i18n::plain(answer.error()));
         co_return;
     }
     if (Row* row = tab->clients.find(tab->own_client_id)) {
@@ -203,7 +203,7 @@ Task<Result<std::size_t>> download_catalog(App* app)
     Made made = co_await on(app->pool, std::move(make));
     auto& [games, catalog] = made;
     if (games.size() < fewest_games)
-        co_return fail("Liste zu kurz");
+        co_return fail(verbatim("Liste zu kurz"));
     app->part<State>().catalog = catalog;
     const json document = {{"fetchedAt", now_ms()}, {"games", std::move(games)}};
     app->store.write(catalog_document, document);
@@ -235,7 +235,7 @@ Task<> load_catalog(App* app)
     if (programs)
         log::info("[activity] game catalog: {} executables", *programs);
     else
-        log::warn("[activity] game catalog download failed: {}", programs.error().text);
+        log::warn("[activity] game catalog download failed: {}", i18n::plain(programs.error()));
 }
 
 } // namespace

@@ -1,23 +1,10 @@
 #include "features/admin/admin.hpp"
 
-#include "base/text.hpp"
 #include "features/admin/commands.hpp"
 #include "link/refusals.hpp"
 
 namespace orvane_yorn::features::admin {
 namespace {
-
-bool says(const Error& refusal, std::initializer_list<const char*> words)
-{
-    const std::string text = ascii_lower(refusal.text);
-    return std::ranges::any_of(words, [&](const char* word) { return text.contains(word); });
-}
-
-bool is_answer_all_the_same(const Error& refusal)
-{
-    return link::is_empty_or_partial(refusal) || is_duplicate(refusal)
-        || says(refusal, {"sql empty", "more data", "more messages to send"});
-}
 
 bool is_gone(const Error& refusal)
 {
@@ -45,7 +32,7 @@ Task<Reply> remove(Ctx ctx, std::string name, Result<link::Parameters> parameter
 
 Task<Result<Rows>> gather(Ctx ctx, link::Command question, std::vector<std::string> identity)
 {
-    question.is_harmless = is_answer_all_the_same;
+    question.is_harmless = link::is_end_of_list;
     co_return co_await ctx.collect(std::move(question), {.identity = std::move(identity)});
 }
 
@@ -64,16 +51,6 @@ Task<Reply> list(Ctx ctx, link::Command question, json (*shape)(const Row&), std
     if (!rows)
         co_return fail(rows.error());
     co_return shaped(*rows, shape);
-}
-
-bool is_duplicate(const Error& refusal)
-{
-    return says(refusal, {"duplicate"});
-}
-
-bool is_denied(const Error& refusal)
-{
-    return says(refusal, {"insufficient client permissions", "missing permission"});
 }
 
 const Feature feature = {

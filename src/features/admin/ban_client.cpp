@@ -2,6 +2,7 @@
 #include "features/admin/commands.hpp"
 #include "features/admin/readers.hpp"
 #include "features/app.hpp"
+#include "link/refusals.hpp"
 #include "session/event_log.hpp"
 #include "session/people.hpp"
 #include "session/texts.hpp"
@@ -78,8 +79,9 @@ Task<Result<>> ban_traits(Ctx ctx, Traits traits, link::Parameters terms)
             continue;
         link::Parameters pairs = terms;
         pairs.emplace(pairs.begin(), kind, value);
-        if (const Result<Rows> banned = co_await ctx.ask({"banadd", pairs}); !banned && !is_duplicate(banned.error()))
-            co_return fail(fmt::format("Bann ({}) fehlgeschlagen: {}", kind, banned.error().text), banned.error().id);
+        if (const Result<Rows> banned = co_await ctx.ask({"banadd", pairs});
+            !banned && !link::is_duplicate(banned.error()))
+            co_return fail("error.banFailed", {{"kind", kind}, {"error", banned.error()}}, banned.error().id);
     }
     co_return {};
 }
@@ -120,10 +122,10 @@ Task<Reply> remove_client(Ctx ctx, session::Person person, bool banning, std::st
     if (!banning)
         co_return nullptr;
     if (person.unique_id.empty())
-        co_return fail("Dieser Client ist nicht mehr auf dem Server");
+        co_return fail("error.clientGone");
     terms.emplace(terms.begin(), "uid", person.unique_id);
     const Result<Rows> banned = co_await ctx.ask({"banadd", terms});
-    if (!banned && !is_duplicate(banned.error()))
+    if (!banned && !link::is_duplicate(banned.error()))
         co_return fail(banned.error());
     co_return nullptr;
 }
@@ -136,7 +138,7 @@ Task<Result<>> spare_user(Ctx ctx, json payload, std::string address)
         co_return {};
     const Result<Row> own = co_await session::client_row(*ctx.tab, ctx.tab->own_client_id);
     if (own && telling(*own, {"connection_client_ip", "client_ip"}) == address)
-        co_return fail("bans-own-address");
+        co_return fail(verbatim("bans-own-address"));
     co_return {};
 }
 
@@ -147,7 +149,7 @@ Task<Reply> ban_client(Ctx ctx, json payload)
         co_return fail(id.error());
     const Kinds kinds = chosen_kinds(payload);
     if (!kinds.uid && !kinds.ip && !kinds.hwid && !kinds.name)
-        co_return fail("Bitte mindestens eine Bann-Art wählen");
+        co_return fail("error.banKindNeeded");
     if (!ctx.connected_tab())
         co_return not_connected();
     const Result<Row> client = co_await session::client_row(*ctx.tab, *id);
@@ -163,7 +165,7 @@ Task<Reply> ban_client(Ctx ctx, json payload)
     for (const auto& [kind, value] : traits)
         (value.empty() ? missing : banned).push_back(kind);
     if (banned.empty() && !kinds.uid)
-        co_return fail("Der Server nennt nichts, wonach dieser Client gebannt werden könnte");
+        co_return fail("error.banNothingKnown");
 
     const std::string reason = trimmed(text(payload, "reason"));
     link::Parameters terms = {{"time", std::to_string(ban_seconds(payload))}};

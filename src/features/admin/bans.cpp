@@ -3,6 +3,7 @@
 #include "features/admin/commands.hpp"
 #include "features/admin/readers.hpp"
 #include "features/app.hpp"
+#include "link/refusals.hpp"
 
 namespace orvane_yorn::features::admin {
 namespace {
@@ -42,7 +43,7 @@ Result<link::Parameters> described(const json& payload)
         if (std::string value = trimmed(text(payload, kind)); !value.empty())
             pairs.emplace_back(kind, std::move(value));
     if (pairs.empty())
-        return fail("Ban benötigt Name, Unique ID, IP oder Hardware-ID");
+        return fail("error.banNeedsTarget");
     if (std::string reason = trimmed(text(payload, "reason")); !reason.empty())
         pairs.emplace_back("banreason", std::move(reason));
     pairs.emplace_back("time", std::to_string(ban_seconds(payload)));
@@ -102,7 +103,7 @@ Task<Reply> renew(Ctx ctx, json old, json payload)
     Reply added = co_await put(ctx, payload);
     if (!added)
         if (Reply restored = co_await put(ctx, with_time_left(old, old)); !restored)
-            co_return fail(fmt::format("{}\nDer alte Ban ist entfernt: {}", added.error().text, restored.error().text));
+            co_return fail("error.banNotRestored", {{"error", added.error()}, {"error2", restored.error()}});
     co_return added;
 }
 
@@ -158,7 +159,7 @@ Task<Reply> edit_ban(Ctx ctx, json payload)
     const auto edited = std::ranges::find_if(*before, [&](const json& entry) { return entry["banId"] == *old; });
     const json wanted = edited == before->end() ? payload : with_time_left(payload, *edited);
     if (Reply added = co_await put(ctx, wanted); !added) {
-        if (!is_duplicate(added.error()))
+        if (!link::is_duplicate(added.error()))
             co_return added;
         if (has_same(*before, payload))
             co_return nullptr;

@@ -95,7 +95,5 @@ struct Moment {
 };
 
 // What a server's refusal means.
-bool is_duplicate(const Error& refusal);
-bool is_denied(const Error& refusal);
 
 } // namespace orvane_yorn::features::admin

@@ -57,7 +57,7 @@ Task<Reply> get_message(Ctx ctx, json payload)
     if (!rows)
         co_return fail(rows.error());
     if (rows->empty())
-        co_return fail("Offline-Nachricht nicht gefunden");
+        co_return fail("error.offlineMessageMissing");
     const Row& row = rows->front();
     if (Reply marked = co_await exec(ctx, "messageupdateflag", link::Parameters{{"msgid", *id}, {"flag", "1"}});
         !marked)

@@ -2,6 +2,7 @@
 #include "features/admin/commands.hpp"
 #include "features/admin/readers.hpp"
 #include "features/app.hpp"
+#include "link/refusals.hpp"
 
 #include <cmath>
 
@@ -64,13 +65,6 @@ void fill_group(json& key, const json& actions)
     }
 }
 
-bool is_refused_key(const Error& refusal)
-{
-    const std::string text = ascii_lower(refusal.text);
-    return std::ranges::any_of(std::array{"token unknown", "invalid privilege key", "token invalid", "invalid token"},
-                               [&](const char* words) { return text.contains(words); });
-}
-
 bool wants_key(const Row& server)
 {
     const std::string asks = ascii_lower(trim(arg(server, "virtualserver_ask_for_privilegekey")));
@@ -96,7 +90,7 @@ Task<Reply> list_keys(Ctx ctx, json)
             key["incomplete"] = true;
         else if (*actions)
             fill_group(key, **actions);
-        else if (is_denied(actions->error()))
+        else if (link::lacks_permission(actions->error()))
             break; // of one key as of all
     }
     co_return keys;
@@ -129,7 +123,7 @@ Task<Reply> create_key(Ctx ctx, json payload)
         co_return fail(rows.error());
     const std::string token = rows->empty() ? "" : trimmed(arg(rows->front(), "token"));
     if (token.empty())
-        co_return fail("Server lieferte keinen Privilege Key");
+        co_return fail("error.noPrivilegeKey");
     ctx.tab->log(ctx.app->t("event.privilegeKeyCreated"));
     co_return json{{"token", token}};
 }
@@ -159,8 +153,8 @@ Task<Reply> use_key(Ctx ctx, json payload)
 {
     Reply used = co_await exec(ctx, "tokenuse", parameters(payload, {{"token", filled, "token"}}),
                                ctx.app->t("event.privilegeKeyUsed"));
-    if (!used && is_refused_key(used.error()))
-        co_return fail("privilege-key-invalid", used.error().id);
+    if (!used && link::is_invalid_key(used.error()))
+        co_return fail(verbatim("privilege-key-invalid", used.error().id));
     co_return used;
 }
 

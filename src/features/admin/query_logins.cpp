@@ -3,6 +3,7 @@
 #include "features/admin/readers.hpp"
 #include "features/app.hpp"
 #include "features/permissions/permissions.hpp"
+#include "link/refusals.hpp"
 
 namespace orvane_yorn::features::admin {
 namespace {
@@ -28,7 +29,7 @@ Task<Result<std::string>> password_of_new(Ctx ctx, link::Parameters login)
     for (const Row& row : *rows)
         if (const std::string& password = arg(row, "client_login_password"); !password.empty())
             co_return password;
-    co_return fail(ctx.app->t("queryManage.error.noPassword"));
+    co_return fail("queryManage.error.noPassword");
 }
 
 // Who may not create any login may still create an own one.
@@ -36,7 +37,7 @@ Task<Result<std::string>> create(Ctx ctx, std::string name)
 {
     link::Parameters login = {{"client_login_name", name}};
     const Result<std::string> any = co_await password_of_new(ctx, login);
-    if (any || !is_denied(any.error()))
+    if (any || !link::lacks_permission(any.error()))
         co_return any;
     const auto own_id = co_await permissions::client_database_id(ctx.tab, ctx.tab->own_client_id, "");
     if (!own_id)
@@ -48,16 +49,12 @@ Task<Result<std::string>> create(Ctx ctx, std::string name)
     co_return server_refused ? any : own;
 }
 
-Error explained(const Ctx& ctx, const Error& error, std::string_view action, const std::string& name = {})
+Error explained(const Error& error, TextKey when_denied)
 {
-    if (is_denied(error)) {
-        log::warn("[query] denied by server: {}", error.text);
-        return {ctx.app->t(fmt::format("queryManage.error.{}Permission", action)), error.id};
-    }
-    const std::string text = ascii_lower(error.text);
-    if (action == "create" && (text.contains("query account already exists") || text.contains("query_already_exists")))
-        return {ctx.app->t("queryManage.error.alreadyExists", {{"name", name}}), error.id};
-    return error;
+    if (!link::lacks_permission(error))
+        return error;
+    log::warn("[query] denied by server: {}", i18n::plain(error));
+    return {when_denied, {}, error.id};
 }
 
 } // namespace
@@ -65,19 +62,21 @@ Error explained(const Ctx& ctx, const Error& error, std::string_view action, con
 Task<Reply> list_logins(Ctx ctx, json)
 {
     Reply logins = co_await list(ctx, {"querylist"}, query_login);
-    co_return logins ? logins : Reply(fail(explained(ctx, logins.error(), "list")));
+    co_return logins ? logins : Reply(fail(explained(logins.error(), "queryManage.error.listPermission")));
 }
 
 Task<Reply> create_login(Ctx ctx, json payload)
 {
     const std::string name = trimmed(text(payload, "username"));
     if (const std::size_t length = count_chars(name); length < 3 || length > 64)
-        co_return fail(ctx.app->t("queryManage.invalidUsername"));
+        co_return fail("queryManage.invalidUsername");
     if (!ctx.connected_tab())
         co_return not_connected();
     const Result<std::string> password = co_await create(ctx, name);
+    if (!password && link::is_taken_login(password.error()))
+        co_return fail("queryManage.error.alreadyExists", {{"name", name}}, password.error().id);
     if (!password)
-        co_return fail(explained(ctx, password.error(), "create", name));
+        co_return fail(explained(password.error(), "queryManage.error.createPermission"));
     ctx.tab->log(ctx.app->t("event.queryLoginCreated", {{"name", name}}));
     co_return json{{"username", name}, {"password", *password}};
 }
@@ -87,7 +86,7 @@ Task<Reply> delete_login(Ctx ctx, json payload)
     Reply deleted =
         co_await remove(ctx, "querydelete", parameters(payload, {{"username", filled, "client_login_name"}}),
                         ctx.app->t("event.queryLoginDeleted", {{"name", text(payload, "username")}}));
-    co_return deleted ? deleted : Reply(fail(explained(ctx, deleted.error(), "delete")));
+    co_return deleted ? deleted : Reply(fail(explained(deleted.error(), "queryManage.error.deletePermission")));
 }
 
 } // namespace orvane_yorn::features::admin

@@ -11,8 +11,6 @@
 namespace orvane_yorn::features::admin {
 namespace {
 
-const std::string service_name = "Server-Nickname-API";
-
 json entry(const json& item)
 {
     const double id = number(item, "id").value_or(0), port = number(item, "port").value_or(0);
@@ -45,11 +43,11 @@ json list_result(const json& envelope)
 }
 
 // The service's answer when it says yes. The account's key goes to no other address.
-Task<Reply> ask_service(Ctx ctx, json request, std::string if_it_gives_no_reason)
+Task<Reply> ask_service(Ctx ctx, json request, Error if_it_gives_no_reason)
 {
     const std::string key = forum::auth_key(*ctx.app);
     if (key.empty())
-        co_return fail("Forum-Login erforderlich, um Server-Nicknames zu verwalten");
+        co_return fail("error.nicknamesNeedLogin");
     const Result<std::string> url =
         platform::service_url(ctx.app->setup.services, "nicknames", resolve::nicknames_path);
     if (!url)
@@ -66,13 +64,13 @@ Task<Reply> ask_service(Ctx ctx, json request, std::string if_it_gives_no_reason
     const Result<platform::HttpResponse> response = co_await platform::http(call);
     if (!response)
         co_return fail(resolve::explained(response.error()));
-    Result<json> envelope = resolve::read_envelope(*response, service_name);
+    Result<json> envelope = resolve::read_envelope(*response);
     if (!envelope)
         co_return fail(envelope.error());
     if (boolean(*envelope, "ok"))
         co_return std::move(*envelope);
     if (response->status >= 400)
-        if_it_gives_no_reason = fmt::format("{}-Fehler ({})", service_name, response->status);
+        if_it_gives_no_reason = resolve::service_failed(*response);
     co_return fail(resolve::refusal_in(*envelope, if_it_gives_no_reason));
 }
 
@@ -82,14 +80,14 @@ Result<json> target(const json& payload)
                       host = text(payload, "host");
     const std::int64_t port = integer(payload, "port").value_or(0);
     if (type != "domain" && type != "ip")
-        return fail("Ungültiger Zieltyp");
+        return fail("error.invalid", {{"detail", "Ungültiger Zieltyp"}});
     if (nickname.empty() || host.empty() || port <= 0)
-        return fail("Nickname, Host und Port angeben");
+        return fail("error.nicknameFieldsMissing");
     return json{{"nickname", nickname}, {"host", host}, {"port", port}, {"target_type", type}};
 }
 
 // The new name leads to its server at once, also before the service's directory has it.
-Task<Reply> save(Ctx ctx, Result<json> wanted, json action, std::string if_it_gives_no_reason)
+Task<Reply> save(Ctx ctx, Result<json> wanted, json action, Error if_it_gives_no_reason)
 {
     if (!wanted)
         co_return fail(wanted.error());
@@ -105,7 +103,7 @@ Result<std::int64_t> nickname_id(const json& payload)
 {
     const std::int64_t id = integer(payload, "id").value_or(0);
     if (id <= 0)
-        return fail("Ungültige Server-Nickname-ID");
+        return fail("error.invalid", {{"detail", "Ungültige Server-Nickname-ID"}});
     return id;
 }
 
@@ -113,8 +111,7 @@ Result<std::int64_t> nickname_id(const json& payload)
 
 Task<Reply> list_nicknames(Ctx ctx, json)
 {
-    const Reply envelope =
-        co_await ask_service(ctx, {{"action", "list"}}, "Server-Nicknames konnten nicht geladen werden");
+    const Reply envelope = co_await ask_service(ctx, {{"action", "list"}}, {"error.nicknamesNotLoaded"});
     if (!envelope)
         co_return envelope;
     co_return list_result(*envelope);
@@ -122,7 +119,7 @@ Task<Reply> list_nicknames(Ctx ctx, json)
 
 Task<Reply> create_nickname(Ctx ctx, json payload)
 {
-    return save(ctx, target(payload), {{"action", "create"}}, "Server-Nickname konnte nicht angelegt werden");
+    return save(ctx, target(payload), {{"action", "create"}}, {"error.nicknameNotCreated"});
 }
 
 Task<Reply> update_nickname(Ctx ctx, json payload)
@@ -130,8 +127,7 @@ Task<Reply> update_nickname(Ctx ctx, json payload)
     const Result<std::int64_t> id = nickname_id(payload);
     if (!id)
         co_return fail(id.error());
-    co_return co_await save(ctx, target(payload), {{"action", "update"}, {"id", *id}},
-                            "Server-Nickname konnte nicht aktualisiert werden");
+    co_return co_await save(ctx, target(payload), {{"action", "update"}, {"id", *id}}, {"error.nicknameNotChanged"});
 }
 
 Task<Reply> delete_nickname(Ctx ctx, json payload)
@@ -140,7 +136,7 @@ Task<Reply> delete_nickname(Ctx ctx, json payload)
     if (!id)
         co_return fail(id.error());
     const json action = {{"action", "delete"}, {"id", *id}};
-    if (Reply deleted = co_await ask_service(ctx, action, "Server-Nickname konnte nicht gelöscht werden"); !deleted)
+    if (Reply deleted = co_await ask_service(ctx, action, {"error.nicknameNotDeleted"}); !deleted)
         co_return deleted;
     ctx.app->nicknames.refresh_in_background(true);
     co_return co_await list_nicknames(ctx, {});
@@ -150,10 +146,10 @@ Task<Reply> resolve_nickname(Ctx ctx, json payload)
 {
     const std::string nickname = trimmed(text(payload, "nickname"));
     if (nickname.empty())
-        co_return fail("Server-Nickname fehlt");
+        co_return fail("error.missing", {{"detail", "Server-Nickname fehlt"}});
     json found = co_await ctx.app->nicknames.entry(nickname);
     if (found.is_null())
-        co_return fail(fmt::format("Server-Nickname „{}“ nicht gefunden", nickname));
+        co_return fail("error.serverNicknameUnknown", {{"name", nickname}});
     found["nickname"] = nickname;
     co_return found;
 }

@@ -60,7 +60,7 @@ Task<Reply> create(Ctx ctx, json payload)
         co_return not_connected();
     const std::optional<std::int64_t> channel = channel_id(payload, "channelId");
     if (!channel)
-        co_return fail("Ungültiger Channel");
+        co_return fail("error.invalid", {{"detail", "Ungültiger Channel"}});
     co_return co_await exec(ctx, {"musicbotcreate", {{"cid", std::to_string(*channel)}}},
                             ctx.app->t("event.botCreated"));
 }
@@ -78,7 +78,7 @@ Task<Reply> rename(Ctx ctx, json payload)
 {
     const std::string name = text(payload, "name");
     if (name.empty())
-        co_return fail("Name fehlt");
+        co_return fail("error.missing", {{"detail", "Name fehlt"}});
     const Result<NamedBot> bot = co_await require_info(ctx, text(payload, "botId"), InfoMode::Load);
     if (!bot)
         co_return fail(bot.error());
@@ -93,7 +93,7 @@ Task<Reply> player_action(Ctx ctx, json payload)
     constexpr std::array actions = {"stop", "play", "pause", "next", "previous"};
     const auto action = std::ranges::find(actions, text(payload, "action"));
     if (action == actions.end())
-        co_return fail("Ungültige Bot-Aktion");
+        co_return fail("error.invalid", {{"detail", "Ungültige Bot-Aktion"}});
     // Quick clicks take effect in their order, so the server isn't asked anything before.
     const Result<NamedBot> bot = co_await require_info(ctx, text(payload, "botId"), InfoMode::Cached);
     if (!bot)
@@ -107,7 +107,7 @@ Task<Reply> seek(Ctx ctx, json payload)
     if (!ctx.connected_tab())
         co_return not_connected();
     if (!member(payload, "position").is_number())
-        co_return fail("Ungültige Position");
+        co_return fail("error.invalid", {{"detail", "Ungültige Position"}});
     const Gate::Pass pass = co_await ctx.tab->part<Seeking>().gate.enter();
     const Result<NamedBot> bot = co_await require_info(ctx, text(payload, "botId"), InfoMode::Refresh);
     if (!bot)
@@ -125,7 +125,7 @@ Task<Reply> set_volume(Ctx ctx, json payload)
     if (!ctx.connected_tab())
         co_return not_connected();
     if (!member(payload, "volume").is_number())
-        co_return fail("Ungültige Lautstärke");
+        co_return fail("error.invalid", {{"detail", "Ungültige Lautstärke"}});
     const Result<NamedBot> bot = co_await require_info(ctx, text(payload, "botId"), InfoMode::Cached);
     if (!bot)
         co_return fail(bot.error());
@@ -179,7 +179,7 @@ Task<Reply> edit_settings(Ctx ctx, json payload)
     add_flag(of_playlist, payload, "deletePlayed", "playlist_flag_delete_played");
     if (of_playlist.size() > 1) {
         if (bot->playlist < 1)
-            co_return fail("MusicBot-Playlist nicht gefunden");
+            co_return fail("error.botPlaylistMissing");
         if (const Reply edited = co_await exec(ctx, {"playlistedit", of_playlist}); !edited)
             co_return edited;
         ctx.tab->part<TabBots>().playlist_infos.erase(bot->playlist);

@@ -26,10 +26,9 @@ Task<std::optional<Rows>> ask_quietly(TabRef tab, link::Command command, std::st
         complained.erase(about);
         co_return *answer;
     }
-    const bool is_of_connection = !tab->connected() || answer.error().text.starts_with("Command timeout");
+    const bool is_of_connection = !tab->connected() || link::is_unanswered(answer.error());
     if (!is_of_connection && complained.insert(about).second)
-        tab->log(fmt::format("{}: {}", tab->t(trouble), tab->directory.texts.translated(answer.error().text)),
-                 session::Level::Warn);
+        tab->log(fmt::format("{}: {}", tab->t(trouble), tab->directory.texts.t(answer.error())), session::Level::Warn);
     co_return std::nullopt;
 }
 
@@ -185,7 +184,7 @@ Task<Result<NamedBot>> require_info(Ctx ctx, std::string reference, InfoMode mod
         co_return not_connected();
     const std::optional<Bot> bot = co_await ask_about(ctx.tab, client_of(reference), mode);
     if (!bot)
-        co_return fail("MusicBot nicht gefunden");
+        co_return fail("error.botMissing");
     const Row view = player_view(*ctx.tab, *bot);
     co_return NamedBot{*bot, reference, arg(ctx.tab->clients[bot->client], "client_nickname"),
                        int_of(view, "client_playlist_id"), int_of(view, "player_replay_index")};
@@ -195,7 +194,7 @@ Task<Result<NamedBot>> require_playlist(Ctx ctx, std::string reference, InfoMode
 {
     Result<NamedBot> bot = co_await require_info(std::move(ctx), std::move(reference), mode);
     if (bot && bot->playlist < 1)
-        co_return fail("MusicBot-Playlist nicht gefunden");
+        co_return fail("error.botPlaylistMissing");
     co_return bot;
 }
 

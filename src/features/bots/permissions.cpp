@@ -10,7 +10,7 @@
 namespace orvane_yorn::features::bots {
 namespace {
 
-constexpr char unknown_client[] = "Client-Datenbank-ID konnte nicht ermittelt werden";
+constexpr TextKey unknown_client = "error.databaseIdUnknown";
 
 link::Parameters subject(std::int64_t playlist, std::optional<std::int64_t> client)
 {
@@ -72,7 +72,7 @@ Task<Reply> set_on(Ctx ctx, std::int64_t playlist, json payload)
         co_return fail(client.error());
     const std::string name = text(payload, "permission");
     if (name.empty())
-        co_return fail("Berechtigung fehlt");
+        co_return fail("error.missing", {{"detail", "Berechtigung fehlt"}});
     const json& value = member(payload, "value");
     if (!value.is_null() && !value.is_number())
         co_return invalid_value("value");

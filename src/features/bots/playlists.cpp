@@ -44,7 +44,7 @@ Task<Result<NamedBot>> bot_with_playlist(Ctx ctx, std::string reference)
     if (!bot)
         bot = co_await require_playlist(ctx, reference, InfoMode::Refresh);
     if (!bot && ctx.tab)
-        co_return fail("MusicBot-Playlist nicht gefunden");
+        co_return fail("error.botPlaylistMissing");
     co_return bot;
 }
 
@@ -70,7 +70,7 @@ Task<Reply> add(Ctx ctx, std::int64_t playlist, std::string url, std::string typ
 Result<std::int64_t> playlist_in(const json& payload)
 {
     const std::int64_t id = integer(payload, "playlistId").value_or(0);
-    return id > 0 ? Result<std::int64_t>(id) : fail("Ungültige Playlist");
+    return id > 0 ? Result<std::int64_t>(id) : fail("error.invalid", {{"detail", "Ungültige Playlist"}});
 }
 
 Task<Result<Row>> fetch_playlist_info(Ctx ctx, std::int64_t playlist)
@@ -88,7 +88,7 @@ Task<Reply> select_track(Ctx ctx, json payload)
         co_return not_connected();
     const std::int64_t song = integer(payload, "trackId").value_or(0);
     if (song <= 0)
-        co_return fail("Ungültiger Titel");
+        co_return fail("error.invalid", {{"detail", "Ungültiger Titel"}});
     const Result<NamedBot> bot = co_await bot_with_playlist(ctx, text(payload, "botId"));
     if (!bot)
         co_return fail(bot.error());
@@ -104,7 +104,7 @@ Task<Reply> add_song(Ctx ctx, json payload)
 {
     const std::string url = text(payload, "url");
     if (url.empty())
-        co_return fail("URL fehlt");
+        co_return fail("error.missing", {{"detail", "URL fehlt"}});
     const Result<NamedBot> bot = co_await require_playlist(ctx, text(payload, "botId"), InfoMode::Refresh);
     if (!bot)
         co_return fail(bot.error());
@@ -116,13 +116,13 @@ Task<Reply> add_file_song(Ctx ctx, json payload)
 {
     const std::string name = text(payload, "name"), path = opt_text(payload, "path").value_or("/");
     if (name.empty())
-        co_return fail("Dateiname fehlt");
+        co_return fail("error.missing", {{"detail", "Dateiname fehlt"}});
     const Result<NamedBot> bot = co_await require_playlist(ctx, text(payload, "botId"), InfoMode::Refresh);
     if (!bot)
         co_return fail(bot.error());
     const std::optional<std::int64_t> channel = channel_id(payload, "channelId");
     if (!channel)
-        co_return fail("Ungültiger Channel");
+        co_return fail("error.invalid", {{"detail", "Ungültiger Channel"}});
     const std::string folder = path.starts_with('/') ? path : "/" + path;
     const std::string address =
         fmt::format("cid={} path={} name={}", *channel, protocol::escape_cmd(folder), protocol::escape_cmd(name));
@@ -135,7 +135,7 @@ Task<Reply> remove_song(Ctx ctx, json payload)
     const auto named = integer(payload, "trackId");
     const std::int64_t song = named ? *named : integer(payload, "songId").value_or(0);
     if (song <= 0)
-        co_return fail("Ungültiger Titel");
+        co_return fail("error.invalid", {{"detail", "Ungültiger Titel"}});
     const Result<NamedBot> bot = co_await bot_with_playlist(ctx, text(payload, "botId"));
     if (!bot)
         co_return fail(bot.error());
@@ -166,7 +166,7 @@ Task<Reply> playlist_create(Ctx ctx, json)
         co_return fail(rows.error());
     const std::int64_t id = rows->empty() ? 0 : int_of(rows->front(), "playlist_id");
     if (id <= 0)
-        co_return fail("Server hat keine Playlist-ID zurückgegeben");
+        co_return fail("error.playlistIdMissing");
     ctx.tab->log(ctx.app->t("event.playlistCreated"));
     co_return id;
 }

@@ -11,7 +11,7 @@
 namespace orvane_yorn::features::connections {
 namespace {
 
-Result<std::string> valid_id(std::optional<std::int64_t> id, const char* otherwise)
+Result<std::string> valid_id(std::optional<std::int64_t> id, const Error& otherwise)
 {
     if (id.value_or(0) < 1)
         return fail(otherwise);
@@ -20,12 +20,12 @@ Result<std::string> valid_id(std::optional<std::int64_t> id, const char* otherwi
 
 Result<std::string> named_channel(const json& payload)
 {
-    return valid_id(channel_id(payload, "channelId"), "Ungültiger Channel");
+    return valid_id(channel_id(payload, "channelId"), {"error.invalid", {{"detail", "Ungültiger Channel"}}});
 }
 
 Result<std::string> named_client(const json& payload)
 {
-    return valid_id(client_id(payload, "clientId"), "Ungültige Client-ID");
+    return valid_id(client_id(payload, "clientId"), {"error.invalid", {{"detail", "Ungültige Client-ID"}}});
 }
 
 std::string name_of(const Tab& tab, const session::Person& person)
@@ -117,9 +117,9 @@ Plan set_own_nickname(const Tab&, const json& payload)
 {
     const std::string nickname = trimmed(text(payload, "nickname"));
     if (nickname.empty())
-        return fail("Nickname fehlt");
+        return fail("error.missing", {{"detail", "Nickname fehlt"}});
     if (g_utf8_strlen(nickname.c_str(), -1) < 3) // servers only say that a value is wrong
-        return fail("Ein Nickname braucht mindestens drei Zeichen");
+        return fail("error.nicknameTooShort");
     return link::Command{"clientupdate", {{"client_nickname", nickname}}};
 }
 
@@ -157,12 +157,11 @@ Plan send_message(const Tab& tab, const json& payload)
     if (chat == session::server_chat)
         return send_to(session::to_server, std::string("0"));
     if (chat.starts_with("pm-"))
-        return send_to(session::to_client,
-                       valid_id(session::chat_partner(tab, chat), "Gesprächspartner ist nicht verbunden"));
+        return send_to(session::to_client, valid_id(session::chat_partner(tab, chat), {"error.partnerGone"}));
     const Result<std::string> channel = named_channel(payload);
     // Servers hand it to the channel in which the sender is, whichever it names.
     if (channel && tab.own_channel_id > 0 && *channel != std::to_string(tab.own_channel_id))
-        return fail("Du bist nicht in diesem Channel. Nachrichten kommen nur im eigenen an");
+        return fail("error.notInChannel");
     return send_to(session::to_channel, channel);
 }
 
@@ -191,7 +190,7 @@ Task<Reply> move_clients(Ctx ctx, json payload)
         co_return nullptr;
     if (left_out.size() == people.size())
         co_return fail(*first_refusal);
-    co_return fail(fmt::format("Nicht verschoben: {}", join(left_out, ", ")));
+    co_return fail("error.notMoved", {{"names", join(left_out, ", ")}});
 }
 
 } // namespace orvane_yorn::features::connections

@@ -93,12 +93,12 @@ Result<std::vector<CatalogItem>> parse_catalog(std::string_view body, int status
     const std::string text_body = valid_utf8(body);
     const std::optional<json> reply = parse_json(trim(text_body).empty() ? "{}" : trim(text_body));
     if (!reply)
-        return fail(fmt::format("Pack-Katalog: ungültige Antwort ({})", status));
+        return fail("error.serviceAnswerInvalid", {{"service", Error{"error.serviceCatalog"}}, {"status", status}});
     if (status < 200 || status > 299 || !boolean(*reply, "ok", true)) {
         for (const char* name : {"error", "message"})
             if (std::string reason = text(*reply, name); !reason.empty())
-                return fail(reason);
-        return fail(fmt::format("Pack-Katalog-Fehler ({})", status));
+                return fail(verbatim(reason));
+        return fail("error.serviceFailed", {{"service", Error{"error.serviceCatalog"}}, {"status", status}});
     }
     std::vector<CatalogItem> items;
     if (const json& entries = member(*reply, "items"); entries.is_array())

@@ -117,7 +117,7 @@ Task<std::optional<CatalogPictures::Picture>> CatalogPictures::fetch(std::string
         request.headers.emplace_back("If-Modified-Since", known->modified);
     const Result<platform::HttpResponse> response = co_await platform::http(request);
     if (!response) {
-        log::warn("[catalog-image-cache] fetch failed {}: {}", source, response.error().text);
+        log::warn("[catalog-image-cache] fetch failed {}: {}", source, i18n::plain(response.error()));
         co_return kept;
     }
     if (kept && response->status == not_modified) {

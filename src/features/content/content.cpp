@@ -45,12 +45,12 @@ Task<Reply> play_local_sound(Ctx ctx, json payload)
     auto load = [packs = SoundPacks{ctx.app->store.folder()}, payload, audible]() -> Sound {
         const auto path = sound_path(packs, payload);
         if (!path)
-            return {"", fail("Sounddatei nicht gefunden")};
+            return {"", fail("error.soundFileMissing")};
         return {*path, audible ? load_sound(*path) : voice::dsp::Samples()};
     };
     auto [path, samples] = co_await on(ctx.app->pool, load);
     if (!samples) {
-        log::info("[sound] {} can't be played: {}", path, samples.error().text);
+        log::info("[sound] {} can't be played: {}", path, i18n::plain(samples.error()));
         co_return fail(samples.error());
     }
     if (!audible)
@@ -144,7 +144,7 @@ Task<Result<fs::path>> file_to_import(Ctx ctx, json payload, desktop::FileDialog
     dialog.parent = ctx.window;
     const std::vector<std::string> paths = co_await ctx.app->desktop.choose_files(std::move(dialog));
     if (paths.empty())
-        co_return fail("Import abgebrochen");
+        co_return fail(verbatim("Import abgebrochen"));
     co_return fs::path(paths.front());
 }
 

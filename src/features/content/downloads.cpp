@@ -27,10 +27,10 @@ Result<Wanted> read_wish(const json& payload)
 {
     const std::string id = trimmed(id_text(payload, "catalogId")), url = trimmed(id_text(payload, "downloadUrl"));
     if (id.empty())
-        return fail("Ungültige Katalog-ID");
+        return fail("error.invalid", {{"detail", "Ungültige Katalog-ID"}});
     const std::string scheme = Url::parse(url).value_or(Url{}).scheme;
     if (scheme != "http" && scheme != "https")
-        return fail("Ungültige Download-URL");
+        return fail("error.invalid", {{"detail", "Ungültige Download-URL"}});
     return Wanted{id, url, text(payload, "name")};
 }
 
@@ -53,9 +53,9 @@ Task<Result<Download>> download(App* app, Wanted wanted, std::string prefix, std
                                   .progress = progress};
     const Result<platform::Download> done = co_await platform::download(&app->pool, archive, std::move(request));
     if (!done)
-        co_return platform::timed_out(done.error()) ? fail("Download-Zeitüberschreitung") : fail(done.error());
+        co_return platform::timed_out(done.error()) ? fail("error.downloadTimeout") : fail(done.error());
     if (!done->response.succeeded())
-        co_return fail(fmt::format("Download fehlgeschlagen ({})", done->response.status));
+        co_return fail("error.downloadFailed", {{"status", done->response.status}});
     tell(1);
     co_return Download{std::move(*folder), archive};
 }
@@ -82,11 +82,11 @@ Task<Result<std::string>> add_picture(App* app, fs::path pack_folder, std::strin
     const auto hash = app->part<CatalogPictures>().hash_of(url);
     const auto picture = hash ? co_await app->part<CatalogPictures>().load(*hash) : std::nullopt;
     if (!picture)
-        co_return fail("Bild-Download fehlgeschlagen");
+        co_return fail("error.pictureDownload");
     auto add = [pack_folder, picture = *picture](const SoundPacks&) -> Result<std::string> {
         const auto bytes = store::read_file(picture.path);
         if (!bytes || !*bytes)
-            return fail("Bild-Download fehlgeschlagen");
+            return fail("error.pictureDownload");
         std::string name = "pack-image" + pack_image_extension(picture.media_type, picture.source);
         clear_pack_images(pack_folder);
         if (Result<> written = store::write_atomic(pack_folder / name, **bytes); !written)
@@ -108,7 +108,7 @@ Task<> add_missing_pictures(App* app, std::vector<CatalogItem> items)
             continue;
         const Result<std::string> added = co_await add_picture(app, pack->folder, item.image_url);
         if (!added)
-            log::warn("[soundpack] image backfill failed for {}: {}", item.id, added.error().text);
+            log::warn("[soundpack] image backfill failed for {}: {}", item.id, i18n::plain(added.error()));
     }
 }
 
@@ -126,8 +126,8 @@ Task<Reply> list_available(Ctx ctx, json payload)
         .url = *url, .headers = {{"Accept", "application/json"}, platform::user_agent()}, .whole_limit = 20s};
     const Result<platform::HttpResponse> response = co_await platform::http(std::move(request));
     if (!response)
-        co_return platform::timed_out(response.error()) ? fail("Pack-Katalog antwortet zu langsam")
-                                                        : fail(response.error().text);
+        co_return platform::timed_out(response.error()) ? fail("error.catalogSlow")
+                                                        : fail(platform::without_id(response.error()));
     auto parse = [body = response->body, status = response->status] { return parse_catalog(body, status); };
     Result<std::vector<CatalogItem>> items = co_await on(ctx.app->pool, parse);
     if (!items)
@@ -167,7 +167,7 @@ Task<Reply> download_pack(Ctx ctx, json payload)
         if (image)
             pack->image_file = *image;
         else
-            log::warn("[soundpack] catalog image failed for {}: {}", wanted->catalog_id, image.error().text);
+            log::warn("[soundpack] catalog image failed for {}: {}", wanted->catalog_id, i18n::plain(image.error()));
     }
     if (!pack->image_file)
         pack->image_file = pack_image_file(pack->folder);

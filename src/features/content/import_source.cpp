@@ -48,10 +48,10 @@ Result<ImportSource> open_import(const fs::path& path, const fs::path& data, con
 {
     std::error_code ignored;
     if (!fs::exists(path, ignored))
-        return fail("Pfad nicht gefunden");
+        return fail("error.pathMissing");
     const bool is_folder = fs::is_directory(path, ignored);
     if (!is_folder && !fs::is_regular_file(path, ignored)) // reading a pipe could take for ever
-        return fail(std::string(kinds.refusal));
+        return fail(kinds.refusal);
     const std::string ending = platform::extension(path);
     if (!is_folder && (ending.empty() || std::ranges::count(kinds.archives, ending) > 0)) {
         Result<platform::Temporary> unpacked = platform::Temporary::folder("oyn-import", unfinished(data));
@@ -68,7 +68,7 @@ Result<ImportSource> open_import(const fs::path& path, const fs::path& data, con
     if (platform::is_inside(root, path))
         return ImportSource{.folder = folder, .is_imported = true, .id = folder_below(root, folder)};
     if (!is_folder && std::ranges::count(kinds.files, ending) == 0)
-        return fail(std::string(kinds.refusal));
+        return fail(kinds.refusal);
     return ImportSource{.folder = folder};
 }
 
@@ -77,16 +77,16 @@ Result<> unpack_pack(const fs::path& archive, const fs::path& folder)
     using enum platform::ArchiveKind;
     const Kind kind = kind_of(archive);
     if (kind == Kind::WebPage)
-        return fail("Download lieferte HTML statt eines Soundpack-Archivs (URL/API prüfen).");
+        return fail("error.notWebPack");
     if (kind != Kind::Tar) {
         const Result<> unpacked = platform::unpack(archive, folder, Zip);
         if (unpacked)
             return unpacked;
         if (kind == Kind::Zip)
-            return fail(fmt::format("ZIP-Soundpack konnte nicht entpackt werden ({})", unpacked.error().text));
+            return fail("error.packNotUnpacked", {{"error", unpacked.error()}});
     }
     const Result<> unpacked = platform::unpack(archive, folder, Tar);
-    return unpacked ? unpacked : fail("Archiv konnte nicht entpackt werden (tar).");
+    return unpacked ? unpacked : fail("error.archiveTar");
 }
 
 } // namespace orvane_yorn::features::content

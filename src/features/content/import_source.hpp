@@ -7,7 +7,7 @@ namespace orvane_yorn::features::content {
 struct Importable {
     std::vector<std::string_view> archives;
     std::vector<std::string_view> files; // each stands for the folder in which it lies
-    std::string_view refusal; // of any other file
+    TextKey refusal; // of any other file
     Result<> (*unpack)(const fs::path& archive, const fs::path& folder);
 };
 

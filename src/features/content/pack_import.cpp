@@ -30,7 +30,7 @@ Result<Found> read_pack(const fs::path& folder)
     }
     SoundMapping files = map_loose_files(folder);
     if (files.empty())
-        return fail("Kein gültiges Soundpack (settings.ini, pack.json oder .wav-Dateien fehlen)");
+        return fail("error.packInvalid");
     return Found{{last_name(folder), {}, {}, {}, {}}, std::move(files), "ts3"};
 }
 
@@ -54,7 +54,7 @@ Result<SoundMapping> copy_sounds(const SoundMapping& files, const fs::path& sour
                 name = fmt::format("{}-{}{}", sound->stem().string(), ++number, sound->extension().string());
             std::error_code problem;
             if (!left.take_bytes(fs::file_size(*sound, problem)) && !problem)
-                return fail("Ordner ist zu groß", platform::too_large);
+                return fail("error.folderTooLarge", {}, platform::too_large);
             fs::copy_file(*sound, target / name, problem);
             if (problem)
                 return system_error(problem);
@@ -71,7 +71,7 @@ Result<ImportedPack> fill(const Found& found, const std::string& id, const fs::p
     if (!files)
         return fail(files.error());
     if (files->empty())
-        return fail("Keine der referenzierten Sounddateien wurde gefunden");
+        return fail("error.packNoFiles");
     PackInfo written = found.info;
     written.author = found.info.author.value_or("Imported");
     if (Result<> manifest = write_manifest(target, id, written, found.format, *files); !manifest)
@@ -100,7 +100,7 @@ Result<ImportedPack> import_folder(const SoundPacks& packs, const fs::path& fold
     if (!found)
         return fail(found.error());
     if (found->files.empty())
-        return fail("Soundpack enthält keine nutzbaren Sound-Zuordnungen");
+        return fail("error.packNoSounds");
     const Result<std::string> id = make_fresh_folder(packs.root(), "imported-" + slug(found->info.name, 40, "pack"));
     if (!id)
         return fail(id.error());
@@ -114,12 +114,11 @@ Result<ImportedPack> import_folder(const SoundPacks& packs, const fs::path& fold
 
 Result<ImportedPack> SoundPacks::import(const fs::path& path) const
 {
-    const Result<ImportSource> source =
-        open_import(path, data, root(),
-                    {.archives = {".zip", ".ts3_soundpack"},
-                     .files = {".ini", ".wav", ".json"},
-                     .refusal = "Unsupported soundpack format (use folder, zip, settings.ini, pack.json or .wav)",
-                     .unpack = unpack_pack});
+    const Result<ImportSource> source = open_import(path, data, root(),
+                                                    {.archives = {".zip", ".ts3_soundpack"},
+                                                     .files = {".ini", ".wav", ".json"},
+                                                     .refusal = "error.packFormat",
+                                                     .unpack = unpack_pack});
     if (!source)
         return fail(source.error());
     if (!source->is_imported)
@@ -127,7 +126,7 @@ Result<ImportedPack> SoundPacks::import(const fs::path& path) const
     if (!source->id.empty())
         if (auto pack = discover_pack(source->id, root() / source->id))
             return *pack;
-    return fail("Ordner erkannt, aber noch keine Sounds. Dateien (.wav) oder settings.ini ergänzen.");
+    return fail("error.packEmptyFolder");
 }
 
 Result<ImportedPack> SoundPacks::import_over(const std::string& old_id, const fs::path& path) const

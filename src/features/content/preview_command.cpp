@@ -116,9 +116,9 @@ Task<Reply> get_link_preview(Ctx ctx, json payload)
     const std::string address = trimmed(id_text(payload, "url"));
     const std::optional<Url> url = Url::parse(address);
     if (!url)
-        co_return fail("Ungültige URL");
+        co_return fail("error.invalid", {{"detail", "Ungültige URL"}});
     if (!is_web_address(*url))
-        co_return fail("Nur http(s)-Links");
+        co_return fail("error.linkNotWeb");
     auto& answers = ctx.app->part<Remembered>().answers;
     if (const auto known = answers.find(address);
         known != answers.end() && Loop::here().now() - known->second.at < remembered_for)

@@ -4,6 +4,7 @@
 #include "base/payload.hpp"
 #include "base/system.hpp"
 #include "base/text.hpp"
+#include "i18n/i18n.hpp"
 
 #include <glib.h>
 
@@ -67,7 +68,7 @@ std::optional<ImportedPack> discover_teamspeak(const std::string& id, const fs::
         return {};
     const Result<std::string> settings = read_lenient(path);
     if (!settings) {
-        log::warn("[soundpack] failed to read {}: {}", path.string(), settings.error().text);
+        log::warn("[soundpack] failed to read {}: {}", path.string(), i18n::plain(settings.error()));
         return {};
     }
     const IniInfo found = parse_ini_info(*settings);
@@ -186,7 +187,7 @@ Result<> SoundPacks::remove(const std::string& id) const
 {
     const std::optional<fs::path> folder = folder_of(id);
     if (!folder)
-        return fail("Soundpack nicht gefunden");
+        return fail("error.packMissing");
     const bool was_active = active().id == id;
     if (const std::error_code problem = remove_folder(*folder))
         return system_error(problem);
@@ -245,7 +246,7 @@ Result<std::string> SoundPacks::set_active(std::string_view given) const
 {
     const std::string id = trim(given).empty() ? default_pack : trimmed(given);
     if (!is_valid_id(id))
-        return fail("Ungültige Soundpack-ID");
+        return fail("error.invalid", {{"detail", "Ungültige Soundpack-ID"}});
     const std::string resolved = resolve(id).value_or(id);
     if (!is_available(resolved))
         log::warn("[soundpack] persisting active id \"{}\" before pack folder is ready", resolved);

@@ -64,7 +64,7 @@ Result<ThemeInfo> copy_theme(const Themes& themes, const fs::path& source, const
     const auto theme = copied ? discover_theme(*id, target) : std::nullopt;
     if (!theme) {
         remove_folder(target);
-        return copied ? fail("Theme-Import fehlgeschlagen") : fail(copied.error());
+        return copied ? fail("error.themeImport") : fail(copied.error());
     }
     if (const auto chosen = themes.set_active(*id); !chosen)
         return fail(chosen.error());
@@ -74,7 +74,7 @@ Result<ThemeInfo> copy_theme(const Themes& themes, const fs::path& source, const
 Result<> unpack_theme(const fs::path& archive, const fs::path& folder)
 {
     if (!platform::unpack(archive, folder, platform::ArchiveKind::Zip))
-        return fail("Theme-ZIP konnte nicht entpackt werden.");
+        return fail("error.themeNotUnpacked");
     return {};
 }
 
@@ -82,21 +82,18 @@ Result<> unpack_theme(const fs::path& archive, const fs::path& folder)
 
 Result<ThemeInfo> Themes::import(const fs::path& path, const std::string& catalog_id, std::string_view name) const
 {
-    const Result<ImportSource> source =
-        open_import(path, data, root(),
-                    {.archives = {".zip"},
-                     .files = {".css", ".json"},
-                     .refusal = "Unsupported theme format (use folder, zip, or theme.css)",
-                     .unpack = unpack_theme});
+    const Result<ImportSource> source = open_import(
+        path, data, root(),
+        {.archives = {".zip"}, .files = {".css", ".json"}, .refusal = "error.themeFormat", .unpack = unpack_theme});
     if (!source)
         return fail(source.error());
     if (source->is_imported) {
         const auto theme = discover_theme(source->id, root() / source->id);
-        return theme ? Result<ThemeInfo>(*theme) : fail("Ordner erkannt, aber keine theme.css / theme.json gefunden.");
+        return theme ? Result<ThemeInfo>(*theme) : fail("error.themeEmptyFolder");
     }
     const fs::path theme = find_theme_root(source->folder);
     if (!is_theme_folder(theme))
-        return fail("Kein gültiges UI-Theme (theme.css / theme.json fehlt).");
+        return fail("error.themeInvalid");
     return copy_theme(*this, theme, catalog_id, name);
 }
 

@@ -114,9 +114,9 @@ Result<std::string> Themes::set_active(std::string_view given) const
 {
     const std::string id = trim(given) == "default" ? "" : trimmed(given);
     if (!id.empty() && !is_valid_id(id))
-        return fail("Ungültige Theme-ID");
+        return fail("error.invalid", {{"detail", "Ungültige Theme-ID"}});
     if (!id.empty() && !folder_of(id))
-        return fail("Theme nicht gefunden: " + id);
+        return fail("error.themeMissingId", {{"id", id}});
     if (Result<> written = write_json(active_record(data), {{"id", id}, {"updatedAt", now_ms()}}); !written)
         return fail(written.error());
     return id;
@@ -126,12 +126,12 @@ Result<> Themes::remove(std::string_view given) const
 {
     const std::string id = trimmed(given);
     if (!is_valid_id(id) || id == template_id)
-        return fail("Ungültige Theme-ID");
+        return fail("error.invalid", {{"detail", "Ungültige Theme-ID"}});
     const auto folder = folder_of(id);
     if (!folder)
-        return fail("Theme nicht gefunden");
+        return fail("error.themeMissing");
     if (!platform::is_inside(root(), *folder))
-        return fail("Löschen außerhalb des Theme-Ordners verweigert");
+        return fail("error.themeElsewhere");
     if (const std::error_code problem = remove_folder(*folder))
         return system_error(problem);
     if (active_id(read_json(active_record(data))) == id)

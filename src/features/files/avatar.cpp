@@ -36,8 +36,7 @@ Result<std::uint64_t> effective_max(std::optional<std::int64_t> permitted)
     if (*permitted == -1)
         return highest_limit;
     if (*permitted <= 0)
-        return fail("Avatar-Upload nicht erlaubt: i_client_max_avatar_filesize ist 0. Wert in der Rechteverwaltung in "
-                    "Bytes setzen (z.B. 1048576 für 1 MiB, oder -1 unbegrenzt).");
+        return fail("error.avatarForbidden");
     return std::min<std::uint64_t>(*permitted, highest_limit);
 }
 

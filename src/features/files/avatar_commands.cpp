@@ -70,7 +70,7 @@ Task<Reply> upload_avatar(Ctx ctx, json payload)
     if (!tab)
         co_return fail(tab.error());
     const Result<std::string> bytes =
-        co_await given_file(ctx.app, std::move(payload), "filePath", largest_picture, "Bild ist zu groß");
+        co_await given_file(ctx.app, std::move(payload), "filePath", largest_picture, "error.pictureTooLarge");
     if (!bytes)
         co_return fail(bytes.error());
     co_await permissions::look_up(*tab, {avatar::size_permission});
@@ -80,9 +80,9 @@ Task<Reply> upload_avatar(Ctx ctx, json payload)
     auto prepare = [bytes = *bytes, limit = *limit] { return avatar::prepare_upload(bytes, limit); };
     const std::string prepared = co_await on(ctx.app->pool, std::move(prepare));
     if (prepared.size() > *limit)
-        co_return fail(fmt::format("Avatar zu groß: nach Skalierung {}, erlaubt {} (i_client_max_avatar_filesize). "
-                                   "Bitte Rechtewert erhöhen oder -1 setzen.",
-                                   avatar::format_byte_size(prepared.size()), avatar::format_byte_size(*limit)));
+        co_return fail(
+            "error.avatarTooLarge",
+            {{"size", avatar::format_byte_size(prepared.size())}, {"limit", avatar::format_byte_size(*limit)}});
 
     const FtPath own_avatar = paths::resolve_for_channel(0, "/avatar");
     if (const Result<> sent = co_await upload_bytes(ctx.app, *tab, own_avatar, prepared); !sent)
@@ -122,7 +122,7 @@ Task<Reply> resolve_avatar(Ctx ctx, json payload)
         co_return empty_answer();
     const std::string key = fmt::format("avatar|{}|{}|{}", (*tab)->id, unique_id, hash);
     const Reply answer = co_await coalesced(ctx.app, key, fetch_avatar(ctx.app, *tab, *file_id, hash, kept));
-    co_return answer ? *answer : json{{"errorMessage", answer.error().text}, {"status", "error"}};
+    co_return answer ? *answer : json{{"errorMessage", i18n::plain(answer.error(), "de")}, {"status", "error"}};
 }
 
 } // namespace orvane_yorn::features::files

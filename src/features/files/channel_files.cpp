@@ -87,7 +87,7 @@ Result<Place> requested_place(const Ctx& ctx, const json& payload)
         return not_connected();
     const std::optional<std::int64_t> channel = channel_id(payload, "channelId");
     if (!channel || *channel < 0)
-        return fail("Ungültiger Channel");
+        return fail("error.invalid", {{"detail", "Ungültiger Channel"}});
     std::string password = text(payload, "password");
     if (password.empty())
         password = known_password(*ctx.tab, *channel);
@@ -121,9 +121,9 @@ Task<Result<Rows>> collect_file_list(TabRef tab, Place folder, bool (*is_empty)(
         co_return fail(answer.error());
     const bool is_whole = !answer || co_await session::ended(listing, patience);
     if (!tab->connected())
-        co_return fail("Verbindung geschlossen");
+        co_return fail("error.connectionClosed");
     if (!is_whole)
-        co_return fail("Command timeout: ftgetfilelist");
+        co_return fail("error.commandTimeout", {{"command", "ftgetfilelist"}});
     co_return listing->rows;
 }
 
@@ -161,7 +161,7 @@ Task<Reply> create_channel_folder(Ctx ctx, json payload)
         co_return fail(place.error());
     const std::string name = clean_name(text(payload, "name"));
     if (name.empty() || name == "." || name == "..")
-        co_return fail("Ungültiger Ordnername");
+        co_return fail("error.folderNameInvalid");
     co_return co_await create_folder(ctx, *place, name);
 }
 
@@ -172,7 +172,7 @@ Task<Reply> delete_channel_file(Ctx ctx, json payload)
         co_return fail(place.error());
     const std::string name = text(payload, "name");
     if (name.empty())
-        co_return fail("Ungültiger Name");
+        co_return fail("error.nameInvalid");
     const FtPath file = paths::resolve_for_channel(place->channel, place->dir, name);
     if (const Result<> gone = co_await ft_delete(ctx.tab, file, place->channel, place->password); !gone)
         co_return fail(gone.error());
@@ -188,7 +188,7 @@ Task<Reply> rename_channel_file(Ctx ctx, json payload)
         co_return fail(place.error());
     const std::string name = text(payload, "name"), new_name = clean_name(text(payload, "newName"));
     if (new_name.empty() || new_name == "." || new_name == "..")
-        co_return fail("Ungültiger Name");
+        co_return fail("error.nameInvalid");
     const link::Command command{"ftrenamefile",
                                 {{"cid", std::to_string(place->channel)},
                                  {"cpw", link::password_for("ftrenamefile", place->password)},

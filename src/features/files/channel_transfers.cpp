@@ -41,7 +41,7 @@ std::shared_ptr<Progress> begin_progress(const Ctx& ctx, std::string_view direct
 Reply end_progress(const Ctx& ctx, Progress& progress, const Result<>& outcome, std::string_view done)
 {
     if (!outcome) {
-        tell(ctx.app, progress, "error", ctx.app->texts.translated(outcome.error().text));
+        tell(ctx.app, progress, "error", ctx.app->texts.t(outcome.error()));
         return fail(outcome.error());
     }
     progress.bytes_transferred = progress.total_bytes;
@@ -66,7 +66,7 @@ Task<Reply> upload_file(Ctx ctx, Place place, std::string name, Source source)
 {
     const std::uint64_t size = source.size();
     if (size == 0)
-        co_return fail("Datei ist leer");
+        co_return fail("error.fileEmpty");
     const FtPath file = paths::resolve_for_channel(place.channel, place.dir, name);
     const Result<FtInfo> info =
         co_await ft_init(ctx.app, ctx.tab, "ftinitupload", upload_attempts(file, place.channel, place.password, size));
@@ -91,11 +91,11 @@ Task<Reply> upload_channel_file(Ctx ctx, json payload)
     if (carries_bytes(payload, "data")) {
         const std::string name = paths::local_basename(opt_text(payload, "name").value_or(path));
         if (name.empty())
-            co_return fail("Ungültiger Dateiname");
+            co_return fail("error.fileNameInvalid");
         co_return co_await upload_file(ctx, *place, name, {.file = {}, .bytes = payload_bytes(payload, "data")});
     }
     if (path.empty())
-        co_return fail("Keine Datei angegeben");
+        co_return fail("error.fileNotGiven");
     Result<Source> source = co_await open_source(ctx.app, path);
     if (!source)
         co_return fail(source.error());
@@ -109,7 +109,7 @@ Task<Reply> download_channel_file(Ctx ctx, json payload)
         co_return fail(place.error());
     const std::string name = text(payload, "name"), destination = text(payload, "destinationPath");
     if (name.empty() || destination.empty())
-        co_return fail("Ungültige Anfrage");
+        co_return fail("error.invalid", {{"detail", "Ungültige Anfrage"}});
     const FtPath file = paths::resolve_args(place->dir, name);
     const Result<FtInfo> info =
         co_await ft_init(ctx.app, ctx.tab, "ftinitdownload", download_attempts(place->channel, file, place->password));

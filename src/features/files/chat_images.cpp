@@ -58,12 +58,13 @@ std::string shrunk(const std::string& bytes)
 
 Task<Reply> upload_chat_image(Ctx ctx, json payload)
 {
-    const std::string path = text(payload, "filePath"), too_large = "Bild ist größer als 8 MB";
+    constexpr TextKey too_large = "error.pictureOver8MB";
+    const std::string path = text(payload, "filePath");
     std::string bytes;
     if (carries_bytes(payload, "data")) {
         bytes = payload_bytes(payload, "data");
     } else if (path.empty()) {
-        co_return fail("Kein Bild");
+        co_return fail("error.notAPicture");
     } else {
         Result<std::string> read = co_await read_local(ctx.app, path, largest_photo, too_large);
         if (!read)
@@ -72,12 +73,12 @@ Task<Reply> upload_chat_image(Ctx ctx, json payload)
         bytes = co_await on(ctx.app->pool, std::move(shrink));
     }
     if (bytes.empty())
-        co_return fail("Bild ist leer");
+        co_return fail("error.pictureEmpty");
     if (bytes.size() > largest_image)
         co_return fail(too_large);
     const std::string_view type = pictures::type_in(pictures::chat, bytes);
     if (type.empty())
-        co_return fail("Kein unterstütztes Bildformat (PNG, JPEG, GIF, WebP)");
+        co_return fail("error.pictureFormat");
     const Result<Place> root = requested_place(ctx, {{"channelId", member(payload, "channelId")}});
     if (!root)
         co_return fail(root.error());
@@ -103,7 +104,7 @@ Task<Reply> fetch_chat_image(Ctx ctx, json payload)
     const std::optional<std::int64_t> channel = cid.is_number_float() ? std::nullopt : integer(payload, "cid");
     const std::string name = text(payload, "name");
     if (!channel || *channel < 0 || name.empty() || name.find_first_of("/\\") != name.npos)
-        co_return fail("Ungültige Anfrage");
+        co_return fail("error.invalid", {{"detail", "Ungültige Anfrage"}});
     const FtPath file = paths::resolve_args(paths::normalize_dir(text(payload, "path")), name);
     co_await turn_for_picture(*tab);
     Result<std::string> bytes = co_await download_bytes(

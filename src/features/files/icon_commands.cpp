@@ -3,7 +3,6 @@
 #include "features/coalesced.hpp"
 #include "features/files/channel_files.hpp"
 #include "features/files/commands.hpp"
-#include "features/files/errors.hpp"
 #include "features/files/icons.hpp"
 #include "features/files/local_file.hpp"
 #include "features/files/remote.hpp"
@@ -17,15 +16,6 @@ namespace {
 
 constexpr std::size_t largest_icon = 262144;
 constexpr char icon_viewer[] = "icon-viewer";
-
-// A server without icons, or one that doesn't show them to everybody.
-bool icon_list_empty_ok(const Error& refusal)
-{
-    const std::string lowered = ascii_lower(refusal.text);
-    auto is_said = [&](const char* words) { return lowered.contains(words); };
-    return link::is_empty(refusal) || refusal.id == link::missing_permission
-        || std::ranges::any_of(std::array{"empty", "insufficient", "permission", "database", "2568"}, is_said);
-}
 
 json icon_entries(const Rows& rows)
 {
@@ -43,7 +33,7 @@ json icon_entries(const Rows& rows)
 Task<Reply> fetch_icon_list(TabRef tab)
 {
     const Result<Rows> rows =
-        co_await collect_file_list(tab, {.channel = 0, .dir = "/icons", .password = ""}, icon_list_empty_ok, 8s);
+        co_await collect_file_list(tab, {.channel = 0, .dir = "/icons", .password = ""}, link::has_nothing_to_show, 8s);
     if (!rows)
         co_return fail(rows.error());
     co_return json{{"icons", icon_entries(*rows)}, {"serverUniqueId", tab->server_uid}};
@@ -69,9 +59,9 @@ Reply pick_icon(const Ctx& ctx, const json& payload)
 {
     const std::optional<std::int64_t> id = integer(payload, "iconId");
     if (!id || *id < 0)
-        return fail("Ungültige Icon-ID");
+        return fail("error.invalid", {{"detail", "Ungültige Icon-ID"}});
     if (!windows::awaits_answer(*ctx.app, text(payload, "source")))
-        return fail("Das Fenster, das nach dem Icon gefragt hat, ist geschlossen");
+        return fail("error.askerGone");
     json picked = {{"iconId", icons::icon_id(*id)}};
     if (const auto source = opt_text(payload, "source"))
         picked["source"] = *source;
@@ -93,15 +83,15 @@ Task<Reply> upload_icon(Ctx ctx, json payload)
     if (!tab)
         co_return fail(tab.error());
     const Result<std::string> bytes =
-        co_await given_file(ctx.app, std::move(payload), "path", largest_icon, "Icon zu groß (max. 256 KiB)");
+        co_await given_file(ctx.app, std::move(payload), "path", largest_icon, "error.iconTooLarge");
     if (!bytes)
         co_return fail(bytes.error());
     if (pictures::type_in(pictures::icon, *bytes).empty())
-        co_return fail("Kein unterstütztes Bildformat (PNG, JPEG, GIF, WebP)");
+        co_return fail("error.pictureFormat");
     // Every client works out the same number for the same picture.
     const std::uint32_t id = protocol::crc32(*bytes);
     if (id <= icons::last_local_icon)
-        co_return fail("Ungültige Icon-ID aus Datei — bitte anderes Bild wählen");
+        co_return fail("error.iconIdOfFile");
     const FtPath file = paths::resolve_args(icons::remote_paths(id).front());
     if (const Result<> sent = co_await upload_bytes(ctx.app, *tab, file, *bytes); !sent)
         co_return fail(sent.error());
@@ -117,15 +107,15 @@ Task<Reply> delete_icon(Ctx ctx, json payload)
         co_return fail(tab.error());
     const std::uint32_t id = icons::icon_id(integer(payload, "iconId").value_or(0));
     if (id <= icons::last_local_icon)
-        co_return fail("Lokale Icons können nicht gelöscht werden");
+        co_return fail("error.iconIsLocal");
     Result<> deleted;
     for (const std::string& path : icons::remote_paths(id)) {
         deleted = co_await ft_delete(*tab, paths::resolve_args(path), 0, "");
-        if (deleted || !is_file_not_found(deleted.error()))
+        if (deleted || !link::is_unknown_file(deleted.error()))
             break;
     }
     // Another administrator may have been quicker.
-    if (!deleted && !is_file_not_found(deleted.error()))
+    if (!deleted && !link::is_unknown_file(deleted.error()))
         co_return fail(deleted.error());
     co_await icons::forget(ctx.app, (*tab)->server_uid, id);
     tell_change(ctx, "deleted", id, "event.iconDeleted");

@@ -5,6 +5,7 @@
 #include "features/files/errors.hpp"
 #include "features/files/remote.hpp"
 #include "features/pictures.hpp"
+#include "link/refusals.hpp"
 
 namespace orvane_yorn::features::files::icons {
 namespace {
@@ -95,15 +96,15 @@ Task<Result<std::string>> download(App* app, TabRef tab, std::string path)
         co_await sleep(before_second_try);
         bytes = co_await download_bytes(app, tab, file);
     }
-    if (!bytes && is_flood_ban(bytes.error()))
+    if (!bytes && link::is_flood_ban(bytes.error()))
         pause_until(*tab, Loop::here().now() + pause_after_flood);
     co_return bytes;
 }
 
 IconResult note_failure(Tab& tab, std::uint32_t id, const std::string& path, const Error& why)
 {
-    log::warn("[icons] download failed for icon_{} path={}: {}", id, path, why.text);
-    const auto result = IconResult::error(fmt::format("Icon {} ({}): {}", id, path, why.text));
+    log::warn("[icons] download failed for icon_{} path={}: {}", id, path, i18n::plain(why));
+    const auto result = IconResult::error(fmt::format("Icon {} ({}): {}", id, path, i18n::plain(why, "de")));
     if (!tab.connected()) // which tells nothing about the icon
         return result;
     if (is_retryable(why))
@@ -134,7 +135,7 @@ Task<IconResult> load_remote_icon(Ctx ctx, TabRef tab, std::uint32_t id)
             co_return result;
         }
         problem = bytes.error();
-        if (!is_file_not_found(problem))
+        if (!link::is_unknown_file(problem))
             break;
     }
     co_return note_failure(*tab, id, path, problem);
@@ -244,7 +245,7 @@ Task<json> resolve(Ctx ctx, std::string server_uid, std::uint32_t id)
     if (const auto found = loaded.find(key); found != loaded.end())
         co_return found->second.to_json();
     const Reply answer = co_await coalesced(ctx.app, "icon|" + key, load(ctx, server_uid, id));
-    co_return answer ? *answer : IconResult::error(answer.error().text).to_json();
+    co_return answer ? *answer : IconResult::error(i18n::plain(answer.error(), "de")).to_json();
 }
 
 Task<> keep(App* app, std::string server_uid, std::uint32_t id, std::string bytes)

@@ -6,7 +6,7 @@
 namespace orvane_yorn::features::files {
 namespace {
 
-Result<std::string> read_whole(const std::string& path, std::size_t most, const std::string& too_large)
+Result<std::string> read_whole(const std::string& path, std::size_t most, TextKey too_large)
 {
     Result<store::SourceFile> file = store::SourceFile::open(path);
     if (!file)
@@ -35,25 +35,24 @@ bool carries_bytes(const json& payload, std::string_view name)
     return data.is_array() || packed.is_array() || packed.is_binary();
 }
 
-Task<Result<std::string>> read_local(App* app, std::string path, std::size_t most, std::string too_large)
+Task<Result<std::string>> read_local(App* app, std::string path, std::size_t most, TextKey too_large)
 {
     co_return co_await on(app->pool, [=] { return read_whole(path, most, too_large); });
 }
 
-Task<Result<std::string>> given_file(App* app, json payload, std::string path_name, std::size_t most,
-                                     std::string too_large)
+Task<Result<std::string>> given_file(App* app, json payload, std::string path_name, std::size_t most, TextKey too_large)
 {
     Result<std::string> bytes;
     const std::string path = text(payload, path_name);
     if (carries_bytes(payload, "data")) {
         bytes = payload_bytes(payload, "data");
     } else if (path.empty()) {
-        co_return fail("Keine Datei angegeben");
+        co_return fail("error.fileNotGiven");
     } else {
         bytes = co_await read_local(app, path, most, too_large);
     }
     if (bytes && bytes->empty())
-        co_return fail("Datei ist leer");
+        co_return fail("error.fileEmpty");
     if (bytes && bytes->size() > most)
         co_return fail(too_large);
     co_return bytes;

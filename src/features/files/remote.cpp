@@ -4,6 +4,7 @@
 #include "base/text.hpp"
 #include "features/app.hpp"
 #include "features/files/errors.hpp"
+#include "link/refusals.hpp"
 #include "platform/public_address.hpp"
 
 #include <algorithm>
@@ -57,7 +58,7 @@ Result<FtInfo> info_from_row(const App& app, Tab& tab, const Row& row, const std
     const TabFiles& files = tab.part<TabFiles>();
     const auto size = parse_integer<std::uint64_t>(trim(arg(row, "size")));
     if (!is_key(arg(row, "ftkey")) || (command == "ftinitdownload" && !size))
-        return fail("file transfer: unbrauchbare Antwort auf " + command);
+        return fail("error.transferBadAnswer", {{"command", command}});
     Result<std::string> host = transfer_host(app, tab);
     if (!host)
         return fail(host.error());
@@ -75,7 +76,7 @@ Task<Result<Row>> start_row(TabRef tab, link::Command command, std::shared_ptr<P
         if (row.contains("ftkey"))
             co_return row;
     std::optional<Result<Row>> told = co_await within(patience_for_start, std::move(start->started));
-    co_return told ? std::move(*told) : fail("file transfer: keine Antwort auf " + command.name);
+    co_return told ? std::move(*told) : fail("error.transferNoAnswer", {{"command", command.name}});
 }
 
 } // namespace
@@ -98,7 +99,7 @@ Attempts delete_attempts(const FtPath& file, std::int64_t channel_id, const std:
 
 Task<Result<FtInfo>> ft_init(App* app, TabRef tab, std::string command, Attempts attempts, bool is_by_itself)
 {
-    Error problem{"Datei-Transfer fehlgeschlagen"};
+    Error problem{"error.transferFailed"};
     for (link::Parameters& parameters : attempts) {
         const auto start = std::make_shared<PendingStart>(*app, tab);
         const Result<Row> row = co_await start_row(
@@ -110,7 +111,7 @@ Task<Result<FtInfo>> ft_init(App* app, TabRef tab, std::string command, Attempts
             co_return info;
         }
         problem = row.error();
-        if (!is_file_not_found(problem))
+        if (!link::is_unknown_file(problem))
             break;
     }
     co_return fail(problem);
@@ -121,7 +122,7 @@ Result<std::string> transfer_host(const App& app, Tab& tab)
 {
     const auto server = tab.connection ? tab.connection->server() : std::nullopt;
     if (!server)
-        return fail("Kein File-Transfer-Host verfügbar");
+        return fail("error.transferNoHost");
     auto is_public = [&](const std::string& ip) { return platform::is_public(app.setup.services, ip); };
     const std::string& named = tab.part<TabFiles>().ft_ip;
     const bool may_be_named = !named.empty() && (is_public(named) || !is_public(server->ip));
@@ -151,10 +152,10 @@ Task<Result<std::string>> download_bytes(App* app, TabRef tab, Attempts attempts
     if (!info)
         co_return fail(info.error());
     if (info->size > most)
-        co_return fail(fmt::format("Datei ist zu groß ({} Bytes)", info->size));
+        co_return fail("error.fileTooLarge", {{"size", info->size}});
     // A server may send a byte now and then, for as long as it likes.
     auto bytes = co_await within(longest_in_memory, transfer::download(app, info->endpoint, info->size));
-    co_return bytes ? std::move(*bytes) : fail("file transfer timeout");
+    co_return bytes ? std::move(*bytes) : fail("error.transferTimeout");
 }
 
 Task<Result<std::string>> download_bytes(App* app, TabRef tab, FtPath file)
@@ -177,7 +178,7 @@ Task<Result<>> ft_delete(TabRef tab, FtPath file, std::int64_t channel_id, std::
     for (link::Parameters& parameters : delete_attempts(file, channel_id, password)) {
         const Result<Rows> answer = co_await tab->ask({"ftdeletefile", std::move(parameters)});
         outcome = answer ? Result<>() : fail(answer.error());
-        if (answer || !is_file_not_found(answer.error()))
+        if (answer || !link::is_unknown_file(answer.error()))
             break;
     }
     co_return outcome;

@@ -3,6 +3,7 @@
 #include "base/number.hpp"
 #include "base/text.hpp"
 #include "features/app.hpp"
+#include "link/refusals.hpp"
 
 #include <cmath>
 
@@ -65,7 +66,8 @@ void take_status(TabFiles& files, const Row& row)
     if (*status == complete)
         return transfer->ended({});
     const std::string& said = arg(row, "msg");
-    const Error error{said.empty() ? fmt::format("Datei-Transfer fehlgeschlagen ({})", *status) : said, int(*status)};
+    const Error error = said.empty() ? Error{"error.transferFailedWith", {{"status", *status}}, int(*status)}
+                                     : link::refusal(said, int(*status));
     transfer->started(fail(error));
     transfer->ended(fail(error));
 }
@@ -105,8 +107,8 @@ bool take_file_row(Tab& tab, const codec::ParsedCommand& item)
     if (item.name == "initserver") {
         // Those who wait belong to the connection before.
         for (const auto& [id, transfer] : std::exchange(files, {}).transfers) {
-            transfer.started(fail("Verbindung geschlossen"));
-            transfer.ended(fail("Verbindung geschlossen"));
+            transfer.started(fail("error.connectionClosed"));
+            transfer.ended(fail("error.connectionClosed"));
         }
     }
     return false;

@@ -75,8 +75,8 @@ fs::path notes_of_unfinished(const App& app)
 std::unexpected<Error> socket_failure(const Failure& failure)
 {
     if (failure.is(G_IO_ERROR, G_IO_ERROR_TIMED_OUT))
-        return fail("file transfer timeout");
-    return fail("file transfer: " + failure.text());
+        return fail("error.transferTimeout");
+    return fail("error.transferProblem", {{"error", failure.text()}});
 }
 
 // Tells the core of a transfer that runs elsewhere, unless the one who listens there has gone.
@@ -172,7 +172,7 @@ private:
 
 std::unexpected<Error> incomplete(std::uint64_t moved, std::uint64_t size)
 {
-    return fail(fmt::format("file transfer incomplete ({}/{} bytes)", moved, size));
+    return fail("error.transferIncomplete", {{"moved", moved}, {"size", size}});
 }
 
 // `read(char*, most)` gives the next bytes, 0 at the end.

@@ -14,13 +14,15 @@ struct ToldBadges {
     std::optional<std::string> text;
 };
 
-constexpr char login_needed[] = "Forum-Login erforderlich für Abzeichen";
+constexpr TextKey login_needed = "error.badgesNeedLogin";
 
 // What the service says against a request.
 std::unexpected<Error> refusal(const json& reply, int status)
 {
     const json& reason = member(reply, reply.contains("error") ? "error" : "message");
-    return fail(reason.is_string() ? reason.get<std::string>() : fmt::format("Abzeichen-API-Fehler ({})", status));
+    if (reason.is_string())
+        return fail(verbatim(reason.get<std::string>()));
+    return fail("error.serviceFailed", {{"service", Error{"error.serviceBadges"}}, {"status", status}});
 }
 
 Result<json> read_reply(const platform::HttpResponse& response)
@@ -28,7 +30,8 @@ Result<json> read_reply(const platform::HttpResponse& response)
     const std::string body = valid_utf8(response.body);
     const std::optional<json> reply = parse_json(trim(body).empty() ? "{}" : trim(body));
     if (!reply)
-        return fail(fmt::format("Abzeichen-API: ungültige Antwort ({})", response.status));
+        return fail("error.serviceAnswerInvalid",
+                    {{"service", Error{"error.serviceBadges"}}, {"status", response.status}});
     if (!response.succeeded() || !boolean(*reply, "ok", true))
         return refusal(reply->is_object() ? *reply : json::object(), response.status);
     return reply->is_object() ? *reply : json::object();
@@ -38,14 +41,14 @@ Task<> show_on_server(TabRef tab, std::string badges)
 {
     const Result<Rows> told = co_await session::tell_server(*tab, {{"client_badges", badges}});
     if (!told)
-        log::warn("[forum] client_badges sync failed: {}", told.error().text);
+        log::warn("[forum] client_badges sync failed: {}", i18n::plain(told.error()));
 }
 
 Task<> sync_after_login(App* app)
 {
     const Reply synced = co_await app->part<Account>().act({{"action", "sync"}}, true);
     if (!synced)
-        log::warn("[forum] badge sync after login failed: {}", synced.error().text);
+        log::warn("[forum] badge sync after login failed: {}", i18n::plain(synced.error()));
 }
 
 Task<> remove_badges(App* app)
@@ -173,8 +176,8 @@ Task<Result<json>> Account::ask_service(json request, Login asker)
                                  .whole_limit = 10s,
                                  .redirects = platform::HttpRequest::Redirects::WithinOrigin});
     if (!response)
-        co_return platform::timed_out(response.error()) ? fail("Abzeichen-API antwortet zu langsam")
-                                                        : fail(response.error().text);
+        co_return platform::timed_out(response.error()) ? fail("error.badgesSlow")
+                                                        : fail(platform::without_id(response.error()));
     const std::optional<Login> now = login();
     if (!now || now->user_id != asker.user_id)
         co_return fail(login_needed);

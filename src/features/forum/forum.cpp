@@ -54,13 +54,13 @@ Task<Reply> log_in(Ctx ctx, json payload)
         co_return fail(url.error());
     Result<platform::HttpResponse> response = co_await platform::http(login_request(*ctx.app, *url, payload));
     if (!response || response->status >= 500) {
-        log::warn("[forum] login failed: {}", response ? response->status_text() : response.error().text);
-        co_return fail("Das Forum antwortet nicht. Bitte später erneut versuchen.");
+        log::warn("[forum] login failed: {}", response ? response->status_text() : i18n::plain(response.error()));
+        co_return fail("error.forumSilent");
     }
     const json reply = parse_json(valid_utf8(response->body)).value_or(json());
     if (!response->succeeded() || !grants_login(reply)) {
         const std::string reason = trimmed(text(reply, "error_message"));
-        co_return fail(reason.empty() ? "Forum-Login fehlgeschlagen" : reason);
+        co_return fail(reason.empty() ? Error{"error.forumLogin"} : verbatim(reason));
     }
     const json login = stored_login(text(payload, "username"), reply);
     if (Result<> stored = co_await ctx.app->store.write(login_document, login); !stored)
@@ -101,7 +101,7 @@ Task<Reply> redeem_badge(Ctx ctx, json payload)
 {
     const std::string code = trimmed(text(payload, "code"));
     if (code.empty())
-        co_return fail("Code fehlt");
+        co_return fail("error.missing", {{"detail", "Code fehlt"}});
     co_return co_await account(ctx).act({{"action", "redeem"}, {"code", code}}, true);
 }
 
@@ -109,12 +109,12 @@ Task<Reply> equip_badges(Ctx ctx, json payload)
 {
     const json& given = member(payload, "badgeIds");
     if (!given.is_array())
-        co_return fail("badgeIds fehlt");
+        co_return fail("error.missing", {{"detail", "badgeIds fehlt"}});
     const std::vector<std::uint64_t> ids = id_list(payload, "badgeIds", 1, INT64_MAX);
     if (ids.size() != given.size())
-        co_return fail("Ungültige Abzeichen-ID");
+        co_return fail("error.invalid", {{"detail", "Ungültige Abzeichen-ID"}});
     if (ids.size() > most_badges)
-        co_return fail("Zu viele Abzeichen");
+        co_return fail("error.badgesTooMany");
     co_return co_await account(ctx).act({{"action", "equip"}}, true, std::vector<std::int64_t>(ids.begin(), ids.end()));
 }
 

@@ -47,9 +47,10 @@ Result<ForumIdentity> read_renewal(const json& reply, const std::vector<std::str
     const std::string status = text(reply, "status");
     const bool granted = boolean(reply, "success", true) && (status == "ok" || status == "success");
     if (!granted || renewed.data.empty() || renewed.proof.empty())
-        return fail(opt_text(reply, "error_message").value_or("Forum-Identität konnte nicht erneuert werden."));
+        return reply.contains("error_message") ? fail(verbatim(text(reply, "error_message")))
+                                               : fail("error.forumNotRenewed");
     if (!verify_signature(keys, renewed.data, renewed.proof))
-        return fail("Erneuerte Forum-Signatur ist ungültig.");
+        return fail("error.forumSignature");
     return renewed;
 }
 
@@ -68,11 +69,11 @@ Task<Result<json>> ask_for_renewal(App* app, std::string auth_key)
                                  .whole_limit = 10s,
                                  .redirects = platform::HttpRequest::Redirects::WithinOrigin});
     if (!response)
-        co_return fail(response.error().text);
+        co_return fail(platform::without_id(response.error()));
     if (!response->succeeded())
-        co_return fail(fmt::format("Forum renew failed ({})", response->status_text()));
+        co_return fail("error.forumRenewFailed", {{"status", response->status_text()}});
     const std::optional<json> reply = parse_json(valid_utf8(response->body));
-    co_return reply ? Result<json>(*reply) : fail("the response is not JSON");
+    co_return reply ? Result<json>(*reply) : fail(verbatim("the response is not JSON"));
 }
 
 json with_renewal(json document, const ForumIdentity& renewed, const std::string& auth_key)
@@ -169,7 +170,7 @@ Task<std::optional<ForumIdentity>> Account::renew(std::optional<ForumIdentity> s
     }
     const Result<ForumIdentity> renewed = reply ? read_renewal(*reply, keys()) : fail(reply.error());
     if (!renewed) {
-        log::warn("[forum] renew failed: {}", renewed.error().text);
+        log::warn("[forum] renew failed: {}", i18n::plain(renewed.error()));
         co_return still_valid;
     }
     const std::string key = trimmed(first_inked(*reply, {"auth-key", "auth_key", "key"}));

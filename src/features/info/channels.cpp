@@ -58,10 +58,10 @@ Task<Reply> store_powers(TabRef tab, std::int64_t channel_id, json powers)
                 .needed_powers.try_emplace(channel_id, known_powers(*tab, channel_id))
                 .first->second[key] = value;
         else if (failures.size() < most_named)
-            failures.push_back(fmt::format("{}: {}", permission, answer.error().text));
+            failures.push_back(fmt::format("{}: {}", permission, i18n::plain(answer.error(), "de")));
     }
     if (!failures.empty())
-        co_return fail("Channel gespeichert, aber Needed Powers unvollständig:\n" + join(failures, "\n"));
+        co_return fail("error.powersIncomplete", {{"error", join(failures, "\n")}});
     co_return nullptr;
 }
 
@@ -109,7 +109,7 @@ Task<Reply> get_channel_edit_details(Ctx ctx, json payload)
     const std::string node = id_text(payload, "channelId");
     const std::optional<std::int64_t> id = session::tree_channel(node);
     if (!id)
-        co_return fail("Ungültiger Channel");
+        co_return fail("error.invalid", {{"detail", "Ungültiger Channel"}});
     const Row mirrored = tab.channels[*id];
     if (!mirrored.empty() && !payload.is_string() && !boolean(payload, "refresh"))
         co_return model::channel_edit_details(tab.channels, node, mirrored, mirrored, known_powers(tab, *id),
@@ -120,7 +120,7 @@ Task<Reply> get_channel_edit_details(Ctx ctx, json payload)
         merge_channel_row(tab, *id, *fetched);
     const Row row = session::merge_rows({mirrored, fetched.value_or(Row())});
     if (mirrored.empty() && !row.contains("channel_name"))
-        co_return fetched ? fail("Channel-Eigenschaften konnten nicht geladen werden") : fail(fetched.error());
+        co_return fetched ? fail("error.channelNotLoaded") : fail(fetched.error());
     const json powers = co_await fetch_powers(ctx.tab, *id);
     std::string description = co_await fetch_channel_description(ctx.tab, *id);
     // The tab's row has the newest text, also when the server has just emptied it.
@@ -156,7 +156,7 @@ Task<Reply> create_channel(Ctx ctx, json payload)
         co_return not_connected();
     const std::optional<std::int64_t> parent = channel_or_none(payload, "parentChannelId");
     if (!parent)
-        co_return fail("Ungültiger Parent-Channel");
+        co_return fail("error.invalid", {{"detail", "Ungültiger Parent-Channel"}});
     Result<link::Parameters> properties = model::channel_property_params(payload, "channelcreate");
     if (!properties)
         co_return fail(properties.error());
@@ -173,8 +173,7 @@ Task<Reply> create_channel(Ctx ctx, json payload)
             powers[key] = value;
     const std::int64_t id = created_channel(*answer);
     if (id == 0 && !powers.empty())
-        co_return fail(
-            "Channel gespeichert, aber Needed Powers unvollständig:\nDer Server nennt den neuen Channel nicht");
+        co_return fail("error.powersIncomplete", {{"error", Error{"error.newChannelNotNamed"}}});
     co_return co_await store_powers(ctx.tab, id, powers);
 }
 
@@ -186,7 +185,8 @@ Task<Reply> move_channel(Ctx ctx, json payload)
     if (!id)
         co_return fail(id.error());
     if (!parent || !order)
-        co_return fail(parent ? "Ungültiger Order-Channel" : "Ungültiger Parent-Channel");
+        co_return fail("error.invalid",
+                       {{"detail", parent ? "Ungültiger Order-Channel" : "Ungültiger Parent-Channel"}});
     co_return co_await channel_move(ctx, {*id, *parent, *order});
 }
 

@@ -84,7 +84,7 @@ Task<Result<std::int64_t>> servers_timestamp(TabRef tab, std::string chat, std::
     for (const model::HistoryEntry& entry : entries_of(*tab, *rows, 0, chat))
         if (place < tab->chat_messages.size() ? entry.known_as == place : entry.timestamp == timestamp)
             co_return entry.timestamp;
-    co_return fail("Die Nachricht wurde auf dem Server nicht gefunden");
+    co_return fail("error.messageMissing");
 }
 
 } // namespace
@@ -113,7 +113,7 @@ Task<Reply> delete_channel_message(Ctx ctx, json payload)
     const std::optional<std::int64_t> channel = session::tree_channel(chat);
     const std::int64_t timestamp = integer(payload, "timestamp").value_or(-1);
     if (!channel || timestamp < 0)
-        co_return fail("Ungültige Kanalnachricht");
+        co_return fail("error.invalid", {{"detail", "Ungültige Kanalnachricht"}});
     const Gate::Pass pass = co_await ctx.tab->part<Deletions>().gate.enter();
     const Result<std::int64_t> end = co_await servers_timestamp(ctx.tab, chat, timestamp);
     if (!end)

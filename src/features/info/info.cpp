@@ -11,7 +11,7 @@ Result<std::int64_t> connected_channel(const Ctx& ctx, const json& payload)
         return not_connected();
     if (const auto id = session::tree_channel(text(payload, "channelId")))
         return *id;
-    return fail("Ungültiger Channel");
+    return fail("error.invalid", {{"detail", "Ungültiger Channel"}});
 }
 
 const Feature feature = {

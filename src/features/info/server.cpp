@@ -27,7 +27,7 @@ Task<Reply> edit_server(Ctx ctx, json payload)
     if (!parameters)
         co_return fail(parameters.error());
     if (const Result<Rows> answer = co_await ctx.ask({"serveredit", *parameters}); !answer)
-        co_return fail("Serveredit fehlgeschlagen: " + answer.error().text, answer.error().id);
+        co_return fail("error.serverEditFailed", {{"error", answer.error()}}, answer.error().id);
 
     Tab& tab = *ctx.tab;
     const Row sent(parameters->begin(), parameters->end());

@@ -4,6 +4,7 @@
 #include "features/info/model/values.hpp"
 #include "features/info/queries.hpp"
 #include "features/info/state.hpp"
+#include "link/refusals.hpp"
 #include "session/people.hpp"
 #include "session/texts.hpp"
 
@@ -68,7 +69,7 @@ Task<Reply> ask_client_connection(TabRef tab, std::int64_t id)
         info.client_connections[id] = {Loop::here().now(), record};
         co_return record;
     }
-    const bool timed_out = !figures && figures.error().text.starts_with("Command timeout");
+    const bool timed_out = !figures && link::is_unanswered(figures.error());
     co_return timed_out || !last.is_null() ? last : model::partial_client_connection_info(client, info.variables);
 }
 

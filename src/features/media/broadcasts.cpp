@@ -2,6 +2,7 @@
 
 #include "features/app.hpp"
 #include "features/media/ownership.hpp"
+#include "link/refusals.hpp"
 
 namespace orvane_yorn::features::media {
 namespace {
@@ -34,9 +35,9 @@ Result<BroadcastRef> read_broadcast(const json& payload)
 {
     const auto id = integer(payload, "broadcastId"), kind = integer(payload, "type");
     if (id.value_or(-1) < 0)
-        return fail("Ungültige Übertragung");
+        return fail("error.invalid", {{"detail", "Ungültige Übertragung"}});
     if (kind != camera && kind != screen)
-        return fail("Ungültiger Übertragungstyp");
+        return fail("error.invalid", {{"detail", "Ungültiger Übertragungstyp"}});
     return BroadcastRef{*id, *kind};
 }
 
@@ -44,7 +45,7 @@ Result<ActiveVideo> read_start(const json& payload, Mode mode)
 {
     const std::int64_t ssrc = integer(payload, "ssrc").value_or(-1);
     if (ssrc < 0)
-        return fail("Ungültige SSRC");
+        return fail("error.invalid", {{"detail", "Ungültige SSRC"}});
     auto positive = [&](std::string_view name, std::int64_t otherwise) {
         return std::max<std::int64_t>(0, integer(payload, name).value_or(otherwise));
     };
@@ -79,7 +80,7 @@ Task<Result<std::int64_t>> announce(TabRef tab, Mode mode, ActiveVideo video, st
     auto limit = [&] { return limit_on(*tab); };
     video.bitrate = effective_bitrate(video.max_bitrate, limit());
     Result<Rows> answer = co_await tab->ask(announcement(mode, video));
-    if (!answer && video.ssrc > 0 && is_permission_error(answer.error().text) && is_current(*tab, mode, generation)) {
+    if (!answer && video.ssrc > 0 && link::lacks_permission(answer.error()) && is_current(*tab, mode, generation)) {
         if (const auto lower = retry_bitrate(video.bitrate, video.max_bitrate, limit())) {
             log::warn("[rtc] broadcastvideo type={} bitrate={} rejected (2568) — retrying with {}", kind_of(mode),
                       video.bitrate, *lower);
@@ -98,7 +99,7 @@ Task<Reply> start(Ctx ctx, json payload, Mode mode)
     if (!wanted)
         co_return fail(wanted.error());
     if (!ctx.connected_tab())
-        co_return fail("Nicht verbunden");
+        co_return fail("error.notConnected");
     const TabRef tab = ctx.tab;
     if (Result<> own =
             ctx.app->part<Ownership>().claim(tab->id, ctx.window, fmt::format("broadcastvideo {}", name_of(mode)));
@@ -115,8 +116,8 @@ Task<Reply> start(Ctx ctx, json payload, Mode mode)
     Result<std::int64_t> accepted = effective_bitrate(video.max_bitrate, limit_on(*tab));
     if (is_current(*tab, mode, generation) || !tab->connected())
         accepted = co_await announce(tab, mode, video, generation);
-    if (!accepted && is_permission_error(accepted.error().text))
-        co_return fail(permission_error_text(mode, limit_on(*tab)));
+    if (!accepted && link::lacks_permission(accepted.error()))
+        co_return fail(refused(mode, limit_on(*tab)));
     if (!accepted)
         co_return fail(accepted.error());
     video.bitrate = *accepted;
@@ -161,7 +162,7 @@ Task<Reply> configure_broadcast(Ctx ctx, json payload)
 {
     const std::optional<Mode> mode = mode_named(text(payload, "mode"));
     if (!mode)
-        co_return fail("Ungültiger Modus");
+        co_return fail("error.invalid", {{"detail", "Ungültiger Modus"}});
     const std::int64_t wanted = std::max<std::int64_t>(0, integer(payload, "bitrate").value_or(0));
     json answer = {{"mode", name_of(*mode)}, {"ok", false}};
     if (!ctx.connected_tab()) {
@@ -176,9 +177,9 @@ Task<Reply> configure_broadcast(Ctx ctx, json payload)
         {"broadcastvideoconfigure", {pair_of("bt", kind_of(*mode)), pair_of("broadcast_bitrate_max", bitrate)}});
     if (!set) {
         log::warn("[rtc] broadcastvideoconfigure bt={} bitrate={} failed: {}", kind_of(*mode), bitrate,
-                  set.error().text);
-        answer["message"] = ctx.app->texts.translated(set.error().text);
-        answer["reason"] = is_permission_error(set.error().text) ? "permission" : "failed";
+                  i18n::plain(set.error()));
+        answer["message"] = ctx.app->texts.t(set.error());
+        answer["reason"] = link::lacks_permission(set.error()) ? "permission" : "failed";
         co_return answer;
     }
     if (auto& active = tab->part<TabMedia>().own(*mode).active) {
@@ -195,7 +196,7 @@ Task<Reply> join_broadcast(Ctx ctx, json payload)
     if (!broadcast)
         co_return fail(broadcast.error());
     if (!ctx.connected_tab())
-        co_return fail("Nicht verbunden");
+        co_return fail("error.notConnected");
     const TabRef tab = ctx.tab;
     Ownership& ownership = ctx.app->part<Ownership>();
     if (Result<> own = ownership.claim(tab->id, ctx.window, "broadcastvideojoin"); !own)
@@ -206,13 +207,13 @@ Task<Reply> join_broadcast(Ctx ctx, json payload)
         ownership.add_join(ctx.window, {tab->id, broadcast->id, broadcast->kind});
         co_return nullptr;
     }
-    log::warn("[rtc] join broadcast rejected: {}", answer.error().text);
-    if (!is_broadcast_missing_error(answer.error().text))
+    log::warn("[rtc] join broadcast rejected: {}", i18n::plain(answer.error()));
+    if (!link::is_unknown_broadcast(answer.error()))
         co_return fail(answer.error());
     drop_broadcasts(*tab, [&](const Broadcast& known) {
         return known.broadcast_id == broadcast->id && known.kind == broadcast->kind;
     });
-    co_return fail("video-broadcast-gone");
+    co_return fail(verbatim("video-broadcast-gone"));
 }
 
 Task<Reply> leave_broadcast(Ctx ctx, json payload)
@@ -270,11 +271,10 @@ Task<> broadcast_again(TabRef tab)
             continue;
         }
         now.end();
-        const std::string& why = accepted.error().text;
-        const std::string reason = is_permission_error(why) ? "permission" : "failed";
-        log::warn("[rtc] re-broadcast {} failed ({}): {}", name_of(mode), reason, why);
-        ended.push_back(
-            {{"message", tab->directory.texts.translated(why)}, {"mode", name_of(mode)}, {"reason", reason}});
+        const Error& why = accepted.error();
+        const std::string reason = link::lacks_permission(why) ? "permission" : "failed";
+        log::warn("[rtc] re-broadcast {} failed ({}): {}", name_of(mode), reason, i18n::plain(why));
+        ended.push_back({{"message", tab->directory.texts.t(why)}, {"mode", name_of(mode)}, {"reason", reason}});
     }
     for (json& event : ended)
         tab->emit_own("media:on-local-broadcast-ended", std::move(event));

@@ -39,8 +39,7 @@ Reply list_sources(const Ctx&, const json&)
 
 Reply start_native_capture(const Ctx&, const json& payload)
 {
-    return fail(is_source_id(text(payload, "sourceId")) ? "Native Bildschirmaufnahme wird nur unter Windows unterstützt"
-                                                        : "Keine Bildschirmquelle ausgewählt");
+    return is_source_id(text(payload, "sourceId")) ? fail("error.noNativeCapture") : fail("error.noScreen");
 }
 
 // The main window draws them, in its pop-outs too.

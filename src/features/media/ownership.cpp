@@ -26,8 +26,9 @@ Result<> Ownership::assert_owner(const std::string& connection_id, const std::st
     const auto owner = owners.find(connection_id);
     if (owner == owners.end() || owner->second == window)
         return {};
-    return fail(fmt::format("rtc-not-owner: {} rejected — the RTC session of connection {} is owned by another window",
-                            operation, connection_id));
+    return fail(
+        verbatim(fmt::format("rtc-not-owner: {} rejected — the RTC session of connection {} is owned by another window",
+                             operation, connection_id)));
 }
 
 void Ownership::release(const std::string& connection_id, const std::string& window)

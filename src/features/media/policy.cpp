@@ -81,24 +81,12 @@ std::optional<std::int64_t> retry_bitrate(std::int64_t refused, std::int64_t wan
     return allowed < least_useful ? std::nullopt : std::optional(allowed);
 }
 
-bool is_permission_error(std::string_view text)
+Error refused(Mode mode, Limit limit)
 {
-    const std::string words = ascii_lower(text);
-    return (words.contains("insufficient") && words.contains("permission")) || words.contains("2568")
-        || words.contains("failed_permid");
-}
-
-bool is_broadcast_missing_error(std::string_view text)
-{
-    return ascii_lower(text).contains("broadcast does not exist");
-}
-
-std::string permission_error_text(Mode mode, Limit limit)
-{
-    const std::string shown = !limit ? "unbekannt" : *limit < 0 ? "unbegrenzt" : fmt::format("{} kbps", *limit);
-    return fmt::format("{}-Stream abgelehnt (fehlende Rechte). Prüfe b_video_screen / b_video_camera und "
-                       "i_video_max_kbps (Limit {}).",
-                       mode == Mode::Screen ? "Bildschirm" : "Kamera", shown);
+    const Value shown = !limit ? Value("error2", Error{"error.limitUnknown"})
+        : *limit < 0           ? Value("error2", Error{"error.limitNone"})
+                               : Value("error2", fmt::format("{} kbps", *limit));
+    return {mode == Mode::Screen ? TextKey("error.screenRefused") : TextKey("error.cameraRefused"), {shown}};
 }
 
 Task<> look_up_rights(TabRef tab)
@@ -119,7 +107,7 @@ Task<> ensure_bitrate_limit(TabRef tab)
     if (media.channel_epoch != epoch) // the limit may be another one in the new channel
         co_return;
     if (!answer)
-        log::info("[rtc] permget i_video_max_kbps failed: {}", answer.error().text);
+        log::info("[rtc] permget i_video_max_kbps failed: {}", i18n::plain(answer.error()));
     const std::optional<std::int64_t> limit = limit_in(answer.value_or(Rows()));
     media.asked_limit.is_unknown = !limit;
     if (limit && !is_settled()) {

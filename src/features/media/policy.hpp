@@ -27,9 +27,7 @@ std::int64_t effective_bitrate(std::int64_t wanted, Limit limit);
 // A lower one after the server has refused the first; nothing when another try is pointless.
 std::optional<std::int64_t> retry_bitrate(std::int64_t refused, std::int64_t wanted, Limit limit);
 
-bool is_permission_error(std::string_view text);
-bool is_broadcast_missing_error(std::string_view text);
-std::string permission_error_text(Mode mode, Limit limit);
+Error refused(Mode mode, Limit limit);
 
 // Each asks the server once, and all callers wait for that.
 Task<> look_up_rights(TabRef tab);

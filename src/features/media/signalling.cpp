@@ -11,9 +11,9 @@ Task<Reply> send_description(Ctx ctx, json payload)
 {
     const std::string mode = text(payload, "mode"), sdp = text(payload, "sdp");
     if ((mode != "offer" && mode != "answer") || sdp.empty())
-        co_return fail("Ungültige Sitzungsbeschreibung");
+        co_return fail("error.invalid", {{"detail", "Ungültige Sitzungsbeschreibung"}});
     if (!ctx.connected_tab())
-        co_return fail("Nicht verbunden");
+        co_return fail("error.notConnected");
     Ownership& ownership = ctx.app->part<Ownership>();
     const std::string operation = "rtcsessiondescribe " + mode;
     const Result<> own = mode == "offer" ? ownership.claim(ctx.tab->id, ctx.window, operation)
@@ -24,7 +24,7 @@ Task<Reply> send_description(Ctx ctx, json payload)
     const Result<Rows> answer = co_await ctx.tab->ask({"rtcsessiondescribe", {{"mode", mode}, {"sdp", sdp}}});
     if (answer)
         co_return nullptr;
-    log::warn("[rtc] {} SDP rejected: {}", mode, answer.error().text);
+    log::warn("[rtc] {} SDP rejected: {}", mode, i18n::plain(answer.error()));
     co_return fail(answer.error());
 }
 
@@ -40,7 +40,7 @@ Task<Reply> send_candidate(Ctx ctx, json payload)
         command.parameters = {{"media_line", std::to_string(line)}, {"candidate", candidate}};
     }
     if (const Result<Rows> answer = co_await ctx.tab->ask(command); !answer)
-        log::warn("[rtc] ICE candidate ignored: {}", answer.error().text);
+        log::warn("[rtc] ICE candidate ignored: {}", i18n::plain(answer.error()));
     co_return nullptr;
 }
 

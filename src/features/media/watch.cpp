@@ -139,9 +139,9 @@ Task<Reply> send_watch_message(Ctx ctx, json payload)
 {
     const std::optional<json> message = checked_message(payload);
     if (!message)
-        co_return fail("Ungültige Watch-Together-Nachricht");
+        co_return fail("error.invalid", {{"detail", "Ungültige Watch-Together-Nachricht"}});
     if (!ctx.connected_tab())
-        co_return fail("Nicht verbunden");
+        co_return fail("error.notConnected");
     const Result<Rows> answer = co_await ctx.tab->ask(
         {"plugincmd", {{"name", plugin_name}, {"data", to_text(*message)}, {"targetmode", to_own_channel}}});
     if (!answer)
@@ -182,13 +182,13 @@ Task<Reply> search_videos(Ctx ctx, json payload)
                                  .body = to_text({{"context", {{"client", client}}}, {"query", query}}),
                                  .whole_limit = 10s});
     if (!response)
-        co_return fail(fmt::format("YouTube search failed ({})", response.error().text));
+        co_return fail("error.videoSearch", {{"error", response.error()}});
     if (!response->succeeded())
-        co_return fail(fmt::format("YouTube search failed (HTTP {})", response->status));
+        co_return fail("error.videoSearch", {{"error", fmt::format("HTTP {}", response->status)}});
     auto read = [body = response->body]() -> Reply {
         const std::optional<json> answer = parse_json(body);
         if (!answer)
-            return fail(fmt::format("YouTube search failed ({})", why_not_json(body)));
+            return fail("error.videoSearch", {{"error", why_not_json(body)}});
         Results results;
         results.walk(*answer);
         return std::move(results.list);

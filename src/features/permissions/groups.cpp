@@ -171,7 +171,7 @@ const Group* find_new(const std::vector<Group>& groups, const Wanted& wanted, co
     return found;
 }
 
-Task<Reply> make_group(Ctx ctx, Wanted wanted, std::string_view reason, std::string not_found)
+Task<Reply> make_group(Ctx ctx, Wanted wanted, std::string_view reason, TextKey not_found)
 {
     if (!ctx.connected_tab())
         co_return not_connected();
@@ -225,7 +225,7 @@ Task<Reply> create_group(Ctx ctx, json payload)
     if (!group)
         co_return fail(group.error());
     group->id = integer(payload, "templateGroupId").value_or(0);
-    co_return co_await make_group(ctx, *group, "create", "Gruppe wurde erstellt, konnte aber nicht geladen werden");
+    co_return co_await make_group(ctx, *group, "create", "error.groupNotLoadedAfterCreate");
 }
 
 Task<Reply> copy_group(Ctx ctx, json payload)
@@ -233,7 +233,7 @@ Task<Reply> copy_group(Ctx ctx, json payload)
     const Result<Wanted> group = read(payload, {.id = "sourceGroupId", .name = true, .type = true});
     if (!group)
         co_return fail(group.error());
-    co_return co_await make_group(ctx, *group, "copy", "Gruppe wurde kopiert, konnte aber nicht geladen werden");
+    co_return co_await make_group(ctx, *group, "copy", "error.groupNotLoadedAfterCopy");
 }
 
 Task<Reply> rename_group(Ctx ctx, json payload)

@@ -147,7 +147,7 @@ Task<Result<std::int64_t>> client_database_id(TabRef tab, std::int64_t client_id
     const std::int64_t now = session::client_now(*tab, person).value_or(0);
     if (const std::int64_t id = int_of(tab->clients[now], "client_database_id"); id > 0)
         co_return id;
-    co_return fail("Client-Datenbank-ID konnte nicht ermittelt werden");
+    co_return fail("error.databaseIdUnknown");
 }
 
 const Feature feature = {

@@ -35,21 +35,21 @@ Result<const Family*> family_of(const json& payload)
     for (const Family* family : {&server_family, &channel_family})
         if (family->word == word)
             return family;
-    return fail("Ungültiges Gruppenziel: " + word);
+    return fail("error.invalid", {{"detail", fmt::format("Ungültiges Gruppenziel: {}", word)}});
 }
 
 Result<std::int64_t> positive(const json& payload, std::string_view name)
 {
     if (const auto value = integer(payload, name); value && *value > 0)
         return *value;
-    return fail(fmt::format("Ungültiger Wert für {}", name));
+    return fail("error.invalid", {{"detail", fmt::format("Ungültiger Wert für {}", name)}});
 }
 
 Result<std::string> group_name(const json& payload)
 {
     if (std::string name = trimmed(text(payload, "name")); !name.empty())
         return name;
-    return fail("Gruppenname fehlt");
+    return fail("error.missing", {{"detail", "Gruppenname fehlt"}});
 }
 
 Result<std::int64_t> group_type(const json& payload)
@@ -58,7 +58,7 @@ Result<std::int64_t> group_type(const json& payload)
         return 1;
     if (const auto type = integer(payload, "type"); type && *type >= 0 && *type <= 2)
         return *type;
-    return fail("Ungültiger Gruppentyp");
+    return fail("error.invalid", {{"detail", "Ungültiger Gruppentyp"}});
 }
 
 Result<Subject> subject_of(const json& value)
@@ -66,7 +66,7 @@ Result<Subject> subject_of(const json& value)
     const std::string word = text(value, "kind");
     const auto kind = std::ranges::find(kinds, word, &Kind::word);
     if (kind == kinds.end())
-        return fail("Ungültiges Berechtigungsziel: " + word);
+        return fail("error.invalid", {{"detail", fmt::format("Ungültiges Berechtigungsziel: {}", word)}});
     Subject subject{.stem = std::string(kind->stem), .family = kind->family};
     for (const auto& [name, parameter] : kind->ids) {
         const Result<std::int64_t> id = positive(value, name);

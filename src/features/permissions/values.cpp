@@ -48,13 +48,6 @@ json assigned(const Rows& rows, const Names& names)
     return sorted;
 }
 
-bool is_unknown_group(const Error& refusal)
-{
-    const std::string text = ascii_lower(refusal.text);
-    return std::ranges::any_of(std::array{"invalid group id", "group_invalid_id", "invalid_group_id", "4864", "0x1300"},
-                               [&](const char* words) { return text.contains(words); });
-}
-
 struct Edit {
     Subject subject;
     std::string name;
@@ -68,9 +61,9 @@ Result<Edit> edit_of(const json& payload)
         return fail(subject.error());
     const std::string name = text(payload, "name"), mode = text(payload, "mode");
     if (name.empty())
-        return fail("Berechtigungsname fehlt");
+        return fail("error.missing", {{"detail", "Berechtigungsname fehlt"}});
     if (mode != "value" && mode != "grant")
-        return fail("Ungültiger Berechtigungsmodus");
+        return fail("error.invalid", {{"detail", "Ungültiger Berechtigungsmodus"}});
     return Edit{*subject, name, mode == "grant"};
 }
 
@@ -104,11 +97,10 @@ Task<Reply> list_values(Ctx ctx, json payload)
                                                     .parameters = subject->ids,
                                                     .flags = {"permsid"},
                                                     .is_harmless = link::is_empty_or_shortened});
-    if (!rows && subject->family && is_unknown_group(rows.error()))
-        co_return fail(fmt::format("{} #{} wurde vom Server nicht gefunden. Liste neu laden oder eine andere Gruppe "
-                                   "wählen. ({})",
-                                   subject->family == &server_family ? "Server-Gruppe" : "Channel-Gruppe",
-                                   subject->group_id(), rows.error().text));
+    if (!rows && subject->family && link::is_unknown_group(rows.error()))
+        co_return fail(Error{subject->family == &server_family ? TextKey("error.serverGroupGone")
+                                                               : TextKey("error.channelGroupGone"),
+                             {{"id", subject->group_id()}, {"error", rows.error()}}});
     if (!rows)
         co_return fail(rows.error());
     const Rows named = co_await with_permission_names(ctx.tab, *rows);
@@ -122,7 +114,7 @@ Task<Reply> set_value(Ctx ctx, json payload)
         co_return fail(edit.error());
     const std::optional<double> value = number(payload, "value");
     if (!value)
-        co_return fail("Ungültiger Berechtigungswert");
+        co_return fail("error.invalid", {{"detail", "Ungültiger Berechtigungswert"}});
     auto flag = [&](std::string_view name) { return !edit->is_grant && boolean(payload, name) ? "1" : "0"; };
     co_return co_await change(ctx, *edit, "addperm",
                               {{"permvalue", std::to_string(std::int32_t(low_32_bits(*value)))},
@@ -150,7 +142,7 @@ Task<Reply> copy_values(Ctx ctx, json payload)
     if (!source || !target)
         co_return fail((source ? target : source).error());
     if (*source == *target)
-        co_return fail("Quelle und Zielgruppe müssen unterschiedlich sein");
+        co_return fail("error.sameGroup");
     const std::string& id = (*family)->id;
     co_return co_await exec(
         ctx, {(*family)->stem + "copy", {{"s" + id, std::to_string(*source)}, {"t" + id, std::to_string(*target)}}});

@@ -68,7 +68,7 @@ Task<Outcome> page_replies(Caller caller, json arguments)
 {
     const json& number = member(arguments, "id");
     const std::string problem = trimmed(text(arguments, "error"));
-    Reply reply = fail(problem.empty() ? "Plugin-Fehler" : problem);
+    Reply reply = fail(problem.empty() ? Error{"error.pluginError"} : verbatim(problem));
     if (member(arguments, "ok") == json(true))
         reply = Reply(std::in_place, std::move(arguments["value"]));
     take_reply(*caller.host, number.is_number_unsigned() ? number.get<std::uint64_t>() : 0, std::move(reply));

@@ -16,7 +16,7 @@ inline std::unexpected<Refusal> refuse(std::string text, const char* code = null
 }
 inline std::unexpected<Refusal> refuse(const Error& error)
 {
-    return refuse(error.text);
+    return refuse(i18n::plain(error, "de"));
 }
 std::unexpected<Refusal> unknown_operation(std::string_view name);
 std::unexpected<Refusal> missing_permission(const Host& host, std::string_view name);

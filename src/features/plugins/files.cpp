@@ -227,7 +227,7 @@ std::unexpected<Refusal> file_problem(int number, const fs::path& path)
 
 std::unexpected<Refusal> disk_problem(const Error& error, const fs::path& path)
 {
-    return refuse(fmt::format("EIO: {}, '{}'", error.text, valid_utf8(path.string())), "EIO");
+    return refuse(fmt::format("EIO: {}, '{}'", i18n::plain(error), valid_utf8(path.string())), "EIO");
 }
 
 std::unexpected<Refusal> no_access(const fs::path& path)

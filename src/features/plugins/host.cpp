@@ -116,9 +116,9 @@ Task<Result<>> start_host(App* app, Installed plugin)
         return true;
     });
     if (!is_there)
-        co_return fail("Plugin entry missing: " + plugin.manifest.entry);
+        co_return fail("error.pluginNoEntry", {{"path", plugin.manifest.entry}});
     if (!app->window("main"))
-        co_return fail("Plugin-Host nicht bereit"); // the program is ending
+        co_return fail("error.pluginHostNotReady"); // the program is ending
 
     const HostRef host = new_host(hosts, plugin);
     Later<bool> ready;
@@ -129,7 +129,7 @@ Task<Result<>> start_host(App* app, Installed plugin)
     const std::optional<bool> came = co_await within(20s, std::move(ready));
     if (!came.value_or(false)) {
         tear_down(*app, host, true);
-        co_return fail(fmt::format("Plugin {} konnte nicht geladen werden (Host antwortet nicht)", id));
+        co_return fail("error.pluginNotLoaded", {{"id", id}});
     }
     const Reply activated = co_await call_host(app, host, "activate", json::object(), 60s);
     if (!activated) {
@@ -149,7 +149,7 @@ Task<> stop_host(App* app, std::string id)
         co_return;
     const Reply deactivated = co_await call_host(app, host, "deactivate", json::object(), 5s);
     if (!deactivated)
-        log::warn("[plugins] deactivate failed for {}: {}", id, deactivated.error().text);
+        log::warn("[plugins] deactivate failed for {}: {}", id, i18n::plain(deactivated.error()));
     tear_down(*app, host, !deactivated);
     // What it was just writing must not come back after its folder has gone.
     std::ignore = co_await within(10s, host->file_work.enter());
@@ -169,7 +169,7 @@ void give_back(App& app, Host& host, const char* reason)
         publish_scene(app);
     }
     for (const auto& [number, answer] : std::exchange(host.calls, {}))
-        answer(fail(fmt::format("Plugin {} wurde beendet", host.id)));
+        answer(fail("error.pluginEnded", {{"id", host.id}}));
 }
 
 void end_whisper(App& app, Host& host)
@@ -202,9 +202,9 @@ void tear_down_all(App& app)
 Task<Reply> call_host(App* app, HostRef host, std::string method, json arguments, Loop::Time limit)
 {
     if (host->torn_down)
-        co_return fail("Plugin not running: " + host->id);
+        co_return fail("error.pluginNotRunning", {{"id", host->id}});
     if (host->crashed)
-        co_return fail("Plugin-Host nicht verfügbar");
+        co_return fail("error.pluginHostMissing");
     const std::uint64_t number = app->part<Hosts>().counter++;
     Later<Reply> answer;
     host->calls.emplace(number, answer.giver());
@@ -212,12 +212,12 @@ Task<Reply> call_host(App* app, HostRef host, std::string method, json arguments
         fmt::format("window.__oynHost&&window.__oynHost.call({},{},{});", number, to_text(method), to_text(arguments));
     if (!co_await app->desktop.run_script(host->label, script)) {
         host->calls.erase(number);
-        co_return fail("Plugin-Host nicht verfügbar");
+        co_return fail("error.pluginHostMissing");
     }
     std::optional<Reply> reply = co_await within(limit, std::move(answer));
     host->calls.erase(number);
     if (!reply)
-        co_return fail(fmt::format("Plugin {} antwortet nicht ({})", host->id, method), host_is_silent);
+        co_return fail("error.pluginSilent", {{"id", host->id}, {"method", method}}, host_is_silent);
     co_return std::move(*reply);
 }
 

@@ -33,11 +33,6 @@ struct Staged {
 };
 using StagedRef = std::shared_ptr<Staged>;
 
-std::unexpected<Error> not_unpacked(const std::string& why)
-{
-    return fail(fmt::format("ZIP konnte nicht entpackt werden ({})", why));
-}
-
 // The folder itself, or the first one in it that has a manifest.
 fs::path manifest_root(const fs::path& folder)
 {
@@ -54,15 +49,16 @@ fs::path manifest_root(const fs::path& folder)
 Result<> unpack(const fs::path& archive, const fs::path& folder)
 {
     if (access(archive.c_str(), R_OK) != 0)
-        return fail(fmt::format("ZIP nicht lesbar: {}", g_strerror(errno)));
+        return fail("error.pluginZipUnreadable", {{"error", g_strerror(errno)}});
     const Result<> unpacked = platform::unpack(archive, folder, platform::ArchiveKind::Zip, platform::BadNames::Refuse);
     if (unpacked)
         return {};
-    const auto& [text, id] = unpacked.error();
-    return not_unpacked(id == platform::too_many_entries ? "mehr als 20000 Einträge"
-                            : id == platform::too_large  ? "zu groß"
-                            : id == platform::bad_name   ? "unsicherer Pfad: " + text
-                                                         : text);
+    const Error& why = unpacked.error();
+    const Error told = why.id == platform::too_many_entries ? Error{"error.pluginTooMany"}
+        : why.id == platform::too_large                     ? Error{"error.pluginTooLarge"}
+        : why.id == platform::bad_name                      ? Error{"error.pluginUnsafePath", {{"path", why.words}}}
+                                                            : why;
+    return fail("error.pluginZip", {{"error2", told}});
 }
 
 // Looks for the manifest before anything is copied: the user may have picked their whole home folder.
@@ -72,7 +68,7 @@ Result<> copy(const fs::path& source, const fs::path& plugins, const fs::path& t
     if (const Result<Manifest> manifest = read_manifest(root); !manifest)
         return fail(manifest.error());
     if (platform::is_inside(source, plugins))
-        return fail("Der Ordner enthält den Plugin-Ordner");
+        return fail("error.pluginFolderInside");
     return platform::copy_folder(root, target, {.entries = SIZE_MAX, .bytes = UINT64_MAX});
 }
 
@@ -80,14 +76,14 @@ Result<StagedRef> stage(const fs::path& plugins, const fs::path& source)
 {
     std::error_code problem;
     if (source.empty() || !fs::exists(source, problem))
-        return fail("Plugin-Pfad nicht gefunden");
+        return fail("error.pluginPath");
     const bool is_folder = fs::is_directory(source, problem);
     if (!is_folder && platform::extension(source) != ".zip")
-        return fail("Nur Ordner oder .zip werden unterstützt");
+        return fail("error.pluginKind");
     auto staged = std::make_shared<Staged>(plugins);
     fs::create_directories(staged->folder, problem);
     if (problem)
-        return fail(problem.message());
+        return fail(verbatim(problem.message()));
     const Result<> filled = is_folder ? copy(source, plugins, staged->folder) : unpack(source, staged->folder);
     if (!filled)
         return fail(filled.error());
@@ -117,7 +113,7 @@ Result<> keep_user_files(const fs::path& old, const fs::path& package)
             fs::copy_file(old / name, package / name, problem);
         }
         if (problem)
-            return fail(problem.message());
+            return fail(verbatim(problem.message()));
     }
     return {};
 }
@@ -135,7 +131,7 @@ Result<fs::path> folder_for(const std::vector<Installed>& plugins, const fs::pat
     const Result<Manifest> manifest = read_manifest(folder); // of a second copy, which isn't in the list
     const std::string owner = holder != plugins.end() ? holder->manifest.id : manifest ? manifest->id : id;
     if (owner != id)
-        return fail(fmt::format("Der Plugin-Ordner „{}“ gehört einem anderen Plugin: {}", id, owner));
+        return fail("error.pluginFolderTaken", {{"folder", id}, {"id", owner}});
     return folder;
 }
 
@@ -147,7 +143,7 @@ Result<bool> commit(const fs::path& target, const Staged& staged)
     fs::remove_all(aside, ignored);
     const bool replaces = fs::exists(target, ignored);
     // Another plugin with the same id must not start unasked.
-    const Result<Manifest> old = replaces ? read_manifest(target) : fail("");
+    const Result<Manifest> old = replaces ? read_manifest(target) : fail(Error());
     const bool enabled = old && old->name == staged.manifest.name && read_enabled(target);
     if (const Result<> kept = replaces ? keep_user_files(target, staged.root) : Result<>(); !kept)
         return fail(kept.error());
@@ -158,12 +154,12 @@ Result<bool> commit(const fs::path& target, const Staged& staged)
     if (replaces)
         fs::rename(target, aside, problem);
     if (problem)
-        return fail("Alter Plugin-Ordner nicht löschbar: " + problem.message());
+        return fail("error.pluginOldFolder", {{"error", problem.message()}});
     fs::rename(staged.root, target, problem);
     if (problem) {
         if (replaces)
             fs::rename(aside, target, ignored);
-        return fail(problem.message());
+        return fail(verbatim(problem.message()));
     }
     fs::remove_all(aside, ignored);
     return enabled;
@@ -173,11 +169,11 @@ Task<> start_again(App* app, std::string id, std::string when)
 {
     const Result<Installed> plugin = co_await find(app, id);
     if (!plugin) {
-        log::warn("[plugins] {}", plugin.error().text);
+        log::warn("[plugins] {}", i18n::plain(plugin.error()));
         co_return;
     }
     if (const Result<> started = co_await start_host(app, *plugin); !started)
-        log::warn("[plugins] failed to start {} {}: {}", id, when, started.error().text);
+        log::warn("[plugins] failed to start {} {}: {}", id, when, i18n::plain(started.error()));
 }
 
 void report_progress(App& app, const std::string& catalog_id, std::string message, double progress)
@@ -218,7 +214,7 @@ Task<Result<>> install(App* app, std::string path)
     const Gate::Pass turn = co_await app->part<Hosts>().operations.enter();
     const fs::path plugins = plugins_folder(*app);
     Result<StagedRef> staged = co_await on(app->pool, [plugins, path] {
-        return path.contains('\0') ? Result<StagedRef>(fail("Plugin-Pfad nicht gefunden")) : stage(plugins, path);
+        return path.contains('\0') ? Result<StagedRef>(fail("error.pluginPath")) : stage(plugins, path);
     });
     if (!staged)
         co_return fail(staged.error());
@@ -246,10 +242,10 @@ Task<Result<>> install_from(App* app, std::string catalog_id, std::string addres
 {
     catalog_id = trimmed(catalog_id);
     if (catalog_id.empty())
-        co_return fail("catalogId fehlt");
+        co_return fail("error.missing", {{"detail", "catalogId fehlt"}});
     const std::optional<Url> url = Url::parse(address);
     if (!url || (url->scheme != "http" && url->scheme != "https"))
-        co_return fail("Ungültige Download-URL");
+        co_return fail("error.invalid", {{"detail", "Ungültige Download-URL"}});
     report_progress(*app, catalog_id, "Plugin-Download wird gestartet…", 0);
     const Result<platform::Temporary> file = platform::Temporary::file("oyn-plugin", ".zip");
     if (!file)
@@ -261,10 +257,11 @@ Task<Result<>> install_from(App* app, std::string catalog_id, std::string addres
                                   .progress = progress_for(app, catalog_id)};
     const Result<platform::Download> fetched = co_await platform::download(&app->pool, file->path, std::move(request));
     if (!fetched)
-        co_return fail((fetched.error().id == platform::http_not_stored ? "" : "Download fehlgeschlagen: ")
-                       + fetched.error().text);
+        co_return fetched.error().id == platform::http_not_stored
+            ? fail(platform::without_id(fetched.error()))
+            : fail("error.downloadFailedWith", {{"error", fetched.error()}});
     if (!fetched->response.succeeded())
-        co_return fail(fmt::format("Download fehlgeschlagen (HTTP {})", fetched->response.status));
+        co_return fail("error.downloadFailed", {{"status", fmt::format("HTTP {}", fetched->response.status)}});
     report_progress(*app, catalog_id, "Plugin wird installiert…", 1);
     co_return co_await install(app, file->path);
 }
@@ -279,7 +276,7 @@ Task<Result<>> uninstall(App* app, std::string id)
     co_return co_await on(app->pool, [folder = plugin->folder]() -> Result<> {
         std::error_code problem;
         fs::remove_all(folder, problem);
-        return problem ? fail("Plugin-Ordner nicht löschbar: " + problem.message()) : Result<>();
+        return problem ? fail("error.pluginFolder", {{"error", problem.message()}}) : Result<>();
     });
 }
 

@@ -5,6 +5,7 @@
 #include "base/payload.hpp"
 #include "base/sort.hpp"
 #include "base/text.hpp"
+#include "i18n/i18n.hpp"
 
 namespace orvane_yorn::features::plugins {
 namespace {
@@ -19,7 +20,7 @@ bool is_reserved(std::string_view stem)
 
 std::unexpected<Error> wrong(std::string_view key, std::string_view what)
 {
-    return fail(fmt::format("Ungültiges Plugin-Manifest: \"{}\" {}", key, what));
+    return fail("error.pluginManifest", {{"detail", fmt::format("\"{}\" {}", key, what)}});
 }
 
 bool is_text_list(const json& value)
@@ -71,8 +72,7 @@ bool is_valid_id(std::string_view id)
 
 std::unexpected<Error> invalid_id(const json& id)
 {
-    return fail(
-        fmt::format(R"(Ungültige Plugin-ID {} (erlaubt: A-Z, a-z, 0-9, ".", "_", "-"; max. 64 Zeichen))", to_text(id)));
+    return fail("error.pluginIdInvalid", {{"id", to_text(id)}});
 }
 
 Result<Manifest> parse_manifest(std::string_view text)
@@ -80,7 +80,7 @@ Result<Manifest> parse_manifest(std::string_view text)
     text = without_byte_order_marks(text);
     const std::optional<json> document = parse_json(text);
     if (!document)
-        return fail("manifest.json ist kein gültiges JSON: " + why_not_json(text));
+        return fail("error.pluginManifestJson", {{"detail", why_not_json(text)}});
     const json& id = member(*document, "id");
     if (!id.is_string() || !is_valid_id(id.get_ref<const std::string&>()))
         return invalid_id(id);
@@ -107,12 +107,12 @@ Result<Manifest> parse_manifest(std::string_view text)
 Result<Manifest> read_manifest(const fs::path& folder)
 {
     const Result<std::optional<std::string>> text = store::read_file(folder / "manifest.json", 1 << 20);
-    const std::string why = !text      ? text.error().text
+    const std::string why = !text      ? text.error().words
         : !*text                       ? "No such file or directory"
         : valid_utf8(**text) != **text ? "not UTF-8"
                                        : "";
     if (!why.empty())
-        return fail("manifest.json nicht lesbar: " + why);
+        return fail("error.pluginManifestUnreadable", {{"error", why}});
     return parse_manifest(**text);
 }
 
@@ -131,7 +131,7 @@ bool read_enabled(const fs::path& folder)
 Result<> write_enabled(const fs::path& folder, bool enabled)
 {
     if (Result<> written = store::write_atomic(folder / "state.json", to_pretty_text({{"enabled", enabled}})); !written)
-        return fail("state.json nicht schreibbar: " + written.error().text);
+        return fail("error.pluginStateNotWritten", {{"error", written.error()}});
     return {};
 }
 
@@ -157,7 +157,7 @@ std::vector<Installed> scan(const fs::path& plugins_folder)
             continue;
         Result<Manifest> manifest = read_manifest(folder);
         if (!manifest)
-            log::warn("[plugins] invalid manifest in {}: {}", name, manifest.error().text);
+            log::warn("[plugins] invalid manifest in {}: {}", name, i18n::plain(manifest.error()));
         else
             add(found, {std::move(*manifest), folder, read_enabled(folder)});
     }

@@ -37,7 +37,7 @@ Task<> start_all(App* app)
         if (!plugin.enabled || !app->window("main"))
             continue;
         if (const Result<> started = co_await start_host(app, plugin); !started)
-            log::error("[plugins] failed to start {}: {}", plugin.manifest.id, started.error().text);
+            log::error("[plugins] failed to start {}: {}", plugin.manifest.id, i18n::plain(started.error()));
     }
     co_await emit_changed(app);
 }
@@ -121,14 +121,14 @@ Task<Result<HostRef>> running_host(App* app, std::string id)
         if (!plugin)
             co_return fail(plugin.error());
         if (!plugin->enabled)
-            co_return fail("Plugin disabled: " + id);
+            co_return fail("error.pluginDisabled", {{"id", id}});
         if (const Result<> started = co_await start_host(app, *plugin); !started)
             co_return fail(started.error());
         co_await emit_changed(app);
     }
     if (HostRef host = app->part<Hosts>().by_id(id))
         co_return host;
-    co_return fail("Plugin not running: " + id);
+    co_return fail("error.pluginNotRunning", {{"id", id}});
 }
 
 Task<Reply> open_ui(Ctx ctx, json payload)
@@ -140,7 +140,7 @@ Task<Reply> open_ui(Ctx ctx, json payload)
     if (!plugin)
         co_return fail(plugin.error());
     if (!plugin->enabled)
-        co_return fail("Plugin disabled: " + *id);
+        co_return fail("error.pluginDisabled", {{"id", *id}});
     const Result<HostRef> host = co_await running_host(ctx.app, *id);
     if (!host)
         co_return fail(host.error());
@@ -153,7 +153,7 @@ Task<Reply> open_ui(Ctx ctx, json payload)
     }
     const std::string url = plugin->manifest.main_window_url();
     if (url.empty())
-        co_return fail("Plugin has no openable UI: " + *id);
+        co_return fail("error.pluginNoWindow", {{"id", *id}});
     if (is_safe_link(url))
         std::ignore = windows::open_external_safe(*ctx.app, url);
     else
@@ -253,7 +253,7 @@ Task<Result<Installed>> find(App* app, std::string id)
     for (Installed& plugin : co_await installed(app))
         if (plugin.manifest.id == id)
             co_return std::move(plugin);
-    co_return fail("Plugin not found: " + id);
+    co_return fail("error.pluginNotFound", {{"id", id}});
 }
 
 const Feature feature = {

@@ -124,7 +124,7 @@ Task<std::string> answer(App* app, HostRef host, std::uint16_t port, RequestRead
     Reply reply = co_await call_host(app, host, "http", std::move(arguments), 60s);
     host->bodies.erase(number);
     if (!reply)
-        co_return response_bytes(502, {}, reply.error().text);
+        co_return response_bytes(502, {}, i18n::plain(reply.error(), "de"));
     co_return co_await on(app->pool, [reply = std::move(*reply)]() mutable {
         const json own = std::move(reply);
         return response_to(own);

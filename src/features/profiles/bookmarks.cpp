@@ -91,9 +91,9 @@ Reply merge_export(Doc& doc, std::string_view exported)
 {
     std::optional<json> entries = parse_json(exported);
     if (!entries)
-        return fail("Ungültiges Favoriten-Format: " + why_not_json(exported));
+        return fail("error.bookmarksFormatDetail", {{"detail", why_not_json(exported)}});
     if (!entries->is_array())
-        return fail("Ungültiges Favoriten-Format");
+        return fail("error.bookmarksFormat");
     Upserts upserts(doc.list);
     bool any = false;
     for (json& entry : *entries) {
@@ -105,7 +105,7 @@ Reply merge_export(Doc& doc, std::string_view exported)
         }
     }
     doc.changed = true;
-    return any ? answer_with_list(doc) : fail("Keine gültigen Favoriten gefunden");
+    return any ? answer_with_list(doc) : fail("error.bookmarksNone");
 }
 
 } // namespace
@@ -116,7 +116,7 @@ Task<Reply> update(App* app, Change change, Effort effort)
     std::optional<Gate::Pass> pass = co_await shelf.gate.enter();
     auto stored = app->store.read_text(document);
     if (!stored)
-        co_return not_read(stored.error().text);
+        co_return not_read(stored.error());
     const bool is_large = effort == Effort::Large || (*stored && (*stored)->size() > most_bytes_on_core);
     json settings = *stored ? json() : app->store.read(store::settings_document);
     auto work = [stored = std::move(*stored), settings = std::move(settings), change = std::move(change),
@@ -153,7 +153,7 @@ Task<Reply> save_one(Ctx ctx, json payload)
         payload.erase("lastUsed");
     std::optional<json> bookmark = normalize(payload, id_for(payload));
     if (!bookmark)
-        co_return fail("Ungültiger Favorit: Name und Adresse sind erforderlich");
+        co_return fail("error.bookmarkIncomplete");
     co_return co_await update(ctx.app, [bookmark, payload](Doc& doc) {
         Upserts(doc.list).put(*bookmark, payload);
         doc.changed = true;

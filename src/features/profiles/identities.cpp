@@ -66,7 +66,7 @@ Result<Doc> load(App& app, std::string_view first_name)
 {
     const auto file = app.store.read_text(document);
     if (!file)
-        return not_read(file.error().text);
+        return not_read(file.error());
     const json stored = parse_json(file->value_or("")).value_or(json());
     Doc doc;
     if (const json& entries = member(stored, "identities"); entries.is_array())
@@ -125,13 +125,13 @@ Task<Reply> update(App* app, std::function<Reply(Doc&)> change)
 
 std::unexpected<Error> not_found()
 {
-    return fail("Identität nicht gefunden");
+    return fail("error.identityMissing");
 }
 
 void ensure_identity(App& app)
 {
     if (Result<Doc> doc = load_and_repair(app, first_identity_name); !doc)
-        log::warn("[profiles] {} is left alone: {}", document, doc.error().text);
+        log::warn("[profiles] {} is left alone: {}", document, i18n::plain(doc.error()));
 }
 
 } // namespace orvane_yorn::features::profiles::identities

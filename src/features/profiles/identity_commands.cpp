@@ -104,7 +104,7 @@ Task<Reply> export_file(Ctx ctx, json payload)
     if (!record)
         co_return fail(record.error());
     if (!record->key_offset)
-        co_return fail("Identität hat keinen gültigen Key-Offset und kann nicht exportiert werden");
+        co_return fail("error.identityNotExportable");
     Result<> written = co_await write_user_file(
         ctx.app, *path, ts3::export_ini(record->name, record->private_key, *record->key_offset));
     co_return written ? Reply(ok()) : fail(written.error());
@@ -127,7 +127,7 @@ Task<Reply> remove(Ctx ctx, json payload)
         const bool had_one = doc.records.size() == 1;
         std::erase_if(doc.records, [&](const StoredIdentity& record) { return record.id == id; });
         if (had_one || doc.records.empty())
-            return fail("Mindestens eine Identität muss erhalten bleiben");
+            return fail("error.identityLast");
         if (doc.active_id == id) {
             doc.active_id = doc.records.front().id;
             doc.records.front().is_default = true;

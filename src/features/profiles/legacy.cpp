@@ -14,11 +14,12 @@ using identities::StoredIdentity;
 using IdMap = std::map<std::string, std::string>;
 
 struct ListFile {
-    std::string_view name, holds, invalid;
+    std::string_view name;
+    TextKey missing, invalid;
 };
 
-constexpr ListFile identity_file{"identities_v2.json", "Identitäten", "Identitätsdatei von Orvane 2 ist ungültig"};
-constexpr ListFile bookmark_file{"bookmarks.json", "Favoriten", "Favoritendatei von Orvane 2 ist ungültig"};
+constexpr ListFile identity_file{"identities_v2.json", "error.oldNoIdentities", "error.oldIdentitiesInvalid"};
+constexpr ListFile bookmark_file{"bookmarks.json", "error.oldNoBookmarks", "error.oldBookmarksInvalid"};
 
 fs::path client_folder()
 {
@@ -33,10 +34,10 @@ Result<json> read_list(const ListFile& file)
     const fs::path path = client_folder() / "settings" / file.name;
     const auto bytes = store::read_file(path);
     if (!bytes || !*bytes)
-        return fail(fmt::format("Keine {} von Orvane 2 gefunden ({})", file.holds, valid_utf8(path.string())));
+        return fail(file.missing, {{"path", valid_utf8(path.string())}});
     std::optional<json> value = parse_json(without_byte_order_marks(**bytes));
     if (!value)
-        return fail(std::string(file.invalid));
+        return fail(file.invalid);
     return std::move(*value);
 }
 
@@ -139,7 +140,7 @@ Reply merge_bookmarks(const IdMap& identity_ids, bookmarks::Doc& doc)
     if (!entries)
         return entries;
     if (!entries->is_array())
-        return fail(std::string(bookmark_file.invalid));
+        return fail(bookmark_file.invalid);
     const std::size_t imported = add_bookmarks(doc.list, *entries, identity_ids);
     if (imported > 0) {
         bookmarks::migrate_legacy_default(doc.list);

@@ -41,9 +41,9 @@ std::optional<std::string> text_in(std::string_view value)
     return {};
 }
 
-std::unexpected<Error> unreadable(const std::string& reason)
+std::unexpected<Error> unreadable(const Error& reason)
 {
-    return fail("Daten von Orvane 2 nicht lesbar: " + valid_utf8(reason));
+    return fail("error.oldUnreadable", {{"error", reason}});
 }
 
 } // namespace
@@ -51,15 +51,15 @@ std::unexpected<Error> unreadable(const std::string& reason)
 Result<Values> read_values(const fs::path& folder, const std::vector<std::string>& names)
 {
     if (std::error_code ignored; !fs::is_directory(folder, ignored))
-        return fail("Keine Daten von Orvane 2 gefunden (" + valid_utf8(folder.string()) + ")");
+        return fail("error.oldNoData", {{"path", valid_utf8(folder.string())}});
     const Result<platform::Temporary> copy = platform::Temporary::folder("orvane-yorn-legacy");
     if (!copy)
-        return unreadable(copy.error().text);
+        return unreadable(copy.error());
     if (std::error_code problem = copy_files(folder, copy->path))
-        return unreadable(problem.message());
+        return unreadable(verbatim(problem.message()));
     leveldb::DB* opened = nullptr;
     if (leveldb::Status status = leveldb::DB::Open({}, copy->path, &opened); !status.ok())
-        return unreadable(status.ToString());
+        return unreadable(verbatim(status.ToString()));
     const std::unique_ptr<leveldb::DB> database(opened);
 
     Values values(names.size());
@@ -70,7 +70,7 @@ Result<Values> read_values(const fs::path& folder, const std::vector<std::string
             values[wanted - names.begin()] = text_in(entry->value().ToString());
     }
     if (!entry->status().ok())
-        return unreadable(entry->status().ToString());
+        return unreadable(verbatim(entry->status().ToString()));
     return values;
 }
 

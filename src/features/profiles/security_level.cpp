@@ -36,8 +36,7 @@ Task<Result<std::uint64_t>> improve_security_level(App* app, std::string id, uns
     if (record->key_offset && record->security_level >= level)
         co_return *record->key_offset;
     if (level > highest_searched_level)
-        co_return fail(
-            fmt::format("Identitäts-Sicherheitslevel {} ist zu hoch für die automatische Verbesserung", level));
+        co_return fail("error.securityLevelTooHigh", {{"level", level}});
 
     // Nobody waits for it any more once the connection is given up.
     struct Search : std::stop_source {
@@ -49,7 +48,7 @@ Task<Result<std::uint64_t>> improve_security_level(App* app, std::string id, uns
     };
     const std::optional<identity::FoundOffset> found = co_await on(app->pool, search);
     if (!found)
-        co_return fail(fmt::format("Identitäts-Sicherheitslevel {} konnte nicht rechtzeitig berechnet werden", level));
+        co_return fail("error.securityLevelTooSlow", {{"level", level}});
     Reply offset = co_await update(app, [id, found](Doc& doc) { return keep_the_better(doc, id, *found); });
     if (!offset)
         co_return fail(offset.error());

@@ -170,8 +170,7 @@ Result<Identity> parse_input(std::string_view input)
 
     const auto offset = parse_integer<std::uint64_t>(value.substr(0, digits));
     if (!offset || *offset > largest_offset)
-        return fail("Identitäts-Offset ist ungültig oder zu groß — bitte die Originaldatei aus TeamSpeak / DozEvaza "
-                    "erneut exportieren");
+        return fail("error.identityOffset");
     const std::string bytes = lenient_base64(value.substr(digits + 1));
     Result<Identity> found = with_offset(standard_reading(bytes), *offset);
     return found ? found : with_offset(alternative_reading(bytes), *offset);
@@ -180,7 +179,7 @@ Result<Identity> parse_input(std::string_view input)
 Result<Identity> parse_key(std::string_view private_key)
 {
     Result<Identity> found = Identity::parse(private_key);
-    return found ? found : fail("TomCrypt-Schlüssel konnte nicht gelesen werden");
+    return found ? found : fail("error.identityKeyUnreadable");
 }
 
 } // namespace orvane_yorn::features::profiles::ts3

@@ -22,9 +22,9 @@ Task<Result<std::string>> read_user_file(App* app, fs::path path)
 {
     auto bytes = co_await on(app->pool, [path] { return store::read_file(path); });
     if (!bytes)
-        co_return not_read(bytes.error().text);
+        co_return not_read(bytes.error());
     if (!*bytes)
-        co_return not_read(valid_utf8(std::generic_category().message(ENOENT)));
+        co_return not_read(verbatim(valid_utf8(std::generic_category().message(ENOENT))));
     co_return std::move(**bytes);
 }
 
@@ -33,9 +33,9 @@ Task<Result<>> write_user_file(App* app, fs::path path, std::string bytes)
     return on(app->pool, [path, bytes] { return store::write_atomic(store::link_target(path), bytes); });
 }
 
-std::unexpected<Error> not_read(std::string_view reason)
+std::unexpected<Error> not_read(const Error& reason)
 {
-    return fail(fmt::format("Datei konnte nicht gelesen werden: {}", reason));
+    return fail("error.fileNotRead", {{"error", reason}});
 }
 
 } // namespace orvane_yorn::features::profiles

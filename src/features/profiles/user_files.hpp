@@ -11,6 +11,6 @@ Task<Result<std::string>> read_user_file(App* app, fs::path path);
 // For its owner only: these files hold keys and passwords.
 Task<Result<>> write_user_file(App* app, fs::path path, std::string bytes);
 
-std::unexpected<Error> not_read(std::string_view reason);
+std::unexpected<Error> not_read(const Error& reason);
 
 } // namespace orvane_yorn::features::profiles

@@ -55,15 +55,15 @@ void report_line(App& app, const std::string& line)
 Task<Reply> update(App* app)
 {
     if (audio::has_recording(*app))
-        co_return fail("Bitte zuerst die Aufnahme beenden und speichern. Das Update beendet das Programm.");
+        co_return fail("error.recordingRuns");
     report_progress(*app, "Download", 0.05);
     const std::string channel = channel_of(*app);
     const auto offer = co_await platform::fetch_offer(app->setup.services, channel);
     if (!offer || !*offer)
-        co_return offer ? fail("Kein Update für Orvane Yorn") : fail(offer.error());
+        co_return offer ? fail("error.noUpdate") : fail(offer.error());
 
     if ((*offer)->numbers < platform::running_version().numbers)
-        co_return fail("Kein Update für Orvane Yorn");
+        co_return fail("error.noUpdate");
 
     // One event for each hundredth: a package comes in thousands of pieces.
     auto progress = [app, last = -1](std::uint64_t received, std::uint64_t announced) mutable {
@@ -77,7 +77,7 @@ Task<Reply> update(App* app)
     report_line(*app, job.request_url);
     const Result<fs::path> program = co_await platform::install_update(job);
     if (!program) {
-        report_line(*app, "Update failed: " + app->texts.translated(program.error().text));
+        report_line(*app, "Update failed: " + app->texts.t(program.error()));
         co_return fail(program.error());
     }
     report_progress(*app, "Install", 0.95);

@@ -41,16 +41,16 @@ bool is_log_name(std::string_view name)
 Result<fs::path> locate(const fs::path& folder, const std::string& name)
 {
     if (!is_log_name(name))
-        return fail("Ungültiger Dateiname");
+        return fail("error.fileNameInvalid");
     std::error_code problem;
     const fs::path real_folder = fs::canonical(folder, problem);
     if (problem)
-        return fail("Log-Ordner nicht gefunden");
+        return fail("error.logNameless");
     const fs::path path = fs::canonical(real_folder / name, problem);
     if (problem)
-        return fail("Log-Datei nicht gefunden");
+        return fail("error.logMissing");
     if (path.parent_path() != real_folder || !fs::is_regular_file(path, problem))
-        return fail("Log-Datei liegt nicht im Log-Ordner");
+        return fail("error.logElsewhere");
     return path;
 }
 
@@ -102,7 +102,7 @@ Result<json> read_value(const fs::path& folder, const json& payload)
     const std::int64_t size = file.tellg();
     std::string tail(std::clamp<std::int64_t>(size, 0, most_bytes_read), 0);
     if (!file.seekg(size - std::ssize(tail)).read(tail.data(), std::ssize(tail)))
-        return fail(g_strerror(errno));
+        return fail(verbatim(g_strerror(errno)));
 
     std::vector<std::string> lines = lines_of(valid_utf8(tail));
     const bool starts_within_a_line = size > most_bytes_read;

@@ -35,7 +35,7 @@ std::string base_url(const App& app)
 
 std::unexpected<Error> invalid_reply()
 {
-    return fail("News-Ticker-Antwort ungültig");
+    return fail("error.newsInvalid");
 }
 
 Result<Items> map_items(const json& reply)
@@ -43,7 +43,7 @@ Result<Items> map_items(const json& reply)
     if (!opt_boolean(reply, "ok") || !member(reply, "items").is_array())
         return invalid_reply();
     if (!boolean(reply, "ok"))
-        return fail("News-Ticker-API meldete einen Fehler");
+        return fail("error.newsFailed");
     std::multimap<std::pair<double, std::int64_t>, json> sorted;
     for (const json& entry : reply["items"]) {
         if (!member(entry, "id").is_number() || !member(entry, "sort_order").is_number() || !opt_text(entry, "text"))
@@ -69,11 +69,12 @@ Task<Result<Items>> fetch_ticker(std::string url)
                                  .headers = {{"Accept", "application/json"}, {"User-Agent", "OrvaneYorn-Client"}},
                                  .most_bytes = 1 << 20});
     if (!response && response.error().id == platform::http_timed_out)
-        co_return fail(fmt::format("News-Ticker-Timeout nach 12s ({})", url));
+        co_return fail("error.newsTimeout", {{"url", url}});
     if (!response)
-        co_return response.error().id != 0 ? invalid_reply() : fail(response.error().text);
+        co_return response.error().id != 0 ? invalid_reply() : fail(response.error());
     if (!response->succeeded())
-        co_return fail(fmt::format("News-Ticker HTTP {} ({})", response->status, url));
+        co_return fail("error.withDetail",
+                       {{"error", fmt::format("News-Ticker HTTP {}", response->status)}, {"detail", url}});
     co_return map_items(parse_json(response->body).value_or(json()));
 }
 
@@ -97,7 +98,7 @@ Task<> check_ticker(App* app, std::string language)
         co_return;
     Result<Items> items = co_await fetch_ticker(base + "/api/news-ticker?lang=" + language);
     if (!items)
-        co_return back_off(news, items.error().text);
+        co_return back_off(news, i18n::plain(items.error()));
     news.cache = std::move(*items);
     news.failures = 0;
 }
@@ -112,7 +113,7 @@ Task<> check_update(App* app)
     auto offer =
         co_await platform::fetch_offer(app->setup.services, platform::update_channel(app->store.ensure_settings()));
     if (!offer)
-        co_return log::warn("[status-news] update check failed: {}", offer.error().text);
+        co_return log::warn("[status-news] update check failed: {}", i18n::plain(offer.error()));
     // Unlike the updater's window, this also tells of a later build of the same version.
     news.newer_build = *offer && **offer > platform::running_version() ? *offer : std::nullopt;
 }

@@ -101,10 +101,10 @@ Task<json> send_form(App* app, std::string path, FormFields fields, std::vector<
 {
     const Result<std::string> page = platform::service_url(app->setup.services, "forms", path);
     const bool with_logs = !attachments.empty();
-    json outcome =
-        page ? co_await submit(*page, std::move(fields), std::move(attachments)) : network_error(page.error());
-    if (text(outcome, "error") == "network")
-        outcome["message"] = app->texts.translated(text(outcome, "message"));
+    const Result<json> answer =
+        page ? co_await submit(*page, std::move(fields), std::move(attachments)) : fail(page.error());
+    const json outcome =
+        answer ? *answer : json{{"error", "network"}, {"message", app->texts.t(answer.error())}, {"ok", false}};
     if (!boolean(outcome, "ok") && with_logs)
         open_logs_folder(*app);
     if (!boolean(outcome, "ok") && page)
@@ -138,7 +138,7 @@ Task<Reply> send_problem_report(Ctx ctx, json payload)
     if (description.empty())
         co_return refusal("description_required");
     if (count_chars(description) > 7000)
-        co_return fail("Beschreibung zu lang");
+        co_return fail("error.descriptionTooLong");
     if (!email_valid(email))
         co_return refusal("email_invalid");
     if (!boolean(payload, "attachLogs"))
@@ -164,7 +164,7 @@ Task<Reply> send_feature_request(Ctx ctx, json payload)
     if (title.empty() || description.empty())
         co_return refusal("description_required");
     if (count_chars(title) > 160 || count_chars(description) > 7800)
-        co_return fail("Text zu lang");
+        co_return fail("error.textTooLong");
     if (!email.empty() && !email_valid(email))
         co_return refusal("email_invalid");
 

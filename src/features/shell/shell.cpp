@@ -88,7 +88,7 @@ Reply get_about_info(const Ctx& ctx, const json&)
 
 Reply install_from_portable(const Ctx&, const json&)
 {
-    return fail("Der Installer wurde nicht gefunden. Bitte OrvaneYorn-Setup.exe neben die portable Version legen.");
+    return fail("error.installerMissing");
 }
 
 Task<Reply> list_logs(Ctx ctx, json)

@@ -47,7 +47,7 @@ void tell_once(App& app, bool Trouble::* told, std::string text)
 void on_not_written(App& app, const std::string& name, const Error& error)
 {
     tell_once(app, &Trouble::told_of_writing,
-              app.t("desktop.documentNotWritten", {{"name", name}, {"folder", folder_of(app)}, {"error", error.text}}));
+              app.t("desktop.documentNotWritten", {{"name", name}, {"folder", folder_of(app)}, {"error", error}}));
 }
 
 Task<> check_room(App* app)
@@ -55,7 +55,7 @@ Task<> check_room(App* app)
     const Result<> room = co_await on(app->pool, [folder = app->store.folder()] { return store::try_room(folder); });
     if (!room)
         tell_once(*app, &Trouble::told_of_writing,
-                  app->t("desktop.settingsNotWritten", {{"folder", folder_of(*app)}, {"error", room.error().text}}));
+                  app->t("desktop.settingsNotWritten", {{"folder", folder_of(*app)}, {"error", room.error()}}));
 }
 
 } // namespace

@@ -112,16 +112,11 @@ std::optional<Url> result_page(const HttpResponse& posted)
 
 } // namespace
 
-json network_error(const Error& error)
-{
-    return {{"error", "network"}, {"message", error.text}, {"ok", false}};
-}
-
-Task<json> submit(std::string page, FormFields fields, std::vector<Attachment> attachments)
+Task<Result<json>> submit(std::string page, FormFields fields, std::vector<Attachment> attachments)
 {
     Result<HttpResponse> form = co_await exchange(page, {accept, user_agent});
     if (!form)
-        co_return network_error(form.error());
+        co_return fail(form.error());
     const std::string cookies = set_cookies(*form);
     const auto token = first_group(Pattern(R"((?i)name=["']csrf_token["']\s+value=["']([^"']+)["'])"), html_of(*form));
     if (!token || cookies.empty())
@@ -144,7 +139,9 @@ Task<json> submit(std::string page, FormFields fields, std::vector<Attachment> a
     json files = json::array();
     for (const Attachment& attachment : attachments)
         files.push_back(attachment.name);
-    co_return answer ? outcome(*answer, files) : network_error(answer.error());
+    if (!answer)
+        co_return fail(answer.error());
+    co_return outcome(*answer, files);
 }
 
 } // namespace orvane_yorn::features::shell

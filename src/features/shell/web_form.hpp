@@ -12,9 +12,8 @@ struct Attachment {
     std::string content;
 };
 
-// {"ok": true, "files", "message"}, or {"ok": false, "error"} with "network", "csrf_failed", "server" or "unknown".
-Task<json> submit(std::string page, FormFields fields, std::vector<Attachment> attachments);
-// The outcome of a form that never reached the site.
-json network_error(const Error& error);
+// {"ok": true, "files", "message"}, or {"ok": false, "error"} with "csrf_failed", "server" or "unknown". It fails when
+// the site can't be reached.
+Task<Result<json>> submit(std::string page, FormFields fields, std::vector<Attachment> attachments);
 
 } // namespace orvane_yorn::features::shell

@@ -55,7 +55,7 @@ Reply get_description_state(const Ctx& ctx, const json&)
 Reply preview_description(const Ctx& ctx, const json& payload)
 {
     if (text(payload, "channelId").empty())
-        return fail("Channel fehlt");
+        return fail("error.missing", {{"detail", "Channel fehlt"}});
     json preview = {{"channelId", text(payload, "channelId")}, {"description", text(payload, "description")}};
     set_unless_empty(preview, "connectionId", text(payload, "connectionId"));
     ctx.emit("app:on-channel-description-preview", preview);
@@ -65,7 +65,7 @@ Reply preview_description(const Ctx& ctx, const json& payload)
 Reply apply_description(const Ctx& ctx, const json& payload)
 {
     if (!opt_text(payload, "description"))
-        return fail("Beschreibung fehlt");
+        return fail("error.missing", {{"detail", "Beschreibung fehlt"}});
     // The editor stays open then: the text would be lost.
     if (!awaits_answer(*ctx.app, text(payload, "source")))
         return json{{"ok", false}};

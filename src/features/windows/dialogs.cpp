@@ -63,7 +63,7 @@ Reply open_dialog(const Ctx& ctx, const json& payload)
 {
     const std::string view = trimmed(text(payload, "view"));
     if (!find_kind("dialog-" + view))
-        return fail("Unbekanntes Fenster");
+        return fail("error.unknownWindow");
     const json& params = member(payload, "params");
     FormFields query;
     if (params.is_object())

@@ -50,7 +50,7 @@ Result<std::string> safe_link(std::string_view address)
     const std::string scheme = scheme_for_log(address);
     if (scheme != "http:" && scheme != "https:" && scheme != "mailto:") {
         log::warn("[open-external] blocked {} link", scheme);
-        return fail("Nicht erlaubt");
+        return fail("error.notAllowed");
     }
     Url url = Url::parse(trim(address)).value();
     if (scheme == "mailto:")

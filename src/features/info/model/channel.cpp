@@ -203,7 +203,7 @@ Result<Parameters> channel_property_params(const json& form, std::string_view co
     const std::string typed = value_text(member(form, "password")), sent = link::password_for(command, typed);
     // The channel would show a lock and let everybody in.
     if (!typed.empty() && sent.empty())
-        return fail("Dieses Channel-Passwort kann nicht verwendet werden");
+        return fail("error.channelPasswordUnusable");
     auto password = [&](const json&) {
         return Parameters{{"channel_password", sent}, {"channel_flag_password", flag01(!typed.empty())}};
     };

@@ -42,10 +42,10 @@ Result<std::vector<Move>> plan_move_channels(const tree::Table& channels, const 
 {
     const std::optional<std::int64_t> target = session::tree_channel(target_node);
     if (!target)
-        return fail("Ungültiger Ziel-Channel");
+        return fail("error.invalid", {{"detail", "Ungültiger Ziel-Channel"}});
     const Row* row = channels.find(*target);
     if (!row)
-        return fail("Ziel-Channel nicht gefunden");
+        return fail("error.targetChannelMissing");
     const std::int64_t parent = mode == "before" || mode == "after" ? tree::parent_of(*row) : *target;
     std::int64_t order = mode == "before" ? int_of(*row, "channel_order") : mode == "after" ? *target : 0;
     std::vector<Move> plan;

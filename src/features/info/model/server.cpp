@@ -102,7 +102,7 @@ Result<link::Parameters> server_edit_params(const json& form)
         parameters.emplace_back("virtualserver_password",
                                 password == "-" ? "" : link::password_for("serveredit", password));
     if (parameters.empty())
-        return fail("Keine änderbaren Server-Eigenschaften zum Speichern");
+        return fail("error.nothingToSave");
     return parameters;
 }
 
