@@ -86,6 +86,9 @@ void Tab::log(std::string text, Level level, LogKind kind)
     constexpr std::size_t longest = 4096;
     if (text.size() > longest)
         text = cut_chars(text, longest) + "…";
+    // A name that changes the direction of writing would take the rest of the line with it.
+    for (const char* turn : {"\u202A", "\u202B", "\u202C", "\u202D", "\u202E"})
+        text = replace_all(std::move(text), turn, "");
     constexpr std::string_view levels[] = {"info", "warn", "error", "system"};
     constexpr std::string_view kinds[] = {
         "", "poke", "view-enter", "view-enter-channel", "moved-kicked", "server-closed", "connecting", "connected"};
