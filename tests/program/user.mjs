@@ -71,20 +71,8 @@ export class User {
 
   /** Follows the entries through the context menu of a row. From then on WebDriver types without Shift. */
   async choose(row, ...entries) {
-    const offers = (entry) =>
-      this.program.run(
-        (words) => [...document.querySelectorAll('.oyn-menu-item')].some((it) => it.innerText.includes(words)),
-        entry,
-      );
-    // A menu doesn't wait for a slow server's groups: then they are in the next one.
-    await until(async () => {
-      await this.program.rightClick('.tree-row', row);
-      for (const entry of entries) {
-        await until(() => offers(entry), entry, 3000);
-        await this.program.click('.oyn-menu-item', entry);
-      }
-      return true;
-    }, `the entries ${entries} for ${row}`);
+    await this.program.rightClick('.tree-row', row);
+    for (const entry of entries) await this.program.click('.oyn-menu-item', entry);
   }
 
   /** From now on, over and over. */
