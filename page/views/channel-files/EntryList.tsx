@@ -36,6 +36,7 @@ export function EntryList({ view, entries, selection, renaming, disabled, ...pro
   const { t } = useI18n();
   const id = useId();
   const list = useRef<HTMLDivElement>(null);
+  const clicks = useRef({ name: '', count: 0 });
   const current = entries.findIndex((entry) => entry.name === selection.anchor);
 
   useEffect(() => {
@@ -60,6 +61,16 @@ export function EntryList({ view, entries, selection, renaming, disabled, ...pro
     if (next === undefined) return;
     event.preventDefault();
     if (entries[next]) props.onSelect(selectAt(selection, entries, entries[next].name, {}));
+  }
+
+  function click(entry: Entry, event: MouseEvent) {
+    if (disabled || renaming === entry.name) return;
+    const { detail, ctrlKey, metaKey, shiftKey } = event;
+    const goesOn = detail > 1 && clicks.current.name === entry.name;
+    clicks.current = { name: entry.name, count: goesOn ? clicks.current.count + 1 : 1 };
+    // Soon after those that have opened the folder, the web view counts on, and tells of no double click.
+    if (clicks.current.count === 2 && detail > 2) return props.onOpen(entry);
+    props.onSelect(selectAt(selection, entries, entry.name, { toggle: ctrlKey || metaKey, range: shiftKey }));
   }
 
   function typeText({ kind, name }: Entry): string {
@@ -97,11 +108,7 @@ export function EntryList({ view, entries, selection, renaming, disabled, ...pro
           tabIndex={-1}
           aria-selected={selection.names.has(entry.name)}
           title={entry.shownName}
-          onClick={(event) => {
-            if (disabled || renaming === entry.name) return;
-            const how = { toggle: event.ctrlKey || event.metaKey, range: event.shiftKey };
-            props.onSelect(selectAt(selection, entries, entry.name, how));
-          }}
+          onClick={(event) => click(entry, event)}
           onDoubleClick={() => disabled || renaming === entry.name || props.onOpen(entry)}
           onContextMenu={(event) => props.onContextMenu(entry, event)}
         >

@@ -120,6 +120,16 @@ test('a folder is entered and steered by keys, its file is downloaded, and the s
   expect(backEnd.sent('app:show-save-dialog')[1]).toMatchObject({ defaultPath: '/home/me/Music/song2.ogg' });
 });
 
+test('a file is opened right after its folder, though the web view goes on counting the clicks', async () => {
+  await open();
+  fireEvent.doubleClick(entry('docs'));
+  const song = await screen.findByRole('option', { name: 'song2.ogg' });
+  fireEvent.click(song, { detail: 3 });
+  expect(backEnd.sent('app:show-save-dialog')).toEqual([]);
+  fireEvent.click(song, { detail: 4 });
+  await waitFor(() => expect(backEnd.sent('app:show-save-dialog')).toHaveLength(1));
+});
+
 test('a channel with a password asks for it until it fits, and uses it for what follows', async () => {
   backEnd.answer('connection:list-channel-files', ({ path, password }) => {
     if (password !== 'sesame') throw Object.assign(new Error('invalid channel password'), { id: 781 });
