@@ -45,10 +45,13 @@ function faintTexts() {
   };
   const over = ([r, g, b, alpha], below) => [r, g, b].map((part, at) => part * alpha + below[at] * (1 - alpha));
   const ancestors = (it) => (it ? [...ancestors(it.parentElement), it] : []);
-  const reaches = (one, it) => one.getBoundingClientRect().bottom > it.getBoundingClientRect().top + 1;
+  // A name may hang below the dot that it belongs to.
+  const hangsBelow = (it) =>
+    getComputedStyle(it).position === 'absolute' &&
+    it.getBoundingClientRect().top + 1 > it.parentElement.getBoundingClientRect().bottom;
   const behind = (it) =>
     ancestors(it)
-      .filter((one) => reaches(one, it)) // a name may stand below the dot that it belongs to
+      .filter((one) => one !== it.parentElement || !hangsBelow(it))
       .reduce((below, one) => over(colour(getComputedStyle(one).backgroundColor), below), [255, 255, 255]);
   const light = (parts) => {
     const [r, g, b] = parts.map((part) => (part <= 10 ? part / 3294 : ((part / 255 + 0.055) / 1.055) ** 2.4));
