@@ -32,11 +32,8 @@ test('files go up and down, and pictures show', async (context) => {
     await program.click('[role=menuitem]', 'file browser');
     await program.window('channel-files');
     await program.doubleClick('.file-entry', 'songs');
-    // A list that is drawn anew between the two clicks opens nothing.
-    await until(async () => {
-      await program.doubleClick('.file-entry', 'Evening bell.wav');
-      return until(() => desk.run('wmctrl', '-l').includes('Save file'), 'its window', 4000);
-    }, 'the dialog "Save file"');
+    await program.doubleClick('.file-entry', 'Evening bell.wav');
+    await dialog('Save file');
     press('Return');
     await program.sees('“Evening bell.wav” downloaded');
     assert.equal(readFileSync(local).toString('latin1', 0, 4), 'RIFF');
