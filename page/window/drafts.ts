@@ -64,7 +64,13 @@ const isSame = (one: unknown, other: unknown) => one === other || JSON.stringify
 
 /** Like `useState`, for what somebody writes. Set it back to `empty` when it was sent, or knowingly given up. */
 export function useKept<Value extends string | object>(place: string, empty: Value) {
-  const kept = useSyncExternalStore(follow, () => drafts.get(place)) as Value | undefined;
+  // Another function for each place would be looked at a moment late, and a letter typed meanwhile be taken back.
+  const newest = useRef(place);
+  newest.current = place;
+  const kept = useSyncExternalStore(
+    follow,
+    useCallback(() => drafts.get(newest.current), []),
+  ) as Value | undefined;
   const nothing = useRef(empty);
   nothing.current = empty;
   useEffect(() => {
@@ -75,7 +81,7 @@ export function useKept<Value extends string | object>(place: string, empty: Val
   // After sending, the server says the same.
   const isKnown = kept !== undefined && isSame(kept, empty);
   useEffect(() => {
-    if (isKnown) keepDraft(place, undefined);
+    if (isKnown && isSame(drafts.get(place), nothing.current)) keepDraft(place, undefined);
   }, [place, isKnown]);
   const set = useCallback(
     (change: Value | ((old: Value) => Value)) => {
