@@ -143,6 +143,16 @@ test('the entry of a group does what it says, also for who may not see its membe
   expect(backEnd.sent('permissions:add-group-client')).toEqual([{ groupId: 7, ...change }]);
 });
 
+test('a window about somebody is opened by who they are, whoever has the number by then', async () => {
+  backEnd.answer('permissions:resolve-client-database-id', { clientDatabaseId: 42 });
+  await handleContextAction('user.permissions.client', ada);
+  const { clientId, clientUniqueId: uniqueId } = ADA;
+  expect(backEnd.sent('permissions:resolve-client-database-id')).toMatchObject([{ clientId, uniqueId }]);
+  expect(backEnd.sent('app:open-permission-editor-window')).toEqual([
+    { tab: 'client', clientDatabaseId: 42, connectionId: 'a' },
+  ]);
+});
+
 test('nobody takes a group from themselves without being asked', async () => {
   const done = handleContextAction('user.serverGroup.toggle.6', me);
   await settled();

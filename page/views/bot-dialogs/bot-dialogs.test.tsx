@@ -1,4 +1,4 @@
-import { fireEvent, screen, waitFor } from '@testing-library/react';
+import { act, fireEvent, screen, waitFor } from '@testing-library/react';
 import { beforeEach, expect, test } from 'vitest';
 import { ConfirmHost } from '../../ui/confirm';
 import { backEnd } from '../../testing/backEnd';
@@ -83,6 +83,20 @@ test('settings are sent one by one, and a blank name never', async () => {
       { botId: 'u-5', connectionId: 'b', replayMode: 3 },
     ]),
   );
+});
+
+test('after a lost connection the settings show as the server has them', async () => {
+  open(<ManageWindow />, 'bot-manage');
+  await screen.findByLabelText('Name');
+  const commander = () => screen.getByLabelText<HTMLInputElement>('Channel commander');
+  await waitFor(() => {
+    if (!commander().checked) fireEvent.click(commander());
+    expect(commander().checked).toBe(true);
+  });
+  backEnd.answer('bot:get-settings', { ...settings });
+  for (const state of ['reconnecting', 'connected'] as const)
+    await act(async () => backEnd.emit('connection:on-connections-changed', tabs('a', ['a', 'b'], state)));
+  await waitFor(() => expect(commander().checked).toBe(false));
 });
 
 test('a refusal that comes late takes nothing from the name that is being typed', async () => {

@@ -1,9 +1,10 @@
-import { act, fireEvent, screen, waitFor } from '@testing-library/react';
+import { act, fireEvent, screen, waitFor, within } from '@testing-library/react';
 import { beforeEach, expect, test } from 'vitest';
 import { mainStore } from '../../store';
 import { backEnd } from '../../testing/backEnd';
 import { answerAsServer, settled, startConnected } from '../../testing/server';
 import { press, showInEnglish } from '../../testing/views';
+import { ConfirmHost } from '../../ui/confirm';
 import DescriptionWindow from './DescriptionWindow';
 import { wrap } from './wrap';
 
@@ -39,6 +40,20 @@ test('a live description is previewed, saved and closed; a refusal stays on the 
   expect(backEnd.sent('app:preview-channel-description')).toEqual([sent]);
   expect(backEnd.sent('connection:edit-channel')).toEqual([sent, sent]);
   expect(backEnd.sent('app:clear-channel-description-preview')).toHaveLength(1);
+});
+
+test('what somebody else has written meanwhile is replaced only when that is wanted', async () => {
+  backEnd.answer('app:get-channel-description-window-state', state);
+  backEnd.answer('connection:get-channel-edit-details', { description: 'theirs' });
+  showInEnglish([<DescriptionWindow key={0} />, <ConfirmHost key={1} />]);
+  fireEvent.change(await screen.findByRole('textbox'), { target: { value: 'new' } });
+  await press('Apply');
+  const question = within(await screen.findByRole('alertdialog'));
+  question.getByText(/theirs/);
+  fireEvent.click(question.getByText('Cancel'));
+  await act(settled);
+  expect([backEnd.sent('connection:edit-channel'), backEnd.windowOperations]).toEqual([[], []]);
+  expect(screen.getByRole('textbox')).toHaveProperty('value', 'new');
 });
 
 test('opened again for the same text, it keeps what was typed; for another one it begins anew', async () => {

@@ -121,9 +121,9 @@ test('formatting wraps the selection and keeps it selected', async () => {
   expect(document.activeElement).toBe(field);
 });
 
-test('a pasted picture goes into the own channel, and its link to the chat it was pasted in', async () => {
+test('a pasted picture goes into the own channel, and its link to the chat it was pasted in, whatever is shown by then', async () => {
   backEnd.answer('chat:upload-image', () => {
-    act(() => useMainStore.setState({ activeChatChannelId: 'ch-4' }));
+    act(() => useMainStore.setState({ activeChatChannelId: 'ch-4', activeConnectionId: 'c2' }));
     return { cid: 4, path: '/', name: 'a.gif', size: 2 };
   });
   const picture = { type: 'image/gif', arrayBuffer: async () => Uint8Array.of(1, 2) };

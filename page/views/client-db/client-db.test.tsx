@@ -4,6 +4,7 @@ import { beforeEach, expect, test } from 'vitest';
 import { backEnd } from '../../testing/backEnd';
 import { answerAsServer, lateAnswer, settled } from '../../testing/server';
 import { press, showInEnglish } from '../../testing/views';
+import { ConfirmHost } from '../../ui/confirm';
 import ClientDbWindow from './ClientDbWindow';
 
 const row = (clientDatabaseId: number, nickname: string, uniqueId = '') => ({
@@ -36,4 +37,13 @@ test('a late list does not replace what was searched, and a name is banned as it
     { name: '^A\\.l$', reason: '', durationSeconds: 0, connectionId: 'a' },
   ]);
   expect(backEnd.sent('app:open-dialog-window')).toEqual([{ view: 'ban-list', params: {} }]);
+});
+
+test('nobody bans themselves without being asked', async () => {
+  backEnd.answer('connection:list-client-db', [row(1, 'Me', 'uid-Me')]);
+  showInEnglish([<ClientDbWindow key={0} />, <ConfirmHost key={1} />]);
+  await userEvent.click(await screen.findByText('Me'));
+  await press('Add ban');
+  await screen.findByText(/your own entry/);
+  expect(backEnd.sent('connection:add-ban')).toEqual([]);
 });

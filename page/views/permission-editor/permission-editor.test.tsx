@@ -127,6 +127,19 @@ test('members that another administrator adds show at once', async () => {
   await screen.findByText('1 member');
 });
 
+test('a double click on a bin removes one member, though the next one moves up', async () => {
+  let members = [3, 4].map((clientDatabaseId) => ({ clientDatabaseId }));
+  backEnd.answer('permissions:list-group-clients', () => members);
+  backEnd.answer('permissions:remove-group-client', () => void (members = members.slice(1)));
+  await open('&groupId=8');
+  await press('Members');
+  for (const detail of [1, 2]) {
+    fireEvent.click((await screen.findAllByRole('button', { name: 'Remove from the group' }))[0], { detail });
+    await act(settled);
+  }
+  expect(backEnd.sent('permissions:remove-group-client')).toMatchObject([{ clientDatabaseId: 3 }]);
+});
+
 test('a refused change is taken back, and says why', async () => {
   backEnd.answer('permissions:remove-value', () => Promise.reject(new Error('insufficient client permissions')));
   await open();

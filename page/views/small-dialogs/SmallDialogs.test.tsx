@@ -168,6 +168,20 @@ test('an emptied away message is no message', async () => {
   expect(backEnd.sent('connection:set-away')).toEqual([{ away: true, message: '', all: true }]);
 });
 
+test('an away message goes to the server for which it was written', async () => {
+  backEnd.answer(
+    'context-menu:show',
+    ({ items }) => items.find((item: any) => item.label?.includes('message for this')).id,
+  );
+  await click('Away options');
+  await user.type(await screen.findByRole('textbox'), 'Lunch');
+  await act(() => mainStore().setActiveConnection('b'));
+  await click('OK');
+  expect(backEnd.sent('connection:set-away')).toEqual([
+    { away: true, message: 'Lunch', all: false, connectionId: 'a' },
+  ]);
+});
+
 test('a second prompt cancels the first, and takes no blank answer', async () => {
   let answers!: Promise<unknown>;
   act(
