@@ -191,6 +191,8 @@ TEST_F(Windows, PokesAreListedWithoutRepeats)
     EXPECT_EQ(count_after(7, INT64_MAX), 2u);
     EXPECT_EQ(count_after(8, 0), 3u);
     EXPECT_EQ(count_after(8, 2000), 4u);
+    rig.loop->advance(100ms); // the newest list waits until the last one has been taken
+    rig.loop.settle();
     EXPECT_EQ(
         rig.events("app:on-poke-received-updated").back()[0],
         R"({"invokerId": 8, "invokerName": "Unbekannt", "message": "hi", "serverName": "Server", "timestamp": 2000})"_json);

@@ -45,6 +45,19 @@ const shouldNotifyOs = isOn('notify');
 const shouldFlashOnEvent = isOn('focus');
 export const shouldLogEvent = isOn('log');
 
+const MOST_AT_ONCE = 10;
+const AT_ONCE_MS = 10_000;
+const told = new Map<EventKind, number[]>();
+
+/** Whether the desktop may take one more: a server can have something to say a thousand times a second. */
+function isTimely(kind: EventKind): boolean {
+  const now = performance.now();
+  const recent = (told.get(kind) ?? []).filter((time) => now - time < AT_ONCE_MS);
+  const hasRoom = recent.length < MOST_AT_ONCE;
+  told.set(kind, hasRoom ? [...recent, now] : recent);
+  return hasRoom;
+}
+
 const flashMainWindow = () => orvaneSend('app:flash-frame');
 
 /** A click on it brings the main window to the front, and calls `lead` to show there what it is about. */
@@ -55,8 +68,11 @@ export async function showOsNotification(
   lead: (() => void) | null = null,
 ): Promise<void> {
   if (!isMainWindow()) return;
-  if (shouldFlashOnEvent(kind)) flashMainWindow();
-  if (!shouldNotifyOs(kind) || (document.hasFocus() && !shouldFlashOnEvent(kind))) return;
+  const flashes = shouldFlashOnEvent(kind);
+  const notifies = shouldNotifyOs(kind) && (flashes || !document.hasFocus());
+  if ((!flashes && !notifies) || !isTimely(kind)) return;
+  if (flashes) flashMainWindow();
+  if (!notifies) return;
   try {
     if (Notification.permission === 'default') await Notification.requestPermission();
     if (Notification.permission !== 'granted') return;

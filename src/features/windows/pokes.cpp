@@ -41,8 +41,9 @@ bool repeats(const json& poke, const json& newest)
 
 void send_list(App& app)
 {
+    auto write = [&app] { return to_text(json(app.part<Registry>().pokes)); };
     if (app.window(poke_label))
-        app.outbox.emit_to(poke_label, "app:on-poke-received-updated", app.part<Registry>().pokes);
+        app.outbox.emit_latest("pokes", "app:on-poke-received-updated", write);
 }
 
 void ask_for_attention(App& app)
@@ -62,6 +63,12 @@ Reply open_poke(const Ctx& ctx, const json& payload)
     pokes.resize(std::min(pokes.size(), most_pokes));
 
     send_list(app);
+    // A server may send hundreds a second.
+    const Loop::Time now = Loop::here().now();
+    const desktop::WindowState* shown = app.window(poke_label);
+    if (shown && shown->visible && now < app.part<Registry>().poke_calls_until)
+        return ok();
+    app.part<Registry>().poke_calls_until = now + 500ms;
     const desktop::WindowState* main = app.window("main");
     open(app,
          {.label = poke_label,
