@@ -11,6 +11,14 @@ constexpr std::size_t most_kept_bytes = 128 << 20;
 // Weighing all rows takes a while, so it waits until this much has come in.
 constexpr std::size_t weighing_step = 32 << 20;
 
+std::size_t letters_in(const json& record)
+{
+    std::size_t letters = 0;
+    for (const json& value : record)
+        letters += value.is_string() ? value.get_ref<const std::string&>().size() : 0;
+    return letters;
+}
+
 std::size_t kept_bytes(Tab& tab)
 {
     std::size_t bytes = 0;
@@ -20,12 +28,16 @@ std::size_t kept_bytes(Tab& tab)
         for (const Row& row : *table)
             bytes += bytes_of(row);
     for (const json& message : tab.chat_messages)
-        for (const json& value : message)
-            bytes += value.is_string() ? value.get_ref<const std::string&>().size() : 0;
+        bytes += letters_in(message);
     return bytes;
 }
 
 } // namespace
+
+std::chrono::nanoseconds Allowance::time_to_show(const json& event)
+{
+    return 1ms + letters_in(event) * 200ns;
+}
 
 void Allowance::begin_line()
 {
@@ -41,7 +53,7 @@ bool Allowance::covers(const Row& row)
         unweighed_bytes = 0;
         exceeded |= kept_bytes(tab) > most_kept_bytes;
     }
-    exceeded |= strain + (thread_time() - work_mark) > tab.directory.most_strain;
+    exceeded |= strain + tab.part<Debt>().time + (thread_time() - work_mark) > tab.directory.most_strain;
     return !exceeded;
 }
 

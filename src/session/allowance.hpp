@@ -3,11 +3,12 @@
 
 namespace orvane_yorn::session {
 
-// What one connection may cost in memory and in the core's time. No real server comes near either limit; a hostile
-// one loses its connection, and the other tabs go on.
+// What one connection may cost in memory, and in time of the core and of the page. No real server comes near either
+// limit; a hostile one loses its connection, and the other tabs go on.
 class Allowance {
 public:
-    // What is done for the server outside its lines, such as building its tree. Collected with the next line.
+    // What is done for the server outside its lines: its tree is built, and the windows take its news. Collected with
+    // the next line.
     struct Debt {
         std::chrono::nanoseconds time{};
     };
@@ -26,6 +27,9 @@ public:
     // Before each row of the line; false once the server has asked too much.
     bool covers(const Row& row);
     void end_line();
+
+    // What an event takes the page, about.
+    static std::chrono::nanoseconds time_to_show(const json& event);
 
     bool exceeded = false;
 

@@ -2,6 +2,7 @@
 
 #include "base/system.hpp"
 #include "base/text.hpp"
+#include "session/allowance.hpp"
 #include "session/directory.hpp"
 #include "session/notifications.hpp"
 #include "session/watch.hpp"
@@ -71,8 +72,10 @@ void Tab::lost()
 
 void Tab::emit(std::string channel, const json& argument)
 {
-    if (!closed)
-        directory.outbox.emit(std::move(channel), argument);
+    if (closed)
+        return;
+    part<Allowance::Debt>().time += Allowance::time_to_show(argument);
+    directory.outbox.emit(std::move(channel), argument);
 }
 
 void Tab::emit_own(std::string channel, json object)

@@ -143,6 +143,20 @@ TEST_F(HostileServer, CannotKeepTheCoreBusy)
     EXPECT_EQ(tab->error, overrun);
 }
 
+TEST_F(HostileServer, CannotKeepTheWindowsBusy)
+{
+    TabRef tab = connect();
+    rig.app->directory.most_strain = 4s;
+    const codec::ParsedCommand poke = {"notifyclientpoke", {{"invokerid", "2"}, {"msg", "Wake up"}}};
+    rig.server().listener->on_rows(std::vector(300, poke));
+    rig.loop.settle();
+    EXPECT_TRUE(tab->connected());
+    rig.server().listener->on_rows(std::vector(5000, poke));
+    rig.loop.settle();
+    EXPECT_EQ(tab->error, overrun);
+    EXPECT_LT(rig.events("connection:on-poke").size(), 3000u);
+}
+
 TEST_F(HostileServer, CannotKeepTheCoreBusyWithTreesThatNeverChange)
 {
     TabRef tab = connect();
