@@ -77,14 +77,16 @@ void Notifications::listen_on(Ref<GDBusConnection> connection)
         std::uint32_t id = 0;
         const char* detail = "";
         g_variant_get(values, "(u&s)", &id, &detail);
-        static_cast<Notifications*>(self)->on_signal(signal, id, detail);
+        // Behind the answer that told the number, which may still wait to be taken in.
+        Loop::here().post([it = static_cast<Notifications*>(self), id, signal = std::string(signal),
+                           detail = std::string(detail)] { it->on_signal(signal, id, detail); });
     };
     for (const char* signal : {"ActivationToken", "ActionInvoked"})
         g_dbus_connection_signal_subscribe(bus, service, service, signal, service_path, nullptr,
                                            G_DBUS_SIGNAL_FLAGS_NONE, heard, this, nullptr);
 }
 
-void Notifications::on_signal(std::string_view signal, std::uint32_t id, const char* detail)
+void Notifications::on_signal(std::string_view signal, std::uint32_t id, const std::string& detail)
 {
     const auto clicked = std::ranges::find(shown, id, [](const auto& entry) { return entry.first; });
     if (clicked == shown.end())

@@ -20,7 +20,7 @@ private:
     // Its number there; 0 when it isn't shown.
     Task<std::uint32_t> notify(std::string title, std::string body);
     void listen_on(Ref<GDBusConnection> connection);
-    void on_signal(std::string_view signal, std::uint32_t id, const char* detail);
+    void on_signal(std::string_view signal, std::uint32_t id, const std::string& detail);
     Task<std::shared_ptr<GVariant>> call(const char* method, GVariant* arguments);
 
     const std::function<void()> on_click;
