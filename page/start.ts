@@ -1,5 +1,6 @@
 // Imported first: other modules read the storage while they load.
 import { installBridge } from './bridge';
+import { keepDropDownsInPlace } from './lib/drop-downs';
 import { migrateLegacyKeys } from './lib/legacy-keys';
 import { installMenuKey } from './lib/menu-key';
 import { keepSelectionInTexts } from './lib/text-selection';
@@ -10,3 +11,4 @@ migrateLegacyKeys();
 installErrorReporting();
 installMenuKey();
 keepSelectionInTexts();
+keepDropDownsInPlace();

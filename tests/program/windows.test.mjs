@@ -64,6 +64,9 @@ test('windows under a window manager', async (t) => {
   };
   const program = await Program.start(desk, { env });
   const main = await windowTitled(desk, 'Orvane Yorn');
+  const isMenu = (id) => desk.run('xprop', '-id', id, '_NET_WM_WINDOW_TYPE').includes('_MENU');
+  const openMenu = () =>
+    desk.run('xdotool', 'search', '--onlyvisible', '--class', 'orvane-yorn').trim().split('\n').find(isMenu);
   const logged = (text) => {
     const folder = join(program.data, 'logs');
     return until(() => readFileSync(join(folder, readdirSync(folder)[0]), 'utf8').includes(text), text);
@@ -197,8 +200,6 @@ test('windows under a window manager', async (t) => {
       { label: 'Checked', id: 'checked', type: 'checkbox', checked: true },
       { label: 'More', iconId: 300, submenu: [{ label: 'Inner', id: 'inner' }] },
     ];
-    const isMenu = (id) => desk.run('xprop', '-id', id, '_NET_WM_WINDOW_TYPE').includes('POPUP_MENU');
-    const shown = () => desk.run('xdotool', 'search', '--onlyvisible', '--class', 'orvane-yorn').trim().split('\n');
     for (const [keys, expected] of [
       [['Down', 'Return'], 'add'],
       [['Escape'], null],
@@ -208,12 +209,32 @@ test('windows under a window manager', async (t) => {
         x: 200,
         y: 100,
       });
-      await until(() => shown().some(isMenu), 'the menu');
+      await until(openMenu, 'the menu');
       desk.screenshot('native-menu');
       desk.run('xdotool', 'key', ...keys);
       assert.equal(await choice, expected);
-      await until(() => !shown().some(isMenu), 'the menu to close');
+      await until(() => !openMenu(), 'the menu to close');
     }
+  });
+
+  await t.test('a list drops down at its field, also where only half of that is in sight', async () => {
+    await program.invoke('app:open-settings-window', { page: 'application' });
+    await program.window('settings');
+    await program.sees('Update channel');
+    const [x, bottom] = await program.run(() => {
+      const field = [...document.querySelectorAll('select')].at(-1);
+      const view = document.querySelector('.settings-content');
+      view.scrollTop += field.getBoundingClientRect().top + 12 - view.getBoundingClientRect().bottom;
+      const place = field.getBoundingClientRect();
+      return [screenX + place.x, screenY + place.bottom].map(Math.round);
+    });
+    desk.run('xdotool', 'mousemove', String(x + 20), String(bottom - 26), 'click', '1');
+    const list = desk.run('xwininfo', '-id', await until(openMenu, 'the list'));
+    assert.match(list, new RegExp(`upper-left X: +${x}\\s+Absolute upper-left Y: +${bottom}\\s`));
+    desk.run('xdotool', 'key', 'r', 'Return');
+    await program.waitFor(() => [...document.querySelectorAll('select')].at(-1).value === 'release');
+    desk.run('wmctrl', '-c', 'Settings');
+    await program.window('');
   });
 
   await t.test('the desktop hands connect links to the running program', async () => {
