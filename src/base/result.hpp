@@ -71,6 +71,18 @@ inline std::unexpected<Error> fail(TextKey key, Values values = {}, int id = 0)
     return fail(Error{key, std::move(values), id});
 }
 
+// The value of a Result, or the way out of the function with its failure: const Row client = TRY(find(id));
+// CO_TRY is the same for coroutines, and may wait inside: CO_TRY(co_await tab->ask(command)).
+#define TRY_BY(way_out, ...)                                                                                           \
+    ({                                                                                                                 \
+        auto&& outcome_of_try = __VA_ARGS__;                                                                           \
+        if (!outcome_of_try)                                                                                           \
+            way_out fail(outcome_of_try.error());                                                                      \
+        *std::forward<decltype(outcome_of_try)>(outcome_of_try);                                                       \
+    })
+#define TRY(...) TRY_BY(return, __VA_ARGS__)
+#define CO_TRY(...) TRY_BY(co_return, __VA_ARGS__)
+
 // What stays as it is in every language: words of a server, the system or a library, and codes that the page knows.
 inline Error verbatim(std::string words, int id = 0)
 {

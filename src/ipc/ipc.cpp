@@ -62,8 +62,7 @@ Task<Reply> route(App* app, std::string window, std::string channel, json payloa
     if (payload.is_object())
         payload.erase("visit"); // some handlers pass on all that they don't know
     if (ctx.tab)
-        if (const Result<> found = session::find_person(*ctx.tab, payload); !found)
-            co_return fail(found.error());
+        CO_TRY(session::find_person(*ctx.tab, payload));
     try {
         if (handler.immediate)
             co_return handler.immediate(ctx, payload);

@@ -53,13 +53,9 @@ Result<AgreedKeys> agree_the_newer_way(const Row& answer, const Chance& chance, 
     const std::string licence = bytes_in(answer, "l"), beta = bytes_in(answer, "beta");
     if (!identity::verify(arg(answer, "omega"), licence, bytes_in(answer, "proof")))
         return fail("error.signatureInvalid");
-    const Result<std::vector<LicenceBlock>> blocks = read_licence(licence);
-    if (!blocks)
-        return fail(blocks.error());
-    const Result<std::string> server_key = walk_licence(*blocks, from_hex(root_key).value_or(""));
-    if (!server_key)
-        return fail(server_key.error());
-    const std::optional<std::string> product = multiply(chance.secret, *server_key);
+    const std::vector<LicenceBlock> blocks = TRY(read_licence(licence));
+    const std::string server_key = TRY(walk_licence(blocks, from_hex(root_key).value_or("")));
+    const std::optional<std::string> product = multiply(chance.secret, server_key);
     if (!product || beta.size() != newer_beta_size)
         return malformed_answer();
     const std::string own = point_of(chance.secret);

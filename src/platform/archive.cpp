@@ -72,8 +72,7 @@ Result<> make_folder(const fs::path& folder)
 
 Result<std::ofstream> create(const fs::path& path)
 {
-    if (Result<> made = make_folder(path.parent_path()); !made)
-        return fail(made.error());
+    TRY(make_folder(path.parent_path()));
     std::ofstream file(path, std::ios::binary | std::ios::trunc);
     if (!file)
         return system_error({errno, std::generic_category()});
@@ -88,9 +87,7 @@ Result<> finish(std::ofstream& file)
 
 Result<> copy_data(const Reader& reader, const fs::path& target, Allowance& left)
 {
-    Result<std::ofstream> file = create(target);
-    if (!file)
-        return fail(file.error());
+    std::ofstream file = TRY(create(target));
     char block[65536];
     while (const la_ssize_t count = archive_read_data(reader.get(), block, sizeof block)) {
         if (count == ARCHIVE_RETRY)
@@ -99,10 +96,10 @@ Result<> copy_data(const Reader& reader, const fs::path& target, Allowance& left
             return reader_error(reader);
         if (!left.take_bytes(count))
             return fail("error.archiveTooLarge", {}, too_large);
-        if (!file->write(block, count))
+        if (!file.write(block, count))
             break;
     }
-    return finish(*file);
+    return finish(file);
 }
 
 Result<> copy_file(const fs::path& source, const fs::path& target, Allowance& left)
@@ -171,19 +168,16 @@ Result<> unpack_entry(const Reader& reader, archive_entry* entry, const fs::path
         return {};
     // A ZIP keeps where a link leads as the entry's content.
     const char* content = archive_entry_symlink_utf8(entry);
-    Result<std::ofstream> file = create(target);
-    if (!file)
-        return fail(file.error());
-    *file << (content ? content : "");
-    return finish(*file);
+    std::ofstream file = TRY(create(target));
+    file << (content ? content : "");
+    return finish(file);
 }
 
 Result<> copy_below(const fs::path& source, const fs::path& target, Allowance& left, int levels = most_levels)
 {
     if (levels == 0)
         return fail("error.folderTooMany");
-    if (Result<> made = make_folder(target); !made)
-        return made;
+    TRY(make_folder(target));
     std::error_code problem;
     for (fs::directory_iterator entry(source, problem), end; !problem && entry != end; entry.increment(problem)) {
         const fs::file_status status = entry->symlink_status(problem);
@@ -231,8 +225,7 @@ Result<> unpack(const fs::path& archive, const fs::path& folder, ArchiveKind kin
             continue;
         if (std::distance(name->begin(), name->end()) > most_levels)
             return fail("error.archiveTooMany");
-        if (Result<> written = unpack_entry(reader, entry, folder, *name, kind, left); !written)
-            return written;
+        TRY(unpack_entry(reader, entry, folder, *name, kind, left));
     }
 }
 

@@ -156,8 +156,7 @@ private:
     Task<Outcome> send(Url url)
     {
         hang_up();
-        if (Result<> prepared = prepare(url); !prepared)
-            co_return fail(prepared.error());
+        CO_TRY(prepare(url));
         Ref<GProxyResolver> resolver = request.may_connect ? Ref<GProxyResolver>() : proxies();
         Ref<SoupSession> session(
             soup_session_new_with_options("proxy-resolver", resolver.get(), "timeout", 0, nullptr));
@@ -406,12 +405,10 @@ Task<Result<Download>> download(Pool* pool, fs::path file, HttpRequest request)
         co_return fail(response.error());
     if (!response->succeeded())
         co_return Download{std::move(*response)};
-    Result<> kept = co_await on(*pool, [target, opened] {
+    CO_TRY(co_await on(*pool, [target, opened] {
         Result<> ready = opened ? Result<>() : target->open(); // an empty body has no pieces
         return ready ? target->finish() : ready;
-    });
-    if (!kept)
-        co_return fail(kept.error());
+    }));
     co_return Download{std::move(*response), target->size, g_checksum_get_string(target->sum.get())};
 }
 

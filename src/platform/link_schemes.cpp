@@ -23,13 +23,11 @@ std::string as_command(std::string path)
 
 Result<> write_entry(const fs::path& folder)
 {
-    Result<fs::path> program = running_executable();
-    if (!program)
-        return fail(program.error());
+    fs::path program = TRY(running_executable());
     const std::string entry =
         fmt::format("[Desktop Entry]\nType=Application\nName=Orvane Yorn\nExec={} %u\n"
                     "Terminal=false\nNoDisplay=true\nMimeType=x-scheme-handler/{};\n",
-                    as_command(own_app_image().value_or(*program)), fmt::join(desktop_schemes, ";x-scheme-handler/"));
+                    as_command(own_app_image().value_or(program)), fmt::join(desktop_schemes, ";x-scheme-handler/"));
     g_mkdir_with_parents(g_get_user_config_dir(), 0700); // xdg-mime doesn't make it
     return store::write_atomic(folder / entry_name, entry, 0644);
 }

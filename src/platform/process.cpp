@@ -93,13 +93,11 @@ std::string Exit::text() const
 
 Task<Result<Exit>> run_program(std::vector<std::string> words, Streams streams, std::optional<Loop::Time> limit)
 {
-    Result<Ref<GSubprocess>> child = spawn(words, streams);
-    if (!child)
-        co_return fail(child.error());
+    Ref<GSubprocess> child = CO_TRY(spawn(words, streams));
     if (!limit)
-        co_return co_await wait_for(*child, streams);
-    Leash leash{*child};
-    std::optional<Exit> exit = co_await within(*limit, wait_for(*child, streams));
+        co_return co_await wait_for(child, streams);
+    Leash leash{child};
+    std::optional<Exit> exit = co_await within(*limit, wait_for(child, streams));
     if (!exit)
         co_return fail(verbatim(fmt::format("{} took too long", words[0])));
     leash.child = nullptr;
@@ -108,8 +106,7 @@ Task<Result<Exit>> run_program(std::vector<std::string> words, Streams streams, 
 
 Result<> start_program(const std::vector<std::string>& words)
 {
-    if (auto child = spawn(words, Streams::Discarded); !child)
-        return fail(child.error());
+    TRY(spawn(words, Streams::Discarded));
     return {};
 }
 

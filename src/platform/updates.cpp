@@ -72,13 +72,11 @@ Task<Result<Target>> find_target()
 {
     if (std::optional<fs::path> image = own_app_image())
         co_return Target{&app_image, *image};
-    Result<fs::path> program = running_executable();
-    if (!program)
-        co_return fail(program.error());
+    fs::path program = CO_TRY(running_executable());
     for (const Kind& kind : package_kinds) {
-        Result<Exit> exit = co_await run_program({kind.probe[0], kind.probe[1], *program});
+        Result<Exit> exit = co_await run_program({kind.probe[0], kind.probe[1], program});
         if (exit && exit->succeeded())
-            co_return Target{&kind, *program};
+            co_return Target{&kind, program};
     }
     co_return fail("error.updateNotHere", {{"error", download_hint()}});
 }
@@ -89,10 +87,8 @@ Result<fs::path> place_for(const Target& target, const std::string& version, con
 {
     if (target.kind == &app_image)
         return target.program.parent_path() / fmt::format(".{}.update", target.program.filename().string());
-    Result<Temporary> folder = Temporary::folder("orvane-yorn-" + version);
-    if (!folder)
-        return fail(folder.error());
-    return std::exchange(folder->path, {}) / name; // so it stays
+    Temporary folder = TRY(Temporary::folder("orvane-yorn-" + version));
+    return std::exchange(folder.path, {}) / name; // so it stays
 }
 
 std::unexpected<Error> image_not_replaced(const fs::path& image, const Error& why)
@@ -112,25 +108,23 @@ bool begins_with(const fs::path& file, std::string_view bytes)
 Task<Result<std::string>> fetch_package(Installation job, const Kind* kind, fs::path file, std::string url,
                                         bool https_only)
 {
-    Result<Download> fetched = co_await download(job.pool, file,
-                                                 {.url = url,
-                                                  .whole_limit = {},
-                                                  .silence_limit = 60s,
-                                                  .most_bytes = 1 << 30,
-                                                  .https_only = https_only,
-                                                  .progress = job.progress});
-    if (!fetched)
-        co_return fail(fetched.error());
-    if (!fetched->response.succeeded())
+    Download fetched = CO_TRY(co_await download(job.pool, file,
+                                                {.url = url,
+                                                 .whole_limit = {},
+                                                 .silence_limit = 60s,
+                                                 .most_bytes = 1 << 30,
+                                                 .https_only = https_only,
+                                                 .progress = job.progress}));
+    if (!fetched.response.succeeded())
         co_return fail(
             "error.withDetail",
-            {{"error", fmt::format("Update-Download HTTP {}", fetched->response.status_text())}, {"detail", url}});
-    job.log(fmt::format("{} SHA-256 {}", kind == &app_image ? "AppImage" : "Package", fetched->sha256_hex));
-    if (fetched->size == 0)
+            {{"error", fmt::format("Update-Download HTTP {}", fetched.response.status_text())}, {"detail", url}});
+    job.log(fmt::format("{} SHA-256 {}", kind == &app_image ? "AppImage" : "Package", fetched.sha256_hex));
+    if (fetched.size == 0)
         co_return fail("error.updateEmpty", {{"error", download_hint()}});
     if (!co_await on(*job.pool, [file, kind] { return begins_with(file, kind->first_bytes); }))
         co_return fail("error.updateNoPackage", {{"error", download_hint()}});
-    co_return fetched->sha256_hex;
+    co_return fetched.sha256_hex;
 }
 
 Result<> replace_app_image(const fs::path& image, const fs::path& package)
@@ -189,16 +183,12 @@ std::string update_channel(const json& settings)
 
 Task<Result<std::optional<Version>>> fetch_offer(Services services, std::string channel)
 {
-    const Result<std::string> url = service_url(services, "updates", "/api.php?type=update-info");
-    if (!url)
-        co_return fail(url.error());
-    const Result<HttpResponse> response = co_await http({.url = *url, .https_only = needs_https(*url)});
+    const std::string url = CO_TRY(service_url(services, "updates", "/api.php?type=update-info"));
+    const Result<HttpResponse> response = co_await http({.url = url, .https_only = needs_https(url)});
     if (!response)
         co_return fail(without_id(response.error()));
-    const Result<json> reply = json_of(*response, *url);
-    if (!reply)
-        co_return fail(reply.error());
-    co_return reply->contains(channel) ? offer_in((*reply)[channel]) : std::nullopt;
+    const json reply = CO_TRY(json_of(*response, url));
+    co_return reply.contains(channel) ? offer_in(reply[channel]) : std::nullopt;
 }
 
 std::string download_request_url(const Services& services, const Version& version, const std::string& channel)
@@ -218,26 +208,24 @@ Task<Result<fs::path>> install_update(Installation job)
         co_return fail(
             "error.withDetail",
             {{"error", fmt::format("Update-Download HTTP {}", pointer->status_text())}, {"detail", job.request_url}});
-    Result<Target> target = co_await find_target();
-    if (!target)
-        co_return fail(target.error());
+    Target target = CO_TRY(co_await find_target());
 
     // The packages of all kinds lie beside the file that the service points to.
-    const std::string name = fmt::format("OrvaneYorn-{}-{}", job.version, target->kind->file_ending);
+    const std::string name = fmt::format("OrvaneYorn-{}-{}", job.version, target.kind->file_ending);
     const std::string package_url = Url::parse(pointer->url).value().resolve(name).value().text();
     job.log("Downloading " + package_url);
-    const Result<fs::path> package = place_for(*target, job.version, name);
+    const Result<fs::path> package = place_for(target, job.version, name);
     if (!package)
         co_return fail(package.error());
-    const bool is_image = target->kind == &app_image;
-    const Result<std::string> fetched = co_await fetch_package(job, target->kind, *package, package_url, https_only);
+    const bool is_image = target.kind == &app_image;
+    const Result<std::string> fetched = co_await fetch_package(job, target.kind, *package, package_url, https_only);
     Result<> done;
     if (fetched && is_image)
-        done = replace_app_image(target->program, *package);
+        done = replace_app_image(target.program, *package);
     else if (fetched)
-        done = co_await install_package(job, target->kind, *package, *fetched);
+        done = co_await install_package(job, target.kind, *package, *fetched);
     else if (is_image && fetched.error().id == http_not_stored)
-        done = image_not_replaced(target->program, fetched.error());
+        done = image_not_replaced(target.program, fetched.error());
     else
         done = fail(fetched.error());
     // A whole package stays: the user is told where it lies.
@@ -247,8 +235,8 @@ Task<Result<fs::path>> install_update(Installation job)
     if (!done)
         co_return fail(done.error());
     if (is_image)
-        job.log(fmt::format("AppImage {} updated", target->program.string()));
-    co_return target->program;
+        job.log(fmt::format("AppImage {} updated", target.program.string()));
+    co_return target.program;
 }
 
 void restart_after_exit(const fs::path& program)

@@ -140,15 +140,13 @@ Task<Result<>> Nicknames::fetch(bool force)
         directory()["fetchedAt"] = now_ms();
         co_return {};
     }
-    const Result<json> body = read_envelope(*response);
-    if (!body)
-        co_return fail(body.error());
-    if (response->status >= 400 || !boolean(*body, "ok"))
-        co_return fail(refusal_in(*body, service_failed(*response)));
-    const std::string tag = plain_text(*body, "etag");
-    const json& generated = member(*body, "generated_at");
+    const json body = CO_TRY(read_envelope(*response));
+    if (response->status >= 400 || !boolean(body, "ok"))
+        co_return fail(refusal_in(body, service_failed(*response)));
+    const std::string tag = plain_text(body, "etag");
+    const json& generated = member(body, "generated_at");
     document =
-        directory_of(member(*body, "items"), tag.empty() ? response->header("etag") : tag,
+        directory_of(member(body, "items"), tag.empty() ? response->header("etag") : tag,
                      generated.is_number_integer() && generated != 0 ? *integer(generated, bare) : now_ms(), now_ms());
     store.write(document_name, document);
     co_return {};

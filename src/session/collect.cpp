@@ -24,14 +24,12 @@ Task<Result<Rows>> without_repeats(Task<Result<Rows>> answer, std::vector<std::s
 // A row without an id is about the one who was asked for.
 Task<Result<Row>> about_client(Task<Result<Rows>> answer, std::string id, std::string unique_id)
 {
-    const Result<Rows> rows = co_await answer;
-    if (!rows)
-        co_return fail(rows.error());
+    const Rows rows = CO_TRY(co_await answer);
     auto agrees = [](const Row& row, std::string_view property, const std::string& value) {
         return value.empty() || !row.contains(property) || arg(row, property) == value;
     };
     Row found;
-    for (const Row& row : *rows)
+    for (const Row& row : rows)
         if (agrees(row, "clid", id) && agrees(row, "client_unique_identifier", unique_id))
             found.insert(row.begin(), row.end());
     if (found.empty())

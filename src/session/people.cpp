@@ -64,13 +64,11 @@ Result<> find_person(const Tab& tab, json& payload)
     }
     if (person.unique_id.empty() && person.database_id <= 0)
         return {};
-    const Result<std::int64_t> client = client_now(tab, person);
-    if (!client)
-        return fail(client.error());
+    const std::int64_t client = TRY(client_now(tab, person));
     if (is_bot)
-        payload["botId"] = fmt::format("u-{}", *client);
+        payload["botId"] = fmt::format("u-{}", client);
     else
-        payload["clientId"] = *client;
+        payload["clientId"] = client;
     return {};
 }
 

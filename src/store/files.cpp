@@ -124,13 +124,11 @@ std::string free_name_for_copy(const fs::path& path)
 
 Result<> quarantine(const fs::path& path)
 {
-    auto bytes = read_file(path, SIZE_MAX);
+    auto bytes = TRY(read_file(path, SIZE_MAX));
     if (!bytes)
-        return fail(bytes.error());
-    if (!*bytes)
         return {};
     const std::string copy = free_name_for_copy(path);
-    Result<> copied = write_atomic(copy, **bytes);
+    Result<> copied = write_atomic(copy, *bytes);
     if (copied)
         log::warn("quarantined unreadable {} to {}", path.filename().string(), copy);
     return copied;

@@ -34,8 +34,7 @@ Result<> replace(const fs::path& path, std::string_view text, CopyAside copy, st
     if (copies_owed.contains(path) || is_damaged(path, text)) {
         std::error_code ignored;
         const bool is_there = fs::exists(path, ignored);
-        if (Result<> copied = quarantine(path); !copied)
-            return copied;
+        TRY(quarantine(path));
         if (is_there)
             tell_of_copy();
     }

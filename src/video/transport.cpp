@@ -84,10 +84,8 @@ Transport::~Transport()
 
 Result<Credentials> Transport::open(const Settings& settings)
 {
-    Result<GstElement*> parsed = parse_pipeline(transport_description());
-    if (!parsed)
-        return fail(parsed.error());
-    pipeline = *parsed;
+    GstElement* parsed = TRY(parse_pipeline(transport_description()));
+    pipeline = parsed;
     agent = nice_agent_new_full(g_main_context_get_thread_default(), NICE_COMPATIBILITY_RFC5245,
                                 NICE_AGENT_OPTION_ICE_TRICKLE);
     // With the option "consent freshness" a gap of four seconds can end the connection.

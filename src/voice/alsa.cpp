@@ -399,8 +399,7 @@ public:
         };
         auto stream =
             std::make_unique<AlsaStream>(Pcm(pcm), direction, timing_for(direction, server_kind), std::move(is_there));
-        if (Result<> chosen = stream->choose_format(); !chosen)
-            return fail(chosen.error());
+        TRY(stream->choose_format());
         return stream;
     }
 

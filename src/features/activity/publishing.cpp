@@ -181,12 +181,10 @@ Task<> keep_asking(TabRef tab)
 
 Task<Result<std::size_t>> download_catalog(App* app)
 {
-    const Result<std::string> url =
-        platform::service_url(app->setup.services, "games", "/api/v9/applications/detectable");
-    if (!url)
-        co_return fail(url.error());
+    const std::string url =
+        CO_TRY(platform::service_url(app->setup.services, "games", "/api/v9/applications/detectable"));
     const platform::HttpRequest request{
-        .url = *url,
+        .url = url,
         .headers = {platform::user_agent()},
         .whole_limit = {},
         .silence_limit = 30s,

@@ -47,10 +47,8 @@ json shaped(const Rows& rows, json (*shape)(const Row&))
 
 Task<Reply> list(Ctx ctx, link::Command question, json (*shape)(const Row&), std::vector<std::string> identity)
 {
-    const Result<Rows> rows = co_await gather(ctx, std::move(question), std::move(identity));
-    if (!rows)
-        co_return fail(rows.error());
-    co_return shaped(*rows, shape);
+    const Rows rows = CO_TRY(co_await gather(ctx, std::move(question), std::move(identity)));
+    co_return shaped(rows, shape);
 }
 
 const Feature feature = {

@@ -144,23 +144,18 @@ Task<Result<>> spare_user(Ctx ctx, json payload, std::string address)
 
 Task<Reply> ban_client(Ctx ctx, json payload)
 {
-    const Result<std::int64_t> id = positive(payload, "clientId");
-    if (!id)
-        co_return fail(id.error());
+    const std::int64_t id = CO_TRY(positive(payload, "clientId"));
     const Kinds kinds = chosen_kinds(payload);
     if (!kinds.uid && !kinds.ip && !kinds.hwid && !kinds.name)
         co_return fail("error.banKindNeeded");
     if (!ctx.connected_tab())
         co_return not_connected();
-    const Result<Row> client = co_await session::client_row(*ctx.tab, *id);
-    if (!client)
-        co_return fail(client.error());
+    const Row client = CO_TRY(co_await session::client_row(*ctx.tab, id));
 
-    const Traits traits = co_await find_traits(ctx, *client, kinds);
+    const Traits traits = co_await find_traits(ctx, client, kinds);
     for (const auto& [kind, value] : traits)
-        if (kind == "ip" && *id != ctx.tab->own_client_id)
-            if (const Result<> spared = co_await spare_user(ctx, payload, value); !spared)
-                co_return fail(spared.error());
+        if (kind == "ip" && id != ctx.tab->own_client_id)
+            CO_TRY(co_await spare_user(ctx, payload, value));
     std::vector<std::string> banned, missing;
     for (const auto& [kind, value] : traits)
         (value.empty() ? missing : banned).push_back(kind);
@@ -171,14 +166,13 @@ Task<Reply> ban_client(Ctx ctx, json payload)
     link::Parameters terms = {{"time", std::to_string(ban_seconds(payload))}};
     if (!reason.empty())
         terms.emplace_back("banreason", reason);
-    if (const Result<> done = co_await ban_traits(ctx, traits, terms); !done)
-        co_return fail(done.error());
+    CO_TRY(co_await ban_traits(ctx, traits, terms));
     if (kinds.uid)
         banned.insert(banned.begin(), "uid");
-    const session::Person person = {.client_id = *id, .unique_id = telling(*client, {"client_unique_identifier"})};
+    const session::Person person = {.client_id = id, .unique_id = telling(client, {"client_unique_identifier"})};
     if (Reply removed = co_await remove_client(ctx, person, kinds.uid, reason, terms); !removed)
         co_return removed;
-    ctx.tab->log(told(ctx, *id, *client, banned));
+    ctx.tab->log(told(ctx, id, client, banned));
     co_return json{{"banned", banned}, {"missing", missing}};
 }
 

@@ -121,42 +121,34 @@ Task<Reply> list_bans(Ctx ctx, json)
 
 Task<Reply> list_ban_triggers(Ctx ctx, json payload)
 {
-    Result<link::Parameters> which = parameters(payload, {{"banId", id_or_0, "banid"}});
-    if (!which)
-        co_return fail(which.error());
+    link::Parameters which = CO_TRY(parameters(payload, {{"banId", id_or_0, "banid"}}));
     const std::int64_t offset = integer(payload, "offset").value_or(0), limit = integer(payload, "limit").value_or(100);
-    which->emplace_back("offset", std::to_string(std::max<std::int64_t>(offset, 0)));
-    which->emplace_back("limit", std::to_string(std::clamp<std::int64_t>(limit, 1, 500)));
-    co_return co_await list(ctx, {"bantriggerlist", *which}, trigger);
+    which.emplace_back("offset", std::to_string(std::max<std::int64_t>(offset, 0)));
+    which.emplace_back("limit", std::to_string(std::clamp<std::int64_t>(limit, 1, 500)));
+    co_return co_await list(ctx, {"bantriggerlist", which}, trigger);
 }
 
 Task<Reply> add_ban(Ctx ctx, json payload)
 {
-    if (const Result<> spared = co_await spare_user(ctx, payload, trimmed(text(payload, "ip"))); !spared)
-        co_return fail(spared.error());
+    CO_TRY(co_await spare_user(ctx, payload, trimmed(text(payload, "ip"))));
     co_return co_await put(ctx, payload);
 }
 
 Task<Reply> delete_ban(Ctx ctx, json payload)
 {
-    const Result<std::int64_t> old = not_negative(payload, "banId");
-    if (!old)
-        co_return fail(old.error());
-    co_return co_await lift(ctx, *old);
+    const std::int64_t old = CO_TRY(not_negative(payload, "banId"));
+    co_return co_await lift(ctx, old);
 }
 
 // No command changes a ban. So the old one goes only when the list shows that the new one is there.
 Task<Reply> edit_ban(Ctx ctx, json payload)
 {
-    const Result<std::int64_t> old = not_negative(payload, "banId");
-    if (!old)
-        co_return fail(old.error());
-    if (const Result<> spared = co_await spare_user(ctx, payload, trimmed(text(payload, "ip"))); !spared)
-        co_return fail(spared.error());
+    const std::int64_t old = CO_TRY(not_negative(payload, "banId"));
+    CO_TRY(co_await spare_user(ctx, payload, trimmed(text(payload, "ip"))));
     const Reply before = co_await list_bans(ctx, {});
     if (!before)
         co_return before;
-    const auto edited = std::ranges::find_if(*before, [&](const json& entry) { return entry["banId"] == *old; });
+    const auto edited = std::ranges::find_if(*before, [&](const json& entry) { return entry["banId"] == old; });
     const json wanted = edited == before->end() ? payload : with_time_left(payload, *edited);
     if (Reply added = co_await put(ctx, wanted); !added) {
         if (!link::is_duplicate(added.error()))
@@ -171,8 +163,8 @@ Task<Reply> edit_ban(Ctx ctx, json payload)
         co_return after;
     const std::set<json> known = ids_of(*before), now = ids_of(*after);
     const bool is_new = std::ranges::any_of(now, [&](const json& id) { return !known.contains(id); });
-    if (is_new && now.contains(*old))
-        co_return co_await lift(ctx, *old);
+    if (is_new && now.contains(old))
+        co_return co_await lift(ctx, old);
     co_return nullptr;
 }
 

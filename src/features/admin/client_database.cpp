@@ -35,12 +35,10 @@ json client_record(const Row& row)
 Task<Reply> fetch_record(Ctx ctx, std::int64_t id)
 {
     const std::string cldbid = std::to_string(id);
-    const Result<Rows> rows = co_await gather(ctx, {"clientdbinfo", {{"cldbid", cldbid}}});
-    if (!rows)
-        co_return fail(rows.error());
-    if (rows->empty())
+    const Rows rows = CO_TRY(co_await gather(ctx, {"clientdbinfo", {{"cldbid", cldbid}}}));
+    if (rows.empty())
         co_return nullptr;
-    Row row = rows->front();
+    Row row = rows.front();
     row["cldbid"] = cldbid;
     co_return client_record(row);
 }
@@ -79,13 +77,11 @@ Task<Reply> find_client_db(Ctx ctx, json payload)
     link::Command question{.name = "clientdbfind", .parameters = {{"pattern", pattern}}, .flags = {"details"}};
     if (boolean(payload, "byUniqueId"))
         question.flags.emplace_back("uid");
-    const Result<Rows> rows = co_await gather(ctx, question);
-    if (!rows)
-        co_return fail(rows.error());
+    const Rows rows = CO_TRY(co_await gather(ctx, question));
     json records = json::array();
     const Moment moment;
     std::set<std::int64_t> known;
-    for (const Row& row : *rows) {
+    for (const Row& row : rows) {
         json record = client_record(row);
         const std::int64_t id = integer(record, "clientDatabaseId").value_or(0);
         if (id < 1 || known.size() == most_found || !known.insert(id).second)
@@ -108,10 +104,8 @@ Task<Reply> find_client_db(Ctx ctx, json payload)
 
 Task<Reply> get_client_db_info(Ctx ctx, json payload)
 {
-    const Result<std::int64_t> id = positive(payload, "clientDatabaseId");
-    if (!id)
-        co_return fail(id.error());
-    co_return co_await fetch_record(ctx, *id);
+    const std::int64_t id = CO_TRY(positive(payload, "clientDatabaseId"));
+    co_return co_await fetch_record(ctx, id);
 }
 
 Task<Reply> delete_client_db(Ctx ctx, json payload)

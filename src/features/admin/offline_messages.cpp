@@ -32,12 +32,10 @@ Task<std::string> name_of(Ctx ctx, std::string unique_id)
 
 Task<Reply> list_messages(Ctx ctx, json)
 {
-    const Result<Rows> rows = co_await gather(ctx, {"messagelist"}, {"msgid"});
-    if (!rows)
-        co_return fail(rows.error());
+    const Rows rows = CO_TRY(co_await gather(ctx, {"messagelist"}, {"msgid"}));
     std::map<std::string, std::string> names = {{"", ""}};
     json messages = json::array();
-    for (const Row& row : *rows) {
+    for (const Row& row : rows) {
         const std::string& sender = arg(row, "cluid");
         if (!names.contains(sender))
             names[sender] = co_await name_of(ctx, sender);
@@ -48,22 +46,17 @@ Task<Reply> list_messages(Ctx ctx, json)
 
 Task<Reply> get_message(Ctx ctx, json payload)
 {
-    const Result<std::string> id = filled(payload, "id");
-    if (!id)
-        co_return fail(id.error());
-    const Result<Rows> rows = co_await gather(
+    const std::string id = CO_TRY(filled(payload, "id"));
+    const Rows rows = CO_TRY(co_await gather(
         ctx,
-        {.name = "messageget", .parameters = {{"msgid", *id}}, .gather = {"notifymessage"}, .about = {{"msgid", *id}}});
-    if (!rows)
-        co_return fail(rows.error());
-    if (rows->empty())
+        {.name = "messageget", .parameters = {{"msgid", id}}, .gather = {"notifymessage"}, .about = {{"msgid", id}}}));
+    if (rows.empty())
         co_return fail("error.offlineMessageMissing");
-    const Row& row = rows->front();
-    if (Reply marked = co_await exec(ctx, "messageupdateflag", link::Parameters{{"msgid", *id}, {"flag", "1"}});
-        !marked)
+    const Row& row = rows.front();
+    if (Reply marked = co_await exec(ctx, "messageupdateflag", link::Parameters{{"msgid", id}, {"flag", "1"}}); !marked)
         co_return marked;
     json message = summary(row, co_await name_of(ctx, arg(row, "cluid")));
-    message.update({{"id", *id}, {"read", true}, {"message", arg(row, "message")}});
+    message.update({{"id", id}, {"read", true}, {"message", arg(row, "message")}});
     co_return message;
 }
 

@@ -98,10 +98,8 @@ Task<Reply> list_keys(Ctx ctx, json)
 
 Task<Reply> list_key_actions(Ctx ctx, json payload)
 {
-    const Result<std::string> token = filled(payload, "token");
-    if (!token)
-        co_return fail(token.error());
-    co_return co_await list(ctx, actions_of(*token), key_action);
+    const std::string token = CO_TRY(filled(payload, "token"));
+    co_return co_await list(ctx, actions_of(token), key_action);
 }
 
 Task<Reply> create_key(Ctx ctx, json payload)
@@ -109,19 +107,15 @@ Task<Reply> create_key(Ctx ctx, json payload)
     const std::int64_t type = integer(payload, "type").value_or(of_server);
     if (type != of_server && type != of_channel)
         co_return invalid_value("type");
-    const Result<std::int64_t> group = positive(payload, "groupId");
-    if (!group)
-        co_return fail(group.error());
+    const std::int64_t group = CO_TRY(positive(payload, "groupId"));
     const std::int64_t channel = type == of_channel ? integer(payload, "channelId").value_or(0) : 0;
-    const Result<Rows> rows = co_await gather(ctx,
-                                              {"tokenadd",
-                                               {{"tokentype", std::to_string(type)},
-                                                {"tokenid1", std::to_string(*group)},
-                                                {"tokenid2", std::to_string(std::max<std::int64_t>(channel, 0))},
-                                                {"tokendescription", trimmed(text(payload, "description"))}}});
-    if (!rows)
-        co_return fail(rows.error());
-    const std::string token = rows->empty() ? "" : trimmed(arg(rows->front(), "token"));
+    const Rows rows = CO_TRY(co_await gather(ctx,
+                                             {"tokenadd",
+                                              {{"tokentype", std::to_string(type)},
+                                               {"tokenid1", std::to_string(group)},
+                                               {"tokenid2", std::to_string(std::max<std::int64_t>(channel, 0))},
+                                               {"tokendescription", trimmed(text(payload, "description"))}}}));
+    const std::string token = rows.empty() ? "" : trimmed(arg(rows.front(), "token"));
     if (token.empty())
         co_return fail("error.noPrivilegeKey");
     ctx.tab->log(ctx.app->t("event.privilegeKeyCreated"));

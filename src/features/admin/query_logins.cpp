@@ -22,11 +22,9 @@ json query_login(const Row& row)
 
 Task<Result<std::string>> password_of_new(Ctx ctx, link::Parameters login)
 {
-    const Result<Rows> rows =
-        co_await ctx.collect({"querycreate", std::move(login), {"querycreate", "notifyquerycreated"}});
-    if (!rows)
-        co_return fail(rows.error());
-    for (const Row& row : *rows)
+    const Rows rows =
+        CO_TRY(co_await ctx.collect({"querycreate", std::move(login), {"querycreate", "notifyquerycreated"}}));
+    for (const Row& row : rows)
         if (const std::string& password = arg(row, "client_login_password"); !password.empty())
             co_return password;
     co_return fail("queryManage.error.noPassword");

@@ -33,10 +33,8 @@ Result<link::Parameters> parameters(const json& payload, const std::vector<Neede
 {
     link::Parameters pairs;
     for (const auto& [member, read, parameter] : needed) {
-        Result<std::string> value = read(payload, member);
-        if (!value)
-            return fail(value.error());
-        pairs.emplace_back(parameter, std::move(*value));
+        std::string value = TRY(read(payload, member));
+        pairs.emplace_back(parameter, std::move(value));
     }
     return pairs;
 }

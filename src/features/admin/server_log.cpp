@@ -60,14 +60,12 @@ Task<Reply> view_server_log(Ctx ctx, json payload)
     // Only what is older than the page before.
     if (const std::int64_t begin = integer(payload, "beginPosition").value_or(-1); begin >= 0)
         question.parameters.emplace_back("end", std::to_string(std::max<std::int64_t>(begin - 1, 0)));
-    const Result<Rows> rows = co_await gather(ctx, question);
-    if (!rows)
-        co_return fail(rows.error());
+    const Rows rows = CO_TRY(co_await gather(ctx, question));
     std::int64_t oldest = 0;
-    for (const Row& row : *rows)
+    for (const Row& row : rows)
         if (const std::int64_t time = int_of(row, "timestamp"); time > 0 && (oldest == 0 || time < oldest))
             oldest = time;
-    co_return json{{"lines", shaped(*rows, line)}, {"lastPosition", oldest}, {"fileSize", 0}};
+    co_return json{{"lines", shaped(rows, line)}, {"lastPosition", oldest}, {"fileSize", 0}};
 }
 
 } // namespace orvane_yorn::features::admin

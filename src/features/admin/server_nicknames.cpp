@@ -48,11 +48,9 @@ Task<Reply> ask_service(Ctx ctx, json request, Error if_it_gives_no_reason)
     const std::string key = forum::auth_key(*ctx.app);
     if (key.empty())
         co_return fail("error.nicknamesNeedLogin");
-    const Result<std::string> url =
-        platform::service_url(ctx.app->setup.services, "nicknames", resolve::nicknames_path);
-    if (!url)
-        co_return fail(url.error());
-    const platform::HttpRequest call{.url = *url,
+    const std::string url =
+        CO_TRY(platform::service_url(ctx.app->setup.services, "nicknames", resolve::nicknames_path));
+    const platform::HttpRequest call{.url = url,
                                      .method = "POST",
                                      .headers = {{"Content-Type", "application/json"},
                                                  {"Accept", "application/json"},
@@ -64,14 +62,12 @@ Task<Reply> ask_service(Ctx ctx, json request, Error if_it_gives_no_reason)
     const Result<platform::HttpResponse> response = co_await platform::http(call);
     if (!response)
         co_return fail(resolve::explained(response.error()));
-    Result<json> envelope = resolve::read_envelope(*response);
-    if (!envelope)
-        co_return fail(envelope.error());
-    if (boolean(*envelope, "ok"))
-        co_return std::move(*envelope);
+    json envelope = CO_TRY(resolve::read_envelope(*response));
+    if (boolean(envelope, "ok"))
+        co_return std::move(envelope);
     if (response->status >= 400)
         if_it_gives_no_reason = resolve::service_failed(*response);
-    co_return fail(resolve::refusal_in(*envelope, if_it_gives_no_reason));
+    co_return fail(resolve::refusal_in(envelope, if_it_gives_no_reason));
 }
 
 Result<json> target(const json& payload)
@@ -124,18 +120,14 @@ Task<Reply> create_nickname(Ctx ctx, json payload)
 
 Task<Reply> update_nickname(Ctx ctx, json payload)
 {
-    const Result<std::int64_t> id = nickname_id(payload);
-    if (!id)
-        co_return fail(id.error());
-    co_return co_await save(ctx, target(payload), {{"action", "update"}, {"id", *id}}, {"error.nicknameNotChanged"});
+    const std::int64_t id = CO_TRY(nickname_id(payload));
+    co_return co_await save(ctx, target(payload), {{"action", "update"}, {"id", id}}, {"error.nicknameNotChanged"});
 }
 
 Task<Reply> delete_nickname(Ctx ctx, json payload)
 {
-    const Result<std::int64_t> id = nickname_id(payload);
-    if (!id)
-        co_return fail(id.error());
-    const json action = {{"action", "delete"}, {"id", *id}};
+    const std::int64_t id = CO_TRY(nickname_id(payload));
+    const json action = {{"action", "delete"}, {"id", id}};
     if (Reply deleted = co_await ask_service(ctx, action, {"error.nicknameNotDeleted"}); !deleted)
         co_return deleted;
     ctx.app->nicknames.refresh_in_background(true);

@@ -281,10 +281,8 @@ Reply start_whisper(const Ctx& ctx, const json& payload)
     if (ctx.tab && member(payload, "people").is_array()) {
         target["clientIds"] = json::array();
         for (const session::Person& person : session::people_in(payload)) {
-            const Result<std::int64_t> client = session::client_now(*ctx.tab, person);
-            if (!client)
-                return fail(client.error());
-            target["clientIds"].push_back(*client);
+            const std::int64_t client = TRY(session::client_now(*ctx.tab, person));
+            target["clientIds"].push_back(client);
         }
     }
     engine(ctx).start_whisper(std::move(target));

@@ -67,10 +67,8 @@ Task<Reply> create(Ctx ctx, json payload)
 
 Task<Reply> remove(Ctx ctx, json payload)
 {
-    const Result<NamedBot> bot = co_await require_info(ctx, text(payload, "botId"), InfoMode::Load);
-    if (!bot)
-        co_return fail(bot.error());
-    co_return co_await exec(ctx, {"musicbotdelete", {{"bot_id", std::to_string(bot->database)}}},
+    const NamedBot bot = CO_TRY(co_await require_info(ctx, text(payload, "botId"), InfoMode::Load));
+    co_return co_await exec(ctx, {"musicbotdelete", {{"bot_id", std::to_string(bot.database)}}},
                             ctx.app->t("event.botDeleted"));
 }
 
@@ -79,10 +77,8 @@ Task<Reply> rename(Ctx ctx, json payload)
     const std::string name = text(payload, "name");
     if (name.empty())
         co_return fail("error.missing", {{"detail", "Name fehlt"}});
-    const Result<NamedBot> bot = co_await require_info(ctx, text(payload, "botId"), InfoMode::Load);
-    if (!bot)
-        co_return fail(bot.error());
-    co_return co_await exec(ctx, {"clientedit", {{"clid", std::to_string(bot->client)}, {"client_nickname", name}}},
+    const NamedBot bot = CO_TRY(co_await require_info(ctx, text(payload, "botId"), InfoMode::Load));
+    co_return co_await exec(ctx, {"clientedit", {{"clid", std::to_string(bot.client)}, {"client_nickname", name}}},
                             ctx.app->t("event.botRenamed", {{"name", session::without_client_links(name)}}));
 }
 
@@ -95,10 +91,8 @@ Task<Reply> player_action(Ctx ctx, json payload)
     if (action == actions.end())
         co_return fail("error.invalid", {{"detail", "Ungültige Bot-Aktion"}});
     // Quick clicks take effect in their order, so the server isn't asked anything before.
-    const Result<NamedBot> bot = co_await require_info(ctx, text(payload, "botId"), InfoMode::Cached);
-    if (!bot)
-        co_return fail(bot.error());
-    co_return co_await exec_and_show(ctx, player_command(*bot, Action(action - actions.begin())), bot->reference);
+    const NamedBot bot = CO_TRY(co_await require_info(ctx, text(payload, "botId"), InfoMode::Cached));
+    co_return co_await exec_and_show(ctx, player_command(bot, Action(action - actions.begin())), bot.reference);
 }
 
 // A bot can only be told how far to go from where it is, so two jumps can't overlap.
@@ -109,15 +103,13 @@ Task<Reply> seek(Ctx ctx, json payload)
     if (!member(payload, "position").is_number())
         co_return fail("error.invalid", {{"detail", "Ungültige Position"}});
     const Gate::Pass pass = co_await ctx.tab->part<Seeking>().gate.enter();
-    const Result<NamedBot> bot = co_await require_info(ctx, text(payload, "botId"), InfoMode::Refresh);
-    if (!bot)
-        co_return fail(bot.error());
-    const std::int64_t way = saturate(std::round(*number(payload, "position") - double(bot->replay_index)));
+    const NamedBot bot = CO_TRY(co_await require_info(ctx, text(payload, "botId"), InfoMode::Refresh));
+    const std::int64_t way = saturate(std::round(*number(payload, "position") - double(bot.replay_index)));
     if (way == 0)
-        co_return co_await get_info(ctx, bot->reference, InfoMode::Cached);
-    link::Command command = player_command(*bot, way > 0 ? Action::Forward : Action::Rewind);
+        co_return co_await get_info(ctx, bot.reference, InfoMode::Cached);
+    link::Command command = player_command(bot, way > 0 ? Action::Forward : Action::Rewind);
     command.parameters.emplace_back("units", std::to_string(std::abs(way)));
-    co_return co_await exec_and_show(ctx, std::move(command), bot->reference);
+    co_return co_await exec_and_show(ctx, std::move(command), bot.reference);
 }
 
 Task<Reply> set_volume(Ctx ctx, json payload)
@@ -126,28 +118,24 @@ Task<Reply> set_volume(Ctx ctx, json payload)
         co_return not_connected();
     if (!member(payload, "volume").is_number())
         co_return fail("error.invalid", {{"detail", "Ungültige Lautstärke"}});
-    const Result<NamedBot> bot = co_await require_info(ctx, text(payload, "botId"), InfoMode::Cached);
-    if (!bot)
-        co_return fail(bot.error());
+    const NamedBot bot = CO_TRY(co_await require_info(ctx, text(payload, "botId"), InfoMode::Cached));
     const double share = std::clamp(*number(payload, "volume"), 0.0, 200.0) / 100;
     co_return co_await exec_and_show(
-        ctx, {"clientedit", {{"clid", std::to_string(bot->client)}, {"player_volume", fmt::format("{:.2f}", share)}}},
-        bot->reference);
+        ctx, {"clientedit", {{"clid", std::to_string(bot.client)}, {"player_volume", fmt::format("{:.2f}", share)}}},
+        bot.reference);
 }
 
 Task<Reply> get_settings(Ctx ctx, json payload)
 {
-    const Result<NamedBot> bot = co_await require_info(ctx, id_text(payload, "botId"), InfoMode::Load);
-    if (!bot)
-        co_return fail(bot.error());
+    const NamedBot bot = CO_TRY(co_await require_info(ctx, id_text(payload, "botId"), InfoMode::Load));
     // What was known before serves when the server won't tell.
-    Row playlist = ctx.tab->part<TabBots>().playlist_infos[bot->playlist];
-    if (bot->playlist > 0)
-        if (Result<Row> now = co_await fetch_playlist_info(ctx, bot->playlist); now && !now->empty())
+    Row playlist = ctx.tab->part<TabBots>().playlist_infos[bot.playlist];
+    if (bot.playlist > 0)
+        if (Result<Row> now = co_await fetch_playlist_info(ctx, bot.playlist); now && !now->empty())
             playlist = std::move(*now);
-    const Row client = player_view(*ctx.tab, *bot);
-    co_return json{{"botId", bot->reference},
-                   {"name", bot->name},
+    const Row client = player_view(*ctx.tab, bot);
+    co_return json{{"botId", bot.reference},
+                   {"name", bot.name},
                    {"channelCommander", arg(client, "client_is_channel_commander") == "1"},
                    {"prioritySpeaker", arg(client, "client_is_priority_speaker") == "1"},
                    {"notifySongChange", arg(client, "client_flag_notify_song_change") == "1"},
@@ -158,10 +146,8 @@ Task<Reply> get_settings(Ctx ctx, json payload)
 
 Task<Reply> edit_settings(Ctx ctx, json payload)
 {
-    const Result<NamedBot> bot = co_await require_info(ctx, text(payload, "botId"), InfoMode::Load);
-    if (!bot)
-        co_return fail(bot.error());
-    link::Parameters of_client = {{"clid", std::to_string(bot->client)}};
+    const NamedBot bot = CO_TRY(co_await require_info(ctx, text(payload, "botId"), InfoMode::Load));
+    link::Parameters of_client = {{"clid", std::to_string(bot.client)}};
     if (const std::string name = trimmed(text(payload, "name")); !name.empty())
         of_client.emplace_back("client_nickname", name);
     add_flag(of_client, payload, "channelCommander", "client_is_channel_commander");
@@ -171,18 +157,18 @@ Task<Reply> edit_settings(Ctx ctx, json payload)
         if (const Reply edited = co_await exec(ctx, {"clientedit", of_client}); !edited)
             co_return edited;
 
-    link::Parameters of_playlist = {{"playlist_id", std::to_string(bot->playlist)}};
+    link::Parameters of_playlist = {{"playlist_id", std::to_string(bot.playlist)}};
     for (const auto& [key, property] :
          {std::pair("replayMode", "playlist_replay_mode"), {"maxPlaylistSize", "playlist_max_songs"}})
         if (const auto value = integer(payload, key))
             of_playlist.emplace_back(property, std::to_string(*value));
     add_flag(of_playlist, payload, "deletePlayed", "playlist_flag_delete_played");
     if (of_playlist.size() > 1) {
-        if (bot->playlist < 1)
+        if (bot.playlist < 1)
             co_return fail("error.botPlaylistMissing");
         if (const Reply edited = co_await exec(ctx, {"playlistedit", of_playlist}); !edited)
             co_return edited;
-        ctx.tab->part<TabBots>().playlist_infos.erase(bot->playlist);
+        ctx.tab->part<TabBots>().playlist_infos.erase(bot.playlist);
     }
     ctx.tab->log(ctx.app->t("event.botSaved"));
     co_return nullptr;

@@ -24,16 +24,14 @@ link::Parameters subject(std::int64_t playlist, std::optional<std::int64_t> clie
 Task<Reply> permissions_of(Ctx ctx, std::int64_t playlist, std::optional<std::int64_t> client = {})
 {
     const std::string name = client ? "playlistclientpermlist" : "playlistpermlist";
-    const Result<Rows> rows = co_await ctx.collect({.name = name,
-                                                    .parameters = subject(playlist, client),
-                                                    .gather = {"notify" + name},
-                                                    .flags = {"permsid"},
-                                                    .is_harmless = link::is_empty_or_shortened},
-                                                   {.identity = {"permid", "permsid", "permname"}});
-    if (!rows)
-        co_return fail(rows.error());
+    const Rows rows = CO_TRY(co_await ctx.collect({.name = name,
+                                                   .parameters = subject(playlist, client),
+                                                   .gather = {"notify" + name},
+                                                   .flags = {"permsid"},
+                                                   .is_harmless = link::is_empty_or_shortened},
+                                                  {.identity = {"permid", "permsid", "permname"}}));
     json permissions = json::object();
-    for (const Row& row : *rows)
+    for (const Row& row : rows)
         if (const std::string& key = arg(row, row.contains("permsid") ? "permsid" : "permname"); !key.empty())
             permissions[key] = int_of(row, row.contains("permvalue") ? "permvalue" : "value");
     co_return permissions;
@@ -41,15 +39,13 @@ Task<Reply> permissions_of(Ctx ctx, std::int64_t playlist, std::optional<std::in
 
 Task<Result<std::vector<std::int64_t>>> clients_with_rights(Ctx ctx, std::int64_t playlist)
 {
-    const Result<Rows> rows = co_await ctx.collect({.name = "playlistclientlist",
-                                                    .parameters = subject(playlist, {}),
-                                                    .gather = {"notifyplaylistclientlist"},
-                                                    .is_harmless = link::is_empty_or_shortened},
-                                                   {.identity = {"cldbid"}});
-    if (!rows)
-        co_return fail(rows.error());
+    const Rows rows = CO_TRY(co_await ctx.collect({.name = "playlistclientlist",
+                                                   .parameters = subject(playlist, {}),
+                                                   .gather = {"notifyplaylistclientlist"},
+                                                   .is_harmless = link::is_empty_or_shortened},
+                                                  {.identity = {"cldbid"}}));
     std::vector<std::int64_t> clients;
-    for (const Row& row : *rows)
+    for (const Row& row : rows)
         if (const std::int64_t id = int_of(row, "cldbid"); id > 0 && std::ranges::count(clients, id) == 0)
             clients.push_back(id);
     co_return clients;
@@ -67,16 +63,14 @@ Result<std::optional<std::int64_t>> client_in(const json& payload)
 // A value sets the permission, none takes it away.
 Task<Reply> set_on(Ctx ctx, std::int64_t playlist, json payload)
 {
-    const Result<std::optional<std::int64_t>> client = client_in(payload);
-    if (!client)
-        co_return fail(client.error());
+    const std::optional<std::int64_t> client = CO_TRY(client_in(payload));
     const std::string name = text(payload, "permission");
     if (name.empty())
         co_return fail("error.missing", {{"detail", "Berechtigung fehlt"}});
     const json& value = member(payload, "value");
     if (!value.is_null() && !value.is_number())
         co_return invalid_value("value");
-    link::Command command{*client ? "playlistclient" : "playlist", subject(playlist, *client)};
+    link::Command command{client ? "playlistclient" : "playlist", subject(playlist, client)};
     command.name += value.is_null() ? "delperm" : "addperm";
     command.parameters.emplace_back("permsid", name);
     if (!value.is_null()) {
@@ -102,58 +96,46 @@ Task<Result<std::int64_t>> database_id(Ctx ctx, std::string client)
 
 Task<Reply> get_permissions(Ctx ctx, json payload)
 {
-    const Result<NamedBot> bot = co_await require_playlist(ctx, text(payload, "botId"), InfoMode::Load);
-    if (!bot)
-        co_return fail(bot.error());
-    const Reply general = co_await permissions_of(ctx, bot->playlist);
+    const NamedBot bot = CO_TRY(co_await require_playlist(ctx, text(payload, "botId"), InfoMode::Load));
+    const Reply general = co_await permissions_of(ctx, bot.playlist);
     if (!general)
         co_return general;
-    json record = {{"botId", bot->reference}, {"general", *general}};
+    json record = {{"botId", bot.reference}, {"general", *general}};
     const std::string client = trimmed(text(payload, "client"));
     if (client.empty())
         co_return record;
-    const Result<std::int64_t> id = co_await database_id(ctx, client);
-    if (!id)
-        co_return fail(id.error());
-    const Reply own = co_await permissions_of(ctx, bot->playlist, *id);
+    const std::int64_t id = CO_TRY(co_await database_id(ctx, client));
+    const Reply own = co_await permissions_of(ctx, bot.playlist, id);
     if (!own)
         co_return own;
-    record["clientDatabaseId"] = *id;
+    record["clientDatabaseId"] = id;
     record["clientPermissions"] = *own;
     co_return record;
 }
 
 Task<Reply> set_permission(Ctx ctx, json payload)
 {
-    const Result<NamedBot> bot = co_await require_playlist(ctx, text(payload, "botId"), InfoMode::Load);
-    if (!bot)
-        co_return fail(bot.error());
-    co_return co_await set_on(ctx, bot->playlist, std::move(payload));
+    const NamedBot bot = CO_TRY(co_await require_playlist(ctx, text(payload, "botId"), InfoMode::Load));
+    co_return co_await set_on(ctx, bot.playlist, std::move(payload));
 }
 
 Task<Reply> list_permission_clients(Ctx ctx, json payload)
 {
-    const Result<NamedBot> bot = co_await require_playlist(ctx, id_text(payload, "botId"), InfoMode::Load);
-    if (!bot)
-        co_return fail(bot.error());
-    Result<std::vector<std::int64_t>> clients = co_await clients_with_rights(ctx, bot->playlist);
-    if (!clients)
-        co_return fail(clients.error());
-    std::ranges::sort(*clients);
-    co_return *clients;
+    const NamedBot bot = CO_TRY(co_await require_playlist(ctx, id_text(payload, "botId"), InfoMode::Load));
+    std::vector<std::int64_t> clients = CO_TRY(co_await clients_with_rights(ctx, bot.playlist));
+    std::ranges::sort(clients);
+    co_return clients;
 }
 
 Task<Reply> playlist_permissions(Ctx ctx, json payload)
 {
-    const Result<std::int64_t> playlist = playlist_in(payload);
-    if (!playlist)
-        co_return fail(playlist.error());
-    const Reply general = co_await permissions_of(ctx, *playlist);
+    const std::int64_t playlist = CO_TRY(playlist_in(payload));
+    const Reply general = co_await permissions_of(ctx, playlist);
     if (!general)
         co_return general;
     json record = {{"general", *general}};
     if (const auto client = integer(payload, "clientDatabaseId")) {
-        const Reply own = co_await permissions_of(ctx, *playlist, *client);
+        const Reply own = co_await permissions_of(ctx, playlist, *client);
         if (!own)
             co_return own;
         record["client"] = *own;
@@ -163,21 +145,15 @@ Task<Reply> playlist_permissions(Ctx ctx, json payload)
 
 Task<Reply> playlist_set_permission(Ctx ctx, json payload)
 {
-    const Result<std::int64_t> playlist = playlist_in(payload);
-    if (!playlist)
-        co_return fail(playlist.error());
-    co_return co_await set_on(ctx, *playlist, std::move(payload));
+    const std::int64_t playlist = CO_TRY(playlist_in(payload));
+    co_return co_await set_on(ctx, playlist, std::move(payload));
 }
 
 Task<Reply> playlist_permission_clients(Ctx ctx, json payload)
 {
-    const Result<std::int64_t> playlist = playlist_in(payload);
-    if (!playlist)
-        co_return fail(playlist.error());
-    const Result<std::vector<std::int64_t>> clients = co_await clients_with_rights(ctx, *playlist);
-    if (!clients)
-        co_return fail(clients.error());
-    co_return *clients;
+    const std::int64_t playlist = CO_TRY(playlist_in(payload));
+    const std::vector<std::int64_t> clients = CO_TRY(co_await clients_with_rights(ctx, playlist));
+    co_return clients;
 }
 
 } // namespace orvane_yorn::features::bots

@@ -75,11 +75,9 @@ Result<std::int64_t> playlist_in(const json& payload)
 
 Task<Result<Row>> fetch_playlist_info(Ctx ctx, std::int64_t playlist)
 {
-    const Result<Rows> rows =
-        co_await ask_list(ctx, "playlistinfo", {{"playlist_id", std::to_string(playlist)}}, "notifyplaylistinfo");
-    if (!rows)
-        co_return fail(rows.error());
-    co_return ctx.tab->part<TabBots>().playlist_infos[playlist] = rows->empty() ? Row() : rows->front();
+    const Rows rows = CO_TRY(
+        co_await ask_list(ctx, "playlistinfo", {{"playlist_id", std::to_string(playlist)}}, "notifyplaylistinfo"));
+    co_return ctx.tab->part<TabBots>().playlist_infos[playlist] = rows.empty() ? Row() : rows.front();
 }
 
 Task<Reply> select_track(Ctx ctx, json payload)
@@ -89,15 +87,13 @@ Task<Reply> select_track(Ctx ctx, json payload)
     const std::int64_t song = integer(payload, "trackId").value_or(0);
     if (song <= 0)
         co_return fail("error.invalid", {{"detail", "Ungültiger Titel"}});
-    const Result<NamedBot> bot = co_await bot_with_playlist(ctx, text(payload, "botId"));
-    if (!bot)
-        co_return fail(bot.error());
-    if (const Reply set = co_await exec(ctx, {"playlistsongsetcurrent", song_on(bot->playlist, song)}); !set)
+    const NamedBot bot = CO_TRY(co_await bot_with_playlist(ctx, text(payload, "botId")));
+    if (const Reply set = co_await exec(ctx, {"playlistsongsetcurrent", song_on(bot.playlist, song)}); !set)
         co_return set;
-    const link::Parameters play = {{"bot_id", std::to_string(bot->database)}, {"action", "1"}};
+    const link::Parameters play = {{"bot_id", std::to_string(bot.database)}, {"action", "1"}};
     if (const Reply playing = co_await exec(ctx, {"musicbotplayeraction", play}); !playing)
         co_return playing;
-    co_return co_await refreshed(ctx, bot->reference);
+    co_return co_await refreshed(ctx, bot.reference);
 }
 
 Task<Reply> add_song(Ctx ctx, json payload)
@@ -105,10 +101,8 @@ Task<Reply> add_song(Ctx ctx, json payload)
     const std::string url = text(payload, "url");
     if (url.empty())
         co_return fail("error.missing", {{"detail", "URL fehlt"}});
-    const Result<NamedBot> bot = co_await require_playlist(ctx, text(payload, "botId"), InfoMode::Refresh);
-    if (!bot)
-        co_return fail(bot.error());
-    co_return co_await add(ctx, bot->playlist, url, "url", ctx.app->t("event.songAdded"));
+    const NamedBot bot = CO_TRY(co_await require_playlist(ctx, text(payload, "botId"), InfoMode::Refresh));
+    co_return co_await add(ctx, bot.playlist, url, "url", ctx.app->t("event.songAdded"));
 }
 
 // A file of a channel. Its address is a text of its own, escaped in itself.
@@ -117,16 +111,14 @@ Task<Reply> add_file_song(Ctx ctx, json payload)
     const std::string name = text(payload, "name"), path = opt_text(payload, "path").value_or("/");
     if (name.empty())
         co_return fail("error.missing", {{"detail", "Dateiname fehlt"}});
-    const Result<NamedBot> bot = co_await require_playlist(ctx, text(payload, "botId"), InfoMode::Refresh);
-    if (!bot)
-        co_return fail(bot.error());
+    const NamedBot bot = CO_TRY(co_await require_playlist(ctx, text(payload, "botId"), InfoMode::Refresh));
     const std::optional<std::int64_t> channel = channel_id(payload, "channelId");
     if (!channel)
         co_return fail("error.invalid", {{"detail", "Ungültiger Channel"}});
     const std::string folder = path.starts_with('/') ? path : "/" + path;
     const std::string address =
         fmt::format("cid={} path={} name={}", *channel, protocol::escape_cmd(folder), protocol::escape_cmd(name));
-    co_return co_await add(ctx, bot->playlist, address, "channel",
+    co_return co_await add(ctx, bot.playlist, address, "channel",
                            ctx.app->t("event.fileAddedToPlaylist", {{"name", session::without_client_links(name)}}));
 }
 
@@ -136,24 +128,20 @@ Task<Reply> remove_song(Ctx ctx, json payload)
     const std::int64_t song = named ? *named : integer(payload, "songId").value_or(0);
     if (song <= 0)
         co_return fail("error.invalid", {{"detail", "Ungültiger Titel"}});
-    const Result<NamedBot> bot = co_await bot_with_playlist(ctx, text(payload, "botId"));
-    if (!bot)
-        co_return fail(bot.error());
+    const NamedBot bot = CO_TRY(co_await bot_with_playlist(ctx, text(payload, "botId")));
     const Reply removed =
-        co_await exec(ctx, {"playlistsongremove", song_on(bot->playlist, song)}, ctx.app->t("event.songRemoved"));
+        co_await exec(ctx, {"playlistsongremove", song_on(bot.playlist, song)}, ctx.app->t("event.songRemoved"));
     if (!removed)
         co_return removed;
-    std::erase_if(ctx.tab->part<TabBots>().tracks[bot->playlist], [&](const Track& track) { return track.id == song; });
-    co_return co_await refreshed(ctx, bot->reference);
+    std::erase_if(ctx.tab->part<TabBots>().tracks[bot.playlist], [&](const Track& track) { return track.id == song; });
+    co_return co_await refreshed(ctx, bot.reference);
 }
 
 Task<Reply> playlist_list(Ctx ctx, json)
 {
-    const Result<Rows> rows = co_await ask_list(ctx, "playlistlist", {}, "notifyplaylistlist");
-    if (!rows)
-        co_return fail(rows.error());
+    const Rows rows = CO_TRY(co_await ask_list(ctx, "playlistlist", {}, "notifyplaylistlist"));
     json list = json::array();
-    for (const Row& row : *rows)
+    for (const Row& row : rows)
         if (int_of(row, "playlist_id") > 0)
             list.push_back(playlist_record(row));
     co_return list;
@@ -161,10 +149,8 @@ Task<Reply> playlist_list(Ctx ctx, json)
 
 Task<Reply> playlist_create(Ctx ctx, json)
 {
-    const Result<Rows> rows = co_await ask_list(ctx, "playlistcreate", {}, "notifyplaylistcreated");
-    if (!rows)
-        co_return fail(rows.error());
-    const std::int64_t id = rows->empty() ? 0 : int_of(rows->front(), "playlist_id");
+    const Rows rows = CO_TRY(co_await ask_list(ctx, "playlistcreate", {}, "notifyplaylistcreated"));
+    const std::int64_t id = rows.empty() ? 0 : int_of(rows.front(), "playlist_id");
     if (id <= 0)
         co_return fail("error.playlistIdMissing");
     ctx.tab->log(ctx.app->t("event.playlistCreated"));
@@ -173,34 +159,28 @@ Task<Reply> playlist_create(Ctx ctx, json)
 
 Task<Reply> playlist_delete(Ctx ctx, json payload)
 {
-    const Result<std::int64_t> id = playlist_in(payload);
-    if (!id)
-        co_return fail(id.error());
-    co_return co_await exec(ctx, {"playlistdelete", {{"playlist_id", std::to_string(*id)}}},
+    const std::int64_t id = CO_TRY(playlist_in(payload));
+    co_return co_await exec(ctx, {"playlistdelete", {{"playlist_id", std::to_string(id)}}},
                             ctx.app->t("event.playlistDeleted"));
 }
 
 Task<Reply> playlist_info(Ctx ctx, json payload)
 {
-    const Result<std::int64_t> id = playlist_in(payload);
-    if (!id)
-        co_return fail(id.error());
-    const Result<Row> info = co_await fetch_playlist_info(ctx, *id);
+    const std::int64_t id = CO_TRY(playlist_in(payload));
+    const Result<Row> info = co_await fetch_playlist_info(ctx, id);
     co_return info ? Reply(json(*info)) : fail(info.error());
 }
 
 Task<Reply> playlist_edit(Ctx ctx, json payload)
 {
-    const Result<std::int64_t> id = playlist_in(payload);
-    if (!id)
-        co_return fail(id.error());
-    link::Parameters parameters = {{"playlist_id", std::to_string(*id)}};
+    const std::int64_t id = CO_TRY(playlist_in(payload));
+    link::Parameters parameters = {{"playlist_id", std::to_string(id)}};
     for (const auto& [key, property] : {std::pair("title", "playlist_title"), {"description", "playlist_description"}})
         if (const auto value = opt_text(payload, key))
             parameters.emplace_back(property, *value);
     Reply edited = co_await exec(ctx, {"playlistedit", parameters});
     if (edited)
-        ctx.tab->part<TabBots>().playlist_infos.erase(*id);
+        ctx.tab->part<TabBots>().playlist_infos.erase(id);
     co_return edited;
 }
 

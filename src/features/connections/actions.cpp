@@ -93,13 +93,11 @@ Plan move_client(const Tab&, const json& payload)
 
 Plan kick_client(const Tab&, const json& payload)
 {
-    Result<std::string> client = named_client(payload);
-    if (!client)
-        return fail(client.error());
+    std::string client = TRY(named_client(payload));
     const std::int64_t why = integer(payload, "reasonId").value_or(0);
     if (why != session::reason::channel_kick && why != session::reason::server_kick)
         return invalid_value("reasonId");
-    link::Command command{"clientkick", {{"clid", *client}, {"reasonid", std::to_string(why)}}};
+    link::Command command{"clientkick", {{"clid", client}, {"reasonid", std::to_string(why)}}};
     if (std::string reason = cut_chars(text(payload, "reason"), longest_reason); !reason.empty())
         command.parameters.emplace_back("reasonmsg", reason);
     return command;
@@ -107,10 +105,8 @@ Plan kick_client(const Tab&, const json& payload)
 
 Plan poke(const Tab&, const json& payload)
 {
-    Result<std::string> client = named_client(payload);
-    if (!client)
-        return fail(client.error());
-    return link::Command{"clientpoke", {{"clid", *client}, {"msg", text(payload, "message")}}};
+    std::string client = TRY(named_client(payload));
+    return link::Command{"clientpoke", {{"clid", client}, {"msg", text(payload, "message")}}};
 }
 
 Plan set_own_nickname(const Tab&, const json& payload)
@@ -137,10 +133,8 @@ Task<Reply> set_recording(Ctx ctx, json payload)
 
 Plan delete_channel(const Tab&, const json& payload)
 {
-    Result<std::string> channel = named_channel(payload);
-    if (!channel)
-        return fail(channel.error());
-    return link::Command{"channeldelete", {{"cid", *channel}, {"force", "1"}}};
+    std::string channel = TRY(named_channel(payload));
+    return link::Command{"channeldelete", {{"cid", channel}, {"force", "1"}}};
 }
 
 Plan send_message(const Tab& tab, const json& payload)

@@ -66,17 +66,15 @@ Reply connect(const Ctx& ctx, const json& payload)
     const std::string address = address_in(payload);
     if (address.empty())
         return invalid_value("address");
-    Result<profiles::ChosenIdentity> identity = profiles::choose_identity(app, text(payload, "identityId"));
-    if (!identity)
-        return fail(identity.error());
+    profiles::ChosenIdentity identity = TRY(profiles::choose_identity(app, text(payload, "identityId")));
 
     const TabRef replaced = boolean(payload, "newTab") ? nullptr : tab_to_replace(app.directory, address);
     if (replaced)
         app.directory.close_link(replaced->id);
-    const TabRef tab = app.directory.open_tab(
-        connect_params(payload, std::move(*identity), app.store.ensure_settings()),
-        replaced ? replaced->id : random_uuid(), profiles::bookmark_label(app, address).value_or(address),
-        !replaced && !app.directory.tabs.empty());
+    const TabRef tab = app.directory.open_tab(connect_params(payload, std::move(identity), app.store.ensure_settings()),
+                                              replaced ? replaced->id : random_uuid(),
+                                              profiles::bookmark_label(app, address).value_or(address),
+                                              !replaced && !app.directory.tabs.empty());
     tab->part<session::Patience>().waits_for_server = boolean(payload, "atStartup");
     return nullptr;
 }
@@ -131,8 +129,7 @@ Task<Reply> set_quit_message(Ctx ctx, json payload)
     auto change = [&](json& settings) {
         settings["quitMessage"] = cut_chars(text(payload, "message"), longest_reason);
     };
-    if (Result<> written = co_await ctx.app->store.update(store::settings_document, change); !written)
-        co_return fail(written.error());
+    CO_TRY(co_await ctx.app->store.update(store::settings_document, change));
     co_return nullptr;
 }
 

@@ -13,12 +13,10 @@ constexpr std::size_t largest_document = 8 << 20;
 
 Result<std::string> read_lenient(const fs::path& path)
 {
-    auto bytes = store::read_file(path, largest_document);
+    auto bytes = TRY(store::read_file(path, largest_document));
     if (!bytes)
-        return fail(bytes.error());
-    if (!*bytes)
         return system_error(std::make_error_code(std::errc::no_such_file_or_directory));
-    return std::string(without_byte_order_marks(valid_utf8(**bytes)));
+    return std::string(without_byte_order_marks(valid_utf8(*bytes)));
 }
 
 json read_json(const fs::path& path)

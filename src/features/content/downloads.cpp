@@ -37,11 +37,9 @@ Result<Wanted> read_wish(const json& payload)
 // `tell` gets a fraction, after each piece and at the end. What has no name of its own is called after its archive.
 Task<Result<Download>> download(App* app, Wanted wanted, std::string prefix, std::function<void(double)> tell)
 {
-    Result<platform::Temporary> folder = platform::Temporary::folder(prefix, unfinished(app->store.folder()));
-    if (!folder)
-        co_return fail(folder.error());
+    platform::Temporary folder = CO_TRY(platform::Temporary::folder(prefix, unfinished(app->store.folder())));
     const std::string name = cut_chars(trim(wanted.name), 60);
-    const fs::path archive = folder->path / ((is_folder_name(name) ? name : prefix) + ".zip");
+    const fs::path archive = folder.path / ((is_folder_name(name) ? name : prefix) + ".zip");
     auto progress = [tell](std::uint64_t received, std::uint64_t announced) {
         tell(announced ? std::min(double(received) / double(announced), 1.) : 0);
     };
@@ -57,7 +55,7 @@ Task<Result<Download>> download(App* app, Wanted wanted, std::string prefix, std
     if (!done->response.succeeded())
         co_return fail("error.downloadFailed", {{"status", done->response.status}});
     tell(1);
-    co_return Download{std::move(*folder), archive};
+    co_return Download{std::move(folder), archive};
 }
 
 // In place of an earlier download of the same catalog item. It becomes the active pack when that one was, or when the
@@ -72,8 +70,7 @@ Result<ImportedPack> install(const SoundPacks& packs, const fs::path& archive, c
     patch_manifest(pack->folder, "catalogId", catalog_id);
     pack->catalog_id = catalog_id;
     if ((earlier && earlier->id == active) || !packs.is_available(active))
-        if (const auto chosen = packs.set_active(pack->id); !chosen)
-            return fail(chosen.error());
+        TRY(packs.set_active(pack->id));
     return pack;
 }
 
@@ -89,8 +86,7 @@ Task<Result<std::string>> add_picture(App* app, fs::path pack_folder, std::strin
             return fail("error.pictureDownload");
         std::string name = "pack-image" + pack_image_extension(picture.media_type, picture.source);
         clear_pack_images(pack_folder);
-        if (Result<> written = store::write_atomic(pack_folder / name, **bytes); !written)
-            return fail(written.error());
+        TRY(store::write_atomic(pack_folder / name, **bytes));
         patch_manifest(pack_folder, "imageFile", name);
         return name;
     };
@@ -117,24 +113,20 @@ Task<> add_missing_pictures(App* app, std::vector<CatalogItem> items)
 Task<Reply> list_available(Ctx ctx, json payload)
 {
     const std::string type = text(payload, "type");
-    const Result<std::string> url =
-        platform::service_url(ctx.app->setup.services, "catalog",
-                              "/api/packs.php" + (type.empty() ? "" : "?" + form_encode({{"type", type}})));
-    if (!url)
-        co_return fail(url.error());
+    const std::string url =
+        CO_TRY(platform::service_url(ctx.app->setup.services, "catalog",
+                                     "/api/packs.php" + (type.empty() ? "" : "?" + form_encode({{"type", type}}))));
     platform::HttpRequest request{
-        .url = *url, .headers = {{"Accept", "application/json"}, platform::user_agent()}, .whole_limit = 20s};
+        .url = url, .headers = {{"Accept", "application/json"}, platform::user_agent()}, .whole_limit = 20s};
     const Result<platform::HttpResponse> response = co_await platform::http(std::move(request));
     if (!response)
         co_return platform::timed_out(response.error()) ? fail("error.catalogSlow")
                                                         : fail(platform::without_id(response.error()));
     auto parse = [body = response->body, status = response->status] { return parse_catalog(body, status); };
-    Result<std::vector<CatalogItem>> items = co_await on(ctx.app->pool, parse);
-    if (!items)
-        co_return fail(items.error());
-    co_await add_missing_pictures(ctx.app, *items);
+    std::vector<CatalogItem> items = CO_TRY(co_await on(ctx.app->pool, parse));
+    co_await add_missing_pictures(ctx.app, items);
     json list = json::array();
-    for (CatalogItem& item : *items) {
+    for (CatalogItem& item : items) {
         if (!item.image_url.empty())
             item.image_url = ctx.app->part<CatalogPictures>().address_for_page(item.image_url);
         list.push_back(to_json(item));
@@ -144,48 +136,38 @@ Task<Reply> list_available(Ctx ctx, json payload)
 
 Task<Reply> download_pack(Ctx ctx, json payload)
 {
-    const Result<Wanted> wanted = read_wish(payload);
-    if (!wanted)
-        co_return fail(wanted.error());
-    auto tell = [ctx, id = wanted->catalog_id](const char* message, double progress) {
+    const Wanted wanted = CO_TRY(read_wish(payload));
+    auto tell = [ctx, id = wanted.catalog_id](const char* message, double progress) {
         ctx.emit("soundpack:on-download-progress", {{"catalogId", id}, {"message", message}, {"progress", progress}});
     };
     tell("Download wird gestartet…", 0);
     auto tell_progress = [tell](double progress) { tell("Soundpack wird heruntergeladen…", progress); };
-    const Result<Download> downloaded = co_await download(ctx.app, *wanted, "oyn-pack", tell_progress);
-    if (!downloaded)
-        co_return fail(downloaded.error());
+    const Download downloaded = CO_TRY(co_await download(ctx.app, wanted, "oyn-pack", tell_progress));
     tell("Soundpack wird installiert…", 1);
-    auto put_in_place = [path = downloaded->archive, id = wanted->catalog_id](const SoundPacks& packs) {
+    auto put_in_place = [path = downloaded.archive, id = wanted.catalog_id](const SoundPacks& packs) {
         return install(packs, path, id);
     };
-    Result<ImportedPack> pack = co_await in_turn<SoundPacks>(ctx.app, put_in_place);
-    if (!pack)
-        co_return fail(pack.error());
+    ImportedPack pack = CO_TRY(co_await in_turn<SoundPacks>(ctx.app, put_in_place));
     if (const std::string image_url = text(payload, "imageUrl"); !trim(image_url).empty()) {
-        const Result<std::string> image = co_await add_picture(ctx.app, pack->folder, image_url);
+        const Result<std::string> image = co_await add_picture(ctx.app, pack.folder, image_url);
         if (image)
-            pack->image_file = *image;
+            pack.image_file = *image;
         else
-            log::warn("[soundpack] catalog image failed for {}: {}", wanted->catalog_id, i18n::plain(image.error()));
+            log::warn("[soundpack] catalog image failed for {}: {}", wanted.catalog_id, i18n::plain(image.error()));
     }
-    if (!pack->image_file)
-        pack->image_file = pack_image_file(pack->folder);
-    co_return to_json(*pack);
+    if (!pack.image_file)
+        pack.image_file = pack_image_file(pack.folder);
+    co_return to_json(pack);
 }
 
 Task<Reply> download_theme(Ctx ctx, json payload)
 {
-    const Result<Wanted> wanted = read_wish(payload);
-    if (!wanted)
-        co_return fail(wanted.error());
-    auto tell = [ctx, id = wanted->catalog_id](double progress) {
+    const Wanted wanted = CO_TRY(read_wish(payload));
+    auto tell = [ctx, id = wanted.catalog_id](double progress) {
         ctx.emit("soundpack:on-download-progress", {{"catalogId", id}, {"progress", progress}});
     };
-    const Result<Download> downloaded = co_await download(ctx.app, *wanted, "oyn-theme-dl", tell);
-    if (!downloaded)
-        co_return fail(downloaded.error());
-    co_return co_await add_theme(ctx, downloaded->archive, wanted->catalog_id, wanted->name);
+    const Download downloaded = CO_TRY(co_await download(ctx.app, wanted, "oyn-theme-dl", tell));
+    co_return co_await add_theme(ctx, downloaded.archive, wanted.catalog_id, wanted.name);
 }
 
 } // namespace orvane_yorn::features::content

@@ -54,15 +54,12 @@ Result<ImportSource> open_import(const fs::path& path, const fs::path& data, con
         return fail(kinds.refusal);
     const std::string ending = platform::extension(path);
     if (!is_folder && (ending.empty() || std::ranges::count(kinds.archives, ending) > 0)) {
-        Result<platform::Temporary> unpacked = platform::Temporary::folder("oyn-import", unfinished(data));
-        if (!unpacked)
-            return fail(unpacked.error());
+        platform::Temporary unpacked = TRY(platform::Temporary::folder("oyn-import", unfinished(data)));
         // What has no name of its own is called after its folder.
         const std::string name = last_name(path.stem());
-        const fs::path folder = unpacked->path / (is_folder_name(name) ? name : "Import");
-        if (Result<> done = kinds.unpack(path, folder); !done)
-            return fail(done.error());
-        return ImportSource{.folder = folder, .unpacked = std::move(*unpacked)};
+        const fs::path folder = unpacked.path / (is_folder_name(name) ? name : "Import");
+        TRY(kinds.unpack(path, folder));
+        return ImportSource{.folder = folder, .unpacked = std::move(unpacked)};
     }
     const fs::path folder = is_folder ? path : path.parent_path();
     if (platform::is_inside(root, path))

@@ -83,8 +83,7 @@ Result<> write_manifest(const fs::path& folder, const std::string& id, const Pac
         manifest["catalogId"] = *catalog_id;
     if (const auto image_file = inked(info.image_file).or_else([&] { return pack_image_file(folder); }))
         manifest["imageFile"] = *image_file;
-    if (Result<> written = write_json(folder / manifest_name, manifest); !written)
-        return written;
+    TRY(write_json(folder / manifest_name, manifest));
     return write_json(folder / mapping_name, mapping_json(files));
 }
 

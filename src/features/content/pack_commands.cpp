@@ -22,11 +22,9 @@ Task<Reply> get_active_pack(Ctx ctx, json)
 Task<Reply> set_active_pack(Ctx ctx, json payload)
 {
     auto choose = [id = id_text(payload, "id")](const SoundPacks& packs) { return packs.set_active(id); };
-    const Result<std::string> id = co_await in_turn<SoundPacks>(ctx.app, choose);
-    if (!id)
-        co_return fail(id.error());
-    ctx.emit("soundpack:on-active-changed", {{"id", *id}});
-    co_return json{{"ok", true}, {"id", *id}};
+    const std::string id = CO_TRY(co_await in_turn<SoundPacks>(ctx.app, choose));
+    ctx.emit("soundpack:on-active-changed", {{"id", id}});
+    co_return json{{"ok", true}, {"id", id}};
 }
 
 Task<Reply> import_pack(Ctx ctx, json payload)
@@ -38,17 +36,14 @@ Task<Reply> import_pack(Ctx ctx, json payload)
     if (!path)
         co_return fail(path.error());
     auto import = [path = *path](const SoundPacks& packs) { return packs.import(path); };
-    const Result<ImportedPack> pack = co_await in_turn<SoundPacks>(ctx.app, import);
-    if (!pack)
-        co_return fail(pack.error());
-    co_return to_import_json(*pack);
+    const ImportedPack pack = CO_TRY(co_await in_turn<SoundPacks>(ctx.app, import));
+    co_return to_import_json(pack);
 }
 
 Task<Reply> delete_pack(Ctx ctx, json payload)
 {
     auto remove = [id = id_text(payload, "id")](const SoundPacks& packs) -> Result<std::string> {
-        if (Result<> removed = packs.remove(id); !removed)
-            return fail(removed.error());
+        TRY(packs.remove(id));
         return packs.active().id;
     };
     const Result<std::string> active = co_await in_turn<SoundPacks>(ctx.app, remove);
@@ -61,19 +56,16 @@ Task<Reply> delete_pack(Ctx ctx, json payload)
 Task<Reply> create_pack(Ctx ctx, json payload)
 {
     auto create = [name = text(payload, bare)](const SoundPacks& packs) { return packs.create(name); };
-    const Result<ImportedPack> pack = co_await in_turn<SoundPacks>(ctx.app, create);
-    if (!pack)
-        co_return fail(pack.error());
-    json reply = opened(*ctx.app, pack->folder);
-    reply["id"] = pack->id;
+    const ImportedPack pack = CO_TRY(co_await in_turn<SoundPacks>(ctx.app, create));
+    json reply = opened(*ctx.app, pack.folder);
+    reply["id"] = pack.id;
     co_return reply;
 }
 
 Task<Reply> open_pack_folder(Ctx ctx, json)
 {
     const fs::path root = SoundPacks{ctx.app->store.folder()}.root();
-    if (Result<> shown = co_await windows::open_folder(*ctx.app, root); !shown)
-        co_return fail(shown.error());
+    CO_TRY(co_await windows::open_folder(*ctx.app, root));
     co_return json{{"ok", true}, {"path", valid_utf8(root.string())}};
 }
 

@@ -22,11 +22,9 @@ Result<Found> read_pack(const fs::path& folder)
         return Found{{native->info.name, native->info.author, native->info.version, {}, {}}, native->files, "dvk2"};
     std::error_code ignored;
     if (fs::is_regular_file(folder / "settings.ini", ignored)) {
-        const Result<std::string> settings = read_lenient(folder / "settings.ini");
-        if (!settings)
-            return fail(settings.error());
-        const IniInfo info = parse_ini_info(*settings);
-        return Found{{info.name, info.author, info.version, {}, {}}, build_mapping_from_ini(*settings, folder), "ts3"};
+        const std::string settings = TRY(read_lenient(folder / "settings.ini"));
+        const IniInfo info = parse_ini_info(settings);
+        return Found{{info.name, info.author, info.version, {}, {}}, build_mapping_from_ini(settings, folder), "ts3"};
     }
     SoundMapping files = map_loose_files(folder);
     if (files.empty())
@@ -67,20 +65,17 @@ Result<SoundMapping> copy_sounds(const SoundMapping& files, const fs::path& sour
 
 Result<ImportedPack> fill(const Found& found, const std::string& id, const fs::path& source, const fs::path& target)
 {
-    Result<SoundMapping> files = copy_sounds(found.files, source, target);
-    if (!files)
-        return fail(files.error());
-    if (files->empty())
+    SoundMapping files = TRY(copy_sounds(found.files, source, target));
+    if (files.empty())
         return fail("error.packNoFiles");
     PackInfo written = found.info;
     written.author = found.info.author.value_or("Imported");
-    if (Result<> manifest = write_manifest(target, id, written, found.format, *files); !manifest)
-        return fail(manifest.error());
+    TRY(write_manifest(target, id, written, found.format, files));
     ImportedPack pack;
     static_cast<PackInfo&>(pack) = found.info;
     pack.id = id;
     pack.folder = target;
-    pack.files = std::move(*files);
+    pack.files = std::move(files);
     return pack;
 }
 
@@ -96,15 +91,13 @@ fs::path pack_within(const fs::path& folder)
 Result<ImportedPack> import_folder(const SoundPacks& packs, const fs::path& folder)
 {
     const fs::path source = pack_within(folder);
-    const Result<Found> found = read_pack(source);
-    if (!found)
-        return fail(found.error());
-    if (found->files.empty())
+    const Found found = TRY(read_pack(source));
+    if (found.files.empty())
         return fail("error.packNoSounds");
-    const Result<std::string> id = make_fresh_folder(packs.root(), "imported-" + slug(found->info.name, 40, "pack"));
+    const Result<std::string> id = make_fresh_folder(packs.root(), "imported-" + slug(found.info.name, 40, "pack"));
     if (!id)
         return fail(id.error());
-    Result<ImportedPack> pack = fill(*found, *id, source, packs.root() / *id);
+    Result<ImportedPack> pack = fill(found, *id, source, packs.root() / *id);
     if (!pack)
         remove_folder(packs.root() / *id);
     return pack;
@@ -114,17 +107,15 @@ Result<ImportedPack> import_folder(const SoundPacks& packs, const fs::path& fold
 
 Result<ImportedPack> SoundPacks::import(const fs::path& path) const
 {
-    const Result<ImportSource> source = open_import(path, data, root(),
-                                                    {.archives = {".zip", ".ts3_soundpack"},
-                                                     .files = {".ini", ".wav", ".json"},
-                                                     .refusal = "error.packFormat",
-                                                     .unpack = unpack_pack});
-    if (!source)
-        return fail(source.error());
-    if (!source->is_imported)
-        return import_folder(*this, source->folder);
-    if (!source->id.empty())
-        if (auto pack = discover_pack(source->id, root() / source->id))
+    const ImportSource source = TRY(open_import(path, data, root(),
+                                                {.archives = {".zip", ".ts3_soundpack"},
+                                                 .files = {".ini", ".wav", ".json"},
+                                                 .refusal = "error.packFormat",
+                                                 .unpack = unpack_pack}));
+    if (!source.is_imported)
+        return import_folder(*this, source.folder);
+    if (!source.id.empty())
+        if (auto pack = discover_pack(source.id, root() / source.id))
             return *pack;
     return fail("error.packEmptyFolder");
 }

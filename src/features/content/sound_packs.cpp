@@ -192,8 +192,7 @@ Result<> SoundPacks::remove(const std::string& id) const
     if (const std::error_code problem = remove_folder(*folder))
         return system_error(problem);
     if (was_active)
-        if (const auto reset = set_active(default_pack); !reset)
-            return fail(reset.error());
+        TRY(set_active(default_pack));
     return {};
 }
 
@@ -253,8 +252,7 @@ Result<std::string> SoundPacks::set_active(std::string_view given) const
     json record = {{"id", resolved}, {"updatedAt", now_ms()}};
     if (const auto folder = folder_of(resolved))
         put(record, "catalogId", pack_catalog_id(*folder));
-    if (Result<> written = write_json(active_record(data), record); !written)
-        return fail(written.error());
+    TRY(write_json(active_record(data), record));
     return resolved;
 }
 

@@ -47,10 +47,8 @@ Task<Reply> import_theme(Ctx ctx, json payload)
 {
     desktop::FileDialog dialog{.title = ctx.app->t("extensions.importThemeTitle"),
                                .filters = {{"Theme", {"zip", "css", "json"}}, {ctx.app->t("common.allFiles"), {"*"}}}};
-    const Result<fs::path> path = co_await file_to_import(ctx, payload, std::move(dialog));
-    if (!path)
-        co_return fail(path.error());
-    co_return co_await add_theme(ctx, *path, "", "");
+    const fs::path path = CO_TRY(co_await file_to_import(ctx, payload, std::move(dialog)));
+    co_return co_await add_theme(ctx, path, "", "");
 }
 
 Task<Reply> add_theme(Ctx ctx, fs::path path, std::string catalog_id, std::string name)
@@ -78,11 +76,9 @@ Task<Reply> open_theme_folder(Ctx ctx, json payload)
 Task<Reply> create_theme(Ctx ctx, json payload)
 {
     auto create = [name = text(payload, bare)](const Themes& themes) { return themes.create_from_template(name); };
-    const Result<ThemeInfo> theme = co_await change(ctx, create);
-    if (!theme)
-        co_return fail(theme.error());
-    json reply = opened(*ctx.app, theme->folder);
-    reply["id"] = theme->id;
+    const ThemeInfo theme = CO_TRY(co_await change(ctx, create));
+    json reply = opened(*ctx.app, theme.folder);
+    reply["id"] = theme.id;
     co_return reply;
 }
 

@@ -66,8 +66,7 @@ Result<ThemeInfo> copy_theme(const Themes& themes, const fs::path& source, const
         remove_folder(target);
         return copied ? fail("error.themeImport") : fail(copied.error());
     }
-    if (const auto chosen = themes.set_active(*id); !chosen)
-        return fail(chosen.error());
+    TRY(themes.set_active(*id));
     return *theme;
 }
 
@@ -82,16 +81,14 @@ Result<> unpack_theme(const fs::path& archive, const fs::path& folder)
 
 Result<ThemeInfo> Themes::import(const fs::path& path, const std::string& catalog_id, std::string_view name) const
 {
-    const Result<ImportSource> source = open_import(
+    const ImportSource source = TRY(open_import(
         path, data, root(),
-        {.archives = {".zip"}, .files = {".css", ".json"}, .refusal = "error.themeFormat", .unpack = unpack_theme});
-    if (!source)
-        return fail(source.error());
-    if (source->is_imported) {
-        const auto theme = discover_theme(source->id, root() / source->id);
+        {.archives = {".zip"}, .files = {".css", ".json"}, .refusal = "error.themeFormat", .unpack = unpack_theme}));
+    if (source.is_imported) {
+        const auto theme = discover_theme(source.id, root() / source.id);
         return theme ? Result<ThemeInfo>(*theme) : fail("error.themeEmptyFolder");
     }
-    const fs::path theme = find_theme_root(source->folder);
+    const fs::path theme = find_theme_root(source.folder);
     if (!is_theme_folder(theme))
         return fail("error.themeInvalid");
     return copy_theme(*this, theme, catalog_id, name);
@@ -118,8 +115,7 @@ Result<ThemeInfo> Themes::create_from_template(std::string_view given) const
         remove_folder(folder);
         return fail(written.error());
     }
-    if (const auto chosen = set_active(*id); !chosen)
-        return fail(chosen.error());
+    TRY(set_active(*id));
     return discover_theme(*id, folder).value();
 }
 

@@ -117,8 +117,7 @@ Result<std::string> Themes::set_active(std::string_view given) const
         return fail("error.invalid", {{"detail", "Ungültige Theme-ID"}});
     if (!id.empty() && !folder_of(id))
         return fail("error.themeMissingId", {{"id", id}});
-    if (Result<> written = write_json(active_record(data), {{"id", id}, {"updatedAt", now_ms()}}); !written)
-        return fail(written.error());
+    TRY(write_json(active_record(data), {{"id", id}, {"updatedAt", now_ms()}}));
     return id;
 }
 
@@ -135,8 +134,7 @@ Result<> Themes::remove(std::string_view given) const
     if (const std::error_code problem = remove_folder(*folder))
         return system_error(problem);
     if (active_id(read_json(active_record(data))) == id)
-        if (const auto reset = set_active(""); !reset)
-            return fail(reset.error());
+        TRY(set_active(""));
     return {};
 }
 

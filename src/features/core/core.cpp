@@ -66,10 +66,8 @@ Task<Reply> write_binary_file(Ctx ctx, json payload)
     auto write = [path, payload = std::move(payload)] {
         return store::write_chosen_file(path, payload_bytes(payload, "data"));
     };
-    const Result<> written = recording ? co_await audio::save_recording(ctx.app, *recording, path)
-                                       : co_await on(ctx.app->pool, std::move(write));
-    if (!written)
-        co_return fail(written.error());
+    CO_TRY(recording ? co_await audio::save_recording(ctx.app, *recording, path)
+                     : co_await on(ctx.app->pool, std::move(write)));
     co_return nullptr;
 }
 

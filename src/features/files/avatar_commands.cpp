@@ -50,15 +50,13 @@ json loaded_answer(std::string_view bytes)
 Task<Reply> fetch_avatar(App* app, TabRef tab, std::string file_id, std::string hash, fs::path kept)
 {
     co_await turn_for_picture(tab);
-    const Result<std::string> bytes = co_await download_bytes(app, tab, paths::resolve_args("/avatar_" + file_id));
-    if (!bytes)
-        co_return fail(bytes.error());
-    if (bytes->empty())
+    const std::string bytes = CO_TRY(co_await download_bytes(app, tab, paths::resolve_args("/avatar_" + file_id)));
+    if (bytes.empty())
         co_return empty_answer();
     // Else a picture that was changed meanwhile would be shown for the old one for ever.
-    json answer = loaded_answer(*bytes);
-    if (answer["status"] == "loaded" && (hash.size() != 32 || ascii_lower(hash) == md5_hex(*bytes)))
-        co_await keep_on_disk(app, kept, *bytes);
+    json answer = loaded_answer(bytes);
+    if (answer["status"] == "loaded" && (hash.size() != 32 || ascii_lower(hash) == md5_hex(bytes)))
+        co_await keep_on_disk(app, kept, bytes);
     co_return answer;
 }
 
@@ -66,15 +64,13 @@ Task<Reply> fetch_avatar(App* app, TabRef tab, std::string file_id, std::string 
 
 Task<Reply> upload_avatar(Ctx ctx, json payload)
 {
-    const Result<TabRef> tab = ctx.connected_tab();
-    if (!tab)
-        co_return fail(tab.error());
+    const TabRef tab = CO_TRY(ctx.connected_tab());
     const Result<std::string> bytes =
         co_await given_file(ctx.app, std::move(payload), "filePath", largest_picture, "error.pictureTooLarge");
     if (!bytes)
         co_return fail(bytes.error());
-    co_await permissions::look_up(*tab, {avatar::size_permission});
-    const Result<std::uint64_t> limit = avatar::effective_max(permissions::own_value(**tab, avatar::size_permission));
+    co_await permissions::look_up(tab, {avatar::size_permission});
+    const Result<std::uint64_t> limit = avatar::effective_max(permissions::own_value(*tab, avatar::size_permission));
     if (!limit)
         co_return fail(limit.error());
     auto prepare = [bytes = *bytes, limit = *limit] { return avatar::prepare_upload(bytes, limit); };
@@ -85,11 +81,9 @@ Task<Reply> upload_avatar(Ctx ctx, json payload)
             {{"size", avatar::format_byte_size(prepared.size())}, {"limit", avatar::format_byte_size(*limit)}});
 
     const FtPath own_avatar = paths::resolve_for_channel(0, "/avatar");
-    if (const Result<> sent = co_await upload_bytes(ctx.app, *tab, own_avatar, prepared); !sent)
-        co_return fail(sent.error());
+    CO_TRY(co_await upload_bytes(ctx.app, tab, own_avatar, prepared));
     const std::string hash = md5_hex(prepared);
-    if (const Result<Rows> told = co_await ctx.ask({"clientupdate", {{"client_flag_avatar", hash}}}); !told)
-        co_return fail(told.error());
+    CO_TRY(co_await ctx.ask({"clientupdate", {{"client_flag_avatar", hash}}}));
     ctx.tab->log(ctx.app->t("event.avatarUploaded"));
     const Row& own = ctx.tab->clients[ctx.tab->own_client_id];
     if (const std::string unique_id = arg(own, "client_unique_identifier"); !unique_id.empty())
@@ -99,11 +93,8 @@ Task<Reply> upload_avatar(Ctx ctx, json payload)
 
 Task<Reply> delete_avatar(Ctx ctx, json)
 {
-    const Result<TabRef> tab = ctx.connected_tab();
-    if (!tab)
-        co_return fail(tab.error());
-    if (const Result<> gone = co_await ft_delete(*tab, paths::resolve_for_channel(0, "/avatar_"), 0, ""); !gone)
-        co_return fail(gone.error());
+    const TabRef tab = CO_TRY(ctx.connected_tab());
+    CO_TRY(co_await ft_delete(tab, paths::resolve_for_channel(0, "/avatar_"), 0, ""));
     co_return co_await exec(ctx, {"clientupdate", {{"client_flag_avatar", ""}}}, ctx.app->t("event.avatarRemoved"));
 }
 

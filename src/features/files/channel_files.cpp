@@ -67,12 +67,10 @@ struct Listings {
 
 Task<Reply> fetch_entries(TabRef tab, Place folder)
 {
-    const Result<Rows> rows = co_await collect_file_list(tab, folder, link::is_empty, 12s);
-    if (!rows)
-        co_return fail(rows.error());
+    const Rows rows = CO_TRY(co_await collect_file_list(tab, folder, link::is_empty, 12s));
     json entries = json::array();
     std::set<std::string> seen;
-    for (const Row& row : *rows)
+    for (const Row& row : rows)
         if (std::optional<json> entry = paths::file_entry(row, folder.dir, folder.channel);
             entry && seen.insert((*entry)["name"]).second)
             entries.push_back(std::move(*entry));
@@ -146,36 +144,29 @@ Task<Reply> create_folder(Ctx ctx, Place parent, std::string name)
 
 Task<Reply> list_channel_files(Ctx ctx, json payload)
 {
-    const Result<Place> place = requested_place(ctx, payload);
-    if (!place)
-        co_return fail(place.error());
-    const std::string key = fmt::format("files|{}|{}|{}|{}|{}", ctx.tab->id, place->channel, place->dir,
-                                        place->password, ctx.tab->part<Listings>().changes);
-    co_return co_await coalesced(ctx.app, key, fetch_entries(ctx.tab, *place));
+    const Place place = CO_TRY(requested_place(ctx, payload));
+    const std::string key = fmt::format("files|{}|{}|{}|{}|{}", ctx.tab->id, place.channel, place.dir, place.password,
+                                        ctx.tab->part<Listings>().changes);
+    co_return co_await coalesced(ctx.app, key, fetch_entries(ctx.tab, place));
 }
 
 Task<Reply> create_channel_folder(Ctx ctx, json payload)
 {
-    const Result<Place> place = requested_place(ctx, payload);
-    if (!place)
-        co_return fail(place.error());
+    const Place place = CO_TRY(requested_place(ctx, payload));
     const std::string name = clean_name(text(payload, "name"));
     if (name.empty() || name == "." || name == "..")
         co_return fail("error.folderNameInvalid");
-    co_return co_await create_folder(ctx, *place, name);
+    co_return co_await create_folder(ctx, place, name);
 }
 
 Task<Reply> delete_channel_file(Ctx ctx, json payload)
 {
-    const Result<Place> place = requested_place(ctx, payload);
-    if (!place)
-        co_return fail(place.error());
+    const Place place = CO_TRY(requested_place(ctx, payload));
     const std::string name = text(payload, "name");
     if (name.empty())
         co_return fail("error.nameInvalid");
-    const FtPath file = paths::resolve_for_channel(place->channel, place->dir, name);
-    if (const Result<> gone = co_await ft_delete(ctx.tab, file, place->channel, place->password); !gone)
-        co_return fail(gone.error());
+    const FtPath file = paths::resolve_for_channel(place.channel, place.dir, name);
+    CO_TRY(co_await ft_delete(ctx.tab, file, place.channel, place.password));
     files_changed(*ctx.tab);
     ctx.tab->log(ctx.app->t("event.fileDeleted", {{"name", session::without_client_links(name)}}));
     co_return nullptr;
@@ -183,17 +174,15 @@ Task<Reply> delete_channel_file(Ctx ctx, json payload)
 
 Task<Reply> rename_channel_file(Ctx ctx, json payload)
 {
-    const Result<Place> place = requested_place(ctx, payload);
-    if (!place)
-        co_return fail(place.error());
+    const Place place = CO_TRY(requested_place(ctx, payload));
     const std::string name = text(payload, "name"), new_name = clean_name(text(payload, "newName"));
     if (new_name.empty() || new_name == "." || new_name == "..")
         co_return fail("error.nameInvalid");
     const link::Command command{"ftrenamefile",
-                                {{"cid", std::to_string(place->channel)},
-                                 {"cpw", link::password_for("ftrenamefile", place->password)},
-                                 {"oldname", paths::remote_path(place->dir, name)},
-                                 {"newname", paths::remote_path(place->dir, new_name)}}};
+                                {{"cid", std::to_string(place.channel)},
+                                 {"cpw", link::password_for("ftrenamefile", place.password)},
+                                 {"oldname", paths::remote_path(place.dir, name)},
+                                 {"newname", paths::remote_path(place.dir, new_name)}}};
     Reply renamed = co_await exec(ctx, command,
                                   ctx.app->t("event.fileRenamed",
                                              {{"name", session::without_client_links(name)},

@@ -54,10 +54,8 @@ Reply end_progress(const Ctx& ctx, Progress& progress, const Result<>& outcome, 
 Task<Result<Source>> open_source(App* app, std::string path)
 {
     auto open = [path] { return store::SourceFile::open(path); };
-    Result<store::SourceFile> file = co_await on(app->pool, open);
-    if (!file)
-        co_return fail(file.error());
-    co_return Source{std::make_shared<store::SourceFile>(std::move(*file)), ""};
+    store::SourceFile file = CO_TRY(co_await on(app->pool, open));
+    co_return Source{std::make_shared<store::SourceFile>(std::move(file)), ""};
 }
 
 } // namespace
@@ -68,56 +66,46 @@ Task<Reply> upload_file(Ctx ctx, Place place, std::string name, Source source)
     if (size == 0)
         co_return fail("error.fileEmpty");
     const FtPath file = paths::resolve_for_channel(place.channel, place.dir, name);
-    const Result<FtInfo> info =
-        co_await ft_init(ctx.app, ctx.tab, "ftinitupload", upload_attempts(file, place.channel, place.password, size));
-    if (!info)
-        co_return fail(info.error());
+    const FtInfo info = CO_TRY(
+        co_await ft_init(ctx.app, ctx.tab, "ftinitupload", upload_attempts(file, place.channel, place.password, size)));
     const auto progress = begin_progress(ctx, "upload", place, name, size);
     const auto on_progress = telling(ctx.app, progress);
     const Result<> sent = source.file
-        ? co_await transfer::upload(ctx.app, info->endpoint, source.file, on_progress)
-        : co_await transfer::upload(ctx.app, info->endpoint, std::move(source.bytes), on_progress);
-    const Result<> taken = co_await upload_verdict(*info, sent);
+        ? co_await transfer::upload(ctx.app, info.endpoint, source.file, on_progress)
+        : co_await transfer::upload(ctx.app, info.endpoint, std::move(source.bytes), on_progress);
+    const Result<> taken = co_await upload_verdict(info, sent);
     files_changed(*ctx.tab);
     co_return end_progress(ctx, *progress, taken, "event.fileUploaded");
 }
 
 Task<Reply> upload_channel_file(Ctx ctx, json payload)
 {
-    const Result<Place> place = requested_place(ctx, payload);
-    if (!place)
-        co_return fail(place.error());
+    const Place place = CO_TRY(requested_place(ctx, payload));
     const std::string path = text(payload, "sourcePath");
     if (carries_bytes(payload, "data")) {
         const std::string name = paths::local_basename(opt_text(payload, "name").value_or(path));
         if (name.empty())
             co_return fail("error.fileNameInvalid");
-        co_return co_await upload_file(ctx, *place, name, {.file = {}, .bytes = payload_bytes(payload, "data")});
+        co_return co_await upload_file(ctx, place, name, {.file = {}, .bytes = payload_bytes(payload, "data")});
     }
     if (path.empty())
         co_return fail("error.fileNotGiven");
-    Result<Source> source = co_await open_source(ctx.app, path);
-    if (!source)
-        co_return fail(source.error());
-    co_return co_await upload_file(ctx, *place, paths::local_basename(path), std::move(*source));
+    Source source = CO_TRY(co_await open_source(ctx.app, path));
+    co_return co_await upload_file(ctx, place, paths::local_basename(path), std::move(source));
 }
 
 Task<Reply> download_channel_file(Ctx ctx, json payload)
 {
-    const Result<Place> place = requested_place(ctx, payload);
-    if (!place)
-        co_return fail(place.error());
+    const Place place = CO_TRY(requested_place(ctx, payload));
     const std::string name = text(payload, "name"), destination = text(payload, "destinationPath");
     if (name.empty() || destination.empty())
         co_return fail("error.invalid", {{"detail", "Ungültige Anfrage"}});
-    const FtPath file = paths::resolve_args(place->dir, name);
-    const Result<FtInfo> info =
-        co_await ft_init(ctx.app, ctx.tab, "ftinitdownload", download_attempts(place->channel, file, place->password));
-    if (!info)
-        co_return fail(info.error());
-    const auto progress = begin_progress(ctx, "download", *place, name, info->size);
+    const FtPath file = paths::resolve_args(place.dir, name);
+    const FtInfo info = CO_TRY(
+        co_await ft_init(ctx.app, ctx.tab, "ftinitdownload", download_attempts(place.channel, file, place.password)));
+    const auto progress = begin_progress(ctx, "download", place, name, info.size);
     const Result<> received =
-        co_await transfer::download(ctx.app, info->endpoint, info->size, destination, telling(ctx.app, progress));
+        co_await transfer::download(ctx.app, info.endpoint, info.size, destination, telling(ctx.app, progress));
     co_return end_progress(ctx, *progress, received, "event.fileDownloaded");
 }
 

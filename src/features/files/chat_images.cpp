@@ -66,10 +66,8 @@ Task<Reply> upload_chat_image(Ctx ctx, json payload)
     } else if (path.empty()) {
         co_return fail("error.notAPicture");
     } else {
-        Result<std::string> read = co_await read_local(ctx.app, path, largest_photo, too_large);
-        if (!read)
-            co_return fail(read.error());
-        auto shrink = [bytes = std::move(*read)] { return shrunk(bytes); };
+        std::string read = CO_TRY(co_await read_local(ctx.app, path, largest_photo, too_large));
+        auto shrink = [bytes = std::move(read)] { return shrunk(bytes); };
         bytes = co_await on(ctx.app->pool, std::move(shrink));
     }
     if (bytes.empty())
@@ -79,13 +77,11 @@ Task<Reply> upload_chat_image(Ctx ctx, json payload)
     const std::string_view type = pictures::type_in(pictures::chat, bytes);
     if (type.empty())
         co_return fail("error.pictureFormat");
-    const Result<Place> root = requested_place(ctx, {{"channelId", member(payload, "channelId")}});
-    if (!root)
-        co_return fail(root.error());
+    const Place root = CO_TRY(requested_place(ctx, {{"channelId", member(payload, "channelId")}}));
 
     // Refused whenever it is there already. Without it the upload says what is wrong.
-    const Reply made = co_await create_folder(ctx, *root, folder);
-    const Place place{.channel = root->channel, .dir = paths::remote_path("/", folder), .password = root->password};
+    const Reply made = co_await create_folder(ctx, root, folder);
+    const Place place{.channel = root.channel, .dir = paths::remote_path("/", folder), .password = root.password};
     const std::string name = stored_name(type);
     const std::size_t size = bytes.size();
     if (const Reply sent = co_await upload_file(ctx, place, name, {.file = {}, .bytes = std::move(bytes)}); !sent)
@@ -95,9 +91,7 @@ Task<Reply> upload_chat_image(Ctx ctx, json payload)
 
 Task<Reply> fetch_chat_image(Ctx ctx, json payload)
 {
-    const Result<TabRef> tab = ctx.connected_tab();
-    if (!tab)
-        co_return fail(tab.error());
+    const TabRef tab = CO_TRY(ctx.connected_tab());
     if (pictures::are_withheld(*ctx.app))
         co_return nullptr;
     const json& cid = member(payload, "cid");
@@ -106,9 +100,9 @@ Task<Reply> fetch_chat_image(Ctx ctx, json payload)
     if (!channel || *channel < 0 || name.empty() || name.find_first_of("/\\") != name.npos)
         co_return fail("error.invalid", {{"detail", "Ungültige Anfrage"}});
     const FtPath file = paths::resolve_args(paths::normalize_dir(text(payload, "path")), name);
-    co_await turn_for_picture(*tab);
+    co_await turn_for_picture(tab);
     Result<std::string> bytes = co_await download_bytes(
-        ctx.app, *tab, download_attempts(*channel, file, known_password(**tab, *channel)), largest_image);
+        ctx.app, tab, download_attempts(*channel, file, known_password(*tab, *channel)), largest_image);
     const std::string_view type = bytes ? pictures::type_in(pictures::chat, *bytes) : "";
     if (type.empty())
         co_return nullptr;

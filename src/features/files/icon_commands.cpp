@@ -32,11 +32,9 @@ json icon_entries(const Rows& rows)
 
 Task<Reply> fetch_icon_list(TabRef tab)
 {
-    const Result<Rows> rows =
-        co_await collect_file_list(tab, {.channel = 0, .dir = "/icons", .password = ""}, link::has_nothing_to_show, 8s);
-    if (!rows)
-        co_return fail(rows.error());
-    co_return json{{"icons", icon_entries(*rows)}, {"serverUniqueId", tab->server_uid}};
+    const Rows rows = CO_TRY(co_await collect_file_list(tab, {.channel = 0, .dir = "/icons", .password = ""},
+                                                        link::has_nothing_to_show, 8s));
+    co_return json{{"icons", icon_entries(rows)}, {"serverUniqueId", tab->server_uid}};
 }
 
 void tell_change(const Ctx& ctx, std::string_view action, std::uint32_t id, std::string_view done)
@@ -49,10 +47,8 @@ void tell_change(const Ctx& ctx, std::string_view action, std::uint32_t id, std:
 
 Task<Reply> list_icons(Ctx ctx, json)
 {
-    const Result<TabRef> tab = ctx.connected_tab();
-    if (!tab)
-        co_return fail(tab.error());
-    co_return co_await coalesced(ctx.app, "icon-list|" + (*tab)->server_uid, fetch_icon_list(*tab));
+    const TabRef tab = CO_TRY(ctx.connected_tab());
+    co_return co_await coalesced(ctx.app, "icon-list|" + tab->server_uid, fetch_icon_list(tab));
 }
 
 Reply pick_icon(const Ctx& ctx, const json& payload)
@@ -79,45 +75,38 @@ Task<Reply> resolve_icon(Ctx ctx, json payload)
 
 Task<Reply> upload_icon(Ctx ctx, json payload)
 {
-    const Result<TabRef> tab = ctx.connected_tab();
-    if (!tab)
-        co_return fail(tab.error());
-    const Result<std::string> bytes =
-        co_await given_file(ctx.app, std::move(payload), "path", largest_icon, "error.iconTooLarge");
-    if (!bytes)
-        co_return fail(bytes.error());
-    if (pictures::type_in(pictures::icon, *bytes).empty())
+    const TabRef tab = CO_TRY(ctx.connected_tab());
+    const std::string bytes =
+        CO_TRY(co_await given_file(ctx.app, std::move(payload), "path", largest_icon, "error.iconTooLarge"));
+    if (pictures::type_in(pictures::icon, bytes).empty())
         co_return fail("error.pictureFormat");
     // Every client works out the same number for the same picture.
-    const std::uint32_t id = protocol::crc32(*bytes);
+    const std::uint32_t id = protocol::crc32(bytes);
     if (id <= icons::last_local_icon)
         co_return fail("error.iconIdOfFile");
     const FtPath file = paths::resolve_args(icons::remote_paths(id).front());
-    if (const Result<> sent = co_await upload_bytes(ctx.app, *tab, file, *bytes); !sent)
-        co_return fail(sent.error());
-    co_await icons::keep(ctx.app, (*tab)->server_uid, id, *bytes);
+    CO_TRY(co_await upload_bytes(ctx.app, tab, file, bytes));
+    co_await icons::keep(ctx.app, tab->server_uid, id, bytes);
     tell_change(ctx, "uploaded", id, "event.iconUploaded");
     co_return json{{"iconId", id}};
 }
 
 Task<Reply> delete_icon(Ctx ctx, json payload)
 {
-    const Result<TabRef> tab = ctx.connected_tab();
-    if (!tab)
-        co_return fail(tab.error());
+    const TabRef tab = CO_TRY(ctx.connected_tab());
     const std::uint32_t id = icons::icon_id(integer(payload, "iconId").value_or(0));
     if (id <= icons::last_local_icon)
         co_return fail("error.iconIsLocal");
     Result<> deleted;
     for (const std::string& path : icons::remote_paths(id)) {
-        deleted = co_await ft_delete(*tab, paths::resolve_args(path), 0, "");
+        deleted = co_await ft_delete(tab, paths::resolve_args(path), 0, "");
         if (deleted || !link::is_unknown_file(deleted.error()))
             break;
     }
     // Another administrator may have been quicker.
     if (!deleted && !link::is_unknown_file(deleted.error()))
         co_return fail(deleted.error());
-    co_await icons::forget(ctx.app, (*tab)->server_uid, id);
+    co_await icons::forget(ctx.app, tab->server_uid, id);
     tell_change(ctx, "deleted", id, "event.iconDeleted");
     co_return nullptr;
 }

@@ -8,20 +8,16 @@ namespace {
 
 Result<std::string> read_whole(const std::string& path, std::size_t most, TextKey too_large)
 {
-    Result<store::SourceFile> file = store::SourceFile::open(path);
-    if (!file)
-        return fail(file.error());
-    if (file->size() > most)
+    store::SourceFile file = TRY(store::SourceFile::open(path));
+    if (file.size() > most)
         return fail(too_large);
-    std::string bytes(file->size(), 0);
+    std::string bytes(file.size(), 0);
     std::size_t filled = 0;
     while (filled < bytes.size()) {
-        const Result<std::size_t> count = file->read(bytes.data() + filled, bytes.size() - filled);
-        if (!count)
-            return fail(count.error());
-        if (*count == 0)
+        const std::size_t count = TRY(file.read(bytes.data() + filled, bytes.size() - filled));
+        if (count == 0)
             break;
-        filled += *count;
+        filled += count;
     }
     bytes.resize(filled);
     return bytes;

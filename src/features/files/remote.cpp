@@ -59,20 +59,16 @@ Result<FtInfo> info_from_row(const App& app, Tab& tab, const Row& row, const std
     const auto size = parse_integer<std::uint64_t>(trim(arg(row, "size")));
     if (!is_key(arg(row, "ftkey")) || (command == "ftinitdownload" && !size))
         return fail("error.transferBadAnswer", {{"command", command}});
-    Result<std::string> host = transfer_host(app, tab);
-    if (!host)
-        return fail(host.error());
+    std::string host = TRY(transfer_host(app, tab));
     const std::uint16_t port = port_in(row).value_or(files.ft_port.value_or(usual_port));
-    return FtInfo{{std::move(*host), arg(row, "ftkey"), port, tab.id}, size.value_or(0), {}};
+    return FtInfo{{std::move(host), arg(row, "ftkey"), port, tab.id}, size.value_or(0), {}};
 }
 
 Task<Result<Row>> start_row(TabRef tab, link::Command command, std::shared_ptr<PendingStart> start)
 {
     command.parameters.emplace_back("clientftfid", std::to_string(start->id));
-    const Result<Rows> answer = co_await tab->ask(command);
-    if (!answer)
-        co_return fail(answer.error());
-    for (const Row& row : *answer)
+    const Rows answer = CO_TRY(co_await tab->ask(command));
+    for (const Row& row : answer)
         if (row.contains("ftkey"))
             co_return row;
     std::optional<Result<Row>> told = co_await within(patience_for_start, std::move(start->started));
@@ -139,22 +135,18 @@ Task<Result<>> upload_verdict(FtInfo info, Result<> data)
 
 Task<Result<>> upload_bytes(App* app, TabRef tab, FtPath file, std::string bytes)
 {
-    const Result<FtInfo> info = co_await ft_init(app, tab, "ftinitupload", upload_attempts(file, 0, "", bytes.size()));
-    if (!info)
-        co_return fail(info.error());
-    const Result<> sent = co_await transfer::upload(app, info->endpoint, std::move(bytes));
-    co_return co_await upload_verdict(*info, sent);
+    const FtInfo info = CO_TRY(co_await ft_init(app, tab, "ftinitupload", upload_attempts(file, 0, "", bytes.size())));
+    const Result<> sent = co_await transfer::upload(app, info.endpoint, std::move(bytes));
+    co_return co_await upload_verdict(info, sent);
 }
 
 Task<Result<std::string>> download_bytes(App* app, TabRef tab, Attempts attempts, std::uint64_t most)
 {
-    const Result<FtInfo> info = co_await ft_init(app, std::move(tab), "ftinitdownload", std::move(attempts), true);
-    if (!info)
-        co_return fail(info.error());
-    if (info->size > most)
-        co_return fail("error.fileTooLarge", {{"size", info->size}});
+    const FtInfo info = CO_TRY(co_await ft_init(app, std::move(tab), "ftinitdownload", std::move(attempts), true));
+    if (info.size > most)
+        co_return fail("error.fileTooLarge", {{"size", info.size}});
     // A server may send a byte now and then, for as long as it likes.
-    auto bytes = co_await within(longest_in_memory, transfer::download(app, info->endpoint, info->size));
+    auto bytes = co_await within(longest_in_memory, transfer::download(app, info.endpoint, info.size));
     co_return bytes ? std::move(*bytes) : fail("error.transferTimeout");
 }
 

@@ -124,8 +124,7 @@ public:
             return socket_failure(failure);
         made.socket = g_socket_connection_get_socket(made.connection);
         g_socket_set_option(made.socket, IPPROTO_TCP, TCP_NODELAY, 1, nullptr);
-        if (Result<> sent = made.write(endpoint.ftkey); !sent)
-            return fail(sent.error());
+        TRY(made.write(endpoint.ftkey));
         return made;
     }
 
@@ -179,21 +178,16 @@ std::unexpected<Error> incomplete(std::uint64_t moved, std::uint64_t size)
 template <typename Read>
 Result<> send_all(const Endpoint& endpoint, std::uint64_t size, Read read, Reporter report, GCancellable* stop)
 {
-    Result<DataConnection> server = DataConnection::open(endpoint, stop);
-    if (!server)
-        return fail(server.error());
+    DataConnection server = TRY(DataConnection::open(endpoint, stop));
     std::vector<char> piece(piece_size);
     for (std::uint64_t sent = 0; sent < size; report(sent)) {
-        const Result<std::size_t> count = read(piece.data(), std::min<std::uint64_t>(size - sent, piece.size()));
-        if (!count)
-            return fail(count.error());
-        if (*count == 0)
+        const std::size_t count = TRY(read(piece.data(), std::min<std::uint64_t>(size - sent, piece.size())));
+        if (count == 0)
             return incomplete(sent, size);
-        if (Result<> written = server->write({piece.data(), *count}); !written)
-            return written;
-        sent += *count;
+        TRY(server.write({piece.data(), count}));
+        sent += count;
     }
-    server->finish();
+    server.finish();
     return {};
 }
 
@@ -201,20 +195,15 @@ Result<> send_all(const Endpoint& endpoint, std::uint64_t size, Read read, Repor
 template <typename Write>
 Result<> receive_all(const Endpoint& endpoint, std::uint64_t size, Write write, Reporter report, GCancellable* stop)
 {
-    Result<DataConnection> server = DataConnection::open(endpoint, stop);
-    if (!server)
-        return fail(server.error());
+    DataConnection server = TRY(DataConnection::open(endpoint, stop));
     std::vector<char> piece(piece_size);
     for (std::uint64_t received = 0; received < size; report(received)) {
-        const Result<std::size_t> count =
-            server->read(piece.data(), std::min<std::uint64_t>(size - received, piece.size()));
-        if (!count)
-            return fail(count.error());
-        if (*count == 0)
+        const std::size_t count =
+            TRY(server.read(piece.data(), std::min<std::uint64_t>(size - received, piece.size())));
+        if (count == 0)
             return incomplete(received, size);
-        if (Result<> written = write(std::string_view(piece.data(), *count)); !written)
-            return written;
-        received += *count;
+        TRY(write(std::string_view(piece.data(), count)));
+        received += count;
     }
     return {};
 }
@@ -272,13 +261,10 @@ Task<Result<>> download(App* app, Endpoint endpoint, std::uint64_t size, fs::pat
     const auto listener = std::make_shared<OnProgress>(std::move(on_progress));
     auto work = [=, notes = notes_of_unfinished(*app),
                  report = Reporter(listener, size)](GCancellable* stop) -> Result<> {
-        Result<store::PartFile> file = store::PartFile::create(destination, notes);
-        if (!file)
-            return fail(file.error());
-        auto write = [&](std::string_view bytes) { return file->write(bytes); };
-        if (Result<> received = receive_all(endpoint, size, write, report, stop); !received)
-            return received;
-        return file->put_into_place();
+        store::PartFile file = TRY(store::PartFile::create(destination, notes));
+        auto write = [&](std::string_view bytes) { return file.write(bytes); };
+        TRY(receive_all(endpoint, size, write, report, stop));
+        return file.put_into_place();
     };
     co_return co_await apart(app, endpoint.connection, std::move(work));
 }
@@ -291,8 +277,7 @@ Task<Result<std::string>> download(App* app, Endpoint endpoint, std::uint64_t si
             bytes += more;
             return {};
         };
-        if (Result<> received = receive_all(endpoint, size, write, report, stop); !received)
-            return fail(received.error());
+        TRY(receive_all(endpoint, size, write, report, stop));
         return bytes;
     };
     co_return co_await apart(app, endpoint.connection, std::move(work));

@@ -161,12 +161,10 @@ void Account::show_badges_on(Tab& tab)
 
 Task<Result<json>> Account::ask_service(json request, Login asker)
 {
-    const Result<std::string> url = platform::service_url(app.setup.services, "forum", "/api/badges.php");
-    if (!url)
-        co_return fail(url.error());
+    const std::string url = CO_TRY(platform::service_url(app.setup.services, "forum", "/api/badges.php"));
     request["auth_key"] = asker.auth_key;
     const Result<platform::HttpResponse> response =
-        co_await platform::http({.url = *url,
+        co_await platform::http({.url = url,
                                  .method = "POST",
                                  .headers = {{"Content-Type", "application/json"},
                                              {"Accept", "application/json"},
@@ -193,12 +191,10 @@ Task<Reply> Account::act(json request, bool tell_servers, std::optional<std::vec
     std::vector<std::int64_t> sent;
     if (wanted)
         request["badge_ids"] = sent = badges_of(*user).equip_request(*wanted);
-    const Result<json> reply = co_await ask_service(std::move(request), *user);
-    if (!reply)
-        co_return fail(reply.error());
+    const json reply = CO_TRY(co_await ask_service(std::move(request), *user));
 
     Badges badges = badges_of(*user);
-    json view = badges.apply_response(*reply, platform::service_address(app.setup.services, "forum"), user->is_staff);
+    json view = badges.apply_response(reply, platform::service_address(app.setup.services, "forum"), user->is_staff);
     if (wanted)
         view = badges.apply_equip(sent, view);
     save(badges);

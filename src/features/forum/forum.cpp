@@ -49,10 +49,8 @@ json stored_login(const std::string& username, const json& reply)
 
 Task<Reply> log_in(Ctx ctx, json payload)
 {
-    const Result<std::string> url = platform::service_url(ctx.app->setup.services, "forum", "/?web-api/v1/login");
-    if (!url)
-        co_return fail(url.error());
-    Result<platform::HttpResponse> response = co_await platform::http(login_request(*ctx.app, *url, payload));
+    const std::string url = CO_TRY(platform::service_url(ctx.app->setup.services, "forum", "/?web-api/v1/login"));
+    Result<platform::HttpResponse> response = co_await platform::http(login_request(*ctx.app, url, payload));
     if (!response || response->status >= 500) {
         log::warn("[forum] login failed: {}", response ? response->status_text() : i18n::plain(response.error()));
         co_return fail("error.forumSilent");
@@ -63,16 +61,14 @@ Task<Reply> log_in(Ctx ctx, json payload)
         co_return fail(reason.empty() ? Error{"error.forumLogin"} : verbatim(reason));
     }
     const json login = stored_login(text(payload, "username"), reply);
-    if (Result<> stored = co_await ctx.app->store.write(login_document, login); !stored)
-        co_return fail(stored.error());
+    CO_TRY(co_await ctx.app->store.write(login_document, login));
     account(ctx).login_changed();
     co_return account(ctx).identity();
 }
 
 Task<Reply> log_out(Ctx ctx, json)
 {
-    if (Result<> stored = co_await ctx.app->store.write(login_document, nullptr); !stored)
-        co_return fail(stored.error());
+    CO_TRY(co_await ctx.app->store.write(login_document, nullptr));
     account(ctx).login_changed();
     co_return nullptr;
 }

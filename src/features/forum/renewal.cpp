@@ -59,12 +59,10 @@ Task<Result<json>> ask_for_renewal(App* app, std::string auth_key)
     FormFields fields = {{"auth_key", auth_key}};
     if (const std::string hardware = text(app->store.ensure_settings(), "hwid"); !hardware.empty())
         fields.insert(fields.end(), {{"device_id", hardware}, {"device", hardware}});
-    const Result<std::string> url =
-        platform::service_url(app->setup.services, "forum", "/?web-api/v1/renew&" + form_encode(fields));
-    if (!url)
-        co_return fail(url.error());
+    const std::string url =
+        CO_TRY(platform::service_url(app->setup.services, "forum", "/?web-api/v1/renew&" + form_encode(fields)));
     const Result<platform::HttpResponse> response =
-        co_await platform::http({.url = *url,
+        co_await platform::http({.url = url,
                                  .headers = {{"Accept", "application/json"}},
                                  .whole_limit = 10s,
                                  .redirects = platform::HttpRequest::Redirects::WithinOrigin});

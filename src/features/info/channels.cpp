@@ -131,19 +131,15 @@ Task<Reply> get_channel_edit_details(Ctx ctx, json payload)
 
 Task<Reply> edit_channel(Ctx ctx, json payload)
 {
-    const Result<std::int64_t> id = connected_channel(ctx, payload);
-    if (!id)
-        co_return fail(id.error());
-    Result<link::Parameters> properties = model::channel_property_params(payload, "channeledit");
-    if (!properties)
-        co_return fail(properties.error());
-    if (!properties->empty()) {
-        properties->emplace(properties->begin(), "cid", std::to_string(*id));
-        if (Reply edited = co_await exec(ctx, change("channeledit", *properties)); !edited)
+    const std::int64_t id = CO_TRY(connected_channel(ctx, payload));
+    link::Parameters properties = CO_TRY(model::channel_property_params(payload, "channeledit"));
+    if (!properties.empty()) {
+        properties.emplace(properties.begin(), "cid", std::to_string(id));
+        if (Reply edited = co_await exec(ctx, change("channeledit", properties)); !edited)
             co_return edited;
     }
-    take_edit(*ctx.tab, *id, *properties);
-    if (Reply stored = co_await store_powers(ctx.tab, *id, member(payload, "neededPowers")); !stored)
+    take_edit(*ctx.tab, id, properties);
+    if (Reply stored = co_await store_powers(ctx.tab, id, member(payload, "neededPowers")); !stored)
         co_return stored;
     ctx.tab->queue_sound("channel.edited.self");
     ctx.tab->log(ctx.tab->t("event.channelSaved"));
@@ -157,21 +153,17 @@ Task<Reply> create_channel(Ctx ctx, json payload)
     const std::optional<std::int64_t> parent = channel_or_none(payload, "parentChannelId");
     if (!parent)
         co_return fail("error.invalid", {{"detail", "Ungültiger Parent-Channel"}});
-    Result<link::Parameters> properties = model::channel_property_params(payload, "channelcreate");
-    if (!properties)
-        co_return fail(properties.error());
-    properties->emplace(properties->begin(), "cpid", std::to_string(*parent));
+    link::Parameters properties = CO_TRY(model::channel_property_params(payload, "channelcreate"));
+    properties.emplace(properties.begin(), "cpid", std::to_string(*parent));
     const link::Parameters by_me = {{"invokerid", std::to_string(ctx.tab->own_client_id)}};
-    const Result<Rows> answer = co_await ctx.ask(
-        {.name = "channelcreate", .parameters = *properties, .gather = {"notifychannelcreated"}, .about = by_me});
-    if (!answer)
-        co_return fail(answer.error());
+    const Rows answer = CO_TRY(co_await ctx.ask(
+        {.name = "channelcreate", .parameters = properties, .gather = {"notifychannelcreated"}, .about = by_me}));
 
     json powers = json::object();
     for (const auto& [key, permission] : model::needed_powers)
         if (const json& value = member(member(payload, "neededPowers"), key); value.is_number() && value > 0)
             powers[key] = value;
-    const std::int64_t id = created_channel(*answer);
+    const std::int64_t id = created_channel(answer);
     if (id == 0 && !powers.empty())
         co_return fail("error.powersIncomplete", {{"error", Error{"error.newChannelNotNamed"}}});
     co_return co_await store_powers(ctx.tab, id, powers);
@@ -198,11 +190,9 @@ Task<Reply> move_channels(Ctx ctx, json payload)
     if (const json& selection = member(payload, "channelIds"); selection.is_array())
         for (const json& node : selection)
             nodes.push_back(text(node, bare));
-    const auto plan =
-        model::plan_move_channels(ctx.tab->channels, nodes, text(payload, "targetChannelId"), text(payload, "mode"));
-    if (!plan)
-        co_return fail(plan.error());
-    for (const model::Move& move : *plan)
+    const auto plan = CO_TRY(
+        model::plan_move_channels(ctx.tab->channels, nodes, text(payload, "targetChannelId"), text(payload, "mode")));
+    for (const model::Move& move : plan)
         if (Reply moved = co_await channel_move(ctx, move); !moved)
             co_return moved;
     co_return nullptr;

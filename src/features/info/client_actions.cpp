@@ -114,12 +114,10 @@ Task<Reply> edit_client_description(Ctx ctx, json payload)
 
 Task<Reply> set_client_channel_group(Ctx ctx, json payload)
 {
-    const Result<std::int64_t> channel = connected_channel(ctx, payload);
-    if (!channel)
-        co_return fail(channel.error());
+    const std::int64_t channel = CO_TRY(connected_channel(ctx, payload));
     const link::Parameters parameters = {{"cldbid", id_of(payload, "clientDatabaseId")},
                                          {"cgid", id_of(payload, "channelGroupId")},
-                                         {"cid", std::to_string(*channel)}};
+                                         {"cid", std::to_string(channel)}};
     co_return co_await exec(ctx, {"setclientchannelgroup", parameters}, ctx.app->t("event.channelGroupSet"));
 }
 
@@ -135,12 +133,10 @@ Task<Reply> send_private_chat_status(Ctx ctx, json payload)
 
 Task<Reply> subscribe_channel(Ctx ctx, json payload)
 {
-    const Result<std::int64_t> channel = connected_channel(ctx, payload);
-    if (!channel)
-        co_return fail(channel.error());
+    const std::int64_t channel = CO_TRY(connected_channel(ctx, payload));
     const bool wanted = boolean(payload, "subscribe");
     co_return co_await exec(ctx,
-                            {wanted ? "channelsubscribe" : "channelunsubscribe", {{"cid", std::to_string(*channel)}}},
+                            {wanted ? "channelsubscribe" : "channelunsubscribe", {{"cid", std::to_string(channel)}}},
                             ctx.app->t(wanted ? "event.channelSubscribed" : "event.channelUnsubscribed",
                                        {{"id", text(payload, "channelId")}}));
 }
@@ -150,8 +146,7 @@ Task<Reply> subscribe_all(Ctx ctx, json payload)
     if (!ctx.connected_tab())
         co_return not_connected();
     const bool wanted = boolean(payload, "subscribe");
-    if (const Result<Rows> answer = co_await session::subscribe_to_all(*ctx.tab, wanted); !answer)
-        co_return fail(answer.error());
+    CO_TRY(co_await session::subscribe_to_all(*ctx.tab, wanted));
     ctx.tab->log(ctx.app->t(wanted ? "event.allSubscribed" : "event.allUnsubscribed"));
     co_return nullptr;
 }

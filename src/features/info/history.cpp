@@ -77,11 +77,9 @@ Task<Result<std::int64_t>> servers_timestamp(TabRef tab, std::string chat, std::
     if (auto stored = find_message(*tab, chat, timestamp);
         stored != tab->chat_messages.end() && model::came_from_history(*stored))
         co_return timestamp;
-    const Result<Rows> rows = co_await fetch_history(tab, *session::tree_channel(chat));
-    if (!rows)
-        co_return fail(rows.error());
+    const Rows rows = CO_TRY(co_await fetch_history(tab, *session::tree_channel(chat)));
     const std::size_t place = find_message(*tab, chat, timestamp) - tab->chat_messages.begin();
-    for (const model::HistoryEntry& entry : entries_of(*tab, *rows, 0, chat))
+    for (const model::HistoryEntry& entry : entries_of(*tab, rows, 0, chat))
         if (place < tab->chat_messages.size() ? entry.known_as == place : entry.timestamp == timestamp)
             co_return entry.timestamp;
     co_return fail("error.messageMissing");
@@ -115,13 +113,11 @@ Task<Reply> delete_channel_message(Ctx ctx, json payload)
     if (!channel || timestamp < 0)
         co_return fail("error.invalid", {{"detail", "Ungültige Kanalnachricht"}});
     const Gate::Pass pass = co_await ctx.tab->part<Deletions>().gate.enter();
-    const Result<std::int64_t> end = co_await servers_timestamp(ctx.tab, chat, timestamp);
-    if (!end)
-        co_return fail(end.error());
+    const std::int64_t end = CO_TRY(co_await servers_timestamp(ctx.tab, chat, timestamp));
     const link::Parameters range = {{"cid", std::to_string(*channel)},
                                     {"cpw", link::password_for(name, text(payload, "password"))},
                                     {"timestamp_begin", "0"},
-                                    {"timestamp_end", std::to_string(*end)},
+                                    {"timestamp_end", std::to_string(end)},
                                     {"limit", "1"}};
     if (Reply deleted = co_await exec(ctx, {name, range}); !deleted)
         co_return deleted;

@@ -34,11 +34,9 @@ bool is_about(const Row& row, std::string_view id_property, std::int64_t id)
 
 Task<Result<Row>> merged(Task<Result<Rows>> answer, std::string_view id_property, std::int64_t id)
 {
-    Result<Rows> rows = co_await answer;
-    if (!rows)
-        co_return fail(rows.error());
-    std::erase_if(*rows, [&](const Row& row) { return !is_about(row, id_property, id); });
-    co_return merge_rows(*rows);
+    Rows rows = CO_TRY(co_await answer);
+    std::erase_if(rows, [&](const Row& row) { return !is_about(row, id_property, id); });
+    co_return merge_rows(rows);
 }
 
 // NAME cid=7, or NAME clid=7
@@ -63,10 +61,8 @@ Task<Result<Row>> watched_or_answered(std::shared_ptr<Watch> watch, Task<Result<
 
 Task<Result<Row>> first_row(Task<Result<Rows>> answer)
 {
-    const Result<Rows> rows = co_await answer;
-    if (!rows)
-        co_return fail(rows.error());
-    co_return rows->empty() ? Row() : rows->front();
+    const Rows rows = CO_TRY(co_await answer);
+    co_return rows.empty() ? Row() : rows.front();
 }
 
 } // namespace
@@ -131,10 +127,8 @@ Task<Result<>> refresh_server_variables(TabRef tab, Loop::Time patience)
                                  .gather = {"notifyserverupdated", "notifyserveredited"},
                                  .is_harmless = link::is_empty_or_partial,
                                  .is_by_itself = true};
-    const Result<Rows> rows = co_await collect(*tab, question, {.patience = patience});
-    if (!rows)
-        co_return fail(rows.error());
-    const Row variables = merge_rows(*rows);
+    const Rows rows = CO_TRY(co_await collect(*tab, question, {.patience = patience}));
+    const Row variables = merge_rows(rows);
     patch_server_props(*tab, variables);
     session::note_server_patch(*tab, {{"virtualserver_uptime", arg(variables, "virtualserver_uptime")}});
     co_return {};

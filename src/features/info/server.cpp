@@ -14,8 +14,7 @@ Task<Reply> get_editable_server_properties(Ctx ctx, json)
     // A server tells this one only when it is asked for all its variables. Until it has told them there is nothing to
     // edit: what servers usually have would pass for its settings.
     if (!ctx.tab->part<TabInfo>().variables.contains("virtualserver_antiflood_points_tick_reduce"))
-        if (const Result<> told = co_await refresh_server_variables(ctx.tab, link::usual_patience); !told)
-            co_return fail(told.error());
+        CO_TRY(co_await refresh_server_variables(ctx.tab, link::usual_patience));
     co_return model::editable_server_properties(ctx.tab->part<TabInfo>().variables, ctx.tab->server_name);
 }
 
@@ -23,14 +22,12 @@ Task<Reply> edit_server(Ctx ctx, json payload)
 {
     if (!ctx.connected_tab())
         co_return not_connected();
-    const Result<link::Parameters> parameters = model::server_edit_params(payload);
-    if (!parameters)
-        co_return fail(parameters.error());
-    if (const Result<Rows> answer = co_await ctx.ask({"serveredit", *parameters}); !answer)
+    const link::Parameters parameters = CO_TRY(model::server_edit_params(payload));
+    if (const Result<Rows> answer = co_await ctx.ask({"serveredit", parameters}); !answer)
         co_return fail("error.serverEditFailed", {{"error", answer.error()}}, answer.error().id);
 
     Tab& tab = *ctx.tab;
-    const Row sent(parameters->begin(), parameters->end());
+    const Row sent(parameters.begin(), parameters.end());
     patch_server_props(tab, sent);
     session::note_server_patch(tab, sent);
     session::choose_voice_encryption(tab);

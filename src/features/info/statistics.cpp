@@ -31,13 +31,11 @@ Task<Reply> ask_server_connection(TabRef tab)
         co_return info.server_connection->record;
     if (!tab->uptime_mark)
         std::ignore = co_await refresh_server_variables(tab, 3s);
-    const Result<Row> figures = co_await server_figures(tab);
-    if (!figures)
-        co_return fail(figures.error());
+    const Row figures = CO_TRY(co_await server_figures(tab));
 
     const std::string& platform = arg(info.variables, "virtualserver_platform");
     const std::optional<std::int64_t> uptime = tab->server_uptime_seconds();
-    json record = model::server_connection_info(*figures);
+    json record = model::server_connection_info(figures);
     record.update({{"address", tab->address},
                    {"name", tab->server_name.empty() ? tab->label : tab->server_name},
                    {"platform", model::or_unknown(platform.empty() ? tab->server_platform : platform)},

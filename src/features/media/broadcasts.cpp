@@ -95,9 +95,7 @@ Task<Result<std::int64_t>> announce(TabRef tab, Mode mode, ActiveVideo video, st
 
 Task<Reply> start(Ctx ctx, json payload, Mode mode)
 {
-    const Result<ActiveVideo> wanted = read_start(payload, mode);
-    if (!wanted)
-        co_return fail(wanted.error());
+    const ActiveVideo wanted = CO_TRY(read_start(payload, mode));
     if (!ctx.connected_tab())
         co_return fail("error.notConnected");
     const TabRef tab = ctx.tab;
@@ -107,11 +105,11 @@ Task<Reply> start(Ctx ctx, json payload, Mode mode)
         co_return fail(own.error());
     OwnVideo& own = tab->part<TabMedia>().own(mode);
     const std::uint64_t generation = ++own.generation;
-    if (wanted->ssrc == 0)
+    if (wanted.ssrc == 0)
         own.active.reset();
     co_await look_up_rights(tab);
 
-    ActiveVideo video = *wanted;
+    ActiveVideo video = wanted;
     // A stop that came meanwhile has told the server already.
     Result<std::int64_t> accepted = effective_bitrate(video.max_bitrate, limit_on(*tab));
     if (is_current(*tab, mode, generation) || !tab->connected())
@@ -199,8 +197,7 @@ Task<Reply> join_broadcast(Ctx ctx, json payload)
         co_return fail("error.notConnected");
     const TabRef tab = ctx.tab;
     Ownership& ownership = ctx.app->part<Ownership>();
-    if (Result<> own = ownership.claim(tab->id, ctx.window, "broadcastvideojoin"); !own)
-        co_return fail(own.error());
+    CO_TRY(ownership.claim(tab->id, ctx.window, "broadcastvideojoin"));
     log::info("[rtc] → join broadcast id={} type={}", broadcast->id, broadcast->kind);
     const Result<Rows> answer = co_await tab->ask(broadcast->command("broadcastvideojoin"));
     if (answer) {
@@ -224,8 +221,7 @@ Task<Reply> leave_broadcast(Ctx ctx, json payload)
     if (!ctx.connected_tab())
         co_return nullptr;
     Ownership& ownership = ctx.app->part<Ownership>();
-    if (Result<> own = ownership.assert_owner(ctx.tab->id, ctx.window, "broadcastvideoleave"); !own)
-        co_return fail(own.error());
+    CO_TRY(ownership.assert_owner(ctx.tab->id, ctx.window, "broadcastvideoleave"));
     ownership.remove_join(ctx.window, {ctx.tab->id, broadcast->id, broadcast->kind});
     log::info("[rtc] → leave broadcast id={} type={}", broadcast->id, broadcast->kind);
     (void)co_await ctx.tab->ask(broadcast->command("broadcastvideoleave"));

@@ -16,10 +16,8 @@ Task<Reply> send_description(Ctx ctx, json payload)
         co_return fail("error.notConnected");
     Ownership& ownership = ctx.app->part<Ownership>();
     const std::string operation = "rtcsessiondescribe " + mode;
-    const Result<> own = mode == "offer" ? ownership.claim(ctx.tab->id, ctx.window, operation)
-                                         : ownership.assert_owner(ctx.tab->id, ctx.window, operation);
-    if (!own)
-        co_return fail(own.error());
+    CO_TRY(mode == "offer" ? ownership.claim(ctx.tab->id, ctx.window, operation)
+                           : ownership.assert_owner(ctx.tab->id, ctx.window, operation));
     log::info("[rtc] → {} SDP ({} bytes)", mode, sdp.size());
     const Result<Rows> answer = co_await ctx.tab->ask({"rtcsessiondescribe", {{"mode", mode}, {"sdp", sdp}}});
     if (answer)
@@ -32,8 +30,7 @@ Task<Reply> send_candidate(Ctx ctx, json payload)
 {
     if (!ctx.connected_tab())
         co_return nullptr;
-    if (Result<> own = ctx.app->part<Ownership>().assert_owner(ctx.tab->id, ctx.window, "rtcicecandidate"); !own)
-        co_return fail(own.error());
+    CO_TRY(ctx.app->part<Ownership>().assert_owner(ctx.tab->id, ctx.window, "rtcicecandidate"));
     link::Command command{"rtcicecandidate"};
     if (const std::string candidate = text(payload, "candidate"); !trim(candidate).empty()) {
         const std::int64_t line = std::max<std::int64_t>(0, integer(payload, "mediaLine").value_or(0));
@@ -49,16 +46,13 @@ Task<Reply> reset_session(Ctx ctx, json)
     if (!ctx.connected_tab())
         co_return nullptr;
     Ownership& ownership = ctx.app->part<Ownership>();
-    if (Result<> own = ownership.assert_owner(ctx.tab->id, ctx.window, "rtcsessionreset"); !own)
-        co_return fail(own.error());
+    CO_TRY(ownership.assert_owner(ctx.tab->id, ctx.window, "rtcsessionreset"));
     log::info("[rtc] → reset session");
     for (Mode mode : all_modes)
         ctx.tab->part<TabMedia>().own(mode).end();
     ownership.release(ctx.tab->id, ctx.window);
     ownership.drop_joins_for(ctx.tab->id);
-    const Result<Rows> answer = co_await ctx.tab->ask({"rtcsessionreset"});
-    if (!answer)
-        co_return fail(answer.error());
+    CO_TRY(co_await ctx.tab->ask({"rtcsessionreset"}));
     co_return nullptr;
 }
 

@@ -142,10 +142,8 @@ Task<Reply> send_watch_message(Ctx ctx, json payload)
         co_return fail("error.invalid", {{"detail", "Ungültige Watch-Together-Nachricht"}});
     if (!ctx.connected_tab())
         co_return fail("error.notConnected");
-    const Result<Rows> answer = co_await ctx.tab->ask(
-        {"plugincmd", {{"name", plugin_name}, {"data", to_text(*message)}, {"targetmode", to_own_channel}}});
-    if (!answer)
-        co_return fail(answer.error());
+    CO_TRY(co_await ctx.tab->ask(
+        {"plugincmd", {{"name", plugin_name}, {"data", to_text(*message)}, {"targetmode", to_own_channel}}}));
     co_return nullptr;
 }
 
@@ -169,14 +167,12 @@ Task<Reply> search_videos(Ctx ctx, json payload)
     const std::string query = cut_chars(trim(payload.is_string() ? text(payload, bare) : text(payload, "query")), 200);
     if (query.empty())
         co_return json::array();
-    const Result<std::string> url =
-        platform::service_url(ctx.app->setup.services, "videoSearch", "/youtubei/v1/search?prettyPrint=false");
-    if (!url)
-        co_return fail(url.error());
+    const std::string url =
+        CO_TRY(platform::service_url(ctx.app->setup.services, "videoSearch", "/youtubei/v1/search?prettyPrint=false"));
     const json client = {
         {"clientName", "WEB"}, {"clientVersion", "2.20250101.00.00"}, {"hl", search_language(i18n::system_locale())}};
     const Result<platform::HttpResponse> response =
-        co_await platform::http({.url = *url,
+        co_await platform::http({.url = url,
                                  .method = "POST",
                                  .headers = {{"Content-Type", "application/json"}},
                                  .body = to_text({{"context", {{"client", client}}}, {"query", query}}),

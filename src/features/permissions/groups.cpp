@@ -134,19 +134,11 @@ struct Needs {
 // The first thing that is wrong counts.
 Result<Wanted> read(const json& payload, const Needs& needs)
 {
-    const Result<const Family*> family = family_of(payload);
-    if (!family)
-        return fail(family.error());
-    const Result<std::int64_t> id = needs.id.empty() ? 0 : positive(payload, needs.id);
-    if (!id)
-        return fail(id.error());
-    const Result<std::string> name = needs.name ? group_name(payload) : "";
-    if (!name)
-        return fail(name.error());
-    const Result<std::int64_t> type = needs.type ? group_type(payload) : usual_group;
-    if (!type)
-        return fail(type.error());
-    return Wanted{*family, *id, *name, *type};
+    const Family* family = TRY(family_of(payload));
+    const std::int64_t id = TRY(needs.id.empty() ? 0 : positive(payload, needs.id));
+    const std::string name = TRY(needs.name ? group_name(payload) : "");
+    const std::int64_t type = TRY(needs.type ? group_type(payload) : usual_group);
+    return Wanted{family, id, name, type};
 }
 
 link::Command command_for(const Wanted& wanted)
@@ -175,13 +167,11 @@ Task<Reply> make_group(Ctx ctx, Wanted wanted, std::string_view reason, TextKey 
 {
     if (!ctx.connected_tab())
         co_return not_connected();
-    const Result<Rows> answer = co_await ctx.ask(command_for(wanted));
-    if (!answer)
-        co_return fail(answer.error());
+    const Rows answer = CO_TRY(co_await ctx.ask(command_for(wanted)));
     co_await learn_permissions(ctx.tab);
     co_await fetch_groups(ctx.tab, wanted.family);
     const std::vector<Group> groups = visible_groups(*ctx.tab, *wanted.family);
-    const Group* made = find_new(groups, wanted, *answer);
+    const Group* made = find_new(groups, wanted, answer);
     if (!made)
         co_return fail(not_found);
     tell_own_change(*ctx.tab, *wanted.family, reason, made->id);
@@ -193,8 +183,7 @@ Task<Reply> change_group(Ctx ctx, Wanted group, std::string verb, link::Paramete
     if (!ctx.connected_tab())
         co_return not_connected();
     more.emplace(more.begin(), group.family->id, std::to_string(group.id));
-    if (const Result<Rows> answer = co_await ctx.ask({group.family->stem + verb, more}); !answer)
-        co_return fail(answer.error());
+    CO_TRY(co_await ctx.ask({group.family->stem + verb, more}));
     co_await fetch_groups(ctx.tab, group.family);
     tell_own_change(*ctx.tab, *group.family, reason, group.id);
     co_return nullptr;
@@ -204,53 +193,43 @@ Task<Reply> change_group(Ctx ctx, Wanted group, std::string verb, link::Paramete
 
 Task<Reply> list_groups(Ctx ctx, json payload)
 {
-    const Result<const Family*> family = family_of(payload);
-    if (!family)
-        co_return fail(family.error());
+    const Family* family = CO_TRY(family_of(payload));
     if (!ctx.tab)
         co_return not_connected();
     // Which of them the user may manage depends on permissions that come by number.
     co_await learn_permissions(ctx.tab);
-    if (boolean(payload, "live") || ((*ctx.tab).*(*family)->groups).empty())
-        co_await fetch_groups(ctx.tab, *family);
+    if (boolean(payload, "live") || ((*ctx.tab).*family->groups).empty())
+        co_await fetch_groups(ctx.tab, family);
     json records = json::array();
-    for (const Group& group : visible_groups(*ctx.tab, **family))
+    for (const Group& group : visible_groups(*ctx.tab, *family))
         records.push_back(group.record);
     co_return records;
 }
 
 Task<Reply> create_group(Ctx ctx, json payload)
 {
-    Result<Wanted> group = read(payload, {.name = true, .type = true});
-    if (!group)
-        co_return fail(group.error());
-    group->id = integer(payload, "templateGroupId").value_or(0);
-    co_return co_await make_group(ctx, *group, "create", "error.groupNotLoadedAfterCreate");
+    Wanted group = CO_TRY(read(payload, {.name = true, .type = true}));
+    group.id = integer(payload, "templateGroupId").value_or(0);
+    co_return co_await make_group(ctx, group, "create", "error.groupNotLoadedAfterCreate");
 }
 
 Task<Reply> copy_group(Ctx ctx, json payload)
 {
-    const Result<Wanted> group = read(payload, {.id = "sourceGroupId", .name = true, .type = true});
-    if (!group)
-        co_return fail(group.error());
-    co_return co_await make_group(ctx, *group, "copy", "error.groupNotLoadedAfterCopy");
+    const Wanted group = CO_TRY(read(payload, {.id = "sourceGroupId", .name = true, .type = true}));
+    co_return co_await make_group(ctx, group, "copy", "error.groupNotLoadedAfterCopy");
 }
 
 Task<Reply> rename_group(Ctx ctx, json payload)
 {
-    const Result<Wanted> group = read(payload, {.id = "groupId", .name = true});
-    if (!group)
-        co_return fail(group.error());
-    co_return co_await change_group(ctx, *group, "rename", {{"name", group->name}}, "rename");
+    const Wanted group = CO_TRY(read(payload, {.id = "groupId", .name = true}));
+    co_return co_await change_group(ctx, group, "rename", {{"name", group.name}}, "rename");
 }
 
 Task<Reply> delete_group(Ctx ctx, json payload)
 {
-    const Result<Wanted> group = read(payload, {.id = "groupId"});
-    if (!group)
-        co_return fail(group.error());
+    const Wanted group = CO_TRY(read(payload, {.id = "groupId"}));
     // Also when it has members.
-    co_return co_await change_group(ctx, *group, "del", {{"force", "1"}}, "delete");
+    co_return co_await change_group(ctx, group, "del", {{"force", "1"}}, "delete");
 }
 
 void note_group(Tab& tab, const Family& family, const Row& row)

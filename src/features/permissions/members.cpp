@@ -30,11 +30,9 @@ Task<Reply> change_member(Ctx ctx, json payload, std::string command)
 
 Task<Reply> list_members(Ctx ctx, json payload)
 {
-    const Result<std::int64_t> id = positive(payload, "groupId");
-    if (!id)
-        co_return fail(id.error());
+    const std::int64_t id = CO_TRY(positive(payload, "groupId"));
     link::Command question{.name = "servergroupclientlist",
-                           .parameters = {{"sgid", std::to_string(*id)}},
+                           .parameters = {{"sgid", std::to_string(id)}},
                            .flags = {"names"},
                            .is_harmless = link::is_empty_or_shortened};
     Result<Rows> rows = co_await ctx.collect(question, {.identity = {"cldbid"}});

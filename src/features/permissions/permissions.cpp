@@ -49,11 +49,9 @@ Task<Reply> resolve_client_database_id(Ctx ctx, json payload)
 {
     if (!ctx.tab)
         co_return not_connected();
-    const Result<std::int64_t> id = co_await client_database_id(
-        ctx.tab, std::max<std::int64_t>(integer(payload, "clientId").value_or(0), 0), text(payload, "uniqueId"));
-    if (!id)
-        co_return fail(id.error());
-    co_return json{{"clientDatabaseId", *id}};
+    const std::int64_t id = CO_TRY(co_await client_database_id(
+        ctx.tab, std::max<std::int64_t>(integer(payload, "clientId").value_or(0), 0), text(payload, "uniqueId")));
+    co_return json{{"clientDatabaseId", id}};
 }
 
 void take_own_value(Tab& tab, const Row& row)

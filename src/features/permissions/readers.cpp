@@ -69,11 +69,9 @@ Result<Subject> subject_of(const json& value)
         return fail("error.invalid", {{"detail", fmt::format("Ungültiges Berechtigungsziel: {}", word)}});
     Subject subject{.stem = std::string(kind->stem), .family = kind->family};
     for (const auto& [name, parameter] : kind->ids) {
-        const Result<std::int64_t> id = positive(value, name);
-        if (!id)
-            return fail(id.error());
+        const std::int64_t id = TRY(positive(value, name));
         // The channel goes first.
-        subject.ids.emplace(subject.ids.begin(), parameter, std::to_string(*id));
+        subject.ids.emplace(subject.ids.begin(), parameter, std::to_string(id));
     }
     return subject;
 }

@@ -56,15 +56,13 @@ struct Edit {
 
 Result<Edit> edit_of(const json& payload)
 {
-    const Result<Subject> subject = subject_of(member(payload, "subject"));
-    if (!subject)
-        return fail(subject.error());
+    const Subject subject = TRY(subject_of(member(payload, "subject")));
     const std::string name = text(payload, "name"), mode = text(payload, "mode");
     if (name.empty())
         return fail("error.missing", {{"detail", "Berechtigungsname fehlt"}});
     if (mode != "value" && mode != "grant")
         return fail("error.invalid", {{"detail", "Ungültiger Berechtigungsmodus"}});
-    return Edit{*subject, name, mode == "grant"};
+    return Edit{subject, name, mode == "grant"};
 }
 
 // stemVERB cid=7 permsid=i_channel_join_power …
@@ -79,8 +77,7 @@ Task<Reply> change(Ctx ctx, Edit edit, std::string verb, link::Parameters more, 
     link::Parameters pairs = edit.subject.ids;
     pairs.emplace_back("permsid", edit.is_grant ? names.grant_of(edit.name) : edit.name);
     std::ranges::move(more, std::back_inserter(pairs));
-    if (const Result<Rows> answer = co_await ctx.ask({edit.subject.stem + verb, pairs}); !answer)
-        co_return fail(answer.error());
+    CO_TRY(co_await ctx.ask({edit.subject.stem + verb, pairs}));
     if (!edit.is_grant)
         show_group_value(*ctx.tab, edit.subject, edit.name, shown);
     co_return nullptr;
@@ -90,17 +87,15 @@ Task<Reply> change(Ctx ctx, Edit edit, std::string verb, link::Parameters more, 
 
 Task<Reply> list_values(Ctx ctx, json payload)
 {
-    const Result<Subject> subject = subject_of(payload);
-    if (!subject)
-        co_return fail(subject.error());
-    const Result<Rows> rows = co_await ctx.collect({.name = subject->stem + "permlist",
-                                                    .parameters = subject->ids,
+    const Subject subject = CO_TRY(subject_of(payload));
+    const Result<Rows> rows = co_await ctx.collect({.name = subject.stem + "permlist",
+                                                    .parameters = subject.ids,
                                                     .flags = {"permsid"},
                                                     .is_harmless = link::is_empty_or_shortened});
-    if (!rows && subject->family && link::is_unknown_group(rows.error()))
-        co_return fail(Error{subject->family == &server_family ? TextKey("error.serverGroupGone")
-                                                               : TextKey("error.channelGroupGone"),
-                             {{"id", subject->group_id()}, {"error", rows.error()}}});
+    if (!rows && subject.family && link::is_unknown_group(rows.error()))
+        co_return fail(Error{subject.family == &server_family ? TextKey("error.serverGroupGone")
+                                                              : TextKey("error.channelGroupGone"),
+                             {{"id", subject.group_id()}, {"error", rows.error()}}});
     if (!rows)
         co_return fail(rows.error());
     const Rows named = co_await with_permission_names(ctx.tab, *rows);
@@ -109,14 +104,12 @@ Task<Reply> list_values(Ctx ctx, json payload)
 
 Task<Reply> set_value(Ctx ctx, json payload)
 {
-    const Result<Edit> edit = edit_of(payload);
-    if (!edit)
-        co_return fail(edit.error());
+    const Edit edit = CO_TRY(edit_of(payload));
     const std::optional<double> value = number(payload, "value");
     if (!value)
         co_return fail("error.invalid", {{"detail", "Ungültiger Berechtigungswert"}});
-    auto flag = [&](std::string_view name) { return !edit->is_grant && boolean(payload, name) ? "1" : "0"; };
-    co_return co_await change(ctx, *edit, "addperm",
+    auto flag = [&](std::string_view name) { return !edit.is_grant && boolean(payload, name) ? "1" : "0"; };
+    co_return co_await change(ctx, edit, "addperm",
                               {{"permvalue", std::to_string(std::int32_t(low_32_bits(*value)))},
                                {"permnegated", flag("negated")},
                                {"permskip", flag("skip")}},
@@ -125,27 +118,23 @@ Task<Reply> set_value(Ctx ctx, json payload)
 
 Task<Reply> remove_value(Ctx ctx, json payload)
 {
-    const Result<Edit> edit = edit_of(payload);
-    if (!edit)
-        co_return fail(edit.error());
-    co_return co_await change(ctx, *edit, "delperm", {}, 0);
+    const Edit edit = CO_TRY(edit_of(payload));
+    co_return co_await change(ctx, edit, "delperm", {}, 0);
 }
 
 // Copying onto a group that there is gives it the other one's permissions.
 Task<Reply> copy_values(Ctx ctx, json payload)
 {
-    const Result<const Family*> family = family_of(payload);
-    if (!family)
-        co_return fail(family.error());
+    const Family* family = CO_TRY(family_of(payload));
     const Result<std::int64_t> source = positive(payload, "sourceGroupId");
     const Result<std::int64_t> target = positive(payload, "targetGroupId");
     if (!source || !target)
         co_return fail((source ? target : source).error());
     if (*source == *target)
         co_return fail("error.sameGroup");
-    const std::string& id = (*family)->id;
+    const std::string& id = family->id;
     co_return co_await exec(
-        ctx, {(*family)->stem + "copy", {{"s" + id, std::to_string(*source)}, {"t" + id, std::to_string(*target)}}});
+        ctx, {family->stem + "copy", {{"s" + id, std::to_string(*source)}, {"t" + id, std::to_string(*target)}}});
 }
 
 Task<Rows> with_permission_names(TabRef tab, Rows rows)

@@ -65,8 +65,7 @@ Result<> unpack(const fs::path& archive, const fs::path& folder)
 Result<> copy(const fs::path& source, const fs::path& plugins, const fs::path& target)
 {
     const fs::path root = manifest_root(source);
-    if (const Result<Manifest> manifest = read_manifest(root); !manifest)
-        return fail(manifest.error());
+    TRY(read_manifest(root));
     if (platform::is_inside(source, plugins))
         return fail("error.pluginFolderInside");
     return platform::copy_folder(root, target, {.entries = SIZE_MAX, .bytes = UINT64_MAX});
@@ -84,14 +83,10 @@ Result<StagedRef> stage(const fs::path& plugins, const fs::path& source)
     fs::create_directories(staged->folder, problem);
     if (problem)
         return fail(verbatim(problem.message()));
-    const Result<> filled = is_folder ? copy(source, plugins, staged->folder) : unpack(source, staged->folder);
-    if (!filled)
-        return fail(filled.error());
+    TRY(is_folder ? copy(source, plugins, staged->folder) : unpack(source, staged->folder));
     staged->root = manifest_root(staged->folder);
-    Result<Manifest> manifest = read_manifest(staged->root);
-    if (!manifest)
-        return fail(manifest.error());
-    staged->manifest = std::move(*manifest);
+    Manifest manifest = TRY(read_manifest(staged->root));
+    staged->manifest = std::move(manifest);
     return staged;
 }
 
@@ -145,10 +140,8 @@ Result<bool> commit(const fs::path& target, const Staged& staged)
     // Another plugin with the same id must not start unasked.
     const Result<Manifest> old = replaces ? read_manifest(target) : fail(Error());
     const bool enabled = old && old->name == staged.manifest.name && read_enabled(target);
-    if (const Result<> kept = replaces ? keep_user_files(target, staged.root) : Result<>(); !kept)
-        return fail(kept.error());
-    if (const Result<> written = write_enabled(staged.root, enabled); !written)
-        return fail(written.error());
+    TRY(replaces ? keep_user_files(target, staged.root) : Result<>());
+    TRY(write_enabled(staged.root, enabled));
     ensure_package_json(staged.root, staged.manifest.id);
 
     if (replaces)
@@ -213,12 +206,10 @@ Task<Result<>> install(App* app, std::string path)
 {
     const Gate::Pass turn = co_await app->part<Hosts>().operations.enter();
     const fs::path plugins = plugins_folder(*app);
-    Result<StagedRef> staged = co_await on(app->pool, [plugins, path] {
+    StagedRef staged = CO_TRY(co_await on(app->pool, [plugins, path] {
         return path.contains('\0') ? Result<StagedRef>(fail("error.pluginPath")) : stage(plugins, path);
-    });
-    if (!staged)
-        co_return fail(staged.error());
-    const std::string id = (*staged)->manifest.id;
+    }));
+    const std::string id = staged->manifest.id;
     const std::vector<Installed> present = co_await installed(app);
     const Result<fs::path> target =
         co_await on(app->pool, [present, plugins, id] { return folder_for(present, plugins, id); });
@@ -226,7 +217,7 @@ Task<Result<>> install(App* app, std::string path)
         co_return fail(target.error());
     const bool was_running = app->part<Hosts>().by_id(id) != nullptr;
     co_await stop_host(app, id);
-    const Result<bool> enabled = co_await on(app->pool, [target = *target, package = std::move(*staged)]() mutable {
+    const Result<bool> enabled = co_await on(app->pool, [target = *target, package = std::move(staged)]() mutable {
         const Result<bool> committed = commit(target, *package);
         package.reset(); // removes what is left of it
         return committed;
@@ -247,15 +238,13 @@ Task<Result<>> install_from(App* app, std::string catalog_id, std::string addres
     if (!url || (url->scheme != "http" && url->scheme != "https"))
         co_return fail("error.invalid", {{"detail", "Ungültige Download-URL"}});
     report_progress(*app, catalog_id, "Plugin-Download wird gestartet…", 0);
-    const Result<platform::Temporary> file = platform::Temporary::file("oyn-plugin", ".zip");
-    if (!file)
-        co_return fail(file.error());
+    const platform::Temporary file = CO_TRY(platform::Temporary::file("oyn-plugin", ".zip"));
     platform::HttpRequest request{.url = address,
                                   .whole_limit = {},
                                   .silence_limit = 60s,
                                   .most_bytes = 1 << 30,
                                   .progress = progress_for(app, catalog_id)};
-    const Result<platform::Download> fetched = co_await platform::download(&app->pool, file->path, std::move(request));
+    const Result<platform::Download> fetched = co_await platform::download(&app->pool, file.path, std::move(request));
     if (!fetched)
         co_return fetched.error().id == platform::http_not_stored
             ? fail(platform::without_id(fetched.error()))
@@ -263,17 +252,15 @@ Task<Result<>> install_from(App* app, std::string catalog_id, std::string addres
     if (!fetched->response.succeeded())
         co_return fail("error.downloadFailed", {{"status", fmt::format("HTTP {}", fetched->response.status)}});
     report_progress(*app, catalog_id, "Plugin wird installiert…", 1);
-    co_return co_await install(app, file->path);
+    co_return co_await install(app, file.path);
 }
 
 Task<Result<>> uninstall(App* app, std::string id)
 {
     const Gate::Pass turn = co_await app->part<Hosts>().operations.enter();
-    const Result<Installed> plugin = co_await find(app, id);
-    if (!plugin)
-        co_return fail(plugin.error());
+    const Installed plugin = CO_TRY(co_await find(app, id));
     co_await stop_host(app, id);
-    co_return co_await on(app->pool, [folder = plugin->folder]() -> Result<> {
+    co_return co_await on(app->pool, [folder = plugin.folder]() -> Result<> {
         std::error_code problem;
         fs::remove_all(folder, problem);
         return problem ? fail("error.pluginFolder", {{"error", problem.message()}}) : Result<>();

@@ -96,12 +96,10 @@ Result<Manifest> parse_manifest(std::string_view text)
         return wrong("permissions", "must be a list of strings");
     if (!description.is_null() && !description.is_string())
         return wrong("description", "must be a string");
-    Result<std::optional<Manifest::Ui>> ui = read_ui(member(*document, "ui"));
-    if (!ui)
-        return fail(ui.error());
+    std::optional<Manifest::Ui> ui = TRY(read_ui(member(*document, "ui")));
     auto get = [&](const char* key) { return orvane_yorn::text(*document, key); };
     return Manifest{get("id"),   get("name"),  get("version"), opt_text(*document, "description"),
-                    permissions, get("entry"), std::move(*ui)};
+                    permissions, get("entry"), std::move(ui)};
 }
 
 Result<Manifest> read_manifest(const fs::path& folder)

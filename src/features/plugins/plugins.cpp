@@ -66,25 +66,19 @@ Task<Reply> changed(App* app, Result<> outcome)
 template <bool wanted> Task<Reply> set_enabled(Ctx ctx, json payload)
 {
     App* const app = ctx.app;
-    const Result<std::string> id = checked_id(payload);
-    if (!id)
-        co_return fail(id.error());
+    const std::string id = CO_TRY(checked_id(payload));
     const Gate::Pass turn = co_await app->part<Hosts>().operations.enter();
-    const Result<Installed> plugin = co_await find(app, *id);
-    if (!plugin)
-        co_return fail(plugin.error());
-    const Result<> written = co_await on(app->pool, [folder = plugin->folder] {
+    const Installed plugin = CO_TRY(co_await find(app, id));
+    CO_TRY(co_await on(app->pool, [folder = plugin.folder] {
         std::error_code ignored;
         // Somebody may have deleted the files of one that still runs.
         return wanted || fs::exists(folder, ignored) ? write_enabled(folder, wanted) : Result<>();
-    });
-    if (!written)
-        co_return fail(written.error());
+    }));
     Result<> started;
     if (wanted)
-        started = co_await start_host(app, *plugin);
+        started = co_await start_host(app, plugin);
     else
-        co_await stop_host(app, *id);
+        co_await stop_host(app, id);
     json plugins = co_await emit_changed(app);
     if (!started)
         co_return fail(started.error());
@@ -93,10 +87,8 @@ template <bool wanted> Task<Reply> set_enabled(Ctx ctx, json payload)
 
 Task<Reply> uninstall_plugin(Ctx ctx, json payload)
 {
-    const Result<std::string> id = checked_id(payload);
-    if (!id)
-        co_return fail(id.error());
-    co_return co_await changed(ctx.app, co_await uninstall(ctx.app, *id));
+    const std::string id = CO_TRY(checked_id(payload));
+    co_return co_await changed(ctx.app, co_await uninstall(ctx.app, id));
 }
 
 Task<Reply> install_plugin(Ctx ctx, json payload)
@@ -117,13 +109,10 @@ Task<Result<HostRef>> running_host(App* app, std::string id)
         co_return host;
     {
         const Gate::Pass turn = co_await app->part<Hosts>().operations.enter();
-        const Result<Installed> plugin = co_await find(app, id);
-        if (!plugin)
-            co_return fail(plugin.error());
-        if (!plugin->enabled)
+        const Installed plugin = CO_TRY(co_await find(app, id));
+        if (!plugin.enabled)
             co_return fail("error.pluginDisabled", {{"id", id}});
-        if (const Result<> started = co_await start_host(app, *plugin); !started)
-            co_return fail(started.error());
+        CO_TRY(co_await start_host(app, plugin));
         co_await emit_changed(app);
     }
     if (HostRef host = app->part<Hosts>().by_id(id))
@@ -133,31 +122,25 @@ Task<Result<HostRef>> running_host(App* app, std::string id)
 
 Task<Reply> open_ui(Ctx ctx, json payload)
 {
-    const Result<std::string> id = checked_id(payload);
-    if (!id)
-        co_return fail(id.error());
-    const Result<Installed> plugin = co_await find(ctx.app, *id);
-    if (!plugin)
-        co_return fail(plugin.error());
-    if (!plugin->enabled)
-        co_return fail("error.pluginDisabled", {{"id", *id}});
-    const Result<HostRef> host = co_await running_host(ctx.app, *id);
-    if (!host)
-        co_return fail(host.error());
-    if ((*host)->opens_ui) {
-        const Reply opened = co_await call_host(ctx.app, *host, "openUi", json::object(), 30s);
+    const std::string id = CO_TRY(checked_id(payload));
+    const Installed plugin = CO_TRY(co_await find(ctx.app, id));
+    if (!plugin.enabled)
+        co_return fail("error.pluginDisabled", {{"id", id}});
+    const HostRef host = CO_TRY(co_await running_host(ctx.app, id));
+    if (host->opens_ui) {
+        const Reply opened = co_await call_host(ctx.app, host, "openUi", json::object(), 30s);
         // What it opened may be a dialog, which the user is still reading.
-        if (!opened && (opened.error().id != host_is_silent || (*host)->open_dialogs == 0))
+        if (!opened && (opened.error().id != host_is_silent || host->open_dialogs == 0))
             co_return fail(opened.error());
         co_return ok();
     }
-    const std::string url = plugin->manifest.main_window_url();
+    const std::string url = plugin.manifest.main_window_url();
     if (url.empty())
-        co_return fail("error.pluginNoWindow", {{"id", *id}});
+        co_return fail("error.pluginNoWindow", {{"id", id}});
     if (is_safe_link(url))
         std::ignore = windows::open_external_safe(*ctx.app, url);
     else
-        log::warn("[plugins] blocked mainWindowUrl of {}", *id);
+        log::warn("[plugins] blocked mainWindowUrl of {}", id);
     co_return json{{"ok", true}, {"mainWindowUrl", url}};
 }
 

@@ -133,8 +133,7 @@ Task<Reply> update(App* app, Change change, Effort effort)
 
     Later<Result<>> writing = app->store.write_text(document, std::move(*outcome.replacement), outcome.copy);
     pass.reset();
-    if (Result<> written = co_await writing; !written)
-        co_return fail(written.error());
+    CO_TRY(co_await writing);
     // Only now that they are safe in their own file. Should this fail, they are merely there twice.
     if (outcome.from_settings)
         std::ignore = co_await app->store.update(
@@ -180,8 +179,7 @@ Task<Reply> export_file(Ctx ctx, json payload)
     });
     if (!all)
         co_return all;
-    if (Result<> written = co_await write_user_file(ctx.app, *path, text(*all, "text")); !written)
-        co_return fail(written.error());
+    CO_TRY(co_await write_user_file(ctx.app, *path, text(*all, "text")));
     co_return json{{"count", all->at("count")}};
 }
 
@@ -190,10 +188,8 @@ Task<Reply> import_file(Ctx ctx, json payload)
     std::optional<fs::path> path = co_await chosen_path(ctx, id_text(payload, "path"));
     if (!path)
         co_return nullptr;
-    Result<std::string> exported = co_await read_user_file(ctx.app, *path);
-    if (!exported)
-        co_return fail(exported.error());
-    auto merge = [bytes = std::move(*exported)](Doc& doc) { return merge_export(doc, bytes); };
+    std::string exported = CO_TRY(co_await read_user_file(ctx.app, *path));
+    auto merge = [bytes = std::move(exported)](Doc& doc) { return merge_export(doc, bytes); };
     co_return co_await update(ctx.app, std::move(merge), Effort::Large);
 }
 

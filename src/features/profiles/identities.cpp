@@ -103,23 +103,19 @@ Result<Doc> load_and_repair(App& app, std::string_view first_name)
 
 Result<StoredIdentity> find_record(App& app, std::string_view id)
 {
-    Result<Doc> doc = load_and_repair(app);
-    if (!doc)
-        return fail(doc.error());
-    if (const StoredIdentity* record = doc->find(id))
+    Doc doc = TRY(load_and_repair(app));
+    if (const StoredIdentity* record = doc.find(id))
         return *record;
     return not_found();
 }
 
 Task<Reply> update(App* app, std::function<Reply(Doc&)> change)
 {
-    Result<Doc> doc = load(*app);
-    if (!doc)
-        co_return fail(doc.error());
-    Reply answer = change(*doc);
+    Doc doc = CO_TRY(load(*app));
+    Reply answer = change(doc);
     if (!answer)
         co_return answer;
-    Result<> saved = co_await save(*app, *doc);
+    Result<> saved = co_await save(*app, doc);
     co_return saved ? answer : fail(saved.error());
 }
 
@@ -140,20 +136,17 @@ namespace orvane_yorn::features::profiles {
 
 Result<ChosenIdentity> choose_identity(App& app, std::string_view id)
 {
-    Result<identities::Doc> doc = identities::load(app, identities::first_identity_name);
-    if (!doc)
-        return fail(doc.error());
-    const identities::StoredIdentity* named = id.empty() ? nullptr : doc->find(id);
-    const identities::StoredIdentity chosen = named ? *named : *doc->find(doc->active_id);
+    identities::Doc doc = TRY(identities::load(app, identities::first_identity_name));
+    const identities::StoredIdentity* named = id.empty() ? nullptr : doc.find(id);
+    const identities::StoredIdentity chosen = named ? *named : *doc.find(doc.active_id);
     // First: one that can't connect must not become the one that all later connections take.
-    if (auto key = identity::Identity::parse(chosen.private_key); !key)
-        return fail(key.error());
-    if (chosen.id != doc->active_id) {
-        doc->active_id = chosen.id;
-        doc->changed = true;
+    TRY(identity::Identity::parse(chosen.private_key));
+    if (chosen.id != doc.active_id) {
+        doc.active_id = chosen.id;
+        doc.changed = true;
     }
-    if (doc->changed)
-        identities::save(app, *doc);
+    if (doc.changed)
+        identities::save(app, doc);
     return ChosenIdentity{chosen.id, chosen.private_key, chosen.key_offset.value_or(0)};
 }
 

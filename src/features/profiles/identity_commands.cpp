@@ -29,10 +29,8 @@ Task<Reply> add(App* app, StoredIdentity record)
 
 Task<Reply> add_parsed(App* app, std::function<std::string()> input, std::string name)
 {
-    Result<identity::Identity> parsed = co_await on(app->pool, [input] { return ts3::parse_input(input()); });
-    if (!parsed)
-        co_return fail(parsed.error());
-    co_return co_await add(app, record_of(*parsed, name));
+    identity::Identity parsed = CO_TRY(co_await on(app->pool, [input] { return ts3::parse_input(input()); }));
+    co_return co_await add(app, record_of(parsed, name));
 }
 
 } // namespace
@@ -45,13 +43,10 @@ Reply list(const Ctx& ctx, const json&)
 
 Task<Reply> get_active(Ctx ctx, json)
 {
-    Result<Doc> doc = load(*ctx.app);
-    if (!doc)
-        co_return fail(doc.error());
-    if (doc->changed)
-        if (Result<> saved = co_await save(*ctx.app, *doc); !saved)
-            co_return fail(saved.error());
-    co_return single_view(*doc->find(doc->active_id));
+    Doc doc = CO_TRY(load(*ctx.app));
+    if (doc.changed)
+        CO_TRY(co_await save(*ctx.app, doc));
+    co_return single_view(*doc.find(doc.active_id));
 }
 
 Task<Reply> set_active(Ctx ctx, json payload)

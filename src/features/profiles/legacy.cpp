@@ -61,11 +61,9 @@ std::string unique_id_of(const json& entry)
 
 Result<std::vector<StoredIdentity>> read_candidates()
 {
-    const Result<json> entries = read_identity_entries();
-    if (!entries)
-        return fail(entries.error());
+    const json entries = TRY(read_identity_entries());
     std::vector<StoredIdentity> candidates;
-    for (const json& entry : *entries) {
+    for (const json& entry : entries) {
         std::optional<StoredIdentity> record = identities::read_record(entry);
         if (!record)
             continue;
@@ -154,40 +152,31 @@ Reply merge_bookmarks(const IdMap& identity_ids, bookmarks::Doc& doc)
 
 Task<Reply> import_identities(Ctx ctx, json)
 {
-    const auto candidates = co_await on(ctx.app->pool, read_candidates);
-    if (!candidates)
-        co_return fail(candidates.error());
-    Result<identities::Doc> doc = identities::load(*ctx.app);
-    if (!doc)
-        co_return fail(doc.error());
+    const auto candidates = CO_TRY(co_await on(ctx.app->pool, read_candidates));
+    identities::Doc doc = CO_TRY(identities::load(*ctx.app));
     json imported = json::array();
-    for (const StoredIdentity& candidate : *candidates)
-        if (std::ranges::count(doc->records, candidate.unique_id, &StoredIdentity::unique_id) == 0)
-            imported.push_back(page_view(doc->records.emplace_back(candidate)));
-    if (doc->changed || !imported.empty())
-        if (Result<> saved = co_await save(*ctx.app, *doc); !saved)
-            co_return fail(saved.error());
-    co_return json{{"imported", imported}, {"skipped", candidates->size() - imported.size()}};
+    for (const StoredIdentity& candidate : candidates)
+        if (std::ranges::count(doc.records, candidate.unique_id, &StoredIdentity::unique_id) == 0)
+            imported.push_back(page_view(doc.records.emplace_back(candidate)));
+    if (doc.changed || !imported.empty())
+        CO_TRY(co_await save(*ctx.app, doc));
+    co_return json{{"imported", imported}, {"skipped", candidates.size() - imported.size()}};
 }
 
 Task<Reply> import_bookmarks(Ctx ctx, json)
 {
     const IdMap unique_ids = co_await on(ctx.app->pool, read_unique_ids);
-    const Result<identities::Doc> ours = identities::load_and_repair(*ctx.app);
-    if (!ours)
-        co_return fail(ours.error());
-    co_return co_await bookmarks::update(ctx.app, std::bind_front(merge_bookmarks, our_ids(unique_ids, *ours)),
+    const identities::Doc ours = CO_TRY(identities::load_and_repair(*ctx.app));
+    co_return co_await bookmarks::update(ctx.app, std::bind_front(merge_bookmarks, our_ids(unique_ids, ours)),
                                          bookmarks::Effort::Large);
 }
 
 Task<Reply> read_contacts(Ctx ctx, json)
 {
     return on(ctx.app->pool, []() -> Reply {
-        const auto values = legacy_storage::read_values(client_folder() / "Local Storage" / "leveldb",
-                                                        {"orvane.contacts.v1", "orvane.contacts.defaults.v1"});
-        if (!values)
-            return fail(values.error());
-        auto parsed = [&](int index) { return parse_json((*values)[index].value_or("")).value_or(json()); };
+        const auto values = TRY(legacy_storage::read_values(client_folder() / "Local Storage" / "leveldb",
+                                                            {"orvane.contacts.v1", "orvane.contacts.defaults.v1"}));
+        auto parsed = [&](int index) { return parse_json(values[index].value_or("")).value_or(json()); };
         return json{{"contacts", parsed(0)}, {"defaults", parsed(1)}};
     });
 }

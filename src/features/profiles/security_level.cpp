@@ -27,14 +27,10 @@ Reply keep_the_better(Doc& doc, const std::string& id, identity::FoundOffset fou
 
 Task<Result<std::uint64_t>> improve_security_level(App* app, std::string id, unsigned level)
 {
-    const Result<StoredIdentity> record = find_record(*app, id);
-    if (!record)
-        co_return fail(record.error());
-    const Result<identity::Identity> key = ts3::parse_key(record->private_key);
-    if (!key)
-        co_return fail(key.error());
-    if (record->key_offset && record->security_level >= level)
-        co_return *record->key_offset;
+    const StoredIdentity record = CO_TRY(find_record(*app, id));
+    const identity::Identity key = CO_TRY(ts3::parse_key(record.private_key));
+    if (record.key_offset && record.security_level >= level)
+        co_return *record.key_offset;
     if (level > highest_searched_level)
         co_return fail("error.securityLevelTooHigh", {{"level", level}});
 
@@ -42,17 +38,15 @@ Task<Result<std::uint64_t>> improve_security_level(App* app, std::string id, uns
     struct Search : std::stop_source {
         ~Search() { request_stop(); }
     } running;
-    auto search = [public_key = key->public_key, level, given_up = running.get_token()] {
+    auto search = [public_key = key.public_key, level, given_up = running.get_token()] {
         return identity::search_offset(
             public_key, {.target_level = std::uint8_t(level), .time_limit = search_time, .given_up = given_up});
     };
     const std::optional<identity::FoundOffset> found = co_await on(app->pool, search);
     if (!found)
         co_return fail("error.securityLevelTooSlow", {{"level", level}});
-    Reply offset = co_await update(app, [id, found](Doc& doc) { return keep_the_better(doc, id, *found); });
-    if (!offset)
-        co_return fail(offset.error());
-    co_return offset->get<std::uint64_t>();
+    json offset = CO_TRY(co_await update(app, [id, found](Doc& doc) { return keep_the_better(doc, id, *found); }));
+    co_return offset.get<std::uint64_t>();
 }
 
 } // namespace orvane_yorn::features::profiles

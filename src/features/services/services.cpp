@@ -33,13 +33,9 @@ json readable_servers(const json& listed)
 
 Task<Reply> list_servers(Ctx ctx, json)
 {
-    const Result<std::string> url = platform::service_url(ctx.app->setup.services, "serverList", "/api/servers");
-    if (!url)
-        co_return fail(url.error());
-    const Result<json> answer = co_await platform::http_json(&ctx.app->pool, {.url = *url});
-    if (!answer)
-        co_return fail(answer.error());
-    auto read = [document = *answer] {
+    const std::string url = CO_TRY(platform::service_url(ctx.app->setup.services, "serverList", "/api/servers"));
+    const json answer = CO_TRY(co_await platform::http_json(&ctx.app->pool, {.url = url}));
+    auto read = [document = answer] {
         json list = {{"servers", readable_servers(member(document, "servers"))}};
         if (const json& time = member(document, "generated_at"); time.is_number())
             list["generated_at"] = time;

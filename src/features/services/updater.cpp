@@ -103,10 +103,8 @@ Task<Reply> set_channel(Ctx ctx, json payload)
 {
     if (payload != "beta" && payload != "release")
         co_return invalid_value("channel");
-    Result<> stored = co_await ctx.app->store.update(store::settings_document,
-                                                     [&](json& settings) { settings["updateChannel"] = payload; });
-    if (!stored)
-        co_return fail(stored.error());
+    CO_TRY(co_await ctx.app->store.update(store::settings_document,
+                                          [&](json& settings) { settings["updateChannel"] = payload; }));
     shell::ask_for_updates_anew(*ctx.app);
     co_return nullptr;
 }

@@ -94,11 +94,9 @@ Result<json> read_value(const fs::path& folder, const json& payload)
     const std::string name = trimmed(text(payload, "name"));
     const json& wish = member(payload, "maxLines");
     const auto most_lines = wish.is_number_integer() && wish >= 0 ? std::clamp<std::size_t>(wish, 1, 20000) : 2000;
-    Result<fs::path> path = locate(folder, name);
-    if (!path)
-        return fail(path.error());
+    fs::path path = TRY(locate(folder, name));
 
-    std::ifstream file(*path, std::ios::binary | std::ios::ate);
+    std::ifstream file(path, std::ios::binary | std::ios::ate);
     const std::int64_t size = file.tellg();
     std::string tail(std::clamp<std::int64_t>(size, 0, most_bytes_read), 0);
     if (!file.seekg(size - std::ssize(tail)).read(tail.data(), std::ssize(tail)))

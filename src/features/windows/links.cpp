@@ -105,10 +105,8 @@ bool is_from_the_desktop(const std::vector<std::string>& arguments)
 
 Result<> open_external_safe(App& app, std::string_view address)
 {
-    const Result<std::string> link = safe_link(address);
-    if (!link)
-        return fail(link.error());
-    app.desktop.open_external(*link);
+    const std::string link = TRY(safe_link(address));
+    app.desktop.open_external(link);
     return {};
 }
 
@@ -125,8 +123,7 @@ Later<Result<>> open_folder(App& app, const fs::path& folder)
 
 Reply open_external(const Ctx& ctx, const json& payload)
 {
-    if (Result<> opened = open_external_safe(*ctx.app, text(payload, bare)); !opened)
-        return fail(opened.error());
+    TRY(open_external_safe(*ctx.app, text(payload, bare)));
     return nullptr;
 }
 
