@@ -256,14 +256,15 @@ test('the channel is changed by opening the window on another one', async () => 
 
 test('a file of the same name is replaced only when that is wanted', async () => {
   await open();
+  stored['/'] = [...stored['/'], file('late.txt')]; // somebody else's, since the list was shown
   const upload = async (name: string, answer: string) => {
     const bytes = { arrayBuffer: async () => new TextEncoder().encode('Hi').buffer };
     const files = [Object.assign(new File(['Hi'], name), bytes)];
     fireEvent.drop(screen.getByRole('listbox'), { dataTransfer: { files, types: ['Files'] } });
-    await screen.findByText(/There is already a “notes.txt”/);
+    await screen.findByText(`There is already a “${name}”`, { exact: false });
     await press(answer);
   };
-  await upload('notes.txt', 'Cancel');
+  await upload('late.txt', 'Cancel');
   await waitFor(() => expect(screen.getByRole('listbox').ariaDisabled).not.toBe('true'));
   expect(backEnd.sent('connection:upload-channel-file')).toEqual([]);
   await upload('notes.txt', 'Replace');

@@ -126,10 +126,15 @@ export function useFiles({ channel, botId, botDatabaseId }: FilesOf) {
     return begin(() => each(files, downloadOne, shownNameOf, texts));
   }
 
+  /** Asks anew, since somebody else may have stored a file of that name meanwhile. */
+  async function isTaken(name: string) {
+    const listed = await call('connection:list-channel-files', here()).catch(() => listing.data);
+    return listed?.some((entry) => entry.name === name);
+  }
+
   async function uploadOne(source: string | File) {
     const name = nameOfSource(source);
-    const isTaken = listing.data?.some((listed) => listed.name === name);
-    if (isTaken && !(await mayReplace(name, connection.left))) return false;
+    if ((await isTaken(name)) && !(await mayReplace(name, connection.left))) return false;
     const place = here();
     if (typeof source === 'string') return call('connection:upload-channel-file', { ...place, sourcePath: source });
     if (source.size > MAX_READ_BYTES) throw new Error(t('channelFiles.tooLargeToDrop'));

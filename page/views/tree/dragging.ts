@@ -101,6 +101,7 @@ export function useDragging() {
     onDragEnd: end,
     /** The web view leaves its hover mark on a row that something was dragged over, until that row is put in anew. */
     onMouseOver(event: MouseEvent) {
+      if (picked) end(); // of a row that went away under way nobody is told that the dragging is over
       const under = within(event, '.tree-row');
       for (const row of event.currentTarget.querySelectorAll<HTMLElement>('.tree-row:hover')) {
         if (row === under) continue;
