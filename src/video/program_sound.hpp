@@ -20,7 +20,7 @@ public:
     // Interleaved stereo at 48 kHz, in pieces of 20 ms. It goes on while nobody plays anything.
     using Piece = std::vector<std::int16_t>;
     // How much longer ago it sounded than a picture was seen that is captured when a piece comes.
-    static constexpr std::chrono::milliseconds lag{70};
+    static constexpr std::chrono::milliseconds lag{85};
     // Called on a thread of its own.
     struct Events {
         std::function<void()> on_ready;

@@ -112,8 +112,7 @@ void Transport::send_sound(std::uint32_t ssrc, int payload_type, std::span<const
     if (!has_keys || !is_verified)
         return;
     if (!sound) {
-        GstElement* bin = send_from(
-            fmt::format("{} pt={} ssrc={}{}", sound_encoder, payload_type, ssrc, reporting(remote.feedback_extension)));
+        GstElement* bin = send_from(fmt::format("{} pt={} ssrc={}", sound_encoder, payload_type, ssrc));
         sound = bin ? part_of(bin, "sound") : nullptr;
     }
     if (!sound)
@@ -133,7 +132,7 @@ void Transport::send_sound(std::uint32_t ssrc, int payload_type, std::span<const
 
 GstElement* Transport::send_from(const std::string& source)
 {
-    GstElement* bin = add(source + resender);
+    GstElement* bin = add(source + reporting(remote.feedback_extension) + resender);
     if (bin) {
         gst_element_link(bin, part("funnel"));
         gst_element_sync_state_with_parent(bin);
