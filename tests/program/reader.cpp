@@ -42,7 +42,8 @@ void ask(AtspiAccessible* thing, json& answers)
         const int length = atspi_text_get_character_count(text, nullptr);
         answer["text"] = taken(atspi_text_get_text(text, 0, length, nullptr));
         answer["words"] = pieces(text, length, ATSPI_TEXT_BOUNDARY_WORD_START);
-        // The web view ends when somebody asks for the line of a link that is shorter than the text before it.
+        // The web view ends when somebody asks for the line of a link that is shorter than the text before it. Orca 43
+        // doesn't, whether it follows the focus, reads a line or reads all.
         if (atspi_accessible_get_role(thing, nullptr) != ATSPI_ROLE_LINK)
             answer["lines"] = pieces(text, length, ATSPI_TEXT_BOUNDARY_LINE_START);
         g_object_unref(text);
