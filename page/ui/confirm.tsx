@@ -49,6 +49,13 @@ export function confirmRemoval(
 export const confirmOwnRights = (signal: AbortSignal): Promise<boolean> =>
   askConfirm({ title: t('moderation.ownRightsTitle'), message: t('moderation.ownRights'), danger: true, signal });
 
+/** Before a text goes out that somebody else may have saved anew since the user began with it. */
+export async function mayReplaceText(before = '', now: string | undefined, signal: AbortSignal): Promise<boolean> {
+  if (now === undefined || now.trim() === before.trim()) return true;
+  const message = t('common.changedMeanwhile', { text: now.slice(0, 300) });
+  return askConfirm({ title: t('common.replace'), message, confirmLabel: t('common.replace'), danger: true, signal });
+}
+
 export function ConfirmHost() {
   const { t } = useI18n();
   const { question } = useShown();

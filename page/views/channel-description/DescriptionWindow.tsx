@@ -2,10 +2,10 @@ import './channel-description.css';
 import { useEffect, useLayoutEffect, useRef } from 'react';
 import { closeWindow, orvaneInvoke } from '../../bridge';
 import type { ChannelDescriptionWindowState } from '../../contract';
-import { t, useI18n } from '../../i18n';
+import { useI18n } from '../../i18n';
 import { UNTIL_ANSWERED } from '../../lib/endings';
 import { Button, EmptyState, IconButton, Notice, Spacer, WindowLayout } from '../../ui';
-import { askConfirm } from '../../ui/confirm';
+import { mayReplaceText } from '../../ui/confirm';
 import { type ConnectionCall, useServerDraft, useWindowConnection } from '../../window/connection';
 import { useOpening } from '../../window/route';
 import { useAction } from '../../window/use-action';
@@ -28,18 +28,13 @@ async function close() {
   await closeWindow();
 }
 
-/** What another administrator has saved since the window was opened would be lost. */
 async function mayReplace(
   call: ConnectionCall,
   { mode, channelId, initialDescription }: ChannelDescriptionWindowState,
 ) {
   if (mode === 'form' || !channelId) return true;
-  const asked = { channelId, refresh: true };
-  const now = (await call('connection:get-channel-edit-details', asked).catch(() => null))?.description;
-  if (now === undefined || now.trim() === initialDescription.trim()) return true;
-  const message = t('channelDescription.changedMeanwhile', { text: now.slice(0, 300) });
-  const title = t('channelDescription.title');
-  return askConfirm({ title, message, confirmLabel: t('common.apply'), danger: true, signal: UNTIL_ANSWERED });
+  const now = await call('connection:get-channel-edit-details', { channelId, refresh: true }).catch(() => null);
+  return mayReplaceText(initialDescription, now?.description, UNTIL_ANSWERED);
 }
 
 interface EditorProps {

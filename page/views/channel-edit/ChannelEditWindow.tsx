@@ -5,6 +5,7 @@ import { isRefusal } from '../../bridge/errors';
 import { useI18n } from '../../i18n';
 import { channelLabel, findNode } from '../../services/tree/nodes';
 import { Button, Notice, Spacer, Stack, Tabs, useDraft, WindowLayout } from '../../ui';
+import { mayReplaceText } from '../../ui/confirm';
 import { type ConnectionCall, useServerDraft, useServerInfo, useTree } from '../../window/connection';
 import { useOpening } from '../../window/route';
 import { useAction } from '../../window/use-action';
@@ -122,22 +123,32 @@ function ChannelEditor() {
     }
   }
 
-  async function change() {
+  /** False when the user would rather keep what somebody else has written. */
+  async function change(): Promise<boolean> {
     const sent = { form: draft.changes, powers: powers.changes };
     const changes = 'orderAfterChannelId' in sent.form ? { ...sent.form, orderAfterChannelId } : sent.form;
     const record = form.changesOf(changes, sent.powers, draft.baseline!.name, password);
-    if (!record) return;
+    if (!record) return true;
+    if ('description' in record) {
+      const now = await call('connection:get-channel-edit-details', { channelId, refresh: true }).catch(() => null);
+      if (!(await mayReplaceText(draft.baseline!.description, now?.description, loaded.connection.left))) return false;
+    }
     await call('connection:edit-channel', { channelId, ...record });
     draft.saved(sent.form);
     powers.saved(sent.powers);
     setPassword((typed) => (typed === password ? '' : typed));
+    return true;
   }
 
-  const save = () =>
-    run(async () => {
+  async function save(): Promise<boolean> {
+    let isSaved = true;
+    const went = await run(async () => {
       if (!name) throw new Error(t('channelEdit.nameRequired'));
-      await (isNew ? create() : change());
+      if (isNew) await create();
+      else isSaved = await change();
     });
+    return went && isSaved;
+  }
 
   async function apply() {
     if (await save()) await loaded.reload();

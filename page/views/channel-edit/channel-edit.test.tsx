@@ -1,9 +1,11 @@
 import { act, fireEvent, screen, waitFor } from '@testing-library/react';
+import userEvent from '@testing-library/user-event';
 import { beforeEach, expect, onTestFinished, test } from 'vitest';
 import type { ChannelEditDetails } from '../../contract';
 import { backEnd } from '../../testing/backEnd';
 import { answerAsServer, channel, lateAnswer, serverTree, settled } from '../../testing/server';
 import { fillIn, press, showInEnglish } from '../../testing/views';
+import { ConfirmHost } from '../../ui/confirm';
 import ChannelEditWindow from './ChannelEditWindow';
 import { bandwidthOf, NO_POWERS } from './form';
 
@@ -70,6 +72,21 @@ test('only what was changed is sent, also after later answers', async () => {
   await press('OK');
   await waitFor(() => expect(backEnd.windowOperations).toEqual(['close']));
   expect(backEnd.sent('connection:edit-channel')).toHaveLength(1);
+});
+
+test("another administrator's description is replaced only when that is wanted", async () => {
+  await open('mode=edit&channelId=ch-2&name=Hall');
+  showInEnglish(<ConfirmHost />);
+  await fillIn('Description', 'mine');
+  backEnd.answer('connection:get-channel-edit-details', { ...details, description: 'theirs' });
+  await press('OK');
+  await screen.findByText(/theirs/);
+  await userEvent.keyboard('{Escape}');
+  await act(settled);
+  expect([backEnd.sent('connection:edit-channel'), backEnd.windowOperations]).toEqual([[], []]);
+  await press('OK');
+  await press('Replace');
+  await waitFor(() => expect(backEnd.sent('connection:edit-channel')).toMatchObject([{ description: 'mine' }]));
 });
 
 test('after a failed load nothing can be saved', async () => {

@@ -4,6 +4,7 @@ import { closeWindow, orvaneSend } from '../../bridge';
 import type { EditableServerProperties } from '../../contract';
 import { useI18n } from '../../i18n';
 import * as ui from '../../ui';
+import { mayReplaceText } from '../../ui/confirm';
 import { useServerDraft, type WindowConnection } from '../../window/connection';
 import { useAction } from '../../window/use-action';
 import { useConnectionLoader } from '../../window/use-loader';
@@ -118,14 +119,28 @@ function Editor({ properties, connection }: { properties: Properties; connection
   useEffect(() => receive(properties), [receive, properties]);
   const changed = draft.changed || password !== '';
 
-  const save = () =>
-    run(async () => {
+  /** Only the long texts: of a number or a switch nobody minds who was last. */
+  async function mayReplace(sent: Partial<Properties>): Promise<boolean> {
+    const now = await call('connection:get-editable-server-properties').catch(() => null);
+    for (const name of ['virtualserver_welcomemessage', 'virtualserver_hostmessage'] as const)
+      if (now && name in sent && !(await mayReplaceText(draft.baseline?.[name], now[name], connection.left)))
+        return false;
+    return true;
+  }
+
+  async function save(): Promise<boolean> {
+    let isSaved = true;
+    const went = await run(async () => {
       if (!changed) return;
       const sent = draft.changes;
+      isSaved = await mayReplace(sent);
+      if (!isSaved) return;
       await call('connection:edit-server', { ...sent, ...(password && { virtualserver_password: password }) });
       draft.saved(sent);
       setPassword((typed) => (typed === password ? '' : typed));
     });
+    return went && isSaved;
+  }
 
   async function saveAndClose() {
     if (await save()) await closeWhenDone();

@@ -4,6 +4,7 @@ import { beforeEach, expect, test } from 'vitest';
 import { backEnd } from '../../testing/backEnd';
 import { answerAsServer, lateAnswer, settled } from '../../testing/server';
 import { fillIn, press, showInEnglish } from '../../testing/views';
+import { ConfirmHost } from '../../ui/confirm';
 import ServerEditWindow from './ServerEditWindow';
 
 beforeEach(() => {
@@ -43,6 +44,27 @@ test('only changes are sent, and what is typed while they are saved is kept', as
   ]);
   await press('Miscellaneous', 'tab');
   await screen.findByText('Unknown (#7)');
+});
+
+test("another administrator's words are replaced only when that is wanted", async () => {
+  const answer = (virtualserver_welcomemessage: string) =>
+    backEnd.answer('connection:get-editable-server-properties', {
+      virtualserver_name: 'Home',
+      virtualserver_welcomemessage,
+    });
+  answer('old');
+  showInEnglish([<ServerEditWindow key={0} />, <ConfirmHost key={1} />]);
+  await fillIn('Welcome message', 'mine');
+  answer('theirs');
+  await press('OK');
+  await screen.findByText(/theirs/);
+  await userEvent.keyboard('{Escape}');
+  await act(settled);
+  expect([backEnd.sent('connection:edit-server'), backEnd.windowOperations]).toEqual([[], []]);
+  await press('OK');
+  await press('Replace');
+  await waitFor(() => expect(backEnd.windowOperations).toEqual(['close']));
+  expect(backEnd.sent('connection:edit-server')).toMatchObject([{ virtualserver_welcomemessage: 'mine' }]);
 });
 
 test('a refusal keeps the window open, and nothing is sent for no change', async () => {
