@@ -84,23 +84,32 @@ constexpr std::string_view pieces[] = {" ",
                                        "\r\n",
                                        "!\x01"};
 
-// A tenth of a second in the program that people run. This one is not optimised and looks after itself.
-constexpr std::chrono::nanoseconds most = 1s;
+// The best of three: the machine may be busy.
+std::chrono::nanoseconds time_for(Read read, std::string_view piece, std::size_t length)
+{
+    std::string text;
+    while (text.size() < length)
+        text += piece;
+    std::chrono::nanoseconds best = 1h;
+    for (int tries = 0; tries < 3; ++tries) {
+        const auto began = thread_time();
+        read(text);
+        best = std::min(best, thread_time() - began);
+    }
+    return best;
+}
 
+// A tenth of a second is the limit in the program that people run. This one is not optimised and looks after itself: it
+// may take longer, but then four times the text must not take much more than four times as long.
 TEST(OutsideTexts, AreReadInTimeProportionalToTheirLength)
 {
     for (const auto& [name, read] : readers)
         for (std::string_view piece : pieces) {
-            std::string text;
-            while (text.size() < 100'000)
-                text += piece;
-            std::chrono::nanoseconds best = 1h;
-            for (int tries = 0; tries < 3 && best > most; ++tries) {
-                const auto began = thread_time();
-                read(text);
-                best = std::min(best, thread_time() - began);
+            const auto whole = time_for(read, piece, 100'000);
+            if (whole > 100ms) {
+                EXPECT_LE(whole, 8 * time_for(read, piece, 25'000)) << name << " of " << piece;
+                EXPECT_LE(whole, 1s) << name << " of " << piece;
             }
-            EXPECT_LE(best, most) << name << " of " << piece;
         }
 }
 
