@@ -122,7 +122,9 @@ SchemeResponse server_body(Host& host, std::string_view number)
 json read_request(const std::string& body)
 {
     json request = parse_json(valid_utf8(body)).value_or(json());
-    return request.is_object() ? request : json::object();
+    if (!request.is_object())
+        request = json::object();
+    return request; // which may be long, so it isn't copied
 }
 
 std::string write_reply(const Outcome& outcome)
