@@ -4,7 +4,7 @@ const REMEMBERED = 300;
 /** A picture may have eleven million letters. */
 const MOST_LETTERS = 64_000_000;
 /** A server that was busy or away may have the answer later. */
-const FAILURE_STANDS_MS = 600_000;
+const FAILURE_STANDS_MS = 60_000;
 
 interface Entry<Answer> {
   done: Promise<unknown>;
@@ -14,7 +14,7 @@ interface Entry<Answer> {
 
 /**
  * Makes a hook that asks each question once in the life of the page, and one that failed again when it is shown anew
- * much later. It gives undefined until the answer is there, and null for a failure or without a question.
+ * a while later. It gives undefined until the answer is there, and null for a failure or without a question.
  */
 export function askedOnce<Question, Answer>(ask: (question: Question) => Promise<Answer | null | undefined>) {
   const known = new Map<string, Entry<Answer>>();

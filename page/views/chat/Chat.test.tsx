@@ -5,6 +5,7 @@ import type { ChatMessage, TreeNode } from '../../contract';
 import { I18nProvider, t } from '../../i18n';
 import { type MainStore, mainStore, useMainStore } from '../../store';
 import { backEnd } from '../../testing/backEnd';
+import { lateAnswer } from '../../testing/server';
 import { draftPlace, keepDraft } from '../../store/drafts';
 import { ConfirmHost } from '../../ui/confirm';
 import { Chat } from './Chat';
@@ -135,6 +136,20 @@ test('a pasted picture goes into the own channel, and its link to the chat it wa
   expect(backEnd.sent('chat:upload-image')).toEqual([
     { channelId: 'ch-4', connectionId: 'c1', data: { __bytes: [1, 2] } },
   ]);
+});
+
+test('a picture that is pasted while another one is on its way follows it', async () => {
+  const first = lateAnswer();
+  backEnd.answer('chat:upload-image', first.ask);
+  const field = show('ch-4');
+  for (const byte of [1, 2])
+    fireEvent.paste(field, {
+      clipboardData: { files: [{ type: 'image/gif', arrayBuffer: async () => Uint8Array.of(byte) }] },
+    });
+  await waitFor(() => expect(backEnd.sent('chat:upload-image')).toHaveLength(1));
+  backEnd.answer('chat:upload-image', { cid: 4, path: '/', name: 'b.gif', size: 1 });
+  await act(async () => first.give(null));
+  await waitFor(() => expect(backEnd.sent('chat:send-message')).toHaveLength(1));
 });
 
 test('a link opens the preview window, and a channel message is deleted after a question', async () => {

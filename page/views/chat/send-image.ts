@@ -21,14 +21,17 @@ const isImage = (file: string | File) =>
 
 export const imageDroppedIn = (data: DataTransfer) => filesIn(data).find(isImage);
 
+/** One after the other, as they were chosen. */
+let upToNow: Promise<unknown> = Promise.resolve();
+
 /** Stores the picture among a channel's files and links to it in the chat that was shown when it was chosen. */
 export async function sendImage(file: Blob | string): Promise<void> {
   const { activeChatChannelId: chatId, tree, serverInfo } = mainStore();
   const at = here(); // the user may look at another server meanwhile
   const channelId = chatId?.startsWith('ch-') ? chatId : ownChannelId(tree);
-  if (!isConnected() || !chatId || !channelId || useUpload.getState().running) return;
-  useUpload.setState({ running: true });
-  try {
+  if (!isConnected() || !chatId || !channelId) return;
+
+  const send = async () => {
     const image =
       typeof file === 'string'
         ? { filePath: file }
@@ -36,9 +39,10 @@ export async function sendImage(file: Blob | string): Promise<void> {
     const { cid, path, name, size = 0 } = await orvaneInvoke('chat:upload-image', { channelId, ...at, ...image });
     const text = linkToUpload({ cid: Number(cid), path, name, size }, serverInfo?.address);
     await orvaneInvoke('chat:send-message', { channelId: chatId, text, ...at });
-  } catch (error) {
-    pushError(`${t('chat.imageUploadFailed')}: ${errorText(error)}`);
-  } finally {
-    useUpload.setState({ running: false });
-  }
+  };
+  const mine = upToNow.then(send).catch((error) => pushError(`${t('chat.imageUploadFailed')}: ${errorText(error)}`));
+  upToNow = mine;
+  useUpload.setState({ running: true });
+  await mine;
+  if (upToNow === mine) useUpload.setState({ running: false });
 }
