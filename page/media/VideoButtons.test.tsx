@@ -1,9 +1,11 @@
 import { act, fireEvent, render, screen } from '@testing-library/react';
 import { expect, test } from 'vitest';
+import type { TreeNode } from '../contract';
 import { I18nProvider } from '../i18n';
 import { backEnd } from '../testing/backEnd';
 import { channel, client, serverTree, settled, startConnected } from '../testing/server';
-import { setStatus, useSharing } from './sharing/state';
+import { SourcePicker } from './sharing/SourcePicker';
+import { choose, setStatus, useSharing } from './sharing/state';
 import { VideoButtons } from './VideoButtons';
 
 const button = () => screen.getAllByRole('button')[0] as HTMLButtonElement;
@@ -21,6 +23,23 @@ test('the rights are those of the channel that the user is in', async () => {
     await settled();
   });
   expect(button().disabled).toBe(false);
+});
+
+test('what is chosen for one channel is not shown in another one', async () => {
+  await startConnected();
+  const moveTo = (...channels: TreeNode[]) =>
+    act(async () => {
+      backEnd.emit('connection:on-tree-changed', serverTree(...channels));
+      await settled();
+    });
+  const me = client(1, 'Me', ['self']);
+  await moveTo(channel(1, 'Lobby', [me]), channel(2, 'Cinema'));
+  render(<SourcePicker />, { wrapper: I18nProvider });
+  act(() => choose('camera', false));
+  await screen.findByRole('dialog');
+  await moveTo(channel(1, 'Lobby'), channel(2, 'Cinema', [me]));
+  expect(screen.queryByRole('dialog')).toBeNull();
+  expect(useSharing.getState().picker).toBeNull();
 });
 
 test("a start that waits for the desktop's own picker can be ended", async () => {

@@ -1,6 +1,7 @@
 // Chooses what to broadcast, before anything is captured for others.
 import { useEffect } from 'react';
-import { useConnectedId } from '../../store';
+import { ownChannelId } from '../../services/tree/nodes';
+import { useConnectedId, useMainStore } from '../../store';
 import { isShown } from '../../store/access';
 import { CameraPicker } from './CameraPicker';
 import { ScreenPicker } from './ScreenPicker';
@@ -9,8 +10,9 @@ import { closePicker, useSharing } from './state';
 export function SourcePicker() {
   const picker = useSharing((state) => state.picker);
   const isConnected = useConnectedId() !== null;
-  // What is chosen for one server isn't for the next one.
-  const isOver = picker !== null && !(isConnected && isShown(picker.at));
+  const channelId = useMainStore(({ tree }) => ownChannelId(tree));
+  // What is chosen for those in one channel isn't for others to whom an administrator moves the user.
+  const isOver = picker !== null && !(isConnected && isShown(picker.at) && picker.channelId === channelId);
   useEffect(() => {
     if (isOver) closePicker();
   }, [isOver]);

@@ -2,7 +2,8 @@
 import { create } from 'zustand';
 import { orvaneInvoke } from '../../bridge';
 import type { Visit } from '../../contract';
-import { here } from '../../store/access';
+import { ownChannelId } from '../../services/tree/nodes';
+import { get, here } from '../../store/access';
 import type { VideoSlot } from '../slots';
 
 type ShareStatus = 'idle' | 'starting' | 'sharing' | 'error';
@@ -24,7 +25,7 @@ interface SharingState {
   message: string;
   rights: VideoRights;
   /** What the user is choosing a source for; `replacing` the one that is shared. */
-  picker: { slot: VideoSlot; replacing: boolean; at: Visit } | null;
+  picker: { slot: VideoSlot; replacing: boolean; at: Visit; channelId?: string } | null;
 }
 
 export const NO_RIGHTS_KNOWN: VideoRights = { screen: true, camera: true };
@@ -52,7 +53,7 @@ export function fetchRights(at: Visit): Promise<VideoRights | null> {
 
 /** What went wrong before no longer matters. */
 export function choose(slot: VideoSlot, replacing: boolean): void {
-  useSharing.setState({ picker: { slot, replacing, at: here() }, message: '' });
+  useSharing.setState({ picker: { slot, replacing, at: here(), channelId: ownChannelId(get().tree) }, message: '' });
 }
 
 export const closePicker = () => useSharing.setState({ picker: null });
