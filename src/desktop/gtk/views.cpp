@@ -11,8 +11,8 @@
 namespace orvane_yorn::desktop {
 namespace {
 
-// The web view stops all its pages for 16 ms to weigh itself, unless told otherwise twice a minute. Our own page never
-// comes near its limits; a foreign site or a plugin may, and is ended when it takes more than this.
+// The web view stops all its pages for 16 ms to weigh itself, unless told otherwise twice a minute. The process of our
+// own page is weighed by its extension instead; a foreign site or a plugin is ended when it takes more than this.
 constexpr std::chrono::seconds own_weighing = std::chrono::hours(1), outside_weighing{30};
 constexpr guint most_outside_memory = 2048; // MB
 
