@@ -69,7 +69,8 @@ std::unique_ptr<Instance> begin(const fs::path& folder, const Launch& launch)
     mallopt(M_ARENA_MAX, 4); // else each connection's thread would keep freed memory of its own
     // The names of the streams in the desktop's mixer. Read when sound is first opened.
     g_setenv("PULSE_PROP_OVERRIDE", "application.name='Orvane Yorn' application.icon_name=orvane-yorn", false);
-    g_setenv("PIPEWIRE_ALSA", "{ application.name=\"Orvane Yorn\" application.icon-name=orvane-yorn }", false);
+    g_setenv("PIPEWIRE_ALSA",
+             "{ application.name=\"Orvane Yorn\" application.icon-name=orvane-yorn media.name=\"Voice chat\" }", false);
     store::prepare_folder(folder);
     std::unique_ptr<Instance> instance = Instance::claim(folder, launch.arguments);
     if (instance)

@@ -4,6 +4,15 @@
 
 #include <pulse/pulseaudio.h>
 
+// ALSA's plugin for PulseAudio calls its streams "ALSA Playback" and "ALSA Capture", also in the user's mixer, and has
+// no setting for that. It finds this function before the library's own.
+extern "C" pa_stream* pa_stream_new(pa_context* context, const char* name, const pa_sample_spec* format,
+                                    const pa_channel_map* channels)
+{
+    const bool is_by_alsa = name && std::string_view(name).starts_with("ALSA ");
+    return pa_stream_new_with_proplist(context, is_by_alsa ? "Voice chat" : name, format, channels, nullptr);
+}
+
 namespace orvane_yorn::voice {
 namespace {
 

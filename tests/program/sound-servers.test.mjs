@@ -35,7 +35,8 @@ for (const Server of [PulseAudio, PipeWire])
       await until(async () => (await error()) !== '', 'the missing sound to be told');
       await sound.start();
       await until(async () => (await error()) === '', 'the sound server to be found');
-      await until(() => /application\.name = "Orvane Yorn"/.test(sound.control('list', 'sink-inputs')), 'its stream');
+      const names = ['application.name = "Orvane Yorn"', 'media.name = "Voice chat"'];
+      await until(() => names.every((name) => sound.control('list', 'sink-inputs').includes(name)), 'its stream');
     });
 
     await step('with nothing to play the speakers may rest', () =>
