@@ -122,6 +122,8 @@ void Window::watch_frame()
         return true;
     });
     connect(window, "configure-event", [this](GtkWidget*, GdkEventConfigure*) -> gboolean {
+        if (state.visible)
+            place.reset();
         note_size();
         return false;
     });
@@ -285,7 +287,7 @@ void Window::set_visible(bool visible)
     if (const bool was_visible = std::exchange(state.visible, visible); visible && !was_visible)
         take_place();
     else if (was_visible && !visible)
-        note_place();
+        place = position();
     // Such a window comes unasked, so the keyboard stays where it is. Said anew each time: a click in it ends that.
     if (fixed && visible) {
         gtk_window_set_focus_on_map(window, true);

@@ -71,8 +71,9 @@ private:
     // On the monitor of that window, if there is one.
     void centre(const Window* beside);
     void note_size();
-    void note_place();
     void take_place();
+    void move_to(GdkPoint to);
+    GdkPoint position() const;
     void zoom_to_fit(Size room);
     void hold_size(Size size);
 
@@ -96,7 +97,7 @@ private:
     Ref<GtkCssProvider> style{gtk_css_provider_new()};
     WindowState state;
     Size least_size;
-    std::optional<GdkPoint> place; // that it had when it was hidden
+    std::optional<GdkPoint> place; // where it belongs, until the desktop has put it there
     double pixel = 1;
     bool own_background;
     bool has_document = false;

@@ -31,14 +31,21 @@ void Window::centre(const Window* beside)
     GdkRectangle all, free;
     gdk_monitor_get_geometry(monitor, &all);
     gdk_monitor_get_workarea(monitor, &free);
-    gtk_window_move(window, centred(size.width, {all.x, all.width}, {free.x, free.width}),
-                    centred(size.height, {all.y, all.height}, {free.y, free.height}));
+    move_to({centred(size.width, {all.x, all.width}, {free.x, free.width}),
+             centred(size.height, {all.y, all.height}, {free.y, free.height})});
 }
 
-void Window::note_place()
+void Window::move_to(GdkPoint to)
 {
-    place.emplace();
-    gtk_window_get_position(window, &place->x, &place->y);
+    place = to;
+    gtk_window_move(window, to.x, to.y);
+}
+
+GdkPoint Window::position() const
+{
+    GdkPoint at{};
+    gtk_window_get_position(window, &at.x, &at.y);
+    return place.value_or(at);
 }
 
 // Else the desktop would choose one, maybe on another monitor.
@@ -53,7 +60,7 @@ void Window::take_place()
     GdkRectangle area;
     gdk_monitor_get_geometry(gdk_display_get_monitor_at_point(gdk_display_get_default(), place->x, place->y), &area);
     if (gdk_rectangle_intersect(&frame, &area, nullptr)) // its monitor may have gone
-        gtk_window_move(window, place->x, place->y);
+        move_to(*place);
 }
 
 void Window::note_size()
@@ -92,9 +99,8 @@ void Window::resize(Size size, Anchor anchor)
 {
     const Size now = on_screen(state.size, zoom()), wanted = on_screen(size, zoom());
     if (anchor == Anchor::Centre) {
-        GdkPoint at{};
-        gtk_window_get_position(window, &at.x, &at.y);
-        gtk_window_move(window, at.x - (wanted.width - now.width) / 2, at.y - (wanted.height - now.height) / 2);
+        const GdkPoint at = position();
+        move_to({at.x - (wanted.width - now.width) / 2, at.y - (wanted.height - now.height) / 2});
     }
     if (gtk_window_get_resizable(window))
         gtk_window_resize(window, wanted.width, wanted.height);
