@@ -15,7 +15,7 @@ bool flag(std::string_view value)
     if (value.size() < 2)
         return value == "1";
     const std::string word = ascii_lower(trim(value));
-    return word == "1" || word == "on" || word == "true";
+    return word == "1" || word == "on" || word == "true" || word == "yes";
 }
 
 std::uint32_t icon(std::string_view value)

@@ -1,11 +1,12 @@
 #pragma once
 #include "base/row.hpp"
 
-// How the tree reads what a server wrote. Blanks around a value don't matter; what is malformed reads as 0 or false.
+// How channels and clients are read from what a server wrote. Blanks around a value don't matter; what is malformed
+// reads as 0 or false.
 namespace orvane_yorn::tree {
 
 std::int64_t n(std::string_view value);
-// "1", "on" or "true".
+// "1", "on", "true" or "yes".
 bool flag(std::string_view value);
 // Servers write the same icon signed or unsigned.
 std::uint32_t icon(std::string_view value);

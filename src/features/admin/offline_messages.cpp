@@ -1,5 +1,6 @@
 #include "features/admin/commands.hpp"
 #include "features/admin/readers.hpp"
+#include "tree/readers.hpp"
 
 namespace orvane_yorn::features::admin {
 namespace {
@@ -11,7 +12,7 @@ json summary(const Row& row, const std::string& sender_name)
             {"senderName", sender_name},
             {"subject", arg(row, "subject")},
             {"timestamp", int_of(row, "timestamp")},
-            {"read", arg(row, "flag_read") == "1"}};
+            {"read", tree::flag(row, "flag_read")}};
 }
 
 // The unique id itself when the server doesn't know whose it is.

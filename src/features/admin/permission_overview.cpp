@@ -1,6 +1,7 @@
 #include "base/text.hpp"
 #include "features/admin/commands.hpp"
 #include "features/admin/readers.hpp"
+#include "tree/readers.hpp"
 
 namespace orvane_yorn::features::admin {
 namespace {
@@ -16,8 +17,8 @@ json overview_entry(const Row& row)
             {"permissionId", permission & ~grant},
             {"granted", (permission & grant) != 0},
             {"value", json_number(parse_decimal(trim(arg(row, "v"))).value_or(0))},
-            {"negated", arg(row, "n") == "1"},
-            {"skip", arg(row, "s") == "1"}};
+            {"negated", tree::flag(row, "n")},
+            {"skip", tree::flag(row, "s")}};
 }
 
 } // namespace

@@ -4,6 +4,7 @@
 #include "features/bots/commands.hpp"
 #include "runtime/wait.hpp"
 #include "session/event_log.hpp"
+#include "tree/readers.hpp"
 
 #include <cmath>
 
@@ -136,12 +137,12 @@ Task<Reply> get_settings(Ctx ctx, json payload)
     const Row client = player_view(*ctx.tab, bot);
     co_return json{{"botId", bot.reference},
                    {"name", bot.name},
-                   {"channelCommander", arg(client, "client_is_channel_commander") == "1"},
-                   {"prioritySpeaker", arg(client, "client_is_priority_speaker") == "1"},
-                   {"notifySongChange", arg(client, "client_flag_notify_song_change") == "1"},
+                   {"channelCommander", tree::flag(client, "client_is_channel_commander")},
+                   {"prioritySpeaker", tree::flag(client, "client_is_priority_speaker")},
+                   {"notifySongChange", tree::flag(client, "client_flag_notify_song_change")},
                    {"replayMode", std::clamp<std::int64_t>(int_of(playlist, "playlist_replay_mode"), 0, 3)},
                    {"maxPlaylistSize", std::max<std::int64_t>(int_of(playlist, "playlist_max_songs"), 0)},
-                   {"deletePlayed", arg(playlist, "playlist_flag_delete_played") == "1"}};
+                   {"deletePlayed", tree::flag(playlist, "playlist_flag_delete_played")}};
 }
 
 Task<Reply> edit_settings(Ctx ctx, json payload)

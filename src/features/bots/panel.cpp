@@ -6,6 +6,7 @@
 #include "runtime/wait.hpp"
 #include "session/collect.hpp"
 #include "session/directory.hpp"
+#include "tree/readers.hpp"
 
 #include <cmath>
 #include <set>
@@ -150,7 +151,7 @@ json panel(Tab& tab, const Bot& bot, const std::string& reference)
                    {"replayIndex", int_of(view, "player_replay_index")},
                    {"bufferedIndex", int_of(view, "player_buffered_index")},
                    {"maxIndex", int_of(view, "player_max_index")},
-                   {"seekable", arg(view, "player_seekable") == "1"},
+                   {"seekable", tree::flag(view, "player_seekable")},
                    {"playlistId", int_of(view, "client_playlist_id")},
                    {"playlist", json::array()}};
     const auto& tracks = tab.part<TabBots>().tracks;

@@ -8,6 +8,7 @@
 #include "features/media/ownership.hpp"
 #include "features/media/watch.hpp"
 #include "session/allowance.hpp"
+#include "tree/readers.hpp"
 
 namespace orvane_yorn::features::media {
 namespace {
@@ -46,26 +47,26 @@ void broadcast_listed(Tab& tab, const Row& row)
 
 void client_arrived(Tab& tab, const Row& row)
 {
-    if (const std::int64_t id = row_number(row, "clid"); id > 0)
-        tab.part<TabMedia>().client_channels[id] = row_number(row, row.contains("ctid") ? "ctid" : "cid");
+    if (const std::int64_t id = tree::n(row, "clid"); id > 0)
+        tab.part<TabMedia>().client_channels[id] = tree::n(row, row.contains("ctid") ? "ctid" : "cid");
 }
 
 void client_left(Tab& tab, const Row& row)
 {
-    const std::int64_t id = row_number(row, "clid");
+    const std::int64_t id = tree::n(row, "clid");
     tab.part<TabMedia>().client_channels.erase(id);
     drop_broadcasts(tab, [id](const Broadcast& broadcast) { return broadcast.client_id == id; });
 }
 
 void client_moved(Tab& tab, const Row& row)
 {
-    const std::int64_t id = row_number(row, "clid"), to = row_number(row, "ctid");
+    const std::int64_t id = tree::n(row, "clid"), to = tree::n(row, "ctid");
     if (id <= 0 || to <= 0)
         return;
     TabMedia& media = tab.part<TabMedia>();
     // A client that isn't there would stay for ever.
     const std::int64_t known = tab.clients.find(id) ? std::exchange(media.client_channels[id], to) : 0;
-    const std::int64_t from = row_number(row, "cfid");
+    const std::int64_t from = tree::n(row, "cfid");
     if ((from > 0 ? from : known) == to)
         return;
     const bool is_own = id == tab.own_client_id;
@@ -85,7 +86,7 @@ void client_moved(Tab& tab, const Row& row)
 std::optional<std::pair<std::string, std::int64_t>> viewer_in(const Row& row)
 {
     const std::string stream = trimmed(arg(row, "streamid"));
-    const std::int64_t client = row_number(row, "clid");
+    const std::int64_t client = tree::n(row, "clid");
     return stream.empty() || client <= 0 ? std::nullopt : std::optional(std::pair(stream, client));
 }
 
@@ -124,7 +125,7 @@ void stream_assigned(Tab& tab, const Row& row)
 {
     auto& live = tab.part<TabMedia>().live_streams;
     const std::string stream = trimmed(arg(row, "streamid"));
-    if (!stream.empty() && tab.own_client_id > 0 && row_number(row, "sclid") == tab.own_client_id
+    if (!stream.empty() && tab.own_client_id > 0 && tree::n(row, "sclid") == tab.own_client_id
         && live.size() < most_streams) {
         live.insert(stream);
         show_viewers(tab);

@@ -51,11 +51,6 @@ std::int64_t kind_of(Mode mode)
     return mode == Mode::Screen ? screen : camera;
 }
 
-std::int64_t row_number(const Row& row, std::string_view property)
-{
-    return parse_integer(trim(arg(row, property))).value_or(0);
-}
-
 Limit limit_on(Tab& tab)
 {
     const Limit told = permissions::own_value(tab, max_kbps);

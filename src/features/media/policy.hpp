@@ -9,9 +9,6 @@ inline constexpr Mode all_modes[] = {Mode::Screen, Mode::Camera};
 std::string_view name_of(Mode mode); // as the page and the log say it
 std::int64_t kind_of(Mode mode); // the server's number
 
-// A number from a server's row; blanks around it don't matter.
-std::int64_t row_number(const Row& row, std::string_view property);
-
 // In kbit/s; negative: without limit. What is unknown counts as allowed.
 using Limit = std::optional<std::int64_t>;
 

@@ -6,6 +6,7 @@
 #include "features/media/state.hpp"
 #include "platform/build.hpp"
 #include "platform/http.hpp"
+#include "tree/readers.hpp"
 
 #include <cmath>
 
@@ -149,7 +150,7 @@ Task<Reply> send_watch_message(Ctx ctx, json payload)
 
 std::optional<json> watch_event(const Row& row, std::int64_t now_ms)
 {
-    const std::int64_t client = row_number(row, "invokerid");
+    const std::int64_t client = tree::n(row, "invokerid");
     if (arg(row, "name") != plugin_name || client <= 0)
         return {};
     std::optional<json> message = checked_message(parse_json(arg(row, "data")).value_or(json()));

@@ -4,6 +4,7 @@
 #include "features/permissions/order.hpp"
 #include "features/permissions/state.hpp"
 #include "link/refusals.hpp"
+#include "tree/readers.hpp"
 
 #include <algorithm>
 
@@ -35,7 +36,7 @@ std::optional<Group> group_of(const Family& family, const Row& row)
                     {"iconId", std::uint32_t(parse_optional_int(arg(row, "iconid")).value_or(0))},
                     {"sortId", group.sort_id},
                     {"nameMode", parse_optional_int(arg(row, "namemode")).value_or(0)},
-                    {"savedb", arg(row, "savedb") == "1"}};
+                    {"savedb", tree::flag(row, "savedb")}};
     return group;
 }
 

@@ -8,6 +8,7 @@
 #include "features/permissions/order.hpp"
 #include "features/permissions/state.hpp"
 #include "link/refusals.hpp"
+#include "tree/readers.hpp"
 
 #include <algorithm>
 
@@ -38,8 +39,8 @@ json assigned(const Rows& rows, const Names& names)
             continue;
         }
         record["value"] = value;
-        record["negated"] = arg(row, "permnegated") == "1" || arg(row, "negated") == "1";
-        record["skip"] = arg(row, "permskip") == "1" || arg(row, "skip") == "1";
+        record["negated"] = tree::flag(row, "permnegated") || tree::flag(row, "negated");
+        record["skip"] = tree::flag(row, "permskip") || tree::flag(row, "skip");
     }
     std::vector<json> sorted;
     for (auto& [name, record] : records)

@@ -6,6 +6,7 @@
 #include "features/info/model/values.hpp"
 #include "session/node_ids.hpp"
 #include "tree/order.hpp"
+#include "tree/readers.hpp"
 
 #include <algorithm>
 
@@ -26,24 +27,24 @@ std::string codec_label(const Row& row)
 json labels(const Row& row)
 {
     json list = json::array();
-    if (flag_of(row, "channel_flag_default"))
+    if (tree::flag(row, "channel_flag_default"))
         list.push_back("Standard");
-    if (flag_of(row, "channel_flag_permanent"))
+    if (tree::flag(row, "channel_flag_permanent"))
         list.push_back("Permanent");
-    else if (flag_of(row, "channel_flag_semi_permanent"))
+    else if (tree::flag(row, "channel_flag_semi_permanent"))
         list.push_back("Semi-Permanent");
     else if (row.contains("channel_flag_permanent"))
         list.push_back("Temporär");
-    if (flag_of(row, "channel_flag_password"))
+    if (tree::flag(row, "channel_flag_password"))
         list.push_back("Passwort");
     if (row.contains("channel_codec_is_unencrypted"))
-        list.push_back(flag_of(row, "channel_codec_is_unencrypted") ? "Unverschlüsselt" : "Verschlüsselt");
+        list.push_back(tree::flag(row, "channel_codec_is_unencrypted") ? "Unverschlüsselt" : "Verschlüsselt");
     return list;
 }
 
 bool is_switched_off(const Row& row, std::string_view flag)
 {
-    return row.contains(flag) && !flag_of(row, flag);
+    return row.contains(flag) && !tree::flag(row, flag);
 }
 
 json max_clients(const Row& row)
@@ -56,18 +57,18 @@ json max_family_clients(const Row& row)
 {
     constexpr std::string_view inherited = "channel_flag_maxfamilyclients_inherited";
     constexpr std::string_view unlimited = "channel_flag_maxfamilyclients_unlimited";
-    if (flag_of(row, inherited))
+    if (tree::flag(row, inherited))
         return "inherited";
-    if (flag_of(row, unlimited) || (!row.contains(inherited) && !row.contains(unlimited)))
+    if (tree::flag(row, unlimited) || (!row.contains(inherited) && !row.contains(unlimited)))
         return "unlimited";
     return int_of(row, "channel_maxfamilyclients");
 }
 
 const char* channel_type(const Row& row)
 {
-    if (flag_of(row, "channel_flag_permanent"))
+    if (tree::flag(row, "channel_flag_permanent"))
         return "permanent";
-    return flag_of(row, "channel_flag_semi_permanent") ? "semi-permanent" : "temporary";
+    return tree::flag(row, "channel_flag_semi_permanent") ? "semi-permanent" : "temporary";
 }
 
 json siblings(const tree::Table& channels, std::int64_t id, std::int64_t parent)
@@ -183,8 +184,8 @@ json channel_edit_details(const tree::Table& channels, const std::string& node, 
         {"phoneticName", arg(row, "channel_name_phonetic")},
         {"iconId", std::uint32_t(int_of(row, "channel_icon_id"))},
         {"channelType", channel_type(row)},
-        {"isDefault", flag_of(row, "channel_flag_default")},
-        {"passwordSet", flag_of(row, "channel_flag_password") || flag_of(mirrored, "channel_flag_password")},
+        {"isDefault", tree::flag(row, "channel_flag_default")},
+        {"passwordSet", tree::flag(row, "channel_flag_password") || tree::flag(mirrored, "channel_flag_password")},
         {"orderAfterChannelId", above > 0 ? fmt::format("ch-{}", above) : ""},
         {"siblings", siblings(channels, session::tree_channel(node).value_or(0), tree::parent_of(row))},
         {"neededTalkPower", int_of(row, "channel_needed_talk_power")},

@@ -6,6 +6,7 @@
 #include "session/node_ids.hpp"
 #include "session/texts.hpp"
 #include "tree/client_node.hpp"
+#include "tree/readers.hpp"
 
 namespace orvane_yorn::features::info::model {
 namespace {
@@ -122,7 +123,7 @@ json user_info(const session::Tab& tab, const std::string& node, std::int64_t no
         {"channelName", channel ? arg(*channel, "channel_name") : unknown},
         {"ping", client_ping(client)},
         {"description", arg(client, "client_description")},
-        {"talkRequest", arg(client, "client_talk_request") == "1"},
+        {"talkRequest", tree::flag(client, "client_talk_request")},
         {"talkRequestMessage", arg(client, "client_talk_request_msg")},
         {"country", or_unknown(arg(client, "client_country"))},
         {"version", or_unknown(arg(client, "client_version"))},
@@ -130,7 +131,7 @@ json user_info(const session::Tab& tab, const std::string& node, std::int64_t no
         {"badges", badges(arg(client, "client_badges"), forum)},
         {"serverGroups", server_groups(tab, client)},
         {"channelGroup", channel_group(tab, client)},
-        {"isRecording", flag_of(client, "client_is_recording")},
+        {"isRecording", tree::flag(client, "client_is_recording")},
         {"activity", decode_activity ? decode_activity(arg(client, "client_meta_data")) : json()},
     };
     add_what_is_known(record, client);

@@ -36,12 +36,6 @@ double float_of(const Row& row, std::string_view property, double otherwise)
     return parse_float(arg(row, property), otherwise);
 }
 
-bool flag_of(const Row& row, std::string_view property)
-{
-    const std::string text = ascii_lower(trim(arg(row, property)));
-    return text == "1" || text == "true" || text == "yes";
-}
-
 json quota_of(const Row& row, std::string_view property)
 {
     const std::int64_t quota = int_of(row, property, -1);

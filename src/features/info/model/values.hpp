@@ -13,8 +13,6 @@ inline const std::string unknown = "Unbekannt";
 double parse_float(std::string_view text, double otherwise = 0);
 
 double float_of(const Row& row, std::string_view property, double otherwise = 0);
-// "1", "true" or "yes".
-bool flag_of(const Row& row, std::string_view property);
 // A number, or "unlimited".
 json quota_of(const Row& row, std::string_view property);
 
