@@ -211,8 +211,10 @@ void Line::share_picture(const Sample& picture)
 // The sound takes longer to come, and both have to leave together.
 void Line::send_with_sound(std::uint32_t ssrc, const Sample& picture)
 {
-    if (!program_sound || !sound_payload_type)
+    if (!program_sound || !sound_payload_type) {
+        held_pictures.clear(); // this one is newer
         return transport->send(ssrc, picture.get());
+    }
     held_pictures.push_back(Loop::here().after(ProgramSound::lag, [this, ssrc, picture] {
         held_pictures.pop_front();
         transport->send(ssrc, picture.get());
