@@ -90,6 +90,8 @@ function ConnectForm(start: Start) {
   const [asking, setAsking] = useState<{ newTab: boolean } | null>(null);
   const form = useRef<HTMLFormElement>(null);
   useWindowFits(form, asking !== null);
+  // What is typed replaces the last address. The web view puts the cursor behind it once the field has the focus.
+  useEffect(() => form.current!.querySelector('input')!.select(), []);
 
   const change = (patch: Partial<typeof fields>) => setFields((before) => ({ ...before, ...patch }));
   const field = (name: keyof typeof fields) => ({
