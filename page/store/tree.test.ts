@@ -82,23 +82,14 @@ test('a blocked contact stays muted when the server tells its name after its tre
   expect(backEnd.sent('voice:set-client-local-audio').at(-1)).toMatchObject({ clientId: 7, muted: true });
 });
 
-test('a whisper ends when its listener leaves', async () => {
-  sendTree(homeTree(client(3, 'Sam'), client(4, 'Lou')));
-  backEnd.emit('voice:on-state-changed', { whisperHeld: true, whisperTarget: { userId: 'u-3', clientIds: [3] } });
+test('a whisper outlives its listener, or what is meant for one would go to all', async () => {
   sendTree(homeTree(client(3, 'Sam')));
-  expect(backEnd.sent('voice:set-whisper-held')).toEqual([]);
+  backEnd.emit('voice:on-state-changed', { whisperHeld: true, whisperTarget: { userId: 'u-3', clientIds: [3] } });
   sendTree(homeTree());
-  await settled();
-  expect(backEnd.sent('voice:set-whisper-held')).toEqual([false]);
-});
-
-test('a whisper ends when its listener has left while another tab was shown', async () => {
-  sendTree(homeTree(client(3, 'Sam')));
   await mainStore().setActiveConnection('b');
-  backEnd.emit('voice:on-state-changed', { whisperHeld: true, whisperTarget: { userId: 'u-3', clientIds: [3] } });
   await mainStore().setActiveConnection('a');
   await settled();
-  expect(backEnd.sent('voice:set-whisper-held')).toEqual([false]);
+  expect(backEnd.sent('voice:set-whisper-held')).toEqual([]);
 });
 
 test('a late answer about an earlier selection is dropped, and a client who leaves is no longer selected', async () => {

@@ -19,7 +19,6 @@ import { noteSeen, recomputeClientAudio, setClientLocalAudio } from './client-au
 import { dropRequestsAboutGone } from './moderation';
 import { NOTHING_SELECTED, reconcileSelection } from './selection';
 import { cacheTreeSoon } from './tree-cache';
-import { endWhisperToNobody } from './voice';
 
 export interface TalkLamp {
   talking: boolean;
@@ -150,7 +149,6 @@ export function takeTree(fresh: TreeNode[]): void {
   reconcileSelection(old);
   dropRequestsAboutGone();
   if (hasRoute()) return;
-  endWhisperToNobody(old);
   greetContacts(treeFromCache ? [] : old);
   const tab = get().connections.find(({ id }) => id === get().activeConnectionId);
   if (tab && isConnected()) cacheTreeSoon(tab.address, tree);

@@ -1,14 +1,14 @@
 // Microphone, speakers, being away and whispering.
 import { orvaneInvoke } from '../bridge';
-import type { TreeNode, Visit, VoiceState, WhisperTarget } from '../contract';
+import type { Visit, VoiceState, WhisperTarget } from '../contract';
 import { t } from '../i18n';
 import { readText, writeSetting } from '../lib/settings';
 import { sendPttHeld, sendWhisper, syncNativePtt } from '../services/audio/transmit';
 import { AWAY_MESSAGE_KEY } from '../services/chat/message-presets';
-import { channelNodeId, clientIdOf, findNode, uniqueIdOf } from '../services/tree/nodes';
+import { clientIdOf } from '../services/tree/nodes';
 import { loadWhisperLists } from '../services/whisper/lists';
 import { get, here, isShown, news, set } from './access';
-import { pushError, pushLocalEvent } from './event-log';
+import { pushLocalEvent } from './event-log';
 import { playSound } from './sounds';
 
 const UNTIL_ASKED: VoiceState = {
@@ -135,19 +135,6 @@ async function setAway(
 async function setWhisper(target: WhisperTarget | null): Promise<void> {
   await sendWhisper(target);
   await refreshVoiceState({ whisperTarget: target, whisperHeld: target !== null });
-}
-
-/** A whisper begun in a node's menu is ended there, and the id of a client who left passes to the next who comes. */
-export function endWhisperToNobody(oldTree: TreeNode[]): void {
-  const { whisperHeld, whisperTarget: target } = get().voiceState;
-  if (!whisperHeld || !target || target.listId) return;
-  const id = target.userId || channelNodeId(target.channelIds?.[0] ?? 0);
-  // Without an old tree the user has come back to this tab.
-  const before = findNode(oldTree, id);
-  const wasThere = oldTree.length > 0 ? before : target.userId;
-  const now = findNode(get().tree, id);
-  const isAnother = before && uniqueIdOf(before) !== uniqueIdOf(now);
-  if (wasThere && (!now || isAnother)) setWhisper(null).catch(pushError);
 }
 
 const WHISPER_ERRORS: Record<string, string | undefined> = {

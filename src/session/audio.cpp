@@ -255,8 +255,9 @@ void drop_voice(Tab& tab)
     if (directory.transmit == tab.id)
         route_uplink(directory, nullptr);
     directory.voice->drop_connection(tab.id);
-    if (tab.id == (directory.whisper_tab.empty() ? directory.active : directory.whisper_tab))
-        directory.voice->end_whisper_hold();
+    // The tab that takes its place has the same id, and mostly another server.
+    if (tab.closed && directory.whisper_tab == tab.id)
+        directory.whisper_tab = "closed";
 }
 
 } // namespace orvane_yorn::session

@@ -1,6 +1,7 @@
 #include "voice/engine.hpp"
 
 #include "base/number.hpp"
+#include "base/payload.hpp"
 #include "voice/playback.hpp"
 
 namespace orvane_yorn::voice {
@@ -117,8 +118,8 @@ json Engine::state() const
                   {"micElsewhereActive", view.mic_elsewhere},
                   {"talking", talking},
                   {"pttHeld", controls.ptt_held},
-                  {"whisperTarget", whisper.target},
-                  {"whisperHeld", whisper.is_held() && view.may_whisper},
+                  {"whisperTarget", whisper.present_target()},
+                  {"whisperHeld", whisper.is_held() && (view.may_whisper || whisper.has_lost_everybody())},
                   {"audioError", audio_error ? texts.t(*audio_error) : ""},
                   {"nativeVoice", true}}; // else the page would open the microphone itself
     for (const char* key : {"inputDeviceId", "outputDeviceId", "voiceActivation", "pushToTalk", "activationThreshold"})
@@ -205,8 +206,7 @@ void Engine::set_ptt_held(bool held)
 void Engine::release_keys()
 {
     set_ptt_held(false);
-    if (!whisper.lasts())
-        end_whisper_hold();
+    release_whisper_key();
 }
 
 void Engine::start_whisper(json target)
@@ -242,6 +242,12 @@ void Engine::end_whisper_hold()
         emit_state();
 }
 
+void Engine::release_whisper_key()
+{
+    if (!whisper.lasts())
+        end_whisper_hold();
+}
+
 bool Engine::end_lasting_whisper()
 {
     if (!whisper.lasts())
@@ -267,10 +273,37 @@ void Engine::configure_whisper_holds(const json& holds)
 void Engine::client_left(const std::string& connection_id, std::uint16_t client_id)
 {
     if (whisper.client_left(connection_id, client_id))
-        update_threads();
+        on_whisper_lost();
     forget_plugins_clients(
         [client = StreamKey{client_id, connection_id}](const StreamKey& it) { return it == client; });
     mixer.adjust([&](MixSettings& mix) { mix.whisper_exceptions.erase({client_id, connection_id}); });
+}
+
+void Engine::channel_removed(const std::string& connection_id, std::uint64_t channel_id)
+{
+    if (whisper.channel_removed(connection_id, channel_id))
+        on_whisper_lost();
+}
+
+void Engine::on_whisper_lost()
+{
+    update_threads();
+    emit_state();
+    if (!whisper.has_lost_everybody())
+        return;
+    const std::string nickname = text(whisper.target, "nickname");
+    const std::string name = nickname.empty() ? text(whisper.target, "label") : nickname;
+    outbox.emit("voice:on-whisper-error",
+                {{"code", "nobody_left"}, {"message", texts.t("whisper.unheard", {{"name", name}})}});
+}
+
+bool Engine::whisper_finds(const StreamKey& client, std::string_view unique_id)
+{
+    if (!whisper.client_returned(client.connection_id, client.client_id, unique_id))
+        return false;
+    update_threads();
+    emit_state();
+    return true;
 }
 
 void Engine::set_incoming_whispers(bool heard, WhisperExceptions exceptions)
@@ -323,11 +356,12 @@ void Engine::keep_watch()
 void Engine::drop_connection(const std::string& connection_id)
 {
     tell_stopped(mixer.drop(connection_id));
+    const bool reached_somebody = !whisper.has_lost_everybody();
     whisper.connection_lost(connection_id);
     forget_plugins_clients([&](const StreamKey& client) { return client.connection_id == connection_id; });
     update_threads();
-    if (whisper.is_held_on(connection_id))
-        end_whisper_hold();
+    if (reached_somebody && whisper.has_lost_everybody())
+        on_whisper_lost();
 }
 
 std::set<std::uint16_t> Engine::remote_talkers(const std::string& connection_id) const

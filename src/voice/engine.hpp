@@ -51,14 +51,23 @@ public:
     // The target's ids are those of that connection. False when they name nobody. Without `opens_microphone` only what
     // the user says anyway goes to them.
     bool hold_whisper(const std::string& connection_id, bool opens_microphone = true);
+    // One that lasts goes on.
+    void release_whisper_key();
+    protocol::WhisperTargets whispered_on(const std::string& connection_id) const
+    {
+        return whisper.held_on(connection_id);
+    }
+    // True when the user's whisper was meant for them, and reaches them again.
+    bool whisper_finds(const StreamKey& client, std::string_view unique_id);
     void set_whisper_list(const std::string& connection_id, protocol::WhisperTargets targets);
     void configure_whisper_holds(const json& holds);
     // Whether whispers are heard; from people with these unique ids the opposite holds. Whoever is there already has to
     // enter anew.
     using WhisperExceptions = std::set<std::string, std::less<>>;
     void set_incoming_whispers(bool heard, WhisperExceptions exceptions);
-    // The next who comes gets his id.
+    // Out of view. The next who comes, or is made, may get the id.
     void client_left(const std::string& connection_id, std::uint16_t client_id);
+    void channel_removed(const std::string& connection_id, std::uint64_t channel_id);
     hotkeys::Hotkeys hotkeys;
 
     // Each only where it is given. The volume is in percent.
@@ -98,6 +107,7 @@ private:
     void on_core(std::function<void(Engine&)> work);
     Devices::Owner device_owner();
     void update_threads();
+    void on_whisper_lost();
     void on_devices_changed();
     void on_own_talk(const TalkEvent& event);
     void on_stream_news(const StreamKey& key);

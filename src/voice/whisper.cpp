@@ -12,6 +12,16 @@ protocol::WhisperTargets whisper_targets(const json& payload, std::uint64_t leas
     return {.channels = id_list(payload, "channelIds", least, UINT64_MAX), .clients = {clients.begin(), clients.end()}};
 }
 
+json Whisper::present_target() const
+{
+    json present = target;
+    if (held && present.is_object()) {
+        present["clientIds"] = held->whisper->clients;
+        present["channelIds"] = held->whisper->channels;
+    }
+    return present;
+}
+
 bool Whisper::hold(const std::string& connection_id, bool opens_microphone)
 {
     protocol::WhisperTargets targets = whisper_targets(target, 1);
@@ -21,6 +31,11 @@ bool Whisper::hold(const std::string& connection_id, bool opens_microphone)
     held_for_nobody = opens_microphone && targets == protocol::WhisperTargets();
     if (targets == protocol::WhisperTargets())
         return false;
+    listeners.clear();
+    const json& people = member(target, "people");
+    for (std::size_t at = 0; at < std::min(people.size(), targets.clients.size()); ++at)
+        if (std::string unique_id = text(people[at], "clientUniqueId"); !unique_id.empty())
+            listeners.push_back({std::move(unique_id), targets.clients[at]});
     held = {connection_id, std::move(targets)};
     held_list_id = opt_text(target, "listId");
     held_opens_microphone = opens_microphone;
@@ -51,18 +66,47 @@ void Whisper::set_list(const std::string& connection_id, protocol::WhisperTarget
 
 void Whisper::connection_lost(const std::string& connection_id)
 {
-    // It stays, reaching nobody: without it, what the user takes for a whisper would go to the whole channel.
-    if (list && list->connection_id == connection_id)
-        list->connection_id.clear();
+    if (is_held_on(connection_id))
+        for (Listener& listener : listeners)
+            listener.client_id = 0;
+    for (std::optional<Audience>* meant : {&held, &list})
+        if (*meant && (*meant)->connection_id == connection_id)
+            (*meant)->whisper = protocol::WhisperTargets();
 }
 
-bool Whisper::client_left(const std::string& connection_id, std::uint16_t client_id)
+template <class Id>
+bool Whisper::forget(const std::string& connection_id, std::vector<Id> protocol::WhisperTargets::* ids, Id id)
 {
     std::size_t erased = 0;
     for (std::optional<Audience>* meant : {&held, &list})
         if (*meant && (*meant)->connection_id == connection_id)
-            erased += std::erase((*meant)->whisper->clients, client_id);
+            erased += std::erase(*(*meant)->whisper.*ids, id);
     return erased > 0;
+}
+
+bool Whisper::client_left(const std::string& connection_id, std::uint16_t client_id)
+{
+    if (is_held_on(connection_id))
+        for (Listener& listener : listeners)
+            if (listener.client_id == client_id)
+                listener.client_id = 0;
+    return forget(connection_id, &protocol::WhisperTargets::clients, client_id);
+}
+
+bool Whisper::channel_removed(const std::string& connection_id, std::uint64_t channel_id)
+{
+    return forget(connection_id, &protocol::WhisperTargets::channels, channel_id);
+}
+
+bool Whisper::client_returned(const std::string& connection_id, std::uint16_t client_id, std::string_view unique_id)
+{
+    auto is_them = [&](const Listener& it) { return it.client_id == 0 && it.unique_id == unique_id; };
+    const auto listener = std::ranges::find_if(listeners, is_them);
+    if (!is_held_on(connection_id) || listener == listeners.end())
+        return false;
+    listener->client_id = client_id;
+    held->whisper->clients.push_back(client_id);
+    return true;
 }
 
 std::optional<Audience> Whisper::audience(const std::string& transmitting, bool may_whisper) const

@@ -3,11 +3,14 @@
 
 namespace orvane_yorn::voice {
 
-// Whom the user whispers to. Ids count only on the connection that they were taken from.
+// Whom the user whispers to. Ids count only on the connection that they were taken from. When all have left whom it was
+// meant for, it stays, reaching nobody: without it, what the user takes for a whisper would go to the whole channel.
 class Whisper {
 public:
     // The page's record of whom the next hold is for; null when there is none.
     json target;
+    // With the ids that a hold still reaches.
+    json present_target() const;
 
     // Takes the ids from the target. Either the voice is sent whatever keys and level say, or only its way changes.
     // False when there are none. An earlier hold then goes on; without one, what the user takes for a whisper reaches
@@ -20,22 +23,40 @@ public:
     bool lasts() const { return held && !held_list_id; }
     bool opens_microphone() const { return held && held_opens_microphone; }
     bool is_held_on(const std::string& connection_id) const { return held && held->connection_id == connection_id; }
+    // Whom it reaches there.
+    protocol::WhisperTargets held_on(const std::string& connection_id) const
+    {
+        return is_held_on(connection_id) ? *held->whisper : protocol::WhisperTargets();
+    }
+    bool has_lost_everybody() const { return held && held->whisper == protocol::WhisperTargets(); }
     // Whether the hold came from a list that isn't among these {"id", "binding"}.
     bool is_held_list_missing_from(const json& holds) const;
 
     // While the list isn't empty, all speech is whispered to it.
     void set_list(const std::string& connection_id, protocol::WhisperTargets targets);
-    // The list's ids will be given to other people.
+    // All its ids will be given to others.
     void connection_lost(const std::string& connection_id);
-    // So will this client's. True when he was meant.
+    // So will this one. True when it was meant.
     bool client_left(const std::string& connection_id, std::uint16_t client_id);
+    bool channel_removed(const std::string& connection_id, std::uint64_t channel_id);
+    // True when the hold was meant for them, and reaches them again.
+    bool client_returned(const std::string& connection_id, std::uint16_t client_id, std::string_view unique_id);
 
     // Nobody, when a whisper is meant for another connection than the one that transmits, when it may not pass, or when
     // all have left whom it was meant for.
     std::optional<Audience> audience(const std::string& transmitting, bool may_whisper) const;
 
 private:
+    struct Listener {
+        std::string unique_id;
+        std::uint16_t client_id = 0; // 0: out of view
+    };
+
+    template <class Id>
+    bool forget(const std::string& connection_id, std::vector<Id> protocol::WhisperTargets::* ids, Id id);
+
     std::optional<Audience> held, list;
+    std::vector<Listener> listeners; // whom the hold names by more than their number
     std::optional<std::string> held_list_id;
     bool held_opens_microphone = false, held_for_nobody = false;
 };

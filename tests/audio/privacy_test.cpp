@@ -1,4 +1,5 @@
 #include "audio/studio.hpp"
+#include "session/server.hpp"
 
 namespace orvane_yorn::tests {
 namespace {
@@ -195,6 +196,91 @@ TEST_F(Privacy, WhoeverGetsTheIdOfOneWhoLeftDoesNotHearTheWhisperToHim)
     EXPECT_LT(peak(decoded(ear->heard())), 3 * quiet);
 }
 
+struct Loss {
+    std::string name;
+    json target;
+    Deed happens;
+};
+
+void PrintTo(const Loss& loss, std::ostream* out)
+{
+    *out << loss.name;
+}
+
+Deed line(std::string text)
+{
+    return [=](Private& user) { user.rig.server().say(text); };
+}
+
+void reconnect(Private& user)
+{
+    session::Directory& directory = user.rig.app->directory;
+    session::Tab& tab = *directory.active_tab();
+    tab.state = session::State::Reconnecting;
+    session::clear_remote(tab);
+    session::audio_changed(directory);
+    EXPECT_EQ(user.state()["whisperHeld"], true);
+    tab.state = session::State::Connected;
+    session::audio_changed(directory);
+}
+
+const Loss losses[] = {
+    {"Leaves", {{"clientIds", {5}}}, line("notifyclientleftview clid=5 ctid=0")},
+    {"GoesOutOfView", {{"clientIds", {5}}}, line("notifyclientleftview clid=5 ctid=7")},
+    {"IsInAChannelThatIsUnsubscribed", {{"clientIds", {5}}}, line("notifychannelunsubscribed cid=3")},
+    {"IsADeletedChannel", {{"channelIds", {3}}}, line("notifychanneldeleted cid=3")},
+    {"LosesTheConnection", {{"clientIds", {5}}, {"channelIds", {3}}}, reconnect},
+    {"LosesTheConnectionWithTheKeyDown", {{"clientIds", {5}}, {"listId", "friends"}}, reconnect},
+};
+
+class LostListener : public testing::TestWithParam<Loss>, public Private {};
+
+TEST_P(LostListener, LeavesAWhisperThatNobodyHears)
+{
+    rig.get("voice:set-voice-activation", {{"enabled", false}, {"pushToTalk", false}});
+    rig.server().say("notifychannelcreated cid=3 cpid=0 channel_name=Den");
+    rig.server().say("notifycliententerview ctid=3 clid=5 client_nickname=Carl");
+    settle();
+    whisper_to(GetParam().target);
+    EXPECT_TRUE(next_frame(*ear).whisper);
+    GetParam().happens(*this);
+    settle();
+    EXPECT_EQ(state()["whisperHeld"], true);
+    EXPECT_EQ(state()["whisperTarget"]["clientIds"], json::array());
+    EXPECT_EQ(state()["whisperTarget"]["channelIds"], json::array());
+    EXPECT_THAT(rig.events("voice:on-whisper-error"), testing::SizeIs(1));
+    say_in_private();
+    rig.get("voice:stop-whisper");
+    say_openly(*ear);
+    EXPECT_LT(loudest(*ear), 3 * quiet);
+}
+
+INSTANTIATE_TEST_SUITE_P(Who, LostListener, testing::ValuesIn(losses), testing::PrintToStringParamName());
+
+TEST_F(Privacy, AWhisperFindsItsListenerAgainAndNobodyElse)
+{
+    auto enters = [this](int id, const std::string& name) {
+        rig.server().say(fmt::format(
+            "notifycliententerview ctid=1 clid={} client_nickname={} client_unique_identifier={}=", id, name, name));
+        settle();
+    };
+    enters(5, "Carl");
+    whisper_to({{"people", json::array({{{"clientId", 5}, {"clientUniqueId", "Carl="}}})}});
+    for (const Deed& loss : {line("notifyclientleftview clid=5"), Deed(reconnect)}) {
+        loss(*this);
+        enters(5, "Vera");
+        EXPECT_EQ(state()["whisperTarget"]["clientIds"], json::array());
+        enters(9, "Carl");
+        EXPECT_EQ(next_frame(*ear).whisper, protocol::WhisperTargets{.clients = {9}});
+    }
+    // Another server, under the same tab's id.
+    rig.app->directory.close_link("a");
+    ear = connect("a");
+    enters(5, "Carl");
+    press(*this);
+    EXPECT_FALSE(next_frame(*ear).whisper);
+}
+
 TEST_F(Privacy, AWhisperNeverReachesAnotherServer)
 {
     const auto first = ear;
@@ -215,7 +301,9 @@ TEST_F(Privacy, AWhisperNeverReachesAnotherServer)
     rig.get("voice:set-muted", false);
     say_in_private();
     rig.get("connection:disconnect", {{"connectionId", "b"}});
-    EXPECT_EQ(state()["whisperHeld"], false);
+    // The key is still down.
+    say_in_private();
+    rig.get("voice:set-whisper-held", false);
     say_openly(*first);
 
     for (const Uplink& frame : first->heard())

@@ -96,8 +96,14 @@ test('a recording is dropped only when the user says so, not by closing the dial
 test('a whisper begun in a menu shows in the toolbar, and ends there', async () => {
   useMainStore.setState({ ...useMainStore.getInitialState(), ...CONNECTED });
   render(<Toolbar showMasterVolume />, { wrapper: I18nProvider });
-  const whisper = { whisperHeld: true, whisperTarget: { userId: 'u-7', nickname: 'Ada' } };
-  act(() => useMainStore.setState(({ voiceState }) => ({ voiceState: { ...voiceState, ...whisper } })));
+  const whisperTo = (clientIds: number[]) => {
+    const whisper = { whisperHeld: true, whisperTarget: { nickname: 'Ada', clientIds, channelIds: [] } };
+    act(() => useMainStore.setState(({ voiceState }) => ({ voiceState: { ...voiceState, ...whisper } })));
+  };
+  whisperTo([7]);
+  expect(screen.getByTitle(t('whisper.stop')).textContent).toContain(t('toolbar.whisperActiveTarget', { name: 'Ada' }));
+  whisperTo([]);
+  expect(screen.getByTitle(t('whisper.stop')).textContent).toContain(t('whisper.unheard', { name: 'Ada' }));
   await userEvent.click(screen.getByTitle(t('whisper.stop')));
   expect(backEnd.sent('voice:set-whisper-held')).toEqual([false]);
   expect(screen.queryByTitle(t('whisper.stop'))).toBeNull();

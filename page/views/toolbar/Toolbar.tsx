@@ -1,7 +1,7 @@
 import './toolbar.css';
 import { type ComponentProps, type MouseEvent, useEffect, useState, useSyncExternalStore } from 'react';
 import { orvaneInvoke, orvaneSend } from '../../bridge';
-import type { VoiceState } from '../../contract';
+import type { VoiceState, WhisperTarget } from '../../contract';
 import { type Translate, useI18n } from '../../i18n';
 import { VideoButtons } from '../../media/VideoButtons';
 import { showViewMenu } from '../../menus/small-menus';
@@ -25,9 +25,15 @@ function ToolbarButton({ icon, className, ...rest }: ComponentProps<typeof IconB
   );
 }
 
+function whisperTitle({ nickname, label, clientIds, channelIds }: WhisperTarget, t: Translate): string {
+  const name = nickname || label;
+  if (!name) return t('toolbar.whisperActive');
+  const isUnheard = clientIds?.length === 0 && channelIds?.length === 0;
+  return isUnheard ? t('whisper.unheard', { name }) : t('toolbar.whisperActiveTarget', { name });
+}
+
 function microphoneTitle(voice: VoiceState, talkKey: string, t: Translate): string {
-  const name = voice.whisperTarget?.nickname || voice.whisperTarget?.label;
-  if (voice.whisperHeld) return name ? t('toolbar.whisperActiveTarget', { name }) : t('toolbar.whisperActive');
+  if (voice.whisperHeld) return whisperTitle(voice.whisperTarget ?? {}, t);
   if (voice.pushToTalk) return voice.muted ? t('toolbar.micMutedPtt') : t('toolbar.micOnPtt', { key: talkKey });
   if (!voice.muted) return t('toolbar.micMute');
   return voice.micElsewhereActive ? t('toolbar.micClaim') : t('toolbar.micUnmute');
@@ -70,12 +76,11 @@ function VoiceButtons({ connected }: { connected: boolean }) {
   );
 }
 
-/** A whisper that was begun in a menu goes on until somebody ends it. */
+/** A whisper that was begun in a menu goes on until the user ends it, also while it reaches nobody. */
 function WhisperSign() {
   const { t } = useI18n();
   const { whisperHeld, whisperTarget: target } = useMainStore((state) => state.voiceState);
   if (!whisperHeld || !target || target.listId) return null;
-  const name = target.nickname || target.label || '';
   return (
     <Button
       className="toolbar-whisper"
@@ -83,7 +88,7 @@ function WhisperSign() {
       onClick={() => mainStore().setWhisper(null).catch(pushError)}
     >
       <SpriteIcon id="client-whisper" />
-      <span className="yorn-ellipsis">{t('toolbar.whisperActiveTarget', { name })}</span>
+      <span className="yorn-ellipsis">{whisperTitle(target, t)}</span>
       <span aria-hidden>×</span>
     </Button>
   );

@@ -70,7 +70,7 @@ void on_window(App& app, const desktop::WindowEvent& event)
     if (event.label == audio.ptt_window)
         engine(app).set_ptt_held(false);
     if (event.label == audio.whisper_window)
-        engine(app).end_whisper_hold();
+        engine(app).release_whisper_key();
     if (audio.level_test_windows.contains(event.label))
         set_level_test(app, event.label, false);
 }
@@ -81,17 +81,46 @@ voice::Engine* engine_of(const Tab& tab)
     return dynamic_cast<voice::Engine*>(tab.directory.voice.get());
 }
 
-void introduce(const Tab& tab, const Row& client)
+void introduce(Tab& tab, const Row& client)
 {
-    if (auto* running = engine_of(tab))
-        running->client_entered({std::uint16_t(int_of(client, "clid")), tab.id},
-                                arg(client, "client_unique_identifier"));
+    voice::Engine* running = engine_of(tab);
+    if (!running)
+        return;
+    const voice::StreamKey key{std::uint16_t(int_of(client, "clid")), tab.id};
+    const std::string& unique_id = arg(client, "client_unique_identifier");
+    running->client_entered(key, unique_id);
+    if (tab.directory.whisper_tab == tab.id && running->whisper_finds(key, unique_id)) {
+        const i18n::Texts& texts = tab.directory.texts;
+        tab.log(texts.t("whisper.begun",
+                        {{"name", arg(client, "client_nickname")}, {"entry", texts.t("context.user.whisper")}}));
+    }
+}
+
+// With a channel its clients go out of view, and no line names them.
+void lose_sight(const Tab& tab, std::int64_t channel_id)
+{
+    voice::Engine* running = engine_of(tab);
+    if (!running)
+        return;
+    const protocol::WhisperTargets whispered = running->whispered_on(tab.id);
+    for (const std::uint64_t id : whispered.channels)
+        if (!tab.channels.find(std::int64_t(id)))
+            running->channel_removed(tab.id, id);
+    for (const std::uint16_t id : whispered.clients) {
+        const std::int64_t where = int_of(tab.clients[id], "cid");
+        if (!tab.channels.find(where) || (where == channel_id && where != tab.own_channel_id))
+            running->client_left(tab.id, id);
+    }
 }
 
 void on_row(Tab& tab, const codec::ParsedCommand& item)
 {
+    constexpr std::string_view channel_gone[] = {"notifychanneldeleted", "notifychannelhide",
+                                                 "notifychannelunsubscribed"};
     if (item.name == "notifycliententerview")
         introduce(tab, item.row);
+    else if (std::ranges::count(channel_gone, item.name) > 0)
+        lose_sight(tab, int_of(item.row, "cid"));
     else if (auto* running = item.name == "notifyclientleftview" ? engine_of(tab) : nullptr)
         running->client_left(tab.id, std::uint16_t(int_of(item.row, "clid")));
 }
