@@ -77,8 +77,6 @@ test('two people meet on a server', async (t) => {
     await bob.hearsVoice();
     await bob.program.sees('Ann', '.tree-row.whispering');
     await bob.program.screenshot('road-whisper');
-    await ann.choose('Bob', 'Whisper');
-    await bob.hearsNothing();
   });
 
   await step('the server stops and returns, and each is where they were', async () => {
@@ -86,6 +84,7 @@ test('two people meet on a server', async (t) => {
     ann.desk.run('xdotool', 'type', 'some ');
     await server.stop('Back in a moment');
     for (const user of [ann, bob]) await user.readsInLog('The server has stopped (Back in a moment)');
+    await ann.program.sees('Nobody hears you: Bob', '.toolbar-whisper');
     await Promise.all([ann.isReconnecting(), bob.isReconnecting()]);
     await bob.program.screenshot('road-stopped');
     // Of these letters each would be a hotkey.
@@ -97,6 +96,10 @@ test('two people meet on a server', async (t) => {
     await ann.program.waitFor(() => !document.querySelector('.toolbar [aria-pressed=true]'));
     await bothSee('Lobby', 'Ann', 'Back room', 'Bob');
     await bob.program.waitFor(() => !document.querySelector('.modal'));
+    // He is still the one to whom she whispers.
+    await bob.hearsVoice();
+    await ann.choose('Bob', 'Whisper');
+    await bob.hearsNothing();
     await bob.join('Lobby');
     await bothSee('Lobby', 'Ann', 'Bob', 'Back room');
     await bob.hearsVoice();
@@ -115,11 +118,15 @@ test('two people meet on a server', async (t) => {
   });
 
   await step('she kicks him, and he is told why', async () => {
+    await ann.choose('Bob', 'Whisper');
+    await ann.program.sees('Whispering to Bob', '.toolbar-whisper');
     await ann.choose('Bob', 'Moderation', 'Kick from server');
     await ann.answers('good night');
     await bob.program.sees('You got kicked from the server by Ann (good night)', '.modal');
     await bob.program.screenshot('road-kicked');
     await ann.readsInLog('Bob was kicked from the server');
+    await ann.program.sees('Nobody hears you: Bob', '.toolbar-whisper');
+    await ann.program.screenshot('road-unheard');
   });
 
   await step('she quits, and says goodbye to the server', async () => {
