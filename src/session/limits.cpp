@@ -2,6 +2,8 @@
 
 #include "base/text.hpp"
 
+#include <algorithm>
+
 namespace orvane_yorn::session {
 namespace {
 
@@ -27,18 +29,29 @@ const std::map<std::string_view, std::size_t> limits = {
     {"permdesc", 1024},
 };
 
+// A name is one line: others would lie over those of its neighbours.
+void make_one_line(std::string& text)
+{
+    for (char& letter : text)
+        if (std::uint8_t(letter) < ' ')
+            letter = ' ';
+}
+
 } // namespace
 
 void cut_texts(std::vector<codec::ParsedCommand>& rows)
 {
     for (codec::ParsedCommand& item : rows)
         for (auto& [property, text] : item.row) {
-            if (text.size() <= name)
+            const bool has_lines = std::ranges::any_of(text, [](char letter) { return std::uint8_t(letter) < ' '; });
+            if (text.size() <= name && !has_lines)
                 continue;
             const auto limit = limits.find(property);
             const std::size_t most = limit == limits.end() ? usual : limit->second;
             if (text.size() > most)
                 text = cut_chars(text, most);
+            if (has_lines && most == name)
+                make_one_line(text);
         }
 }
 

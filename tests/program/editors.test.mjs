@@ -54,7 +54,7 @@ test('the editors of a server send what was changed', async (t) => {
       await connect();
       await program.window('channel-description');
       await program.click('button:enabled', 'Apply');
-      await program.click('.modal button', 'Apply'); // it replaces another text
+      await program.click('.modal button', 'Replace'); // it replaces another text
       await server.hears(/^channeledit cid=1 channel_description=half\\sa\\ssentence /);
       await program.window('');
     },

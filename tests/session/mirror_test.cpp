@@ -27,6 +27,7 @@ TEST_F(Mirror, TheTreeFollowsTheServer)
         {"notifychanneldeleted invokerid=2", "Games(New(Kim Me) Chess) Hall"},
         {"notifychanneldeleted cid=2", "Hall"},
         {"notifyclientmoved clid=1 ctid=1", "Hall(Me)"},
+        {R"(notifychanneledited cid=1 channel_name=One\nline)", "One line(Me)"},
     };
     for (const auto& [line, tree] : steps) {
         say(line);

@@ -73,6 +73,12 @@ test('a long chat draws its end, earlier messages as the reader scrolls up, and 
   await waitFor(() => expect(String(getSelection())).toMatch(/m0m1.*m249/));
 });
 
+test('of long messages fewer are drawn at once', () => {
+  const letters = 'x'.repeat(8000);
+  show('ch-4', { chatMessages: Array.from({ length: 50 }, (_, at) => said(0, `${at}${letters}`)) });
+  expect(document.querySelectorAll('.chat-msg-body')).toHaveLength(6);
+});
+
 test('Enter sends, but not with Shift or while composing, and a refused message comes back', async () => {
   const field = show('ch-4');
   await userEvent.type(field, '*a*{Shift>}{Enter}{/Shift}b');

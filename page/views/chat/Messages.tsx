@@ -37,6 +37,18 @@ import { Author, hasSelection, Line, Lines, MessageText, runReadingEntry, TimeSt
 const GROUPED_WITHIN_MS = 300_000;
 // A chat keeps thousands of messages: to draw them all would stop the window at every change of tabs.
 const DRAWN_AT_ONCE = 100;
+/** Some scripts take long to set, and anybody may write much. */
+const MOST_LETTERS = 50_000;
+
+/** Where to begin when the messages before `end` are to be drawn too. */
+function startBefore(messages: ChatMessage[], end: number): number {
+  let first = end;
+  for (let letters = 0; first > 0 && end - first < DRAWN_AT_ONCE; first--) {
+    letters += messages[first - 1].text.length;
+    if (letters > MOST_LETTERS && first < end) break;
+  }
+  return first;
+}
 
 const authorKey = ({ authorUid, authorClid, author }: ChatMessage) => authorUid || `${authorClid}|${author}`;
 
@@ -179,7 +191,7 @@ export function Messages() {
   );
   // A new message takes the list to its end, where the earlier ones are no longer needed.
   const [unfolded, unfold] = useState<{ of: ChatMessage[]; first: number }>();
-  const first = Math.max(0, unfolded?.of === messages ? unfolded.first : messages.length - DRAWN_AT_ONCE);
+  const first = unfolded?.of === messages ? unfolded.first : startBefore(messages, messages.length);
   const drawFrom = (index: number) => () => unfold({ of: messages, first: index });
   return (
     <Lines
@@ -191,7 +203,7 @@ export function Messages() {
       )}
       aria-label={t('chat.messages')}
       jumpOn={messages}
-      showEarlier={first > 0 ? drawFrom(first - DRAWN_AT_ONCE) : undefined}
+      showEarlier={first > 0 ? drawFrom(startBefore(messages, first)) : undefined}
       onContextMenu={(event) => showMenu(event, messages, display, drawFrom(0)).catch(pushError)}
     >
       {messages.length === 0 && isLoaded && <EmptyState>{t('chat.empty')}</EmptyState>}
