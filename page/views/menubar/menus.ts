@@ -56,12 +56,15 @@ function connectionsMenu(store: MainStore): Entry[] {
   ];
 }
 
+/** The window has them all. */
+const MOST_BOOKMARKS = 500;
+
 function bookmarksMenu(store: MainStore): Entry[] {
   return [
     item(t('menu.bookmarks.add'), 'bookmark_add', store.addCurrentServerBookmark, connected()),
     withShortcut(t('menu.bookmarks.manage'), 'bookmark_manager', 'Ctrl+B'),
     separator,
-    ...store.bookmarks.map((bookmark) =>
+    ...store.bookmarks.slice(0, MOST_BOOKMARKS).map((bookmark) =>
       item(bookmark.label, 'bookmark', () => store.connectBookmark(bookmark), {
         enabled: store.connectionState !== 'connecting',
         onMiddleClick: () => store.connectBookmark(bookmark, { newTab: true }),
