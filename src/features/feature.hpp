@@ -46,6 +46,9 @@ struct Handler {
     Reply (*immediate)(const Ctx&, const json&) = nullptr;
 };
 
+// What a file of a feature answers.
+using Commands = std::vector<std::pair<std::string_view, Handler>>;
+
 // A URI scheme that a feature serves, to one sort of web view.
 struct Scheme {
     std::string_view name;
@@ -56,7 +59,7 @@ struct Scheme {
 
 struct Feature {
     std::string_view name;
-    std::vector<std::pair<std::string_view, Handler>> commands;
+    std::vector<const Commands*> commands;
     // Every row from a server, after the tab has taken it in.
     void (*on_row)(Tab&, const codec::ParsedCommand&) = nullptr;
     // Once, in the order of the features.

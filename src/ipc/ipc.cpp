@@ -12,7 +12,8 @@ struct Router {
     explicit Router(App& app)
     {
         for (const Feature* feature : app.setup.features)
-            handlers.insert(feature->commands.begin(), feature->commands.end());
+            for (const Commands* commands : feature->commands)
+                handlers.insert(commands->begin(), commands->end());
     }
 
     std::map<std::string_view, Handler> handlers;

@@ -20,7 +20,8 @@ Reply throws(const Ctx&, const json& payload)
     return payload.at("missing");
 }
 
-const Feature probe = {.name = "probe", .commands = {{"test:list", list}, {"test:throw", throws}}};
+const Commands probe_commands = {{"test:list", list}, {"test:throw", throws}};
+const Feature probe = {.name = "probe", .commands = {&probe_commands}};
 
 struct Router : testing::Test {
     Rig rig{[](orvane_yorn::Setup& setup) { setup.features.push_back(&probe); }};
@@ -47,8 +48,9 @@ TEST(Contract, EveryCommandHasOneHandler)
     Rig rig;
     std::vector<std::string> handled;
     for (const Feature* feature : rig.app->setup.features)
-        for (const auto& [name, handler] : feature->commands)
-            handled.emplace_back(name);
+        for (const Commands* commands : feature->commands)
+            for (const auto& [name, handler] : *commands)
+                handled.emplace_back(name);
     EXPECT_THAT(handled, testing::UnorderedElementsAreArray(known));
 }
 

@@ -236,31 +236,6 @@ Task<> load_catalog(App* app)
         log::warn("[activity] game catalog download failed: {}", i18n::plain(programs.error()));
 }
 
-} // namespace
-
-void start(App& app)
-{
-    app.part<State>().prefs = read_prefs(app.store);
-    app.directory.hooks.decode_activity = [&app](std::string_view text) { return decode_once(app, text); };
-    app.tasks.spawn(load_catalog(&app));
-    app.tasks.spawn(keep_publishing(&app));
-}
-
-void on_connected(App& app, Tab& tab)
-{
-    tab.part<TabActivity>() = {};
-    if (const TabRef shared = app.directory.find(tab.id))
-        tab.tasks.spawn(keep_asking(shared));
-}
-
-void on_row(Tab& tab, const codec::ParsedCommand& item)
-{
-    // Whoever comes back has a new row, without what was asked for.
-    if (item.name == "notifyclientleftview")
-        std::erase_if(tab.part<TabActivity>().asked,
-                      [id = num(item.row, "clid")](const auto& client) { return client.first == id; });
-}
-
 Reply get_settings(const Ctx& ctx, const json&)
 {
     return ctx.app->part<State>().prefs.to_json();
@@ -295,5 +270,36 @@ Task<Reply> get_current(Ctx ctx, json)
 {
     co_return decode(encode(co_await current(ctx.app)));
 }
+
+} // namespace
+
+void start(App& app)
+{
+    app.part<State>().prefs = read_prefs(app.store);
+    app.directory.hooks.decode_activity = [&app](std::string_view text) { return decode_once(app, text); };
+    app.tasks.spawn(load_catalog(&app));
+    app.tasks.spawn(keep_publishing(&app));
+}
+
+void on_connected(App& app, Tab& tab)
+{
+    tab.part<TabActivity>() = {};
+    if (const TabRef shared = app.directory.find(tab.id))
+        tab.tasks.spawn(keep_asking(shared));
+}
+
+void on_row(Tab& tab, const codec::ParsedCommand& item)
+{
+    // Whoever comes back has a new row, without what was asked for.
+    if (item.name == "notifyclientleftview")
+        std::erase_if(tab.part<TabActivity>().asked,
+                      [id = num(item.row, "clid")](const auto& client) { return client.first == id; });
+}
+
+const Commands publishing_commands = {
+    {"activity:get-settings", get_settings},
+    {"activity:set-settings", set_settings},
+    {"activity:get-current", get_current},
+};
 
 } // namespace orvane_yorn::features::activity

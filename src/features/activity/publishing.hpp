@@ -9,8 +9,6 @@ void start(App& app);
 void on_connected(App& app, Tab& tab);
 void on_row(Tab& tab, const codec::ParsedCommand& item);
 
-Reply get_settings(const Ctx& ctx, const json& payload);
-Task<Reply> set_settings(Ctx ctx, json payload);
-Task<Reply> get_current(Ctx ctx, json payload);
+extern const Commands publishing_commands;
 
 } // namespace orvane_yorn::features::activity

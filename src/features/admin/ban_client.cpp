@@ -130,18 +130,6 @@ Task<Reply> remove_client(Ctx ctx, session::Person person, bool banning, std::st
     co_return nullptr;
 }
 
-} // namespace
-
-Task<Result<>> spare_user(Ctx ctx, json payload, std::string address)
-{
-    if (address.empty() || boolean(payload, "banOwnAddress") || !ctx.connected_tab())
-        co_return {};
-    const Result<Row> own = co_await session::client_row(*ctx.tab, ctx.tab->own_client_id);
-    if (own && telling(*own, {"connection_client_ip", "client_ip"}) == address)
-        co_return fail(verbatim("bans-own-address"));
-    co_return {};
-}
-
 Task<Reply> ban_client(Ctx ctx, json payload)
 {
     const std::int64_t id = CO_TRY(positive(payload, "clientId"));
@@ -175,5 +163,19 @@ Task<Reply> ban_client(Ctx ctx, json payload)
     ctx.tab->log(told(ctx, id, client, banned));
     co_return json{{"banned", banned}, {"missing", missing}};
 }
+
+} // namespace
+
+Task<Result<>> spare_user(Ctx ctx, json payload, std::string address)
+{
+    if (address.empty() || boolean(payload, "banOwnAddress") || !ctx.connected_tab())
+        co_return {};
+    const Result<Row> own = co_await session::client_row(*ctx.tab, ctx.tab->own_client_id);
+    if (own && telling(*own, {"connection_client_ip", "client_ip"}) == address)
+        co_return fail(verbatim("bans-own-address"));
+    co_return {};
+}
+
+const Commands ban_client_commands = {{"connection:ban-client", ban_client}};
 
 } // namespace orvane_yorn::features::admin

@@ -107,13 +107,6 @@ Task<Reply> renew(Ctx ctx, json old, json payload)
     co_return added;
 }
 
-} // namespace
-
-std::int64_t ban_seconds(const json& payload)
-{
-    return std::max<std::int64_t>(integer(payload, "durationSeconds").value_or(0), 0);
-}
-
 Task<Reply> list_bans(Ctx ctx, json)
 {
     return list(ctx, {"banlist"}, ban, {"banid", "ban_id"});
@@ -167,5 +160,18 @@ Task<Reply> edit_ban(Ctx ctx, json payload)
         co_return co_await lift(ctx, old);
     co_return nullptr;
 }
+
+} // namespace
+
+std::int64_t ban_seconds(const json& payload)
+{
+    return std::max<std::int64_t>(integer(payload, "durationSeconds").value_or(0), 0);
+}
+
+const Commands ban_commands = {
+    {"connection:list-bans", list_bans},   {"connection:list-ban-triggers", list_ban_triggers},
+    {"connection:add-ban", add_ban},       {"connection:edit-ban", edit_ban},
+    {"connection:delete-ban", delete_ban},
+};
 
 } // namespace orvane_yorn::features::admin

@@ -43,8 +43,6 @@ Task<Reply> fetch_record(Ctx ctx, std::int64_t id)
     co_return client_record(row);
 }
 
-} // namespace
-
 Task<Reply> list_client_db(Ctx ctx, json payload)
 {
     const Gate::Pass pass = co_await ctx.app->part<Listings>().gate.enter();
@@ -114,5 +112,14 @@ Task<Reply> delete_client_db(Ctx ctx, json payload)
     return remove(ctx, "clientdbdelete", parameters(payload, {{"clientDatabaseId", id, "cldbid"}}),
                   ctx.app->t("event.databaseClientDeleted", {{"id", std::to_string(which)}}));
 }
+
+} // namespace
+
+const Commands client_database_commands = {
+    {"connection:list-client-db", list_client_db},
+    {"connection:find-client-db", find_client_db},
+    {"connection:get-client-db-info", get_client_db_info},
+    {"connection:delete-client-db", delete_client_db},
+};
 
 } // namespace orvane_yorn::features::admin

@@ -15,8 +15,6 @@ json complaint(const Row& row)
             {"timestamp", int_of(row, "timestamp")}};
 }
 
-} // namespace
-
 Task<Reply> list_complaints(Ctx ctx, json payload)
 {
     link::Command question{"complainlist"};
@@ -41,5 +39,14 @@ Task<Reply> delete_complaints(Ctx ctx, json payload)
 {
     return remove(ctx, "complaindelall", parameters(payload, {{"targetDatabaseId", id, "tcldbid"}}));
 }
+
+} // namespace
+
+const Commands complaint_commands = {
+    {"connection:list-complaints", list_complaints},
+    {"connection:add-complaint", add_complaint},
+    {"connection:delete-complaint", delete_complaint},
+    {"connection:delete-complaints", delete_complaints},
+};
 
 } // namespace orvane_yorn::features::admin

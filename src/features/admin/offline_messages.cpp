@@ -29,8 +29,6 @@ Task<std::string> name_of(Ctx ctx, std::string unique_id)
     co_return has_name ? either(row, "name", "client_nickname") : unique_id;
 }
 
-} // namespace
-
 Task<Reply> list_messages(Ctx ctx, json)
 {
     const Rows rows = CO_TRY(co_await gather(ctx, {"messagelist"}, {"msgid"}));
@@ -74,5 +72,14 @@ Task<Reply> delete_message(Ctx ctx, json payload)
 {
     return remove(ctx, "messagedel", parameters(payload, {{"id", filled, "msgid"}}));
 }
+
+} // namespace
+
+const Commands offline_message_commands = {
+    {"connection:list-offline-messages", list_messages},
+    {"connection:get-offline-message", get_message},
+    {"connection:send-offline-message", send_message},
+    {"connection:delete-offline-message", delete_message},
+};
 
 } // namespace orvane_yorn::features::admin

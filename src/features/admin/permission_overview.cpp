@@ -21,13 +21,15 @@ json overview_entry(const Row& row)
             {"skip", tree::flag(row, "s")}};
 }
 
-} // namespace
-
 Task<Reply> get_permission_overview(Ctx ctx, json payload)
 {
     link::Parameters whose = CO_TRY(parameters(payload, {{"clientDatabaseId", id, "cldbid"}}));
     whose.emplace_back("cid", std::to_string(std::max<std::int64_t>(integer(payload, "channelId").value_or(0), 0)));
     co_return co_await list(ctx, {"permoverview", whose}, overview_entry);
 }
+
+} // namespace
+
+const Commands permission_overview_commands = {{"connection:get-permission-overview", get_permission_overview}};
 
 } // namespace orvane_yorn::features::admin

@@ -71,8 +71,6 @@ bool wants_key(const Row& server)
     return asks == "1" || asks == "true";
 }
 
-} // namespace
-
 Task<Reply> list_keys(Ctx ctx, json)
 {
     constexpr int most_questions = 50;
@@ -152,6 +150,8 @@ Task<Reply> use_key(Ctx ctx, json payload)
     co_return used;
 }
 
+} // namespace
+
 void on_row(Tab& tab, const codec::ParsedCommand& item)
 {
     if (item.name != "initserver" && item.name != "notifyserveredited")
@@ -162,5 +162,11 @@ void on_row(Tab& tab, const codec::ParsedCommand& item)
     if (wants_key(item.row) && trim(tab.privilege_key).empty() && !std::exchange(request.asked, true))
         tab.emit_own("connection:on-privilege-key-requested", {{"serverName", tab.server_name}});
 }
+
+const Commands privilege_key_commands = {
+    {"connection:list-privilege-keys", list_keys},   {"connection:get-privilege-key-actions", list_key_actions},
+    {"connection:create-privilege-key", create_key}, {"connection:edit-privilege-key", edit_key},
+    {"connection:delete-privilege-key", delete_key}, {"connection:use-privilege-key", use_key},
+};
 
 } // namespace orvane_yorn::features::admin

@@ -55,8 +55,6 @@ Error explained(const Error& error, TextKey when_denied)
     return {when_denied, {}, error.id};
 }
 
-} // namespace
-
 Task<Reply> list_logins(Ctx ctx, json)
 {
     Reply logins = co_await list(ctx, {"querylist"}, query_login);
@@ -86,5 +84,13 @@ Task<Reply> delete_login(Ctx ctx, json payload)
                         ctx.app->t("event.queryLoginDeleted", {{"name", text(payload, "username")}}));
     co_return deleted ? deleted : Reply(fail(explained(deleted.error(), "queryManage.error.deletePermission")));
 }
+
+} // namespace
+
+const Commands query_login_commands = {
+    {"connection:list-queries", list_logins},
+    {"connection:create-query", create_login},
+    {"connection:delete-query", delete_login},
+};
 
 } // namespace orvane_yorn::features::admin

@@ -49,8 +49,6 @@ json line(const Row& row)
     return on_one_line(cut_chars(text, longest));
 }
 
-} // namespace
-
 Task<Reply> view_server_log(Ctx ctx, json payload)
 {
     const std::int64_t limit = integer(payload, "lines").value_or(100);
@@ -67,5 +65,9 @@ Task<Reply> view_server_log(Ctx ctx, json payload)
             oldest = time;
     co_return json{{"lines", shaped(rows, line)}, {"lastPosition", oldest}, {"fileSize", 0}};
 }
+
+} // namespace
+
+const Commands server_log_commands = {{"connection:view-server-log", view_server_log}};
 
 } // namespace orvane_yorn::features::admin

@@ -82,6 +82,14 @@ Result<json> target(const json& payload)
     return json{{"nickname", nickname}, {"host", host}, {"port", port}, {"target_type", type}};
 }
 
+Task<Reply> list_nicknames(Ctx ctx, json)
+{
+    const Reply envelope = co_await ask_service(ctx, {{"action", "list"}}, {"error.nicknamesNotLoaded"});
+    if (!envelope)
+        co_return envelope;
+    co_return list_result(*envelope);
+}
+
 // The new name leads to its server at once, also before the service's directory has it.
 Task<Reply> save(Ctx ctx, Result<json> wanted, json action, Error if_it_gives_no_reason)
 {
@@ -101,16 +109,6 @@ Result<std::int64_t> nickname_id(const json& payload)
     if (id <= 0)
         return fail("error.invalid", {{"detail", "Ungültige Server-Nickname-ID"}});
     return id;
-}
-
-} // namespace
-
-Task<Reply> list_nicknames(Ctx ctx, json)
-{
-    const Reply envelope = co_await ask_service(ctx, {{"action", "list"}}, {"error.nicknamesNotLoaded"});
-    if (!envelope)
-        co_return envelope;
-    co_return list_result(*envelope);
 }
 
 Task<Reply> create_nickname(Ctx ctx, json payload)
@@ -145,5 +143,13 @@ Task<Reply> resolve_nickname(Ctx ctx, json payload)
     found["nickname"] = nickname;
     co_return found;
 }
+
+} // namespace
+
+const Commands server_nickname_commands = {
+    {"server-nicknames:list", list_nicknames},      {"server-nicknames:create", create_nickname},
+    {"server-nicknames:update", update_nickname},   {"server-nicknames:delete", delete_nickname},
+    {"server-nicknames:resolve", resolve_nickname},
+};
 
 } // namespace orvane_yorn::features::admin

@@ -11,8 +11,6 @@ json temporary_password(const Row& row)
             {"channelId", int_of(row, "tcid")}};
 }
 
-} // namespace
-
 Task<Reply> list_passwords(Ctx ctx, json)
 {
     return list(ctx, {"servertemppasswordlist"}, temporary_password);
@@ -35,5 +33,13 @@ Task<Reply> delete_password(Ctx ctx, json payload)
 {
     return remove(ctx, "servertemppassworddel", parameters(payload, {{"password", filled, "pw"}}));
 }
+
+} // namespace
+
+const Commands temporary_password_commands = {
+    {"connection:list-temporary-server-passwords", list_passwords},
+    {"connection:create-temporary-server-password", create_password},
+    {"connection:delete-temporary-server-password", delete_password},
+};
 
 } // namespace orvane_yorn::features::admin

@@ -51,17 +51,15 @@ void write_quickly(const std::vector<std::shared_ptr<const std::string>>& record
     }
 }
 
-} // namespace
+Reply recording_state(const Ctx& ctx, const json&)
+{
+    return json{{"recording", engine(*ctx.app).is_recording()}};
+}
 
 Reply start_recording(const Ctx& ctx, const json&)
 {
     engine(*ctx.app).start_recording();
     return recording_state(ctx, {});
-}
-
-Reply recording_state(const Ctx& ctx, const json&)
-{
-    return json{{"recording", engine(*ctx.app).is_recording()}};
 }
 
 Task<Reply> stop_recording(Ctx ctx, json payload)
@@ -88,6 +86,8 @@ Task<Reply> stop_recording(Ctx ctx, json payload)
     files.push_back({random_uuid(), std::make_shared<const std::string>(std::move(wav))});
     co_return json{{"empty", false}, {"recording", files.back().token}};
 }
+
+} // namespace
 
 bool has_unsaved_recording(App& app)
 {
@@ -124,5 +124,11 @@ Task<Result<>> save_recording(App* app, std::string token, std::string path)
         std::erase_if(files, [&](const Unsaved::File& file) { return file.token == token; });
     co_return written;
 }
+
+const Commands recording_commands = {
+    {"voice:start-recording", start_recording},
+    {"voice:stop-recording", stop_recording},
+    {"voice:is-recording", recording_state},
+};
 
 } // namespace orvane_yorn::features::audio

@@ -38,8 +38,6 @@ void add_flag(link::Parameters& parameters, const json& payload, std::string_vie
         parameters.emplace_back(std::move(property), *value ? "1" : "0");
 }
 
-} // namespace
-
 Task<Reply> get_bot_info(Ctx ctx, json payload)
 {
     return get_info(std::move(ctx), id_text(payload, "botId"), InfoMode::Cached);
@@ -174,5 +172,21 @@ Task<Reply> edit_settings(Ctx ctx, json payload)
     ctx.tab->log(ctx.app->t("event.botSaved"));
     co_return nullptr;
 }
+
+} // namespace
+
+const Commands control_commands = {
+    {"connection:get-bot-info", get_bot_info},
+    {"connection:load-bot-info", load_bot_info},
+    {"bot:refresh", refresh_bot},
+    {"bot:create", create},
+    {"bot:delete", remove},
+    {"bot:rename", rename},
+    {"bot:player-action", player_action},
+    {"bot:seek", seek},
+    {"bot:set-volume", set_volume},
+    {"bot:get-settings", get_settings},
+    {"bot:edit-settings", edit_settings},
+};
 
 } // namespace orvane_yorn::features::bots

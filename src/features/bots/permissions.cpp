@@ -92,8 +92,6 @@ Task<Result<std::int64_t>> database_id(Ctx ctx, std::string client)
     co_return co_await permissions::client_database_id(ctx.tab, 0, client);
 }
 
-} // namespace
-
 Task<Reply> get_permissions(Ctx ctx, json payload)
 {
     const NamedBot bot = CO_TRY(co_await require_playlist(ctx, text(payload, "botId"), InfoMode::Load));
@@ -155,5 +153,16 @@ Task<Reply> playlist_permission_clients(Ctx ctx, json payload)
     const std::vector<std::int64_t> clients = CO_TRY(co_await clients_with_rights(ctx, playlist));
     co_return clients;
 }
+
+} // namespace
+
+const Commands permission_commands = {
+    {"bot:get-permissions", get_permissions},
+    {"bot:set-permission", set_permission},
+    {"bot:list-permission-clients", list_permission_clients},
+    {"bot:playlist-permissions", playlist_permissions},
+    {"bot:playlist-set-permission", playlist_set_permission},
+    {"bot:playlist-permission-clients", playlist_permission_clients},
+};
 
 } // namespace orvane_yorn::features::bots

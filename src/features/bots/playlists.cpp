@@ -65,21 +65,6 @@ Task<Reply> add(Ctx ctx, std::int64_t playlist, std::string url, std::string typ
     co_return nullptr;
 }
 
-} // namespace
-
-Result<std::int64_t> playlist_in(const json& payload)
-{
-    const std::int64_t id = integer(payload, "playlistId").value_or(0);
-    return id > 0 ? Result<std::int64_t>(id) : fail("error.invalid", {{"detail", "Ungültige Playlist"}});
-}
-
-Task<Result<Row>> fetch_playlist_info(Ctx ctx, std::int64_t playlist)
-{
-    const Rows rows = CO_TRY(
-        co_await ask_list(ctx, "playlistinfo", {{"playlist_id", std::to_string(playlist)}}, "notifyplaylistinfo"));
-    co_return ctx.tab->part<TabBots>().playlist_infos[playlist] = rows.empty() ? Row() : rows.front();
-}
-
 Task<Reply> select_track(Ctx ctx, json payload)
 {
     if (!ctx.connected_tab())
@@ -183,5 +168,28 @@ Task<Reply> playlist_edit(Ctx ctx, json payload)
         ctx.tab->part<TabBots>().playlist_infos.erase(id);
     co_return edited;
 }
+
+} // namespace
+
+Result<std::int64_t> playlist_in(const json& payload)
+{
+    const std::int64_t id = integer(payload, "playlistId").value_or(0);
+    return id > 0 ? Result<std::int64_t>(id) : fail("error.invalid", {{"detail", "Ungültige Playlist"}});
+}
+
+Task<Result<Row>> fetch_playlist_info(Ctx ctx, std::int64_t playlist)
+{
+    const Rows rows = CO_TRY(
+        co_await ask_list(ctx, "playlistinfo", {{"playlist_id", std::to_string(playlist)}}, "notifyplaylistinfo"));
+    co_return ctx.tab->part<TabBots>().playlist_infos[playlist] = rows.empty() ? Row() : rows.front();
+}
+
+const Commands playlist_commands = {
+    {"bot:select-track", select_track},       {"bot:add-song", add_song},
+    {"bot:add-file-song", add_file_song},     {"bot:remove-song", remove_song},
+    {"bot:playlist-list", playlist_list},     {"bot:playlist-create", playlist_create},
+    {"bot:playlist-delete", playlist_delete}, {"bot:playlist-info", playlist_info},
+    {"bot:playlist-edit", playlist_edit},
+};
 
 } // namespace orvane_yorn::features::bots

@@ -66,6 +66,54 @@ Plan announce_recording(const Tab&, const json& payload)
     return link::Command{"clientupdate", {{"client_is_recording", *recording ? "1" : "0"}}};
 }
 
+Task<Reply> join_channel(Ctx ctx, json payload)
+{
+    Reply joined = co_await carry_out(ctx, payload, move_own_client);
+    if (std::string password = text(payload, "password"); joined && !password.empty())
+        ctx.tab->channel_password = std::move(password);
+    co_return joined;
+}
+
+Task<Reply> set_recording(Ctx ctx, json payload)
+{
+    // There is one recording, and it takes in the voices of all servers, also of those that are entered later.
+    session::Directory& directory = ctx.app->directory;
+    const bool recording = opt_boolean(payload, "recording").value_or(directory.recording);
+    if (std::exchange(directory.recording, recording) != recording)
+        for (const TabRef& tab : directory.tabs)
+            if (tab != ctx.tab && tab->connected())
+                session::tell_server(*tab, announce_recording(*tab, payload)->parameters);
+    return carry_out(std::move(ctx), std::move(payload), announce_recording);
+}
+
+Task<Reply> move_clients(Ctx ctx, json payload)
+{
+    const std::vector<session::Person> people = session::people_in(payload);
+    if (people.empty())
+        co_return invalid_value("clientIds");
+    std::vector<std::string> left_out;
+    std::optional<Error> first_refusal;
+    for (const session::Person& person : people) {
+        if (!ctx.connected_tab())
+            co_return not_connected();
+        const Result<std::int64_t> client = session::client_now(*ctx.tab, person);
+        payload["clientId"] = client.value_or(0);
+        const Reply moved = client ? co_await carry_out(ctx, payload, move_client) : fail(client.error());
+        if (moved)
+            continue;
+        if (holds_for_all(moved.error()))
+            co_return moved;
+        if (!first_refusal)
+            first_refusal = moved.error();
+        left_out.push_back(name_of(*ctx.tab, person));
+    }
+    if (left_out.empty())
+        co_return nullptr;
+    if (left_out.size() == people.size())
+        co_return fail(*first_refusal);
+    co_return fail("error.notMoved", {{"names", join(left_out, ", ")}});
+}
+
 } // namespace
 
 Task<Reply> carry_out(Ctx ctx, json payload, Planner plan)
@@ -76,14 +124,6 @@ Task<Reply> carry_out(Ctx ctx, json payload, Planner plan)
     if (!command)
         co_return fail(command.error());
     co_return co_await exec(ctx, *command);
-}
-
-Task<Reply> join_channel(Ctx ctx, json payload)
-{
-    Reply joined = co_await carry_out(ctx, payload, move_own_client);
-    if (std::string password = text(payload, "password"); joined && !password.empty())
-        ctx.tab->channel_password = std::move(password);
-    co_return joined;
 }
 
 Plan move_client(const Tab&, const json& payload)
@@ -119,18 +159,6 @@ Plan set_own_nickname(const Tab&, const json& payload)
     return link::Command{"clientupdate", {{"client_nickname", nickname}}};
 }
 
-Task<Reply> set_recording(Ctx ctx, json payload)
-{
-    // There is one recording, and it takes in the voices of all servers, also of those that are entered later.
-    session::Directory& directory = ctx.app->directory;
-    const bool recording = opt_boolean(payload, "recording").value_or(directory.recording);
-    if (std::exchange(directory.recording, recording) != recording)
-        for (const TabRef& tab : directory.tabs)
-            if (tab != ctx.tab && tab->connected())
-                session::tell_server(*tab, announce_recording(*tab, payload)->parameters);
-    return carry_out(std::move(ctx), std::move(payload), announce_recording);
-}
-
 Plan delete_channel(const Tab&, const json& payload)
 {
     std::string channel = TRY(named_channel(payload));
@@ -159,32 +187,12 @@ Plan send_message(const Tab& tab, const json& payload)
     return send_to(session::to_channel, channel);
 }
 
-Task<Reply> move_clients(Ctx ctx, json payload)
-{
-    const std::vector<session::Person> people = session::people_in(payload);
-    if (people.empty())
-        co_return invalid_value("clientIds");
-    std::vector<std::string> left_out;
-    std::optional<Error> first_refusal;
-    for (const session::Person& person : people) {
-        if (!ctx.connected_tab())
-            co_return not_connected();
-        const Result<std::int64_t> client = session::client_now(*ctx.tab, person);
-        payload["clientId"] = client.value_or(0);
-        const Reply moved = client ? co_await carry_out(ctx, payload, move_client) : fail(client.error());
-        if (moved)
-            continue;
-        if (holds_for_all(moved.error()))
-            co_return moved;
-        if (!first_refusal)
-            first_refusal = moved.error();
-        left_out.push_back(name_of(*ctx.tab, person));
-    }
-    if (left_out.empty())
-        co_return nullptr;
-    if (left_out.size() == people.size())
-        co_return fail(*first_refusal);
-    co_return fail("error.notMoved", {{"names", join(left_out, ", ")}});
-}
+const Commands action_commands = {
+    {"connection:join-channel", join_channel},   {"connection:move-client", action<move_client>},
+    {"connection:move-clients", move_clients},   {"connection:kick-client", action<kick_client>},
+    {"connection:poke", action<poke>},           {"connection:set-own-nickname", action<set_own_nickname>},
+    {"connection:set-recording", set_recording}, {"connection:delete-channel", action<delete_channel>},
+    {"chat:send-message", action<send_message>},
+};
 
 } // namespace orvane_yorn::features::connections

@@ -26,8 +26,6 @@ Plan set_own_nickname(const Tab& tab, const json& payload);
 Plan delete_channel(const Tab& tab, const json& payload);
 Plan send_message(const Tab& tab, const json& payload);
 
-Task<Reply> join_channel(Ctx ctx, json payload);
-Task<Reply> move_clients(Ctx ctx, json payload);
-Task<Reply> set_recording(Ctx ctx, json payload);
+extern const Commands action_commands;
 
 } // namespace orvane_yorn::features::connections

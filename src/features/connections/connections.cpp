@@ -154,31 +154,23 @@ void start(App& app)
 
 } // namespace
 
+const Commands commands = {
+    {"connection:connect", connect},
+    {"connection:disconnect", disconnect},
+    {"connection:disconnect-all", disconnect_all},
+    {"connection:list", list},
+    {"connection:set-active", set_active},
+    {"connection:get-state", get_state},
+    {"connection:get-tree", get_tree},
+    {"connection:get-server-info", get_server_info},
+    {"connection:get-quit-message", get_quit_message},
+    {"connection:set-quit-message", set_quit_message},
+    {"chat:clear-messages", clear_messages},
+};
+
 const Feature feature = {
     .name = "connections",
-    .commands =
-        {
-            {"connection:connect", connect},
-            {"connection:disconnect", disconnect},
-            {"connection:disconnect-all", disconnect_all},
-            {"connection:list", list},
-            {"connection:set-active", set_active},
-            {"connection:get-state", get_state},
-            {"connection:get-tree", get_tree},
-            {"connection:get-server-info", get_server_info},
-            {"connection:get-quit-message", get_quit_message},
-            {"connection:set-quit-message", set_quit_message},
-            {"connection:join-channel", join_channel},
-            {"connection:move-client", action<move_client>},
-            {"connection:move-clients", move_clients},
-            {"connection:kick-client", action<kick_client>},
-            {"connection:poke", action<poke>},
-            {"connection:set-own-nickname", action<set_own_nickname>},
-            {"connection:set-recording", set_recording},
-            {"connection:delete-channel", action<delete_channel>},
-            {"chat:send-message", action<send_message>},
-            {"chat:clear-messages", clear_messages},
-        },
+    .commands = {&commands, &action_commands},
     .start = start,
 };
 

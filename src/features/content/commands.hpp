@@ -6,26 +6,7 @@
 // The commands of this feature, and what they share.
 namespace orvane_yorn::features::content {
 
-Task<Reply> list_available(Ctx ctx, json payload);
-Task<Reply> list_imported_packs(Ctx ctx, json);
-Task<Reply> get_active_pack(Ctx ctx, json);
-Task<Reply> set_active_pack(Ctx ctx, json payload);
-Task<Reply> import_pack(Ctx ctx, json payload);
-Task<Reply> download_pack(Ctx ctx, json payload);
-Task<Reply> delete_pack(Ctx ctx, json payload);
-Task<Reply> create_pack(Ctx ctx, json payload);
-Task<Reply> open_pack_folder(Ctx ctx, json);
-
-Task<Reply> list_themes(Ctx ctx, json);
-Task<Reply> get_active_theme(Ctx ctx, json);
-Task<Reply> set_active_theme(Ctx ctx, json payload);
-Task<Reply> import_theme(Ctx ctx, json payload);
-Task<Reply> download_theme(Ctx ctx, json payload);
-Task<Reply> delete_theme(Ctx ctx, json payload);
-Task<Reply> open_theme_folder(Ctx ctx, json payload);
-Task<Reply> create_theme(Ctx ctx, json payload);
-
-Task<Reply> get_link_preview(Ctx ctx, json payload);
+extern const Commands download_commands, pack_commands, theme_commands, preview_commands;
 
 Task<desktop::SchemeResponse> serve_pack_file(App* app, desktop::SchemeRequest request);
 Task<desktop::SchemeResponse> serve_catalog_picture(App* app, desktop::SchemeRequest request);

@@ -154,30 +154,11 @@ json opened(App& app, const fs::path& folder)
     return {{"ok", true}, {"path", valid_utf8(folder.string())}};
 }
 
+const Commands commands = {{"voice:play-local-sound", play_local_sound}};
+
 const Feature feature = {
     .name = "content",
-    .commands =
-        {
-            {"voice:play-local-sound", play_local_sound},
-            {"soundpack:list-available", list_available},
-            {"soundpack:list-imported", list_imported_packs},
-            {"soundpack:get-active", get_active_pack},
-            {"soundpack:set-active", set_active_pack},
-            {"soundpack:import", import_pack},
-            {"soundpack:download", download_pack},
-            {"soundpack:delete-imported", delete_pack},
-            {"soundpack:create-folder", create_pack},
-            {"soundpack:open-folder", open_pack_folder},
-            {"theme:list", list_themes},
-            {"theme:get-active", get_active_theme},
-            {"theme:set-active", set_active_theme},
-            {"theme:import", import_theme},
-            {"theme:download", download_theme},
-            {"theme:delete", delete_theme},
-            {"theme:open-folder", open_theme_folder},
-            {"theme:create-from-template", create_theme},
-            {"chat:get-link-preview", get_link_preview},
-        },
+    .commands = {&commands, &download_commands, &pack_commands, &theme_commands, &preview_commands},
     .start = start,
     .on_launch = on_launch,
     .schemes = {{"dvk-soundpack", serve_pack_file},

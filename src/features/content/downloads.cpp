@@ -108,8 +108,6 @@ Task<> add_missing_pictures(App* app, std::vector<CatalogItem> items)
     }
 }
 
-} // namespace
-
 Task<Reply> list_available(Ctx ctx, json payload)
 {
     const std::string type = text(payload, "type");
@@ -169,5 +167,13 @@ Task<Reply> download_theme(Ctx ctx, json payload)
     const Download downloaded = CO_TRY(co_await download(ctx.app, wanted, "oyn-theme-dl", tell));
     co_return co_await add_theme(ctx, downloaded.archive, wanted.catalog_id, wanted.name);
 }
+
+} // namespace
+
+const Commands download_commands = {
+    {"soundpack:list-available", list_available},
+    {"soundpack:download", download_pack},
+    {"theme:download", download_theme},
+};
 
 } // namespace orvane_yorn::features::content

@@ -3,6 +3,7 @@
 #include "features/windows/windows.hpp"
 
 namespace orvane_yorn::features::content {
+namespace {
 
 Task<Reply> list_imported_packs(Ctx ctx, json)
 {
@@ -68,5 +69,14 @@ Task<Reply> open_pack_folder(Ctx ctx, json)
     CO_TRY(co_await windows::open_folder(*ctx.app, root));
     co_return json{{"ok", true}, {"path", valid_utf8(root.string())}};
 }
+
+} // namespace
+
+const Commands pack_commands = {
+    {"soundpack:list-imported", list_imported_packs}, {"soundpack:get-active", get_active_pack},
+    {"soundpack:set-active", set_active_pack},        {"soundpack:import", import_pack},
+    {"soundpack:delete-imported", delete_pack},       {"soundpack:create-folder", create_pack},
+    {"soundpack:open-folder", open_pack_folder},
+};
 
 } // namespace orvane_yorn::features::content

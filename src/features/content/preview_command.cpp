@@ -109,8 +109,6 @@ Task<json> preview_of(App* app, Url url)
                    {"siteName", preview.site_name}};
 }
 
-} // namespace
-
 Task<Reply> get_link_preview(Ctx ctx, json payload)
 {
     const std::string address = trimmed(id_text(payload, "url"));
@@ -127,5 +125,9 @@ Task<Reply> get_link_preview(Ctx ctx, json payload)
     ctx.app->part<Remembered>().add(address, preview);
     co_return preview;
 }
+
+} // namespace
+
+const Commands preview_commands = {{"chat:get-link-preview", get_link_preview}};
 
 } // namespace orvane_yorn::features::content

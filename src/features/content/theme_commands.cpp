@@ -18,8 +18,6 @@ template <typename Work> Task<std::invoke_result_t<Work&, const Themes&>> change
     co_return std::move(outcome);
 }
 
-} // namespace
-
 Task<Reply> list_themes(Ctx ctx, json)
 {
     return on(ctx.app->pool, [themes = Themes{ctx.app->store.folder()}]() -> Reply {
@@ -51,14 +49,6 @@ Task<Reply> import_theme(Ctx ctx, json payload)
     co_return co_await add_theme(ctx, path, "", "");
 }
 
-Task<Reply> add_theme(Ctx ctx, fs::path path, std::string catalog_id, std::string name)
-{
-    return change(ctx, [path, catalog_id, name](const Themes& themes) -> Reply {
-        const Result<ThemeInfo> theme = themes.import(path, catalog_id, name);
-        return theme ? Reply(to_json(*theme)) : fail(theme.error());
-    });
-}
-
 Task<Reply> delete_theme(Ctx ctx, json payload)
 {
     return change(ctx, [id = id_text(payload, "id")](const Themes& themes) -> Reply {
@@ -81,5 +71,25 @@ Task<Reply> create_theme(Ctx ctx, json payload)
     reply["id"] = theme.id;
     co_return reply;
 }
+
+} // namespace
+
+Task<Reply> add_theme(Ctx ctx, fs::path path, std::string catalog_id, std::string name)
+{
+    return change(ctx, [path, catalog_id, name](const Themes& themes) -> Reply {
+        const Result<ThemeInfo> theme = themes.import(path, catalog_id, name);
+        return theme ? Reply(to_json(*theme)) : fail(theme.error());
+    });
+}
+
+const Commands theme_commands = {
+    {"theme:list", list_themes},
+    {"theme:get-active", get_active_theme},
+    {"theme:set-active", set_active_theme},
+    {"theme:import", import_theme},
+    {"theme:delete", delete_theme},
+    {"theme:open-folder", open_theme_folder},
+    {"theme:create-from-template", create_theme},
+};
 
 } // namespace orvane_yorn::features::content

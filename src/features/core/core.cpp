@@ -91,19 +91,20 @@ Reply native_status(const Ctx&, const json&)
 
 } // namespace
 
+const Commands commands = {
+    {"app:show-open-dialog", show_open_dialog},
+    {"app:show-save-dialog", show_save_dialog},
+    {"app:get-path", get_path},
+    {"app:write-binary-file", write_binary_file},
+    {"app:get-system-locale", get_system_locale},
+    {"app:sync-application-language", sync_language},
+    {"native:get-status", native_status},
+    {"native:smoke-test", native_status},
+};
+
 const Feature feature = {
     .name = "core",
-    .commands =
-        {
-            {"app:show-open-dialog", show_open_dialog},
-            {"app:show-save-dialog", show_save_dialog},
-            {"app:get-path", get_path},
-            {"app:write-binary-file", write_binary_file},
-            {"app:get-system-locale", get_system_locale},
-            {"app:sync-application-language", sync_language},
-            {"native:get-status", native_status},
-            {"native:smoke-test", native_status},
-        },
+    .commands = {&commands},
 };
 
 } // namespace orvane_yorn::features::core

@@ -60,8 +60,6 @@ Task<Reply> fetch_avatar(App* app, TabRef tab, std::string file_id, std::string 
     co_return answer;
 }
 
-} // namespace
-
 Task<Reply> upload_avatar(Ctx ctx, json payload)
 {
     const TabRef tab = CO_TRY(ctx.connected_tab());
@@ -115,5 +113,13 @@ Task<Reply> resolve_avatar(Ctx ctx, json payload)
     const Reply answer = co_await coalesced(ctx.app, key, fetch_avatar(ctx.app, *tab, *file_id, hash, kept));
     co_return answer ? *answer : json{{"errorMessage", i18n::plain(answer.error(), "de")}, {"status", "error"}};
 }
+
+} // namespace
+
+const Commands avatar_commands = {
+    {"connection:upload-avatar", upload_avatar},
+    {"connection:delete-avatar", delete_avatar},
+    {"connection:resolve-avatar", resolve_avatar},
+};
 
 } // namespace orvane_yorn::features::files

@@ -77,6 +77,55 @@ Task<Reply> fetch_entries(TabRef tab, Place folder)
     co_return entries;
 }
 
+Task<Reply> list_channel_files(Ctx ctx, json payload)
+{
+    const Place place = CO_TRY(requested_place(ctx, payload));
+    const std::string key = fmt::format("files|{}|{}|{}|{}|{}", ctx.tab->id, place.channel, place.dir, place.password,
+                                        ctx.tab->part<Listings>().changes);
+    co_return co_await coalesced(ctx.app, key, fetch_entries(ctx.tab, place));
+}
+
+Task<Reply> create_channel_folder(Ctx ctx, json payload)
+{
+    const Place place = CO_TRY(requested_place(ctx, payload));
+    const std::string name = clean_name(text(payload, "name"));
+    if (name.empty() || name == "." || name == "..")
+        co_return fail("error.folderNameInvalid");
+    co_return co_await create_folder(ctx, place, name);
+}
+
+Task<Reply> delete_channel_file(Ctx ctx, json payload)
+{
+    const Place place = CO_TRY(requested_place(ctx, payload));
+    const std::string name = text(payload, "name");
+    if (name.empty())
+        co_return fail("error.nameInvalid");
+    const FtPath file = paths::resolve_for_channel(place.channel, place.dir, name);
+    CO_TRY(co_await ft_delete(ctx.tab, file, place.channel, place.password));
+    files_changed(*ctx.tab);
+    ctx.tab->log(ctx.app->t("event.fileDeleted", {{"name", session::without_client_links(name)}}));
+    co_return nullptr;
+}
+
+Task<Reply> rename_channel_file(Ctx ctx, json payload)
+{
+    const Place place = CO_TRY(requested_place(ctx, payload));
+    const std::string name = text(payload, "name"), new_name = clean_name(text(payload, "newName"));
+    if (new_name.empty() || new_name == "." || new_name == "..")
+        co_return fail("error.nameInvalid");
+    const link::Command command{"ftrenamefile",
+                                {{"cid", std::to_string(place.channel)},
+                                 {"cpw", link::password_for("ftrenamefile", place.password)},
+                                 {"oldname", paths::remote_path(place.dir, name)},
+                                 {"newname", paths::remote_path(place.dir, new_name)}}};
+    Reply renamed = co_await exec(ctx, command,
+                                  ctx.app->t("event.fileRenamed",
+                                             {{"name", session::without_client_links(name)},
+                                              {"newName", session::without_client_links(new_name)}}));
+    files_changed(*ctx.tab);
+    co_return renamed;
+}
+
 } // namespace
 
 Result<Place> requested_place(const Ctx& ctx, const json& payload)
@@ -142,53 +191,11 @@ Task<Reply> create_folder(Ctx ctx, Place parent, std::string name)
     co_return made;
 }
 
-Task<Reply> list_channel_files(Ctx ctx, json payload)
-{
-    const Place place = CO_TRY(requested_place(ctx, payload));
-    const std::string key = fmt::format("files|{}|{}|{}|{}|{}", ctx.tab->id, place.channel, place.dir, place.password,
-                                        ctx.tab->part<Listings>().changes);
-    co_return co_await coalesced(ctx.app, key, fetch_entries(ctx.tab, place));
-}
-
-Task<Reply> create_channel_folder(Ctx ctx, json payload)
-{
-    const Place place = CO_TRY(requested_place(ctx, payload));
-    const std::string name = clean_name(text(payload, "name"));
-    if (name.empty() || name == "." || name == "..")
-        co_return fail("error.folderNameInvalid");
-    co_return co_await create_folder(ctx, place, name);
-}
-
-Task<Reply> delete_channel_file(Ctx ctx, json payload)
-{
-    const Place place = CO_TRY(requested_place(ctx, payload));
-    const std::string name = text(payload, "name");
-    if (name.empty())
-        co_return fail("error.nameInvalid");
-    const FtPath file = paths::resolve_for_channel(place.channel, place.dir, name);
-    CO_TRY(co_await ft_delete(ctx.tab, file, place.channel, place.password));
-    files_changed(*ctx.tab);
-    ctx.tab->log(ctx.app->t("event.fileDeleted", {{"name", session::without_client_links(name)}}));
-    co_return nullptr;
-}
-
-Task<Reply> rename_channel_file(Ctx ctx, json payload)
-{
-    const Place place = CO_TRY(requested_place(ctx, payload));
-    const std::string name = text(payload, "name"), new_name = clean_name(text(payload, "newName"));
-    if (new_name.empty() || new_name == "." || new_name == "..")
-        co_return fail("error.nameInvalid");
-    const link::Command command{"ftrenamefile",
-                                {{"cid", std::to_string(place.channel)},
-                                 {"cpw", link::password_for("ftrenamefile", place.password)},
-                                 {"oldname", paths::remote_path(place.dir, name)},
-                                 {"newname", paths::remote_path(place.dir, new_name)}}};
-    Reply renamed = co_await exec(ctx, command,
-                                  ctx.app->t("event.fileRenamed",
-                                             {{"name", session::without_client_links(name)},
-                                              {"newName", session::without_client_links(new_name)}}));
-    files_changed(*ctx.tab);
-    co_return renamed;
-}
+const Commands channel_file_commands = {
+    {"connection:list-channel-files", list_channel_files},
+    {"connection:create-channel-folder", create_channel_folder},
+    {"connection:delete-channel-file", delete_channel_file},
+    {"connection:rename-channel-file", rename_channel_file},
+};
 
 } // namespace orvane_yorn::features::files

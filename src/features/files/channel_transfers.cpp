@@ -58,26 +58,6 @@ Task<Result<Source>> open_source(App* app, std::string path)
     co_return Source{std::make_shared<store::SourceFile>(std::move(file)), ""};
 }
 
-} // namespace
-
-Task<Reply> upload_file(Ctx ctx, Place place, std::string name, Source source)
-{
-    const std::uint64_t size = source.size();
-    if (size == 0)
-        co_return fail("error.fileEmpty");
-    const FtPath file = paths::resolve_for_channel(place.channel, place.dir, name);
-    const FtInfo info = CO_TRY(
-        co_await ft_init(ctx.app, ctx.tab, "ftinitupload", upload_attempts(file, place.channel, place.password, size)));
-    const auto progress = begin_progress(ctx, "upload", place, name, size);
-    const auto on_progress = telling(ctx.app, progress);
-    const Result<> sent = source.file
-        ? co_await transfer::upload(ctx.app, info.endpoint, source.file, on_progress)
-        : co_await transfer::upload(ctx.app, info.endpoint, std::move(source.bytes), on_progress);
-    const Result<> taken = co_await upload_verdict(info, sent);
-    files_changed(*ctx.tab);
-    co_return end_progress(ctx, *progress, taken, "event.fileUploaded");
-}
-
 Task<Reply> upload_channel_file(Ctx ctx, json payload)
 {
     const Place place = CO_TRY(requested_place(ctx, payload));
@@ -108,5 +88,30 @@ Task<Reply> download_channel_file(Ctx ctx, json payload)
         co_await transfer::download(ctx.app, info.endpoint, info.size, destination, telling(ctx.app, progress));
     co_return end_progress(ctx, *progress, received, "event.fileDownloaded");
 }
+
+} // namespace
+
+Task<Reply> upload_file(Ctx ctx, Place place, std::string name, Source source)
+{
+    const std::uint64_t size = source.size();
+    if (size == 0)
+        co_return fail("error.fileEmpty");
+    const FtPath file = paths::resolve_for_channel(place.channel, place.dir, name);
+    const FtInfo info = CO_TRY(
+        co_await ft_init(ctx.app, ctx.tab, "ftinitupload", upload_attempts(file, place.channel, place.password, size)));
+    const auto progress = begin_progress(ctx, "upload", place, name, size);
+    const auto on_progress = telling(ctx.app, progress);
+    const Result<> sent = source.file
+        ? co_await transfer::upload(ctx.app, info.endpoint, source.file, on_progress)
+        : co_await transfer::upload(ctx.app, info.endpoint, std::move(source.bytes), on_progress);
+    const Result<> taken = co_await upload_verdict(info, sent);
+    files_changed(*ctx.tab);
+    co_return end_progress(ctx, *progress, taken, "event.fileUploaded");
+}
+
+const Commands transfer_commands = {
+    {"connection:download-channel-file", download_channel_file},
+    {"connection:upload-channel-file", upload_channel_file},
+};
 
 } // namespace orvane_yorn::features::files

@@ -54,8 +54,6 @@ std::string shrunk(const std::string& bytes)
     return encoded.empty() || encoded.size() >= bytes.size() ? bytes : encoded;
 }
 
-} // namespace
-
 Task<Reply> upload_chat_image(Ctx ctx, json payload)
 {
     constexpr TextKey too_large = "error.pictureOver8MB";
@@ -112,5 +110,12 @@ Task<Reply> fetch_chat_image(Ctx ctx, json payload)
     };
     co_return co_await on(ctx.app->pool, std::move(encode));
 }
+
+} // namespace
+
+const Commands chat_image_commands = {
+    {"chat:upload-image", upload_chat_image},
+    {"chat:fetch-image", fetch_chat_image},
+};
 
 } // namespace orvane_yorn::features::files

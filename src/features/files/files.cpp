@@ -39,29 +39,15 @@ void end_transfers(App& app)
     transfer::end_all(app);
 }
 
+const Commands commands = {
+    {"pictures:are-withheld", are_pictures_withheld},
+    {"pictures:show", show_pictures},
+};
+
 const Feature feature = {
     .name = "files",
-    .commands =
-        {
-            {"connection:list-channel-files", list_channel_files},
-            {"connection:download-channel-file", download_channel_file},
-            {"connection:upload-channel-file", upload_channel_file},
-            {"connection:create-channel-folder", create_channel_folder},
-            {"connection:delete-channel-file", delete_channel_file},
-            {"connection:rename-channel-file", rename_channel_file},
-            {"connection:upload-avatar", upload_avatar},
-            {"connection:delete-avatar", delete_avatar},
-            {"connection:resolve-avatar", resolve_avatar},
-            {"icons:list", list_icons},
-            {"icons:pick", pick_icon},
-            {"icons:resolve", resolve_icon},
-            {"icons:upload", upload_icon},
-            {"icons:delete", delete_icon},
-            {"chat:upload-image", upload_chat_image},
-            {"chat:fetch-image", fetch_chat_image},
-            {"pictures:are-withheld", are_pictures_withheld},
-            {"pictures:show", show_pictures},
-        },
+    .commands = {&commands, &channel_file_commands, &transfer_commands, &avatar_commands, &icon_commands,
+                 &chat_image_commands},
     .on_row = on_row,
     .start = transfer::clear_up,
     .on_window = on_window,

@@ -43,8 +43,6 @@ void tell_change(const Ctx& ctx, std::string_view action, std::uint32_t id, std:
     ctx.tab->log(ctx.app->t(done, {{"id", std::to_string(id)}}));
 }
 
-} // namespace
-
 Task<Reply> list_icons(Ctx ctx, json)
 {
     const TabRef tab = CO_TRY(ctx.connected_tab());
@@ -110,5 +108,12 @@ Task<Reply> delete_icon(Ctx ctx, json payload)
     tell_change(ctx, "deleted", id, "event.iconDeleted");
     co_return nullptr;
 }
+
+} // namespace
+
+const Commands icon_commands = {
+    {"icons:list", list_icons},    {"icons:pick", pick_icon},     {"icons:resolve", resolve_icon},
+    {"icons:upload", upload_icon}, {"icons:delete", delete_icon},
+};
 
 } // namespace orvane_yorn::features::files

@@ -133,19 +133,20 @@ std::string auth_key(App& app)
     return app.part<Account>().login().value_or(Login{}).auth_key;
 }
 
+const Commands commands = {
+    {"forum:login", log_in},
+    {"forum:logout", log_out},
+    {"forum:get-identity", get_identity},
+    {"forum:get-badges-state", get_badges_state},
+    {"forum:verify-payload", verify_payload},
+    {"forum:sync-badges", sync_badges},
+    {"forum:redeem-badge", redeem_badge},
+    {"forum:equip-badges", equip_badges},
+};
+
 const Feature feature = {
     .name = "forum",
-    .commands =
-        {
-            {"forum:login", log_in},
-            {"forum:logout", log_out},
-            {"forum:get-identity", get_identity},
-            {"forum:get-badges-state", get_badges_state},
-            {"forum:verify-payload", verify_payload},
-            {"forum:sync-badges", sync_badges},
-            {"forum:redeem-badge", redeem_badge},
-            {"forum:equip-badges", equip_badges},
-        },
+    .commands = {&commands},
     .start = start,
     .on_connected = on_connected,
 };

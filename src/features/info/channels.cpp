@@ -99,8 +99,6 @@ std::int64_t created_channel(const Rows& answer)
     return 0;
 }
 
-} // namespace
-
 Task<Reply> get_channel_edit_details(Ctx ctx, json payload)
 {
     if (!ctx.tab)
@@ -197,5 +195,15 @@ Task<Reply> move_channels(Ctx ctx, json payload)
             co_return moved;
     co_return nullptr;
 }
+
+} // namespace
+
+const Commands channel_commands = {
+    {"connection:get-channel-edit-details", get_channel_edit_details},
+    {"connection:edit-channel", edit_channel},
+    {"connection:create-channel", create_channel},
+    {"connection:move-channel", move_channel},
+    {"connection:move-channels", move_channels},
+};
 
 } // namespace orvane_yorn::features::info

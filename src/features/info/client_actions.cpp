@@ -46,8 +46,6 @@ Task<> tell_away(TabRef tab, Later<bool>::Giver done)
     done(true);
 }
 
-} // namespace
-
 // It holds here whatever the servers say, and before any of them has answered.
 Task<Reply> set_away(Ctx ctx, json payload)
 {
@@ -150,5 +148,19 @@ Task<Reply> subscribe_all(Ctx ctx, json payload)
     ctx.tab->log(ctx.app->t(wanted ? "event.allSubscribed" : "event.allUnsubscribed"));
     co_return nullptr;
 }
+
+} // namespace
+
+const Commands client_commands = {
+    {"connection:set-away", set_away},
+    {"connection:set-client-talker", set_client_talker},
+    {"connection:request-talk-power", request_talk_power},
+    {"connection:set-own-channel-commander", set_own_channel_commander},
+    {"connection:edit-client-description", edit_client_description},
+    {"connection:set-client-channel-group", set_client_channel_group},
+    {"connection:send-private-chat-status", send_private_chat_status},
+    {"connection:subscribe-channel", subscribe_channel},
+    {"connection:subscribe-all-channels", subscribe_all},
+};
 
 } // namespace orvane_yorn::features::info

@@ -85,8 +85,6 @@ Task<Result<std::int64_t>> servers_timestamp(TabRef tab, std::string chat, std::
     co_return fail("error.messageMissing");
 }
 
-} // namespace
-
 Task<Reply> get_messages(Ctx ctx, json payload)
 {
     json messages = json::array();
@@ -126,5 +124,12 @@ Task<Reply> delete_channel_message(Ctx ctx, json payload)
     ctx.tab->history_fetched.insert(chat);
     co_return nullptr;
 }
+
+} // namespace
+
+const Commands history_commands = {
+    {"chat:get-messages", get_messages},
+    {"chat:delete-channel-message", delete_channel_message},
+};
 
 } // namespace orvane_yorn::features::info

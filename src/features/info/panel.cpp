@@ -23,8 +23,6 @@ void merge_client_row(Tab& tab, std::int64_t client_id, Row reply)
             (*row)[property] = value;
 }
 
-} // namespace
-
 Reply select_node(const Ctx& ctx, const json& payload)
 {
     if (!ctx.tab)
@@ -79,5 +77,15 @@ Task<Reply> refresh_channel_info(Ctx ctx, json payload)
     broadcast_side_info(*ctx.tab, id);
     co_return model::channel_info(ctx.tab->channels, ctx.tab->clients, node);
 }
+
+} // namespace
+
+const Commands panel_commands = {
+    {"connection:select-node", select_node},
+    {"connection:get-user-info", get_user_info},
+    {"connection:get-channel-info", get_channel_info},
+    {"connection:refresh-user-info", refresh_user_info},
+    {"connection:refresh-channel-info", refresh_channel_info},
+};
 
 } // namespace orvane_yorn::features::info

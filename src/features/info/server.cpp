@@ -6,6 +6,7 @@
 #include "session/server.hpp"
 
 namespace orvane_yorn::features::info {
+namespace {
 
 Task<Reply> get_editable_server_properties(Ctx ctx, json)
 {
@@ -36,5 +37,12 @@ Task<Reply> edit_server(Ctx ctx, json payload)
     tab.directory.emit_connection_list();
     co_return nullptr;
 }
+
+} // namespace
+
+const Commands server_commands = {
+    {"connection:get-editable-server-properties", get_editable_server_properties},
+    {"connection:edit-server", edit_server},
+};
 
 } // namespace orvane_yorn::features::info

@@ -71,8 +71,6 @@ Task<Reply> ask_client_connection(TabRef tab, std::int64_t id)
     co_return timed_out || !last.is_null() ? last : model::partial_client_connection_info(client, info.variables);
 }
 
-} // namespace
-
 Task<Reply> get_server_connection_info(Ctx ctx, json)
 {
     if (!ctx.connected_tab())
@@ -91,5 +89,12 @@ Task<Reply> get_client_connection_info(Ctx ctx, json payload)
         co_return nullptr;
     co_return co_await one_at_a_time(ctx, id, ask_client_connection(ctx.tab, id));
 }
+
+} // namespace
+
+const Commands statistics_commands = {
+    {"connection:get-server-connection-info", get_server_connection_info},
+    {"connection:get-client-connection-info", get_client_connection_info},
+};
 
 } // namespace orvane_yorn::features::info

@@ -126,8 +126,6 @@ Task<Reply> start(Ctx ctx, json payload, Mode mode)
     co_return json{{"bitrate", video.bitrate}, {"ok", true}, {"ssrc", video.ssrc}};
 }
 
-} // namespace
-
 Task<Reply> start_screen(Ctx ctx, json payload)
 {
     return start(std::move(ctx), std::move(payload), Mode::Screen);
@@ -240,6 +238,8 @@ Reply list_broadcasts(const Ctx& ctx, const json&)
     return ctx.tab ? broadcasts_json(*ctx.tab) : json::array();
 }
 
+} // namespace
+
 Task<> broadcast_again(TabRef tab)
 {
     const std::uint64_t epoch = tab->part<TabMedia>().channel_epoch;
@@ -275,5 +275,16 @@ Task<> broadcast_again(TabRef tab)
     for (json& event : ended)
         tab->emit_own("media:on-local-broadcast-ended", std::move(event));
 }
+
+const Commands broadcast_commands = {
+    {"media:start-screen-share", start_screen},
+    {"media:start-camera", start_camera},
+    {"media:stop-stream", stop_stream},
+    {"media:configure-broadcast", configure_broadcast},
+    {"media:join-broadcast", join_broadcast},
+    {"media:leave-broadcast", leave_broadcast},
+    {"media:request-broadcasts", request_broadcasts},
+    {"media:list-broadcasts", list_broadcasts},
+};
 
 } // namespace orvane_yorn::features::media

@@ -65,33 +65,19 @@ void on_window(App& app, const desktop::WindowEvent& event)
 
 } // namespace
 
+const Commands commands = {
+    {"media:set-shown", set_shown},
+    {"media:start-audio-share", start_audio_share},
+    {"media:list-sources", list_sources},
+    {"media:prefer-desktop-source", agree},
+    {"media:native-capture-start", start_native_capture},
+    {"media:native-capture-stop", agree},
+};
+
 const Feature feature = {
     .name = "media",
-    .commands =
-        {
-            {"media:get-setup", get_setup},
-            {"media:open-road", open_road},
-            {"media:set-shown", set_shown},
-            {"media:start-screen-share", start_screen},
-            {"media:start-camera", start_camera},
-            {"media:start-audio-share", start_audio_share},
-            {"media:stop-stream", stop_stream},
-            {"media:configure-broadcast", configure_broadcast},
-            {"media:join-broadcast", join_broadcast},
-            {"media:leave-broadcast", leave_broadcast},
-            {"media:request-broadcasts", request_broadcasts},
-            {"media:list-broadcasts", list_broadcasts},
-            {"media:get-video-permissions", get_video_permissions},
-            {"media:list-sources", list_sources},
-            {"media:prefer-desktop-source", agree},
-            {"media:native-capture-start", start_native_capture},
-            {"media:native-capture-stop", agree},
-            {"media:rtc-description", send_description},
-            {"media:rtc-ice-candidate", send_candidate},
-            {"media:rtc-session-reset", reset_session},
-            {"media:watch-together-send", send_watch_message},
-            {"media:watch-together-search", search_videos},
-        },
+    .commands = {&commands, &road_commands, &broadcast_commands, &permission_commands, &signalling_commands,
+                 &watch_commands},
     .on_row = on_row,
     .on_window = on_window,
     .on_connected = on_connected,

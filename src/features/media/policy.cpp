@@ -39,6 +39,18 @@ bool allows(const std::optional<std::int64_t>& value)
     return !value || *value == -1 || *value > 0;
 }
 
+Task<Reply> get_video_permissions(Ctx ctx, json)
+{
+    if (!ctx.connected_tab())
+        co_return json{{"camera", true}, {"maxKbps", nullptr}, {"screen", true}};
+    co_await look_up_rights(ctx.tab);
+    co_await ensure_bitrate_limit(ctx.tab);
+    const Limit limit = limit_on(*ctx.tab);
+    co_return json{{"camera", allows(permissions::own_value(*ctx.tab, may_share_camera))},
+                   {"maxKbps", limit ? json(std::max<std::int64_t>(*limit, -1)) : json()},
+                   {"screen", allows(permissions::own_value(*ctx.tab, may_share_screen))}};
+}
+
 } // namespace
 
 std::string_view name_of(Mode mode)
@@ -111,16 +123,6 @@ Task<> ensure_bitrate_limit(TabRef tab)
     }
 }
 
-Task<Reply> get_video_permissions(Ctx ctx, json)
-{
-    if (!ctx.connected_tab())
-        co_return json{{"camera", true}, {"maxKbps", nullptr}, {"screen", true}};
-    co_await look_up_rights(ctx.tab);
-    co_await ensure_bitrate_limit(ctx.tab);
-    const Limit limit = limit_on(*ctx.tab);
-    co_return json{{"camera", allows(permissions::own_value(*ctx.tab, may_share_camera))},
-                   {"maxKbps", limit ? json(std::max<std::int64_t>(*limit, -1)) : json()},
-                   {"screen", allows(permissions::own_value(*ctx.tab, may_share_screen))}};
-}
+const Commands permission_commands = {{"media:get-video-permissions", get_video_permissions}};
 
 } // namespace orvane_yorn::features::media

@@ -30,6 +30,6 @@ Error refused(Mode mode, Limit limit);
 Task<> look_up_rights(TabRef tab);
 Task<> ensure_bitrate_limit(TabRef tab);
 
-Task<Reply> get_video_permissions(Ctx ctx, json payload);
+extern const Commands permission_commands;
 
 } // namespace orvane_yorn::features::media

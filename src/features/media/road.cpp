@@ -70,8 +70,7 @@ Task<json> find_stun(App* app)
     co_return json::object();
 }
 
-} // namespace
-
+// {"address", "localAddress", "stunAddress", "stunPort"}
 Task<Reply> open_road(Ctx ctx, json)
 {
     App& app = *ctx.app;
@@ -96,6 +95,7 @@ Task<Reply> open_road(Ctx ctx, json)
     co_return road;
 }
 
+// {"capture": "picker" | "whole-screen" | "none", "player", "thumbnails"}
 Task<Reply> get_setup(Ctx ctx, json)
 {
     constexpr const char* ways[] = {"picker", "whole-screen", "none"};
@@ -106,5 +106,12 @@ Task<Reply> get_setup(Ctx ctx, json)
                    {"thumbnails", service("videoThumbnails")},
                    {"paintsDirectly", desktop::paints_directly()}};
 }
+
+} // namespace
+
+const Commands road_commands = {
+    {"media:get-setup", get_setup},
+    {"media:open-road", open_road},
+};
 
 } // namespace orvane_yorn::features::media

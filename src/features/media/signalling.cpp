@@ -6,6 +6,7 @@
 #include "features/media/state.hpp"
 
 namespace orvane_yorn::features::media {
+namespace {
 
 Task<Reply> send_description(Ctx ctx, json payload)
 {
@@ -56,6 +57,8 @@ Task<Reply> reset_session(Ctx ctx, json)
     co_return nullptr;
 }
 
+} // namespace
+
 void leave_all(App& app, const std::string& window)
 {
     Ownership& ownership = app.part<Ownership>();
@@ -79,5 +82,11 @@ void leave_all(App& app, const std::string& window)
         ownership.release(connection_id, window);
     }
 }
+
+const Commands signalling_commands = {
+    {"media:rtc-description", send_description},
+    {"media:rtc-ice-candidate", send_candidate},
+    {"media:rtc-session-reset", reset_session},
+};
 
 } // namespace orvane_yorn::features::media

@@ -5,9 +5,7 @@
 // comes in, so none overtakes another.
 namespace orvane_yorn::features::media {
 
-Task<Reply> send_description(Ctx ctx, json payload);
-Task<Reply> send_candidate(Ctx ctx, json payload);
-Task<Reply> reset_session(Ctx ctx, json payload);
+extern const Commands signalling_commands;
 
 // The window is gone, or its page begins anew: it watches and shares nothing any more.
 void leave_all(App& app, const std::string& window);

@@ -134,8 +134,6 @@ struct Results {
     }
 };
 
-} // namespace
-
 Task<Reply> send_watch_message(Ctx ctx, json payload)
 {
     const std::optional<json> message = checked_message(payload);
@@ -146,21 +144,6 @@ Task<Reply> send_watch_message(Ctx ctx, json payload)
     CO_TRY(co_await ctx.tab->ask(
         {"plugincmd", {{"name", plugin_name}, {"data", to_text(*message)}, {"targetmode", to_own_channel}}}));
     co_return nullptr;
-}
-
-std::optional<json> watch_event(const Row& row, std::int64_t now_ms)
-{
-    const std::int64_t client = tree::n(row, "invokerid");
-    if (arg(row, "name") != plugin_name || client <= 0)
-        return {};
-    std::optional<json> message = checked_message(parse_json(arg(row, "data")).value_or(json()));
-    if (!message)
-        return {};
-    return json{{"clientId", client},
-                {"clientName", arg(row, "invokername")},
-                {"clientUniqueId", arg(row, "invokeruid")},
-                {"message", std::move(*message)},
-                {"timestamp", now_ms}};
 }
 
 Task<Reply> search_videos(Ctx ctx, json payload)
@@ -192,5 +175,27 @@ Task<Reply> search_videos(Ctx ctx, json payload)
     };
     co_return co_await on(ctx.app->pool, std::move(read));
 }
+
+} // namespace
+
+std::optional<json> watch_event(const Row& row, std::int64_t now_ms)
+{
+    const std::int64_t client = tree::n(row, "invokerid");
+    if (arg(row, "name") != plugin_name || client <= 0)
+        return {};
+    std::optional<json> message = checked_message(parse_json(arg(row, "data")).value_or(json()));
+    if (!message)
+        return {};
+    return json{{"clientId", client},
+                {"clientName", arg(row, "invokername")},
+                {"clientUniqueId", arg(row, "invokeruid")},
+                {"message", std::move(*message)},
+                {"timestamp", now_ms}};
+}
+
+const Commands watch_commands = {
+    {"media:watch-together-send", send_watch_message},
+    {"media:watch-together-search", search_videos},
+};
 
 } // namespace orvane_yorn::features::media

@@ -4,8 +4,7 @@
 // Watching together: what clients tell each other by plugin commands, and the search for videos.
 namespace orvane_yorn::features::media {
 
-Task<Reply> send_watch_message(Ctx ctx, json payload);
-Task<Reply> search_videos(Ctx ctx, json payload);
+extern const Commands watch_commands;
 
 // What the page gets for a plugin command; nothing when it isn't one of ours or breaks the rules.
 std::optional<json> watch_event(const Row& row, std::int64_t now_ms);

@@ -190,8 +190,6 @@ Task<Reply> change_group(Ctx ctx, Wanted group, std::string verb, link::Paramete
     co_return nullptr;
 }
 
-} // namespace
-
 Task<Reply> list_groups(Ctx ctx, json payload)
 {
     const Family* family = CO_TRY(family_of(payload));
@@ -232,6 +230,8 @@ Task<Reply> delete_group(Ctx ctx, json payload)
     // Also when it has members.
     co_return co_await change_group(ctx, group, "del", {{"force", "1"}}, "delete");
 }
+
+} // namespace
 
 void note_group(Tab& tab, const Family& family, const Row& row)
 {
@@ -279,5 +279,11 @@ void show_group_value(Tab& tab, const Subject& subject, std::string_view permiss
         tab.part<TabPermissions>().learnt.groups[{subject.family->id, subject.group_id()}].sort_id = next;
     tab.snapshot();
 }
+
+const Commands group_commands = {
+    {"permissions:list-groups", list_groups},   {"permissions:create-group", create_group},
+    {"permissions:copy-group", copy_group},     {"permissions:rename-group", rename_group},
+    {"permissions:delete-group", delete_group},
+};
 
 } // namespace orvane_yorn::features::permissions

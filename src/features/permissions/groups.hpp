@@ -4,11 +4,7 @@
 namespace orvane_yorn::features::permissions {
 
 // The page's commands.
-Task<Reply> list_groups(Ctx ctx, json payload);
-Task<Reply> create_group(Ctx ctx, json payload);
-Task<Reply> copy_group(Ctx ctx, json payload);
-Task<Reply> rename_group(Ctx ctx, json payload);
-Task<Reply> delete_group(Ctx ctx, json payload);
+extern const Commands group_commands;
 
 // A row about a group, after the tab has taken it in.
 void note_group(Tab& tab, const Family& family, const Row& row);

@@ -26,8 +26,6 @@ Task<Reply> change_member(Ctx ctx, json payload, std::string command)
     co_return co_await exec(ctx, {command, who});
 }
 
-} // namespace
-
 Task<Reply> list_members(Ctx ctx, json payload)
 {
     const std::int64_t id = CO_TRY(positive(payload, "groupId"));
@@ -59,5 +57,13 @@ Task<Reply> remove_member(Ctx ctx, json payload)
 {
     return change_member(ctx, std::move(payload), "servergroupdelclient");
 }
+
+} // namespace
+
+const Commands member_commands = {
+    {"permissions:list-group-clients", list_members},
+    {"permissions:add-group-client", add_member},
+    {"permissions:remove-group-client", remove_member},
+};
 
 } // namespace orvane_yorn::features::permissions

@@ -148,26 +148,15 @@ Task<Result<std::int64_t>> client_database_id(TabRef tab, std::int64_t client_id
     co_return fail("error.databaseIdUnknown");
 }
 
+const Commands commands = {
+    {"permissions:get-catalog", get_catalog},
+    {"permissions:get-own", get_own},
+    {"permissions:resolve-client-database-id", resolve_client_database_id},
+};
+
 const Feature feature = {
     .name = "permissions",
-    .commands =
-        {
-            {"permissions:list-groups", list_groups},
-            {"permissions:create-group", create_group},
-            {"permissions:copy-group", copy_group},
-            {"permissions:rename-group", rename_group},
-            {"permissions:delete-group", delete_group},
-            {"permissions:list-group-clients", list_members},
-            {"permissions:add-group-client", add_member},
-            {"permissions:remove-group-client", remove_member},
-            {"permissions:list-values", list_values},
-            {"permissions:set-value", set_value},
-            {"permissions:remove-value", remove_value},
-            {"permissions:copy-values", copy_values},
-            {"permissions:get-catalog", get_catalog},
-            {"permissions:get-own", get_own},
-            {"permissions:resolve-client-database-id", resolve_client_database_id},
-        },
+    .commands = {&commands, &group_commands, &member_commands, &value_commands},
     .on_row = on_row,
     .start = start,
 };

@@ -84,8 +84,6 @@ Task<Reply> change(Ctx ctx, Edit edit, std::string verb, link::Parameters more, 
     co_return nullptr;
 }
 
-} // namespace
-
 Task<Reply> list_values(Ctx ctx, json payload)
 {
     const Subject subject = CO_TRY(subject_of(payload));
@@ -138,6 +136,8 @@ Task<Reply> copy_values(Ctx ctx, json payload)
         ctx, {family->stem + "copy", {{"s" + id, std::to_string(*source)}, {"t" + id, std::to_string(*target)}}});
 }
 
+} // namespace
+
 Task<Rows> with_permission_names(TabRef tab, Rows rows)
 {
     auto lacks_name = [](const Row& row) { return name_of(row).empty() && row.contains("permid"); };
@@ -150,5 +150,12 @@ Task<Rows> with_permission_names(TabRef tab, Rows rows)
             row["permsid"] = names.of(int_of(row, "permid"));
     co_return rows;
 }
+
+const Commands value_commands = {
+    {"permissions:list-values", list_values},
+    {"permissions:set-value", set_value},
+    {"permissions:remove-value", remove_value},
+    {"permissions:copy-values", copy_values},
+};
 
 } // namespace orvane_yorn::features::permissions

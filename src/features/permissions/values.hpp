@@ -4,9 +4,6 @@
 namespace orvane_yorn::features::permissions {
 
 // The page's commands.
-Task<Reply> list_values(Ctx ctx, json payload);
-Task<Reply> set_value(Ctx ctx, json payload);
-Task<Reply> remove_value(Ctx ctx, json payload);
-Task<Reply> copy_values(Ctx ctx, json payload);
+extern const Commands value_commands;
 
 } // namespace orvane_yorn::features::permissions

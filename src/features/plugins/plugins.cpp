@@ -239,18 +239,19 @@ Task<Result<Installed>> find(App* app, std::string id)
     co_return fail("error.pluginNotFound", {{"id", id}});
 }
 
+const Commands commands = {
+    {"plugins:list", list_plugins},
+    {"plugins:enable", set_enabled<true>},
+    {"plugins:disable", set_enabled<false>},
+    {"plugins:uninstall", uninstall_plugin},
+    {"plugins:open-ui", open_ui},
+    {"plugins:install", install_plugin},
+    {"plugins:install-from-url", install_from_url},
+};
+
 const Feature feature = {
     .name = "plugins",
-    .commands =
-        {
-            {"plugins:list", list_plugins},
-            {"plugins:enable", set_enabled<true>},
-            {"plugins:disable", set_enabled<false>},
-            {"plugins:uninstall", uninstall_plugin},
-            {"plugins:open-ui", open_ui},
-            {"plugins:install", install_plugin},
-            {"plugins:install-from-url", install_from_url},
-        },
+    .commands = {&commands},
     .on_row = on_row,
     .start = start,
     .on_window = on_window,

@@ -108,39 +108,6 @@ Reply merge_export(Doc& doc, std::string_view exported)
     return any ? answer_with_list(doc) : fail("error.bookmarksNone");
 }
 
-} // namespace
-
-Task<Reply> update(App* app, Change change, Effort effort)
-{
-    Shelf& shelf = app->part<Shelf>();
-    std::optional<Gate::Pass> pass = co_await shelf.gate.enter();
-    auto stored = app->store.read_text(document);
-    if (!stored)
-        co_return not_read(stored.error());
-    const bool is_large = effort == Effort::Large || (*stored && (*stored)->size() > most_bytes_on_core);
-    json settings = *stored ? json() : app->store.read(store::settings_document);
-    auto work = [stored = std::move(*stored), settings = std::move(settings), change = std::move(change),
-                 checks_default = !shelf.default_checked] {
-        return apply(stored ? from_document(*stored) : from_settings(settings), change, checks_default);
-    };
-    Outcome outcome = is_large ? co_await on(app->pool, std::move(work)) : work();
-    if (!outcome.answer)
-        co_return std::move(outcome.answer);
-    shelf.default_checked = true;
-    app->pool.post([old = std::exchange(shelf.labels, std::move(outcome.labels))] {}); // freed there
-    if (!outcome.replacement)
-        co_return std::move(outcome.answer);
-
-    Later<Result<>> writing = app->store.write_text(document, std::move(*outcome.replacement), outcome.copy);
-    pass.reset();
-    CO_TRY(co_await writing);
-    // Only now that they are safe in their own file. Should this fail, they are merely there twice.
-    if (outcome.from_settings)
-        std::ignore = co_await app->store.update(
-            store::settings_document, [](json& all) { all.erase("bookmarks"); }, outcome.copy);
-    co_return std::move(outcome.answer);
-}
-
 Task<Reply> list(Ctx ctx, json)
 {
     return update(ctx.app, answer_with_list);
@@ -192,6 +159,47 @@ Task<Reply> import_file(Ctx ctx, json payload)
     auto merge = [bytes = std::move(exported)](Doc& doc) { return merge_export(doc, bytes); };
     co_return co_await update(ctx.app, std::move(merge), Effort::Large);
 }
+
+} // namespace
+
+Task<Reply> update(App* app, Change change, Effort effort)
+{
+    Shelf& shelf = app->part<Shelf>();
+    std::optional<Gate::Pass> pass = co_await shelf.gate.enter();
+    auto stored = app->store.read_text(document);
+    if (!stored)
+        co_return not_read(stored.error());
+    const bool is_large = effort == Effort::Large || (*stored && (*stored)->size() > most_bytes_on_core);
+    json settings = *stored ? json() : app->store.read(store::settings_document);
+    auto work = [stored = std::move(*stored), settings = std::move(settings), change = std::move(change),
+                 checks_default = !shelf.default_checked] {
+        return apply(stored ? from_document(*stored) : from_settings(settings), change, checks_default);
+    };
+    Outcome outcome = is_large ? co_await on(app->pool, std::move(work)) : work();
+    if (!outcome.answer)
+        co_return std::move(outcome.answer);
+    shelf.default_checked = true;
+    app->pool.post([old = std::exchange(shelf.labels, std::move(outcome.labels))] {}); // freed there
+    if (!outcome.replacement)
+        co_return std::move(outcome.answer);
+
+    Later<Result<>> writing = app->store.write_text(document, std::move(*outcome.replacement), outcome.copy);
+    pass.reset();
+    CO_TRY(co_await writing);
+    // Only now that they are safe in their own file. Should this fail, they are merely there twice.
+    if (outcome.from_settings)
+        std::ignore = co_await app->store.update(
+            store::settings_document, [](json& all) { all.erase("bookmarks"); }, outcome.copy);
+    co_return std::move(outcome.answer);
+}
+
+const Commands commands = {
+    {"bookmarks:list", list},
+    {"bookmarks:save", save_one},
+    {"bookmarks:delete", remove},
+    {"bookmarks:export-file", export_file},
+    {"bookmarks:import-file", import_file},
+};
 
 } // namespace orvane_yorn::features::profiles::bookmarks
 

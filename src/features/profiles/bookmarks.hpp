@@ -18,10 +18,6 @@ enum class Effort { ByTheList, Large };
 // Loads, changes and saves, one at a time. The first in a run also sees to the built-in bookmark.
 Task<Reply> update(App* app, Change change, Effort effort = Effort::ByTheList);
 
-Task<Reply> list(Ctx ctx, json payload);
-Task<Reply> save_one(Ctx ctx, json payload);
-Task<Reply> remove(Ctx ctx, json payload);
-Task<Reply> export_file(Ctx ctx, json payload);
-Task<Reply> import_file(Ctx ctx, json payload);
+extern const Commands commands;
 
 } // namespace orvane_yorn::features::profiles::bookmarks

@@ -33,8 +33,6 @@ Task<Reply> add_parsed(App* app, std::function<std::string()> input, std::string
     co_return co_await add(app, record_of(parsed, name));
 }
 
-} // namespace
-
 Reply list(const Ctx& ctx, const json&)
 {
     Result<Doc> doc = load_and_repair(*ctx.app);
@@ -130,5 +128,13 @@ Task<Reply> remove(Ctx ctx, json payload)
         return page_views(doc);
     });
 }
+
+} // namespace
+
+const Commands commands = {
+    {"identity:list", list},     {"identity:get-active", get_active},   {"identity:set-active", set_active},
+    {"identity:create", create}, {"identity:import", import_text},      {"identity:delete", remove},
+    {"identity:rename", rename}, {"identity:import-file", import_file}, {"identity:export-file", export_file},
+};
 
 } // namespace orvane_yorn::features::profiles::identities

@@ -148,8 +148,6 @@ Reply merge_bookmarks(const IdMap& identity_ids, bookmarks::Doc& doc)
         to_text({{"bookmarks", doc.list}, {"imported", imported}, {"skipped", entries->size() - imported}}));
 }
 
-} // namespace
-
 Task<Reply> import_identities(Ctx ctx, json)
 {
     const auto candidates = CO_TRY(co_await on(ctx.app->pool, read_candidates));
@@ -180,5 +178,13 @@ Task<Reply> read_contacts(Ctx ctx, json)
         return json{{"contacts", parsed(0)}, {"defaults", parsed(1)}};
     });
 }
+
+} // namespace
+
+const Commands commands = {
+    {"identity:import-legacy", import_identities},
+    {"bookmarks:import-legacy", import_bookmarks},
+    {"contacts:read-legacy", read_contacts},
+};
 
 } // namespace orvane_yorn::features::profiles::legacy

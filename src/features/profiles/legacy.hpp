@@ -4,8 +4,6 @@
 // Imports from the earlier client, Orvane 2. Nothing is written into its folder.
 namespace orvane_yorn::features::profiles::legacy {
 
-Task<Reply> import_identities(Ctx ctx, json payload);
-Task<Reply> import_bookmarks(Ctx ctx, json payload);
-Task<Reply> read_contacts(Ctx ctx, json payload);
+extern const Commands commands;
 
 } // namespace orvane_yorn::features::profiles::legacy

@@ -46,17 +46,11 @@ Task<Reply> list_servers(Ctx ctx, json)
 
 } // namespace
 
+const Commands commands = {{"weblist:list-servers", list_servers}};
+
 const Feature feature = {
     .name = "services",
-    .commands =
-        {
-            {"updater:get-channel", get_channel},
-            {"updater:set-channel", set_channel},
-            {"updater:refresh", refresh_status},
-            {"updater:download", download_update},
-            {"updater:install", download_update},
-            {"weblist:list-servers", list_servers},
-        },
+    .commands = {&commands, &update_commands},
 };
 
 } // namespace orvane_yorn::features::services

@@ -92,8 +92,6 @@ Task<Reply> update(App* app)
     co_return json{{"ok", true}, {"version", job.version}};
 }
 
-} // namespace
-
 Reply get_channel(const Ctx& ctx, const json&)
 {
     return json{{"channel", channel_of(*ctx.app) == "release" ? "release" : "beta"}, {"releaseChannelEnabled", true}};
@@ -124,6 +122,7 @@ Task<Reply> refresh_status(Ctx ctx, json)
     co_return status;
 }
 
+// Ends the program when it succeeds.
 Task<Reply> download_update(Ctx ctx, json)
 {
     Run& run = ctx.app->part<Run>();
@@ -140,5 +139,12 @@ Task<Reply> download_update(Ctx ctx, json)
     }
     co_return co_await result;
 }
+
+} // namespace
+
+const Commands update_commands = {
+    {"updater:get-channel", get_channel},  {"updater:set-channel", set_channel}, {"updater:refresh", refresh_status},
+    {"updater:download", download_update}, {"updater:install", download_update},
+};
 
 } // namespace orvane_yorn::features::services

@@ -94,8 +94,6 @@ int position(const json& value)
     return value.is_number() ? int(std::clamp(std::round(value.get<double>()), -32768.0, 32767.0)) : 0;
 }
 
-} // namespace
-
 Task<Reply> show_context_menu(Ctx ctx, json payload)
 {
     std::vector<MenuItem> items = co_await build_items(ctx, &member(payload, "items"));
@@ -106,5 +104,9 @@ Task<Reply> show_context_menu(Ctx ctx, json payload)
                                             position(member(payload, "x")), position(member(payload, "y")));
     co_return chosen.empty() ? json() : json(chosen);
 }
+
+} // namespace
+
+const Commands context_menu_commands = {{"context-menu:show", show_context_menu}};
 
 } // namespace orvane_yorn::features::shell

@@ -4,6 +4,6 @@
 // Native menus that the page asks for.
 namespace orvane_yorn::features::shell {
 
-Task<Reply> show_context_menu(Ctx ctx, json payload);
+extern const Commands context_menu_commands;
 
 } // namespace orvane_yorn::features::shell

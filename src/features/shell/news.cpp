@@ -133,6 +133,17 @@ Task<> refresh(App* app, std::string language)
     app->emit("app:on-status-news-changed", news.shown);
 }
 
+Reply get_news(const Ctx& ctx, const json&)
+{
+    return json(ctx.app->part<News>().shown);
+}
+
+Task<Reply> refresh_news(Ctx ctx, json payload)
+{
+    co_await refresh(ctx.app, text(payload, "lang") == "en" ? "en" : "de");
+    co_return get_news(ctx, {});
+}
+
 } // namespace
 
 void ask_for_updates_anew(App& app)
@@ -148,15 +159,9 @@ void start_news(App& app)
         app.tasks.spawn(refresh(&app, "de"));
 }
 
-Reply get_news(const Ctx& ctx, const json&)
-{
-    return json(ctx.app->part<News>().shown);
-}
-
-Task<Reply> refresh_news(Ctx ctx, json payload)
-{
-    co_await refresh(ctx.app, text(payload, "lang") == "en" ? "en" : "de");
-    co_return get_news(ctx, {});
-}
+const Commands news_commands = {
+    {"app:get-status-news", get_news},
+    {"app:refresh-status-news", refresh_news},
+};
 
 } // namespace orvane_yorn::features::shell

@@ -5,7 +5,6 @@
 namespace orvane_yorn::features::shell {
 
 void start_news(App& app);
-Reply get_news(const Ctx& ctx, const json& payload);
-Task<Reply> refresh_news(Ctx ctx, json payload);
+extern const Commands news_commands;
 
 } // namespace orvane_yorn::features::shell

@@ -11,13 +11,6 @@ constexpr char status_bar_document[] = "status-bar-display-prefs.json";
 constexpr std::pair<const char*, bool> status_bar_items[] = {
     {"nickname", true}, {"identity", false}, {"ping", false}, {"connectionQuality", true}, {"serverAddress", false}};
 
-} // namespace
-
-bool starts_hidden(const App& app)
-{
-    return boolean(app.store.read(autostart_document), "startHidden");
-}
-
 // The program doesn't enter itself into the desktop's session; who does that by hand passes "--autostart".
 Reply get_autostart(const Ctx& ctx, const json&)
 {
@@ -52,5 +45,19 @@ Task<Reply> patch_status_bar_preferences(Ctx ctx, json payload)
     ctx.emit("app:on-status-bar-display-preferences-changed", preferences);
     co_return preferences;
 }
+
+} // namespace
+
+bool starts_hidden(const App& app)
+{
+    return boolean(app.store.read(autostart_document), "startHidden");
+}
+
+const Commands preference_commands = {
+    {"app:get-autostart", get_autostart},
+    {"app:set-autostart", set_autostart},
+    {"app:get-status-bar-display-preferences", get_status_bar_preferences},
+    {"app:patch-status-bar-display-preferences", patch_status_bar_preferences},
+};
 
 } // namespace orvane_yorn::features::shell

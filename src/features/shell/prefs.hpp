@@ -5,10 +5,6 @@
 namespace orvane_yorn::features::shell {
 
 bool starts_hidden(const App& app);
-Reply get_autostart(const Ctx& ctx, const json& payload);
-Task<Reply> set_autostart(Ctx ctx, json payload);
-
-Reply get_status_bar_preferences(const Ctx& ctx, const json& payload);
-Task<Reply> patch_status_bar_preferences(Ctx ctx, json payload);
+extern const Commands preference_commands;
 
 } // namespace orvane_yorn::features::shell

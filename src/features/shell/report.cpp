@@ -122,8 +122,6 @@ std::string last_lines(const std::string& log)
     return line_end == log.npos ? "" : log.substr(line_end + 1);
 }
 
-} // namespace
-
 Task<Reply> preview_report_logs(Ctx ctx, json)
 {
     json files = json::array();
@@ -178,11 +176,19 @@ Task<Reply> send_feature_request(Ctx ctx, json payload)
     co_return outcome;
 }
 
+} // namespace
+
 void open_logs_folder(App& app)
 {
     const fs::path folder = logs_dir(app.store.folder());
     g_mkdir_with_parents(folder.c_str(), 0777);
     std::ignore = windows::open_folder(app, folder);
 }
+
+const Commands report_commands = {
+    {"app:preview-problem-report-logs", preview_report_logs},
+    {"app:send-problem-report", send_problem_report},
+    {"app:send-feature-request", send_feature_request},
+};
 
 } // namespace orvane_yorn::features::shell

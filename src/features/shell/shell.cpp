@@ -114,31 +114,22 @@ Reply show_logs_folder(const Ctx& ctx, const json&)
 
 } // namespace
 
+const Commands commands = {
+    {"app:quit", quit},
+    {"app:confirm-quit", confirm_quit},
+    {"app:get-version", get_version},
+    {"app:get-changelog", get_changelog},
+    {"app:get-about-info", get_about_info},
+    {"app:install-from-portable", install_from_portable},
+    {"app:list-client-logs", list_logs},
+    {"app:read-client-log", read_log},
+    {"app:open-logs-folder", show_logs_folder},
+};
+
 const Feature feature = {
     .name = "shell",
-    .commands =
-        {
-            {"app:quit", quit},
-            {"app:confirm-quit", confirm_quit},
-            {"app:get-version", get_version},
-            {"app:get-changelog", get_changelog},
-            {"app:get-about-info", get_about_info},
-            {"app:install-from-portable", install_from_portable},
-            {"context-menu:show", show_context_menu},
-            {"app:sync-talk-glow-color", sync_talk_color},
-            {"app:get-autostart", get_autostart},
-            {"app:set-autostart", set_autostart},
-            {"app:get-status-bar-display-preferences", get_status_bar_preferences},
-            {"app:patch-status-bar-display-preferences", patch_status_bar_preferences},
-            {"app:get-status-news", get_news},
-            {"app:refresh-status-news", refresh_news},
-            {"app:list-client-logs", list_logs},
-            {"app:read-client-log", read_log},
-            {"app:open-logs-folder", show_logs_folder},
-            {"app:preview-problem-report-logs", preview_report_logs},
-            {"app:send-problem-report", send_problem_report},
-            {"app:send-feature-request", send_feature_request},
-        },
+    .commands = {&commands, &context_menu_commands, &tray_commands, &preference_commands, &news_commands,
+                 &report_commands},
     .start = start,
     .on_window = on_window,
     .on_launch = on_launch,

@@ -155,6 +155,13 @@ void on_menu(App& app, std::string_view id)
         request_quit(app);
 }
 
+Reply sync_talk_color(const Ctx& ctx, const json& payload)
+{
+    const std::string wish = ascii_lower(trim(text(payload, "color")));
+    const bool valid = wish.size() == 7 && wish[0] == '#' && from_hex(wish.substr(1));
+    return json{{"color", ctx.app->part<Tray>().talk_color = valid ? wish : default_talk_color}, {"ok", true}};
+}
+
 } // namespace
 
 Later<bool> start_tray(App& app)
@@ -199,11 +206,6 @@ void hide_main_window(App& app)
         app.desktop.act("main", desktop::WindowAction::Minimize);
 }
 
-Reply sync_talk_color(const Ctx& ctx, const json& payload)
-{
-    const std::string wish = ascii_lower(trim(text(payload, "color")));
-    const bool valid = wish.size() == 7 && wish[0] == '#' && from_hex(wish.substr(1));
-    return json{{"color", ctx.app->part<Tray>().talk_color = valid ? wish : default_talk_color}, {"ok", true}};
-}
+const Commands tray_commands = {{"app:sync-talk-glow-color", sync_talk_color}};
 
 } // namespace orvane_yorn::features::shell

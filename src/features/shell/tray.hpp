@@ -15,6 +15,6 @@ bool is_in_tray(App& app);
 // Into the tray; where there is none to bring it back from, into the task bar.
 void hide_main_window(App& app);
 
-Reply sync_talk_color(const Ctx& ctx, const json& payload);
+extern const Commands tray_commands;
 
 } // namespace orvane_yorn::features::shell

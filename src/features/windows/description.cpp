@@ -30,8 +30,6 @@ json description_state(const json& payload, const std::string& connection)
     return state;
 }
 
-} // namespace
-
 Reply open_description(const Ctx& ctx, const json& payload)
 {
     Registry& registry = ctx.app->part<Registry>();
@@ -85,10 +83,20 @@ Reply clear_description_preview(const Ctx& ctx, const json&)
     return ok();
 }
 
+} // namespace
+
 void description_closed(App& app)
 {
     app.part<Registry>().description = nullptr;
     app.outbox.emit(cleared);
 }
+
+const Commands description_commands = {
+    {"app:open-channel-description-window", open_description},
+    {"app:get-channel-description-window-state", get_description_state},
+    {"app:preview-channel-description", preview_description},
+    {"app:apply-channel-description", apply_description},
+    {"app:clear-channel-description-preview", clear_description_preview},
+};
 
 } // namespace orvane_yorn::features::windows

@@ -57,8 +57,6 @@ void fit_to_admin_mode(const App& app, Request& request, const std::string& mode
         request.size = find_kind(request.label)->size;
 }
 
-} // namespace
-
 Reply open_dialog(const Ctx& ctx, const json& payload)
 {
     const std::string view = trimmed(text(payload, "view"));
@@ -153,5 +151,20 @@ Reply open_group_assignment(const Ctx& ctx, const json& payload)
     query.emplace_back("isSelf", boolean(payload, "isSelf") ? "1" : "0");
     return pinned_dialog(ctx, payload, "server-group-assignment", query);
 }
+
+} // namespace
+
+const Commands dialog_commands = {
+    {"app:open-dialog-window", open_dialog},
+    {"app:open-settings-window", open_settings},
+    {"app:open-server-edit-window", open_server_edit},
+    {"app:open-icon-viewer-window", open_icon_viewer},
+    {"app:open-channel-edit-window", open_channel_edit},
+    {"app:open-channel-files-window", open_channel_files},
+    {"app:open-permission-editor-window", open_permission_editor},
+    {"app:open-permission-group-create-window", open_group_create},
+    {"app:open-permission-group-rename-window", open_group_rename},
+    {"app:open-server-group-assignment-window", open_group_assignment},
+};
 
 } // namespace orvane_yorn::features::windows

@@ -101,6 +101,24 @@ bool is_from_the_desktop(const std::vector<std::string>& arguments)
     return std::ranges::count(platform::desktop_schemes, ascii_lower(link.substr(0, link.find(':')))) > 0;
 }
 
+Reply open_external(const Ctx& ctx, const json& payload)
+{
+    TRY(open_external_safe(*ctx.app, text(payload, bare)));
+    return nullptr;
+}
+
+Reply open_url_preview(const Ctx& ctx, const json& payload)
+{
+    if (const std::string address = id_text(payload, "url"); !trim(address).empty())
+        preview(*ctx.app, address);
+    return ok();
+}
+
+Reply take_pending_connect_url(const Ctx& ctx, const json&)
+{
+    return ctx.window == "main" ? std::exchange(ctx.app->part<PendingLink>().link, nullptr) : json();
+}
+
 } // namespace
 
 Result<> open_external_safe(App& app, std::string_view address)
@@ -119,19 +137,6 @@ Later<Result<>> open_link(App& app, std::string_view address)
 Later<Result<>> open_folder(App& app, const fs::path& folder)
 {
     return app.desktop.open_external(take_text(g_filename_to_uri(folder.c_str(), nullptr, nullptr)));
-}
-
-Reply open_external(const Ctx& ctx, const json& payload)
-{
-    TRY(open_external_safe(*ctx.app, text(payload, bare)));
-    return nullptr;
-}
-
-Reply open_url_preview(const Ctx& ctx, const json& payload)
-{
-    if (const std::string address = id_text(payload, "url"); !trim(address).empty())
-        preview(*ctx.app, address);
-    return ok();
 }
 
 void route_external(App& app, std::string_view address)
@@ -170,9 +175,10 @@ void take_launch_links(App& app, const std::vector<std::string>& arguments, bool
             app.emit("app:on-connect-url", app.part<PendingLink>().link = *link);
 }
 
-Reply take_pending_connect_url(const Ctx& ctx, const json&)
-{
-    return ctx.window == "main" ? std::exchange(ctx.app->part<PendingLink>().link, nullptr) : json();
-}
+const Commands link_commands = {
+    {"app:open-external", open_external},
+    {"app:open-url-preview", open_url_preview},
+    {"app:get-pending-connect-url", take_pending_connect_url},
+};
 
 } // namespace orvane_yorn::features::windows

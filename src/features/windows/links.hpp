@@ -4,9 +4,7 @@
 // Where links go: those that are clicked in a window, and the connect links that the program is started with.
 namespace orvane_yorn::features::windows {
 
-Reply open_external(const Ctx& ctx, const json& payload);
-Reply open_url_preview(const Ctx& ctx, const json& payload);
-Reply take_pending_connect_url(const Ctx& ctx, const json& payload);
+extern const Commands link_commands;
 
 // A link that a window of the page may not follow itself.
 void route_external(App& app, std::string_view address);

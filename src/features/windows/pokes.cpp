@@ -52,8 +52,6 @@ void ask_for_attention(App& app)
     app.desktop.act(poke_label, WindowAction::AskForAttention);
 }
 
-} // namespace
-
 Reply open_poke(const Ctx& ctx, const json& payload)
 {
     App& app = *ctx.app;
@@ -108,6 +106,8 @@ Reply flash_frame(const Ctx& ctx, const json&)
     return nullptr;
 }
 
+} // namespace
+
 void dismiss_poke(App& app)
 {
     app.part<Registry>().pokes.clear();
@@ -115,5 +115,13 @@ void dismiss_poke(App& app)
     app.desktop.act(poke_label, WindowAction::StopKeepingAbove);
     app.set_visible(poke_label, false);
 }
+
+const Commands poke_commands = {
+    {"app:open-poke-received-window", open_poke},
+    {"app:prewarm-poke-window", prewarm_poke},
+    {"app:get-poke-received-list", get_pokes},
+    {"app:clear-poke-received-window", clear_pokes},
+    {"app:flash-frame", flash_frame},
+};
 
 } // namespace orvane_yorn::features::windows

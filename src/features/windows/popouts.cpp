@@ -40,8 +40,6 @@ void take_title(App& app, const std::string& label, const std::string& title)
     }
 }
 
-} // namespace
-
 Reply set_video_mode(const Ctx& ctx, const json& payload)
 {
     App& app = *ctx.app;
@@ -58,6 +56,8 @@ Reply set_video_mode(const Ctx& ctx, const json& payload)
         app.desktop.act(label, wanted.maximized ? WindowAction::Maximize : WindowAction::Unmaximize);
     return wanted.record();
 }
+
+} // namespace
 
 void on_popout_event(App& app, const desktop::WindowEvent& event)
 {
@@ -76,5 +76,7 @@ void on_popout_event(App& app, const desktop::WindowEvent& event)
                            Mode{event.state.fullscreen, event.state.maximized}.record());
     }
 }
+
+const Commands popout_commands = {{"app:set-channel-video-window-mode", set_video_mode}};
 
 } // namespace orvane_yorn::features::windows

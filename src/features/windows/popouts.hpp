@@ -4,7 +4,7 @@
 // Windows that the main window's page opens and draws into.
 namespace orvane_yorn::features::windows {
 
-Reply set_video_mode(const Ctx& ctx, const json& payload);
+extern const Commands popout_commands;
 void on_popout_event(App& app, const desktop::WindowEvent& event);
 
 } // namespace orvane_yorn::features::windows

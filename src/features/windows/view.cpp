@@ -56,27 +56,6 @@ int side_length(const json& wanted, int current, int least)
     return wanted.is_number() ? int(std::clamp<double>(std::round(wanted.get<double>()), least, 16384)) : current;
 }
 
-} // namespace
-
-void restore_view(App& app)
-{
-    // The shell decides whether it shows.
-    app.open_window({.label = "main",
-                     .title = "Orvane Yorn",
-                     .size = main_size,
-                     .least_size = least_main_size,
-                     .background = dark_background,
-                     .visible = false});
-    if (boolean(view_preferences(app), popped_out))
-        open_channel_tree(app);
-}
-
-void tree_window_closed(App& app)
-{
-    tree_popout_changed(app, false);
-    show_main_if_hidden(app);
-}
-
 Reply get_view_preferences(const Ctx& ctx, const json&)
 {
     return view_preferences(*ctx.app);
@@ -147,5 +126,37 @@ Reply set_color_scheme(const Ctx& ctx, const json& payload)
     ctx.app->desktop.set_colours(light, light ? light_background : dark_background);
     return nullptr;
 }
+
+} // namespace
+
+void restore_view(App& app)
+{
+    // The shell decides whether it shows.
+    app.open_window({.label = "main",
+                     .title = "Orvane Yorn",
+                     .size = main_size,
+                     .least_size = least_main_size,
+                     .background = dark_background,
+                     .visible = false});
+    if (boolean(view_preferences(app), popped_out))
+        open_channel_tree(app);
+}
+
+void tree_window_closed(App& app)
+{
+    tree_popout_changed(app, false);
+    show_main_if_hidden(app);
+}
+
+const Commands view_commands = {
+    {"app:get-view-preferences", get_view_preferences},
+    {"app:patch-view-preferences", patch_view_preferences},
+    {"app:open-channel-tree-window", open_tree_window},
+    {"app:close-channel-tree-window", close_tree_window},
+    {"app:get-channel-tree-popout-state", get_tree_popout_state},
+    {"app:set-main-window-layout-mode", set_layout_mode},
+    {"app:resize-current-window", resize_current},
+    {"app:set-color-scheme", set_color_scheme},
+};
 
 } // namespace orvane_yorn::features::windows

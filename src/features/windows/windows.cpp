@@ -108,57 +108,22 @@ void refresh_titles(App& app)
 
 } // namespace
 
+const Commands commands = {
+    {"updater:check", open_plain<updater>},
+    {"app:open-updater-window", open_plain<updater>},
+    {"app:open-connect-window", open_connect},
+    {"app:open-profiles-window", open_plain<profiles>},
+    {"app:open-profile-create-window", open_plain<profile_create>},
+    {"app:open-server-list-window", open_plain<server_list>},
+    {"app:hide-main-window", hide_main},
+    {"app:focus-main-window", focus_main},
+    {"app:log-renderer-error", log_renderer_error},
+};
+
 const Feature feature = {
     .name = "windows",
-    .commands =
-        {
-            {"updater:check", open_plain<updater>},
-            {"app:open-updater-window", open_plain<updater>},
-            {"app:open-connect-window", open_connect},
-            {"app:open-profiles-window", open_plain<profiles>},
-            {"app:open-profile-create-window", open_plain<profile_create>},
-            {"app:open-server-list-window", open_plain<server_list>},
-            {"app:hide-main-window", hide_main},
-            {"app:focus-main-window", focus_main},
-            {"app:log-renderer-error", log_renderer_error},
-
-            {"app:open-dialog-window", open_dialog},
-            {"app:open-settings-window", open_settings},
-            {"app:open-server-edit-window", open_server_edit},
-            {"app:open-icon-viewer-window", open_icon_viewer},
-            {"app:open-channel-edit-window", open_channel_edit},
-            {"app:open-channel-files-window", open_channel_files},
-            {"app:open-permission-editor-window", open_permission_editor},
-            {"app:open-permission-group-create-window", open_group_create},
-            {"app:open-permission-group-rename-window", open_group_rename},
-            {"app:open-server-group-assignment-window", open_group_assignment},
-
-            {"app:open-channel-description-window", open_description},
-            {"app:get-channel-description-window-state", get_description_state},
-            {"app:preview-channel-description", preview_description},
-            {"app:apply-channel-description", apply_description},
-            {"app:clear-channel-description-preview", clear_description_preview},
-
-            {"app:open-poke-received-window", open_poke},
-            {"app:prewarm-poke-window", prewarm_poke},
-            {"app:get-poke-received-list", get_pokes},
-            {"app:clear-poke-received-window", clear_pokes},
-            {"app:flash-frame", flash_frame},
-
-            {"app:get-view-preferences", get_view_preferences},
-            {"app:patch-view-preferences", patch_view_preferences},
-            {"app:open-channel-tree-window", open_tree_window},
-            {"app:close-channel-tree-window", close_tree_window},
-            {"app:get-channel-tree-popout-state", get_tree_popout_state},
-            {"app:set-main-window-layout-mode", set_layout_mode},
-            {"app:resize-current-window", resize_current},
-            {"app:set-color-scheme", set_color_scheme},
-            {"app:set-channel-video-window-mode", set_video_mode},
-
-            {"app:open-external", open_external},
-            {"app:open-url-preview", open_url_preview},
-            {"app:get-pending-connect-url", take_pending_connect_url},
-        },
+    .commands = {&commands, &dialog_commands, &description_commands, &poke_commands, &view_commands, &popout_commands,
+                 &link_commands},
     .start = restore_view,
     .on_window = on_window,
     .on_closed = unbind_windows,
