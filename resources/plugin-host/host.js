@@ -139,7 +139,9 @@ async function load(url) {
   } catch (error) {
     // That is all that the engine says.
     const name = error.message === 'Importing a module script failed.' && (await missingImport(url));
-    throw name ? new Error(`Modul "${name}" ist in Orvane Yorn-Plugins nicht verfügbar`) : error;
+    throw name
+      ? Object.assign(new Error(`Modul "${name}" ist in Orvane Yorn-Plugins nicht verfügbar`), { missingModule: name })
+      : error;
   }
 }
 
@@ -174,7 +176,8 @@ async function run(id, method, args) {
     reply = { id, ok: true, value: (await methods[method](args)) ?? null };
   } catch (error) {
     if (method === 'activate') console.error(error);
-    reply = { id, ok: false, error: (error instanceof Error && error.message) || String(error) };
+    const { missingModule } = Object(error); // told in the user's language
+    reply = { id, ok: false, error: (error instanceof Error && error.message) || String(error), missingModule };
   }
   await rpc('host.reply', reply).catch((error) => {
     console.error('[plugin-host] reply failed', error);

@@ -34,6 +34,7 @@ export function createRequire() {
     if (Object.hasOwn(modules, bare)) return modules[bare];
     throw Object.assign(new Error(`Modul "${name}" ist in Orvane Yorn-Plugins nicht verfügbar`), {
       code: 'MODULE_NOT_FOUND',
+      missingModule: String(name),
     });
   };
   require.resolve = (name) => name;

@@ -68,7 +68,10 @@ Task<Outcome> page_replies(Caller caller, json arguments)
 {
     const json& number = member(arguments, "id");
     const std::string problem = trimmed(text(arguments, "error"));
-    Reply reply = fail(problem.empty() ? Error{"error.pluginError"} : verbatim(problem));
+    const std::string module = text(arguments, "missingModule");
+    Reply reply = fail(!module.empty()       ? Error{"error.pluginModule", {{"name", module}}}
+                           : problem.empty() ? Error{"error.pluginError"}
+                                             : verbatim(problem));
     if (member(arguments, "ok") == json(true))
         reply = Reply(std::in_place, std::move(arguments["value"]));
     take_reply(*caller.host, number.is_number_unsigned() ? number.get<std::uint64_t>() : 0, std::move(reply));
