@@ -1,5 +1,6 @@
 // What a flooding server costs a connection with the program's own limits: processor time, memory, and the goodbye.
 #include "base/system.hpp"
+#include "i18n/i18n.hpp"
 #include "link/caller.hpp"
 #include "protocol/cipher.hpp"
 #include "protocol/fragments.hpp"
@@ -56,8 +57,8 @@ void measure(std::string_view name, const Flood& flood)
     Seconds goodbye{};
     std::jthread core([&] {
         tests::TestLoop loop;
-        auto connection =
-            link::over_udp()(caller.params, {[](auto) {}, [](Error why) { fmt::print("ended: {}\n", why.text); }});
+        auto connection = link::over_udp()(
+            caller.params, {[](auto) {}, [](Error why) { fmt::print("ended: {}\n", i18n::plain(why)); }});
         // On a busy machine the first burst of work is spread out, and would weigh too much in a short run.
         auto look = loop->after(38s, [&] { leave = true; });
         while (!leave)
