@@ -1,36 +1,10 @@
 #include "base/number.hpp"
 
-#include "base/text.hpp"
-
 #include <cmath>
 #include <glib.h>
 #include <string>
 
 namespace orvane_yorn {
-
-static std::optional<std::int64_t> leading_integer(std::string_view text, std::optional<std::int64_t> if_too_large)
-{
-    text = trim(text);
-    const bool negative = text.starts_with('-');
-    if (negative || text.starts_with('+'))
-        text.remove_prefix(1);
-    text = text.substr(0, text.find_first_not_of("0123456789"));
-    if (text.empty())
-        return {};
-    const auto magnitude = parse_integer(text);
-    const auto value = magnitude ? magnitude : if_too_large;
-    return value && negative ? -*value : value;
-}
-
-std::int64_t parse_int(std::string_view text, std::int64_t otherwise)
-{
-    return leading_integer(text, {}).value_or(otherwise);
-}
-
-std::optional<std::int64_t> parse_optional_int(std::string_view text)
-{
-    return leading_integer(text, INT64_MAX);
-}
 
 std::optional<double> parse_decimal(std::string_view text)
 {

@@ -20,11 +20,6 @@ template <std::integral T = std::int64_t> std::optional<T> parse_integer(std::st
     return value;
 }
 
-// As servers write numbers: white space before them and anything after the digits don't matter.
-std::int64_t parse_int(std::string_view text, std::int64_t otherwise = 0);
-// The same, but nothing when there are no digits, and too large ones are held to the range.
-std::optional<std::int64_t> parse_optional_int(std::string_view text);
-
 // As `parse_integer`, for a floating-point number; "inf" and "nan" count.
 std::optional<double> parse_decimal(std::string_view text);
 

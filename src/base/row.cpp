@@ -12,19 +12,43 @@ const std::string& arg(const Row& row, std::string_view property)
     return found == row.end() ? none : found->second;
 }
 
+std::int64_t num(std::string_view text, std::int64_t otherwise)
+{
+    const auto plain = parse_integer(text);
+    return plain ? *plain : parse_integer(trim(text)).value_or(otherwise);
+}
+
 std::int64_t num(const Row& row, std::string_view property, std::int64_t otherwise)
 {
-    return parse_integer(arg(row, property)).value_or(otherwise);
+    return num(arg(row, property), otherwise);
 }
 
-std::int64_t int_of(const Row& row, std::string_view property, std::int64_t otherwise)
+std::int64_t leading_num(std::string_view text, std::int64_t otherwise)
 {
-    return parse_int(arg(row, property), otherwise);
+    text = trim(text);
+    const bool negative = text.starts_with('-');
+    if (negative || text.starts_with('+'))
+        text.remove_prefix(1);
+    const auto magnitude = parse_integer(text.substr(0, text.find_first_not_of("0123456789")));
+    return magnitude ? (negative ? -*magnitude : *magnitude) : otherwise;
 }
 
-std::int64_t row_int(const Row& row, std::string_view property)
+std::int64_t leading_num(const Row& row, std::string_view property, std::int64_t otherwise)
 {
-    return saturate(parse_decimal(trim(arg(row, property))).value_or(0));
+    return leading_num(arg(row, property), otherwise);
+}
+
+bool flag(std::string_view text)
+{
+    if (text.size() < 2)
+        return text == "1";
+    const std::string word = ascii_lower(trim(text));
+    return word == "1" || word == "on" || word == "true" || word == "yes";
+}
+
+bool flag(const Row& row, std::string_view property)
+{
+    return flag(arg(row, property));
 }
 
 std::size_t bytes_of(const Row& row)

@@ -56,7 +56,7 @@ void channel_changed(Tab& tab, const Item& item)
     channels.merge(row);
     if (moves)
         tree::link_channel(channels, id, order, parent);
-    if (tree::flag(row, "channel_flag_default"))
+    if (flag(row, "channel_flag_default"))
         tree::keep_one_default(channels, id);
     if (!known)
         note_new_channel(tab, id);

@@ -13,7 +13,7 @@ std::optional<bool> is(const Person& person, const Row& client)
     if (const std::string& present = arg(client, "client_unique_identifier");
         !person.unique_id.empty() && !present.empty())
         return present == person.unique_id;
-    if (const std::int64_t present = int_of(client, "client_database_id"); person.database_id > 0 && present > 0)
+    if (const std::int64_t present = num(client, "client_database_id"); person.database_id > 0 && present > 0)
         return present == person.database_id;
     return {};
 }

@@ -6,7 +6,6 @@
 #include "session/directory.hpp"
 #include "session/notifications.hpp"
 #include "session/watch.hpp"
-#include "tree/readers.hpp"
 
 #include <algorithm>
 
@@ -125,7 +124,7 @@ const Row* Tab::client_with_uid(std::string_view unique_id) const
 
 bool Tab::viewer_deafened() const
 {
-    return output_muted || tree::flag(clients[own_client_id], "client_output_muted");
+    return output_muted || flag(clients[own_client_id], "client_output_muted");
 }
 
 std::optional<std::int64_t> Tab::server_uptime_seconds() const

@@ -2,7 +2,6 @@
 
 #include "base/number.hpp"
 #include "base/text.hpp"
-#include "tree/readers.hpp"
 
 #include <algorithm>
 #include <span>
@@ -61,7 +60,7 @@ bool looks_like_music_bot(const Client& client)
 
 std::int64_t client_type(const Client& client)
 {
-    const std::int64_t base = n(client.base_type);
+    const std::int64_t base = num(client.base_type);
     const std::int64_t exact = parse_integer(client.exact_type).value_or(base);
     if (exact == music_bot || base == music_bot || looks_like_music_bot(client))
         return music_bot;
@@ -104,10 +103,10 @@ Client::Client(const Row& row)
         if (order >= 0)
             ++wanted;
     }
-    id = n(clid);
-    channel_id = n(cid);
+    id = num(clid);
+    channel_id = num(cid);
     type = client_type(*this);
-    talk_power = n(talk_power_text);
+    talk_power = num(talk_power_text);
 }
 
 void Client::prefetch() const

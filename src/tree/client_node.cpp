@@ -20,8 +20,8 @@ std::map<std::int64_t, Group> groups(const Table& rows)
     std::map<std::int64_t, Group> table;
     for (const Row& row : rows) {
         const std::int64_t id = rows.id_of(row);
-        table[id] = {id, cut_chars(arg(row, "name"), longest_group_name), icon(row, "iconid"), n(row, "sortid"),
-                     n(row, "namemode")};
+        table[id] = {id, cut_chars(arg(row, "name"), longest_group_name), icon(row, "iconid"), num(row, "sortid"),
+                     num(row, "namemode")};
     }
     return table;
 }
@@ -82,7 +82,7 @@ struct ClientNodes::Voice {
 Lamp lamp_of(const TreeInput& input, const Row& row)
 {
     const Client client(row);
-    return ClientNodes::Voice(input, client, n(input.channels[client.channel_id], "channel_needed_talk_power")).lamp;
+    return ClientNodes::Voice(input, client, num(input.channels[client.channel_id], "channel_needed_talk_power")).lamp;
 }
 
 ClientNodes::ClientNodes(Writer& out, const TreeInput& input)
@@ -98,7 +98,7 @@ void ClientNodes::write(const Client& client, std::int64_t needed_talk_power)
     const Voice voice(input, client, needed_talk_power);
     const std::string_view type = client.type == music_bot ? R"("bot")" : R"("user")";
     const std::vector<std::string_view> group_ids = list_of(client.servergroups);
-    const Group* channel_group = find_group(channel_groups, n(client.channel_group_id));
+    const Group* channel_group = find_group(channel_groups, num(client.channel_group_id));
     Groups groups = known_groups(group_ids);
 
     out.note_lamp(client.id, voice.lamp);

@@ -1,7 +1,6 @@
 #include "tree/order.hpp"
 
 #include "base/text.hpp"
-#include "tree/readers.hpp"
 
 #include <algorithm>
 #include <ranges>
@@ -11,7 +10,7 @@ namespace {
 
 std::int64_t order_of(const Row& channel)
 {
-    return n(channel, "channel_order");
+    return num(channel, "channel_order");
 }
 
 // Places siblings one by one. They are known by their index, which decides every tie.
@@ -22,7 +21,7 @@ public:
     {
         for (std::size_t index = 0; index < siblings.size(); ++index) {
             waiting.emplace(order_of(*siblings[index]), index);
-            ids.push_back(n(*siblings[index], "cid"));
+            ids.push_back(num(*siblings[index], "cid"));
         }
     }
 
@@ -90,7 +89,7 @@ void hand_over_followers(Table& channels, std::int64_t moving, std::int64_t pare
 
 std::int64_t parent_of(const Row& channel)
 {
-    return n(channel, channel.contains("pid") ? "pid" : "cpid");
+    return num(channel, channel.contains("pid") ? "pid" : "cpid");
 }
 
 std::vector<const Row*> order_channels(const std::vector<const Row*>& siblings)

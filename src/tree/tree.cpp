@@ -61,7 +61,7 @@ std::int64_t max_clients(const Row& row)
 {
     constexpr std::string_view unlimited = "channel_flag_maxclients_unlimited";
     const bool limited = row.contains(unlimited) ? !flag(row, unlimited) : row.contains("channel_maxclients");
-    return limited ? n(row, "channel_maxclients") : -1;
+    return limited ? num(row, "channel_maxclients") : -1;
 }
 
 bool is_full(const Channel& channel)
@@ -155,7 +155,7 @@ private:
     {
         channel.written = true;
         const Title title = title_of(channel);
-        const std::int64_t needed_talk_power = n(*channel.row, "channel_needed_talk_power");
+        const std::int64_t needed_talk_power = num(*channel.row, "channel_needed_talk_power");
 
         out.next() << R"({"children":[)";
         write_clients(channel, needed_talk_power);
@@ -197,7 +197,7 @@ private:
     {
         const Row& row = *channel.row;
         out << R"({"alignment":)" << Writer::QuotedOrNull{title.alignment} << R"(,"cid":")" << channel.id;
-        out << R"(","displayName":)" << Quoted{title.text} << R"(,"order":")" << n(row, "channel_order");
+        out << R"(","displayName":)" << Quoted{title.text} << R"(,"order":")" << num(row, "channel_order");
         out << R"(","parent":")" << channel.parent_id << R"(","rawName":)" << Quoted{arg(row, "channel_name")};
         out << R"(,"trailingIcons":[)";
         if (const std::uint32_t id = icon(row, "channel_icon_id"); id != 0 && !input.server_uid.empty())

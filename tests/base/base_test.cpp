@@ -53,8 +53,14 @@ TEST(Payload, NumbersAndIdsAreReadStrictly)
         EXPECT_EQ(integer({{"n", value}}, "n"), as_integer) << value;
         EXPECT_EQ(channel_id({{"n", value}}, "n"), as_channel) << value;
     }
-    EXPECT_EQ(row_int({{"n", " 1.9e1 "}}, "n"), 19);
-    EXPECT_EQ(row_int({{"n", "nan"}}, "n"), 0);
+}
+
+TEST(Rows, ANumberIsReadWholeOrNotAtAll)
+{
+    const std::pair<const char*, std::int64_t> cases[] = {
+        {" 42\u00a0", 42}, {"+7", 7}, {"-3", -3}, {"1,2,,x", 9}, {"4x", 9}, {"", 9}, {"9223372036854775808", 9}};
+    for (const auto& [text, read] : cases)
+        EXPECT_EQ(num({{"n", text}}, "n", 9), read) << text;
 }
 
 TEST(Payload, ListsSkipWhatDoesNotFit)

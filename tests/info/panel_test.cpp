@@ -1,4 +1,3 @@
-#include "base/number.hpp"
 #include "features/info/model/client.hpp"
 #include "features/info/model/values.hpp"
 #include "info/fixture.hpp"
@@ -27,7 +26,7 @@ TEST(ServerValues, AreReadUpToTheFirstStrangeCharacter)
         {"-9223372036854775808", 7, -0x1p63},
     };
     for (const auto& [text, whole, fraction] : cases) {
-        EXPECT_EQ(parse_int(text, 7), whole) << text;
+        EXPECT_EQ(leading_num(text, 7), whole) << text;
         EXPECT_EQ(model::parse_float(text, 7), fraction) << text;
     }
 }

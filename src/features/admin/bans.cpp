@@ -12,18 +12,18 @@ constexpr std::array kinds = {"name", "uid", "ip", "hwid"};
 
 json ban(const Row& row)
 {
-    const std::int64_t id = parse_int(either(row, "banid", "ban_id"), -1);
+    const std::int64_t id = num(either(row, "banid", "ban_id"), -1);
     if (id < 0)
         return nullptr;
     json entry = {{"banId", id},
                   {"reason", either(row, "reason", "banreason")},
-                  {"durationSeconds", parse_int(either(row, "duration", "time"))}};
+                  {"durationSeconds", leading_num(either(row, "duration", "time"))}};
     for (const char* kind : kinds)
         add_known(entry, {{kind, arg(row, kind)}});
     add_known(entry,
               {{"invokerName", arg(row, "invokername")},
                {"invokerUid", arg(row, "invokeruid")},
-               {"created", int_of(row, "created")}});
+               {"created", leading_num(row, "created")}});
     return entry;
 }
 
@@ -33,7 +33,7 @@ json trigger(const Row& row)
             {"uniqueId", arg(row, "client_unique_identifier")},
             {"hardwareId", arg(row, "client_hardware_identifier")},
             {"ip", arg(row, "connection_client_ip")},
-            {"timestamp", int_of(row, "timestamp")}};
+            {"timestamp", leading_num(row, "timestamp")}};
 }
 
 Result<link::Parameters> described(const json& payload)

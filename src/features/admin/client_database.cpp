@@ -16,15 +16,15 @@ struct Listings {
 
 json client_record(const Row& row)
 {
-    const std::int64_t id = parse_int(either(row, "cldbid", "client_database_id", "cdb_id"), -1);
+    const std::int64_t id = num(either(row, "cldbid", "client_database_id", "cdb_id"), -1);
     if (id < 1)
         return nullptr;
     json record = {{"clientDatabaseId", id},
                    {"nickname", either(row, "client_nickname", "nickname")},
                    {"uniqueId", trimmed(either(row, "client_unique_identifier", "uid"))},
-                   {"created", parse_int(either(row, "client_created", "created"))},
-                   {"lastConnected", parse_int(either(row, "client_lastconnected", "lastconnected"))},
-                   {"totalConnections", parse_int(either(row, "client_totalconnections", "totalconnections"))}};
+                   {"created", leading_num(either(row, "client_created", "created"))},
+                   {"lastConnected", leading_num(either(row, "client_lastconnected", "lastconnected"))},
+                   {"totalConnections", leading_num(either(row, "client_totalconnections", "totalconnections"))}};
     add_known(record,
               {{"lastIp", trimmed(either(row, "client_lastip", "lastip"))},
                {"description", trimmed(arg(row, "client_description"))}});

@@ -7,12 +7,9 @@ namespace {
 json complaint(const Row& row)
 {
     auto name = [&](std::string_view property) { return row.contains(property) ? arg(row, property) : "Unbekannt"; };
-    return {{"targetDatabaseId", int_of(row, "tcldbid")},
-            {"targetName", name("tname")},
-            {"fromDatabaseId", int_of(row, "fcldbid")},
-            {"fromName", name("fname")},
-            {"message", arg(row, "message")},
-            {"timestamp", int_of(row, "timestamp")}};
+    return {{"targetDatabaseId", num(row, "tcldbid")}, {"targetName", name("tname")},
+            {"fromDatabaseId", num(row, "fcldbid")},   {"fromName", name("fname")},
+            {"message", arg(row, "message")},          {"timestamp", leading_num(row, "timestamp")}};
 }
 
 Task<Reply> list_complaints(Ctx ctx, json payload)

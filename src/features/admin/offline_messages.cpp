@@ -1,6 +1,5 @@
 #include "features/admin/commands.hpp"
 #include "features/admin/readers.hpp"
-#include "tree/readers.hpp"
 
 namespace orvane_yorn::features::admin {
 namespace {
@@ -11,8 +10,8 @@ json summary(const Row& row, const std::string& sender_name)
             {"senderUid", arg(row, "cluid")},
             {"senderName", sender_name},
             {"subject", arg(row, "subject")},
-            {"timestamp", int_of(row, "timestamp")},
-            {"read", tree::flag(row, "flag_read")}};
+            {"timestamp", leading_num(row, "timestamp")},
+            {"read", flag(row, "flag_read")}};
 }
 
 // The unique id itself when the server doesn't know whose it is.

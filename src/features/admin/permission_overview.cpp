@@ -1,7 +1,6 @@
 #include "base/text.hpp"
 #include "features/admin/commands.hpp"
 #include "features/admin/readers.hpp"
-#include "tree/readers.hpp"
 
 namespace orvane_yorn::features::admin {
 namespace {
@@ -10,15 +9,15 @@ json overview_entry(const Row& row)
 {
     // With this bit the number means the right to give the permission to others.
     constexpr std::int64_t grant = 0x8000;
-    const std::int64_t permission = int_of(row, "p");
-    return {{"type", int_of(row, "t")},
-            {"id1", int_of(row, "id1")},
-            {"id2", int_of(row, "id2")},
+    const std::int64_t permission = num(row, "p");
+    return {{"type", leading_num(row, "t")},
+            {"id1", num(row, "id1")},
+            {"id2", num(row, "id2")},
             {"permissionId", permission & ~grant},
             {"granted", (permission & grant) != 0},
             {"value", json_number(parse_decimal(trim(arg(row, "v"))).value_or(0))},
-            {"negated", tree::flag(row, "n")},
-            {"skip", tree::flag(row, "s")}};
+            {"negated", flag(row, "n")},
+            {"skip", flag(row, "s")}};
 }
 
 Task<Reply> get_permission_overview(Ctx ctx, json payload)

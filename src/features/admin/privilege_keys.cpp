@@ -22,24 +22,24 @@ json privilege_key(const Row& row)
     if (token.empty())
         return nullptr;
     json entry = {{"token", token},
-                  {"type", parse_int(either(row, "token_type", "tokentype"))},
-                  {"groupId", parse_int(either(row, "token_id1", "tokenid1"))},
-                  {"channelId", parse_int(either(row, "token_id2", "tokenid2"))},
+                  {"type", leading_num(either(row, "token_type", "tokentype"))},
+                  {"groupId", num(either(row, "token_id1", "tokenid1"))},
+                  {"channelId", num(either(row, "token_id2", "tokenid2"))},
                   {"description", either(row, "token_description", "tokendescription")}};
-    if (const std::int64_t id = parse_int(either(row, "token_id", "tokenid"), -1); id >= 0)
+    if (const std::int64_t id = num(either(row, "token_id", "tokenid"), -1); id >= 0)
         entry["tokenId"] = id;
-    add_known(entry, {{"created", parse_int(either(row, "token_created", "tokencreated"))}});
+    add_known(entry, {{"created", leading_num(either(row, "token_created", "tokencreated"))}});
     return entry;
 }
 
 json key_action(const Row& row)
 {
-    if (int_of(row, "action_id") <= 0)
+    if (num(row, "action_id") <= 0)
         return nullptr;
-    return {{"actionId", int_of(row, "action_id")},
-            {"type", int_of(row, "action_type")},
-            {"id1", int_of(row, "action_id1")},
-            {"id2", int_of(row, "action_id2")},
+    return {{"actionId", num(row, "action_id")},
+            {"type", leading_num(row, "action_type")},
+            {"id1", num(row, "action_id1")},
+            {"id2", num(row, "action_id2")},
             {"text", arg(row, "action_text")}};
 }
 
@@ -63,12 +63,6 @@ void fill_group(json& key, const json& actions)
         }
         return;
     }
-}
-
-bool wants_key(const Row& server)
-{
-    const std::string asks = ascii_lower(trim(arg(server, "virtualserver_ask_for_privilegekey")));
-    return asks == "1" || asks == "true";
 }
 
 Task<Reply> list_keys(Ctx ctx, json)
@@ -159,7 +153,8 @@ void on_row(Tab& tab, const codec::ParsedCommand& item)
     KeyRequest& request = tab.part<KeyRequest>();
     if (item.name == "initserver")
         request.asked = false;
-    if (wants_key(item.row) && trim(tab.privilege_key).empty() && !std::exchange(request.asked, true))
+    if (flag(item.row, "virtualserver_ask_for_privilegekey") && trim(tab.privilege_key).empty()
+        && !std::exchange(request.asked, true))
         tab.emit_own("connection:on-privilege-key-requested", {{"serverName", tab.server_name}});
 }
 

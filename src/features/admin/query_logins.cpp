@@ -14,9 +14,8 @@ json query_login(const Row& row)
     if (name.empty())
         return nullptr;
     json entry = {{"username", name}};
-    add_known(
-        entry,
-        {{"uniqueId", arg(row, "client_unique_identifier")}, {"boundedServer", int_of(row, "client_bound_server")}});
+    add_known(entry,
+              {{"uniqueId", arg(row, "client_unique_identifier")}, {"boundedServer", num(row, "client_bound_server")}});
     return entry;
 }
 

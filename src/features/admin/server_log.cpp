@@ -39,7 +39,7 @@ json line(const Row& row)
     static const std::set<std::string_view> shown_elsewhere = {
         "sid", "action", "timestamp", "return_code", "invoker_nickname", "invoker_database_id"};
     const std::string &action = arg(row, "action"), &invoker = arg(row, "invoker_nickname");
-    std::string text = fmt::format("[{}][{}] {}", time_text(int_of(row, "timestamp")), level_of(action), action);
+    std::string text = fmt::format("[{}][{}] {}", time_text(leading_num(row, "timestamp")), level_of(action), action);
     if (!invoker.empty())
         text += " — " + invoker;
     for (const auto& [name, value] : row)
@@ -61,7 +61,7 @@ Task<Reply> view_server_log(Ctx ctx, json payload)
     const Rows rows = CO_TRY(co_await gather(ctx, question));
     std::int64_t oldest = 0;
     for (const Row& row : rows)
-        if (const std::int64_t time = int_of(row, "timestamp"); time > 0 && (oldest == 0 || time < oldest))
+        if (const std::int64_t time = leading_num(row, "timestamp"); time > 0 && (oldest == 0 || time < oldest))
             oldest = time;
     co_return json{{"lines", shaped(rows, line)}, {"lastPosition", oldest}, {"fileSize", 0}};
 }

@@ -6,9 +6,10 @@ namespace {
 
 json temporary_password(const Row& row)
 {
-    return {{"password", arg(row, "pw_clear")},    {"description", arg(row, "desc")}, {"creatorUid", arg(row, "uid")},
-            {"creatorName", arg(row, "nickname")}, {"start", int_of(row, "start")},   {"end", int_of(row, "end")},
-            {"channelId", int_of(row, "tcid")}};
+    return {{"password", arg(row, "pw_clear")},   {"description", arg(row, "desc")},
+            {"creatorUid", arg(row, "uid")},      {"creatorName", arg(row, "nickname")},
+            {"start", leading_num(row, "start")}, {"end", leading_num(row, "end")},
+            {"channelId", num(row, "tcid")}};
 }
 
 Task<Reply> list_passwords(Ctx ctx, json)

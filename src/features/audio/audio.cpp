@@ -86,7 +86,7 @@ void introduce(Tab& tab, const Row& client)
     voice::Engine* running = engine_of(tab);
     if (!running)
         return;
-    const voice::StreamKey key{std::uint16_t(int_of(client, "clid")), tab.id};
+    const voice::StreamKey key{std::uint16_t(num(client, "clid")), tab.id};
     const std::string& unique_id = arg(client, "client_unique_identifier");
     running->client_entered(key, unique_id);
     if (tab.directory.whisper_tab == tab.id && running->whisper_finds(key, unique_id)) {
@@ -107,7 +107,7 @@ void lose_sight(const Tab& tab, std::int64_t channel_id)
         if (!tab.channels.find(std::int64_t(id)))
             running->channel_removed(tab.id, id);
     for (const std::uint16_t id : whispered.clients) {
-        const std::int64_t where = int_of(tab.clients[id], "cid");
+        const std::int64_t where = num(tab.clients[id], "cid");
         if (!tab.channels.find(where) || (where == channel_id && where != tab.own_channel_id))
             running->client_left(tab.id, id);
     }
@@ -120,9 +120,9 @@ void on_row(Tab& tab, const codec::ParsedCommand& item)
     if (item.name == "notifycliententerview")
         introduce(tab, item.row);
     else if (std::ranges::count(channel_gone, item.name) > 0)
-        lose_sight(tab, int_of(item.row, "cid"));
+        lose_sight(tab, num(item.row, "cid"));
     else if (auto* running = item.name == "notifyclientleftview" ? engine_of(tab) : nullptr)
-        running->client_left(tab.id, std::uint16_t(int_of(item.row, "clid")));
+        running->client_left(tab.id, std::uint16_t(num(item.row, "clid")));
 }
 
 void on_connected(App&, Tab& tab)

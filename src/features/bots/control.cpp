@@ -4,7 +4,6 @@
 #include "features/bots/commands.hpp"
 #include "runtime/wait.hpp"
 #include "session/event_log.hpp"
-#include "tree/readers.hpp"
 
 #include <cmath>
 
@@ -135,12 +134,12 @@ Task<Reply> get_settings(Ctx ctx, json payload)
     const Row client = player_view(*ctx.tab, bot);
     co_return json{{"botId", bot.reference},
                    {"name", bot.name},
-                   {"channelCommander", tree::flag(client, "client_is_channel_commander")},
-                   {"prioritySpeaker", tree::flag(client, "client_is_priority_speaker")},
-                   {"notifySongChange", tree::flag(client, "client_flag_notify_song_change")},
-                   {"replayMode", std::clamp<std::int64_t>(int_of(playlist, "playlist_replay_mode"), 0, 3)},
-                   {"maxPlaylistSize", std::max<std::int64_t>(int_of(playlist, "playlist_max_songs"), 0)},
-                   {"deletePlayed", tree::flag(playlist, "playlist_flag_delete_played")}};
+                   {"channelCommander", flag(client, "client_is_channel_commander")},
+                   {"prioritySpeaker", flag(client, "client_is_priority_speaker")},
+                   {"notifySongChange", flag(client, "client_flag_notify_song_change")},
+                   {"replayMode", std::clamp<std::int64_t>(leading_num(playlist, "playlist_replay_mode"), 0, 3)},
+                   {"maxPlaylistSize", std::max<std::int64_t>(leading_num(playlist, "playlist_max_songs"), 0)},
+                   {"deletePlayed", flag(playlist, "playlist_flag_delete_played")}};
 }
 
 Task<Reply> edit_settings(Ctx ctx, json payload)

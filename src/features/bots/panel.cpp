@@ -6,7 +6,6 @@
 #include "runtime/wait.hpp"
 #include "session/collect.hpp"
 #include "session/directory.hpp"
-#include "tree/readers.hpp"
 
 #include <cmath>
 #include <set>
@@ -56,7 +55,7 @@ Task<> load(TabRef tab, Bot bot)
     co_await ask_quietly(tab, {"musicbotsetsubscription", {{"bot_id", id}}}, "event.botSubscriptionFailed");
     co_await ask_player(tab, bot.database);
     const Row view = player_view(*tab, bot);
-    const std::int64_t playlist = int_of(view, "client_playlist_id");
+    const std::int64_t playlist = num(view, "client_playlist_id");
     const auto& tracks = tab->part<TabBots>().tracks;
     const auto list = tracks.find(playlist);
     if (list == tracks.end() || list->second.empty() || is_title_missing(*tab, view))
@@ -67,14 +66,14 @@ Task<> refresh(TabRef tab, Bot bot)
 {
     co_await ask_player(tab, bot.database);
     const Row view = player_view(*tab, bot);
-    const std::int64_t playlist = int_of(view, "client_playlist_id");
+    const std::int64_t playlist = num(view, "client_playlist_id");
     // Somebody has given the bot another playlist.
     if (playlist > 0 && tab->part<TabBots>().tracks.try_emplace(playlist).second)
         co_await load_playlist(tab, playlist);
-    if (arg(view, "player_seekable") == "0" || int_of(view, "player_max_index") <= 0)
+    if (arg(view, "player_seekable") == "0" || leading_num(view, "player_max_index") <= 0)
         co_return co_await ask_client(tab, bot.client);
     const bool is_new = is_title_missing(*tab, view)
-        && tab->part<TabBots>().title_lookups.emplace(bot.database, int_of(view, "song_id")).second;
+        && tab->part<TabBots>().title_lookups.emplace(bot.database, num(view, "song_id")).second;
     if (is_new)
         co_await load_playlist(tab, playlist);
 }
@@ -145,20 +144,20 @@ json panel(Tab& tab, const Bot& bot, const std::string& reference)
                    {"name", arg(tab.clients[bot.client], "client_nickname")},
                    {"clientId", bot.client},
                    {"botDatabaseId", bot.database},
-                   {"playerState", int_of(view, "player_state")},
-                   {"state", state_text(int_of(view, "player_state"))},
+                   {"playerState", leading_num(view, "player_state")},
+                   {"state", state_text(leading_num(view, "player_state"))},
                    {"volume", volume_in(view)},
-                   {"replayIndex", int_of(view, "player_replay_index")},
-                   {"bufferedIndex", int_of(view, "player_buffered_index")},
-                   {"maxIndex", int_of(view, "player_max_index")},
-                   {"seekable", tree::flag(view, "player_seekable")},
-                   {"playlistId", int_of(view, "client_playlist_id")},
+                   {"replayIndex", leading_num(view, "player_replay_index")},
+                   {"bufferedIndex", leading_num(view, "player_buffered_index")},
+                   {"maxIndex", leading_num(view, "player_max_index")},
+                   {"seekable", flag(view, "player_seekable")},
+                   {"playlistId", num(view, "client_playlist_id")},
                    {"playlist", json::array()}};
     const auto& tracks = tab.part<TabBots>().tracks;
-    if (const auto list = tracks.find(int_of(view, "client_playlist_id")); list != tracks.end())
+    if (const auto list = tracks.find(num(view, "client_playlist_id")); list != tracks.end())
         for (const Track& song : list->second)
             record["playlist"].push_back(song.to_json());
-    if (const std::int64_t song = int_of(view, "song_id"))
+    if (const std::int64_t song = num(view, "song_id"))
         record["currentTrackId"] = song;
     for (const auto& [key, value] : {std::pair("currentTrack", title_of(tab, bot, view, track)),
                                      {"currentTrackUrl", arg(view, "song_url")},
@@ -188,7 +187,7 @@ Task<Result<NamedBot>> require_info(Ctx ctx, std::string reference, InfoMode mod
         co_return fail("error.botMissing");
     const Row view = player_view(*ctx.tab, *bot);
     co_return NamedBot{*bot, reference, arg(ctx.tab->clients[bot->client], "client_nickname"),
-                       int_of(view, "client_playlist_id"), int_of(view, "player_replay_index")};
+                       num(view, "client_playlist_id"), leading_num(view, "player_replay_index")};
 }
 
 Task<Result<NamedBot>> require_playlist(Ctx ctx, std::string reference, InfoMode mode)
@@ -239,7 +238,7 @@ Task<> load_playlist(TabRef tab, std::int64_t playlist)
             tracks.push_back(std::move(track));
     };
     for (const Row& row : *rows)
-        if (int_of(row, "playlist_id", playlist) == playlist)
+        if (num(row, "playlist_id", playlist) == playlist)
             add(track_from(row));
     for (const Track& track : loaded.mapped().added)
         add(track);

@@ -33,7 +33,7 @@ Task<Reply> permissions_of(Ctx ctx, std::int64_t playlist, std::optional<std::in
     json permissions = json::object();
     for (const Row& row : rows)
         if (const std::string& key = arg(row, row.contains("permsid") ? "permsid" : "permname"); !key.empty())
-            permissions[key] = int_of(row, row.contains("permvalue") ? "permvalue" : "value");
+            permissions[key] = leading_num(row, row.contains("permvalue") ? "permvalue" : "value");
     co_return permissions;
 }
 
@@ -46,7 +46,7 @@ Task<Result<std::vector<std::int64_t>>> clients_with_rights(Ctx ctx, std::int64_
                                                   {.identity = {"cldbid"}}));
     std::vector<std::int64_t> clients;
     for (const Row& row : rows)
-        if (const std::int64_t id = int_of(row, "cldbid"); id > 0 && std::ranges::count(clients, id) == 0)
+        if (const std::int64_t id = num(row, "cldbid"); id > 0 && std::ranges::count(clients, id) == 0)
             clients.push_back(id);
     co_return clients;
 }

@@ -44,13 +44,13 @@ bool changes_song(const Row& before, const Row& row)
 // The server may leave the playlist out; while one is being loaded, nobody can tell which is meant.
 std::int64_t playlist_of(const Tab& tab, const TabBots& bots, const Row& row)
 {
-    return int_of(row, "playlist_id", tab.awaits("playlistsonglist") ? 0 : bots.last_loaded);
+    return num(row, "playlist_id", tab.awaits("playlistsonglist") ? 0 : bots.last_loaded);
 }
 
 void take_song(Tab& tab, TabBots& bots, const Row& row)
 {
     const auto list = bots.tracks.find(playlist_of(tab, bots, row));
-    if (list == bots.tracks.end() || int_of(row, "song_id") <= 0)
+    if (list == bots.tracks.end() || num(row, "song_id") <= 0)
         return;
     Track track = track_from(row);
     const auto known = std::ranges::find(list->second, track.id, &Track::id);
@@ -74,7 +74,7 @@ bool keep_for_loading(Tab& tab, TabBots& bots, const Row& row)
 
 void drop_track(Tab& tab, TabBots& bots, const Row& row)
 {
-    const std::int64_t playlist = playlist_of(tab, bots, row), song = int_of(row, "song_id");
+    const std::int64_t playlist = playlist_of(tab, bots, row), song = num(row, "song_id");
     auto is_it = [&](const Track& track) { return track.id == song; };
     if (const auto list = bots.tracks.find(playlist); list != bots.tracks.end())
         std::erase_if(list->second, is_it);
@@ -121,13 +121,13 @@ json Track::to_json() const
 
 Track track_from(const Row& row)
 {
-    Track track{.id = int_of(row, "song_id"),
+    Track track{.id = num(row, "song_id"),
                 .title = first_given(row, std::array{"song_metadata_title", "song_title", "song_url"}),
                 .description =
                     first_given(row, std::array{"song_metadata_description", "song_description", "song_url_loader"}),
                 .url = arg(row, "song_url"),
                 .thumbnail = arg(row, "song_metadata_thumbnail_url"),
-                .duration = int_of(row, "song_metadata_length", int_of(row, "song_length"))};
+                .duration = leading_num(row, "song_metadata_length", leading_num(row, "song_length"))};
     if (track.title == track.url)
         if (std::string file = file_at(track.url); !file.empty())
             track.title = std::move(file);
@@ -149,7 +149,7 @@ std::optional<Bot> find_bot(Tab& tab, std::int64_t client_id)
     // The tree wants a playlist with a number before it shows somebody as a bot.
     const bool is_bot = tree::Client(row).type == tree::music_bot
         || (row.contains("client_playlist_id") && arg(row, "client_playlist_id") != "0");
-    const Bot bot{client_id, int_of(row, "client_database_id")};
+    const Bot bot{client_id, num(row, "client_database_id")};
     return is_bot && bot.database > 0 ? std::optional(bot) : std::nullopt;
 }
 
@@ -188,16 +188,16 @@ Row player_view(Tab& tab, const Bot& bot)
 const Track* find_track(Tab& tab, const Row& view)
 {
     const auto& tracks = tab.part<TabBots>().tracks;
-    const auto list = tracks.find(int_of(view, "client_playlist_id"));
+    const auto list = tracks.find(num(view, "client_playlist_id"));
     if (list == tracks.end())
         return nullptr;
-    const auto track = std::ranges::find(list->second, int_of(view, "song_id"), &Track::id);
+    const auto track = std::ranges::find(list->second, num(view, "song_id"), &Track::id);
     return track == list->second.end() ? nullptr : &*track;
 }
 
 bool is_title_missing(Tab& tab, const Row& view)
 {
-    const std::int64_t song = int_of(view, "song_id");
+    const std::int64_t song = num(view, "song_id");
     const Track* track = find_track(tab, view);
     const std::string& given = given_title(view);
     const std::string title = given.empty() && track ? track->title : given;
@@ -214,7 +214,7 @@ void take_player(Tab& tab, std::int64_t database_id, const Row& row)
         drop_song(player);
         if (!row.contains("song_url"))
             player.erase("song_url");
-        bots.title_lookups.erase({database_id, int_of(row, "song_id")});
+        bots.title_lookups.erase({database_id, num(row, "song_id")});
     }
     for (const auto& [key, value] : row)
         player[key] = value;
@@ -247,11 +247,11 @@ void on_row(Tab& tab, const codec::ParsedCommand& item)
         };
     }
     if (name.starts_with("notifymusic"))
-        take_player(tab, int_of(item.row, "bot_id"), item.row);
+        take_player(tab, num(item.row, "bot_id"), item.row);
     else if (name == "notifyclientupdated" || name == "notifycliententerview")
-        take_client(tab, int_of(item.row, "clid"), item.row);
+        take_client(tab, num(item.row, "clid"), item.row);
     else if (name == "notifyclientleftview")
-        bots.details.erase(int_of(item.row, "clid"));
+        bots.details.erase(num(item.row, "clid"));
     else if (name == "notifyplaylistsonglist" || name == "notifyplaylistsongadd") {
         const bool is_loading = keep_for_loading(tab, bots, item.row);
         if (!is_loading || name == "notifyplaylistsongadd")
@@ -259,7 +259,7 @@ void on_row(Tab& tab, const codec::ParsedCommand& item)
     } else if (name == "notifyplaylistsongremove")
         drop_track(tab, bots, item.row);
     else if (name == "notifyplaylistinfo" && bots.playlist_infos.size() < most_playlists)
-        bots.playlist_infos[int_of(item.row, "playlist_id")] = item.row;
+        bots.playlist_infos[num(item.row, "playlist_id")] = item.row;
 }
 
 } // namespace orvane_yorn::features::bots

@@ -33,7 +33,7 @@ json playlist_record(const Row& row)
     };
     json record = {{"title", arg(row, "playlist_title")}, {"ownerName", arg(row, "playlist_owner_name")}};
     for (const auto& [key, property] : numbers)
-        record[key] = int_of(row, property);
+        record[key] = leading_num(row, property);
     return record;
 }
 
@@ -127,7 +127,7 @@ Task<Reply> playlist_list(Ctx ctx, json)
     const Rows rows = CO_TRY(co_await ask_list(ctx, "playlistlist", {}, "notifyplaylistlist"));
     json list = json::array();
     for (const Row& row : rows)
-        if (int_of(row, "playlist_id") > 0)
+        if (num(row, "playlist_id") > 0)
             list.push_back(playlist_record(row));
     co_return list;
 }
@@ -135,7 +135,7 @@ Task<Reply> playlist_list(Ctx ctx, json)
 Task<Reply> playlist_create(Ctx ctx, json)
 {
     const Rows rows = CO_TRY(co_await ask_list(ctx, "playlistcreate", {}, "notifyplaylistcreated"));
-    const std::int64_t id = rows.empty() ? 0 : int_of(rows.front(), "playlist_id");
+    const std::int64_t id = rows.empty() ? 0 : num(rows.front(), "playlist_id");
     if (id <= 0)
         co_return fail("error.playlistIdMissing");
     ctx.tab->log(ctx.app->t("event.playlistCreated"));

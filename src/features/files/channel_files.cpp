@@ -46,7 +46,7 @@ private:
         if (const std::string& said = arg(row, "path"); !said.empty())
             path = paths::normalize_dir(said);
         if (row.contains("cid"))
-            cid = row_int(row, "cid");
+            cid = num(row, "cid");
     }
 
     bool is_heading() const

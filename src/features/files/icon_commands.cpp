@@ -25,7 +25,7 @@ json icon_entries(const Rows& rows)
         const std::optional<std::int64_t> number = paths::icon_id_from_name(arg(row, "name"));
         const std::uint32_t id = icons::icon_id(number.value_or(0));
         if (id > icons::last_local_icon && seen.insert(id).second)
-            entries.push_back({{"id", id}, {"size", std::max<std::int64_t>(row_int(row, "size"), 0)}});
+            entries.push_back({{"id", id}, {"size", std::max<std::int64_t>(leading_num(row, "size"), 0)}});
     }
     return entries;
 }

@@ -277,7 +277,7 @@ void on_row(Tab& tab, const codec::ParsedCommand& item, bool is_new_port)
     if (item.name == "initserver")
         pause_until(tab, Loop::here().now() + pause_on_entering);
     if (const std::string_view property = icon_property(item.name); item.row.contains(property))
-        icons.failures.erase(icon_id(row_int(item.row, property)));
+        icons.failures.erase(icon_id(num(item.row, property)));
 }
 
 } // namespace orvane_yorn::features::files::icons

@@ -158,10 +158,10 @@ std::optional<json> file_entry(const Row& row, std::string_view dir, std::int64_
     const std::string& type = arg(row, "type");
     json entry = {{"name", name},
                   {"path", dir},
-                  {"size", std::max<std::int64_t>(row_int(row, "size"), 0)},
+                  {"size", std::max<std::int64_t>(leading_num(row, "size"), 0)},
                   {"type", type == "directory" || type == "0" ? "directory" : "file"}};
     const bool has_time = parse_decimal(trim(arg(row, "datetime"))).has_value();
-    if (const std::int64_t time = row_int(row, has_time ? "datetime" : "mtime"); time > 0)
+    if (const std::int64_t time = leading_num(row, has_time ? "datetime" : "mtime"); time > 0)
         entry["datetime"] = time;
     return entry;
 }

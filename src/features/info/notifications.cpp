@@ -24,19 +24,19 @@ void server_started(Tab& tab, const Row& row)
 
 void client_arrived(Tab& tab, const Row& row)
 {
-    broadcast_coming_and_going(tab, parse_int(either(row, "ctid", "cid")));
-    broadcast_user_if_selected(tab, int_of(row, "clid"));
+    broadcast_coming_and_going(tab, num(either(row, "ctid", "cid")));
+    broadcast_user_if_selected(tab, num(row, "clid"));
 }
 
 void client_left(Tab& tab, const Row& row)
 {
-    tab.part<TabInfo>().client_connections.erase(int_of(row, "clid")); // the next client may get this id
-    broadcast_coming_and_going(tab, int_of(row, "cfid"));
+    tab.part<TabInfo>().client_connections.erase(num(row, "clid")); // the next client may get this id
+    broadcast_coming_and_going(tab, num(row, "cfid"));
 }
 
 void channel_changed(Tab& tab, const Row& row)
 {
-    broadcast_side_info(tab, int_of(row, "cid"));
+    broadcast_side_info(tab, num(row, "cid"));
 }
 
 Task<> show_new_description(TabRef tab, std::int64_t channel_id)
@@ -52,7 +52,7 @@ Task<> show_new_description(TabRef tab, std::int64_t channel_id)
 
 void description_changed(Tab& tab, const Row& row)
 {
-    const std::int64_t id = int_of(row, "cid");
+    const std::int64_t id = num(row, "cid");
     Row* channel = tab.channels.find(id);
     if (channel && row.contains("channel_description"))
         (*channel)["channel_description"] = arg(row, "channel_description");
@@ -63,7 +63,7 @@ void description_changed(Tab& tab, const Row& row)
 
 void private_chat_status(Tab& tab, const Row& row, std::string_view status)
 {
-    const std::int64_t id = int_of(row, "clid");
+    const std::int64_t id = num(row, "clid");
     if (id < 1 || id == tab.own_client_id)
         return;
     const Row& client = tab.clients[id];
@@ -80,7 +80,7 @@ void private_chat_status(Tab& tab, const Row& row, std::string_view status)
 void reply_arrived(Tab& tab, const Row& row)
 {
     if (std::ranges::any_of(row, [](const auto& entry) { return entry.first.starts_with("channel_"); }))
-        merge_channel_row(tab, int_of(row, "cid"), row);
+        merge_channel_row(tab, num(row, "cid"), row);
 }
 
 const std::map<std::string_view, void (*)(Tab&, const Row&)> handlers = {
@@ -90,7 +90,7 @@ const std::map<std::string_view, void (*)(Tab&, const Row&)> handlers = {
     {"notifycliententerview", client_arrived},
     {"notifyclientmoved", client_arrived},
     {"notifyclientleftview", client_left},
-    {"notifyclientupdated", [](Tab& tab, const Row& row) { broadcast_user_if_selected(tab, int_of(row, "clid")); }},
+    {"notifyclientupdated", [](Tab& tab, const Row& row) { broadcast_user_if_selected(tab, num(row, "clid")); }},
     {"notifychannelcreated", channel_changed},
     {"notifychanneledited", channel_changed},
     {"notifychannelmoved", channel_changed},

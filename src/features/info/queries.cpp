@@ -28,7 +28,7 @@ Task<> linger(std::shared_ptr<Watch> watch, Loop::Time time)
 // A row that names nobody is about the one who was asked for.
 bool is_about(const Row& row, std::string_view id_property, std::int64_t id)
 {
-    const std::int64_t named = int_of(row, id_property);
+    const std::int64_t named = num(row, id_property);
     return named == id || (id_property == "clid" ? named == 0 : !row.contains(id_property));
 }
 
@@ -105,7 +105,7 @@ Task<std::string> fetch_channel_description(TabRef tab, std::int64_t channel_id)
         co_return arg(tab->channels[channel_id], description);
     // Many servers send the text as a change of the channel, some after they have closed their answer.
     auto change = watch(*tab, [channel_id](const codec::ParsedCommand& item) {
-        return item.row.contains(description) && int_of(item.row, "cid") == channel_id;
+        return item.row.contains(description) && num(item.row, "cid") == channel_id;
     });
     const Result<Row> answer = co_await ask_about(
         *tab, "channelgetdescription", "cid", channel_id,

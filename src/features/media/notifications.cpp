@@ -1,6 +1,5 @@
 #include "features/media/notifications.hpp"
 
-#include "base/number.hpp"
 #include "base/system.hpp"
 #include "base/text.hpp"
 #include "features/app.hpp"
@@ -8,7 +7,6 @@
 #include "features/media/ownership.hpp"
 #include "features/media/watch.hpp"
 #include "session/allowance.hpp"
-#include "tree/readers.hpp"
 
 namespace orvane_yorn::features::media {
 namespace {
@@ -47,26 +45,26 @@ void broadcast_listed(Tab& tab, const Row& row)
 
 void client_arrived(Tab& tab, const Row& row)
 {
-    if (const std::int64_t id = tree::n(row, "clid"); id > 0)
-        tab.part<TabMedia>().client_channels[id] = tree::n(row, row.contains("ctid") ? "ctid" : "cid");
+    if (const std::int64_t id = num(row, "clid"); id > 0)
+        tab.part<TabMedia>().client_channels[id] = num(row, row.contains("ctid") ? "ctid" : "cid");
 }
 
 void client_left(Tab& tab, const Row& row)
 {
-    const std::int64_t id = tree::n(row, "clid");
+    const std::int64_t id = num(row, "clid");
     tab.part<TabMedia>().client_channels.erase(id);
     drop_broadcasts(tab, [id](const Broadcast& broadcast) { return broadcast.client_id == id; });
 }
 
 void client_moved(Tab& tab, const Row& row)
 {
-    const std::int64_t id = tree::n(row, "clid"), to = tree::n(row, "ctid");
+    const std::int64_t id = num(row, "clid"), to = num(row, "ctid");
     if (id <= 0 || to <= 0)
         return;
     TabMedia& media = tab.part<TabMedia>();
     // A client that isn't there would stay for ever.
     const std::int64_t known = tab.clients.find(id) ? std::exchange(media.client_channels[id], to) : 0;
-    const std::int64_t from = tree::n(row, "cfid");
+    const std::int64_t from = num(row, "cfid");
     if ((from > 0 ? from : known) == to)
         return;
     const bool is_own = id == tab.own_client_id;
@@ -86,7 +84,7 @@ void client_moved(Tab& tab, const Row& row)
 std::optional<std::pair<std::string, std::int64_t>> viewer_in(const Row& row)
 {
     const std::string stream = trimmed(arg(row, "streamid"));
-    const std::int64_t client = tree::n(row, "clid");
+    const std::int64_t client = num(row, "clid");
     return stream.empty() || client <= 0 ? std::nullopt : std::optional(std::pair(stream, client));
 }
 
@@ -125,7 +123,7 @@ void stream_assigned(Tab& tab, const Row& row)
 {
     auto& live = tab.part<TabMedia>().live_streams;
     const std::string stream = trimmed(arg(row, "streamid"));
-    if (!stream.empty() && tab.own_client_id > 0 && tree::n(row, "sclid") == tab.own_client_id
+    if (!stream.empty() && tab.own_client_id > 0 && num(row, "sclid") == tab.own_client_id
         && live.size() < most_streams) {
         live.insert(stream);
         show_viewers(tab);

@@ -3,7 +3,6 @@
 #include "base/number.hpp"
 #include "base/text.hpp"
 #include "session/directory.hpp"
-#include "tree/readers.hpp"
 
 namespace orvane_yorn::features::media {
 namespace {
@@ -64,9 +63,8 @@ std::optional<Broadcast> parse_broadcast_row(const Row& row)
 {
     const auto kind = parse_integer(trim(arg(row, "bt")));
     const auto id = parse_integer(trim(arg(row, "bid")));
-    const Broadcast broadcast{.client_id = tree::n(row, "sclid"),
-                              .broadcast_id = id ? *id : tree::n(row, "streamid"),
-                              .kind = kind.value_or(-1)};
+    const Broadcast broadcast{
+        .client_id = num(row, "sclid"), .broadcast_id = id ? *id : num(row, "streamid"), .kind = kind.value_or(-1)};
     const bool is_valid =
         broadcast.client_id > 0 && broadcast.broadcast_id > 0 && (broadcast.kind == camera || broadcast.kind == screen);
     return is_valid ? std::optional(broadcast) : std::nullopt;

@@ -6,7 +6,6 @@
 #include "features/media/state.hpp"
 #include "platform/build.hpp"
 #include "platform/http.hpp"
-#include "tree/readers.hpp"
 
 #include <cmath>
 
@@ -180,7 +179,7 @@ Task<Reply> search_videos(Ctx ctx, json payload)
 
 std::optional<json> watch_event(const Row& row, std::int64_t now_ms)
 {
-    const std::int64_t client = tree::n(row, "invokerid");
+    const std::int64_t client = num(row, "invokerid");
     if (arg(row, "name") != plugin_name || client <= 0)
         return {};
     std::optional<json> message = checked_message(parse_json(arg(row, "data")).value_or(json()));

@@ -3,6 +3,7 @@
 #include "base/either.hpp"
 #include "base/number.hpp"
 #include "base/payload.hpp"
+#include "base/text.hpp"
 
 #include <algorithm>
 #include <fmt/format.h>
@@ -145,13 +146,13 @@ PermissionList read_permission_list(const Rows& rows)
     std::vector<std::int64_t> ends;
     std::int64_t count = 0;
     for (const Row& row : rows) {
-        if (const auto end = parse_optional_int(either(row, "group_id_end", "groupidend"))) {
+        if (const auto end = parse_integer(trim(either(row, "group_id_end", "groupidend")))) {
             ends.push_back(*end);
             continue;
         }
         ++count;
         // Where the server gives no number, the place in the list is one.
-        const std::int64_t id = parse_optional_int(either(row, "permid", "id")).value_or(count);
+        const std::int64_t id = num(either(row, "permid", "id"), count);
         const std::string& name = either(row, "permname", "name");
         if (name.empty())
             continue;

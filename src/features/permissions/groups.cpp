@@ -4,7 +4,6 @@
 #include "features/permissions/order.hpp"
 #include "features/permissions/state.hpp"
 #include "link/refusals.hpp"
-#include "tree/readers.hpp"
 
 #include <algorithm>
 
@@ -24,19 +23,19 @@ struct Group {
 // Nothing when the row names no group.
 std::optional<Group> group_of(const Family& family, const Row& row)
 {
-    Group group{.id = parse_optional_int(arg(row, family.id)).value_or(0),
+    Group group{.id = num(row, family.id),
                 .name = arg(row, "name"),
-                .type = parse_optional_int(arg(row, "type")).value_or(usual_group),
-                .sort_id = parse_optional_int(arg(row, "sortid")).value_or(0)};
+                .type = leading_num(row, "type", usual_group),
+                .sort_id = leading_num(row, "sortid")};
     if (group.id <= 0 || group.name.empty())
         return {};
     group.record = {{"id", group.id},
                     {"name", group.name},
                     {"type", group.type},
-                    {"iconId", std::uint32_t(parse_optional_int(arg(row, "iconid")).value_or(0))},
+                    {"iconId", std::uint32_t(leading_num(row, "iconid"))},
                     {"sortId", group.sort_id},
-                    {"nameMode", parse_optional_int(arg(row, "namemode")).value_or(0)},
-                    {"savedb", tree::flag(row, "savedb")}};
+                    {"nameMode", leading_num(row, "namemode")},
+                    {"savedb", flag(row, "savedb")}};
     return group;
 }
 
@@ -155,7 +154,7 @@ link::Command command_for(const Wanted& wanted)
 // The one that the answer names; else the newest of that name and type, since a template may have the same name.
 const Group* find_new(const std::vector<Group>& groups, const Wanted& wanted, const Rows& answer)
 {
-    const std::int64_t named = answer.empty() ? 0 : int_of(answer.front(), wanted.family->id);
+    const std::int64_t named = answer.empty() ? 0 : num(answer.front(), wanted.family->id);
     const Group* found = nullptr;
     for (const Group& group : groups)
         if (named > 0 ? group.id == named
@@ -236,7 +235,7 @@ Task<Reply> delete_group(Ctx ctx, json payload)
 void note_group(Tab& tab, const Family& family, const Row& row)
 {
     // What the row lacks, the tab knows.
-    const std::optional<Group> group = group_of(family, (tab.*family.groups)[int_of(row, family.id)]);
+    const std::optional<Group> group = group_of(family, (tab.*family.groups)[num(row, family.id)]);
     if (!group)
         return;
     TabPermissions& state = tab.part<TabPermissions>();
@@ -264,7 +263,7 @@ void show_group_value(Tab& tab, const Subject& subject, std::string_view permiss
     if (!row)
         return;
     const std::string name(property->second);
-    std::int64_t next = saturate(value), now = int_of(*row, name);
+    std::int64_t next = saturate(value), now = leading_num(*row, name);
     if (name == "iconid") {
         next = low_32_bits(value);
         now = std::uint32_t(now);

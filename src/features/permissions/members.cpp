@@ -8,7 +8,7 @@ namespace {
 
 json member_of_group(const Row& row)
 {
-    json record = {{"clientDatabaseId", int_of(row, "cldbid")}};
+    json record = {{"clientDatabaseId", num(row, "cldbid")}};
     if (const std::string& unique_id = arg(row, "cluid"); !unique_id.empty())
         record["uniqueId"] = unique_id;
     for (const char* name : {"client_nickname", "name"})
@@ -43,7 +43,7 @@ Task<Reply> list_members(Ctx ctx, json payload)
         co_return fail(rows.error());
     json members = json::array();
     for (const Row& row : *rows)
-        if (int_of(row, "cldbid") > 0)
+        if (num(row, "cldbid") > 0)
             members.push_back(member_of_group(row));
     co_return members;
 }

@@ -56,11 +56,11 @@ Task<Reply> resolve_client_database_id(Ctx ctx, json payload)
 
 void take_own_value(Tab& tab, const Row& row)
 {
-    const std::int64_t id = parse_optional_int(arg(row, "permid")).value_or(0);
+    const std::int64_t id = num(row, "permid");
     if (id <= 0)
         return;
     Learnt& learnt = tab.part<TabPermissions>().learnt;
-    const std::int64_t value = parse_optional_int(either(row, "permvalue", "value")).value_or(0);
+    const std::int64_t value = leading_num(either(row, "permvalue", "value"));
     if (has_room(learnt.own, id))
         learnt.own[id] = value;
     const std::string& name = arg(row, "permsid");
@@ -72,13 +72,13 @@ void take_own_value(Tab& tab, const Row& row)
 // Who was refused the list of permissions may see it as a member of another group.
 void enter_group(Tab& tab, const Row& row)
 {
-    if (int_of(row, "clid") == tab.own_client_id)
+    if (num(row, "clid") == tab.own_client_id)
         tab.part<TabPermissions>().learnt.silent_until = Loop::Time::min();
 }
 
 void take_name(Tab& tab, const Row& row)
 {
-    const std::int64_t id = parse_optional_int(either(row, "permid", "id")).value_or(0);
+    const std::int64_t id = num(either(row, "permid", "id"));
     const std::string& name = either(row, "permname", "name");
     if (id > 0 && !name.empty())
         tab.part<TabPermissions>().learnt.names.learn(id, name);
@@ -123,7 +123,7 @@ void start(App& app)
 // The first row decides, and in it the first of these properties that it has.
 std::int64_t database_id_in(const Row& row)
 {
-    return parse_optional_int(either(row, "client_database_id", "cldbid")).value_or(0);
+    return num(either(row, "client_database_id", "cldbid"));
 }
 
 } // namespace
@@ -139,11 +139,11 @@ Task<Result<std::int64_t>> client_database_id(TabRef tab, std::int64_t client_id
                                                             {.name = "clientgetdbidfromuid",
                                                              .parameters = {{"cluid", unique_id}},
                                                              .gather = {"notifyclientdbidfromuid"}});
-        if (rows && !rows->empty() && int_of(rows->front(), "cldbid") > 0)
-            co_return int_of(rows->front(), "cldbid");
+        if (rows && !rows->empty() && num(rows->front(), "cldbid") > 0)
+            co_return num(rows->front(), "cldbid");
     }
     const std::int64_t now = session::client_now(*tab, person).value_or(0);
-    if (const std::int64_t id = int_of(tab->clients[now], "client_database_id"); id > 0)
+    if (const std::int64_t id = num(tab->clients[now], "client_database_id"); id > 0)
         co_return id;
     co_return fail("error.databaseIdUnknown");
 }

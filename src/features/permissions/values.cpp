@@ -8,7 +8,6 @@
 #include "features/permissions/order.hpp"
 #include "features/permissions/state.hpp"
 #include "link/refusals.hpp"
-#include "tree/readers.hpp"
 
 #include <algorithm>
 
@@ -33,14 +32,14 @@ json assigned(const Rows& rows, const Names& names)
         json& record = records[permission];
         if (record.is_null())
             record = {{"name", permission}, {"value", 0}, {"negated", false}, {"skip", false}};
-        const std::int64_t value = parse_optional_int(either(row, "permvalue", "value")).value_or(0);
+        const std::int64_t value = leading_num(either(row, "permvalue", "value"));
         if (is_grant) {
             record["granted"] = value;
             continue;
         }
         record["value"] = value;
-        record["negated"] = tree::flag(row, "permnegated") || tree::flag(row, "negated");
-        record["skip"] = tree::flag(row, "permskip") || tree::flag(row, "skip");
+        record["negated"] = flag(row, "permnegated") || flag(row, "negated");
+        record["skip"] = flag(row, "permskip") || flag(row, "skip");
     }
     std::vector<json> sorted;
     for (auto& [name, record] : records)
@@ -147,7 +146,7 @@ Task<Rows> with_permission_names(TabRef tab, Rows rows)
     const Names& names = tab->part<TabPermissions>().learnt.names;
     for (Row& row : rows)
         if (lacks_name(row))
-            row["permsid"] = names.of(int_of(row, "permid"));
+            row["permsid"] = names.of(num(row, "permid"));
     co_return rows;
 }
 

@@ -194,7 +194,7 @@ void on_row(Tab& tab, const codec::ParsedCommand& item)
     if (item.name != "notifyclientleftview")
         return;
     if (spatial::Scene* scene = tab.part<Placing>().scene)
-        scene->clear_pose({std::uint16_t(int_of(item.row, "clid")), tab.id});
+        scene->clear_pose({std::uint16_t(num(item.row, "clid")), tab.id});
 }
 
 void on_lost(App& app, Tab& tab)

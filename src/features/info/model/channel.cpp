@@ -6,7 +6,6 @@
 #include "features/info/model/values.hpp"
 #include "session/node_ids.hpp"
 #include "tree/order.hpp"
-#include "tree/readers.hpp"
 
 #include <algorithm>
 
@@ -19,37 +18,37 @@ std::string codec_label(const Row& row)
 {
     constexpr std::array names = {"Speex Narrowband", "Speex Wideband", "Speex Ultra-Wideband",
                                   "CELT Mono",        "Opus Voice",     "Opus Music"};
-    const std::int64_t codec = int_of(row, "channel_codec", usual_codec);
+    const std::int64_t codec = leading_num(row, "channel_codec", usual_codec);
     const std::string name = codec >= 0 && codec < std::ssize(names) ? names[codec] : fmt::format("Codec {}", codec);
-    return fmt::format("{} (Qualität {})", name, int_of(row, "channel_codec_quality", usual_quality));
+    return fmt::format("{} (Qualität {})", name, leading_num(row, "channel_codec_quality", usual_quality));
 }
 
 json labels(const Row& row)
 {
     json list = json::array();
-    if (tree::flag(row, "channel_flag_default"))
+    if (flag(row, "channel_flag_default"))
         list.push_back("Standard");
-    if (tree::flag(row, "channel_flag_permanent"))
+    if (flag(row, "channel_flag_permanent"))
         list.push_back("Permanent");
-    else if (tree::flag(row, "channel_flag_semi_permanent"))
+    else if (flag(row, "channel_flag_semi_permanent"))
         list.push_back("Semi-Permanent");
     else if (row.contains("channel_flag_permanent"))
         list.push_back("Temporär");
-    if (tree::flag(row, "channel_flag_password"))
+    if (flag(row, "channel_flag_password"))
         list.push_back("Passwort");
     if (row.contains("channel_codec_is_unencrypted"))
-        list.push_back(tree::flag(row, "channel_codec_is_unencrypted") ? "Unverschlüsselt" : "Verschlüsselt");
+        list.push_back(flag(row, "channel_codec_is_unencrypted") ? "Unverschlüsselt" : "Verschlüsselt");
     return list;
 }
 
-bool is_switched_off(const Row& row, std::string_view flag)
+bool is_switched_off(const Row& row, std::string_view property)
 {
-    return row.contains(flag) && !tree::flag(row, flag);
+    return row.contains(property) && !flag(row, property);
 }
 
 json max_clients(const Row& row)
 {
-    return is_switched_off(row, "channel_flag_maxclients_unlimited") ? json(int_of(row, "channel_maxclients"))
+    return is_switched_off(row, "channel_flag_maxclients_unlimited") ? json(leading_num(row, "channel_maxclients"))
                                                                      : json("unlimited");
 }
 
@@ -57,18 +56,18 @@ json max_family_clients(const Row& row)
 {
     constexpr std::string_view inherited = "channel_flag_maxfamilyclients_inherited";
     constexpr std::string_view unlimited = "channel_flag_maxfamilyclients_unlimited";
-    if (tree::flag(row, inherited))
+    if (flag(row, inherited))
         return "inherited";
-    if (tree::flag(row, unlimited) || (!row.contains(inherited) && !row.contains(unlimited)))
+    if (flag(row, unlimited) || (!row.contains(inherited) && !row.contains(unlimited)))
         return "unlimited";
-    return int_of(row, "channel_maxfamilyclients");
+    return leading_num(row, "channel_maxfamilyclients");
 }
 
 const char* channel_type(const Row& row)
 {
-    if (tree::flag(row, "channel_flag_permanent"))
+    if (flag(row, "channel_flag_permanent"))
         return "permanent";
-    return tree::flag(row, "channel_flag_semi_permanent") ? "semi-permanent" : "temporary";
+    return flag(row, "channel_flag_semi_permanent") ? "semi-permanent" : "temporary";
 }
 
 json siblings(const tree::Table& channels, std::int64_t id, std::int64_t parent)
@@ -78,7 +77,7 @@ json siblings(const tree::Table& channels, std::int64_t id, std::int64_t parent)
         if (channels.id_of(row) != id && tree::parent_of(row) == parent)
             rows.push_back(&row);
     sort_by(rows,
-            [](const Row* row) { return std::pair(int_of(*row, "channel_order"), lower(arg(*row, "channel_name"))); });
+            [](const Row* row) { return std::pair(num(*row, "channel_order"), lower(arg(*row, "channel_name"))); });
     json list = json::array();
     for (const Row* row : rows)
         list.push_back(
@@ -146,9 +145,9 @@ json channel_info(const tree::Table& channels, const tree::Table& clients, const
         {"name", arg(row, "channel_name")},
         {"codec", codec_label(row)},
         {"properties", labels(row)},
-        {"currentClients", std::ranges::count_if(clients, [&](const Row& it) { return int_of(it, "cid") == id; })},
+        {"currentClients", std::ranges::count_if(clients, [&](const Row& it) { return num(it, "cid") == id; })},
         {"maxClients", max_clients(row)},
-        {"moderated", int_of(row, "channel_needed_talk_power") > 0},
+        {"moderated", leading_num(row, "channel_needed_talk_power") > 0},
         {"topic", arg(row, "channel_topic")},
         {"description", arg(row, "channel_description")},
     };
@@ -167,7 +166,7 @@ json needed_powers_from_rows(const Rows& permissions)
         powers[key] = 0;
         for (const Row& row : permissions)
             if (either(row, "permsid", "permname") == permission)
-                powers[key] = parse_int(either(row, "permvalue", "value"));
+                powers[key] = leading_num(either(row, "permvalue", "value"));
     }
     return powers;
 }
@@ -175,24 +174,24 @@ json needed_powers_from_rows(const Rows& permissions)
 json channel_edit_details(const tree::Table& channels, const std::string& node, const Row& row, const Row& mirrored,
                           const json& powers, const std::string& description)
 {
-    const std::int64_t above = int_of(row, "channel_order");
+    const std::int64_t above = num(row, "channel_order");
     return {
         {"channelId", node},
         {"name", arg(row, "channel_name")},
         {"topic", arg(row, "channel_topic")},
         {"description", description},
         {"phoneticName", arg(row, "channel_name_phonetic")},
-        {"iconId", std::uint32_t(int_of(row, "channel_icon_id"))},
+        {"iconId", std::uint32_t(num(row, "channel_icon_id"))},
         {"channelType", channel_type(row)},
-        {"isDefault", tree::flag(row, "channel_flag_default")},
-        {"passwordSet", tree::flag(row, "channel_flag_password") || tree::flag(mirrored, "channel_flag_password")},
+        {"isDefault", flag(row, "channel_flag_default")},
+        {"passwordSet", flag(row, "channel_flag_password") || flag(mirrored, "channel_flag_password")},
         {"orderAfterChannelId", above > 0 ? fmt::format("ch-{}", above) : ""},
         {"siblings", siblings(channels, session::tree_channel(node).value_or(0), tree::parent_of(row))},
-        {"neededTalkPower", int_of(row, "channel_needed_talk_power")},
-        {"codec", int_of(row, "channel_codec", usual_codec)},
-        {"codecQuality", int_of(row, "channel_codec_quality", usual_quality)},
+        {"neededTalkPower", leading_num(row, "channel_needed_talk_power")},
+        {"codec", leading_num(row, "channel_codec", usual_codec)},
+        {"codecQuality", leading_num(row, "channel_codec_quality", usual_quality)},
         {"encrypted", is_switched_off(row, "channel_codec_is_unencrypted")},
-        {"deleteDelay", int_of(row, "channel_delete_delay", 60)},
+        {"deleteDelay", leading_num(row, "channel_delete_delay", 60)},
         {"maxClients", max_clients(row)},
         {"maxFamilyClients", max_family_clients(row)},
         {"neededPowers", powers},

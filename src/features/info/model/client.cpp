@@ -6,7 +6,6 @@
 #include "session/node_ids.hpp"
 #include "session/texts.hpp"
 #include "tree/client_node.hpp"
-#include "tree/readers.hpp"
 
 namespace orvane_yorn::features::info::model {
 namespace {
@@ -35,7 +34,7 @@ json server_groups(const session::Tab& tab, const Row& client)
 
 std::string channel_group(const session::Tab& tab, const Row& client)
 {
-    const std::int64_t id = int_of(client, "client_channel_group_id");
+    const std::int64_t id = num(client, "client_channel_group_id");
     const std::string& name = group_name(tab.channel_groups, "cgid", std::to_string(id));
     return !name.empty() ? name : id > 0 ? std::to_string(id) : unknown;
 }
@@ -83,7 +82,7 @@ json client_ping(const Row& client)
 
 std::string forum_account(const Row& client)
 {
-    const std::int64_t id = int_of(client, "client_teaforo_id"), flags = int_of(client, "client_teaforo_flags");
+    const std::int64_t id = num(client, "client_teaforo_id"), flags = leading_num(client, "client_teaforo_flags");
     if (id <= 0)
         return "";
     const std::string& name = arg(client, "client_teaforo_name");
@@ -95,8 +94,8 @@ void add_what_is_known(json& record, const Row& client)
 {
     for (const auto& [key, property] :
          {std::pair{"databaseId", "client_database_id"}, {"lastConnectedAt", "client_lastconnected"}})
-        if (int_of(client, property) > 0)
-            record[key] = int_of(client, property);
+        if (leading_num(client, property) > 0)
+            record[key] = leading_num(client, property);
     for (const auto& [key, text] : {std::pair{"platform", trimmed(arg(client, "client_platform"))},
                                     {"uniqueId", trimmed(arg(client, "client_unique_identifier"))},
                                     {"avatarHash", trimmed(arg(client, "client_flag_avatar"))},
@@ -113,8 +112,8 @@ json user_info(const session::Tab& tab, const std::string& node, std::int64_t no
     if (!tab.clients.find(id))
         return nullptr;
     const Row& client = tab.clients[id];
-    const Row* channel = tab.channels.find(int_of(client, "cid"));
-    const std::int64_t since = int_of(client, "client_lastconnected");
+    const Row* channel = tab.channels.find(num(client, "cid"));
+    const std::int64_t since = leading_num(client, "client_lastconnected");
     const auto& decode_activity = tab.directory.hooks.decode_activity;
     json record = {
         {"id", node},
@@ -123,7 +122,7 @@ json user_info(const session::Tab& tab, const std::string& node, std::int64_t no
         {"channelName", channel ? arg(*channel, "channel_name") : unknown},
         {"ping", client_ping(client)},
         {"description", arg(client, "client_description")},
-        {"talkRequest", tree::flag(client, "client_talk_request")},
+        {"talkRequest", flag(client, "client_talk_request")},
         {"talkRequestMessage", arg(client, "client_talk_request_msg")},
         {"country", or_unknown(arg(client, "client_country"))},
         {"version", or_unknown(arg(client, "client_version"))},
@@ -131,7 +130,7 @@ json user_info(const session::Tab& tab, const std::string& node, std::int64_t no
         {"badges", badges(arg(client, "client_badges"), forum)},
         {"serverGroups", server_groups(tab, client)},
         {"channelGroup", channel_group(tab, client)},
-        {"isRecording", tree::flag(client, "client_is_recording")},
+        {"isRecording", flag(client, "client_is_recording")},
         {"activity", decode_activity ? decode_activity(arg(client, "client_meta_data")) : json()},
     };
     add_what_is_known(record, client);

@@ -75,7 +75,7 @@ std::vector<HistoryEntry> history_entries(const Rows& rows, std::int64_t fallbac
     std::vector<HistoryEntry> entries;
     for (const Row& row : rows) {
         const bool names_author = row.contains("sender_name") || row.contains("invokername");
-        const std::int64_t timestamp = int_of(row, "timestamp");
+        const std::int64_t timestamp = leading_num(row, "timestamp");
         if (const std::string& message = either(row, "msg", "message"); !message.empty())
             entries.push_back({names_author ? either(row, "sender_name", "invokername") : unknown, message,
                                either(row, "sender_unique_id", "invokeruid"),

@@ -47,11 +47,11 @@ Result<std::vector<Move>> plan_move_channels(const tree::Table& channels, const 
     if (!row)
         return fail("error.targetChannelMissing");
     const std::int64_t parent = mode == "before" || mode == "after" ? tree::parent_of(*row) : *target;
-    std::int64_t order = mode == "before" ? int_of(*row, "channel_order") : mode == "after" ? *target : 0;
+    std::int64_t order = mode == "before" ? num(*row, "channel_order") : mode == "after" ? *target : 0;
     std::vector<Move> plan;
     for (std::int64_t id : movable(channels, nodes, *target)) {
         // One that stands right above the target already can't follow itself: it stays.
-        plan.push_back({id, parent, order == id ? int_of(channels[id], "channel_order") : order});
+        plan.push_back({id, parent, order == id ? num(channels[id], "channel_order") : order});
         order = id;
     }
     return plan;
@@ -60,7 +60,7 @@ Result<std::vector<Move>> plan_move_channels(const tree::Table& channels, const 
 void apply_channel_move_order(tree::Table& channels, std::int64_t id, std::int64_t order)
 {
     const Row* row = channels.find(id);
-    if (!row || order == id || order == int_of(*row, "channel_order"))
+    if (!row || order == id || order == num(*row, "channel_order"))
         return;
     tree::unlink_channel(channels, id);
     tree::link_channel(channels, id, order, tree::parent_of(*row));

@@ -77,14 +77,14 @@ json editable_server_properties(const Row& variables, const std::string& fallbac
     json record = {
         {name, variables.contains(name) ? arg(variables, name) : fallback_name},
         {prefix + "password", ""},
-        {icon, std::uint32_t(int_of(variables, icon))},
+        {icon, std::uint32_t(num(variables, icon))},
         {dimming, json_number(float_of(variables, dimming, -18))},
         {listed, arg(variables, listed) == "1"},
     };
     for (const char* key : texts)
         record[prefix + key] = arg(variables, prefix + key);
     for (const auto& [key, otherwise] : integers)
-        record[prefix + key] = int_of(variables, prefix + key, otherwise);
+        record[prefix + key] = leading_num(variables, prefix + key, otherwise);
     for (const char* key : log_switches)
         record[prefix + key] = arg(variables, prefix + key) != "0";
     return record;

@@ -69,7 +69,7 @@ json not_negative(double value)
 std::string address(const Row& figures)
 {
     const std::string ip = trimmed(arg(figures, "connection_client_ip"));
-    const std::int64_t port = int_of(figures, "connection_client_port");
+    const std::int64_t port = leading_num(figures, "connection_client_port");
     return ip.empty() || port <= 0 ? ip : fmt::format("{}:{}", ip, port);
 }
 
@@ -98,7 +98,7 @@ bool has_connection_stats(const Row& figures)
 
 json client_connection_info(const Row& figures, const Row& client, const Row& variables)
 {
-    const std::int64_t id = int_of(client, "clid");
+    const std::int64_t id = num(client, "clid");
     const std::string& nickname = arg(client, "client_nickname");
     json record = {
         {"address", address(figures)},

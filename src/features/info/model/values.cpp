@@ -38,7 +38,7 @@ double float_of(const Row& row, std::string_view property, double otherwise)
 
 json quota_of(const Row& row, std::string_view property)
 {
-    const std::int64_t quota = int_of(row, property, -1);
+    const std::int64_t quota = leading_num(row, property, -1);
     return quota < 0 ? json("unlimited") : json(quota);
 }
 
