@@ -15,7 +15,7 @@ namespace {
 
 constexpr unsigned rate = 48000;
 constexpr std::size_t piece_size = 2 * rate / 50;
-constexpr std::uint64_t piece_time = 20'000;
+constexpr std::uint64_t piece_time = 20'000, pause_before_look = 300'000;
 constexpr pa_sample_spec format = {PA_SAMPLE_FLOAT32LE, rate, 2};
 // Smaller ones would wake the server, and on a busy machine break up what others play.
 constexpr std::size_t portion = 2 * 2048;
@@ -45,13 +45,10 @@ bool is_own_page(int process)
         && parse_integer<int>(split(std::string_view(line).substr(end + 2), ' ').at(1)) == getpid();
 }
 
-bool is_of_another_program(const pa_sink_input_info& info)
+// What a server's own module plays has passed through it, such as an equaliser: the voices are in it.
+bool is_by_server(const pa_sink_input_info& info)
 {
-    // What a server's own module plays has passed through it, such as an equaliser: the voices are in it.
-    if (info.client == PA_INVALID_INDEX || !text_of(info.proplist, "node.link-group").empty())
-        return false;
-    const int process = parse_integer<int>(text_of(info.proplist, PA_PROP_APPLICATION_PROCESS_ID)).value_or(0);
-    return process != getpid() && !is_own_page(process);
+    return info.client == PA_INVALID_INDEX || !text_of(info.proplist, "node.link-group").empty();
 }
 
 } // namespace
@@ -168,7 +165,13 @@ void ProgramSound::take_in(const pa_sink_input_info& info)
 {
     const auto known = programs.find(info.index);
     // The server ends the recording when the sound moves to other speakers.
-    if ((known != programs.end() && known->second->is_recorded()) || !is_of_another_program(info))
+    if ((known != programs.end() && known->second->is_recorded()) || is_by_server(info))
+        return;
+    const int process = parse_integer<int>(text_of(info.proplist, PA_PROP_APPLICATION_PROCESS_ID)).value_or(0);
+    // PipeWire tells whose it is a moment after the sound itself. Until then it may be the channel's voices.
+    if (process <= 0)
+        next_look = pa_rtclock_now() + pause_before_look;
+    if (process <= 0 || process == getpid() || is_own_page(process))
         return;
     auto& program = programs[info.index] = std::make_unique<Program>(*this, info.index);
     auto take = [](pa_context*, const pa_sink_info* sink, int end, void* program) {
@@ -198,6 +201,10 @@ void ProgramSound::mix()
         due = now;
     for (; due <= now; due += piece_time)
         mix_piece();
+    if (now >= next_look) {
+        next_look = UINT64_MAX;
+        look();
+    }
     pa_context_rttime_restart(context, timer, due);
 }
 

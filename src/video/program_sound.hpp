@@ -47,6 +47,7 @@ private:
     pa_context* context = nullptr;
     pa_time_event* timer = nullptr;
     std::uint64_t due = 0; // when the next piece is, by the server's clock in microseconds
+    std::uint64_t next_look = UINT64_MAX; // for those of whom nothing was known yet
     std::map<std::uint32_t, std::unique_ptr<Program>> programs; // by the number that the server gives their sound
 };
 
