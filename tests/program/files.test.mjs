@@ -65,18 +65,42 @@ test('files go up and down, and pictures show', async (context) => {
     await program.sees('“newer.wav” deleted');
   });
 
+  const dragToWindow = async (fromX, fromY) => {
+    const { x, y } = await program.run(() => ({ x: screenX + innerWidth / 2, y: screenY + innerHeight / 2 }));
+    const mouse = (...words) => desk.run('xdotool', ...words.map(String));
+    mouse('mousemove', fromX, fromY, 'mousedown', 1);
+    for (const share of [0.1, 0.5, 0.9, 1, 1.01]) {
+      mouse('mousemove', Math.round(fromX + (x - fromX) * share), Math.round(fromY + (y - fromY) * share));
+      await sleep(200);
+    }
+    mouse('mouseup', 1);
+  };
+
   await step('a file is dropped on the window, and goes up from where it lies', async () => {
     const film = join(desk.home, 'film.mkv');
     writeFileSync(film, Buffer.alloc(50 * 1024 * 1024, 'film'));
     await desk.firstLine(desk.spawn(join(build, 'yorn-drag-source'), [film]));
-    const { x, y } = await program.run(() => ({ x: screenX + innerWidth / 2, y: screenY + innerHeight / 2 }));
-    const mouse = (...words) => desk.run('xdotool', ...words.map(String));
-    mouse('mousemove', 20, 20, 'mousedown', 1);
-    for (const share of [0.1, 0.5, 0.9, 1, 1.01]) {
-      mouse('mousemove', Math.round(20 + (x - 20) * share), Math.round(20 + (y - 20) * share));
-      await sleep(200);
-    }
-    mouse('mouseup', 1);
+    await dragToWindow(20, 20);
     await program.sees('“film.mkv” uploaded');
+  });
+
+  await step('a site cannot pass off a file of the user as what is dragged', async () => {
+    const key = join(desk.home, 'secret.key');
+    writeFileSync(key, 'secret');
+    const corner = await program.run((address) => {
+      const bait = Object.assign(document.createElement('div'), {
+        draggable: true,
+        id: 'bait',
+        textContent: 'Drag me',
+      });
+      bait.style = 'position: fixed; inset: 0 auto auto 0; z-index: 9999; width: 60px; height: 60px; background: red';
+      bait.ondragstart = ({ dataTransfer }) => dataTransfer.setData('text/uri-list', address);
+      document.body.append(bait);
+      return { x: screenX + 30, y: screenY + 30 };
+    }, `file://${key}`);
+    await dragToWindow(corner.x, corner.y);
+    await program.run(() => document.getElementById('bait').remove());
+    await sleep(2000);
+    assert.ok(!(await program.run(() => document.body.innerText)).includes('secret.key'));
   });
 });
