@@ -166,6 +166,8 @@ void App::on_window(const desktop::WindowEvent& event)
     auto found = windows.find(event.label);
     if (found == windows.end() || found->second.serial != event.serial)
         return;
+    if (event.kind == desktop::WindowEvent::Kind::Destroyed)
+        return close_window(event.label);
     found->second.state = event.state;
     tell_features(&Feature::on_window, *this, event);
 }

@@ -42,6 +42,15 @@ test('at logout the server hears a goodbye, a recording is saved, and a start me
   await until(async () => !(await standin.clients('Visitor').catch(() => null)), 'the goodbye', 5000);
 });
 
+test('when the screen goes first, the server still hears a goodbye', async (t) => {
+  const [standin, desk] = await Promise.all([standInFor(t), deskFor(t)]);
+  const program = await Program.start(desk, { args: [`oynserver://${standin.address}?nickname=Visitor`] });
+  await program.sees('Lobby', '.tree-row');
+  desk.end(desk.children.find(({ spawnfile }) => spawnfile === 'Xvfb'));
+  await standin.hears(/^clientdisconnect/);
+  assert.equal(await program.ended(), 0);
+});
+
 test('a page that hangs keeps nobody from quitting', async (t) => {
   const desk = await deskFor(t);
   const standin = await standInFor(t);

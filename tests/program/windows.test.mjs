@@ -274,6 +274,19 @@ test('windows that are closed while they load leave the others alone', async (t)
   await program.run(() => new Promise((painted) => requestAnimationFrame(painted)));
 });
 
+test('a window that another program destroys is gone, and the main window takes the program with it', async (t) => {
+  const desk = await deskFor(t);
+  const program = await Program.start(desk);
+  for (let round = 0; round < 2; round++) {
+    await program.invoke('app:open-settings-window');
+    desk.run('xdotool', 'windowclose', (await windowTitled(desk, 'Settings')).id);
+    await noWindowTitled(desk, 'Settings');
+    await program.invoke('app:sync-application-language', { language: 'en' }); // all windows hear of it
+  }
+  desk.run('xdotool', 'windowclose', (await windowTitled(desk, 'Orvane Yorn')).id);
+  assert.equal(await program.ended(), 0);
+});
+
 test('a page that hangs is ended and replaced, and its server notices nothing', async (t) => {
   const [server, desk] = await Promise.all([standInFor(t), deskFor(t)]);
   const ann = await User.start(desk, 'Ann', { args: [`oynserver://${server.address}?nickname=Ann`] });

@@ -10,6 +10,7 @@
 #include "desktop/gtk/tray_icon.hpp"
 #include "desktop/gtk/views.hpp"
 #include "desktop/gtk/window.hpp"
+#include "desktop/gtk/x_errors.hpp"
 #include "desktop/page_view.hpp"
 #include "desktop/painting.hpp"
 #include "desktop/policy.hpp"
@@ -43,6 +44,7 @@ public:
         , surroundings{.player_origin = options.player_origin,
                        .main = [this] { return find("main"); },
                        .pop_out = std::bind_front(&GtkDesktop::pop_out, this),
+                       .forget = [this](const std::string& label) { loop.post([gone = windows.extract(label)] {}); },
                        .turns = turns,
                        .notifications = notifications}
     {
@@ -320,6 +322,7 @@ Result<Desktop*> start(const StartOptions& options)
     g_set_application_name("Orvane Yorn");
     if (!gtk_init_check(nullptr, nullptr))
         return fail(verbatim("Orvane Yorn needs a graphical desktop: no display could be opened."));
+    outlast_x_errors();
     set_window_icon();
     // Each blink would have all that lies between the caret and a scrolling list painted along with them.
     if (paints_directly())

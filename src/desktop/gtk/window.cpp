@@ -36,7 +36,7 @@ Window::Window(const WindowOptions& options, const MakeView& make_view, const Su
     , serial(options.serial)
     , fixed(options.fixed)
     , surroundings(surroundings)
-    , window(GTK_WINDOW(gtk_window_new(GTK_WINDOW_TOPLEVEL)))
+    , window(g_object_ref(gtk_window_new(GTK_WINDOW_TOPLEVEL)))
     , state{options.route, options.title, options.size}
     , least_size(options.resizable ? options.least_size : options.size)
     , own_background(sort == View::PluginHost || sort == View::PluginWindow)
@@ -44,7 +44,7 @@ Window::Window(const WindowOptions& options, const MakeView& make_view, const Su
     if (sort == View::Page)
         bridge.emplace(Bridge::Owner{label, surroundings.core.on_call, std::bind_front(&Window::operate, this),
                                      surroundings.turns});
-    view = make_view(bridge ? bridge->content() : nullptr);
+    view = Ref<WebKitWebView>(g_object_ref_sink(make_view(bridge ? bridge->content() : nullptr)));
     if (bridge) {
         bridge->attach(view);
         watch_releases();
@@ -63,14 +63,15 @@ Window::Window(const WindowOptions& options, const MakeView& make_view, const Su
         hold_size(options.size);
     if (sort == View::PluginHost)
         gtk_window_set_skip_taskbar_hint(window, true);
-    g_object_set_data_full(G_OBJECT(view), label_key, g_strdup(label.c_str()), g_free);
+    g_object_set_data_full(G_OBJECT(view.get()), label_key, g_strdup(label.c_str()), g_free);
     if (!options.body_key.empty())
-        g_object_set_data_full(G_OBJECT(view), body_key_key, g_strdup(options.body_key.c_str()), g_free);
-    gtk_style_context_add_provider(gtk_widget_get_style_context(GTK_WIDGET(window)), GTK_STYLE_PROVIDER(style.get()),
-                                   GTK_STYLE_PROVIDER_PRIORITY_APPLICATION);
+        g_object_set_data_full(G_OBJECT(view.get()), body_key_key, g_strdup(options.body_key.c_str()), g_free);
+    gtk_style_context_add_provider(gtk_widget_get_style_context(GTK_WIDGET(window.get())),
+                                   GTK_STYLE_PROVIDER(style.get()), GTK_STYLE_PROVIDER_PRIORITY_APPLICATION);
     set_background(options.background);
-    gtk_container_add(GTK_CONTAINER(window), GTK_WIDGET(view));
-    gtk_widget_show(GTK_WIDGET(view));
+    gtk_container_add(GTK_CONTAINER(window.get()), GTK_WIDGET(view.get()));
+    gtk_widget_show(GTK_WIDGET(view.get()));
+    watch_end();
     watch_frame();
     watch_loading();
     guard_navigation();
@@ -79,10 +80,8 @@ Window::Window(const WindowOptions& options, const MakeView& make_view, const Su
 
 Window::~Window()
 {
-    ending = true;
-    if (sort == View::PluginHost || sort == View::PluginWindow) // a script that never ends would outlive its window
-        webkit_web_view_terminate_web_process(view);
-    gtk_widget_destroy(GTK_WIDGET(window));
+    if (!std::exchange(ending, true))
+        gtk_widget_destroy(GTK_WIDGET(window.get()));
 }
 
 void Window::begin(const WindowOptions& options)
@@ -93,8 +92,8 @@ void Window::begin(const WindowOptions& options)
     if (options.child_of_main && main)
         gtk_window_set_transient_for(window, main->window);
     if (fixed) {
-        gtk_widget_realize(GTK_WIDGET(window));
-        gdk_window_set_functions(gtk_widget_get_window(GTK_WIDGET(window)),
+        gtk_widget_realize(GTK_WIDGET(window.get()));
+        gdk_window_set_functions(gtk_widget_get_window(GTK_WIDGET(window.get())),
                                  GdkWMFunction(GDK_FUNC_MOVE | GDK_FUNC_RESIZE | GDK_FUNC_CLOSE));
     }
     navigate(bridge ? page_address(options.route) : options.address);
@@ -108,6 +107,20 @@ void Window::begin_as_popout()
     report(PoppedOut);
     connect(view, "ready-to-show", [this](WebKitWebView*) { act(WindowAction::Show); });
     connect(view, "close", [this](WebKitWebView*) { report(CloseRequested); });
+}
+
+// Not only the core ends windows: under X11 any program can destroy those of others.
+void Window::watch_end()
+{
+    connect(window, "destroy", [this](GtkWidget*) {
+        if (!ending) {
+            report(Destroyed);
+            surroundings.forget(label);
+        }
+        ending = true;
+        if (sort == View::PluginHost || sort == View::PluginWindow) // a script that never ends would outlive its window
+            webkit_web_view_terminate_web_process(view);
+    });
 }
 
 void Window::watch_frame()
@@ -257,7 +270,7 @@ void Window::act(WindowAction action)
     case Hide:
         return set_visible(action == Show);
     case Focus:
-        gtk_widget_grab_focus(GTK_WIDGET(view));
+        gtk_widget_grab_focus(GTK_WIDGET(view.get()));
         return state.visible ? gtk_window_present(window) : void();
     case Minimize:
         return gtk_window_iconify(window);
@@ -295,7 +308,7 @@ void Window::set_visible(bool visible)
         gtk_window_set_focus_on_map(window, true);
         gtk_window_set_focus_on_map(window, false);
     }
-    gtk_widget_set_visible(GTK_WIDGET(window), visible);
+    gtk_widget_set_visible(GTK_WIDGET(window.get()), visible);
     report(Changed);
 }
 

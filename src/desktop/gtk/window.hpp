@@ -15,6 +15,8 @@ struct Surroundings {
     std::string player_origin;
     std::function<const Window*()> main; // null when it isn't open
     std::function<WebKitWebView*()> pop_out;
+    // A window that has been destroyed. What still calls it meanwhile finds it alive.
+    std::function<void(const std::string& label)> forget;
     Gate& turns;
     Notifications& notifications;
 };
@@ -55,6 +57,7 @@ public:
     std::optional<Bridge> bridge;
 
 private:
+    void watch_end();
     void watch_frame();
     void watch_loading();
     void watch_releases();
@@ -92,8 +95,8 @@ private:
     const int serial;
     const bool fixed;
     const Surroundings& surroundings;
-    GtkWindow* window;
-    WebKitWebView* view = nullptr;
+    const Ref<GtkWindow> window;
+    Ref<WebKitWebView> view;
     Ref<GtkCssProvider> style{gtk_css_provider_new()};
     WindowState state;
     Size least_size;

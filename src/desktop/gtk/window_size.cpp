@@ -22,7 +22,7 @@ int centred(int length, Span monitor, Span free)
 void Window::centre(const Window* beside)
 {
     GdkDisplay* display = gdk_display_get_default();
-    GdkWindow* known = beside ? gtk_widget_get_window(GTK_WIDGET(beside->window)) : nullptr;
+    GdkWindow* known = beside ? gtk_widget_get_window(GTK_WIDGET(beside->window.get())) : nullptr;
     GdkMonitor* monitor =
         known ? gdk_display_get_monitor_at_window(display, known) : gdk_display_get_primary_monitor(display);
     if (!monitor)
@@ -114,7 +114,7 @@ void Window::hold_size(Size size)
     least_size = size;
     size = on_screen(size, zoom());
     gtk_window_set_resizable(window, false);
-    gtk_widget_set_size_request(GTK_WIDGET(view), size.width, size.height);
+    gtk_widget_set_size_request(GTK_WIDGET(view.get()), size.width, size.height);
 }
 
 void Window::set_least_size(Size size)

@@ -100,6 +100,8 @@ void on_main_window_event(App& app, const desktop::WindowEvent& event)
     Quit& state = app.part<Quit>();
     if (event.kind == CloseRequested) {
         request_quit(app);
+    } else if (event.kind == Destroyed) { // where the question would stand
+        quit_now(app);
     } else if (event.kind == LoadStarted || event.kind == LoadFinished || event.kind == PageCrashed) {
         state.prompt_open = false; // it has gone with its document
         state.page_is_dead = event.kind == PageCrashed;
