@@ -77,6 +77,8 @@ export const RemoteIconResultSchema = z.object({
   url: text.optional(),
   spriteId: text.optional(),
   errorMessage: text.optional(),
+  /** Another try may succeed at once. */
+  passing: z.boolean().optional(),
 });
 export type RemoteIconResult = z.infer<typeof RemoteIconResultSchema>;
 

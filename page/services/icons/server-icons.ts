@@ -1,10 +1,7 @@
 import { orvaneInvoke, orvaneOn } from '../../bridge';
-import { errorText } from '../../bridge/errors';
 import type { RemoteIconResult } from '../../contract';
 
 const LAST_BUILT_IN = 1000;
-const TRANSIENT = /^$|timeout|ECONNREFUSED|ECONNRESET|ETIMEDOUT|ENOTFOUND|EHOSTUNREACH|EPIPE|incomplete|file transfer/i;
-const HOPELESS = /2051|file not found|invalid file path|3331|flood|banned/i;
 
 /** One for each icon, however many rows show it; it outlives them, so that scrolling back asks nobody. */
 interface Icon {
@@ -28,15 +25,11 @@ let stopListening = () => {};
 
 async function resolve(icon: Icon, retries = 1): Promise<RemoteIconResult> {
   const { iconId, serverUniqueId } = icon;
-  const result = await orvaneInvoke('icons:resolve', { iconId, serverUniqueId }).catch((error): RemoteIconResult => ({
+  const result = await orvaneInvoke('icons:resolve', { iconId, serverUniqueId }).catch((): RemoteIconResult => ({
     status: 'error',
-    errorMessage: errorText(error),
+    passing: true,
   }));
-  if (result?.status !== 'error') return result ?? { status: 'empty' };
-  const why = result.errorMessage ?? '';
-  if (retries === 0 || !TRANSIENT.test(why) || HOPELESS.test(why)) {
-    return { status: 'error', errorMessage: `Icon ${iconId} laden fehlgeschlagen` };
-  }
+  if (!result?.passing || retries === 0) return result ?? { status: 'empty' };
   await new Promise((later) => setTimeout(later, 600));
   return resolve(icon, retries - 1);
 }

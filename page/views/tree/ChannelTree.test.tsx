@@ -155,16 +155,14 @@ test('an icon that was not to be had is tried again while it is in sight, and wh
   expect(container.querySelector('img')?.getAttribute('src')).toBe('c.png');
 });
 
-test('a server icon is asked for once, again after a passing failure or a change, and never after a flood warning', async () => {
+test('a server icon is asked for once, again after a passing failure or a change, and not after a refusal', async () => {
   vi.useFakeTimers();
   const answers: RemoteIconResult[] = [
-    { status: 'error', errorMessage: 'timeout' },
+    { status: 'error', passing: true },
     { status: 'loaded', url: 'a.png' },
     { status: 'loaded', url: 'b.gif?v=2' },
   ];
-  backEnd.answer('icons:resolve', ({ iconId }) =>
-    iconId === 500 ? answers.shift()! : { status: 'error' as const, errorMessage: 'file transfer: flood' },
-  );
+  backEnd.answer('icons:resolve', ({ iconId }) => (iconId === 500 ? answers.shift()! : { status: 'error' as const }));
   const { container } = render([500, 500, 600, 2000].map((iconId, at) => <ServerIcon key={at} iconId={iconId} />));
   await act(() => vi.advanceTimersByTimeAsync(5000));
   expect(backEnd.sent('icons:resolve')).toMatchObject([{ iconId: 500 }, { iconId: 600 }, { iconId: 500 }]);

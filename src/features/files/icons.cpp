@@ -104,10 +104,11 @@ Task<Result<std::string>> download(App* app, TabRef tab, std::string path)
 IconResult note_failure(Tab& tab, std::uint32_t id, const std::string& path, const Error& why)
 {
     log::warn("[icons] download failed for icon_{} path={}: {}", id, path, i18n::plain(why));
-    const auto result = IconResult::error(fmt::format("Icon {} ({}): {}", id, path, i18n::plain(why, "de")));
+    auto result = IconResult::error(fmt::format("Icon {} ({}): {}", id, path, i18n::plain(why, "de")));
+    result.passing = is_retryable(why);
     if (!tab.connected()) // which tells nothing about the icon
         return result;
-    if (is_retryable(why))
+    if (result.passing)
         tab.part<TabIcons>().failures[id] = {IconResult::error("Icon download backoff (antiflood)"),
                                              Loop::here().now() + rest_after_failure};
     else
@@ -193,6 +194,8 @@ json IconResult::to_json() const
          {std::pair("url", &url), {"spriteId", &sprite_id}, {"errorMessage", &error_message}})
         if (!value->empty())
             answer[key] = *value;
+    if (passing)
+        answer["passing"] = true;
     return answer;
 }
 

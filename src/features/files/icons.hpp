@@ -16,6 +16,7 @@ struct IconResult {
     std::string url; // a data URL
     std::string sprite_id; // in the page's icon sheet
     std::string error_message;
+    bool passing = false; // another try may succeed at once
 };
 
 // The number as servers write it, perhaps below 0.

@@ -24,14 +24,21 @@ spatial::Scene& scene(const Caller& caller)
     return caller.app->part<Hosts>().scene;
 }
 
-std::expected<StreamKey, Refusal> client_on(const json& arguments, const std::expected<TabRef, Refusal>& tab)
+// 0 when it isn't one.
+std::uint16_t named_client(const json& arguments)
 {
     const std::int64_t id = client_id(arguments, "clientId").value_or(0);
-    if (id < 1 || id > UINT16_MAX)
+    return id < 1 || id > UINT16_MAX ? 0 : std::uint16_t(id);
+}
+
+std::expected<StreamKey, Refusal> client_on(const json& arguments, const std::expected<TabRef, Refusal>& tab)
+{
+    const std::uint16_t id = named_client(arguments);
+    if (id == 0)
         return refuse("Ungültige Client-ID");
     if (!tab)
         return std::unexpected(tab.error());
-    return StreamKey{std::uint16_t(id), *tab ? (*tab)->id : ""};
+    return StreamKey{id, *tab ? (*tab)->id : ""};
 }
 
 // On the named tab, else on the active one.
@@ -51,11 +58,9 @@ Outcome set_volume(const Caller& caller, const json& arguments)
     constexpr double loudest = 100;
     const json& given = member(arguments, "volume");
     const double volume = given.is_number() ? given.get<double>() : NAN;
-    const auto client = heard_client(caller, arguments);
-    if (!client && client.error().text == "Ungültige Client-ID")
-        return std::unexpected(client.error());
-    if (!std::isfinite(volume))
+    if (named_client(arguments) && !std::isfinite(volume))
         return refuse("Ungültige Lautstärke");
+    const auto client = heard_client(caller, arguments);
     if (!client)
         return std::unexpected(client.error());
     engine(caller).set_plugin_audio(caller.host->id, *client, std::clamp(volume, 0., loudest), {});
