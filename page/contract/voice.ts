@@ -175,6 +175,8 @@ export const voiceCommands = {
   'voice:start-whisper': command(WhisperTargetSchema.nullable()),
   'voice:stop-whisper': command(none),
   'voice:set-whisper-held': command(flag),
+  /** The user may still hold it: what they are saying stays a whisper until they pause. */
+  'voice:lose-whisper-key': command(none),
   'voice:configure-whisper-holds': command(z.object({ holds: WhisperHoldSchema.array() })),
   'voice:configure-hotkey-actions': command(
     z.object({ actions: z.object({ id: text, binding: text }).array() }),

@@ -1,4 +1,5 @@
 // Keys and mouse buttons of a window: push-to-talk, whisper holds and the other hotkeys.
+import type { WhisperTarget } from '../contract';
 import {
   isMouseBinding,
   lastPartOf,
@@ -29,8 +30,11 @@ import { belongsToLostText, followWriting, isInTextField } from './writing';
 
 const isTyping = (target?: EventTarget | null) => isInTextField(target) || routeOf() === 'dialog/favorites';
 
-/** The list's id while its key is down in another window. */
-const WHISPER_HELD = topic<string | null>('whisper-held');
+/** What became of a whisper list's key. Only who lets go of it wants to be heard by everybody again. */
+type WhisperKey = { listId: string } | 'let go' | 'lost';
+
+/** In another window. */
+const WHISPER_KEY = topic<WhisperKey>('whisper-key');
 
 type Hold = 'ptt' | 'whisper';
 
@@ -46,23 +50,25 @@ const held = new Map<Hold, Press>();
 const warn = (error: unknown) => console.warn('[voice] hold failed', error);
 
 /** Whether it released any. */
-function release(which: (press: Press, hold: Hold) => boolean): boolean {
+function release(how: 'let go' | 'lost', which: (press: Press, hold: Hold) => boolean): boolean {
   const ending = [...held].filter(([hold, press]) => which(press, hold));
   for (const [hold] of ending) {
     held.delete(hold);
     if (hold === 'ptt') sendPttHeld(false).catch(warn);
-    else whisperTo(null);
+    else onWhisperKey(how);
   }
   return ending.length > 0;
 }
 
 function onRelease(event: Event, which: (press: Press) => boolean): void {
-  if (release(which)) event.preventDefault();
+  if (release('let go', which)) event.preventDefault();
   if (held.size > 0) sendHoldGoesOn().catch(warn);
 }
 
 /** The engine's own hook sees the release also when this window does not. */
-const releaseUnwatched = () => release((_, hold) => hold !== 'ptt' || !isPttBackgroundCapable());
+const releaseUnwatched = () => release('lost', (_, hold) => hold !== 'ptt' || !isPttBackgroundCapable());
+
+const isTalkKey = ({ binding }: Press, hold: Hold) => hold === 'ptt' && !isMouseBinding(binding);
 
 function mayTalk(): boolean {
   const { connectionState, away } = mainStore();
@@ -81,31 +87,40 @@ function flipSwitch(event: KeyboardEvent): boolean {
 
 /** Whether the press means a hold. Only a `fresh` press begins one, not a key's repeats. */
 function hold(matches: (binding: string) => boolean, fresh: boolean, code?: string): boolean {
-  if (!mayTalk()) return false;
   const ptt = bindingOf('ptt');
-  if (mainStore().voiceState.pushToTalk && matches(ptt)) {
+  if (mayTalk() && mainStore().voiceState.pushToTalk && matches(ptt)) {
     if (!fresh || held.has('ptt') || (isMouseBinding(ptt) && isPttBackgroundCapable())) return true;
     held.set('ptt', { binding: ptt, code });
     sendPttHeld(true).catch(warn);
     return true;
   }
+  return holdWhisper(matches, fresh, code);
+}
+
+/** Also while the server is away: when it is back, nobody else may hear what is said with the key down. */
+function holdWhisper(matches: (binding: string) => boolean, fresh: boolean, code?: string): boolean {
   const list = listsWithHotkey().find(({ hotkey }) => matches(hotkey));
   if (list && fresh) {
     held.set('whisper', { binding: normalizeBinding(list.hotkey), code });
-    whisperTo(list.id);
+    onWhisperKey({ listId: list.id });
   }
   return list !== undefined;
 }
 
 /** Who is on the list right now stands in the channel tree, which most windows do without. */
-function whisperTo(listId: string | null): void {
-  if (hasRoute()) return tell(WHISPER_HELD, listId);
-  const list = listId === null ? undefined : listsWithHotkey().find(({ id }) => id === listId);
-  const { clientIds, channelIds, label } = list ? holdOf(list) : {};
-  sendWhisper(list ? { clientIds, channelIds, listId: list.id, label } : null).catch(warn);
+function onWhisperKey(key: WhisperKey): void {
+  if (hasRoute()) return tell(WHISPER_KEY, key);
+  sendWhisper(key === 'lost' ? 'key lost' : key === 'let go' ? null : targetOf(key.listId)).catch(warn);
 }
 
-export const startAskedWhispers = () => [onTold(WHISPER_HELD, whisperTo)];
+function targetOf(listId: string): WhisperTarget | null {
+  const list = listsWithHotkey().find(({ id }) => id === listId);
+  if (!list) return null;
+  const { clientIds, channelIds, label } = holdOf(list);
+  return { clientIds, channelIds, listId, label };
+}
+
+export const startAskedWhispers = () => [onTold(WHISPER_KEY, onWhisperKey)];
 
 /** What has the focus must not act on it too: the space bar would press a button, or rename a row of the tree. */
 function swallow(event: Event): void {
@@ -161,9 +176,15 @@ function listenForKeyboard(): () => void {
   return () => window.removeEventListener('focus', onKeyboard);
 }
 
+/** A text field may have got the focus since it went down, and function keys type nothing anyway. */
+function takeForWhisper(event: KeyboardEvent, fresh: boolean): boolean {
+  if (event.repeat && held.get('whisper')?.code === event.code) return true;
+  return /^F\d+$/.test(event.key) && holdWhisper((binding) => matchesKey(binding, event), fresh, event.code);
+}
+
 function onKeyDown(event: KeyboardEvent): void {
   const fresh = isFresh(event);
-  if (belongsToLostText(event)) return swallow(event);
+  if (takeForWhisper(event, fresh) || belongsToLostText(event)) return swallow(event);
   if (!flipSwitch(event) && !isTyping(event.target)) onPress(event, (binding) => matchesKey(binding, event), fresh);
 }
 
@@ -188,7 +209,7 @@ export function startKeys(): (() => void)[] {
     listen('mouseup', (event) =>
       onRelease(event, ({ binding }) => lastPartOf(binding) === mouseButtonName(event.button)),
     ),
-    listen('focusin', (event) => isTyping(event.target) && release(({ binding }) => !isMouseBinding(binding))),
+    listen('focusin', (event) => isTyping(event.target) && release('lost', isTalkKey)),
     onKeyboardLost(releaseUnwatched),
     listenForKeyboard(),
     ...followWriting(),

@@ -1,6 +1,11 @@
 #include "voice/activation.hpp"
 
 namespace orvane_yorn::voice {
+namespace {
+
+constexpr float speech_begins = 0.7f, speech_goes_on = 0.4f;
+
+} // namespace
 
 bool Activation::listens_for_speech(const AudioPrefs& prefs)
 {
@@ -29,10 +34,14 @@ bool Activation::gate_step(bool loud)
 bool Activation::speech_step(float probability)
 {
     constexpr int hold = 20;
-    constexpr float to_begin = 0.7f, to_go_on = 0.4f;
-    const bool speech = probability >= (speech_frames > 0 ? to_go_on : to_begin);
+    const bool speech = probability >= (speech_frames > 0 ? speech_goes_on : speech_begins);
     speech_frames = speech ? hold : std::max(speech_frames - 1, 0);
     return speech_frames > 0;
+}
+
+bool is_silence(const AudioPrefs& prefs, float level, float speech_probability)
+{
+    return level < prefs.activation_threshold && speech_probability < speech_goes_on;
 }
 
 void AutoGain::process(dsp::Block& block)

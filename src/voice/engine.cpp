@@ -34,6 +34,13 @@ Engine::Engine(store::Store& store, Outbox& outbox, const i18n::Texts& texts, st
                                if (it.controls.level_test)
                                    it.outbox.emit("voice:on-mic-level", {{"level", level}});
                            });
+                       },
+                   .on_pause =
+                       [this] {
+                           on_core([](Engine& it) {
+                               if (it.whisper.ends_with_pause())
+                                   it.end_lasting_whisper();
+                           });
                        }})
 {
     store.keep_unless_understood(prefs_document, to_json(prefs()));
@@ -82,10 +89,16 @@ Devices::Owner Engine::device_owner()
 // After every change, and before anybody is told of it.
 void Engine::update_threads()
 {
+    // The microphone has closed with the keys, and the next press of the talk key is meant for everybody.
+    if (whisper.ends_with_pause() && prefs().push_to_talk && !controls.ptt_held) {
+        whisper.release();
+        whisper.target = nullptr;
+    }
     // While the microphone is being tested, the user talks to themself.
     controls.audience =
         controls.level_test ? std::nullopt : whisper.audience(view.transmitting_connection, view.may_whisper);
     controls.whisper_held = whisper.opens_microphone();
+    controls.awaits_pause = whisper.ends_with_pause();
     const Terms now{controls.audience, controls.ptt_held || !prefs().push_to_talk, controls.whisper_held};
     if (std::exchange(terms, now) != now)
         controls.since_position = capture->position();
@@ -203,10 +216,10 @@ void Engine::set_ptt_held(bool held)
     emit_state();
 }
 
-void Engine::release_keys()
+void Engine::lose_keys()
 {
     set_ptt_held(false);
-    release_whisper_key();
+    lose_whisper_key();
 }
 
 void Engine::start_whisper(json target)
@@ -238,14 +251,19 @@ void Engine::end_whisper_hold()
 {
     const bool was_held = whisper.release();
     update_threads();
+    const bool ends_another = whisper.ends_with_pause();
     if (was_held)
         emit_state();
 }
 
-void Engine::release_whisper_key()
+        if (ends_another)
+            emit_state();
+void Engine::lose_whisper_key()
 {
-    if (!whisper.lasts())
-        end_whisper_hold();
+    if (!whisper.lose_key())
+        return;
+    update_threads();
+    emit_state();
 }
 
 bool Engine::end_lasting_whisper()
@@ -267,7 +285,7 @@ void Engine::configure_whisper_holds(const json& holds)
 {
     hotkeys.holds = hotkeys::named_bindings(holds);
     if (whisper.is_held_list_missing_from(holds))
-        end_whisper_hold();
+        lose_whisper_key();
 }
 
 void Engine::client_left(const std::string& connection_id, std::uint16_t client_id)

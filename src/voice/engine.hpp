@@ -24,7 +24,6 @@ public:
     void set_uplink(std::function<void(Uplink)> send) override;
     void set_talk_events(std::function<void(TalkEvent)> tell) override { tell_talk = std::move(tell); }
     void set_audio_view(AudioView next) override;
-    void end_whisper_hold() override;
     bool end_lasting_whisper() override;
     std::set<std::uint16_t> remote_talkers(const std::string& connection_id) const override;
     bool own_talking() const override { return talking; }
@@ -41,18 +40,20 @@ public:
     void set_level_test(bool running);
 
     void set_ptt_held(bool held);
-    // Ends what lasts only while a key is down.
-    void release_keys();
-    bool is_key_held() const { return controls.ptt_held || (whisper.is_held() && !whisper.lasts()); }
+    // Nobody knows whether the user has let go of them.
+    void lose_keys();
+    bool is_key_held() const { return controls.ptt_held || whisper.has_key(); }
     void start_whisper(json target);
     const json& whisper_target() const { return whisper.target; }
     // For as long as the user holds a key or has chosen somebody.
-    bool user_whispers() const { return whisper.opens_microphone(); }
+    bool user_whispers() const { return whisper.is_meant_by_user(); }
     // The target's ids are those of that connection. False when they name nobody. Without `opens_microphone` only what
     // the user says anyway goes to them.
     bool hold_whisper(const std::string& connection_id, bool opens_microphone = true);
-    // One that lasts goes on.
-    void release_whisper_key();
+    // At once, as the user wants it.
+    void end_whisper_hold();
+    // What the user is saying stays a whisper. One that needs no key goes on.
+    void lose_whisper_key();
     protocol::WhisperTargets whispered_on(const std::string& connection_id) const
     {
         return whisper.held_on(connection_id);

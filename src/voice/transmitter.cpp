@@ -10,6 +10,8 @@ namespace {
 constexpr int longest_packet = 1275;
 // As much as listeners buffer anyway.
 constexpr std::size_t longest_onset = 5;
+// A second; who takes a breath goes on with the same sentence.
+constexpr int shortest_pause = 50;
 
 // Keeps a stage for as long as it is wanted; one that comes back starts without history.
 template <typename Stage, typename... Arguments>
@@ -75,7 +77,7 @@ void Transmitter::process_block(const TransmitControls& now, dsp::Block& block, 
     for (float& sample : block)
         sample = dsp::harmless(sample * gain);
     signal->energy += dsp::sum_of_squares(block);
-    clean(now.prefs, block, source.ms_since_microphone);
+    clean(now, block, source.ms_since_microphone);
 
     const bool completes_frame = std::exchange(signal->is_half_filled, !signal->is_half_filled);
     std::ranges::copy(block, signal->frame.begin() + (completes_frame ? block.size() : 0));
@@ -83,12 +85,14 @@ void Transmitter::process_block(const TransmitControls& now, dsp::Block& block, 
         process_frame(now, signal->frame, source.position <= now.since_position);
 }
 
-void Transmitter::clean(const AudioPrefs& prefs, dsp::Block& block, unsigned ms_since_microphone)
+void Transmitter::clean(const TransmitControls& now, dsp::Block& block, unsigned ms_since_microphone)
 {
+    const AudioPrefs& prefs = now.prefs;
     if (auto* canceller = stage_if(prefs.echo_cancellation, signal->echo_canceller, echo_reference))
         canceller->process(block, ms_since_microphone);
     const unsigned strength = prefs.noise_suppression_strength;
-    if (auto* denoiser = stage_if(strength > 0 || Activation::listens_for_speech(prefs), signal->denoiser))
+    const bool listens = now.awaits_pause || Activation::listens_for_speech(prefs);
+    if (auto* denoiser = stage_if(strength > 0 || listens, signal->denoiser))
         signal->speech_probability = std::max(signal->speech_probability, denoiser->process(block, strength));
     if (prefs.auto_gain)
         auto_gain.process(block);
@@ -103,6 +107,12 @@ void Transmitter::process_frame(const TransmitControls& now, Frame& frame, bool 
         listener.on_level(level);
     const float speech = std::exchange(signal->speech_probability, 0);
     const bool speaks = activation.is_open(now.prefs, now.ptt_held, level, speech) || now.whisper_held;
+    const bool has_new_terms = std::exchange(since_position, now.since_position) != now.since_position;
+
+    const bool is_silent = !is_overtaken && !has_new_terms && is_silence(now.prefs, level, speech);
+    silent_frames = now.awaits_pause && is_silent ? silent_frames + 1 : 0;
+    if (silent_frames >= shortest_pause)
+        listener.on_pause();
 
     const bool has_sound = now.sound && !now.sound->is_over();
     if (has_sound) {
@@ -117,7 +127,7 @@ void Transmitter::process_frame(const TransmitControls& now, Frame& frame, bool 
 
     // Speech begins before it is loud enough to tell: "Fire" would be "ire".
     const bool is_awaited = now.audience && now.prefs.voice_activation && !now.prefs.push_to_talk && !has_sound;
-    if (std::exchange(onset_since, now.since_position) != now.since_position || !is_awaited)
+    if (has_new_terms || !is_awaited)
         drop_onset(now);
     onset.push_back(frame);
     if (!sends || is_overtaken)

@@ -24,6 +24,7 @@ struct TransmitControls {
     std::optional<Audience> audience; // nothing is sent without one
     bool ptt_held = false;
     bool whisper_held = false;
+    bool awaits_pause = false; // to end a whisper
     // How much the microphone had given when these last changed. An encoder that lags behind must not send what was
     // said before, to somebody else or to nobody.
     std::uint64_t since_position = 0;
@@ -47,6 +48,7 @@ public:
     struct Listener {
         std::function<void(TalkEvent)> on_talk;
         std::function<void(float)> on_level;
+        std::function<void()> on_pause; // again and again while it is awaited
     };
 
     Transmitter(EchoReference& echo_reference, Listener listener);
@@ -79,7 +81,7 @@ private:
     };
 
     void process_block(const TransmitControls& now, dsp::Block& block, const Captured& source);
-    void clean(const AudioPrefs& prefs, dsp::Block& block, unsigned ms_since_microphone);
+    void clean(const TransmitControls& now, dsp::Block& block, unsigned ms_since_microphone);
     void process_frame(const TransmitControls& now, Frame& frame, bool is_overtaken);
     void drop_onset(const TransmitControls& now, std::size_t kept = 0);
     void send_frame(const TransmitControls& now, const Frame& frame);
@@ -93,7 +95,8 @@ private:
     AutoGain auto_gain;
     Activation activation;
     std::vector<Frame> onset; // the last frames that weren't sent, as long as they may still be
-    std::uint64_t onset_since = 0;
+    std::uint64_t since_position = 0; // that of the last frame's controls
+    int silent_frames = 0; // while a pause is awaited
     std::uint64_t frame_count = 0;
     std::optional<Audience> sending_to; // of the last frame, while a transmission runs
 };

@@ -46,8 +46,6 @@ public:
     virtual void set_talk_events(std::function<void(TalkEvent)> tell) = 0;
 
     virtual void set_audio_view(AudioView view) = 0;
-    // Client ids mean nothing on another server, or after a reconnect.
-    virtual void end_whisper_hold() = 0;
     // Ends one that lasts until it is ended, and not only while a key is down. True when there was one.
     virtual bool end_lasting_whisper() = 0;
 

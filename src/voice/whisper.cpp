@@ -24,6 +24,8 @@ json Whisper::present_target() const
 
 bool Whisper::hold(const std::string& connection_id, bool opens_microphone)
 {
+    if (until_pause)
+        release();
     protocol::WhisperTargets targets = whisper_targets(target, 1);
     if (const std::string user = text(target, "userId"); targets.clients.empty() && user.starts_with("u-"))
         if (auto id = parse_integer<std::uint16_t>(user.substr(2)))
@@ -45,8 +47,21 @@ bool Whisper::hold(const std::string& connection_id, bool opens_microphone)
 bool Whisper::release()
 {
     held_list_id = {};
-    held_for_nobody = false;
+    held_for_nobody = until_pause = false;
     return std::exchange(held, {}).has_value();
+}
+
+bool Whisper::lose_key()
+{
+    if (!has_key())
+        return false;
+    if (!held)
+        held = {"", protocol::WhisperTargets()};
+    if (target.is_object())
+        target.erase("listId");
+    held_list_id = {};
+    held_for_nobody = held_opens_microphone = false;
+    return until_pause = true;
 }
 
 bool Whisper::is_held_list_missing_from(const json& holds) const

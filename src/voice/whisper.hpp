@@ -18,10 +18,17 @@ public:
     bool hold(const std::string& connection_id, bool opens_microphone = true);
     // True when there was a hold.
     bool release();
+    bool has_key() const { return held_list_id || (held_for_nobody && !held); }
+    // The user may still hold it, and takes the rest of the sentence for a whisper. So it stays one, maybe to nobody,
+    // until they pause; only the microphone isn't held open any more. False when there was no key.
+    bool lose_key();
+    bool ends_with_pause() const { return until_pause; }
     bool is_held() const { return held.has_value(); }
     // No key has to be down for it.
     bool lasts() const { return held && !held_list_id; }
     bool opens_microphone() const { return held && held_opens_microphone; }
+    // And not a plugin.
+    bool is_meant_by_user() const { return opens_microphone() || held_for_nobody || until_pause; }
     bool is_held_on(const std::string& connection_id) const { return held && held->connection_id == connection_id; }
     // Whom it reaches there.
     protocol::WhisperTargets held_on(const std::string& connection_id) const
@@ -58,7 +65,7 @@ private:
     std::optional<Audience> held, list;
     std::vector<Listener> listeners; // whom the hold names by more than their number
     std::optional<std::string> held_list_id;
-    bool held_opens_microphone = false, held_for_nobody = false;
+    bool held_opens_microphone = false, held_for_nobody = false, until_pause = false;
 };
 
 // "clientIds" and "channelIds", without the ids below `least` and those that no client can have.

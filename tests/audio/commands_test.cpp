@@ -274,6 +274,7 @@ TEST_F(Voice, WhoWhispersWithAMutedMicrophoneIsTold)
 
 TEST_F(Voice, NewHoldsEndOnlyAHoldWhoseListIsGone)
 {
+    rig.get("voice:set-voice-activation", {{"enabled", false}, {"pushToTalk", true}});
     auto survives = [&](const json& target, const json& hold) {
         rig.get("voice:start-whisper", target);
         rig.get("voice:set-whisper-held", true);

@@ -33,6 +33,14 @@ struct Private : Studio {
         rig.loop.until([&] { return loudness(decoded(listener.heard()), hertz) > quiet / 2; });
     }
 
+    void fall_silent()
+    {
+        rig.loop.until([&] {
+            sound.speak(Samples(5 * frame_size));
+            return state()["whisperHeld"] == false;
+        });
+    }
+
     // Of what the whole channel hears.
     static float loudest(const Ear& listener)
     {
@@ -139,7 +147,59 @@ TEST_P(ClosedMicrophone, LetsNothingOut)
 
 INSTANTIATE_TEST_SUITE_P(By, ClosedMicrophone, testing::ValuesIn(ways), testing::PrintToStringParamName());
 
+const Way ways_to_lose_the_key[] = {
+    {"TheWindowLosesTheKeyboard", whisper, command("voice:lose-whisper-key")},
+    {"AReload", whisper, event(Kind::LoadStarted)},
+    {"ACrash", whisper, event(Kind::PageCrashed)},
+    {"TheListIsDeleted", whisper, command("voice:configure-whisper-holds")},
+    {"ThePageHangs", whisper,
+     [](Private& user) {
+         user.happens(Kind::Blurred);
+         user.wait(1s);
+     }},
+    {"NobodyOnTheListIsThere", [](Private& user) { user.whisper_to({{"listId", "friends"}}); },
+     command("voice:lose-whisper-key")},
+};
+
+class LostKey : public testing::TestWithParam<Way>, public Private {};
+
+TEST_P(LostKey, LeavesTheRestOfTheSentencePrivate)
+{
+    rig.get("voice:set-voice-activation", {{"enabled", false}, {"pushToTalk", false}});
+    GetParam().open(*this);
+    say_in_private();
+    GetParam().close(*this);
+    for (int words = 0; words < 3; ++words)
+        say_in_private();
+    EXPECT_EQ(state()["whisperHeld"], true);
+    fall_silent();
+    EXPECT_EQ(state()["whisperTarget"], nullptr);
+    say_openly(*ear);
+    EXPECT_LT(loudest(*ear), 3 * quiet);
+    EXPECT_FALSE(ear->heard().back().whisper);
+}
+
+INSTANTIATE_TEST_SUITE_P(When, LostKey, testing::ValuesIn(ways_to_lose_the_key), testing::PrintToStringParamName());
+
 struct Privacy : testing::Test, Private {};
+
+TEST_F(Privacy, ABreathEndsNoWhisperButTheTalkKeyDoes)
+{
+    constexpr Samples::size_type breath = 30 * frame_size;
+    const protocol::WhisperTargets friends{.clients = {5}};
+    rig.get("voice:set-voice-activation", {{"enabled", true}, {"pushToTalk", false}});
+    whisper(*this);
+    rig.get("voice:lose-whisper-key");
+    for (int words = 0; words < 3; ++words) {
+        EXPECT_EQ(next_frame(*ear).whisper, friends);
+        sound.speak(Samples(breath));
+        rig.loop.until([&] { return state()["talking"] == false; });
+    }
+    rig.get("voice:set-voice-activation", {{"enabled", false}, {"pushToTalk", true}});
+    EXPECT_EQ(state()["whisperHeld"], false);
+    press(*this);
+    EXPECT_FALSE(next_frame(*ear).whisper);
+}
 
 TEST_F(Privacy, NothingSaidAfterLeavingReachesThisServerOrTheNext)
 {

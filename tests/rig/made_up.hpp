@@ -44,7 +44,6 @@ public:
     void set_uplink(std::function<void(voice::Uplink)> send) override { speak = std::move(send); }
     void set_talk_events(std::function<void(voice::TalkEvent)> tell) override { tell_talk = std::move(tell); }
     void set_audio_view(voice::AudioView next) override { view = std::move(next); }
-    void end_whisper_hold() override { ++holds_ended; }
     bool end_lasting_whisper() override { return std::exchange(whispers, false); }
     std::set<std::uint16_t> remote_talkers(const std::string&) const override { return talkers; }
     bool own_talking() const override { return talking; }
@@ -55,7 +54,6 @@ public:
     voice::AudioView view;
     std::atomic<int> frames_heard = 0;
     std::vector<std::string> dropped;
-    int holds_ended = 0;
     bool whispers = false;
     std::set<std::uint16_t> talkers;
     bool talking = false;

@@ -161,7 +161,6 @@ TEST_F(Microphone, AWhisperNeverReachesAnotherServer)
     rig.server().listener->on_voice({});
     EXPECT_EQ(rig.voice->frames_heard, 1);
     fall_silent();
-    EXPECT_EQ(rig.voice->holds_ended, 0); // what is said goes on to nobody
     EXPECT_THAT(rig.voice->dropped, ElementsAre(two->id));
 }
 

@@ -25,9 +25,11 @@ export const sendPttHeld = orderedSender((held: boolean) => orvaneInvoke('voice:
 /** Something else was let go than what holds. Without a word the engine would take the page for one that hangs. */
 export const sendHoldGoesOn = () => orvaneInvoke('voice:hold-goes-on');
 
-/** Whispers to the target until the next call; null ends it. */
-export const sendWhisper = orderedSender(async (target: WhisperTarget | null) => {
-  if (target) {
+/** Whispers to the target until the next call; null ends it at once, a lost key when the user pauses. */
+export const sendWhisper = orderedSender(async (target: WhisperTarget | 'key lost' | null) => {
+  if (target === 'key lost') {
+    await orvaneInvoke('voice:lose-whisper-key');
+  } else if (target) {
     await orvaneInvoke('voice:start-whisper', target);
     await orvaneInvoke('voice:set-whisper-held', true);
   } else {

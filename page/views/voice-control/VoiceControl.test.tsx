@@ -218,6 +218,50 @@ test("a whisper list's key whispers to whoever is there, and leaves no target be
   ]);
 });
 
+describe('with the key of a whisper list down', () => {
+  const F5 = { key: 'F5', code: 'F5' };
+  const toEngine = async () => {
+    await settled();
+    return backEnd.calls.map(({ channel }) => channel).filter((channel) => /whisper(-held|-key)?$/.test(channel));
+  };
+  const BEGUN = ['voice:start-whisper', 'voice:set-whisper-held'];
+  const ENDED = ['voice:set-whisper-held', 'voice:stop-whisper', 'voice:start-whisper'];
+
+  beforeEach(() => {
+    saveWhisperLists([
+      { ...newWhisperList('Team'), id: 'w', hotkey: 'F5' },
+      { ...newWhisperList('Friends'), id: 'x', hotkey: 'w' },
+    ]);
+    backEnd.calls = [];
+  });
+
+  test('only letting go of it ends the whisper at once', async () => {
+    fireEvent.keyDown(window, F5);
+    fireEvent.blur(window);
+    expect(await toEngine()).toEqual([...BEGUN, 'voice:lose-whisper-key']);
+  });
+
+  test('a text field gets the focus and none of its letters', async () => {
+    type('w');
+    field().focus();
+    expect(fireEvent.keyDown(field(), { key: 'w', code: 'KeyW', repeat: true })).toBe(false);
+    expect(await toEngine()).toEqual(BEGUN);
+    fireEvent.keyUp(field(), { key: 'w', code: 'KeyW' });
+    expect(await toEngine()).toEqual([...BEGUN, ...ENDED]);
+    expect(fireEvent.keyDown(field(), { key: 'w', code: 'KeyW' })).toBe(true);
+  });
+
+  test.each([
+    ['from a text field', () => field().focus()],
+    ['while the server is away', () => backEnd.emit('connection:on-state-changed', { connectionId: 'a', state: 'reconnecting' })],
+  ])('it whispers %s too', async (_, happens) => {
+    happens();
+    backEnd.calls = [];
+    fireEvent.keyDown(document.activeElement!, F5);
+    expect(await toEngine()).toEqual(BEGUN);
+  });
+});
+
 test('a whisper list set to groups whispers to none of the people that it had before', () => {
   const target = { id: 't', kind: 'client', label: 'Sam', uid: 'uid-Sam', serverKey: 'uid:home' } as const;
   backEnd.emit('connection:on-tree-changed', homeTree(client(3, 'Sam')));

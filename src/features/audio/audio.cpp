@@ -55,7 +55,7 @@ Task<> release_unless_told(App* app)
     const int before = words;
     co_await sleep(patience);
     if (words == before)
-        engine(*app).release_keys();
+        engine(*app).lose_keys();
 }
 
 void on_window(App& app, const desktop::WindowEvent& event)
@@ -70,7 +70,7 @@ void on_window(App& app, const desktop::WindowEvent& event)
     if (event.label == audio.ptt_window)
         engine(app).set_ptt_held(false);
     if (event.label == audio.whisper_window)
-        engine(app).release_whisper_key();
+        engine(app).lose_whisper_key();
     if (audio.level_test_windows.contains(event.label))
         set_level_test(app, event.label, false);
 }
@@ -318,6 +318,13 @@ Reply start_whisper(const Ctx& ctx, const json& payload)
     return Reply(std::in_place, payload);
 }
 
+Reply lose_whisper_key(const Ctx& ctx, const json&)
+{
+    ++ctx.app->part<Audio>().words_of_holds;
+    engine(ctx).lose_whisper_key();
+    return nullptr;
+}
+
 Reply stop_whisper(const Ctx& ctx, const json&)
 {
     engine(ctx).end_whisper_hold();
@@ -454,6 +461,7 @@ const Commands commands = {
     {"voice:start-whisper", start_whisper},
     {"voice:stop-whisper", stop_whisper},
     {"voice:set-whisper-held", set_whisper_held},
+    {"voice:lose-whisper-key", lose_whisper_key},
     {"voice:set-whisper-list", set_whisper_list},
     {"voice:set-incoming-whispers", set_incoming_whispers},
     {"voice:set-client-local-audio", set_client_audio},
