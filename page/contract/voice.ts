@@ -31,6 +31,9 @@ export const VoiceStateSchema = z.object({
 });
 export type VoiceState = z.infer<typeof VoiceStateSchema>;
 
+/** Empty where nothing is wrong. */
+const DeviceFaultsSchema = z.object({ input: text, output: text });
+
 export const NativeAudioBackendSchema = z.enum([
   'wasapi',
   'dsound',
@@ -128,6 +131,7 @@ export const SetSpatialStateRequestSchema = z.object({
 export const voiceCommands = {
   'voice:get-devices': command(none, AudioDevicesSchema),
   'voice:get-state': command(none, VoiceStateSchema),
+  'voice:get-device-faults': command(none, DeviceFaultsSchema),
   'voice:set-input-device': command(z.object({ id: text, name: text.optional() }), VoiceStateSchema),
   'voice:set-output-device': command(z.object({ id: text, name: text.optional() }), VoiceStateSchema),
   'voice:set-muted': command(flag),
@@ -202,5 +206,6 @@ export const voiceEvents = {
   'voice:on-frame': z.object({ ...ofConnection, clientId: number, codec: number, data: bytes }),
   'voice:on-state-changed': VoiceStateSchema,
   'voice:on-whisper-error': z.object({ code: text, message: text.optional() }),
+  'voice:on-device-faults-changed': DeviceFaultsSchema,
   'voice:on-mic-level': z.object({ level: number.min(0).max(100) }),
 };

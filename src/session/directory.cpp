@@ -4,6 +4,7 @@
 #include "session/audio.hpp"
 #include "session/connection_task.hpp"
 #include "session/lamps.hpp"
+#include "session/own_state.hpp"
 
 #include <algorithm>
 
@@ -36,6 +37,12 @@ void Directory::start()
     preferred = load_preferred_audio(store);
     voice->set_uplink([route = uplink](voice::Uplink frame) { route->send(std::move(frame)); });
     voice->set_talk_events([this](voice::TalkEvent event) { route_talk_event(*this, event); });
+    voice->set_hardware_events([this](voice::Hardware now) {
+        hardware = now;
+        for (const TabRef& tab : tabs)
+            if (tab->connected())
+                tell_hardware(*tab);
+    });
     audio_changed(*this);
 }
 

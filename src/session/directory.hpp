@@ -76,7 +76,9 @@ public:
     std::string transmit; // the id of the tab that gets the own voice
     std::string whisper_tab; // the id of the tab whose clients and channels the whisper targets name
     PreferredAudio preferred;
-    bool recording = false; // as the people on all servers are to be told
+    // As the people on all servers are to be told.
+    bool recording = false;
+    voice::Hardware hardware;
     std::shared_ptr<UplinkRoute> uplink = std::make_shared<UplinkRoute>();
 
     // How much of the core's time a server may use beyond half of it.

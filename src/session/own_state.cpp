@@ -16,7 +16,8 @@ struct Told {
 };
 
 // Others see these beside the user's name, so they must come true, however late.
-constexpr std::string_view switches[] = {"client_input_muted", "client_away", "client_is_recording"};
+constexpr std::string_view switches[] = {"client_input_muted", "client_away", "client_is_recording",
+                                         "client_input_hardware"};
 
 // Whoever waits hears of a refusal after half a minute. A switch is told again all the same.
 Task<> tell(TabRef tab, link::Parameters properties, std::function<bool()> is_newest, Later<Result<Rows>>::Giver give)
@@ -55,6 +56,13 @@ Task<> tell_away(TabRef tab)
         std::ignore = co_await tell_server(*tab, {{"client_away", "1"}, {"client_away_message", ""}});
 }
 
+void tell_hardware(Tab& tab)
+{
+    const auto& [microphone, speakers] = tab.directory.hardware;
+    tell_server(tab,
+                {{"client_input_hardware", microphone ? "1" : "0"}, {"client_output_hardware", speakers ? "1" : "0"}});
+}
+
 void tell_own_state(Tab& tab)
 {
     audio_changed(tab.directory);
@@ -63,6 +71,8 @@ void tell_own_state(Tab& tab)
         tab.tasks.spawn(tell_away(tab.shared_from_this()));
     if (tab.directory.recording)
         tell_server(tab, {{"client_is_recording", "1"}});
+    if (tab.directory.hardware != voice::Hardware())
+        tell_hardware(tab);
 }
 
 } // namespace orvane_yorn::session

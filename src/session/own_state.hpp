@@ -9,6 +9,8 @@ namespace orvane_yorn::session {
 Later<Result<Rows>> tell_server(Tab& tab, link::Parameters properties);
 // The tab's away state, without its message when that is too long for the server.
 Task<> tell_away(TabRef tab);
+// Whether the user has a microphone and speakers.
+void tell_hardware(Tab& tab);
 // After entering: a new session on the server knows nothing.
 void tell_own_state(Tab& tab);
 

@@ -23,7 +23,7 @@ public:
         const Bell& news;
         // On the core.
         std::function<DeviceChoice(Direction)> choice;
-        std::function<void()> on_change; // of `error` or `is_input_open`
+        std::function<void()> on_change; // of an `error` or `is_input_open`
     };
 
     Devices(std::unique_ptr<SoundSystem> system, Owner owner);
@@ -34,8 +34,12 @@ public:
     void want_input(bool wanted);
 
     bool is_input_open() const { return !input.device.empty(); }
-    bool has_output_failed() const { return output.error.has_value(); }
-    // The newest failure that still stands.
+    // What stands in its way.
+    const std::optional<Error>& error(Direction direction) const
+    {
+        return (direction == Direction::Input ? input : output).error;
+    }
+    // The newest of the two.
     const std::optional<Error>& error() const;
     // The answer to "voice:get-devices".
     Task<json> list();

@@ -121,6 +121,23 @@ void Engine::on_devices_changed()
     update_threads();
     if (std::exchange(audio_error, devices->error()) != devices->error())
         emit_state();
+    if (microphone_error == devices->error(Direction::Input) && speaker_error == devices->error(Direction::Output))
+        return;
+    microphone_error = devices->error(Direction::Input);
+    speaker_error = devices->error(Direction::Output);
+    outbox.emit("voice:on-device-faults-changed", device_faults());
+    tell_hardware({.microphone = !microphone_error, .speakers = !speaker_error});
+}
+
+json Engine::device_faults() const
+{
+    return {{"input", said(microphone_error)}, {"output", said(speaker_error)}};
+}
+
+void Engine::say_faults_anew()
+{
+    emit_state();
+    outbox.emit("voice:on-device-faults-changed", device_faults());
 }
 
 json Engine::state() const
@@ -133,7 +150,7 @@ json Engine::state() const
                   {"pttHeld", controls.ptt_held},
                   {"whisperTarget", whisper.present_target()},
                   {"whisperHeld", whisper.is_held() && (view.may_whisper || whisper.has_lost_everybody())},
-                  {"audioError", audio_error ? texts.t(*audio_error) : ""},
+                  {"audioError", said(audio_error)},
                   {"nativeVoice", true}}; // else the page would open the microphone itself
     for (const char* key : {"inputDeviceId", "outputDeviceId", "voiceActivation", "pushToTalk", "activationThreshold"})
         state[key] = stored[key];
@@ -234,10 +251,13 @@ bool Engine::hold_whisper(const std::string& connection_id, bool opens_microphon
         log::warn("[whisper] hold ignored — no whisper target set");
         return false;
     }
+    const bool ends_another = whisper.ends_with_pause();
     if (!whisper.hold(connection_id, opens_microphone)) {
         outbox.emit("voice:on-whisper-error",
                     {{"code", "list_empty"}, {"message", texts.t("error.whisperListEmpty")}, {"targetCount", 0}});
         update_threads();
+        if (ends_another)
+            emit_state();
         return false;
     }
     update_threads();
@@ -251,13 +271,10 @@ void Engine::end_whisper_hold()
 {
     const bool was_held = whisper.release();
     update_threads();
-    const bool ends_another = whisper.ends_with_pause();
     if (was_held)
         emit_state();
 }
 
-        if (ends_another)
-            emit_state();
 void Engine::lose_whisper_key()
 {
     if (!whisper.lose_key())
@@ -471,7 +488,7 @@ json Engine::set_spatial(const json& payload, const std::string& active_connecti
 void Engine::play_local_sound(dsp::Samples samples, double percent)
 {
     // Else all that happened in the meantime would sound at once when the speakers come back.
-    if (devices->has_output_failed())
+    if (speaker_error)
         return;
     mixer.play_sound(std::make_shared<Sound>(std::move(samples), factor_up_to(2, percent / 100)));
     keep_watch();

@@ -23,12 +23,17 @@ public:
     void drop_connection(const std::string& connection_id) override;
     void set_uplink(std::function<void(Uplink)> send) override;
     void set_talk_events(std::function<void(TalkEvent)> tell) override { tell_talk = std::move(tell); }
+    void set_hardware_events(std::function<void(Hardware)> tell) override { tell_hardware = std::move(tell); }
     void set_audio_view(AudioView next) override;
     bool end_lasting_whisper() override;
     std::set<std::uint16_t> remote_talkers(const std::string& connection_id) const override;
     bool own_talking() const override { return talking; }
     json state() const override;
+    // {"input", "output"}: what is wrong with each device, "" for nothing.
+    json device_faults() const;
     void emit_state();
+    // The user reads another language now.
+    void say_faults_anew();
 
     const AudioPrefs& prefs() const { return controls.prefs; }
     // Saves them, and they take effect; other devices only when those are reopened.
@@ -110,6 +115,7 @@ private:
     void update_threads();
     void on_whisper_lost();
     void on_devices_changed();
+    std::string said(const std::optional<Error>& error) const { return error ? texts.t(*error) : ""; }
     void on_own_talk(const TalkEvent& event);
     void on_stream_news(const StreamKey& key);
     void tell_stopped(const std::vector<StreamKey>& keys);
@@ -131,8 +137,9 @@ private:
     WhisperExceptions whisper_exceptions;
     spatial_ui::Room room;
     bool talking = false;
-    std::optional<Error> audio_error;
+    std::optional<Error> audio_error, microphone_error, speaker_error;
     std::function<void(TalkEvent)> tell_talk = [](TalkEvent) {};
+    std::function<void(Hardware)> tell_hardware = [](Hardware) {};
     Loop::Timer next_watch;
 
     Mixer mixer;

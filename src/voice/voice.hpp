@@ -17,6 +17,14 @@ struct TalkEvent {
     bool whispering = false;
 };
 
+// What the user's computer has, and can be used.
+struct Hardware {
+    bool microphone = true;
+    bool speakers = true;
+
+    bool operator==(const Hardware&) const = default;
+};
+
 // What the tabs together want of the engine.
 struct AudioView {
     bool muted = false;
@@ -44,6 +52,8 @@ public:
     virtual void set_uplink(std::function<void(Uplink)> send) = 0;
     // `tell` is called on the core.
     virtual void set_talk_events(std::function<void(TalkEvent)> tell) = 0;
+    // Likewise, when that has changed. Until then there is everything.
+    virtual void set_hardware_events(std::function<void(Hardware)> tell) = 0;
 
     virtual void set_audio_view(AudioView view) = 0;
     // Ends one that lasts until it is ended, and not only while a key is down. True when there was one.

@@ -90,6 +90,8 @@ TEST_F(Devices, AFailureIsToldOnceAndTriedAgainUntilItWorks)
         rig.get("voice:recover-capture-after-media");
         settle();
         EXPECT_EQ(state()["audioError"], errors[0]);
+        EXPECT_EQ(rig.get("voice:get-device-faults"), json({{"input", errors[0]}, {"output", errors[1]}}));
+        EXPECT_EQ(rig.app->directory.hardware, (voice::Hardware{false, false}));
         rig.lines.clear();
         wait(2s);
         EXPECT_THAT(rig.events("voice:on-state-changed"), SizeIs(0));
@@ -97,6 +99,8 @@ TEST_F(Devices, AFailureIsToldOnceAndTriedAgainUntilItWorks)
         sound.plug(Input, {});
         wait(2s);
         EXPECT_EQ(rig.events("voice:on-state-changed").at(0)["audioError"], errors[1]);
+        EXPECT_THAT(rig.events("voice:on-device-faults-changed"),
+                    ElementsAre(json({{"input", ""}, {"output", errors[1]}})));
         const int microphone_starts = sound.starts(Input);
         sound.plug(Output, {});
         wait(2s);

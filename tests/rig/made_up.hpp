@@ -43,6 +43,7 @@ public:
     void drop_connection(const std::string& id) override { dropped.push_back(id); }
     void set_uplink(std::function<void(voice::Uplink)> send) override { speak = std::move(send); }
     void set_talk_events(std::function<void(voice::TalkEvent)> tell) override { tell_talk = std::move(tell); }
+    void set_hardware_events(std::function<void(voice::Hardware)> tell) override { tell_hardware = std::move(tell); }
     void set_audio_view(voice::AudioView next) override { view = std::move(next); }
     bool end_lasting_whisper() override { return std::exchange(whispers, false); }
     std::set<std::uint16_t> remote_talkers(const std::string&) const override { return talkers; }
@@ -51,6 +52,7 @@ public:
 
     std::function<void(voice::Uplink)> speak;
     std::function<void(voice::TalkEvent)> tell_talk;
+    std::function<void(voice::Hardware)> tell_hardware;
     voice::AudioView view;
     std::atomic<int> frames_heard = 0;
     std::vector<std::string> dropped;

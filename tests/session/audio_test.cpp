@@ -142,6 +142,26 @@ TEST_F(Microphone, ItComesBackFromAConnectionThatEnds)
     EXPECT_EQ(told(0), "00");
 }
 
+TEST_F(Microphone, OthersAreToldWhenThereIsNone)
+{
+    auto told_of_hardware = [this](std::size_t server) {
+        std::vector<std::string> told;
+        for (const codec::ParsedCommand& command : rig.connections.at(server)->asked("clientupdate"))
+            if (command.row.contains("client_input_hardware"))
+                told.push_back(arg(command.row, "client_input_hardware") + arg(command.row, "client_output_hardware"));
+        return told;
+    };
+    connect();
+    for (const bool microphone : {false, true}) {
+        rig.voice->tell_hardware({.microphone = microphone});
+        dial({{"address", "two.example"}, {"newTab", true}});
+        accept();
+    }
+    EXPECT_THAT(told_of_hardware(0), ElementsAre("01", "11"));
+    EXPECT_THAT(told_of_hardware(1), ElementsAre("01", "11"));
+    EXPECT_THAT(told_of_hardware(2), ElementsAre());
+}
+
 TEST_F(Microphone, AWhisperNeverReachesAnotherServer)
 {
     TabRef one = connect(), two = second_tab();

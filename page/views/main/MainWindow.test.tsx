@@ -136,6 +136,16 @@ test('a microphone that is open on another server does not look muted, and a cli
   expect(backEnd.sent('voice:set-muted')).toEqual([false]);
 });
 
+test('a microphone that is missing does not look open', async () => {
+  const voiceState = { ...useMainStore.getInitialState().voiceState, pushToTalk: false };
+  useMainStore.setState({ ...CONNECTED, voiceState });
+  backEnd.answer('voice:get-device-faults', { input: 'No microphone', output: '' });
+  render(<Toolbar showMasterVolume />, { wrapper: I18nProvider });
+  expect((await screen.findByLabelText('No microphone')).querySelector('.client-activate_microphone')).toBeNull();
+  act(() => backEnd.emit('voice:on-device-faults-changed', { input: '', output: 'No speakers' }));
+  screen.getByLabelText(t('toolbar.micMute'));
+});
+
 test('the status bar keeps stored choices against a fresh back end, and shows the first news not dismissed', async () => {
   localStorage.setItem('dvk2.statusBar.display', '{"ping":true}');
   localStorage.setItem('dvk2.statusNews.dismissed', '["old"]');

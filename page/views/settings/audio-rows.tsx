@@ -1,10 +1,11 @@
 // What the microphone page and the playback page have in common.
 import { useCallback, useEffect, useState } from 'react';
-import { orvaneInvoke, orvaneOn } from '../../bridge';
+import { orvaneInvoke } from '../../bridge';
 import { type DeviceSelection, nativeAudioBackendsForPlatform } from '../../contract/audio-devices';
 import { useI18n } from '../../i18n';
 import { orderedSender } from '../../lib/ordered-sender';
 import { readText, useStoredText, writeSetting } from '../../lib/settings';
+import { useDeviceFault } from '../../services/audio/device-faults';
 import { chooseDevice, type Devices, listDevices, NO_DEVICES, resolveDevice } from '../../services/audio/devices';
 import {
   audioKey,
@@ -77,21 +78,10 @@ function storedBackends() {
   };
 }
 
-function AudioError() {
-  const [error, setError] = useState<string | null>();
-  useEffect(() => {
-    orvaneInvoke('voice:get-state').then(
-      (asked) => setError((newer) => (newer === undefined ? asked?.audioError : newer)),
-      () => {},
-    );
-    return orvaneOn('voice:on-state-changed', ({ audioError = null }) => setError(audioError));
-  }, []);
-  return error ? <Notice kind="error">{error}</Notice> : null;
-}
-
 export function DeviceGroup({ direction, devices, refresh }: DeviceList & { direction: Direction }) {
   const { t } = useI18n();
   const side = SIDES[direction];
+  const fault = useDeviceFault(direction);
   const backends = nativeAudioBackendsForPlatform(PLATFORM).map((value) => ({
     value,
     label: t(`settings.audio.${value === 'auto' ? 'autoMode' : value}`),
@@ -118,7 +108,7 @@ export function DeviceGroup({ direction, devices, refresh }: DeviceList & { dire
         onChoose={(device) => chooseDevice(direction, device).catch(() => {})}
         onRefresh={refresh}
       />
-      <AudioError />
+      {fault && <Notice kind="error">{fault}</Notice>}
     </Group>
   );
 }

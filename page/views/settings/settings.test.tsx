@@ -102,6 +102,13 @@ test('the level test follows the engine, and leaving the page closes the microph
   ]);
 });
 
+test.each(['microphone', 'speaker'])("the %s's page tells only its own fault", async (page) => {
+  backEnd.answer('voice:get-device-faults', { input: 'No microphone', output: 'No speaker' });
+  await open(page);
+  await screen.findByText(`No ${page}`);
+  expect(screen.queryAllByText(/^No (microphone|speaker)$/)).toHaveLength(1);
+});
+
 test('the system default is sent and applied without a name', async () => {
   localStorage.setItem('orvane.settings.audio.captureBackend', 'pipewire');
   await open('microphone');

@@ -5,6 +5,7 @@ import type { StatusBarDisplayPreferences } from '../../contract';
 import { type Translate, useI18n } from '../../i18n';
 import { showStatusBarMenu } from '../../menus/small-menus';
 import { useStatusBarPreferences } from '../../services/appearance/view-preferences';
+import { useDeviceFault } from '../../services/audio/device-faults';
 import { clientIdOf, nicknameOf, ownNode } from '../../services/tree/nodes';
 import { useConnectedId, useMainStore } from '../../store';
 import { useClientConnectionInfo } from '../../window/ping';
@@ -76,13 +77,14 @@ function Connected({ shown }: { shown: StatusBarDisplayPreferences }) {
 function AudioTrouble() {
   const { t } = useI18n();
   const error = useMainStore((store) => store.voiceState.audioError);
+  const page = useDeviceFault('output') === error ? 'speaker' : 'microphone';
   if (!error) return null;
   return (
     <button
       type="button"
       className="status-audio"
       title={t('menu.self.audioSettings')}
-      onClick={() => orvaneSend('app:open-settings-window', { page: 'audio' })}
+      onClick={() => orvaneSend('app:open-settings-window', { page })}
     >
       <SpriteIcon id="client-warning" size={14} />
       <span className="yorn-ellipsis" dir="auto" role="alert">

@@ -6,6 +6,7 @@ import { type Translate, useI18n } from '../../i18n';
 import { VideoButtons } from '../../media/VideoButtons';
 import { showViewMenu } from '../../menus/small-menus';
 import { runViewEntry, viewPreferences } from '../../services/appearance/view-preferences';
+import { useDeviceFault } from '../../services/audio/device-faults';
 import { setMasterVolume, useMasterVolume } from '../../services/audio/master-volume';
 import { isWebAddress } from '../../services/chat-text/links';
 import { bindingOf, followBindings } from '../../services/keymap/hotkeys';
@@ -47,12 +48,16 @@ function VoiceButtons({ connected }: { connected: boolean }) {
   const talkKey = useSyncExternalStore(followBindings, () => bindingOf('ptt'));
   const isElsewhere = voice.muted && voice.micElsewhereActive;
   const isSilenced = voice.muted && !isElsewhere;
+  const fault = useDeviceFault('input');
+  const isBroken = connected && !voice.muted && fault !== '';
   return (
     <>
       <ToolbarButton
-        icon={isSilenced ? 'client-input_muted' : 'client-activate_microphone'}
-        label={microphoneTitle(voice, displayBinding(talkKey), t)}
-        className={isElsewhere ? 'is-claim' : 'is-silencing'}
+        icon={
+          isBroken ? 'client-hardware_input_muted' : isSilenced ? 'client-input_muted' : 'client-activate_microphone'
+        }
+        label={isBroken ? fault : microphoneTitle(voice, displayBinding(talkKey), t)}
+        className={isElsewhere ? 'is-claim' : classes('is-silencing', isBroken && 'is-broken')}
         pressed={isSilenced}
         disabled={!connected || away}
         onClick={() => mainStore().toggleMuted().catch(pushError)}

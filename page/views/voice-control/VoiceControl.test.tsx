@@ -253,7 +253,10 @@ describe('with the key of a whisper list down', () => {
 
   test.each([
     ['from a text field', () => field().focus()],
-    ['while the server is away', () => backEnd.emit('connection:on-state-changed', { connectionId: 'a', state: 'reconnecting' })],
+    [
+      'while the server is away',
+      () => backEnd.emit('connection:on-state-changed', { connectionId: 'a', state: 'reconnecting' }),
+    ],
   ])('it whispers %s too', async (_, happens) => {
     happens();
     backEnd.calls = [];

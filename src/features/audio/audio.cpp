@@ -135,7 +135,7 @@ void on_connected(App&, Tab& tab)
 void on_language(App& app)
 {
     if (const auto& running = app.part<Audio>().engine)
-        running->emit_state();
+        running->say_faults_anew();
 }
 
 // State and devices
@@ -149,6 +149,11 @@ template <void (*set)(session::Directory&, bool)> Reply switch_tab(const Ctx& ct
 {
     set(ctx.app->directory, boolean(payload, bare));
     return get_state(ctx, {});
+}
+
+Reply get_device_faults(const Ctx& ctx, const json&)
+{
+    return engine(ctx).device_faults();
 }
 
 Task<Reply> get_devices(Ctx ctx, json)
@@ -435,6 +440,7 @@ const Commands commands = {
     {"voice:set-muted", switch_tab<session::set_muted>},
     {"voice:set-deafened", switch_tab<session::set_deafened>},
     {"voice:get-devices", get_devices},
+    {"voice:get-device-faults", get_device_faults},
     {"voice:set-input-device", set_device<Direction::Input>},
     {"voice:set-output-device", set_device<Direction::Output>},
     {"voice:recover-capture-after-media", recover_capture},
