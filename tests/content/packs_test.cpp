@@ -146,6 +146,23 @@ TEST_F(Packs, ThatLieInTheFolderAreRecognisedInPlace)
     EXPECT_EQ(active()["id"], "my-sounds");
 }
 
+// Windows stand still while they lay out a long text.
+TEST_F(Packs, AreListedWithShortNamesWhateverTheyCallThemselves)
+{
+    const std::string name(500'000, 'W');
+    put_file(kept("a/pack.json"), to_text({{"name", name}, {"author", name}, {"version", name}}));
+    put_file(kept("a/mapping.json"), "[]");
+    put_file(kept("b/settings.ini"), fmt::format("[info]\nname={0}\nauthor={0}\nversion={0}", name));
+    put_file(rig.folder.path / "themes/c/theme.json", to_text({{"name", name}, {"author", name}, {"version", name}}));
+    json listed = rig.get("soundpack:list-imported");
+    listed.push_back(rig.get("theme:list").at(0));
+    ASSERT_EQ(listed.size(), 3u);
+    for (const json& package : listed) {
+        EXPECT_EQ(text(package, "name"), name.substr(0, 60)) << package["id"];
+        EXPECT_LE(to_text(package).size(), 600u) << package["id"];
+    }
+}
+
 TEST_F(Packs, ThatAreDeletedLeaveTheDefaultAndNoOtherPackGone)
 {
     const json created = rig.get("soundpack:create-folder", "Müll Eimer");

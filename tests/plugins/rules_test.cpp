@@ -62,6 +62,13 @@ TEST(PluginManifest, SaysWhatIsWrongWithIt)
     EXPECT_EQ(manifest.ui->openable, false);
     EXPECT_FALSE(described({manifest, "/p", true}, false, false)["canOpenUi"]);
     EXPECT_TRUE(described({manifest, "/p", true}, true, true)["canOpenUi"]);
+
+    // Windows stand still while they lay out a long text.
+    const std::string words(500'000, 'W');
+    const json boast = {{"id", "a"},        {"name", words},
+                        {"version", words}, {"description", words},
+                        {"entry", "e"},     {"permissions", json::array()}};
+    EXPECT_LE(to_text(described({parse_manifest(to_text(boast)).value(), "/p", true}, false, false)).size(), 700u);
 }
 
 TEST(PluginManifest, TheScanListsWhatIsUsable)

@@ -6,6 +6,7 @@
 #include "base/text.hpp"
 #include "base/url.hpp"
 #include "features/content/documents.hpp"
+#include "features/package_texts.hpp"
 #include "protocol/hash.hpp"
 
 namespace orvane_yorn::features::content {
@@ -63,7 +64,8 @@ std::string type_of(const json& entry)
 
 std::optional<CatalogItem> read_item(const json& entry)
 {
-    CatalogItem item{.name = trimmed(text(entry, "name")), .download_url = trimmed(text(entry, "download_url"))};
+    CatalogItem item{.name = package_name(trim(text(entry, "name"))),
+                     .download_url = trimmed(text(entry, "download_url"))};
     if (item.name.empty() || item.download_url.empty())
         return {};
     item.id = id_of(entry);

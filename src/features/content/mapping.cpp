@@ -2,6 +2,7 @@
 
 #include "base/glib.hpp"
 #include "base/text.hpp"
+#include "features/package_texts.hpp"
 #include "platform/paths.hpp"
 
 #include <algorithm>
@@ -233,11 +234,11 @@ IniInfo parse_ini_info(std::string_view settings)
             continue;
         const std::string name = lower(key);
         if (name == "name")
-            info.name = value;
+            info.name = package_name(value);
         else if (name == "author")
-            info.author = value;
+            info.author = package_note(value);
         else if (name == "version")
-            info.version = value;
+            info.version = package_note(value);
     }
     return info;
 }

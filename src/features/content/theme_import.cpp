@@ -2,12 +2,11 @@
 #include "base/text.hpp"
 #include "features/content/import_source.hpp"
 #include "features/content/themes.hpp"
+#include "features/package_texts.hpp"
 #include "platform/archive.hpp"
 
 namespace orvane_yorn::features::content {
 namespace {
-
-constexpr std::size_t longest_name = 60;
 
 // Where folders hold nothing but one folder, the theme may lie up to three of them down.
 fs::path find_theme_root(const fs::path& start)
@@ -36,7 +35,7 @@ std::string first_inked(std::initializer_list<std::string_view> texts)
 {
     for (std::string_view text : texts)
         if (!trim(text).empty())
-            return cut_chars(trim(text), longest_name);
+            return package_name(trim(text));
     return "Theme";
 }
 
@@ -96,7 +95,7 @@ Result<ThemeInfo> Themes::import(const fs::path& path, const std::string& catalo
 
 Result<ThemeInfo> Themes::create_from_template(std::string_view given) const
 {
-    const std::string name = cut_chars(trim(given).empty() ? "Mein UI-Theme" : trim(given), longest_name);
+    const std::string name = package_name(trim(given).empty() ? "Mein UI-Theme" : trim(given));
     const Result<std::string> id = new_theme_folder(*this, name);
     if (!id)
         return fail(id.error());

@@ -5,6 +5,7 @@
 #include "base/payload.hpp"
 #include "base/sort.hpp"
 #include "base/text.hpp"
+#include "features/package_texts.hpp"
 #include "i18n/i18n.hpp"
 
 namespace orvane_yorn::features::plugins {
@@ -98,8 +99,13 @@ Result<Manifest> parse_manifest(std::string_view text)
         return wrong("description", "must be a string");
     std::optional<Manifest::Ui> ui = TRY(read_ui(member(*document, "ui")));
     auto get = [&](const char* key) { return orvane_yorn::text(*document, key); };
-    return Manifest{get("id"),   get("name"),  get("version"), opt_text(*document, "description"),
-                    permissions, get("entry"), std::move(ui)};
+    return Manifest{get("id"),
+                    package_name(get("name")),
+                    package_note(get("version")),
+                    opt_text(*document, "description").transform(package_note),
+                    permissions,
+                    get("entry"),
+                    std::move(ui)};
 }
 
 Result<Manifest> read_manifest(const fs::path& folder)

@@ -1,0 +1,20 @@
+#pragma once
+#include "base/text.hpp"
+
+// What sound packs, themes and plugins say of themselves. Strangers write it, and one thread lays out the texts of all
+// windows: a name of half a million letters would stop them until their page is ended, each time that it is listed.
+// So these texts are cut where they are read, also those of packages that are installed already.
+namespace orvane_yorn::features {
+
+inline std::string package_name(std::string_view text)
+{
+    return cut_chars(text, 60);
+}
+
+// A description, an author or a version.
+inline std::string package_note(std::string_view text)
+{
+    return cut_chars(text, 200);
+}
+
+} // namespace orvane_yorn::features
