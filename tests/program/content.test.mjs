@@ -61,8 +61,10 @@ test('the program looks and sounds like its user', async (context) => {
     image_url: `${web}/cover.png`,
     size: 123456,
   });
+  const spied = [];
   const web = await serve(context, ({ url }, response) => {
     const path = url.split('?')[0];
+    if (path.startsWith('/spy')) spied.push(path);
     response.setHeader('Content-Type', path.endsWith('.png') ? 'image/png' : 'text/html');
     if (files[path]) return response.end(files[path]);
     if (path === '/page')
@@ -151,6 +153,29 @@ test('the program looks and sounds like its user', async (context) => {
     await program.invoke('theme:set-active', '');
     await until(async () => (await program.run(accent)) === usualAccent, 'the usual look');
     assert.deepEqual(await program.run(look), before);
+  });
+
+  await step('a theme calls nobody, however it writes it', async () => {
+    const spy = (name) => `${web}/spy/${name}`;
+    const dot = "url(\"data:image/svg+xml,%3Csvg xmlns='http://www.w3.org/2000/svg' fill='url(%23a)'/%3E\")";
+    const css = `
+      @import "${spy('import')}";
+      @\\69mport url(${spy('escaped-import')});
+      @font-face { font-family: Spy; src: url(${spy('font')}) }
+      body { background: url(${spy('picture')}) }
+      #root { background: \\75 R\\00006c(  '${spy('escaped-picture')}' ) }
+      .app-shell { background: image-set("${spy('set')}" 1x); font-family: Spy }
+      .toolbar { --picture: url("${spy('variable')}"); background: var(--picture) }
+      .menu-bar { background: url(yorn-picture://localhost/chat/?${encodeURIComponent(spy('by-the-back-end'))}) }
+      .side-panel { background: src("${spy('src')}") }
+      .status-bar { background: ${dot} }`;
+    zipOf(desk.home, 'Spy', { 'theme.css': css });
+    await program.invoke('theme:import', { path: join(desk.home, 'Spy.zip') });
+    await program.waitFor(() => getComputedStyle(document.querySelector('.status-bar')).backgroundImage !== 'none');
+    assert.equal(await program.run(() => getComputedStyle(document.querySelector('.status-bar')).backgroundImage), dot);
+    await program.run((last) => fetch(last, { mode: 'no-cors' }).then(() => true), spy('last'));
+    assert.deepEqual(spied, ['/spy/last']);
+    await program.invoke('theme:set-active', '');
   });
 
   await step('a link in the chat gets a card', async () => {

@@ -3,6 +3,7 @@ import type { ActiveTheme } from '../../contract';
 import { clamp } from '../../lib/numbers';
 import { followSetting, readNumber, readText } from '../../lib/settings';
 import { chooseInstalledFonts } from './fonts';
+import { withoutLoads } from './theme-rules';
 
 export const THEME_STYLE_ID = 'dvk-ui-theme';
 
@@ -60,7 +61,7 @@ function showThemeStyle(css: string): void {
   const style =
     document.getElementById(THEME_STYLE_ID) ??
     document.documentElement.appendChild(Object.assign(document.createElement('style'), { id: THEME_STYLE_ID }));
-  const text = css.trim() && css;
+  const text = css.trim() && withoutLoads(css);
   if (style.textContent !== text) style.textContent = text;
 }
 
