@@ -25,7 +25,7 @@ import { routeOf } from '../window/route';
 import { onTold, tell, topic } from '../window/tell';
 import { hasRoute } from '../window/windows';
 import { isHandledGlobally, runHotkeyAction } from './actions';
-import { holdOf, listsWithHotkey } from './whisper-holds';
+import { followWhoIsThere, holdOf, listsWithHotkey } from './whisper-holds';
 import { belongsToLostText, followWriting, isInTextField } from './writing';
 
 const isTyping = (target?: EventTarget | null) => isInTextField(target) || routeOf() === 'dialog/favorites';
@@ -107,9 +107,13 @@ function holdWhisper(matches: (binding: string) => boolean, fresh: boolean, code
   return list !== undefined;
 }
 
+/** Whose key is down, in whatever window. */
+let whisperedList: string | undefined;
+
 /** Who is on the list right now stands in the channel tree, which most windows do without. */
 function onWhisperKey(key: WhisperKey): void {
   if (hasRoute()) return tell(WHISPER_KEY, key);
+  whisperedList = typeof key === 'object' ? key.listId : undefined;
   sendWhisper(key === 'lost' ? 'key lost' : key === 'let go' ? null : targetOf(key.listId)).catch(warn);
 }
 
@@ -120,7 +124,17 @@ function targetOf(listId: string): WhisperTarget | null {
   return { clientIds, channelIds, listId, label };
 }
 
-export const startAskedWhispers = () => [onTold(WHISPER_KEY, onWhisperKey)];
+const hasListeners = (target?: WhisperTarget | null) =>
+  Boolean(target?.clientIds?.length || target?.channelIds?.length);
+
+/** Whom the list names may come, or be back with the server, while the key is down and nobody hears the whisper. */
+function findListeners(): void {
+  if (whisperedList === undefined || hasListeners(mainStore().voiceState.whisperTarget)) return;
+  const target = targetOf(whisperedList);
+  if (hasListeners(target)) sendWhisper(target).catch(warn);
+}
+
+export const startAskedWhispers = () => [onTold(WHISPER_KEY, onWhisperKey), followWhoIsThere(findListeners)];
 
 /** What has the focus must not act on it too: the space bar would press a button, or rename a row of the tree. */
 function swallow(event: Event): void {

@@ -32,6 +32,12 @@ export function holdOf(list: WhisperList): WhisperHold {
   };
 }
 
+/** Tells when a list may have other ids on the server. */
+export const followWhoIsThere = (changed: () => void) =>
+  useMainStore.subscribe((now, before) => {
+    if ((['tree', 'serverInfo', 'connectionState'] as const).some((field) => now[field] !== before[field])) changed();
+  });
+
 export function startWhisperHolds(): (() => void)[] {
   let sent: string | undefined;
   const configure = () => {
@@ -46,11 +52,5 @@ export function startWhisperHolds(): (() => void)[] {
   };
   migrateWhisperLists();
   configure();
-  return [
-    followWhisperLists(configure),
-    useMainStore.subscribe((now, before) => {
-      if ((['tree', 'serverInfo', 'connectionState'] as const).some((field) => now[field] !== before[field]))
-        configure();
-    }),
-  ];
+  return [followWhisperLists(configure), followWhoIsThere(configure)];
 }

@@ -251,6 +251,20 @@ describe('with the key of a whisper list down', () => {
     expect(fireEvent.keyDown(field(), { key: 'w', code: 'KeyW' })).toBe(true);
   });
 
+  test('the whisper finds whoever comes, as long as it is down', async () => {
+    const target = { id: 't', kind: 'client', label: 'Sam', uid: 'uid-Sam', serverKey: 'uid:home' } as const;
+    saveWhisperLists([{ ...newWhisperList('Team'), id: 'w', hotkey: 'F5', targets: [target] }]);
+    fireEvent.keyDown(window, F5);
+    await settled();
+    backEnd.emit('connection:on-tree-changed', homeTree(client(3, 'Sam')));
+    await settled();
+    fireEvent.keyUp(window, F5);
+    await settled();
+    backEnd.emit('connection:on-tree-changed', homeTree(client(4, 'Sam')));
+    await settled();
+    expect(backEnd.sent('voice:start-whisper')).toMatchObject([{ clientIds: [] }, { clientIds: [3] }, null]);
+  });
+
   test.each([
     ['from a text field', () => field().focus()],
     [
