@@ -170,16 +170,18 @@ const methods = {
 };
 
 async function run(id, method, args) {
-  let reply;
+  let reply, body;
   try {
     if (!Object.hasOwn(methods, method)) throw new Error(`Unbekannter Host-Aufruf: ${method}`);
-    reply = { id, ok: true, value: (await methods[method](args)) ?? null };
+    let value = (await methods[method](args)) ?? null;
+    if (method === 'http') ({ body, ...value } = value);
+    reply = { id, ok: true, value };
   } catch (error) {
     if (method === 'activate') console.error(error);
     const { missingModule } = Object(error); // told in the user's language
     reply = { id, ok: false, error: (error instanceof Error && error.message) || String(error), missingModule };
   }
-  await rpc('host.reply', reply).catch((error) => {
+  await rpc('host.reply', reply, body).catch((error) => {
     console.error('[plugin-host] reply failed', error);
     return rpc('host.reply', { id, ok: false, error: error.message }); // else it would be waited for
   });

@@ -58,6 +58,22 @@
     return parts;
   }
 
+  // Bytes go ahead of the call whose `data` they are: as a part of its text they would be copied time and again.
+  const MOST_BYTES_INSIDE = 1 << 16;
+  const BYTES_IN_PIECE = (LONGEST_PIECE / 4) * 3;
+
+  /** Routes and texts, one after the other; the last one is the call itself. */
+  function* requestsFor(op, args, bytes) {
+    const isLong = bytes?.length > MOST_BYTES_INSIDE;
+    const parts = split(written(op, bytes && !isLong ? { ...args, data: bytesToBase64(bytes) } : args));
+    const name = isLong || parts.length > 1 ? `${++pieces}` : '';
+    for (let at = 0; isLong && at < bytes.length; at += BYTES_IN_PIECE) {
+      yield [`data/${name}/${bytes.length}`, bytesToBase64(bytes.subarray(at, at + BYTES_IN_PIECE))];
+    }
+    for (let at = 0; at < parts.length - 1; at++) yield [`piece/${name}`, parts[at]];
+    yield [name ? `rpc/${name}` : 'rpc', parts[parts.length - 1]];
+  }
+
   const written = (op, args) => `${stringify({ op: `${op}`, args: args === undefined ? null : args })}`;
 
   function valueOf(it) {
@@ -73,11 +89,10 @@
     throw error;
   }
 
-  function rpcSync(op, args) {
-    const parts = split(written(op, args));
-    const name = parts.length > 1 ? `${++pieces}` : '';
-    for (let at = 0; at < parts.length - 1; at++) valueOf(post(`piece/${name}`, parts[at], false));
-    return valueOf(post(name ? `rpc/${name}` : 'rpc', parts[parts.length - 1], false));
+  function rpcSync(op, args, bytes) {
+    let answer;
+    for (const [route, text] of requestsFor(op, args, bytes)) answer = valueOf(post(route, text, false));
+    return answer;
   }
 
   const sent = (route, text) =>
@@ -91,11 +106,13 @@
       });
     });
 
-  async function rpc(op, args) {
-    const parts = split(written(op, args));
-    const name = parts.length > 1 ? `${++pieces}` : '';
-    for (let at = 0; at < parts.length - 1; at++) await sent(`piece/${name}`, parts[at]);
-    return sent(name ? `rpc/${name}` : 'rpc', parts[parts.length - 1]);
+  async function rpc(op, args, bytes) {
+    let answer;
+    for (const [route, text] of requestsFor(op, args, bytes)) {
+      await answer; // while it was on its way, the next one has been written
+      answer = sent(route, text);
+    }
+    return answer;
   }
 
   // Bytes
@@ -104,6 +121,11 @@
 
   /** Of the standard alphabet or the one for addresses; what is in neither doesn't count. */
   function base64ToBytes(text) {
+    try {
+      return Uint8Array.fromBase64(text);
+    } catch {
+      // It has more in it than digits of the standard alphabet, or isn't a text.
+    }
     const digits = String(text ?? '')
       .replace(/[^A-Za-z0-9+/_-]/g, '')
       .replace(/-/g, '+')
@@ -150,7 +172,10 @@
 
   class Buffer extends Uint8Array {
     static from(value, encodingOrOffset, length) {
-      if (typeof value === 'string') return Buffer.#copy(encode(value, encodingOrOffset));
+      if (typeof value === 'string') {
+        const { buffer, byteOffset, length: size } = encode(value, encodingOrOffset);
+        return new Buffer(buffer, byteOffset, size);
+      }
       if (value instanceof ArrayBuffer) return Buffer.#copy(new Uint8Array(value, encodingOrOffset ?? 0, length));
       if (ArrayBuffer.isView(value)) {
         return Buffer.#copy(new Uint8Array(value.buffer, value.byteOffset, value.byteLength));

@@ -203,13 +203,14 @@ TEST_F(Plugins, StorageLosesNothing)
 TEST_F(Plugins, ACallThatIsTooLongSpoilsNoOther)
 {
     // Many that have begun use up the room as one long call does, and are quicker made.
-    for (int call = 0; call <= 1000; ++call)
-        host()->pieces[std::to_string(call)].add("x");
-    const desktop::SchemeResponse refused = fetch("piece/7", "x");
+    for (int call = 0; call < 1000; ++call)
+        host()->begun[std::to_string(call)].text.add("x");
+    const desktop::SchemeResponse refused = fetch("piece/late", "x");
     EXPECT_EQ(refused.status, 413);
     EXPECT_THAT(json::parse(refused.body)["error"], HasSubstr("too long"));
-    EXPECT_EQ(fetch("piece/7", R"({"op": )").status, 200); // a new one: of the other nothing is left
-    EXPECT_EQ(json::parse(fetch("rpc/7", R"("host.info"})").body)["ok"], true);
+    host()->begun.erase("7");
+    EXPECT_EQ(fetch("piece/late", R"({"op": )").status, 200); // a new one: of the other nothing is left
+    EXPECT_EQ(json::parse(fetch("rpc/late", R"("host.info"})").body)["ok"], true);
 }
 
 TEST_F(Plugins, NothingIsStoredThatCanNotBeReadAgain)
@@ -289,6 +290,21 @@ TEST_F(Plugins, ALongCallComesInPieces)
     EXPECT_EQ(json::parse(fetch("rpc/1", call.substr(10)).body)["value"],
               "47DEQpj8HBSa+/TImW+5JCeuQeRkm5NMpJWZG3hSuFU=");
     EXPECT_EQ(fetch("rpc/1", "").status, 404);
+}
+
+TEST_F(Plugins, LongBytesComeAheadOfTheirCall)
+{
+    const std::string call = R"({"op": "fs.writeFile", "args": {"path": "long"}})";
+    EXPECT_EQ(fetch("data/1/5", to_base64("ab")).status, 200);
+    EXPECT_EQ(fetch("data/1/5", to_base64("cde")).status, 200);
+    EXPECT_EQ(json::parse(fetch("rpc/1", call).body)["ok"], true);
+    EXPECT_EQ(ask("fs.readFile", {{"path", "long"}}), to_base64("abcde"));
+
+    EXPECT_EQ(fetch("data/2/5", to_base64("abcdef")).status, 400); // more than announced
+    EXPECT_EQ(fetch("data/3/5", "?").status, 400);
+    EXPECT_EQ(fetch("data/4/18446744073709551615", to_base64("a")).status, 413);
+    for (const char* given_up : {"rpc/2", "rpc/3", "rpc/4"})
+        EXPECT_EQ(fetch(given_up, call).status, 404);
 }
 
 TEST_F(Plugins, WindowsShowPagesOfThisMachine)

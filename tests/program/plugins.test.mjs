@@ -182,6 +182,8 @@ test('plugins run beside the page', async (t) => {
       stored: { b: [1] },
       timers: true,
     });
+    const long = await inPlugin(program, () => Array.from({ length: 300_000 }, (_, at) => `ü${at}`).join(' '));
+    assert.ok(long === Array.from({ length: 300_000 }, (_, at) => `ü${at}`).join(' '));
   });
 
   await step('files and streams do what they do in Node', async () => {

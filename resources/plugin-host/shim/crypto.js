@@ -1,4 +1,4 @@
-const { Buffer, rpcSync, bytesToBase64 } = window.__oyn;
+const { Buffer, rpcSync } = window.__oyn;
 const { crypto } = window;
 
 export const webcrypto = crypto;
@@ -27,7 +27,7 @@ export function createHash(alg) {
       return this;
     },
     digest(encoding) {
-      const digest = Buffer.from(rpcSync('host.hash', { alg, data: bytesToBase64(Buffer.concat(pieces)) }), 'base64');
+      const digest = Buffer.from(rpcSync('host.hash', { alg }, Buffer.concat(pieces)), 'base64');
       return encoding ? digest.toString(encoding) : digest;
     },
   };

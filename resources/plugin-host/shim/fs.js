@@ -1,7 +1,7 @@
 import { relative } from './path.js';
 import { fileURLToPath } from './url.js';
 
-const { Buffer, EventEmitter, rpc, rpcSync, bytesToBase64, info } = window.__oyn;
+const { Buffer, EventEmitter, rpc, rpcSync, info } = window.__oyn;
 const LARGEST = 2 ** 28; // bytes that are written at once; for more, the web view would end the whole page
 const separator = info.platform === 'win32' ? '\\' : '/';
 
@@ -46,6 +46,7 @@ function bytesOf(data, encoding) {
   return isBytes ? Buffer.from(data) : Buffer.from(String(data), encoding);
 }
 
+const nothing = () => undefined;
 const at = (path) => ({ path: pathOf(path) });
 const between = (from, to) => ({ from: pathOf(from), to: pathOf(to) });
 const noEntry = (path) =>
@@ -58,10 +59,10 @@ const writing = (op) => (path, data, options) => {
   if ((data?.byteLength ?? data?.length) > LARGEST) {
     throw Object.assign(new Error(`EFBIG: file too large, write '${pathOf(path)}'`), { code: 'EFBIG' });
   }
-  const request = { ...at(path), data: bytesToBase64(bytesOf(data, encodingOf(options))) };
+  const request = at(path);
   if (flag.includes('x')) request.exclusive = true;
   if (flag.startsWith('r')) request.position = options.position ?? 0; // the rest of the file stays
-  return [flag.startsWith('a') ? 'fs.appendFile' : op, request];
+  return [flag.startsWith('a') ? 'fs.appendFile' : op, request, nothing, bytesOf(data, encodingOf(options))];
 };
 const requests = {
   stat: (path) => ['fs.stat', at(path), (entry) => new Stats(entry)],
@@ -96,16 +97,15 @@ const requests = {
   ],
 };
 
-const nothing = () => undefined;
 const waiting = (name) =>
   function (...args) {
-    const [op, request, read = nothing] = requests[name](...args);
-    return read(rpcSync(op, request));
+    const [op, request, read = nothing, bytes] = requests[name](...args);
+    return read(rpcSync(op, request, bytes));
   };
 const promising = (name) =>
   async function (...args) {
-    const [op, request, read = nothing] = requests[name](...args);
-    return read(await rpc(op, request));
+    const [op, request, read = nothing, bytes] = requests[name](...args);
+    return read(await rpc(op, request, bytes));
   };
 const callingBack =
   (call) =>

@@ -1,5 +1,5 @@
 // Servers on this machine. The program listens, and hands each request to this page.
-const { Buffer, EventEmitter, rpc, bytesToBase64, servers } = window.__oyn;
+const { Buffer, EventEmitter, rpc, servers } = window.__oyn;
 const LONGEST_ANSWER_MS = 55_000;
 
 export const STATUS_CODES = {
@@ -147,11 +147,8 @@ export class ServerResponse extends EventEmitter {
     if (this.finished) return this;
     this.#add(chunk, typeof rest[0] === 'string' ? rest[0] : undefined);
     this.finished = this.writableEnded = this.headersSent = true;
-    this.#deliver({
-      status: this.statusCode,
-      headers: this.getHeaders(),
-      body: bytesToBase64(Buffer.concat(this.#chunks)),
-    });
+    const body = this.#chunks.length === 1 ? this.#chunks[0] : Buffer.concat(this.#chunks);
+    this.#deliver({ status: this.statusCode, headers: this.getHeaders(), body });
     const callback = [chunk, ...rest].find((value) => typeof value === 'function');
     setTimeout(() => {
       this.emit('finish');
@@ -250,10 +247,10 @@ async function bodyOf({ body, bodyNumber }) {
 
 window.__oyn.httpDispatch = async (request) => {
   const server = servers.get(request.port);
-  if (!server) return { status: 503, headers: {}, body: '' };
+  if (!server) return { status: 503 };
   const message = new IncomingMessage({ ...request, body: await bodyOf(request) });
   return new Promise((resolve) => {
-    const timer = setTimeout(() => resolve({ status: 504, headers: {}, body: '' }), LONGEST_ANSWER_MS);
+    const timer = setTimeout(() => resolve({ status: 504 }), LONGEST_ANSWER_MS);
     const response = new ServerResponse((reply) => {
       clearTimeout(timer);
       resolve(reply);

@@ -18,6 +18,8 @@ constexpr std::string_view modules[] = {"electron.js", "fs.js",     "fs-promises
                                         "util.js",     "buffer.js", "process.js"};
 // What is longer is read and written on the pool.
 constexpr std::size_t most_on_core = 64 << 10;
+// Of one plugin's long calls, until they have come as a whole.
+constexpr std::size_t most_held = 512 << 20, most_begun = 1000;
 constexpr char html[] = "text/html; charset=utf-8", as_json[] = "application/json; charset=utf-8";
 
 SchemeResponse respond(int status, std::string type, std::string body)
@@ -129,26 +131,75 @@ json read_request(const std::string& body)
 
 std::string write_reply(const Outcome& outcome)
 {
-    if (outcome) // which may be written already
+    if (outcome && outcome->is_binary()) { // written already, and maybe long
+        const auto& value = outcome->get_binary();
+        std::string reply = R"({"ok":true,"value":)";
+        reply.reserve(reply.size() + value.size() + 1);
+        return reply.append(reinterpret_cast<const char*>(value.data()), value.size()) + "}";
+    }
+    if (outcome)
         return R"({"ok":true,"value":)" + to_text(*outcome) + "}";
     const auto& [error, code] = outcome.error();
     return to_text({{"ok", false}, {"error", error}, {"code", code ? json(code) : json()}});
 }
 
-// A piece of a longer text, which its last piece completes. One that can't be kept ends its call: what has come of it
-// would stand in the way of all later ones.
-SchemeResponse keep_piece(Host& host, const std::string& name, std::string piece)
+// A call that can't be kept ends: what has come of it would stand in the way of all later ones.
+SchemeResponse give_up(Host& host, const std::string& call, int status, std::string why)
 {
-    constexpr std::size_t most = 512 << 20, most_begun = 1000; // the largest file takes 342 MiB as Base64
-    std::size_t held = piece.size();
-    for (const auto& [other, begun] : host.pieces)
+    host.begun.erase(call);
+    return respond(status, as_json, write_reply(refuse(std::move(why))));
+}
+
+bool has_room(const Host& host)
+{
+    std::size_t held = 0;
+    for (const auto& [name, begun] : host.begun)
         held += begun.size();
-    if (held > most || host.pieces.size() > most_begun) {
-        host.pieces.erase(name);
-        return respond(413, as_json, write_reply(refuse("The call is too long: a plugin can send 512 MB at a time")));
-    }
-    host.pieces[name].add(std::move(piece));
-    return respond(200, as_json, "{}");
+    return held <= most_held && host.begun.size() <= most_begun;
+}
+
+constexpr char too_long[] = "The call is too long: a plugin can send 512 MB at a time";
+
+// A piece of a longer text, which its last piece completes.
+SchemeResponse keep_piece(Host& host, const std::string& call, std::string piece)
+{
+    host.begun[call].text.add(std::move(piece));
+    return has_room(host) ? respond(200, as_json, "{}") : give_up(host, call, 413, too_long);
+}
+
+using Bytes = std::vector<std::uint8_t>;
+
+// Nothing when there are more than announced.
+std::optional<Bytes> with_more(Bytes bytes, std::size_t most, const std::string& base64)
+{
+    const std::optional<std::string> more = from_base64(base64);
+    if (!more || more->size() > most - bytes.size())
+        return {};
+    bytes.reserve(most);
+    const auto* first = reinterpret_cast<const std::uint8_t*>(more->data());
+    bytes.insert(bytes.end(), first, first + more->size());
+    return bytes;
+}
+
+// "CALL/SIZE": some of the bytes that go with a call, one piece after the other.
+Task<SchemeResponse> keep_data(App* app, HostRef host, std::string route, std::string piece)
+{
+    const std::string call = route.substr(0, route.find('/'));
+    const std::size_t size =
+        parse_integer<std::size_t>(route.substr(std::min(call.size() + 1, route.size()))).value_or(0);
+    LongCall& begun = host->begun[call];
+    begun.data_size = std::max(begun.data_size, std::min(size, most_held + 1));
+    if (!has_room(*host))
+        co_return give_up(*host, call, 413, too_long);
+    auto add = [bytes = std::move(begun.data), most = begun.data_size, piece = std::move(piece)]() mutable {
+        const std::string own = std::move(piece);
+        return with_more(std::move(bytes), most, own);
+    };
+    std::optional<Bytes> bytes = co_await on(app->pool, std::move(add));
+    if (!bytes || !host->begun.contains(call))
+        co_return give_up(*host, call, 400, "data is not valid Base64");
+    host->begun[call].data = std::move(*bytes);
+    co_return respond(200, as_json, "{}");
 }
 
 bool is_long(const Outcome& outcome)
@@ -161,17 +212,20 @@ bool is_long(const Outcome& outcome)
 
 // {"op", "args"} → {"ok", "value"} or {"ok", "error", "code"}. Long texts are read and written on the pool, and freed
 // there.
-Task<SchemeResponse> call(App* app, HostRef host, LongText body)
+Task<SchemeResponse> call(App* app, HostRef host, LongCall given)
 {
     json request;
-    if (body.size() > most_on_core)
-        request = co_await on(app->pool, [body = std::move(body)]() mutable {
-            const LongText own = std::move(body);
+    if (given.text.size() > most_on_core)
+        request = co_await on(app->pool, [text = std::move(given.text)]() mutable {
+            const LongText own = std::move(text);
             return read_request(own.joined());
         });
     else
-        request = read_request(body.joined());
-    Outcome outcome = co_await operate({app, host}, text(request, "op"), std::move(request["args"]));
+        request = read_request(given.text.joined());
+    json& arguments = request["args"];
+    if (!given.data.empty() && arguments.is_object())
+        arguments["data"] = json::binary(std::move(given.data));
+    Outcome outcome = co_await operate({app, host}, text(request, "op"), std::move(arguments));
     std::string reply;
     if (is_long(outcome))
         reply = co_await on(app->pool, [outcome = std::move(outcome)]() mutable {
@@ -213,15 +267,17 @@ Task<SchemeResponse> serve(App* app, SchemeRequest request)
         co_return server_body(*host, route.substr(5));
     if (route.starts_with("piece/"))
         co_return keep_piece(*host, std::string(route.substr(6)), std::move(request.body));
-    LongText body;
+    if (route.starts_with("data/"))
+        co_return co_await keep_data(app, host, std::string(route.substr(5)), std::move(request.body));
+    LongCall given;
     if (route != "rpc") {
-        auto begun = host->pieces.extract(std::string(route.starts_with("rpc/") ? route.substr(4) : ""));
+        auto begun = host->begun.extract(std::string(route.starts_with("rpc/") ? route.substr(4) : ""));
         if (!begun)
             co_return not_found();
-        body = std::move(begun.mapped());
+        given = std::move(begun.mapped());
     }
-    body.add(std::move(request.body));
-    co_return co_await call(app, host, std::move(body));
+    given.text.add(std::move(request.body));
+    co_return co_await call(app, host, std::move(given));
 }
 
 } // namespace orvane_yorn::features::plugins

@@ -63,7 +63,7 @@ Outcome page_is_ready(const Caller& caller, const json&)
     return nullptr;
 }
 
-// A server's answer can be long, so it isn't copied.
+// A server's answer can be long, so it isn't copied. Its body comes as the call's bytes.
 Task<Outcome> page_replies(Caller caller, json arguments)
 {
     const json& number = member(arguments, "id");
@@ -72,8 +72,11 @@ Task<Outcome> page_replies(Caller caller, json arguments)
     Reply reply = fail(!module.empty()       ? Error{"error.pluginModule", {{"name", module}}}
                            : problem.empty() ? Error{"error.pluginError"}
                                              : verbatim(problem));
-    if (member(arguments, "ok") == json(true))
+    if (member(arguments, "ok") == json(true)) {
         reply = Reply(std::in_place, std::move(arguments["value"]));
+        if (arguments.contains("data") && reply->is_object())
+            (*reply)["body"] = std::move(arguments["data"]);
+    }
     take_reply(*caller.host, number.is_number_unsigned() ? number.get<std::uint64_t>() : 0, std::move(reply));
     co_return nullptr;
 }
@@ -145,6 +148,18 @@ std::optional<std::string> read_base64(std::string_view text)
         && to_base64(std::string_view(*bytes).substr((bytes->size() - 1) / 3 * 3)) != text.substr(text.size() - 4))
         return {};
     return bytes;
+}
+
+std::optional<std::string_view> bytes_in(const json& arguments, std::string_view name, std::string& room)
+{
+    const json& value = member(arguments, name);
+    if (value.is_binary())
+        return std::string_view(reinterpret_cast<const char*>(value.get_binary().data()), value.get_binary().size());
+    std::optional<std::string> decoded = read_base64(text(arguments, name));
+    if (!decoded)
+        return {};
+    room = std::move(*decoded);
+    return room;
 }
 
 } // namespace orvane_yorn::features::plugins

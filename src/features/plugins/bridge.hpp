@@ -46,6 +46,8 @@ Task<Outcome> operate(Caller caller, std::string name, json arguments);
 
 // Base64 as plugins must send it: padded, and without bits that belong to no byte.
 std::optional<std::string> read_base64(std::string_view text);
+// The argument as it came beside the call, or decoded into `room`. Nothing when it is neither bytes nor Base64.
+std::optional<std::string_view> bytes_in(const json& arguments, std::string_view name, std::string& room);
 
 // Only these links leave the program, and none sooner after another.
 bool is_safe_link(std::string_view address);

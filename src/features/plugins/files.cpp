@@ -51,7 +51,7 @@ Outcome read(const fs::path& path, const fs::path&, const json&)
     const auto bytes = store::read_file(path, largest_file);
     if (!bytes)
         return disk_problem(bytes.error(), path);
-    return *bytes ? Outcome(to_base64(**bytes)) : file_problem(ENOENT, path);
+    return *bytes ? Outcome(already_written("\"" + to_base64(**bytes) + "\"")) : file_problem(ENOENT, path);
 }
 
 Outcome list(const fs::path& path, const fs::path&, const json&)
@@ -75,7 +75,8 @@ Outcome list(const fs::path& path, const fs::path&, const json&)
 // Without a position at the end of the file.
 Outcome write_with(int flags, const fs::path& path, const json& arguments, std::optional<std::int64_t> position = {})
 {
-    const std::optional<std::string> bytes = read_base64(text(arguments, "data"));
+    std::string room;
+    const std::optional<std::string_view> bytes = bytes_in(arguments, "data", room);
     if (!bytes)
         return refuse("data is not valid Base64");
     const bool is_new = boolean(arguments, "exclusive");
@@ -189,19 +190,23 @@ Task<Outcome> with_file(Caller caller, json arguments)
     Gate::Pass turn = co_await caller.host->file_work.enter();
     if (caller.host->torn_down)
         co_return nullptr;
-    co_return co_await on(caller.app->pool, [path = *path, target = *target, arguments = std::move(arguments)] {
-        return work(path, target, arguments);
-    });
+    co_return co_await on(caller.app->pool,
+                          [path = *path, target = *target, arguments = std::move(arguments)]() mutable {
+                              const json own = std::move(arguments); // which may be long, so it is freed there too
+                              return work(path, target, own);
+                          });
 }
 
 Task<Outcome> digest(Caller caller, json arguments)
 {
-    co_return co_await on(caller.app->pool, [arguments = std::move(arguments)]() -> Outcome {
+    co_return co_await on(caller.app->pool, [given = std::move(arguments)]() mutable -> Outcome {
+        const json arguments = std::move(given);
         static const std::map<std::string_view, GChecksumType> types = {{"md5", G_CHECKSUM_MD5},
                                                                         {"sha1", G_CHECKSUM_SHA1},
                                                                         {"sha256", G_CHECKSUM_SHA256},
                                                                         {"sha512", G_CHECKSUM_SHA512}};
-        const std::optional<std::string> data = read_base64(text(arguments, "data"));
+        std::string room;
+        const std::optional<std::string_view> data = bytes_in(arguments, "data", room);
         if (!data)
             return refuse("data is not valid Base64");
         const std::string name = replace_all(ascii_lower(text(arguments, "alg")), "-", "");

@@ -40,6 +40,15 @@ private:
     std::size_t length = 0;
 };
 
+// A long call of a page that is still coming.
+struct LongCall {
+    std::size_t size() const { return text.size() + data_size; }
+
+    LongText text;
+    std::vector<std::uint8_t> data; // the bytes that go with it, which come first
+    std::size_t data_size = 0; // when all are there
+};
+
 // One running plugin.
 struct Host {
     std::string id;
@@ -58,7 +67,7 @@ struct Host {
     Later<bool>::Giver on_ready;
     std::map<std::uint64_t, Later<Reply>::Giver> calls; // the page's answers that are awaited
     std::map<std::uint64_t, std::string> bodies; // of requests to its servers, for its page to fetch
-    std::map<std::string, LongText> pieces; // of long calls that are still coming
+    std::map<std::string, LongCall> begun;
     Pace pace;
     std::size_t logged = 0; // bytes
     std::size_t most_stored = 256 << 20; // bytes of its "storage.json"

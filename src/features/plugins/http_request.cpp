@@ -129,7 +129,7 @@ bool is_for_this_machine(const HttpHead& head)
     return host == "127.0.0.1" || host == "localhost" || host == "::1";
 }
 
-std::string response_bytes(int status, const HttpFields& fields, std::string_view body)
+std::string response_head(int status, const HttpFields& fields, std::size_t body_size)
 {
     std::string bytes = fmt::format("HTTP/1.1 {} {}\r\n", status, phrase(status));
     for (const auto& [name, value] : fields) {
@@ -139,7 +139,12 @@ std::string response_bytes(int status, const HttpFields& fields, std::string_vie
         std::erase_if(line, [](char c) { return c == '\r' || c == '\n' || c == '\0'; });
         bytes += fmt::format("{}: {}\r\n", name, line);
     }
-    return bytes + fmt::format("content-length: {}\r\nconnection: close\r\n\r\n", body.size()).append(body);
+    return bytes + fmt::format("content-length: {}\r\nconnection: close\r\n\r\n", body_size);
+}
+
+std::string response_bytes(int status, const HttpFields& fields, std::string_view body)
+{
+    return response_head(status, fields, body.size()).append(body);
 }
 
 } // namespace orvane_yorn::features::plugins

@@ -39,7 +39,8 @@ private:
 // Whether the request is for a server on this machine. A web site whose name leads here must not get an answer.
 bool is_for_this_machine(const HttpHead& head);
 
-// The head and the body as they go out.
+// As they go out.
+std::string response_head(int status, const HttpFields& fields, std::size_t body_size);
 std::string response_bytes(int status, const HttpFields& fields, std::string_view body);
 
 } // namespace orvane_yorn::features::plugins

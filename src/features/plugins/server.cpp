@@ -92,7 +92,12 @@ std::string field_text(const json& value)
     return join(texts, ", ");
 }
 
-std::string response_to(const json& reply)
+struct Response {
+    std::string bytes;
+    json body = nullptr; // a long one follows as the page has sent it
+};
+
+Response response_to(json reply)
 {
     const json& status = member(reply, "status");
     const bool is_status = status.is_number_integer() && status >= 100 && status <= 999;
@@ -100,15 +105,20 @@ std::string response_to(const json& reply)
     if (const json& headers = member(reply, "headers"); headers.is_object())
         for (const auto& [name, value] : headers.items())
             fields[ascii_lower(name)] = field_text(value);
-    return response_bytes(is_status ? status.get<int>() : 200, fields, read_base64(text(reply, "body")).value_or(""));
+    std::string room;
+    const std::string_view body = bytes_in(reply, "body", room).value_or("");
+    std::string head = response_head(is_status ? status.get<int>() : 200, fields, body.size());
+    if (member(reply, "body").is_binary())
+        return {std::move(head), std::move(reply["body"])};
+    return {head.append(body)};
 }
 
-Task<std::string> answer(App* app, HostRef host, std::uint16_t port, RequestReader request)
+Task<Response> answer(App* app, HostRef host, std::uint16_t port, RequestReader request)
 {
     if (request.state == RequestReader::State::Refused)
-        co_return response_bytes(request.refusal, {}, "");
+        co_return {response_bytes(request.refusal, {}, "")};
     if (!is_for_this_machine(request.head))
-        co_return response_bytes(403, {}, "Forbidden");
+        co_return {response_bytes(403, {}, "Forbidden")};
     // A long body would hold up all that is on its way to the page, so the page fetches it.
     constexpr std::size_t most_in_call = 64 << 10;
     const std::uint64_t number = app->part<Hosts>().counter++;
@@ -124,24 +134,37 @@ Task<std::string> answer(App* app, HostRef host, std::uint16_t port, RequestRead
     Reply reply = co_await call_host(app, host, "http", std::move(arguments), 60s);
     host->bodies.erase(number);
     if (!reply)
-        co_return response_bytes(502, {}, i18n::plain(reply.error(), "de"));
-    co_return co_await on(app->pool, [reply = std::move(*reply)]() mutable {
-        const json own = std::move(reply);
-        return response_to(own);
-    });
+        co_return {response_bytes(502, {}, i18n::plain(reply.error(), "de"))};
+    co_return co_await on(app->pool, [reply = std::move(*reply)]() mutable { return response_to(std::move(reply)); });
+}
+
+// Who takes nothing for a minute gets no more.
+Task<> write(Stream stream, std::string_view bytes)
+{
+    constexpr std::size_t most_at_once = 1 << 20;
+    GOutputStream* output = g_io_stream_get_output_stream(G_IO_STREAM(stream.get()));
+    for (bool goes_on = true; goes_on && !bytes.empty(); bytes.remove_prefix(std::min(bytes.size(), most_at_once))) {
+        const std::string_view next = bytes.substr(0, most_at_once);
+        auto written = co_await within(
+            60s, gio([output, next](GCancellable* stop, GAsyncReadyCallback done, gpointer data) {
+                g_output_stream_write_all_async(output, next.data(), next.size(), G_PRIORITY_DEFAULT, stop, done, data);
+            }));
+        goes_on = written && g_output_stream_write_all_finish(output, *written, nullptr, nullptr);
+    }
 }
 
 Task<> serve(App* app, HostRef host, std::uint16_t port, Stream stream, std::shared_ptr<Load> load)
 {
     Share share(load);
     RequestReader request = co_await read_request(stream, &share);
-    const std::string response = co_await answer(app, host, port, std::move(request));
-    GOutputStream* output = g_io_stream_get_output_stream(G_IO_STREAM(stream.get()));
-    co_await within(60s, gio([output, &response](GCancellable* stop, GAsyncReadyCallback done, gpointer data) {
-                        g_output_stream_write_all_async(output, response.data(), response.size(), G_PRIORITY_DEFAULT,
-                                                        stop, done, data);
-                    }));
+    Response response = co_await answer(app, host, port, std::move(request));
+    co_await write(stream, response.bytes);
+    if (response.body.is_binary()) {
+        const auto& body = response.body.get_binary();
+        co_await write(stream, {reinterpret_cast<const char*>(body.data()), body.size()});
+    }
     g_socket_shutdown(g_socket_connection_get_socket(stream), false, true, nullptr);
+    app->pool.post([body = std::move(response.body)]() mutable { const json freed = std::move(body); });
 }
 
 Outcome open_port(const Caller& caller, const json& arguments)
