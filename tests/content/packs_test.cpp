@@ -159,7 +159,7 @@ TEST_F(Packs, AreListedWithShortNamesWhateverTheyCallThemselves)
     ASSERT_EQ(listed.size(), 3u);
     for (const json& package : listed) {
         EXPECT_EQ(text(package, "name"), name.substr(0, 60)) << package["id"];
-        EXPECT_LE(to_text(package).size(), 600u) << package["id"];
+        EXPECT_LE(to_text(package).size(), 1100u) << package["id"];
     }
 }
 

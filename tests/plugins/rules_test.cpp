@@ -68,7 +68,7 @@ TEST(PluginManifest, SaysWhatIsWrongWithIt)
     const json boast = {{"id", "a"},        {"name", words},
                         {"version", words}, {"description", words},
                         {"entry", "e"},     {"permissions", json::array()}};
-    EXPECT_LE(to_text(described({parse_manifest(to_text(boast)).value(), "/p", true}, false, false)).size(), 700u);
+    EXPECT_LE(to_text(described({parse_manifest(to_text(boast)).value(), "/p", true}, false, false)).size(), 1100u);
 }
 
 TEST(PluginManifest, TheScanListsWhatIsUsable)

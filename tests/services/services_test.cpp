@@ -45,12 +45,15 @@ TEST_F(Services, OfTheServerListWhatIsNoServerIsLeftOut)
                   {"clients_online", 3},
                   {"has_password", true},
                   {"can_create_channels", false}};
-    json nameless = lobby, unreachable = lobby;
+    json nameless = lobby, unreachable = lobby, endless = lobby, nowhere = lobby;
     nameless["name"] = nullptr;
     unreachable["port"] = 70000;
-    server.serve("/api/servers", to_text({{"servers", {lobby, nameless, unreachable, nullptr}}, {"generated_at", 5}}));
+    endless["name"] = nowhere["ip"] = std::string(500'000, 'W'); // windows would stand still while they lay it out
+    const json listed = {lobby, nameless, unreachable, endless, nowhere, nullptr};
+    server.serve("/api/servers", to_text({{"servers", listed}, {"generated_at", 5}}));
     nameless["name"] = "";
-    EXPECT_EQ(rig.get("weblist:list-servers"), json({{"servers", {lobby, nameless}}, {"generated_at", 5}}));
+    endless["name"] = std::string(100, 'W');
+    EXPECT_EQ(rig.get("weblist:list-servers"), json({{"servers", {lobby, nameless, endless}}, {"generated_at", 5}}));
 }
 
 TEST_F(Services, TheStatusComparesVersionsOfTheChosenChannel)

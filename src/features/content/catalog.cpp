@@ -6,7 +6,7 @@
 #include "base/text.hpp"
 #include "base/url.hpp"
 #include "features/content/documents.hpp"
-#include "features/package_texts.hpp"
+#include "features/short_texts.hpp"
 #include "protocol/hash.hpp"
 
 namespace orvane_yorn::features::content {
@@ -64,7 +64,7 @@ std::string type_of(const json& entry)
 
 std::optional<CatalogItem> read_item(const json& entry)
 {
-    CatalogItem item{.name = package_name(trim(text(entry, "name"))),
+    CatalogItem item{.name = short_name(trim(text(entry, "name"))),
                      .download_url = trimmed(text(entry, "download_url"))};
     if (item.name.empty() || item.download_url.empty())
         return {};

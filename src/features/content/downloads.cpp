@@ -5,7 +5,7 @@
 #include "features/content/catalog_pictures.hpp"
 #include "features/content/commands.hpp"
 #include "features/content/documents.hpp"
-#include "features/package_texts.hpp"
+#include "features/short_texts.hpp"
 #include "platform/build.hpp"
 #include "platform/http.hpp"
 #include "platform/paths.hpp"
@@ -39,7 +39,7 @@ Result<Wanted> read_wish(const json& payload)
 Task<Result<Download>> download(App* app, Wanted wanted, std::string prefix, std::function<void(double)> tell)
 {
     platform::Temporary folder = CO_TRY(platform::Temporary::folder(prefix, unfinished(app->store.folder())));
-    const std::string name = package_name(trim(wanted.name));
+    const std::string name = short_name(trim(wanted.name));
     const fs::path archive = folder.path / ((is_folder_name(name) ? name : prefix) + ".zip");
     auto progress = [tell](std::uint64_t received, std::uint64_t announced) {
         tell(announced ? std::min(double(received) / double(announced), 1.) : 0);

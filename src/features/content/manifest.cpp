@@ -2,7 +2,7 @@
 #include "base/text.hpp"
 #include "features/content/documents.hpp"
 #include "features/content/sound_packs.hpp"
-#include "features/package_texts.hpp"
+#include "features/short_texts.hpp"
 #include "platform/paths.hpp"
 
 namespace orvane_yorn::features::content {
@@ -52,8 +52,8 @@ std::optional<NativePack> load_native_pack(const fs::path& folder)
     const json manifest = read_json(folder / manifest_name);
     if (manifest.is_null())
         return {};
-    NativePack pack{{package_name(text(manifest, "name")), opt_text(manifest, "author").transform(package_note),
-                     opt_text(manifest, "version").transform(package_note), opt_text(manifest, "catalogId"),
+    NativePack pack{{short_name(text(manifest, "name")), opt_text(manifest, "author").transform(short_note),
+                     opt_text(manifest, "version").transform(short_note), opt_text(manifest, "catalogId"),
                      opt_text(manifest, "imageFile")},
                     {}};
     if (pack.info.name.empty())

@@ -2,7 +2,7 @@
 
 #include "base/glib.hpp"
 #include "base/text.hpp"
-#include "features/package_texts.hpp"
+#include "features/short_texts.hpp"
 #include "platform/paths.hpp"
 
 #include <algorithm>
@@ -234,11 +234,11 @@ IniInfo parse_ini_info(std::string_view settings)
             continue;
         const std::string name = lower(key);
         if (name == "name")
-            info.name = package_name(value);
+            info.name = short_name(value);
         else if (name == "author")
-            info.author = package_note(value);
+            info.author = short_note(value);
         else if (name == "version")
-            info.version = package_note(value);
+            info.version = short_note(value);
     }
     return info;
 }

@@ -4,7 +4,7 @@
 #include "base/payload.hpp"
 #include "base/system.hpp"
 #include "base/text.hpp"
-#include "features/package_texts.hpp"
+#include "features/short_texts.hpp"
 #include "i18n/i18n.hpp"
 
 #include <glib.h>
@@ -159,7 +159,7 @@ std::optional<ImportedPack> SoundPacks::find_by_catalog_id(std::string_view cata
 
 Result<ImportedPack> SoundPacks::create(std::string_view given) const
 {
-    const std::string name = package_name(trim(given).empty() ? "Mein Soundpack" : trim(given));
+    const std::string name = short_name(trim(given).empty() ? "Mein Soundpack" : trim(given));
     const Result<std::string> id = make_fresh_folder(root(), "imported-" + slug(name, 40, "pack"));
     if (!id)
         return fail(id.error());

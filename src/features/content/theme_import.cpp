@@ -2,7 +2,7 @@
 #include "base/text.hpp"
 #include "features/content/import_source.hpp"
 #include "features/content/themes.hpp"
-#include "features/package_texts.hpp"
+#include "features/short_texts.hpp"
 #include "platform/archive.hpp"
 
 namespace orvane_yorn::features::content {
@@ -35,7 +35,7 @@ std::string first_inked(std::initializer_list<std::string_view> texts)
 {
     for (std::string_view text : texts)
         if (!trim(text).empty())
-            return package_name(trim(text));
+            return short_name(trim(text));
     return "Theme";
 }
 
@@ -95,7 +95,7 @@ Result<ThemeInfo> Themes::import(const fs::path& path, const std::string& catalo
 
 Result<ThemeInfo> Themes::create_from_template(std::string_view given) const
 {
-    const std::string name = package_name(trim(given).empty() ? "Mein UI-Theme" : trim(given));
+    const std::string name = short_name(trim(given).empty() ? "Mein UI-Theme" : trim(given));
     const Result<std::string> id = new_theme_folder(*this, name);
     if (!id)
         return fail(id.error());

@@ -3,7 +3,7 @@
 #include "base/payload.hpp"
 #include "base/system.hpp"
 #include "base/text.hpp"
-#include "features/package_texts.hpp"
+#include "features/short_texts.hpp"
 
 namespace orvane_yorn::features::content {
 namespace {
@@ -50,8 +50,8 @@ ThemeMeta read_theme_meta(const fs::path& folder)
 {
     const auto path = first_file(folder, descriptions);
     const json object = path ? read_json(*path) : json();
-    ThemeMeta meta{opt_text(object, "name").transform(package_name), opt_text(object, "author").transform(package_note),
-                   opt_text(object, "version").transform(package_note), opt_text(object, "colorScheme"),
+    ThemeMeta meta{opt_text(object, "name").transform(short_name), opt_text(object, "author").transform(short_note),
+                   opt_text(object, "version").transform(short_note), opt_text(object, "colorScheme"),
                    opt_text(object, "catalogId")};
     if (meta.colour_scheme != "light" && meta.colour_scheme != "dark")
         meta.colour_scheme.reset();

@@ -5,6 +5,7 @@
 #include "base/payload.hpp"
 #include "base/sort.hpp"
 #include "base/text.hpp"
+#include "features/short_texts.hpp"
 
 #include <cmath>
 #include <fmt/format.h>
@@ -53,7 +54,7 @@ std::optional<json> normalize(const json& source, const std::string& site, bool 
     const auto id = source.is_object() ? positive(member(source, "id"), true) : std::nullopt;
     if (!id)
         return {};
-    std::string name = trimmed(words_of(source, {"name", "slug"}).value_or(""));
+    std::string name = short_name(trim(words_of(source, {"name", "slug"}).value_or("")));
     std::string image = trimmed(words_of(source, {"image_url", "imageUrl"}).value_or(""));
     json badge = {
         {"id", *id},
@@ -64,9 +65,9 @@ std::optional<json> normalize(const json& source, const std::string& site, bool 
     if (const auto slot = positive(member(source, "slot"), false))
         badge["slot"] = *slot;
     if (const auto description = words_of(source, {"description"}); full && description)
-        badge["description"] = *description;
+        badge["description"] = short_note(*description);
     if (const auto redeemed = words_of(source, {"redeemed_at", "redeemedAt"}); full && redeemed)
-        badge["redeemedAt"] = *redeemed;
+        badge["redeemedAt"] = short_note(*redeemed);
     return badge;
 }
 

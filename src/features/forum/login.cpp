@@ -3,6 +3,7 @@
 #include "base/number.hpp"
 #include "base/payload.hpp"
 #include "base/text.hpp"
+#include "features/short_texts.hpp"
 
 namespace orvane_yorn::features::forum {
 namespace {
@@ -73,7 +74,7 @@ std::optional<Login> read_login(const json& document)
 
 json identity_record(const Login& login, const Badges& badges)
 {
-    json record = {{"username", opt_text(login.data, "user_name").value_or(login.username)},
+    json record = {{"username", short_name(opt_text(login.data, "user_name").value_or(login.username))},
                    {"userId", login.user_id},
                    {"verified", true},
                    {"isStaff", login.is_staff},
@@ -81,7 +82,7 @@ json identity_record(const Login& login, const Badges& badges)
                    {"badges", badges.display()}};
     for (const char* name : {"email", "user_email", "mail", "user_mail", "e_mail"})
         if (const std::string address = trimmed(text(login.data, name)); address.contains('@')) {
-            record["email"] = address;
+            record["email"] = short_note(address);
             break;
         }
     if (const std::string picture = text(login.data, "avatar_url"); !trim(picture).empty())

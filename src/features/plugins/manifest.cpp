@@ -5,7 +5,7 @@
 #include "base/payload.hpp"
 #include "base/sort.hpp"
 #include "base/text.hpp"
-#include "features/package_texts.hpp"
+#include "features/short_texts.hpp"
 #include "i18n/i18n.hpp"
 
 namespace orvane_yorn::features::plugins {
@@ -100,9 +100,9 @@ Result<Manifest> parse_manifest(std::string_view text)
     std::optional<Manifest::Ui> ui = TRY(read_ui(member(*document, "ui")));
     auto get = [&](const char* key) { return orvane_yorn::text(*document, key); };
     return Manifest{get("id"),
-                    package_name(get("name")),
-                    package_note(get("version")),
-                    opt_text(*document, "description").transform(package_note),
+                    short_name(get("name")),
+                    short_note(get("version")),
+                    opt_text(*document, "description").transform(short_note),
                     permissions,
                     get("entry"),
                     std::move(ui)};

@@ -10,6 +10,8 @@
 namespace orvane_yorn::features::services {
 namespace {
 
+constexpr std::size_t longest_name = 100, longest_address = 255;
+
 // Anybody may announce a server: what can't be shown or reached is left out.
 json readable_servers(const json& listed)
 {
@@ -19,9 +21,9 @@ json readable_servers(const json& listed)
     for (const json& server : listed) {
         const std::string ip = trimmed(text(server, "ip"));
         const std::int64_t port = integer(server, "port").value_or(0);
-        if (ip.empty() || port < 1 || port > 65535)
+        if (ip.empty() || ip.size() > longest_address || port < 1 || port > 65535)
             continue;
-        json entry = {{"name", text(server, "name")}, {"ip", ip}, {"port", port}};
+        json entry = {{"name", cut_chars(text(server, "name"), longest_name)}, {"ip", ip}, {"port", port}};
         for (const char* count : {"clients_online", "max_clients"})
             entry[count] = std::max<std::int64_t>(integer(server, count).value_or(0), 0);
         for (const char* flag : {"has_password", "can_create_channels"})

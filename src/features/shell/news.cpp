@@ -13,6 +13,8 @@ namespace {
 
 using Items = std::vector<json>;
 
+constexpr std::size_t longest_news = 500; // it runs through one line
+
 // The page asks every 30 seconds; the pauses kept here are what spares the services.
 struct News {
     Gate gate;
@@ -49,8 +51,9 @@ Result<Items> map_items(const json& reply)
         if (!member(entry, "id").is_number() || !member(entry, "sort_order").is_number() || !opt_text(entry, "text"))
             return invalid_reply();
         const std::int64_t id = saturate(entry["id"].get<double>());
-        json item = {
-            {"id", fmt::format("dvk2-news:{}", id)}, {"text", trimmed(text(entry, "text"))}, {"action", "none"}};
+        json item = {{"id", fmt::format("dvk2-news:{}", id)},
+                     {"text", cut_chars(trim(text(entry, "text")), longest_news)},
+                     {"action", "none"}};
         if (const std::string url = trimmed(text(entry, "url")); !url.empty())
             item.update({{"action", "open-external"}, {"url", url}});
         if (item["text"] != "")
