@@ -99,9 +99,10 @@ TEST(Bookmarks, GoOutToAFileAndComeBackWithoutDoubles)
     rig.get("bookmarks:delete", before[1]["id"]);
     EXPECT_EQ(rig.get("bookmarks:import-file", {{"path", path}}), before);
 
-    put_file(path, R"([{"address": "b"}, 7, {"address": "c"}])");
-    EXPECT_THAT(column(rig.get("bookmarks:import-file", path), "label"),
-                ElementsAre(built_in, "Home", "Favorit", "Favorit (1)"));
+    put_file(path, R"([{"address": "b", "connectOnStartup": true}, 7, {"address": "c"}])");
+    const json merged = rig.get("bookmarks:import-file", path);
+    EXPECT_THAT(column(merged, "label"), ElementsAre(built_in, "Home", "Favorit", "Favorit (1)"));
+    EXPECT_FALSE(merged[2].contains("connectOnStartup"));
     const std::pair<const char*, const char*> refused[] = {{"[1, {}]", "Keine gültigen Favoriten gefunden"},
                                                            {"{}", "Ungültiges Favoriten-Format"},
                                                            {"[\xff", "Ungültiges Favoriten-Format: parse error"}};

@@ -99,6 +99,8 @@ Reply merge_export(Doc& doc, std::string_view exported)
     for (json& entry : *entries) {
         if (entry.is_object() && text(entry, "label").empty())
             entry["label"] = unnamed;
+        if (entry.is_object()) // whoever made the file doesn't decide where this user is at the next start
+            entry.erase("connectOnStartup");
         if (std::optional<json> bookmark = normalize(entry, id_for(entry))) {
             upserts.put(std::move(*bookmark), entry);
             any = true;
