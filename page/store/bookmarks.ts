@@ -110,6 +110,7 @@ export async function applyConnectUrl(link: ConnectLink | null): Promise<void> {
       useForumIdentity,
       newTab: get().connections.some(({ state }) => state !== 'disconnected' && state !== 'error'),
       skipNicknamePrompt: true,
+      forgetsNickname: nickname === link.nickname?.trim(), // the link's author chose it, not the user
     }).catch(() => set({ statusText: t('status.deepLinkFailed') }));
   } catch (error) {
     set({ statusText: t('status.deepLinkFailed') });

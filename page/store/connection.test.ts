@@ -1,7 +1,7 @@
 import { beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest';
 import { mainStore, promptForConnection } from '.';
 import { TREE_CACHE_KEY } from '../lib/settings';
-import { registerNicknamePrompt } from '../services/profiles/nickname';
+import { lastNickname, registerNicknamePrompt } from '../services/profiles/nickname';
 import { backEnd } from '../testing/backEnd';
 import {
   answerAsServer,
@@ -116,6 +116,9 @@ describe('with no tab open', () => {
     expect(backEnd.sent('identity:rename')).toEqual([{ id: 'i', name: 'Robin' }]);
     await mainStore().connectBookmark(bookmark('b', 'another orvane USER'), { newTab: true });
     expect(backEnd.sent('connection:connect')[1]).toMatchObject({ nickname: 'Robin' });
+    await mainStore().applyConnectUrl({ address: 'b', nickname: 'Clown' });
+    expect(backEnd.sent('connection:connect')[2]).toMatchObject({ nickname: 'Clown' });
+    expect(lastNickname()).toBe('Robin');
   });
 });
 

@@ -110,15 +110,20 @@ function showConnecting(address: string): void {
 /** Ends when the back end has begun to connect. False when nothing was begun; a failure is logged and thrown. */
 export async function connect({
   skipNicknamePrompt,
+  forgetsNickname,
   ...request
-}: ConnectRequest & { skipNicknamePrompt?: boolean }): Promise<boolean> {
+}: ConnectRequest & {
+  skipNicknamePrompt?: boolean;
+  /** The name holds for this connection only. */
+  forgetsNickname?: boolean;
+}): Promise<boolean> {
   if (!request.newTab && get().connectionState === 'connecting') return false;
   const mayAsk = !skipNicknamePrompt && !request.useForumIdentity;
   const nickname =
     firstRealNickname(request.nickname, lastNickname()) ??
     (mayAsk ? await askForNickname(request.identityId) : request.nickname.trim() || FALLBACK_NICKNAME);
   if (!nickname) return false;
-  rememberNickname(nickname);
+  if (!forgetsNickname) rememberNickname(nickname);
 
   const { sidePanelView } = get();
   if (!request.newTab) showConnecting(request.address);
