@@ -24,7 +24,8 @@ void audio_changed(Directory& directory);
 void aim_whisper(Directory& directory, std::string tab_id);
 
 PreferredAudio load_preferred_audio(store::Store& store);
-// The tab's connection has ended for good. Whoever it took the open microphone from gets that back.
+// The tab's connection has ended for good. Whoever it took the open microphone from gets that back: at once when the
+// user has ended it or it never stood, else when they turn to that tab.
 void return_microphone(Tab& tab);
 // For a tab that is about to join the list.
 void set_first_audio_flags(Tab& tab, bool beside_others);

@@ -186,7 +186,9 @@ void carry_out(Tab& tab, const Verdict& verdict)
         tab.away = false;
         tab.away_message.clear();
         restore_away_audio(tab, false);
-        return_microphone(tab);
+        // Who was on this server may be in the middle of a sentence, which is not for another one.
+        if (tab.connection_count == 0)
+            return_microphone(tab);
     }
     tab.directory.emit_connection_list();
     audio_changed(tab.directory);

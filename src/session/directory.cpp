@@ -76,9 +76,12 @@ TabRef Directory::open_tab(link::ConnectParams params, std::string id, std::stri
 
 void Directory::set_active(std::string_view id)
 {
-    if (!find(id))
+    const TabRef tab = find(id);
+    if (!tab)
         return;
     active = id;
+    if (const TabRef holder = find(tab->muted_for); holder && !holder->busy())
+        return_microphone(*holder);
     show_active_tab(*this);
 }
 

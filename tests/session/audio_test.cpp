@@ -127,6 +127,11 @@ TEST_F(Microphone, ItComesBackFromAConnectionThatEnds)
             if (is_muted)
                 press("m");
             end(two);
+            if (two->state == session::State::Disconnected
+                && !two->closed) { // what they were saying was for that server
+                EXPECT_EQ(speak(), "");
+                directory.set_active(one->id);
+            }
             EXPECT_EQ(told(0), is_muted ? "10" : "00");
             EXPECT_EQ(speak(), is_muted ? "" : "0");
             directory.close_tab(two->id);
