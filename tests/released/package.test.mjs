@@ -32,12 +32,11 @@ test('what people install talks, listens, shares its screen and keeps what was c
   const isThere = async () => (await server.clients()).some(({ nickname }) => nickname === 'Visitor');
   let program;
 
-  /** As when somebody logs out. */
-  const quit = async () => {
-    process.kill(program.pid, 'SIGTERM');
+  const ends = async () => {
     await until(() => program.exitCode !== null, 'the end of the program');
     assert.equal(program.exitCode, 0, program.output);
   };
+  const hearsFilm = () => String(chromium.seen.tones['0']) === String(FILM);
 
   await step('it enters the server, is heard and hears', async () => {
     await friend.invoke('connection:connect', { address: server.address, nickname: 'Friend' });
@@ -58,16 +57,23 @@ test('what people install talks, listens, shares its screen and keeps what was c
     await press(desk, 'toggle button', 'Share system sound');
     await press(desk, 'push button', 'Broadcast');
     await until(() => chromium.seen.videos[SCREEN]?.frames > 20, 'a moving picture in Chromium');
-    await until(() => String(chromium.seen.tones['0']) === String(FILM), 'the film in Chromium');
+    await until(hearsFilm, 'the film in Chromium');
   });
 
   await step('it says goodbye as its user chose, and the next start finds all choices', async () => {
-    await quit();
+    process.kill(program.pid, 'SIGTERM'); // as when somebody logs out
+    await ends();
     await server.hears(/^clientdisconnect .*reasonmsg=Good\\snight/);
+    await until(() => !hearsFilm(), 'silence in Chromium');
     program = start(desk, data, card.env);
     await until(isThere, 'the program on the server again');
     await friendsCard.hearsTone(1500);
-    await quit();
+    await press(desk, 'toggle button', 'Broadcast your screen');
+    await press(desk, 'push button', 'Broadcast');
+    await until(hearsFilm, 'the film in Chromium, as was chosen the last time');
+    desk.run('wmctrl', '-c', 'Orvane Yorn');
+    await press(desk, 'push button', 'Disconnect and quit');
+    await ends();
     for (const [name, content] of Object.entries(chosen)) {
       const stored = JSON.parse(readFileSync(join(data, name), 'utf8'));
       assert.deepEqual({ ...stored, ...content }, stored, name);
