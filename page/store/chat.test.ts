@@ -2,7 +2,17 @@ import { beforeEach, expect, test } from 'vitest';
 import { mainStore } from '.';
 import { upsertContact, getDefaults } from '../services/contacts/contacts';
 import { backEnd } from '../testing/backEnd';
-import { channel, homeTree, lateAnswer, message, serverTree, settled, startConnected } from '../testing/server';
+import {
+  channel,
+  homeTree,
+  lateAnswer,
+  message,
+  serverTree,
+  settled,
+  startConnected,
+  startStore,
+  tabs,
+} from '../testing/server';
 import { draftPlace, keepDraft } from './drafts';
 
 const receive = (...args: Parameters<typeof message>) => backEnd.emit('chat:on-message', message(...args));
@@ -137,4 +147,16 @@ test('a message that does not go out says why', async () => {
     uiToast: 'client is flooding',
     chatMessages: [{ text: 'client is flooding', level: 'error' }],
   });
+});
+
+test('a page that was ended comes back with its chats, unless the tab has entered another server', async () => {
+  const label = { chatTabLabels: { 'pm-uid-Kim': 'Kim' } };
+  backEnd.answer('connection:list', tabs('a', ['a'], 'connected', 7));
+  await startStore();
+  await mainStore().activateChat('pm-uid-Kim', 'Kim');
+  await startStore();
+  expect(mainStore()).toMatchObject({ activeChatChannelId: 'pm-uid-Kim', ...label });
+  backEnd.answer('connection:list', tabs('a', ['a'], 'connected', 8));
+  await startStore();
+  expect(mainStore()).toMatchObject({ activeChatChannelId: 'server-root', chatTabs: ['server-root'] });
 });

@@ -13,6 +13,7 @@ import { hasRoute } from '../window/windows';
 import { get, here, isConnected, sameConnection, set } from './access';
 import { draftIn, draftPlace } from './drafts';
 import { pushError, showToast } from './event-log';
+import { chatsBefore } from './kept';
 import { CHAT_BEGUN } from './told';
 
 export interface ChatTabs {
@@ -117,7 +118,7 @@ export const chatSlice = {
 
   closeChat: (id: string): Promise<void> => closeChats([id]),
   closeAllChats: (): Promise<void> => closeChats(get().chatTabs),
-  loadServerLog: (): Promise<void> => loadInto('serverLog', SERVER_CHAT),
+  loadServerLog: (): Promise<boolean> => loadInto('serverLog', SERVER_CHAT),
 };
 
 /** Without the chat that the user sees. */
@@ -151,22 +152,22 @@ export async function showChat(id: string, label?: string): Promise<void> {
 export async function loadShownChat(): Promise<void> {
   const id = get().activeChatChannelId;
   if (!id || hasRoute()) return;
-  const stillHere = sameConnection();
-  await loadInto('chatMessages', id);
-  if (stillHere() && id === get().activeChatChannelId) set({ loadedChat: id });
+  if (await loadInto('chatMessages', id)) set({ loadedChat: id });
 }
 
-async function loadInto(field: 'chatMessages' | 'serverLog', chatId: string): Promise<void> {
+/** False when nothing came, or it is no longer wanted. */
+async function loadInto(field: 'chatMessages' | 'serverLog', chatId: string): Promise<boolean> {
   const stillHere = sameConnection();
   const before = new Set(get()[field]);
   const answer = await orvaneInvoke('chat:get-messages', chatId).catch(() => null);
-  if (!answer || !stillHere() || (field === 'chatMessages' && chatId !== get().activeChatChannelId)) return;
+  if (!answer || !stillHere() || (field === 'chatMessages' && chatId !== get().activeChatChannelId)) return false;
   const ids = new Set(answer.map(({ id }) => id));
   const meanwhile = get()[field].filter((message) => !before.has(message) && !ids.has(message.id));
   const shown = new Map(get()[field].map((message) => [message.id, message]));
   const loaded = answer.filter((message) => !isMessageIgnored(message, get().tree));
   const all = [...loaded.map((message) => shown.get(message.id) ?? asShown(message, chatId)), ...meanwhile];
   set({ [field]: field === 'serverLog' ? all.slice(-KEPT_LOG_LINES) : all });
+  return true;
 }
 
 export function asShown(message: ChatMessage, channelId: string): ChatMessage {
@@ -224,12 +225,12 @@ export function chatOfConnections(
     unreadChatTabs,
     activeChatChannelId,
   } = get();
-  const tabsOf = (id: string) =>
-    id === oldId ? { chatTabs, chatTabLabels, unreadChatTabs, activeChatChannelId } : saved[id];
-  const background = connections.filter(({ id }) => id !== activeId && tabsOf(id));
-  const chatByConnection = Object.fromEntries(background.map(({ id }) => [id, tabsOf(id)]));
+  const tabsOf = ({ id, visit }: ConnectionTabInfo) =>
+    id === oldId ? { chatTabs, chatTabLabels, unreadChatTabs, activeChatChannelId } : (saved[id] ?? chatsBefore(visit));
+  const background = connections.filter((tab) => tab.id !== activeId && tabsOf(tab));
+  const chatByConnection = Object.fromEntries(background.map((tab) => [tab.id, tabsOf(tab)]));
   if (isSameServer) return { chatByConnection };
-  const isKnown = connections.some(({ id }) => id === activeId);
-  const tabs = activeId === null ? NO_TABS : (isKnown && saved[activeId]) || FIRST_TABS;
+  const active = connections.find(({ id }) => id === activeId);
+  const tabs = activeId === null ? NO_TABS : (active && (saved[active.id] ?? chatsBefore(active.visit))) || FIRST_TABS;
   return { ...EMPTY, ...tabs, unreadChatTabs: unreadOf(tabs), chatByConnection };
 }

@@ -21,6 +21,7 @@ import { takeDescriptionPreview, takePrivilegeKeyRequest } from './dialogs';
 import { pushLocalEvent, takeEventLogEntry } from './event-log';
 import { loadForumIdentity, takeForumIdentity } from './forum';
 import { takeMessage, takePoke, takePrivateChatStatus } from './incoming';
+import { followChats, followLog } from './kept';
 import { useMediaPanel } from './media-panel';
 import { takeUnreadOfflineMessages } from './offline-messages';
 import { loadRecordingState } from './recording';
@@ -63,8 +64,10 @@ export const startSlice = {
 
 /** The back end doesn't keep these lines, so the main window listens for them before it starts anything else. */
 export function followEventLog(): void {
-  if (!logging) onActive('connection:on-event-log', takeEventLogEntry);
+  if (logging) return;
   logging = true;
+  onActive('connection:on-event-log', takeEventLogEntry);
+  followLog();
 }
 
 const takePendingLink = () => orvaneInvoke('app:get-pending-connect-url').catch(() => null);
@@ -160,6 +163,7 @@ function listenInMainWindow(): void {
     if (id) applyInBackground(id, { serverUid: event.serverInfo?.uniqueId });
   });
   subscribe(shareUnread);
+  followChats();
   onActive('connection:on-private-chat-status', takePrivateChatStatus);
   followEventLog();
   orvaneOn('chat:on-message', takeMessage);

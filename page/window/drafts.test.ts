@@ -1,6 +1,6 @@
 import { act, renderHook } from '@testing-library/react';
 import { expect, onTestFinished, test } from 'vitest';
-import { draftPlace, holdsDraft, keepDraft, shareDrafts, useKeptText } from './drafts';
+import { draftIn, draftPlace, forgetDrafts, holdsDraft, keepDraft, shareDrafts, useKeptText } from './drafts';
 
 /** The keeper's other end: what the other windows hear, and what they say. */
 function otherWindow() {
@@ -29,6 +29,11 @@ test('the main window hands what was written to each window that opens, and that
   await other.hears('draft-kept');
   other.say('drafts-asked');
   expect(await other.hears('drafts-told')).toEqual([[place, 'Hello']]);
+
+  // The page is ended, and made anew.
+  forgetDrafts();
+  shareDrafts();
+  expect([draftIn(place), await other.hears('drafts-told')]).toEqual(['Hello', [[place, 'Hello']]]);
 
   onTestFinished(() => void (location.hash = ''));
   location.hash = '#dialog/admin-tool';

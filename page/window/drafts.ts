@@ -1,10 +1,12 @@
 // What the user has begun to write, under all forms and editors. It belongs to what it is about and not to the window in
 // which it is typed: that may be closed, made anew or pointed elsewhere at any moment. The main window keeps it for the
-// others, in memory only. No password may come here.
+// others, letter by letter and in memory only. No password may come here.
 import { useCallback, useEffect, useRef, useSyncExternalStore } from 'react';
+import { keepInSession, keptInSession, sessionKeys } from '../lib/session';
 import { onTold, tell, topic } from './tell';
 import { hasRoute } from './windows';
 
+const PREFIX = 'orvane.draft.';
 const drafts = new Map<string, unknown>();
 const listeners = new Set<() => void>();
 
@@ -16,13 +18,21 @@ const TOLD = topic<Entry[]>('drafts-told');
 function take([place, draft]: Entry): void {
   if (draft === undefined) drafts.delete(place);
   else drafts.set(place, draft);
+  if (!hasRoute()) keepInSession(PREFIX + place, draft);
   for (const listener of listeners) listener();
 }
 
 /** Called once, for the life of the window. */
 export function shareDrafts(): void {
   onTold(KEPT, take);
-  if (!hasRoute()) return void onTold(ASKED, () => tell(TOLD, [...drafts]));
+  if (!hasRoute()) {
+    const kept = sessionKeys().filter((key) => key.startsWith(PREFIX));
+    for (const key of kept) drafts.set(key.slice(PREFIX.length), keptInSession(key));
+    const answer = () => tell(TOLD, [...drafts]);
+    onTold(ASKED, answer);
+    // All pages end together, and another window may have asked before this one could hear it.
+    return answer();
+  }
   onTold(TOLD, (known) => known.filter(([place]) => !drafts.has(place)).forEach(take));
   tell(ASKED, null);
 }

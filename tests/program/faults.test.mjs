@@ -103,6 +103,20 @@ test('trouble outside', async (t) => {
     assert.doesNotMatch(ann.program.process.output, /\[ui\](?!.*ResizeObserver)|\[ipc\]/);
   });
 
+  await step(
+    'a page that ends in the middle of a sentence comes back with it, with its chats and the log',
+    async () => {
+      const { program } = ann;
+      await program.type('.chat-input-row textarea', 'half a sen');
+      desk.run('pkill', '-KILL', '-P', String(program.process.pid), 'WebKitWebProces');
+      desk.end(program.driver);
+      await program.attach(program.inspector);
+      await program.waitFor(() => document.querySelector('.chat-input-row textarea')?.value === 'half a sen');
+      await program.find('.chat-tab.active', 'Lobby');
+      await ann.readsInLog('Bad weather ahead');
+    },
+  );
+
   await step('something that is no voice server ends in a notice', async () => {
     const babbler = createSocket('udp4').bind(0, '127.0.0.1');
     t.after(() => babbler.close());
