@@ -113,6 +113,7 @@ struct FileDialog {
     std::string title;
     std::string default_path; // the folder to begin in, or a file to propose
     std::vector<Filter> filters;
+    std::uint64_t visit = 0; // of the server that it is about, with which it ends
 };
 
 struct MessageBox {
@@ -205,8 +206,9 @@ public:
     // The number of the button that has closed it; -1 when none of `buttons` has.
     virtual Later<int> show_message(MessageBox message) = 0;
 
-    // No paths when the user cancels.
+    // No paths when the user cancels, or when the window or the visit has ended.
     virtual Later<std::vector<std::string>> choose_files(FileDialog dialog) = 0;
+    virtual void end_file_dialogs(std::uint64_t visit) = 0;
     // With the desktop's program for it. The caller has made sure that the address is harmless.
     virtual Later<Result<>> open_external(std::string address) = 0;
 

@@ -305,7 +305,7 @@ Later<std::vector<std::string>> Recorder::choose_files(desktop::FileDialog dialo
                    {"defaultPath", dialog.default_path},
                    {"filters", filters}}));
     Later<std::vector<std::string>> paths;
-    dialogs.push_back(paths.giver());
+    dialogs.emplace_back(dialog.visit, paths.giver());
     answer_dialogs();
     return paths;
 }
@@ -313,7 +313,15 @@ Later<std::vector<std::string>> Recorder::choose_files(desktop::FileDialog dialo
 void Recorder::answer_dialogs()
 {
     for (; !dialogs.empty() && !choices.empty(); dialogs.pop_front(), choices.pop_front())
-        dialogs.front()(choices.front());
+        dialogs.front().second(choices.front());
+}
+
+void Recorder::end_file_dialogs(std::uint64_t visit)
+{
+    for (const auto& [about, give] : dialogs)
+        if (about == visit)
+            give({});
+    std::erase_if(dialogs, [visit](const auto& dialog) { return dialog.first == visit; });
 }
 
 Later<Result<>> Recorder::open_external(std::string address)

@@ -49,6 +49,7 @@ public:
     std::string web_view_version() const override { return ""; }
     Later<bool> deliver(std::vector<PageMessage> messages) override;
     Later<std::vector<std::string>> choose_files(desktop::FileDialog dialog) override;
+    void end_file_dialogs(std::uint64_t visit) override;
     Later<Result<>> open_external(std::string address) override;
     void exit() override { on_exit(); }
 
@@ -69,7 +70,7 @@ private:
     std::optional<desktop::Tray> shown_tray;
     std::deque<Later<std::string>::Giver> menus;
     std::deque<std::vector<std::string>> choices;
-    std::deque<Later<std::vector<std::string>>::Giver> dialogs;
+    std::deque<std::pair<std::uint64_t, Later<std::vector<std::string>>::Giver>> dialogs; // with their visits
     std::deque<Later<int>::Giver> messages;
     std::string opener_error;
 };

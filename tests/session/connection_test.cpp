@@ -412,9 +412,14 @@ TEST_F(Connection, WhatWasBegunOnOneServerNeverReachesTheNextInTheSameTab)
     accept();
     EXPECT_EQ(visit(), before);
     EXPECT_EQ(rig.error_of("connection:delete-ban", unban), "");
+    const json id = rig.get("connection:list")["activeConnectionId"];
+    const int upload = rig.begin("app:show-open-dialog", {{"connectionId", id}, {"visit", before}});
+    const int import = rig.begin("app:show-open-dialog", json::object());
     rig.get("connection:connect", {{"address", "two.example"}, {"nickname", "Me"}});
     accept();
     EXPECT_NE(visit(), before);
+    EXPECT_EQ(rig.finish(upload).value(), nullptr);
+    EXPECT_FALSE(rig.is_answered(import));
     EXPECT_EQ(rig.error_of("connection:delete-ban", unban), "The connection that this was meant for has ended");
     EXPECT_THAT(rig.server().asked("bandel"), IsEmpty());
 }

@@ -112,7 +112,7 @@ export function useFiles({ channel, botId, botDatabaseId }: FilesOf) {
   }
 
   async function downloadOne(entry: Entry) {
-    const destinationPath = await orvaneInvoke('app:show-save-dialog', {
+    const destinationPath = await call('app:show-save-dialog', {
       title: t('channelFiles.saveFileTitle'),
       defaultPath: localPath(downloadFolder, safeLocalName(entry.shownName)),
     });
@@ -143,18 +143,20 @@ export function useFiles({ channel, botId, botDatabaseId }: FilesOf) {
   }
 
   /** Each is the path of a local file, or a file that was dropped here. */
-  const upload = (sources: (string | File)[]) =>
-    begin(async () => {
-      await each(sources, uploadOne, nameOfSource, UPLOADED);
-      setSelection(NOTHING_SELECTED);
-      await listing.reload();
-    });
-
-  async function chooseUploads() {
-    const title = t('channelFiles.uploadFilesTitle');
-    const paths = await orvaneInvoke('app:show-open-dialog', { title, multiSelections: true });
-    if (Array.isArray(paths) && paths.length > 0) await upload(paths);
+  async function uploadEach(sources: (string | File)[]) {
+    await each(sources, uploadOne, nameOfSource, UPLOADED);
+    setSelection(NOTHING_SELECTED);
+    await listing.reload();
   }
+
+  const upload = (sources: (string | File)[]) => begin(() => uploadEach(sources));
+
+  const chooseUploads = () =>
+    begin(async () => {
+      const title = t('channelFiles.uploadFilesTitle');
+      const paths = await call('app:show-open-dialog', { title, multiSelections: true });
+      if (Array.isArray(paths) && paths.length > 0) await uploadEach(paths);
+    });
 
   function createFolder(typed: string) {
     const name = validName(typed);

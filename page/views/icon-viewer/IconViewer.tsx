@@ -50,7 +50,7 @@ export default function IconViewer() {
 
   const upload = () =>
     action.run(async () => {
-      const path = await orvaneInvoke('app:show-open-dialog', {
+      const path = await connection.call('app:show-open-dialog', {
         title: t('iconViewer.uploadTitle'),
         filters: [{ name: t('iconViewer.images'), extensions: IMAGES }],
       });

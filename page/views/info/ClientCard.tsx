@@ -122,6 +122,7 @@ function AvatarActions({ client }: { client: UserInfo }) {
     const filePath = await orvaneInvoke('app:show-open-dialog', {
       title: t('infoPanel.uploadAvatarDialogTitle'),
       filters: [{ name: t('infoPanel.imagesFilter'), extensions: ['png', 'jpg', 'jpeg', 'gif', 'webp'] }],
+      ...at,
     });
     if (typeof filePath !== 'string') return;
     const avatar = await orvaneInvoke('connection:upload-avatar', { filePath, ...at });

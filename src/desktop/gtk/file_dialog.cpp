@@ -41,9 +41,16 @@ std::vector<std::string> chosen_paths(GtkFileChooser* chooser)
     return paths;
 }
 
+void cancel(GtkNativeDialog* dialog)
+{
+    gtk_native_dialog_hide(dialog);
+    g_signal_emit_by_name(dialog, "response", GTK_RESPONSE_CANCEL);
+}
+
 } // namespace
 
-void show_file_dialog(const FileDialog& dialog, GtkWindow* parent, std::function<void(std::vector<std::string>)> chosen)
+void FileDialogs::show(const FileDialog& dialog, GtkWindow* parent,
+                       std::function<void(std::vector<std::string>)> chosen)
 {
     using enum FileDialog::Kind;
     const GtkFileChooserAction action = dialog.kind == Save ? GTK_FILE_CHOOSER_ACTION_SAVE
@@ -69,17 +76,24 @@ void show_file_dialog(const FileDialog& dialog, GtkWindow* parent, std::function
     if (dialog.kind == Save && !is_folder)
         gtk_file_chooser_set_current_name(chooser, suggested.filename().c_str());
 
-    connect(native, "response", [chosen = std::move(chosen)](GtkNativeDialog* answered, int response) {
+    open.emplace(GTK_NATIVE_DIALOG(native), dialog.visit);
+    connect(native, "response", [this, chosen = std::move(chosen)](GtkNativeDialog* answered, int response) {
+        open.erase(answered);
         chosen(response == GTK_RESPONSE_ACCEPT ? chosen_paths(GTK_FILE_CHOOSER(answered)) : std::vector<std::string>());
         g_object_unref(answered);
     });
-    if (parent && is_of_plugin) // its question ends with it
-        g_signal_connect_object(parent, "destroy", G_CALLBACK(+[](GtkWidget*, GtkNativeDialog* open) {
-                                    gtk_native_dialog_hide(open);
-                                    g_signal_emit_by_name(open, "response", GTK_RESPONSE_CANCEL);
-                                }),
-                                native, GConnectFlags{});
+    if (parent)
+        g_signal_connect_object(parent, "destroy",
+                                G_CALLBACK(+[](GtkWidget*, GtkNativeDialog* question) { cancel(question); }), native,
+                                GConnectFlags{});
     gtk_native_dialog_show(GTK_NATIVE_DIALOG(native));
+}
+
+void FileDialogs::end(std::uint64_t visit)
+{
+    for (const auto& [dialog, about] : std::map(open))
+        if (about == visit)
+            cancel(dialog);
 }
 
 } // namespace orvane_yorn::desktop

@@ -217,9 +217,14 @@ public:
         Later<std::vector<std::string>> paths;
         loop.post([this, dialog, give = giver_from_afar(paths)] {
             Window* parent = find(dialog.parent);
-            show_file_dialog(dialog, parent ? parent->frame() : nullptr, give);
+            file_dialogs.show(dialog, parent ? parent->frame() : nullptr, give);
         });
         return paths;
+    }
+
+    void end_file_dialogs(std::uint64_t visit) override
+    {
+        loop.post([this, visit] { file_dialogs.end(visit); });
     }
 
     Later<Result<>> open_external(std::string address) override
@@ -301,6 +306,7 @@ private:
 
     Loop loop{g_main_context_default()};
     Views views;
+    FileDialogs file_dialogs;
     Gate turns;
     Notifications notifications{[this] { surroundings.core.on_tray({TrayEvent::Kind::Activated}); }};
     Surroundings surroundings;

@@ -11,6 +11,8 @@ using desktop::FileDialog;
 FileDialog dialog_from(const Ctx& ctx, const json& payload, FileDialog::Kind kind)
 {
     FileDialog dialog{kind, ctx.window, text(payload, "title"), text(payload, "defaultPath")};
+    if (ctx.tab && payload.contains("connectionId"))
+        dialog.visit = ctx.tab->visit;
     for (const json& entry : member(payload, "filters")) {
         FileDialog::Filter filter{text(entry, "name")};
         for (const json& extension : member(entry, "extensions"))
@@ -105,6 +107,7 @@ const Commands commands = {
 const Feature feature = {
     .name = "core",
     .commands = {&commands},
+    .on_closed = [](App& app, Tab& tab) { app.desktop.end_file_dialogs(tab.visit); },
 };
 
 } // namespace orvane_yorn::features::core
