@@ -17,5 +17,8 @@ function isSlowToWrap(text: string): boolean {
   return (document.dir === 'rtl' || TURNS.test(text)) && (LONG_WORD.test(text) || LONG_WORD.test(withoutTags(text)));
 }
 
-/** The class for an element that wraps these texts of others. */
+/**
+ * The class for an element that wraps these texts of others. One that lasts while its texts change takes it as its key
+ * too: where the class comes together with the text, the web view still wraps the slow way.
+ */
 export const wrapping = (...texts: unknown[]) => (isSlowToWrap(texts.join(' ')) ? 'yorn-breaks-anywhere' : undefined);

@@ -2,6 +2,7 @@ import './master-detail.css';
 import type { ReactNode } from 'react';
 import { formatCount } from './amounts';
 import { classes } from './classes';
+import { lineOf } from './texts';
 import { WindowLayout } from './layout';
 
 interface Props {
@@ -39,10 +40,10 @@ export function TwoLines({ name, children }: { name: string; children: ReactNode
   return (
     <span className="yorn-two-lines">
       <span className="yorn-ellipsis" dir="auto">
-        {name}
+        {lineOf(name)}
       </span>
       <span className="yorn-hint yorn-ellipsis" dir="auto">
-        {children}
+        {typeof children === 'string' ? lineOf(children) : children}
       </span>
     </span>
   );

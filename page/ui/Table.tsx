@@ -17,6 +17,7 @@ import { formatPlainly } from './amounts';
 import { classes } from './classes';
 import { indexAfterKey } from './keys';
 import { isOnRows, useRowFocus } from './row-focus';
+import { lineOf } from './texts';
 import { useVisibleRows } from './visible-rows';
 
 export interface Column<Row> {
@@ -119,6 +120,7 @@ function Head<Row>({ column, sorting, onSort }: { column: Column<Row>; sorting?:
 }
 
 const written = (value?: string | number) => (typeof value === 'number' ? formatPlainly(value) : value);
+const inOneLine = (content: ReactNode) => (typeof content === 'string' ? lineOf(content) : content);
 
 /** While the table only scrolls, the columns are the same, and rows that stay aren't drawn again. */
 const Cells = memo(({ columns, row, rowId }: { columns: readonly Column<never>[]; row: unknown; rowId: string }) =>
@@ -130,7 +132,7 @@ const Cells = memo(({ columns, row, rowId }: { columns: readonly Column<never>[]
       className={classes(atEnd && 'is-at-end', extra && 'is-extra')}
       dir={cell && !ownDirection ? undefined : 'auto'}
     >
-      {cell ? cell(row as never) : written(value?.(row as never))}
+      {inOneLine(cell ? cell(row as never) : written(value?.(row as never)))}
     </div>
   )),
 ) as <Row>(props: { columns: readonly Column<Row>[]; row: Row; rowId: string }) => ReactNode;

@@ -17,7 +17,7 @@ export {
   SIZE_RULES,
   withUnit,
 } from './amounts';
-export { formatDate, initials, toMilliseconds } from './texts';
+export { formatDate, initials, lineOf, toMilliseconds } from './texts';
 export { CopyButton, type Fact, Facts, ProgressBar } from './Facts';
 export { LineIcon, type LineIconName } from './LineIcon';
 export { ListState } from './ListState';

@@ -1,5 +1,13 @@
 import { intlLocale } from '../i18n';
 
+const LONGEST_LINE = 300;
+
+/**
+ * What others wrote, for a place where it is cut off at the end of its line: a hundred letters are seen there, and to
+ * find that end in joined letters such as Arabic, the web view needs time by the square of their number.
+ */
+export const lineOf = (text: string): string => (text.length > LONGEST_LINE ? `${text.slice(0, LONGEST_LINE)}…` : text);
+
 interface InitialsRule {
   /** Leaves "[AFK]" out and splits at "_", "." and "-" too. */
   nickname?: boolean;

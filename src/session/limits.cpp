@@ -21,6 +21,8 @@ const std::map<std::string_view, std::size_t> limits = {
     {"invokeruid", name},
     {"invoker_nickname", name},
     {"virtualserver_name", name},
+    {"channel_topic", 1024},
+    {"client_description", 1024},
     {"client_away_message", 1024},
     {"client_talk_request_msg", 1024},
     {"reasonmsg", 1024},

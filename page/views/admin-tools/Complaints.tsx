@@ -12,6 +12,7 @@ import {
   Table,
   toMilliseconds,
   formatCount,
+  lineOf,
 } from '../../ui';
 import { confirmRemoval } from '../../ui/confirm';
 import { ServerTable } from '../shared/ServerTable';
@@ -57,7 +58,7 @@ export function Complaints({ target }: ToolProps) {
       label: t('adminTools.reason'),
       width: 'minmax(0, 2fr)',
       ownDirection: true,
-      cell: ({ message }) => <span title={message}>{message}</span>,
+      cell: ({ message }) => <span title={message}>{lineOf(message)}</span>,
     },
     {
       id: 'time',

@@ -14,6 +14,7 @@ import {
   Spinner,
   Table,
   toMilliseconds,
+  lineOf,
 } from '../../ui';
 import { OFFLINE_MESSAGES_COUNTED } from '../../store/told';
 import { confirmRemoval } from '../../ui/confirm';
@@ -100,7 +101,7 @@ export function Inbox() {
       cell: ({ subject, read }) => (
         <>
           {!read && <span className="admin-unread" role="img" aria-label={t('adminTools.unread')} />}
-          {read ? subject : <strong>{subject}</strong>}
+          {read ? lineOf(subject) : <strong>{lineOf(subject)}</strong>}
         </>
       ),
     },

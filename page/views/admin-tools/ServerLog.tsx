@@ -1,6 +1,17 @@
 import { Fragment, useEffect, useMemo, useState } from 'react';
 import { type Translate, useI18n } from '../../i18n';
-import { Button, type Column, CopyButton, LineIcon, Marked, Row, Segmented, Table, formatCount } from '../../ui';
+import {
+  Button,
+  type Column,
+  CopyButton,
+  LineIcon,
+  lineOf,
+  Marked,
+  Row,
+  Segmented,
+  Table,
+  formatCount,
+} from '../../ui';
 import { ServerTable } from '../shared/ServerTable';
 import { BEFORE_KEY, type LogFilter, type LogLine, parseLogLine, passesFilter } from './log-lines';
 import { useTool } from './use-tool';
@@ -54,7 +65,7 @@ function columnsFor(t: Translate, search: string): Column<Line>[] {
       cell: ({ raw, actor, rest }) => (
         <span title={raw}>
           {actor && <strong>{marked(actor)} </strong>}
-          {search ? marked(rest) : <WithKeys text={rest} />}
+          {search ? marked(lineOf(rest)) : <WithKeys text={lineOf(rest)} />}
         </span>
       ),
     },

@@ -22,6 +22,7 @@ import {
   Slider,
   TwoLines,
   formatPercent,
+  lineOf,
 } from '../../ui';
 import { confirmRemoval } from '../../ui/confirm';
 import { SpriteIcon } from '../../ui/SpriteIcon';
@@ -133,10 +134,10 @@ function Player({ bot }: { bot: BotInfo }) {
           {STATES[bot.playerState] ? t(`musicBot.state.${STATES[bot.playerState]}`) : bot.state}
         </span>
         <h2 className="yorn-ellipsis" dir="auto">
-          {bot.currentTrack || song?.title || t('musicBot.noTrackLoaded')}
+          {lineOf(bot.currentTrack || song?.title || t('musicBot.noTrackLoaded'))}
         </h2>
         <span className="yorn-ellipsis" dir="auto">
-          {sourceText(source, t('musicBot.stream'))}
+          {lineOf(sourceText(source, t('musicBot.stream')))}
         </span>
         {isLive ? (
           <span className="bot-live">

@@ -1,6 +1,6 @@
 import { type KeyboardEvent, type MouseEvent, useEffect, useId, useRef, useState } from 'react';
 import { useI18n } from '../../i18n';
-import { classes, formatBytes, indexAfterKey, SIZE_RULES } from '../../ui';
+import { classes, formatBytes, indexAfterKey, lineOf, SIZE_RULES } from '../../ui';
 import { isOnRows, useRowFocus } from '../../ui/row-focus';
 import { SpriteIcon } from '../../ui/SpriteIcon';
 import { type Entry, extensionOf, LONGEST_NAME, type Selection, selectAt, timeText } from './entries';
@@ -117,7 +117,7 @@ export function EntryList({ view, entries, selection, renaming, disabled, ...pro
             <RenameField entry={entry} onRename={props.onRename} onEnd={props.onRenameEnd} />
           ) : (
             <span className="file-name" dir="auto">
-              {entry.shownName}
+              {lineOf(entry.shownName)}
             </span>
           )}
           {view === 'list' && (

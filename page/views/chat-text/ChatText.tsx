@@ -152,8 +152,9 @@ export const ChatText = memo(({ text, enabled, markdown, detectUrls = false, emo
   const start = text.slice(0, LONGEST_FORMATTED);
   const [tagged, rest] = [markdown ? markdownToBbcode(start) : start, text.slice(LONGEST_FORMATTED)];
   const pieces = markdown || enabled ? parseBbcode(tagged) : [unescapeBrackets(untagBareLinks(tagged))];
+  const breaks = wrapping(tagged + rest);
   return (
-    <span className={classes('chat-bbcode', wrapping(tagged + rest))} dir="auto">
+    <span key={breaks} className={classes('chat-bbcode', breaks)} dir="auto">
       {together(pieces.map((piece) => draw(piece, { detectUrls, emoticons, loadImages })))}
       {rest}
     </span>

@@ -22,8 +22,9 @@ interface CardProps {
 }
 
 export function InfoCard({ of, facts, picture, name, role, actions, side, children }: CardProps) {
+  const breaks = wrapping(...Object.values(of));
   return (
-    <article className={classes('info-card', wrapping(...Object.values(of)))}>
+    <article key={breaks} className={classes('info-card', breaks)}>
       <div className="info-facts">
         {facts.map(([label, value, isWarning]) => (
           <span key={label} className="yorn-ellipsis" dir="auto">

@@ -41,7 +41,7 @@ function Choices<Item extends Choice>({ label, items, of, empty, selected, onSel
         <span className="permission-choice" style={{ paddingInlineStart: wanted ? 0 : 14 * (item.depth ?? 0) }}>
           {parts.before?.(item)}
           <span className="yorn-ellipsis" dir="auto">
-            {item.name}
+            {ui.lineOf(item.name)}
           </span>
           {parts.after?.(item)}
         </span>
