@@ -66,7 +66,7 @@ function Room({ spatial: { clients, pluginLocked, move }, selectedId, showsLabel
         <i key={radius} className="spatial-ring" style={{ width: `${radius * 10}%`, height: `${radius * 10}%` }} />
       ))}
       <span className="spatial-marker is-you">{t('spatial.you')}</span>
-      {markersOf(clients).map(({ clientId, left, top }) => {
+      {markersOf(clients).map(({ clientId, left, top, label }) => {
         const { nickname } = clients.find((client) => client.clientId === clientId)!;
         const selected = clientId === selectedId;
         return (
@@ -78,7 +78,7 @@ function Room({ spatial: { clients, pluginLocked, move }, selectedId, showsLabel
             style={{ left: `${left}%`, top: `${top}%` }}
           >
             {initialsOf(nickname)}
-            {(showsLabels || selected) && <small>{nickname}</small>}
+            {(showsLabels || selected) && <small className={`is-${label}`}>{nickname}</small>}
           </span>
         );
       })}

@@ -46,16 +46,23 @@ interface Marker {
   clientId: number;
   left: number;
   top: number;
+  /** Where the name stands: those of a circle point away from it, or they'd lie over its other markers. */
+  label: 'above' | 'below' | 'left' | 'right';
 }
 
 const CELL = 3;
 const NEAR_CENTRE = 3;
 
+function labelAt(angle: number): Marker['label'] {
+  if (Math.abs(Math.cos(angle)) > 0.1) return Math.cos(angle) > 0 ? 'right' : 'left';
+  return Math.sin(angle) > 0 ? 'below' : 'above';
+}
+
 /** Markers that would cover each other, or the user's own, are spread on a circle around their places. */
 export function markersOf(clients: SpatialClient[]): Marker[] {
   const groups = new Map<string, Marker[]>();
   for (const { clientId, uiX = 0, uiZ = 0 } of clients) {
-    const marker = { clientId, left: percentOf(uiX), top: percentOf(uiZ) };
+    const marker: Marker = { clientId, left: percentOf(uiX), top: percentOf(uiZ), label: 'below' };
     const cell = `${Math.round(marker.left / CELL)} ${Math.round(marker.top / CELL)}`;
     groups.set(cell, [...(groups.get(cell) ?? []), marker]);
   }
@@ -69,6 +76,7 @@ export function markersOf(clients: SpatialClient[]): Marker[] {
         clientId,
         left: clamp(left + Math.cos(angle) * offset, 4, 96),
         top: clamp(top + Math.sin(angle) * offset, 4, 96),
+        label: labelAt(angle),
       };
     });
   });
