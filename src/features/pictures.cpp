@@ -10,6 +10,7 @@ namespace orvane_yorn::pictures {
 namespace {
 
 constexpr std::int64_t longest_side = 16'384;
+constexpr std::int64_t most_pixels_moving = 2 << 20; // each frame is a picture to unpack and to draw
 
 struct Withheld {
     bool now = false;
@@ -53,7 +54,8 @@ std::string_view type_in(const Place& place, std::string_view bytes)
 {
     const auto kind = platform::kind_of_picture(bytes);
     const bool fits = kind && bytes.size() <= place.most_bytes && std::max(kind->width, kind->height) <= longest_side
-        && kind->width * kind->height <= place.most_pixels;
+        && kind->width * kind->height
+            <= (kind->is_animated ? std::min(place.most_pixels, most_pixels_moving) : place.most_pixels);
     return fits ? kind->media_type : "";
 }
 

@@ -27,11 +27,28 @@ std::int64_t little(std::string_view bytes, std::size_t at, int count)
     return number;
 }
 
-// Signature, then the chunk "IHDR".
+// Signature, then chunks: SIZE NAME BODY CHECKSUM. "IHDR" comes first, and "acTL" before the picture when it moves.
 PictureKind png(std::string_view bytes)
 {
-    const bool has_header = bytes.substr(std::min<std::size_t>(12, bytes.size())).starts_with("IHDR");
-    return {"image/png", has_header ? big(bytes, 16, 4) : 0, big(bytes, 20, 4)};
+    auto name = [&](std::size_t at) { return bytes.substr(std::min(at + 4, bytes.size()), 4); };
+    std::size_t at = 8;
+    PictureKind kind{"image/png", name(at) == "IHDR" ? big(bytes, 16, 4) : 0, big(bytes, 20, 4)};
+    while (at < bytes.size() && name(at) != "IDAT" && !kind.is_animated) {
+        at += 12 + std::size_t(big(bytes, at, 4));
+        kind.is_animated = name(at) == "acTL";
+    }
+    return kind;
+}
+
+// Each scan costs as much as a whole picture, and an empty one takes a few bytes. Usual are up to ten.
+bool has_too_many_scans(std::string_view frame)
+{
+    constexpr std::string_view start_of_scan = "\xff\xda";
+    constexpr int most = 32;
+    int count = 0;
+    for (std::size_t at = 0; count <= most && (at = frame.find(start_of_scan, at)) != frame.npos; at += 2)
+        ++count;
+    return count > most;
 }
 
 // FF MARKER LENGTH …, one after the other. The frame's own has its height and width.
@@ -46,6 +63,8 @@ PictureKind jpeg(std::string_view bytes)
             ++at;
             continue;
         }
+        if (begins_frame && has_too_many_scans(bytes.substr(at)))
+            break;
         if (begins_frame)
             return {"image/jpeg", big(bytes, at + 7, 2), big(bytes, at + 5, 2)};
         if (marker < 0xc0 || (marker >= first_without_length && marker <= start_of_scan))
@@ -73,8 +92,10 @@ PictureKind gif(std::string_view bytes)
 {
     constexpr std::int64_t extension = '!', frame = ',';
     PictureKind kind{"image/gif", little(bytes, 6, 2), little(bytes, 8, 2)};
+    int frames = 0;
     for (std::size_t at = 13 + palette_size(byte(bytes, 10)); at < bytes.size();) {
         if (byte(bytes, at) == frame) {
+            kind.is_animated = ++frames > 1;
             kind.width = std::max(kind.width, little(bytes, at + 1, 2) + little(bytes, at + 5, 2));
             kind.height = std::max(kind.height, little(bytes, at + 3, 2) + little(bytes, at + 7, 2));
             at = after_pieces(bytes, at + 11 + palette_size(byte(bytes, at + 9)));
@@ -98,7 +119,7 @@ PictureKind webp(std::string_view bytes)
         return {"image/webp", (both & 0x3fff) + 1, (both >> 14 & 0x3fff) + 1};
     }
     if (chunk == "VP8X")
-        return {"image/webp", little(bytes, 24, 3) + 1, little(bytes, 27, 3) + 1};
+        return {"image/webp", little(bytes, 24, 3) + 1, little(bytes, 27, 3) + 1, (byte(bytes, 20) & 2) != 0};
     return {};
 }
 

@@ -37,6 +37,7 @@ function Banner({ address, server }: { address: string; server: Omit<ServerInfo,
     <img
       className={`info-banner-mode-${mode}`}
       src={strangersPicture('banner', shown, connectionId)}
+      decoding="async"
       alt={t('infoPanel.hostBanner')}
       onError={() => setShown(null)}
     />

@@ -155,6 +155,7 @@ function HostButton() {
       {icon && icon !== failedIcon && isWebAddress(icon) ? (
         <img
           src={strangersPicture('button', icon, connectionId)}
+          decoding="async"
           alt=""
           width={22}
           height={22}
