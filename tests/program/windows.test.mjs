@@ -53,7 +53,11 @@ test('windows under a window manager', async (t) => {
   const web = await serve(t, async (request, response) => {
     if (request.url.endsWith('/ready')) await program.invoke('app:sync-application-language', { language: 'en' });
     if (request.url.endsWith('.zip')) return response.setHeader('Content-Type', 'application/zip').end('PK');
-    const script = request.url.endsWith('/player') ? 'parent.postMessage("playing", "*")' : `(${intruder})()`;
+    const scripts = {
+      player: 'parent.postMessage("playing", "*")',
+      loud: 'document.title = "loud"; setInterval(print, 100); onclick = () => document.body.requestFullscreen()',
+    };
+    const script = scripts[request.url.split('/').pop()] ?? `(${intruder})()`;
     response.setHeader('Content-Type', 'text/html').end(`<body>A site<script>${script}</script>`);
   });
   const env = {
@@ -114,6 +118,18 @@ test('windows under a window manager', async (t) => {
     desk.run('wmctrl', '-ic', preview.id);
     await noWindowTitled(desk, preview.title);
     assert.deepEqual(await until(opened), ['mailto:ann@site.example']); // once, as nobody has clicked
+  });
+
+  await t.test('a foreign page that prints and fills the screen leaves the program as it was', async () => {
+    await program.invoke('app:open-url-preview', 'http://site.example/loud');
+    const preview = await windowTitled(desk, 'loud – site.example');
+    desk.run('xdotool', 'mousemove', '--window', preview.id, '300', '200', 'click', '1');
+    await hasProperty(desk, preview, /_NET_WM_STATE_FULLSCREEN/);
+    assert.equal(windowsOn(desk).length, 2);
+    desk.run('wmctrl', '-ic', preview.id);
+    await noWindowTitled(desk, preview.title);
+    await sleep(500); // for what its process still says
+    assert.equal(await program.run(() => document.hidden), false);
   });
 
   await t.test('a file behind a link goes to the browser, and leaves no empty window', async () => {

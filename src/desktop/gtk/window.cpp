@@ -118,7 +118,9 @@ void Window::watch_end()
             surroundings.forget(label);
         }
         ending = true;
-        if (sort == View::PluginHost || sort == View::PluginWindow) // a script that never ends would outlive its window
+        // A script that never ends would outlive its window, and what a site says of its full screen after the window's
+        // end would crash the program.
+        if (sort != View::Page && sort != View::PopOut)
             webkit_web_view_terminate_web_process(view);
     });
 }

@@ -146,6 +146,8 @@ void Window::guard_navigation()
             });
     if (sort == View::PluginHost)
         refuse_dialogs();
+    // A page may print without end, and while the dialog is there no other window gets the mouse or a key.
+    connect(view, "print", [](WebKitWebView*, WebKitPrintOperation*) -> gboolean { return true; });
     // The web view's own error page must not take the place of ours.
     connect(view, "load-failed", [this](WebKitWebView*, WebKitLoadEvent, char* address, GError*) -> gboolean {
         if (is_for_frames(address))
@@ -166,7 +168,6 @@ void Window::refuse_dialogs()
         return true;
     };
     connect(view, "script-dialog", refuse);
-    connect(view, "print", [](WebKitWebView*, WebKitPrintOperation*) -> gboolean { return true; });
 }
 
 void Window::guard_permissions()
