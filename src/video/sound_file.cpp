@@ -37,7 +37,7 @@ std::optional<std::vector<float>> read_compressed_sound(const std::filesystem::p
     auto* sink = GST_APP_SINK(part_of(pipeline, "samples"));
     gst_element_set_state(pipeline, GST_STATE_PLAYING);
     std::vector<float> sound;
-    while (sound.size() <= most_samples) {
+    while (sound.size() < most_samples) {
         g_autoptr(GstSample) piece = gst_app_sink_try_pull_sample(sink, longest_wait);
         if (!piece)
             break;
@@ -46,10 +46,11 @@ std::optional<std::vector<float>> read_compressed_sound(const std::filesystem::p
             sound.insert(sound.end(), samples, samples + bytes.size() / sizeof(float));
         });
     }
-    const bool is_whole = gst_app_sink_is_eos(sink);
+    const bool is_read = sound.size() >= most_samples || gst_app_sink_is_eos(sink);
+    sound.resize(std::min(sound.size(), most_samples));
     gst_element_set_state(pipeline, GST_STATE_NULL);
     gst_object_unref(pipeline);
-    return is_whole && !sound.empty() ? std::optional(std::move(sound)) : std::nullopt;
+    return is_read && !sound.empty() ? std::optional(std::move(sound)) : std::nullopt;
 }
 
 } // namespace orvane_yorn::video

@@ -6,7 +6,7 @@
 
 namespace orvane_yorn::video {
 
-// An Ogg or MP3 file as mono floats at 48 kHz; nothing for another one, or one that is longer than `most_samples`.
+// The first `most_samples` of an Ogg or MP3 file, as mono floats at 48 kHz; nothing for another one.
 // Takes some hundredths of a second, and more for the first.
 std::optional<std::vector<float>> read_compressed_sound(const std::filesystem::path& path, std::size_t most_samples);
 

@@ -54,13 +54,15 @@ Format read_format(std::string_view body)
             .rate = std::max(field<std::uint32_t>(body, 4), 1u)};
 }
 
-Result<Samples> decode_samples(const Format& format, std::string_view data)
+Result<Samples> decode_samples(const Format& format, std::string_view data, std::optional<std::size_t> most)
 {
     const auto unsupported = fail("error.wavFormat");
     const std::size_t width = (format.bits + 7) / 8;
     if (width == 0)
         return unsupported;
-    const std::size_t frames = data.size() / (width * format.channels);
+    std::size_t frames = data.size() / (width * format.channels);
+    if (most)
+        frames = std::min(frames, *most * format.rate / sample_rate);
     if (frames == 0)
         return Samples();
     const auto encoding = std::ranges::find_if(
@@ -91,7 +93,7 @@ Result<Samples> decode_samples(const Format& format, std::string_view data)
 } // namespace
 
 // "RIFF" size:4 "WAVE", then chunks: id:4 size:4 body, padded to an even length
-Result<Samples> decode_wav(std::string_view bytes)
+Result<Samples> decode_wav(std::string_view bytes, std::optional<std::size_t> most)
 {
     if (bytes.size() < 12 || !bytes.starts_with("RIFF") || bytes.substr(8, 4) != "WAVE")
         return fail("error.wavNot");
@@ -110,10 +112,10 @@ Result<Samples> decode_wav(std::string_view bytes)
         return fail("error.wavNoFormat");
     if (!data)
         return fail("error.wavNoData");
-    return decode_samples(*format, *data);
+    return decode_samples(*format, *data, most);
 }
 
-Result<Samples> load_wav(const std::filesystem::path& path)
+Result<Samples> load_wav(const std::filesystem::path& path, std::optional<std::size_t> most)
 {
     const auto bytes = store::read_file(path, 256 << 20);
     if (!bytes || !*bytes)
@@ -121,7 +123,7 @@ Result<Samples> load_wav(const std::filesystem::path& path)
             "error.soundUnreadable",
             {{"error",
               bytes ? verbatim(std::make_error_code(std::errc::no_such_file_or_directory).message()) : bytes.error()}});
-    return decode_wav(**bytes);
+    return decode_wav(**bytes, most);
 }
 
 std::string encode_wav(std::span<const std::int16_t> samples)

@@ -7,10 +7,11 @@
 
 namespace orvane_yorn::voice::dsp {
 
-// Whole-number samples of 8 to 32 bits or floats, at any rate and with any number of channels.
-Result<Samples> decode_wav(std::string_view bytes);
+// Whole-number samples of 8 to 32 bits or floats, at any rate and with any number of channels. Of a longer sound the
+// first `most` samples; none that is longer than half an hour without that.
+Result<Samples> decode_wav(std::string_view bytes, std::optional<std::size_t> most = {});
 // Blocks.
-Result<Samples> load_wav(const std::filesystem::path& path);
+Result<Samples> load_wav(const std::filesystem::path& path, std::optional<std::size_t> most = {});
 
 // Mono, 16 bits, 48 kHz.
 std::string encode_wav(std::span<const std::int16_t> samples);

@@ -5,7 +5,7 @@
 
 using namespace orvane_yorn;
 
-TEST(SoundFile, is_read_when_it_is_ogg_and_not_too_long)
+TEST(SoundFile, is_read_when_it_is_ogg_and_only_as_far_as_wanted)
 {
     const tests::TempFolder folder;
     const std::string ogg = folder.path / "ring.ogg", other = folder.path / "other.ogg";
@@ -15,6 +15,6 @@ TEST(SoundFile, is_read_when_it_is_ogg_and_not_too_long)
     ASSERT_TRUE(samples);
     EXPECT_NEAR(double(samples->size()), 48000, 100);
     EXPECT_NEAR(std::ranges::max(*samples), 0.1, 0.02);
-    EXPECT_FALSE(video::read_compressed_sound(ogg, 24000));
+    EXPECT_EQ(video::read_compressed_sound(ogg, 24000)->size(), 24000u);
     EXPECT_FALSE(video::read_compressed_sound(other, 48000));
 }

@@ -58,6 +58,8 @@ TEST(Wav, EveryLayoutBecomesMonoAt48kHz)
     };
     for (const auto& [chunks, samples] : cases)
         EXPECT_EQ(dsp::decode_wav(riff + chunks).value_or(Samples{99}), samples) << testing::PrintToString(chunks);
+    const std::string endless = riff + format(1, 8, 1, 1000) + chunk("data", std::string(100'000'000, '\x80'));
+    EXPECT_EQ(dsp::decode_wav(endless, 48000).value().size(), 48000u);
 }
 
 TEST(Wav, WhatCannotBePlayedIsRefused)

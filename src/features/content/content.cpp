@@ -28,11 +28,14 @@ std::optional<fs::path> sound_path(const SoundPacks& packs, const json& request)
     return packs.playable_file(text(request, "packId"), text(request, "file"));
 }
 
+// Each message and each newcomer plays one, and the last sixteen are kept while they last.
+constexpr std::size_t longest_sound = 30 * voice::dsp::sample_rate;
+
 Result<voice::dsp::Samples> load_sound(const fs::path& path)
 {
-    Result<voice::dsp::Samples> samples = voice::dsp::load_wav(path);
+    Result<voice::dsp::Samples> samples = voice::dsp::load_wav(path, longest_sound);
     if (!samples)
-        if (auto other = video::read_compressed_sound(path, voice::dsp::half_an_hour))
+        if (auto other = video::read_compressed_sound(path, longest_sound))
             return std::move(*other);
     return samples;
 }
