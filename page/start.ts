@@ -4,6 +4,7 @@ import { keepDropDownsInPlace } from './lib/drop-downs';
 import { migrateLegacyKeys } from './lib/legacy-keys';
 import { installMenuKey } from './lib/menu-key';
 import { keepSelectionInTexts } from './lib/text-selection';
+import { installUndo } from './lib/undo';
 import { installErrorReporting } from './window/renderer-errors';
 
 installBridge();
@@ -12,3 +13,4 @@ installErrorReporting();
 installMenuKey();
 keepSelectionInTexts();
 keepDropDownsInPlace();
+installUndo();

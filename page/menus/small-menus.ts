@@ -81,8 +81,13 @@ export function showChatMenu(chat: ChatMenuState, x: number, y: number, signal: 
   return showMenu(items, x, y, signal);
 }
 
-export function showTextFieldMenu(can: Record<'cut' | 'copy' | 'paste', boolean>, x: number, y: number) {
+type Editing = 'undo' | 'redo' | 'cut' | 'copy' | 'paste';
+
+export function showTextFieldMenu(can: Record<Editing, boolean>, x: number, y: number) {
   const items = [
+    entry('edit.undo', t('context.edit.undo'), undefined, { enabled: can.undo }),
+    entry('edit.redo', t('context.edit.redo'), undefined, { enabled: can.redo }),
+    separator,
     entry('edit.cut', t('context.edit.cut'), undefined, { enabled: can.cut }),
     entry('edit.copy', t('context.edit.copy'), undefined, { enabled: can.copy }),
     entry('edit.paste', t('context.edit.paste'), undefined, { enabled: can.paste }),

@@ -12,6 +12,7 @@ import {
 import { orvaneInvoke } from '../../bridge';
 import { useI18n } from '../../i18n';
 import { clamp } from '../../lib/numbers';
+import { forgetEdits, hasEdits, stepBack, typeInto } from '../../lib/undo';
 import { showTextFieldMenu } from '../../menus/small-menus';
 import { prepareOutgoing } from '../../services/chat-text/outgoing';
 import { useFormatting } from '../../services/chat-text/preferences';
@@ -96,6 +97,7 @@ export function Composer({ connected }: { connected: boolean }) {
   const [text, setText] = useDraft(place);
   const field = useRef<HTMLTextAreaElement>(null);
   const lastNotice = useRef(-Infinity);
+  useLayoutEffect(() => void forgetEdits(field.current!), [place]);
 
   const calls = useMainStore((state) => state.callsToWrite);
   const [callsBefore] = useState(calls);
@@ -117,10 +119,8 @@ export function Composer({ connected }: { connected: boolean }) {
   }
 
   function replaceSelection(by: string): void {
-    const area = field.current!;
-    area.focus();
-    area.setRangeText(by, area.selectionStart, area.selectionEnd, 'end');
-    change(area.value);
+    field.current!.focus();
+    typeInto(field.current!, by);
   }
 
   const selection = () => text.slice(field.current!.selectionStart, field.current!.selectionEnd);
@@ -157,11 +157,14 @@ export function Composer({ connected }: { connected: boolean }) {
 
   async function onContextMenu(event: MouseEvent): Promise<void> {
     event.preventDefault();
+    const area = field.current!;
     const some = selection() !== '';
-    const chosen = await showTextFieldMenu({ cut: some, copy: some, paste: true }, event.clientX, event.clientY);
+    const can = { undo: hasEdits(area, 'undo'), redo: hasEdits(area, 'redo'), cut: some, copy: some, paste: true };
+    const chosen = await showTextFieldMenu(can, event.clientX, event.clientY);
     if (!chosen) return;
-    field.current?.focus();
-    document.execCommand(chosen.slice('edit.'.length));
+    area.focus();
+    if (chosen === 'edit.undo' || chosen === 'edit.redo') stepBack(area, chosen === 'edit.undo' ? 'undo' : 'redo');
+    else document.execCommand(chosen.slice('edit.'.length));
   }
 
   const rows = useRows(field, text);
