@@ -7,13 +7,25 @@ type Props = Omit<FormHTMLAttributes<HTMLFormElement>, 'onSubmit'> & {
   onCancel?(): void;
 };
 
+/**
+ * Finds what isn't wholly a number in a field for one, such as "30m" or "1.000". Its value may be empty, which can stand
+ * for "for ever", or only a beginning.
+ */
+export function hasUnreadNumber(form: HTMLFormElement): boolean {
+  const field = [...form.querySelectorAll('input')].find(
+    ({ validity, dataset }) => validity.badInput || dataset.unread,
+  );
+  field?.focus();
+  return field !== undefined;
+}
+
 export const Form = ({ onSubmit, onCancel, ...rest }: Props) => (
   <form
     // Or the web view would refuse in its own words, without a word of what the form says.
     noValidate
     onSubmit={(event) => {
       event.preventDefault();
-      void onSubmit?.();
+      if (!hasUnreadNumber(event.currentTarget)) void onSubmit?.();
     }}
     onKeyDown={(event) => {
       if (event.key !== 'Escape' || event.defaultPrevented || !onCancel) return;

@@ -12,6 +12,7 @@ import {
 import { createPortal } from 'react-dom';
 import { useI18n } from '../i18n';
 import { mainKeyOf } from '../lib/keys';
+import { hasUnreadNumber } from './Form';
 import { PageDocument } from './page-document';
 import { SpriteIcon } from './SpriteIcon';
 
@@ -55,6 +56,7 @@ export function Modal({ title, icon, onClose, onSubmit, footer, role = 'dialog',
   const page = useContext(PageDocument);
   const titleId = useId();
   const box = useRef<HTMLDivElement>(null);
+  const pressedBeside = useRef(false);
   const [opener] = useState(() => page.activeElement as HTMLElement | null);
 
   useEffect(() => {
@@ -78,17 +80,21 @@ export function Modal({ title, icon, onClose, onSubmit, footer, role = 'dialog',
     return () => page.removeEventListener('keydown', onKey);
   }, [onClose, page]);
 
-  const submit = (event: FormEvent) => {
+  const submit = (event: FormEvent<HTMLFormElement>) => {
     event.preventDefault();
     event.stopPropagation();
-    onSubmit?.();
+    if (!hasUnreadNumber(event.currentTarget)) onSubmit?.();
   };
 
   return createPortal(
     <div
       className="modal-backdrop"
-      // The second press of a double click belongs to the button that opened the dialog.
-      onMouseDown={({ target, currentTarget, detail }) => target === currentTarget && detail < 2 && onClose?.()}
+      // Not at the press: the pointer would go on with what lies behind, and could drag a person to another channel.
+      onMouseDown={({ target, currentTarget, detail }) => {
+        // The second press of a double click belongs to the button that opened the dialog.
+        pressedBeside.current = target === currentTarget && detail < 2;
+      }}
+      onClick={({ target, currentTarget }) => target === currentTarget && pressedBeside.current && onClose?.()}
       onContextMenu={(event) => event.stopPropagation()} // what opened it may have a menu of its own
     >
       <div

@@ -157,7 +157,7 @@ test('a number field hands on valid numbers, puts the rest right on leaving, and
       <NumberField label="n" min={10} max={100} value={value} onChange={(next) => (changed(next), setValue(next))} />
     );
   }
-  render(<Shown />);
+  render(<Shown />, { wrapper: I18nProvider });
   const field = screen.getByLabelText<HTMLInputElement>('n');
   for (const text of ['5', '999', '']) {
     await userEvent.clear(field);
@@ -166,6 +166,11 @@ test('a number field hands on valid numbers, puts the rest right on leaving, and
   }
   expect(changed.mock.calls.flat()).toEqual([10, 99, 100]);
   expect(field.value).toBe('100');
+  await userEvent.clear(field);
+  await userEvent.type(field, '99.000');
+  await userEvent.tab();
+  expect(field.getAttribute('aria-invalid')).toBe('true');
+  expect(changed).toHaveBeenLastCalledWith(99);
 });
 
 test('a draft sends only what was changed, and keeps what is typed while it saves', () => {
@@ -214,8 +219,11 @@ test('a double click on what deletes acts once, and the dialog that it opens sta
   expect(remove).toHaveBeenCalledOnce();
   const backdrop = screen.getByRole('dialog').parentElement!;
   fireEvent.mouseDown(backdrop, { detail: 2 });
+  fireEvent.click(backdrop, { detail: 2 });
   expect(close).not.toHaveBeenCalled();
   fireEvent.mouseDown(backdrop, { detail: 1 });
+  expect(close).not.toHaveBeenCalled();
+  fireEvent.click(backdrop, { detail: 1 });
   expect(close).toHaveBeenCalledOnce();
 });
 

@@ -41,7 +41,9 @@ export function NumberField({
   onChange,
   ...rest
 }: NumberProps) {
+  const { t } = useI18n();
   const [typed, setTyped] = useState<string | null>(null);
+  const [isUnread, setUnread] = useState(false);
 
   function numberIn(text: string): number | null {
     if (!text.trim()) return whenEmpty ?? null;
@@ -49,29 +51,38 @@ export function NumberField({
     return Number.isFinite(number) ? number : null;
   }
 
-  function take(text: string): void {
+  // "1.000" may mean a thousand.
+  const cannotRead = ({ value: text, validity }: HTMLInputElement) =>
+    validity.badInput || !(fractions || /^\s*(-?\d+\s*)?$/.test(text));
+
+  function take(input: HTMLInputElement): void {
+    const { value: text } = input;
     setTyped(text);
+    setUnread(false);
+    if (cannotRead(input)) return;
     const number = numberIn(text);
     if (number !== null && number >= min && number <= max && number !== value) onChange(number);
   }
 
-  function settle(): void {
+  function settle(input: HTMLInputElement): void {
+    if (cannotRead(input)) return setUnread(true); // or "30m" would end as 30
     const number = typed === null ? null : numberIn(typed);
     if (number !== null && clamp(number, min, max) !== value) onChange(clamp(number, min, max));
     setTyped(null);
   }
 
   return (
-    <Field {...{ label, hint, error, className }}>
+    <Field {...{ label, hint, className }} error={isUnread ? t('common.needsNumber') : error}>
       {(wiring) => (
         <span className="yorn-number">
           <input
             className="yorn-input"
             type="number"
+            data-unread={isUnread || undefined}
             value={typed ?? value}
-            onChange={(event) => take(event.target.value)}
-            onBlur={settle}
-            onKeyDown={(event: KeyboardEvent) => event.key === 'Enter' && settle()}
+            onChange={(event) => take(event.target)}
+            onBlur={(event) => settle(event.target)}
+            onKeyDown={(event: KeyboardEvent<HTMLInputElement>) => event.key === 'Enter' && settle(event.currentTarget)}
             step={fractions ? 'any' : 1}
             {...{ min, max }}
             {...wiring}
@@ -99,16 +110,24 @@ interface DurationProps {
 
 export function DurationField({ label, value, choices, zero, min = 0, disabled, onChange }: DurationProps) {
   const { t } = useI18n();
+  const [picks, setPicks] = useState(0);
   const written = (seconds: number) => (seconds === 0 && zero ? zero : formatDuration(seconds));
   return (
     <div className="yorn-duration">
-      <NumberField {...{ label, value, min, disabled, onChange }} unit={`${t('common.seconds')} · ${written(value)}`} />
+      <NumberField
+        key={picks} // a pick takes the place of what was typed
+        {...{ label, value, min, disabled, onChange }}
+        unit={`${t('common.seconds')} · ${written(value)}`}
+      />
       <Segmented
         label={label}
         disabled={disabled}
         options={choices.map(([seconds, name]) => ({ value: String(seconds), label: name }))}
         value={String(value)}
-        onChange={(seconds) => onChange(Number(seconds))}
+        onChange={(seconds) => {
+          setPicks(picks + 1);
+          onChange(Number(seconds));
+        }}
       />
     </div>
   );

@@ -1,7 +1,7 @@
 // What the user has begun to write, under all forms and editors. It belongs to what it is about and not to the window in
 // which it is typed: that may be closed, made anew or pointed elsewhere at any moment. The main window keeps it for the
 // others, letter by letter and in memory only. No password may come here.
-import { useCallback, useEffect, useRef, useSyncExternalStore } from 'react';
+import { useCallback, useEffect, useReducer, useRef, useSyncExternalStore } from 'react';
 import { keepInSession, keptInSession, sessionKeys } from '../lib/session';
 import { onTold, tell, topic } from './tell';
 import { hasRoute } from './windows';
@@ -9,6 +9,7 @@ import { hasRoute } from './windows';
 const PREFIX = 'orvane.draft.';
 const drafts = new Map<string, unknown>();
 const listeners = new Set<() => void>();
+let changes = 0;
 
 type Entry = [place: string, draft: unknown];
 const KEPT = topic<Entry>('draft-kept');
@@ -19,6 +20,7 @@ function take([place, draft]: Entry): void {
   if (draft === undefined) drafts.delete(place);
   else drafts.set(place, draft);
   if (!hasRoute()) keepInSession(PREFIX + place, draft);
+  changes++;
   for (const listener of listeners) listener();
 }
 
@@ -74,13 +76,10 @@ const isSame = (one: unknown, other: unknown) => one === other || JSON.stringify
 
 /** Like `useState`, for what somebody writes. Set it back to `empty` when it was sent, or knowingly given up. */
 export function useKept<Value extends string | object>(place: string, empty: Value) {
-  // Another function for each place would be looked at a moment late, and a letter typed meanwhile be taken back.
-  const newest = useRef(place);
-  newest.current = place;
-  const kept = useSyncExternalStore(
-    follow,
-    useCallback(() => drafts.get(newest.current), []),
-  ) as Value | undefined;
+  // React would look at one place only a moment late when another takes its turn, and take back a letter typed meanwhile.
+  useSyncExternalStore(follow, () => changes);
+  const [, show] = useReducer((count: number) => count + 1, 0);
+  const kept = drafts.get(place) as Value | undefined;
   const nothing = useRef(empty);
   nothing.current = empty;
   useEffect(() => {
@@ -97,6 +96,7 @@ export function useKept<Value extends string | object>(place: string, empty: Val
     (change: Value | ((old: Value) => Value)) => {
       const next = typeof change === 'function' ? change((drafts.get(place) as Value) ?? nothing.current) : change;
       keepDraft(place, isSame(next, nothing.current) ? undefined : next);
+      show(); // React begins to follow a moment after a field can be typed in
     },
     [place],
   );

@@ -1,13 +1,12 @@
 import type { BanEntry } from '../../contract';
 import { useI18n } from '../../i18n';
 import { MAX_REASON, sparingOwnAddress } from '../../store/moderation';
-import { Button, DurationField, Form, Notice, Row, TextArea, TextField } from '../../ui';
+import { Button, Form, Notice, Row, TextArea, TextField } from '../../ui';
 import { type ConnectionCall, useServerDraft } from '../../window/connection';
 import { useAction } from '../../window/use-action';
+import { BanDuration } from '../shared/BanDuration';
 import { PresetPicker } from '../shared/PresetPicker';
 import { formOf, recordOf, RULES } from './bans';
-
-const DURATIONS = [0, 3600, 86_400, 604_800, 2_592_000];
 
 interface Props {
   /** Nothing for a new one. */
@@ -73,10 +72,8 @@ export function BanFormPane({ ban, call, left, onClose, onSaved }: Props) {
           onChange={(reason) => change({ reason })}
         />
         <PresetPicker category="ban" disabled={busy} onPick={(reason) => change({ reason })} />
-        <DurationField
+        <BanDuration
           label={t('banList.columnDuration')}
-          choices={DURATIONS.map((seconds) => [seconds, t(`banList.duration.${seconds}`)])}
-          zero={t('banList.permanent')}
           value={form.durationSeconds}
           onChange={(durationSeconds) => change({ durationSeconds })}
         />

@@ -1,6 +1,6 @@
-import { act, render, screen } from '@testing-library/react';
+import { act, fireEvent, render, screen } from '@testing-library/react';
 import userEvent from '@testing-library/user-event';
-import { expect, onTestFinished, test } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { orvaneInvoke } from '../../bridge';
 import type { MenuItem } from '../../contract/context-menu';
 import { ContextMenuHost } from './ContextMenu';
@@ -90,4 +90,24 @@ test('a new menu dismisses the old one, and the pointer picks only what is enabl
   await userEvent.hover(screen.getByText('More'));
   await userEvent.click(screen.getByText('Inner'));
   expect(await second).toBe('inner');
+});
+
+test('a submenu stays open while the pointer crosses other entries on its way there', async () => {
+  render(<ContextMenuHost />);
+  const answer = show();
+  vi.spyOn(HTMLElement.prototype, 'getBoundingClientRect').mockReturnValue(new DOMRect(200, 0, 100, 100));
+  const moveTo = (name: string, clientX: number) => {
+    fireEvent.mouseEnter(screen.getByText(name).closest('[role=menuitem]')!, { clientX });
+    fireEvent.mouseMove(screen.getByText(name), { clientX });
+  };
+  moveTo('More', 50);
+  moveTo('A', 60);
+  await userEvent.click(screen.getByText('Inner'));
+  expect(await answer).toBe('inner');
+  const again = show();
+  moveTo('More', 50);
+  moveTo('A', 40);
+  expect(screen.queryByText('Inner')).toBeNull();
+  fireEvent.keyDown(window, { key: 'Escape' });
+  expect(await again).toBeNull();
 });

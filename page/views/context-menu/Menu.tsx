@@ -21,6 +21,9 @@ export interface MenuProps extends MenuRequest {
   };
 }
 
+/** How long an open submenu waits for the pointer that is on its way there, across other entries. */
+const GRACE = 250;
+
 export function Menu(menu: MenuProps) {
   const [levels, setLevels] = useState(() => [levelOf(menu.items)]);
   const [items, setItems] = useState(menu.items);
@@ -28,6 +31,8 @@ export function Menu(menu: MenuProps) {
     setItems(menu.items);
     setLevels(renewed(levels, menu.items));
   }
+  const pointerAt = useRef(0);
+  const waiting = useRef(0);
   const take = (step: Step) => (Array.isArray(step) ? setLevels(step) : menu.answer(step));
 
   // On the window, so that the menu has each key before a dialog beneath it.
@@ -41,6 +46,7 @@ export function Menu(menu: MenuProps) {
       if (step === undefined || event.defaultPrevented) return;
       event.preventDefault();
       event.stopPropagation();
+      clearTimeout(waiting.current);
       if (step === levels && event.key.startsWith('Arrow')) menu.bar?.goSideways(event.key === 'ArrowLeft' ? -1 : 1);
       else take(step);
     };
@@ -53,6 +59,16 @@ export function Menu(menu: MenuProps) {
     return () => listening.abort();
   });
 
+  function enter(depth: number, index: number, { clientX, currentTarget }: ReactMouseEvent): void {
+    clearTimeout(waiting.current);
+    const open = () => setLevels((now) => openSubmenu(activate(now, depth, index)));
+    const submenu = levels[depth + 1] && currentTarget.ownerDocument.querySelectorAll('.oyn-menu')[depth + 1];
+    const way = submenu ? Math.sign(submenu.getBoundingClientRect().left - clientX) : 0;
+    const isOnItsWay = way * (clientX - pointerAt.current) > 0;
+    if (isOnItsWay) waiting.current = window.setTimeout(open, GRACE);
+    else open();
+  }
+
   return levels.map((level, depth) => (
     <MenuLevel
       key={depth === 0 ? '' : `${depth}-${levels[depth - 1].active}`}
@@ -60,8 +76,12 @@ export function Menu(menu: MenuProps) {
       level={level}
       depth={depth}
       parentEntry={depth === 0 ? undefined : entryId(depth - 1, levels[depth - 1].active)}
-      onEnter={(index) => take(openSubmenu(activate(levels, depth, index)))}
-      onPick={(index) => take(pick(activate(levels, depth, index)))}
+      onEnter={(index, event) => enter(depth, index, event)}
+      onPointer={(x) => (pointerAt.current = x)}
+      onPick={(index) => {
+        clearTimeout(waiting.current);
+        take(pick(activate(levels, depth, index)));
+      }}
     />
   ));
 }
@@ -73,11 +93,12 @@ interface LevelProps {
   level: Level;
   depth: number;
   parentEntry?: string;
-  onEnter: (index: number) => void;
+  onEnter: (index: number, event: ReactMouseEvent) => void;
+  onPointer: (x: number) => void;
   onPick: (index: number) => void;
 }
 
-function MenuLevel({ menu, level, depth, parentEntry, onEnter, onPick }: LevelProps) {
+function MenuLevel({ menu, level, depth, parentEntry, onEnter, onPointer, onPick }: LevelProps) {
   const box = useRef<HTMLDivElement>(null);
   const onBar = Boolean(menu.bar);
   const focus = useRowFocus(box, level.active < 0 ? undefined : entryId(depth, level.active));
@@ -112,6 +133,7 @@ function MenuLevel({ menu, level, depth, parentEntry, onEnter, onPick }: LevelPr
       aria-labelledby={parentEntry}
       {...focus}
       onContextMenu={(event) => event.preventDefault()}
+      onMouseMove={({ clientX }) => onPointer(clientX)}
     >
       {title && (
         <div className="oyn-menu-title" role="presentation" dir="auto">
@@ -131,7 +153,7 @@ function MenuLevel({ menu, level, depth, parentEntry, onEnter, onPick }: LevelPr
             aria-checked={item.type === 'checkbox' ? Boolean(item.checked) : undefined}
             aria-disabled={!usable(item) || undefined}
             aria-haspopup={item.submenu ? 'menu' : undefined}
-            onMouseEnter={() => onEnter(index)}
+            onMouseEnter={(event) => onEnter(index, event)}
             onClick={() => onPick(index)}
             onMouseUp={(click) => click.button > 0 && usable(item) && menu.bar?.onOtherButton(item.id ?? '', click)}
           >

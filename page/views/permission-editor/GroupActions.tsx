@@ -22,7 +22,8 @@ interface Props {
 /** Makes groups, and renames, copies and deletes them. */
 export function GroupActions({ target, group, groups, busy, run, onDeleted }: Props) {
   const { t } = useI18n();
-  const [copying, setCopying] = useState(false);
+  const [copied, setCopied] = useState<PermissionGroupInfo>();
+  const source = groups.data?.find(({ id }) => id === copied?.id);
   const { call, left } = groups.connection;
 
   async function remove({ id, name }: PermissionGroupInfo) {
@@ -58,7 +59,7 @@ export function GroupActions({ target, group, groups, busy, run, onDeleted }: Pr
         <IconButton
           label={t('permissions.copyPermissionsTitle')}
           disabled={busy || !group || groups.data!.length < 2}
-          onClick={() => setCopying(true)}
+          onClick={() => setCopied(group)}
         >
           <LineIcon name="copy" />
         </IconButton>
@@ -66,13 +67,13 @@ export function GroupActions({ target, group, groups, busy, run, onDeleted }: Pr
           <LineIcon name="trash" />
         </IconButton>
       </Row>
-      {copying && group && (
+      {source && (
         <CopyDialog
-          source={group}
+          source={source}
           groups={groups.data!}
-          onClose={() => setCopying(false)}
+          onClose={() => setCopied(undefined)}
           onCopy={(targetGroupId) =>
-            call('permissions:copy-values', { target, sourceGroupId: group.id, targetGroupId })
+            call('permissions:copy-values', { target, sourceGroupId: source.id, targetGroupId })
           }
         />
       )}

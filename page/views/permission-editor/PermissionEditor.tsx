@@ -109,7 +109,9 @@ export default function PermissionEditor() {
   );
 
   const title =
-    group?.name ?? channel?.name ?? (subject && t('permissions.activeDbId', { id: selection.clientDatabaseId! }));
+    group?.name ??
+    channel?.name ??
+    (selection.clientDatabaseId ? t('permissions.activeDbId', { id: selection.clientDatabaseId }) : undefined);
   const facts = [
     group && t('permissions.groupId', { id: group.id }),
     group && t(`permissionGroup.type.${GROUP_TYPES[group.type] ?? 'normal'}`),

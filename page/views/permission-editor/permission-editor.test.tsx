@@ -188,7 +188,7 @@ test('chapters show what matches the search, and fold', async () => {
   expect(rows()).toHaveLength(2);
 });
 
-test('a new group is chosen, but not one of another server', async () => {
+test('a new group is chosen, but not one of another server, nor while something is typed for the one shown', async () => {
   await open();
   const tell = (connectionId: string, groupId: number) =>
     act(async () =>
@@ -197,6 +197,10 @@ test('a new group is chosen, but not one of another server', async () => {
   const chosen = () => within(screen.getByRole('row', { selected: true })).queryByText('Guests') !== null;
   await tell('b', 8);
   expect(chosen()).toBe(false);
+  screen.getByLabelText('Search permissions').focus();
+  await tell('a', 8);
+  expect(chosen()).toBe(false);
+  (document.activeElement as HTMLElement).blur();
   await tell('a', 8);
   expect(chosen()).toBe(true);
 });

@@ -1,5 +1,7 @@
 import { useEffect, useRef, useState } from 'react';
 import { databaseIdIn } from '../../services/permissions/database-id';
+import { hasModal } from '../../ui/Modal';
+import { isInTextField } from '../../voice-control/writing';
 import { useConnectionEvent } from '../../window/connection';
 import { useOpening } from '../../window/route';
 import { useAction } from '../../window/use-action';
@@ -78,7 +80,10 @@ export function useSubject() {
   }, [reloadGroups]);
   useConnectionEvent('permissions:on-groups-changed', ({ target: changed, reason, groupId: id }) => {
     if (changed !== target) return;
-    if (id && ['create', 'copy', 'rename'].includes(reason)) setSelection((old) => ({ ...old, groupId: id }));
+    // What is typed or asked at the moment is about the group that is shown.
+    const isInUse = isInTextField() || hasModal();
+    if (id && ['create', 'copy', 'rename'].includes(reason) && !isInUse)
+      setSelection((old) => ({ ...old, groupId: id }));
     void reloadGroups();
   });
 

@@ -85,6 +85,22 @@ test('a ban goes out with the kinds that are ticked and permitted, or by unique 
   expect(backEnd.sent('connection:add-ban')).toMatchObject([{ uid: 'gone', durationSeconds: 60 }]);
 });
 
+test('a duration that is no number bans nobody, and certainly not for ever', async () => {
+  act(() => mainStore().openBanRequest({ clientUniqueId: 'gone', nickname: 'Sam' }));
+  const duration = screen.getByRole<HTMLInputElement>('spinbutton');
+  fireEvent.change(duration, { target: { value: '30' } });
+  // What a browser says of "30m".
+  Object.defineProperty(duration, 'validity', { value: { badInput: true }, configurable: true });
+  fireEvent.change(duration, { target: { value: '' } });
+  fireEvent.blur(duration);
+  await click('Ban');
+  expect(backEnd.sent('connection:add-ban')).toEqual([]);
+  expect(screen.getByText('Only digits are understood here')).toBeTruthy();
+  await user.click(screen.getByText('1 hour'));
+  await click('Ban');
+  expect(backEnd.sent('connection:add-ban')).toMatchObject([{ uid: 'gone', durationSeconds: 3600 }]);
+});
+
 test('a ban keeps its reason and its duration when its target leaves meanwhile', async () => {
   const ada = { clientId: 7, clientUniqueId: 'uid-Ada', nickname: 'Ada' };
   await seeTree(client(7, 'Ada'));

@@ -18,6 +18,7 @@ import {
 import { Checkbox, TextField } from '../../ui';
 import { useKept } from '../../window/drafts';
 import { ActionDialog } from '../shared/ActionDialog';
+import { BanDuration } from '../shared/BanDuration';
 import { PresetPicker } from '../shared/PresetPicker';
 
 export function ChannelPasswordDialog({ channelId, channelName }: { channelId: string; channelName: string }) {
@@ -137,7 +138,7 @@ export function KickDialog({ reasonId, ...person }: KickRequest) {
 
 const BAN_KINDS = ['uid', 'ip', 'hwid', 'name'] as const;
 
-const NO_BAN = { reason: '', duration: '0' };
+const NO_BAN = { reason: '', duration: 0 };
 
 export function BanDialog({ clientId = 0, ...person }: BanRequest) {
   const { t } = useI18n();
@@ -163,7 +164,7 @@ export function BanDialog({ clientId = 0, ...person }: BanRequest) {
       ready={!online || Object.values(kinds).includes(true)}
       failureText={t('moderation.banFailed')}
       act={async () => {
-        await mainStore().confirmBanRequest(reason, Number(duration), kinds);
+        await mainStore().confirmBanRequest(reason, duration, kinds);
         setBan(NO_BAN);
       }}
       onGiveUp={() => setBan(NO_BAN)}
@@ -176,10 +177,7 @@ export function BanDialog({ clientId = 0, ...person }: BanRequest) {
         value={reason}
         onChange={(reason) => setBan((old) => ({ ...old, reason }))}
       />
-      <TextField
-        type="number"
-        min={0}
-        step={1}
+      <BanDuration
         label={t('moderation.banDurationLabel')}
         value={duration}
         onChange={(duration) => setBan((old) => ({ ...old, duration }))}
