@@ -1,5 +1,8 @@
 export const clamp = (value: number, lowest: number, highest: number) => Math.min(highest, Math.max(lowest, value));
 
+/** Nothing for what isn't wholly a whole number: "1.000" may mean a thousand. */
+export const wholeNumberIn = (text: string) => (/^\s*-?\d+\s*$/.test(text) ? Number(text) : undefined);
+
 /** Random base-36 characters, for ids that are made in the page. */
 export const randomText = (length: number) => Math.random().toString(36).slice(2).padEnd(length, '0').slice(0, length);
 

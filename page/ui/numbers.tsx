@@ -2,7 +2,7 @@
 import './numbers.css';
 import { type InputHTMLAttributes, type KeyboardEvent, type ReactNode, useState } from 'react';
 import { useI18n } from '../i18n';
-import { clamp } from '../lib/numbers';
+import { clamp, wholeNumberIn } from '../lib/numbers';
 import { Field } from './fields';
 import { Segmented } from './Segmented';
 import { formatDuration } from './amounts';
@@ -47,13 +47,12 @@ export function NumberField({
 
   function numberIn(text: string): number | null {
     if (!text.trim()) return whenEmpty ?? null;
-    const number = fractions ? Number(text) : Math.floor(Number(text));
+    const number = Number(text);
     return Number.isFinite(number) ? number : null;
   }
 
-  // "1.000" may mean a thousand.
   const cannotRead = ({ value: text, validity }: HTMLInputElement) =>
-    validity.badInput || !(fractions || /^\s*(-?\d+\s*)?$/.test(text));
+    validity.badInput || (!fractions && text.trim() !== '' && wholeNumberIn(text) === undefined);
 
   function take(input: HTMLInputElement): void {
     const { value: text } = input;

@@ -1,6 +1,7 @@
 import { useRef, useState } from 'react';
 import { errorText } from '../../bridge/errors';
 import { useI18n } from '../../i18n';
+import { wholeNumberIn } from '../../lib/numbers';
 import { Button, Form, ListState, Notice, Row, TextField } from '../../ui';
 import type { ConnectionCall } from '../../window/connection';
 import { useAction } from '../../window/use-action';
@@ -69,9 +70,8 @@ export function PermissionPane({ subject, ofBot, load, listClients, set }: Props
 
   /** The old value shows until the server has taken the new one. */
   function change(permission: string, old: number | undefined, typed: string, clientDatabaseId?: number) {
-    const value = typed.trim() === '' ? null : Number(typed);
-    const isNothing = value === null ? old === undefined : !Number.isInteger(value) || value === old;
-    if (isNothing) return false;
+    const value = typed.trim() === '' ? null : wholeNumberIn(typed);
+    if (value === undefined || value === (old ?? null)) return false;
     setRefusal('');
     // One after the other: whoever goes on to the next cell types there already.
     lastChange.current = lastChange.current

@@ -2,6 +2,7 @@ import { useEffect, useState } from 'react';
 import { errorText } from '../../bridge/errors';
 import type { BotSettings } from '../../contract';
 import { useI18n } from '../../i18n';
+import { wholeNumberIn } from '../../lib/numbers';
 import { BOT_CHANGED } from '../../store/told';
 import { Button, Checkbox, Field, ListState, Notice, Select } from '../../ui';
 import { useConnectionLoader } from '../../window/use-loader';
@@ -86,9 +87,9 @@ export function SettingsTab({ botId, botDatabaseId }: { botId: string; botDataba
                   min={0}
                   value={`${settings.maxPlaylistSize}`}
                   onCommit={(typed) => {
-                    const size = Math.max(0, Math.floor(Number(typed)));
-                    if (!typed || !Number.isFinite(size)) return false;
-                    void change({ maxPlaylistSize: size });
+                    const size = wholeNumberIn(typed);
+                    if (size === undefined) return false;
+                    void change({ maxPlaylistSize: Math.max(0, size) });
                   }}
                 />
               )}

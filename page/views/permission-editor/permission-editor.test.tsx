@@ -60,14 +60,16 @@ test('a change shows at once and goes to the group that is shown', async () => {
   await open('&groupId=8');
   const answer = lateAnswer();
   backEnd.answer('permissions:set-value', answer.ask);
-  await leave('i_client_poke_power: Value', '-3.7');
+  await leave('i_client_poke_power: Value', '-3');
   const { value, readOnly } = field('i_client_poke_power: Value');
   expect([value, readOnly]).toEqual(['-3', true]);
   // Whoever went on with Tab stays there.
   expect(field('i_client_poke_power: Grant').disabled).toBe(false);
   await act(async () => answer.give(null));
-  await leave('i_client_poke_power: Value', 'abc');
-  expect(field('i_client_poke_power: Value').value).toBe('-3');
+  for (const noNumber of ['abc', '1.000']) {
+    await leave('i_client_poke_power: Value', noNumber);
+    expect(field('i_client_poke_power: Value').value).toBe('-3');
+  }
   fireEvent.click(field('b_icon_manage: Value'));
   await act(settled);
   const [subject, mode] = [{ kind: 'server-group', groupId: 8 }, 'value'];

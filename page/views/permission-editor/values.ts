@@ -1,5 +1,6 @@
 // The permissions of one subject: how they are laid out, and what a change makes of them.
 import type { AssignedPermission, PermissionChapter, PermissionInfo, PermissionSubject } from '../../contract';
+import { wholeNumberIn } from '../../lib/numbers';
 
 export const isSwitch = (name: string) => name.startsWith('b_');
 
@@ -70,6 +71,6 @@ export function commandFor(subject: PermissionSubject, entry: AssignedPermission
 /** What was typed as a value: null for an emptied field, nothing for what is no number or none that servers can keep. */
 export function typedValue(text: string): number | null | undefined {
   if (!text.trim()) return null;
-  const value = Math.trunc(Number(text));
-  return Math.abs(value) < 2 ** 32 ? value : undefined;
+  const value = wholeNumberIn(text);
+  return value !== undefined && Math.abs(value) < 2 ** 32 ? value : undefined;
 }
