@@ -31,6 +31,15 @@ test("a channel shows the description being edited only on that description's ow
   expect(valueOf('infoPanel.description')).toBe('draft');
 });
 
+test('a topic that has to break anywhere comes in a new card: the web view would wrap it the slow way in an old one', () => {
+  const channel = { id: 'ch-1', name: 'Lobby', codec: 'Opus', properties: [], moderated: false, description: '' };
+  const channelInfo = { ...channel, currentClients: 3, maxClients: 'unlimited' as const };
+  show({ channelInfo: { ...channelInfo, topic: 'News' } });
+  const before = screen.getByRole('article');
+  show({ channelInfo: { ...channelInfo, topic: 'a\u05d0'.repeat(200) } });
+  expect([before.isConnected, screen.getByRole('article').matches('.yorn-breaks-anywhere')]).toEqual([false, true]);
+});
+
 test('a client with odd values is shown, with its ping while it is in the tree', async () => {
   backEnd.answer('connection:get-client-connection-info', { pingMs: 11.6 });
   const client = { id: 'u-2', nickname: 'Ada', country: 'T1', version: 'Unbekannt', platform: 'Linux' };

@@ -46,8 +46,9 @@ test('badges are chosen by clicks, and a click right after a drop does nothing',
   await press('Choose…');
   await press('Bronze');
   await press('Silver');
-  fireEvent.dragEnd(screen.getByRole('button', { name: 'Gold' }));
-  await press('Gold');
+  const picked = screen.getByRole('button', { name: 'Gold' });
+  fireEvent.dragEnd(picked);
+  fireEvent.click(picked);
   await press('OK');
   await waitFor(() => expect(backEnd.sent('forum:equip-badges')).toEqual([{ badgeIds: [1, 3] }]));
   await waitFor(() =>
