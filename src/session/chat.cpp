@@ -4,6 +4,7 @@
 #include "base/system.hpp"
 #include "base/text.hpp"
 #include "base/url.hpp"
+#include "link/refusals.hpp"
 
 namespace orvane_yorn::session {
 namespace {
@@ -14,6 +15,8 @@ constexpr std::string_view by_client_id = "pm-";
 // A tab stays open for weeks; beyond this the fullest chat loses its oldest messages. Private ones can't be fetched
 // again.
 constexpr std::size_t most_messages = 10'000;
+// Where a server doesn't say who has a number, whoever has just written is taken to have theirs still.
+constexpr Loop::Time just_now = 5min;
 
 std::string private_chat(std::int64_t client_id, std::string_view unique_id)
 {
@@ -21,11 +24,33 @@ std::string private_chat(std::int64_t client_id, std::string_view unique_id)
                              : fmt::format("{}{}", by_unique_id, url_encode(unique_id));
 }
 
+std::string partner_in(std::string_view chat)
+{
+    return chat.starts_with(by_unique_id) ? trimmed(url_decode(chat.substr(by_unique_id.size()))) : "";
+}
+
+void note_partner(Tab& tab, const std::string& unique_id, std::int64_t client_id)
+{
+    if (tab.chat_partners.size() >= most_messages)
+        tab.chat_partners.clear();
+    std::erase_if(tab.chat_partners, [&](const auto& partner) { return partner.second.client_id == client_id; });
+    tab.chat_partners[unique_id] = {client_id, Loop::here().now()};
+}
+
+std::string unique_id_of(const Tab& tab, std::int64_t client_id)
+{
+    if (const Row* client = tab.clients.find(client_id))
+        return arg(*client, "client_unique_identifier");
+    auto is_theirs = [&](const auto& partner) { return partner.second.client_id == client_id; };
+    const auto partner = std::ranges::find_if(tab.chat_partners, is_theirs);
+    return partner == tab.chat_partners.end() ? "" : partner->first;
+}
+
 std::string chat_of(const Tab& tab, const Row& row, bool own)
 {
     const std::int64_t mode = num(row, "targetmode");
     if (mode == to_client && own)
-        return private_chat(num(row, "target"), arg(tab.clients[num(row, "target")], "client_unique_identifier"));
+        return private_chat(num(row, "target"), unique_id_of(tab, num(row, "target")));
     if (mode == to_client)
         return private_chat(num(row, "invokerid"), arg(row, "invokeruid"));
     const std::int64_t channel = num(row, "cid") > 0 ? num(row, "cid") : tab.own_channel_id;
@@ -56,19 +81,47 @@ std::string normalize_chat_channel(const Tab& tab, const std::string& chat)
 std::optional<std::int64_t> chat_partner(const Tab& tab, std::string_view chat)
 {
     std::int64_t id = 0;
-    if (chat.starts_with(by_unique_id)) {
-        const std::string unique_id = trimmed(url_decode(chat.substr(by_unique_id.size())));
-        const auto wrote_last = tab.chat_partners.find(unique_id);
-        const std::int64_t writer = wrote_last == tab.chat_partners.end() ? 0 : wrote_last->second;
-        const Row* client = unique_id.empty() ? nullptr : tab.client_with_uid(unique_id);
-        // Who is in a channel that isn't subscribed to is out of sight, but writes; and one identity may be here twice.
-        const Row* holder = tab.clients.find(writer);
-        const bool is_writer = holder ? arg(*holder, "client_unique_identifier") == unique_id : !client;
-        id = is_writer ? writer : client ? num(*client, "clid") : 0;
+    if (const std::string unique_id = partner_in(chat); !unique_id.empty()) {
+        // One identity may be here twice.
+        const auto writer = tab.chat_partners.find(unique_id);
+        const Row* client = writer == tab.chat_partners.end() ? nullptr : tab.clients.find(writer->second.client_id);
+        if (!client || arg(*client, "client_unique_identifier") != unique_id)
+            client = tab.client_with_uid(unique_id);
+        id = client ? num(*client, "clid") : 0;
     } else if (chat.starts_with(by_client_id)) {
         id = parse_integer(chat.substr(by_client_id.size())).value_or(0);
     }
     return id > 0 ? std::optional(id) : std::nullopt;
+}
+
+Task<Result<std::int64_t>> find_chat_partner(TabRef tab, std::string chat)
+{
+    const std::string unique_id = partner_in(chat);
+    if (const auto in_view = chat_partner(*tab, chat); in_view || unique_id.empty())
+        co_return in_view ? Result<std::int64_t>(*in_view) : fail("error.partnerGone");
+    const Result<Rows> found = co_await tab->ask({.name = "clientgetids",
+                                                  .parameters = {{"cluid", unique_id}},
+                                                  .gather = {"notifyclientids"},
+                                                  .is_harmless = link::is_empty,
+                                                  .about = {{"cluid", unique_id}},
+                                                  .is_by_itself = true});
+    const auto known = tab->chat_partners.find(unique_id);
+    const ChatPartner writer = known == tab->chat_partners.end() ? ChatPartner() : known->second;
+    if (!found && !link::lacks_permission(found.error()))
+        co_return fail(found.error());
+    if (!found && (writer.client_id == 0 || Loop::here().now() - writer.seen_at > just_now))
+        co_return fail("error.partnerOutOfView");
+    if (!found)
+        co_return writer.client_id;
+
+    std::int64_t id = 0;
+    for (const Row& row : *found)
+        if (const std::int64_t theirs = num(row, "clid"); id == 0 || theirs == writer.client_id)
+            id = theirs;
+    if (id <= 0)
+        co_return fail("error.partnerGone");
+    note_partner(*tab, unique_id, id);
+    co_return id;
 }
 
 void take_chat_message(Tab& tab, const Row& row)
@@ -76,11 +129,8 @@ void take_chat_message(Tab& tab, const Row& row)
     if (tab.chat_messages.size() >= most_messages)
         make_room(tab.chat_messages);
     const bool own = num(row, "invokerid") == tab.own_client_id;
-    if (num(row, "targetmode") == to_client && !own && !arg(row, "invokeruid").empty()) {
-        if (tab.chat_partners.size() >= most_messages)
-            tab.chat_partners.clear();
-        tab.chat_partners[arg(row, "invokeruid")] = num(row, "invokerid");
-    }
+    if (num(row, "targetmode") == to_client && !own && !arg(row, "invokeruid").empty())
+        note_partner(tab, arg(row, "invokeruid"), num(row, "invokerid"));
     tab.chat_messages.push_back({
         {"id", "m-" + random_uuid()},
         {"channelId", chat_of(tab, row, own)},

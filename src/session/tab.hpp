@@ -20,6 +20,12 @@ enum class Level { Info, Warn, Error, System };
 // What such a line tells of, as far as the user has switches for it.
 enum class LogKind { Other, Poke, InView, InOwnChannel, MovedOrKicked, ServerClosed, Connecting, Connected };
 
+// Under which number somebody is on the server, maybe out of view.
+struct ChatPartner {
+    std::int64_t client_id = 0;
+    Loop::Time seen_at{}; // when they wrote, or the server confirmed it
+};
+
 struct MuteState {
     bool input_muted = false;
     bool output_muted = false;
@@ -109,7 +115,7 @@ public:
     tree::ClientIds screen_live_clients;
 
     std::vector<json> chat_messages; // of all chats, oldest first
-    std::map<std::string, std::int64_t, std::less<>> chat_partners; // by unique id, the client that wrote last
+    std::map<std::string, ChatPartner, std::less<>> chat_partners; // by unique id
     std::set<std::string> history_fetched; // chats whose history is not asked for again; emptied by "initserver"
     std::set<std::string> history_awaited; // those whose history is under way, unless they were cleared meanwhile
 

@@ -386,20 +386,43 @@ TEST_F(Connection, AnActionReachesWhomTheUserSaw)
     EXPECT_EQ(sent(), "clientmove clid=3 cid=2");
 }
 
-TEST_F(Connection, WhoWritesFromOutOfSightIsAnswered)
+TEST_F(Connection, WhoWritesFromOutOfSightIsAnsweredAndNobodyElse)
 {
     connect();
-    const json answer = {{"channelId", "pm-uid-far%3D"}, {"text", "yes"}};
+    std::string holders, refusal = "id=0 msg=ok";
+    rig.server().on_command = [&](const codec::ParsedCommand& command) {
+        if (command.name == "clientgetids" && !holders.empty())
+            rig.server().say("notifyclientids cluid=far= " + holders);
+        rig.server().answer(command, {}, command.name == "clientgetids" ? refusal : "id=0 msg=ok");
+    };
+    auto answer = [&] {
+        const std::string error = rig.error_of("chat:send-message", {{"channelId", "pm-uid-far%3D"}, {"text", "yes"}});
+        return error.empty() ? sent() : error;
+    };
+    const std::string gone = "The person you are chatting with is not connected";
+    auto reaches = [](int client) { return fmt::format("sendtextmessage targetmode=1 target={} msg=yes", client); };
     say("notifytextmessage targetmode=1 msg=psst target=1 invokerid=8 invokername=Far invokeruid=far=");
-    EXPECT_EQ(rig.error_of("chat:send-message", answer), "");
-    EXPECT_EQ(sent(), "sendtextmessage targetmode=1 target=8 msg=yes");
-    say("notifycliententerview ctid=1 clid=8 client_nickname=Newcomer client_unique_identifier=new=");
-    EXPECT_EQ(rig.error_of("chat:send-message", answer), "The person you are chatting with is not connected");
+    holders = "clid=7 name=Far1|cluid=far= clid=8 name=Far";
+    EXPECT_EQ(answer(), reaches(8));
+    say("notifytextmessage targetmode=1 msg=yes target=8 invokerid=1 invokername=Me invokeruid=me=");
+    EXPECT_EQ(rig.events("chat:on-message").back()["channelId"], "pm-uid-far%3D");
+    holders = "clid=9 name=Far";
+    EXPECT_EQ(answer(), reaches(9));
+    holders = "", refusal = "id=1281 msg=empty";
+    EXPECT_EQ(answer(), gone);
+
+    // Where one may not ask, the number counts for a while.
+    refusal = "id=2568 msg=no";
+    EXPECT_EQ(answer(), reaches(9));
+    pass(301s);
+    EXPECT_THAT(answer(), HasSubstr("out of view"));
+
+    say("notifycliententerview ctid=1 clid=9 client_nickname=Newcomer client_unique_identifier=new=");
+    EXPECT_THAT(answer(), HasSubstr("out of view"));
     say("notifycliententerview ctid=1 clid=5 client_nickname=Far client_unique_identifier=far="
         "|clid=6 client_nickname=Far1 client_unique_identifier=far=");
     say("notifytextmessage targetmode=1 msg=here target=1 invokerid=6 invokername=Far1 invokeruid=far=");
-    EXPECT_EQ(rig.error_of("chat:send-message", answer), "");
-    EXPECT_EQ(sent(), "sendtextmessage targetmode=1 target=6 msg=yes");
+    EXPECT_EQ(answer(), reaches(6));
 }
 
 TEST_F(Connection, WhatWasBegunOnOneServerNeverReachesTheNextInTheSameTab)

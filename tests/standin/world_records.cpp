@@ -245,6 +245,27 @@ Result<> identify(const Request& request, std::string_view answer)
         {{{"cluid", uid}, {"cldbid", to_string(found->first)}, {"name", arg(found->second, "client_nickname")}}});
 }
 
+Result<> list_client_ids(const Request& request)
+{
+    const std::string& uid = arg(request.row, "cluid");
+    Rows rows;
+    for (const auto& [id, client] : request.world.clients)
+        if (arg(client.row, "client_unique_identifier") == uid)
+            rows.push_back({{"cluid", uid}, {"clid", to_string(id)}, {"name", arg(client.row, "client_nickname")}});
+    return rows.empty() ? fail(verbatim("database empty result set", 1281)) : list(request, "notifyclientids", rows);
+}
+
+Result<> tell_unique_id(const Request& request)
+{
+    const auto found = request.world.clients.find(int(request.number("clid")));
+    if (found == request.world.clients.end())
+        return fail(verbatim("invalid clientID", 512));
+    return list(request, "notifyclientuidfromclid",
+                {{{"clid", arg(request.row, "clid")},
+                  {"cluid", arg(found->second.row, "client_unique_identifier")},
+                  {"nickname", arg(found->second.row, "client_nickname")}}});
+}
+
 // Messages for those who aren't there
 
 Row* own_message(const Request& request)
@@ -407,6 +428,8 @@ const std::vector<Known> record_commands = {
     {"clientdbfind", find_visitors, {}, "b_virtualserver_client_dbsearch"},
     {"clientdbinfo", describe_visitor, {}, "b_virtualserver_client_dbinfo"},
     {"clientdbdelete", forget_visitor, {}, "b_client_delete_dbproperties"},
+    {"clientgetids", list_client_ids},
+    {"clientgetuidfromclid", tell_unique_id},
     {"clientgetnamefromuid", [](const Request& it) { return identify(it, "notifyclientnamefromuid"); }},
     {"clientgetdbidfromuid", [](const Request& it) { return identify(it, "notifyclientdbidfromuid"); }},
     {"messagelist", list_messages},

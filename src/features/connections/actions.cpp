@@ -114,6 +114,35 @@ Task<Reply> move_clients(Ctx ctx, json payload)
     co_return fail("error.notMoved", {{"names", join(left_out, ", ")}});
 }
 
+// Servers hand a message to the channel in which its sender is, whichever it names.
+Result<std::string> own_channel(const Tab& tab, const json& payload)
+{
+    std::string channel = TRY(named_channel(payload));
+    if (tab.own_channel_id > 0 && channel != std::to_string(tab.own_channel_id))
+        return fail("error.notInChannel");
+    return channel;
+}
+
+Task<Reply> send_message(Ctx ctx, json payload)
+{
+    if (!ctx.connected_tab())
+        co_return not_connected();
+    const std::string chat = text(payload, "channelId"), message = text(payload, "text");
+    session::TargetMode mode = session::to_server;
+    std::string target = "0";
+    if (chat.starts_with("pm-")) {
+        mode = session::to_client;
+        target = std::to_string(CO_TRY(co_await session::find_chat_partner(ctx.tab, chat)));
+    } else if (chat != session::server_chat) {
+        mode = session::to_channel;
+        target = CO_TRY(own_channel(*ctx.tab, payload));
+    }
+    if (message.empty())
+        co_return invalid_value("text");
+    co_return co_await exec(
+        ctx, {"sendtextmessage", {{"targetmode", std::to_string(mode)}, {"target", target}, {"msg", message}}});
+}
+
 } // namespace
 
 Task<Reply> carry_out(Ctx ctx, json payload, Planner plan)
@@ -165,34 +194,12 @@ Plan delete_channel(const Tab&, const json& payload)
     return link::Command{"channeldelete", {{"cid", channel}, {"force", "1"}}};
 }
 
-Plan send_message(const Tab& tab, const json& payload)
-{
-    const std::string chat = text(payload, "channelId"), message = text(payload, "text");
-    auto send_to = [&](session::TargetMode mode, const Result<std::string>& target) -> Plan {
-        if (!target)
-            return fail(target.error());
-        if (message.empty())
-            return invalid_value("text");
-        return link::Command{"sendtextmessage",
-                             {{"targetmode", std::to_string(mode)}, {"target", *target}, {"msg", message}}};
-    };
-    if (chat == session::server_chat)
-        return send_to(session::to_server, std::string("0"));
-    if (chat.starts_with("pm-"))
-        return send_to(session::to_client, valid_id(session::chat_partner(tab, chat), {"error.partnerGone"}));
-    const Result<std::string> channel = named_channel(payload);
-    // Servers hand it to the channel in which the sender is, whichever it names.
-    if (channel && tab.own_channel_id > 0 && *channel != std::to_string(tab.own_channel_id))
-        return fail("error.notInChannel");
-    return send_to(session::to_channel, channel);
-}
-
 const Commands action_commands = {
     {"connection:join-channel", join_channel},   {"connection:move-client", action<move_client>},
     {"connection:move-clients", move_clients},   {"connection:kick-client", action<kick_client>},
     {"connection:poke", action<poke>},           {"connection:set-own-nickname", action<set_own_nickname>},
     {"connection:set-recording", set_recording}, {"connection:delete-channel", action<delete_channel>},
-    {"chat:send-message", action<send_message>},
+    {"chat:send-message", send_message},
 };
 
 } // namespace orvane_yorn::features::connections

@@ -24,7 +24,6 @@ Plan kick_client(const Tab& tab, const json& payload);
 Plan poke(const Tab& tab, const json& payload);
 Plan set_own_nickname(const Tab& tab, const json& payload);
 Plan delete_channel(const Tab& tab, const json& payload);
-Plan send_message(const Tab& tab, const json& payload);
 
 extern const Commands action_commands;
 
