@@ -1,6 +1,7 @@
 import { beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest';
 import { mainStore, promptForConnection } from '.';
 import { TREE_CACHE_KEY } from '../lib/settings';
+import { upsertContact } from '../services/contacts/contacts';
 import { lastNickname, registerNicknamePrompt } from '../services/profiles/nickname';
 import { backEnd } from '../testing/backEnd';
 import {
@@ -298,6 +299,16 @@ describe('when connected', () => {
     expect(mainStore().eventLog).toMatchObject([refusal]);
     mainStore().pushError(new Error('Not'));
     expect(mainStore().eventLog).toHaveLength(2);
+  });
+
+  test('a poke of somebody blocked leaves no line', () => {
+    upsertContact('uid-Troll', { status: 'blocked' });
+    for (const name of ['Troll', 'Kim']) {
+      const text = `You received a poke from [URL=client://3/uid-${name}~${name}]${name}[/URL]: hey`;
+      const line = { id: name, timestamp: 1, text, level: 'info', kind: 'poke', connectionId: 'a' } as const;
+      backEnd.emit('connection:on-event-log', line);
+    }
+    expect(mainStore().eventLog).toMatchObject([{ id: 'Kim' }]);
   });
 
   test('another window passes selection and failures to the main window', async () => {

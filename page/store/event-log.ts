@@ -5,6 +5,8 @@ import { t } from '../i18n';
 import { randomText } from '../lib/numbers';
 import { viewPreferences } from '../services/appearance/view-preferences';
 import { SERVER_CHAT } from '../services/chat/chat-ids';
+import { firstClientIn } from '../services/chat-text/links';
+import { isPokeIgnored } from '../services/contacts/rules';
 import { shouldLogEvent, showOsNotification } from '../services/events/notifications';
 import { tell } from '../window/tell';
 import { hasRoute } from '../window/windows';
@@ -65,6 +67,7 @@ function prepend(entry: EventLogEntry): void {
 
 export function takeEventLogEntry(entry: EventLogEntry): void {
   const { kind } = entry;
+  if (kind === 'poke' && isPokeIgnored(firstClientIn(entry.text)?.uid)) return;
   if (kind && !shouldLogEvent(kind)) return;
   prepend(entry);
   // A poke has an event of its own, which notifies.

@@ -80,6 +80,9 @@ export function parseClientLink(address: string): ClientLink | undefined {
   };
 }
 
+/** Whom a line of the event log is about. */
+export const firstClientIn = (text: string) => parseClientLink(/\[URL=(client:[^\]]+)\]/i.exec(text)?.[1] ?? '');
+
 export function clientLinkTo({ clid, uid, name }: ClientLink): string {
   const encoded = (text: string) => encodeURIComponent(text.toWellFormed()).replaceAll('~', '%7E');
   return `client://${clid ?? 0}/${encoded(uid)}~${encoded(name)}`;
