@@ -21,6 +21,7 @@ const UNTIL_ASKED: VoiceState = {
   pttHeld: false,
   activationThreshold: 50,
   micElsewhereActive: false,
+  micConnectionId: '',
   nativeVoice: true,
   whisperHeld: false,
 };

@@ -146,6 +146,7 @@ json Engine::state() const
     json state = {{"muted", view.muted},
                   {"deafened", view.deafened},
                   {"micElsewhereActive", view.mic_elsewhere},
+                  {"micConnectionId", view.transmitting_connection},
                   {"talking", talking},
                   {"pttHeld", controls.ptt_held},
                   {"whisperTarget", whisper.present_target()},
@@ -165,7 +166,7 @@ void Engine::emit_state()
 void Engine::set_audio_view(AudioView next)
 {
     auto flags = [](const AudioView& it) {
-        return std::tuple(it.muted, it.deafened, it.mic_elsewhere, it.transmitting, it.may_whisper);
+        return std::tuple(it.muted, it.deafened, it.mic_elsewhere, it.transmitting_connection, it.may_whisper);
     };
     const bool changed = flags(view) != flags(next);
     view = std::move(next);

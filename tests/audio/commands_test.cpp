@@ -34,7 +34,7 @@ TEST(VoiceStart, TheStateComesFromTheStoredSettings)
                    {"spatial-3d.json", R"({"enabled": true})"}});
     EXPECT_EQ(studio.state(), R"({"muted": false, "deafened": false, "talking": false, "inputDeviceId": "default",
         "outputDeviceId": "ma-headset", "voiceActivation": true, "pushToTalk": true, "pttHeld": false,
-        "activationThreshold": 50, "micElsewhereActive": false, "nativeVoice": true, "whisperTarget": null,
+        "activationThreshold": 50, "micElsewhereActive": false, "micConnectionId": "", "nativeVoice": true, "whisperTarget": null,
         "whisperHeld": false, "audioError": ""})"_json);
     EXPECT_EQ(studio.sound.running(Output), "headset");
     EXPECT_EQ(studio.rig.get("voice:get-spatial-state"), R"({"clients": [], "enabled": true, "source": "none",

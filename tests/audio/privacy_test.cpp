@@ -348,6 +348,7 @@ TEST_F(Privacy, AWhisperNeverReachesAnotherServer)
     press(*this);
     // "b" is muted, so "a" transmits; the ids are those of "b".
     rig.get("voice:set-muted", true);
+    EXPECT_NE(rig.error_of("voice:start-whisper", {{"clientIds", {5}}}), "");
     whisper(*this);
     say_in_private();
     rig.get("voice:stop-whisper");

@@ -5,12 +5,15 @@ import { mainStore, useMainStore } from '../../store';
 import { statusTextOf } from '../../store/connection';
 import { pushError } from '../../store/event-log';
 import { classes, type Tab, Tabs } from '../../ui';
+import { SpriteIcon } from '../../ui/SpriteIcon';
 
 export function ConnectionTabs() {
   const { t } = useI18n();
   const connections = useMainStore((state) => state.connections);
   const activeId = useMainStore((state) => state.activeConnectionId);
   const chats = useMainStore((state) => state.chatByConnection);
+  const microphoneAt = useMainStore((state) => state.voiceState.micConnectionId);
+  const talking = useMainStore((state) => state.voiceState.talking);
   if (connections.length < 2) return null;
 
   function tabOf({ id, state, ...tab }: ConnectionTabInfo): Tab {
@@ -26,6 +29,13 @@ export function ConnectionTabs() {
           <span className="yorn-ellipsis" dir="auto">
             {label}
           </span>
+          {id === microphoneAt && (
+            <SpriteIcon
+              id="client-activate_microphone"
+              className={classes('tab-microphone', talking && 'is-heard')}
+              title={t('tabs.microphone')}
+            />
+          )}
           {state !== 'connected' && <span className="yorn-screen-reader-only">{statusTextOf(state)}</span>}
           {unread && <span className="yorn-screen-reader-only">{t('chat.unread')}</span>}
         </>

@@ -9,6 +9,7 @@ import { ConfirmHost } from '../../ui/confirm';
 import { seasonsOn } from '../seasons/seasons';
 import { StatusBar } from '../status-bar/StatusBar';
 import { Toolbar } from '../toolbar/Toolbar';
+import { ConnectionTabs } from './ConnectionTabs';
 import MainWindow from './MainWindow';
 
 const CONNECTED = {
@@ -125,11 +126,21 @@ test('the subscription button flips only on success and is on again after a drop
   expect(button.title).toBe(t('toolbar.unsubscribeAll'));
 });
 
-test('a microphone that is open on another server does not look muted, and a click fetches it', async () => {
+test('a microphone that is open on another server names it and does not look muted, and a click fetches it', async () => {
   const voiceState = { ...useMainStore.getInitialState().voiceState, pushToTalk: false, muted: true };
-  useMainStore.setState({ ...CONNECTED, voiceState: { ...voiceState, micElsewhereActive: true } });
-  render(<Toolbar showMasterVolume />, { wrapper: I18nProvider });
-  const button = screen.getByLabelText(t('toolbar.micClaim'));
+  const connections = [...CONNECTED.connections, { ...CONNECTED.connections[0], id: 'c2', label: 'Lighthouse' }];
+  const elsewhere = { micElsewhereActive: true, micConnectionId: 'c2' };
+  useMainStore.setState({ ...CONNECTED, connections, voiceState: { ...voiceState, ...elsewhere } });
+  render(
+    <>
+      <ConnectionTabs />
+      <Toolbar showMasterVolume />
+    </>,
+    { wrapper: I18nProvider },
+  );
+  const sign = screen.getByTitle(t('tabs.microphone'));
+  expect(sign.closest('[role=tab]')!.textContent).toContain('Lighthouse');
+  const button = screen.getByLabelText(t('toolbar.micElsewhere', { server: 'Lighthouse' }));
   expect(button.ariaPressed).toBe('false');
   expect(button.querySelector('.client-activate_microphone')).toBeTruthy();
   await userEvent.click(button);

@@ -33,8 +33,9 @@ function whisperTitle({ nickname, label, clientIds, channelIds }: WhisperTarget,
   return isUnheard ? t('whisper.unheard', { name }) : t('toolbar.whisperActiveTarget', { name });
 }
 
-function microphoneTitle(voice: VoiceState, talkKey: string, t: Translate): string {
+function microphoneTitle(voice: VoiceState, elsewhere: string | undefined, talkKey: string, t: Translate): string {
   if (voice.whisperHeld) return whisperTitle(voice.whisperTarget ?? {}, t);
+  if (elsewhere) return t('toolbar.micElsewhere', { server: elsewhere });
   if (voice.pushToTalk) return voice.muted ? t('toolbar.micMutedPtt') : t('toolbar.micOnPtt', { key: talkKey });
   if (!voice.muted) return t('toolbar.micMute');
   return voice.micElsewhereActive ? t('toolbar.micClaim') : t('toolbar.micUnmute');
@@ -47,6 +48,8 @@ function VoiceButtons({ connected }: { connected: boolean }) {
   const recording = useMainStore((state) => state.recording);
   const talkKey = useSyncExternalStore(followBindings, () => bindingOf('ptt'));
   const isElsewhere = voice.muted && voice.micElsewhereActive;
+  const speaksOn = useMainStore(({ connections }) => connections.find(({ id }) => id === voice.micConnectionId));
+  const elsewhere = isElsewhere ? speaksOn?.label || speaksOn?.address : undefined;
   const isSilenced = voice.muted && !isElsewhere;
   const fault = useDeviceFault('input');
   const isBroken = connected && !voice.muted && fault !== '';
@@ -56,7 +59,7 @@ function VoiceButtons({ connected }: { connected: boolean }) {
         icon={
           isBroken ? 'client-hardware_input_muted' : isSilenced ? 'client-input_muted' : 'client-activate_microphone'
         }
-        label={isBroken ? fault : microphoneTitle(voice, displayBinding(talkKey), t)}
+        label={isBroken ? fault : microphoneTitle(voice, elsewhere, displayBinding(talkKey), t)}
         className={isElsewhere ? 'is-claim' : classes('is-silencing', isBroken && 'is-broken')}
         pressed={isSilenced}
         disabled={!connected || away}

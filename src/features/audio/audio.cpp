@@ -311,6 +311,10 @@ Reply configure_whisper_holds(const Ctx& ctx, const json& payload)
 
 Reply start_whisper(const Ctx& ctx, const json& payload)
 {
+    // The voice would go on to the people there, and the user take it for a whisper.
+    const TabRef speaking = ctx.app->directory.find(ctx.app->directory.transmit);
+    if (payload.is_object() && text(payload, "listId").empty() && speaking && ctx.tab && speaking != ctx.tab)
+        return fail("error.microphoneElsewhere", {{"server", speaking->server_title()}});
     json target = payload;
     if (ctx.tab && member(payload, "people").is_array()) {
         target["clientIds"] = json::array();
