@@ -312,7 +312,7 @@ void Engine::client_left(const std::string& connection_id, std::uint16_t client_
         on_whisper_lost();
     forget_plugins_clients(
         [client = StreamKey{client_id, connection_id}](const StreamKey& it) { return it == client; });
-    mixer.adjust([&](MixSettings& mix) { mix.whisper_exceptions.erase({client_id, connection_id}); });
+    mixer.forget({client_id, connection_id});
 }
 
 void Engine::channel_removed(const std::string& connection_id, std::uint64_t channel_id)
@@ -345,10 +345,8 @@ bool Engine::whisper_finds(const StreamKey& client, std::string_view unique_id)
 void Engine::set_incoming_whispers(bool heard, WhisperExceptions exceptions)
 {
     whisper_exceptions = std::move(exceptions);
-    mixer.adjust([&](MixSettings& mix) {
-        mix.hears_whispers = heard;
-        mix.whisper_exceptions.clear();
-    });
+    mixer.forget_everybody();
+    mixer.adjust([&](MixSettings& mix) { mix.hears_whispers = heard; });
 }
 
 // The others' voices
@@ -362,6 +360,8 @@ void Engine::push_downlink(const std::string& connection_id, const protocol::Voi
 // The stream is asked again, since it may have been stopped or dropped while the news was under way.
 void Engine::on_stream_news(const StreamKey& key)
 {
+    if (mixer.is_stranger(key))
+        return tell_stranger(key);
     if (const auto stream = mixer.find(key); stream && stream->is_talking())
         tell_talk({.connection_id = key.connection_id,
                    .client_id = key.client_id,
@@ -426,13 +426,19 @@ void Engine::client_audio_is_for(const StreamKey& client, std::string unique_id)
 
 void Engine::client_entered(const StreamKey& client, std::string_view unique_id)
 {
-    if (whisper_exceptions.contains(unique_id))
-        mixer.adjust([&](MixSettings& mix) { mix.whisper_exceptions.insert(client); });
     const auto owner = client_audio_owners.find(client);
-    if (owner == client_audio_owners.end() || owner->second == unique_id)
-        return;
-    client_audio_owners.erase(owner);
-    mixer.adjust([&](MixSettings& mix) { mix.clients.erase(client); });
+    if (owner != client_audio_owners.end() && owner->second != unique_id) {
+        client_audio_owners.erase(owner);
+        mixer.adjust([&](MixSettings& mix) { mix.clients.erase(client); });
+    }
+    if (mixer.introduce(client, whisper_exceptions.contains(unique_id)))
+        on_stream_news(client);
+}
+
+void Engine::let_in(const StreamKey& client)
+{
+    if (mixer.introduce(client, false))
+        on_stream_news(client);
 }
 
 void Engine::set_plugin_audio(const std::string& plugin, const StreamKey& client, std::optional<double> factor,

@@ -82,6 +82,11 @@ public:
     // Whom that is about. When somebody else comes with the same id, it ends.
     void client_audio_is_for(const StreamKey& client, std::string unique_id);
     void client_entered(const StreamKey& client, std::string_view unique_id);
+    // Whoever whispers and hasn't entered, since they are out of view, is heard only after `client_entered`, or
+    // `let_in` where nobody knows who they are; and so again once they are forgotten.
+    void set_stranger_events(std::function<void(StreamKey)> tell) { tell_stranger = std::move(tell); }
+    void let_in(const StreamKey& client);
+    void forget(const StreamKey& client) { mixer.forget(client); }
     // A plugin's own factor and mute, beside the user's and those of other plugins, until the client leaves.
     void set_plugin_audio(const std::string& plugin, const StreamKey& client, std::optional<double> factor,
                           std::optional<bool> muted);
@@ -140,6 +145,7 @@ private:
     std::optional<Error> audio_error, microphone_error, speaker_error;
     std::function<void(TalkEvent)> tell_talk = [](TalkEvent) {};
     std::function<void(Hardware)> tell_hardware = [](Hardware) {};
+    std::function<void(StreamKey)> tell_stranger = [this](const StreamKey& client) { let_in(client); };
     Loop::Timer next_watch;
 
     Mixer mixer;

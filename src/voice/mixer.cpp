@@ -6,6 +6,7 @@ namespace {
 constexpr std::size_t most_sounds = 16;
 // A server can name any client as a packet's sender, and a stream takes a quarter of a megabyte.
 constexpr std::ptrdiff_t most_streams_of_a_connection = 1024;
+constexpr std::size_t most_strangers = 64, most_kept_frames = 50;
 // When the network stalls, everybody runs dry in the same block, and making up a frame costs as much as decoding one.
 constexpr int most_concealments_a_block = 6;
 
@@ -27,20 +28,70 @@ void add(std::span<const std::int16_t> samples, float gain, dsp::Block& sum)
 bool Mixer::push(const StreamKey& key, const protocol::VoiceFrame& frame)
 {
     std::unique_lock held(lock);
-    if (frame.whisper && settings.hears_whispers == settings.whisper_exceptions.contains(key))
+    const auto known = introduced.find(key);
+    if (strangers.contains(key) || (frame.whisper && known == introduced.end()))
+        return keep(key, frame);
+    if (frame.whisper && settings.hears_whispers == known->second)
         return false;
-    auto found = streams.find(key);
-    const bool is_new = found == streams.end();
-    if (is_new) {
-        auto is_sibling = [&](const auto& entry) { return entry.first.connection_id == key.connection_id; };
-        if (std::ranges::count_if(streams, is_sibling) >= most_streams_of_a_connection)
-            return false;
-        found = streams.emplace(key, std::make_shared<Stream>()).first;
-        publish();
-    }
-    const std::shared_ptr<Stream> stream = found->second;
+    const bool is_new = !streams.contains(key);
+    const std::shared_ptr<Stream> stream = open_stream(key);
     held.unlock();
-    return stream->push(frame) || is_new;
+    return stream && (stream->push(frame) || is_new);
+}
+
+bool Mixer::keep(const StreamKey& key, const protocol::VoiceFrame& frame)
+{
+    const bool is_new = !strangers.contains(key);
+    if (is_new && strangers.size() == most_strangers)
+        return false;
+    if (auto& kept = strangers[key]; kept.size() < most_kept_frames)
+        kept.push_back({frame, {frame.payload.begin(), frame.payload.end()}});
+    return is_new;
+}
+
+std::shared_ptr<Stream> Mixer::open_stream(const StreamKey& key)
+{
+    if (const auto found = streams.find(key); found != streams.end())
+        return found->second;
+    auto is_sibling = [&](const auto& entry) { return entry.first.connection_id == key.connection_id; };
+    if (std::ranges::count_if(streams, is_sibling) >= most_streams_of_a_connection)
+        return nullptr;
+    std::shared_ptr<Stream> stream = streams[key] = std::make_shared<Stream>();
+    publish();
+    return stream;
+}
+
+bool Mixer::introduce(const StreamKey& key, bool is_exception)
+{
+    const std::lock_guard held(lock); // to the end: their next packet must not overtake these
+    introduced[key] = is_exception;
+    const auto kept = strangers.extract(key);
+    const auto stream = kept && settings.hears_whispers != is_exception ? open_stream(key) : nullptr;
+    if (!stream)
+        return false;
+    for (auto& [frame, payload] : kept.mapped()) {
+        frame.payload = payload;
+        stream->push(frame);
+    }
+    return true;
+}
+
+void Mixer::forget(const StreamKey& key)
+{
+    const std::lock_guard held(lock);
+    introduced.erase(key);
+}
+
+void Mixer::forget_everybody()
+{
+    const std::lock_guard held(lock);
+    introduced.clear();
+}
+
+bool Mixer::is_stranger(const StreamKey& key) const
+{
+    const std::lock_guard held(lock);
+    return strangers.contains(key);
 }
 
 void Mixer::render_block(dsp::Block& left, dsp::Block& right)
@@ -176,6 +227,9 @@ std::vector<StreamKey> Mixer::drop(const std::string& connection_id)
             dropped.push_back(key);
     for (const StreamKey& key : dropped)
         streams.erase(key);
+    auto is_there = [&](const auto& entry) { return entry.first.connection_id == connection_id; };
+    std::erase_if(introduced, is_there);
+    std::erase_if(strangers, is_there);
     publish();
     return dropped;
 }

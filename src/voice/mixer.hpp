@@ -45,7 +45,6 @@ struct MixSettings {
     std::optional<std::map<StreamKey, float>> plugin_places;
     std::vector<std::string> deafened_connections;
     bool hears_whispers = true;
-    std::set<StreamKey> whisper_exceptions; // of whom the opposite holds
     bool is_connected = false;
     bool feeds_echo_reference = false;
     std::shared_ptr<Recording> recording;
@@ -54,8 +53,15 @@ struct MixSettings {
 // All that is heard: the voices of every connection, and local sounds. Called on the core unless noted.
 class Mixer {
 public:
-    // On a transport thread. True when there is news of the stream: it is new, or its client's lamp changes.
+    // On a transport thread. True when there is news of the stream: it is new, or its client's lamp changes. A whisper
+    // of somebody unknown is kept until they are introduced; its beginning is news, too.
     bool push(const StreamKey& key, const protocol::VoiceFrame& frame);
+    // Of an exception's whispers the opposite of `hears_whispers` holds. True when something was kept that is heard
+    // now.
+    bool introduce(const StreamKey& key, bool is_exception);
+    void forget(const StreamKey& key);
+    void forget_everybody();
+    bool is_stranger(const StreamKey& key) const;
     // On the playback thread. Allocates nothing and waits for nobody.
     void render_block(dsp::Block& left, dsp::Block& right);
     // On the playback thread: nothing sounds, and nobody is there who could speak.
@@ -97,12 +103,22 @@ private:
         std::shared_ptr<Recording> recording;
     };
 
+    struct Kept {
+        protocol::VoiceFrame frame;
+        std::vector<std::uint8_t> payload;
+    };
+
+    bool keep(const StreamKey& key, const protocol::VoiceFrame& frame);
+    // Null when there are too many.
+    std::shared_ptr<Stream> open_stream(const StreamKey& key);
     float gain_of(const StreamKey& key) const;
     StereoGain place_of(const StreamKey& key) const;
     void publish();
 
     mutable std::mutex lock; // never taken by the playback thread
     std::map<StreamKey, std::shared_ptr<Stream>> streams;
+    std::map<StreamKey, bool> introduced; // and whether they are an exception
+    std::map<StreamKey, std::vector<Kept>> strangers; // with what they have whispered so far
     std::vector<std::shared_ptr<Sound>> sounds;
     std::vector<std::shared_ptr<Feed>> feeds;
     MixSettings settings;

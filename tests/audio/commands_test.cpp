@@ -199,6 +199,7 @@ TEST_F(Voice, ARefusedWhisperIsSilent)
     for (const auto& [heard, exceptions, hears] : cases) {
         rig.get("voice:set-incoming-whispers", {{"heard", heard}, {"exceptions", exceptions}});
         enter("clid=2 client_unique_identifier=lee=");
+        settle();
         std::vector<bool> heard_now;
         for (const std::uint16_t client : {1, 2}) {
             hear("a", client, tone(6 * frame_size), true);
@@ -207,6 +208,36 @@ TEST_F(Voice, ARefusedWhisperIsSilent)
         }
         EXPECT_EQ(heard_now, hears) << heard << testing::PrintToString(exceptions);
     }
+}
+
+TEST_F(Voice, WhoeverWhispersFromOutOfViewIsJudgedByWhoTheyAre)
+{
+    rig.add_tab("a");
+    session::audio_changed(rig.app->directory);
+    std::string holder;
+    rig.server().on_command = [&](const codec::ParsedCommand& command) {
+        if (command.name != "clientgetuidfromclid")
+            return;
+        const bool is_told = !holder.empty();
+        const std::string answer =
+            fmt::format("notifyclientuidfromclid clid={} cluid={} nickname=X", arg(command.row, "clid"), holder);
+        rig.server().answer(command, is_told ? std::vector{answer} : std::vector<std::string>(),
+                            is_told ? "id=0 msg=ok" : "id=2568 msg=no");
+    };
+    auto is_heard = [&](std::uint16_t client, const std::string& unique_id) {
+        holder = unique_id;
+        hear("a", client, tone(6 * frame_size), true);
+        settle();
+        return loudness(sound.listen(8 * frame_size)) > 0;
+    };
+    rig.get("voice:set-incoming-whispers", {{"heard", true}, {"exceptions", {"creep="}}});
+    rig.get("voice:set-client-local-audio", {{"clientId", 7}, {"uniqueId", "creep="}, {"muted", true}});
+    EXPECT_FALSE(is_heard(8, "creep="));
+    EXPECT_TRUE(is_heard(7, "pia="));
+    EXPECT_TRUE(is_heard(9, ""));
+    wait(31s);
+    EXPECT_FALSE(is_heard(7, "creep="));
+    EXPECT_TRUE(is_heard(8, "pia="));
 }
 
 TEST_F(Voice, AHoldTakesItsIdsFromTheTarget)

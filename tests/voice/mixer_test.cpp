@@ -180,6 +180,7 @@ TEST_F(Mixing, ATalkerStopsWhenPlayedOutOrSilentAndIsForgottenAfterAMinute)
 {
     EXPECT_TRUE(hear(0));
     EXPECT_FALSE(hear(1));
+    mixer.introduce(anna, false);
     EXPECT_TRUE(hear(2, {.codec = 4, .whisper = true}));
     end(3);
     EXPECT_THAT(mixer.watch(0ms), IsEmpty());

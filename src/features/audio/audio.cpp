@@ -96,21 +96,52 @@ void introduce(Tab& tab, const Row& client)
     }
 }
 
+// No server tells when somebody out of view leaves and another gets their number.
+Task<> ask_who_whispers(TabRef tab, std::uint16_t client_id)
+{
+    voice::Engine* running = engine_of(*tab);
+    if (!running)
+        co_return;
+    if (const Row* client = tab->clients.find(client_id))
+        co_return introduce(*tab, *client);
+    const Result<Rows> told = co_await tab->ask({.name = "clientgetuidfromclid",
+                                                 .parameters = {{"clid", std::to_string(client_id)}},
+                                                 .gather = {"notifyclientuidfromclid"},
+                                                 .is_by_itself = true},
+                                                2s);
+    const voice::StreamKey key{client_id, tab->id};
+    const std::string unique_id = told && !told->empty() ? arg(told->front(), "cluid") : "";
+    if (unique_id.empty())
+        running->let_in(key);
+    else
+        running->client_entered(key, unique_id);
+    do
+        co_await sleep(30s);
+    while (running->remote_talkers(tab->id).contains(client_id));
+    if (!tab->clients.find(client_id))
+        running->forget(key);
+}
+
 // With a channel its clients go out of view, and no line names them.
 void lose_sight(const Tab& tab, std::int64_t channel_id)
 {
     voice::Engine* running = engine_of(tab);
     if (!running)
         return;
+    auto is_out_of_sight = [&](const Row& client) {
+        const std::int64_t where = num(client, "cid");
+        return !tab.channels.find(where) || (where == channel_id && where != tab.own_channel_id);
+    };
+    for (const Row& client : tab.clients)
+        if (is_out_of_sight(client))
+            running->forget({std::uint16_t(num(client, "clid")), tab.id});
     const protocol::WhisperTargets whispered = running->whispered_on(tab.id);
     for (const std::uint64_t id : whispered.channels)
         if (!tab.channels.find(std::int64_t(id)))
             running->channel_removed(tab.id, id);
-    for (const std::uint16_t id : whispered.clients) {
-        const std::int64_t where = num(tab.clients[id], "cid");
-        if (!tab.channels.find(where) || (where == channel_id && where != tab.own_channel_id))
+    for (const std::uint16_t id : whispered.clients)
+        if (is_out_of_sight(tab.clients[id]))
             running->client_left(tab.id, id);
-    }
 }
 
 void on_row(Tab& tab, const codec::ParsedCommand& item)
@@ -406,8 +437,14 @@ Reply ignore_frame(const Ctx&, const json&)
 
 std::shared_ptr<voice::Voice> start_engine(App& app, std::unique_ptr<voice::SoundSystem> system)
 {
-    return app.part<Audio>().engine =
-               std::make_shared<voice::Engine>(app.store, app.outbox, app.texts, std::move(system));
+    auto engine = std::make_shared<voice::Engine>(app.store, app.outbox, app.texts, std::move(system));
+    engine->set_stranger_events([&app, &engine = *engine](const voice::StreamKey& client) {
+        if (const TabRef tab = app.directory.find(client.connection_id))
+            tab->tasks.spawn(ask_who_whispers(tab, client.client_id));
+        else
+            engine.let_in(client);
+    });
+    return app.part<Audio>().engine = std::move(engine);
 }
 
 voice::Engine& engine(App& app)
