@@ -37,7 +37,7 @@ import {
 } from './told';
 import { takeTalking, takeTree } from './tree';
 import { followUnread, shareUnread } from './unread';
-import { refreshVoiceState, takeWhisperError } from './voice';
+import { refreshVoiceState, takeReplacedDevice, takeWhisperError } from './voice';
 
 const PREWARM_MS = 1500;
 let following = false;
@@ -171,6 +171,7 @@ function listenInMainWindow(): void {
   orvaneOn('connection:on-privilege-key-requested', takePrivilegeKeyRequest);
   orvaneOn('connection:on-disconnect-notice', takeDisconnectNotice);
   orvaneOn('voice:on-whisper-error', takeWhisperError);
+  orvaneOn('voice:on-device-replaced', takeReplacedDevice);
   orvaneOn('app:on-channel-description-preview', takeDescriptionPreview);
   orvaneOn('app:on-channel-description-preview-cleared', () => get().setChannelDescriptionPreview(null, null));
   // The back end also keeps the link, for a page that was not yet listening.

@@ -1,6 +1,7 @@
 // Microphone, speakers, being away and whispering.
 import { orvaneInvoke } from '../bridge';
 import type { Visit, VoiceState, WhisperTarget } from '../contract';
+import type { EventArgument } from '../contract/calls';
 import { t } from '../i18n';
 import { readText, writeSetting } from '../lib/settings';
 import { sendPttHeld, sendWhisper, syncNativePtt } from '../services/audio/transmit';
@@ -8,7 +9,7 @@ import { AWAY_MESSAGE_KEY } from '../services/chat/message-presets';
 import { clientIdOf } from '../services/tree/nodes';
 import { loadWhisperLists } from '../services/whisper/lists';
 import { get, here, isShown, news, set } from './access';
-import { pushLocalEvent } from './event-log';
+import { pushLocalEvent, showToast } from './event-log';
 import { playSound } from './sounds';
 
 const UNTIL_ASKED: VoiceState = {
@@ -145,6 +146,13 @@ const WHISPER_ERRORS: Record<string, string | undefined> = {
   mic_muted: 'event.whisperMicMuted',
   groups: 'whisperLists.groupsNote',
 };
+
+/** Whoever has pulled out a headset to be alone is heard through another microphone now. */
+export function takeReplacedDevice({ isInput, chosen, used }: EventArgument<'voice:on-device-replaced'>): void {
+  const text = !used ? 'event.deviceBack' : isInput ? 'event.microphoneReplaced' : 'event.speakersReplaced';
+  pushLocalEvent(t(text, { chosen, used }), used ? 'warn' : 'info');
+  if (used) showToast(t(text, { chosen, used }));
+}
 
 export function takeWhisperError({ code, message }: { code: string; message?: string }): void {
   const { whisperHeld, whisperTarget } = get().voiceState;

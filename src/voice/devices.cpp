@@ -31,6 +31,11 @@ const Words& words_for(Direction direction)
     return direction == Direction::Input ? input : output;
 }
 
+std::string device_name(const DeviceChoice& choice)
+{
+    return choice.id.substr(choice.id.starts_with(id_prefix) ? id_prefix.size() : 0);
+}
+
 json device_entries(SoundSystem& system, Direction direction)
 {
     json entries = json::array();
@@ -49,8 +54,7 @@ std::optional<std::string> pick_device(const std::vector<Device>& devices, const
 {
     if (choice.follows_default())
         return {};
-    const std::string name = choice.id.substr(choice.id.starts_with(id_prefix) ? id_prefix.size() : 0);
-    auto found = std::ranges::find(devices, name, &Device::name);
+    auto found = std::ranges::find(devices, device_name(choice), &Device::name);
     if (found == devices.end())
         found = std::ranges::find(devices, choice.name, &Device::label);
     return found == devices.end() ? std::nullopt : std::optional(found->name);
@@ -142,9 +146,20 @@ Task<> Devices::renew_stale()
         tasks.spawn(look());
 }
 
-void Devices::note_outcome(Side& side, const Result<std::string>& opened)
+// Whoever pulls out a headset may want to be out of the conversation, and is now heard with the whole room.
+void Devices::note_stand_in(Side& side, const Opened& opened)
 {
-    side.device = opened.value_or("");
+    const std::string away = opened.stand_in.empty() ? "" : opened.chosen;
+    const std::string before = std::exchange(side.away, away);
+    if (away != before && (!away.empty() || before == opened.chosen))
+        owner.on_stand_in(side.direction, opened.chosen, opened.stand_in);
+}
+
+void Devices::note_outcome(Side& side, const Result<Opened>& opened)
+{
+    if (opened)
+        note_stand_in(side, *opened);
+    side.device = opened ? opened->device : "";
     const std::optional<Error> error = opened ? std::nullopt : std::optional(opened.error());
     if (std::exchange(side.error, error) != error && error) {
         log::warn("[audio] {}", i18n::plain(*error));
@@ -213,7 +228,7 @@ std::string Devices::resolve(Direction direction, const DeviceChoice& choice)
     return chosen ? *chosen : system->default_device(direction);
 }
 
-Result<std::string> Devices::open(Side& side, const DeviceChoice& choice)
+Result<Devices::Opened> Devices::open(Side& side, const DeviceChoice& choice)
 {
     const Words& words = words_for(side.direction);
     const std::string name = resolve(side.direction, choice);
@@ -249,7 +264,15 @@ Result<std::string> Devices::open(Side& side, const DeviceChoice& choice)
         return fail(words.not_started, {{"error", started.error()}});
     log::info("[audio] {} {} @ {} Hz × {}", words.name, name, format.rate, format.channels);
     side.stream = std::move(*opened);
-    return name;
+    if (choice.follows_default())
+        return Opened{name};
+    const std::vector<Device> devices = system->devices(side.direction);
+    const bool stands_in = !pick_device(devices, choice);
+    const auto used = std::ranges::find(devices, name, &Device::name);
+    return Opened{name, choice.name.empty() ? device_name(choice) : choice.name,
+                  !stands_in                  ? ""
+                      : used == devices.end() ? name
+                                              : used->label};
 }
 
 void Devices::close(Side& side)

@@ -24,6 +24,8 @@ public:
         // On the core.
         std::function<DeviceChoice(Direction)> choice;
         std::function<void()> on_change; // of an `error` or `is_input_open`
+        // Another one stands in for a chosen device that is away; "" when it is back.
+        std::function<void(Direction, const std::string& chosen, const std::string& stand_in)> on_stand_in;
     };
 
     Devices(std::unique_ptr<SoundSystem> system, Owner owner);
@@ -45,11 +47,16 @@ public:
     Task<json> list();
 
 private:
+    struct Opened {
+        std::string device, chosen, stand_in;
+    };
+
     struct Side {
         const Direction direction;
         bool wanted = false;
         bool stale = false; // has to be closed, and opened if it is wanted
         std::string device; // "" unless it is open
+        std::string away; // the chosen one while another stands in for it
         std::optional<Error> error;
         std::unique_ptr<DeviceStream> stream; // the devices' thread's
     };
@@ -59,13 +66,14 @@ private:
     Task<> renew_stale();
     Task<> watch();
     Task<> look();
-    void note_outcome(Side& side, const Result<std::string>& opened);
+    void note_outcome(Side& side, const Result<Opened>& opened);
+    void note_stand_in(Side& side, const Opened& opened);
     void stream_failed(const Side& side, const std::string& why);
     void input_stalled(bool stands_still);
 
     // On the devices' thread.
     std::string resolve(Direction direction, const DeviceChoice& choice);
-    Result<std::string> open(Side& side, const DeviceChoice& choice);
+    Result<Opened> open(Side& side, const DeviceChoice& choice);
     void close(Side& side);
 
     const std::unique_ptr<SoundSystem> system;

@@ -83,6 +83,11 @@ Devices::Owner Engine::device_owner()
         .choice =
             [this](Direction direction) { return direction == Direction::Input ? prefs().input : prefs().output; },
         .on_change = [this] { on_devices_changed(); },
+        .on_stand_in =
+            [this](Direction direction, const std::string& chosen, const std::string& used) {
+                const json event = {{"isInput", direction == Direction::Input}, {"chosen", chosen}, {"used", used}};
+                outbox.emit("voice:on-device-replaced", event);
+            },
     };
 }
 

@@ -153,6 +153,14 @@ TEST_F(Devices, FollowTheDefaultAndReturnToTheChosenOne)
     sound.plug(Output, {.devices = {"television"}});
     wait(2s);
     EXPECT_EQ(sound.starts(Output), before);
+
+    sound.plug(Output, {.devices = {"laptop"}, .usual = "laptop"});
+    wait(2s);
+    EXPECT_EQ(rig.events("voice:on-device-replaced").back()["used"], "laptop");
+    sound.plug(Output, {.devices = {"television", "laptop"}, .usual = "laptop"});
+    wait(2s);
+    EXPECT_EQ(rig.events("voice:on-device-replaced").back(),
+              R"({"isInput": false, "chosen": "television", "used": ""})"_json);
 }
 
 TEST(Alsa, WithoutAnyDeviceTheUserIsToldAndTheLogStaysQuiet)
