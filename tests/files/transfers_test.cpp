@@ -91,6 +91,31 @@ TEST_F(Transfers, ATransferThatBreaksOffLeavesTheOldFileWhole)
     EXPECT_THAT(cues(), IsEmpty());
 }
 
+// All bytes wait in sockets long before a slow server has taken them, and it alone knows how that ends.
+TEST_F(Transfers, AnUploadIsDoneWhenTheServerSaysSo)
+{
+    put_file(target, some_bytes(8 << 20));
+    files().delay = 100ms;
+    for (const bool breaks_off : {false, true}) {
+        files().breaks_off_after = breaks_off ? std::optional(6 << 20) : std::nullopt;
+        rig.lines.clear();
+        const int call = rig.begin("connection:upload-channel-file",
+                                   {{"channelId", 1}, {"path", "/"}, {"sourcePath", target.string()}});
+        const auto gives_up = std::chrono::steady_clock::now() + 3500ms;
+        if (breaks_off)
+            rig.loop.until([&] { return std::chrono::steady_clock::now() > gives_up; });
+        EXPECT_FALSE(rig.is_answered(call));
+        while (!rig.is_answered(call)) {
+            rig.loop->advance(50ms);
+            rig.loop.settle();
+        }
+        const Reply end = rig.finish(call);
+        EXPECT_EQ(end ? "" : end.error().words, breaks_off ? "file input/output error" : "");
+        EXPECT_EQ(progress().back(), breaks_off ? "error" : "finished");
+        EXPECT_EQ(files().stored.count({1, "/song.mp3"}), 1u);
+    }
+}
+
 TEST_F(Transfers, QuittingLeavesNoHalfFile)
 {
     begin_slow_download();

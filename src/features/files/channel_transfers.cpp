@@ -101,10 +101,10 @@ Task<Reply> upload_file(Ctx ctx, Place place, std::string name, Source source)
         co_await ft_init(ctx.app, ctx.tab, "ftinitupload", upload_attempts(file, place.channel, place.password, size)));
     const auto progress = begin_progress(ctx, "upload", place, name, size);
     const auto on_progress = telling(ctx.app, progress);
-    const Result<> sent = source.file
-        ? co_await transfer::upload(ctx.app, info.endpoint, source.file, on_progress)
-        : co_await transfer::upload(ctx.app, info.endpoint, std::move(source.bytes), on_progress);
-    const Result<> taken = co_await upload_verdict(info, sent);
+    Task<Result<>> sending = source.file
+        ? transfer::upload(ctx.app, info.endpoint, source.file, on_progress)
+        : transfer::upload(ctx.app, info.endpoint, std::move(source.bytes), on_progress);
+    const Result<> taken = co_await upload_verdict(info, std::move(sending));
     files_changed(*ctx.tab);
     co_return end_progress(ctx, *progress, taken, "event.fileUploaded");
 }

@@ -125,19 +125,23 @@ Result<std::string> transfer_host(const App& app, Tab& tab)
     return may_be_named ? named : server->ip;
 }
 
-Task<Result<>> upload_verdict(FtInfo info, Result<> data)
+Task<Result<>> upload_verdict(FtInfo info, Task<Result<>> sending)
 {
-    if (!data && !is_of_data_connection(data.error()))
-        co_return data; // a full disk, say
-    const std::optional<Result<>> told = co_await within(patience_for_verdict, std::move(info.start->ended));
-    co_return told && !*told ? *told : data;
+    auto send = [](Task<Result<>> sending, Later<Result<>>::Giver end) -> Task<> {
+        const Result<> sent = co_await std::move(sending);
+        if (sent || is_of_data_connection(sent.error())) // not a disk of ours that can't be read, say
+            co_await sleep(patience_for_verdict);
+        end(sent);
+    };
+    Tasks running;
+    running.spawn(send(std::move(sending), info.start->ended.giver()));
+    co_return co_await info.start->ended;
 }
 
 Task<Result<>> upload_bytes(App* app, TabRef tab, FtPath file, std::string bytes)
 {
     const FtInfo info = CO_TRY(co_await ft_init(app, tab, "ftinitupload", upload_attempts(file, 0, "", bytes.size())));
-    const Result<> sent = co_await transfer::upload(app, info.endpoint, std::move(bytes));
-    co_return co_await upload_verdict(info, sent);
+    co_return co_await upload_verdict(info, transfer::upload(app, info.endpoint, std::move(bytes)));
 }
 
 Task<Result<std::string>> download_bytes(App* app, TabRef tab, Attempts attempts, std::uint64_t most)

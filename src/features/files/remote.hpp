@@ -24,9 +24,9 @@ struct FtInfo {
 
 // `command` is "ftinitupload" or "ftinitdownload". A file that nobody has asked for is refused in silence.
 Task<Result<FtInfo>> ft_init(App* app, TabRef tab, std::string command, Attempts attempts, bool is_by_itself = false);
-// How an upload ended whose data connection ended like this. Servers tell of a broken one only afterwards, and they
-// alone know why they hung up.
-Task<Result<>> upload_verdict(FtInfo info, Result<> data);
+// How an upload ends that is sent like this. The server's own word counts, whenever it comes: it alone knows whether it
+// has all, and why it hung up. Not every server says it.
+Task<Result<>> upload_verdict(FtInfo info, Task<Result<>> sending);
 
 // Where the tab's server has its files.
 Result<std::string> transfer_host(const App& app, Tab& tab);

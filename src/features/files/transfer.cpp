@@ -3,8 +3,10 @@
 #include "features/app.hpp"
 #include "platform/paths.hpp"
 
+#include <linux/sockios.h>
 #include <netinet/in.h>
 #include <netinet/tcp.h>
+#include <sys/ioctl.h>
 
 namespace orvane_yorn::features::files::transfer {
 namespace {
@@ -12,6 +14,9 @@ namespace {
 constexpr std::size_t piece_size = 65536;
 constexpr guint patience_seconds = 30; // for connecting, and for each read or write
 constexpr std::chrono::seconds patience_at_end = 3s;
+// What a server has acknowledged may still wait there in the system's buffer, and be taken slowly.
+constexpr std::uint64_t largest_buffer = 6 << 20, slowest_per_second = 128 << 10;
+constexpr std::chrono::microseconds between_looks = 100ms;
 constexpr std::chrono::milliseconds progress_pause = 100ms;
 
 // Lets a few in at a time, in order.
@@ -77,6 +82,11 @@ std::unexpected<Error> socket_failure(const Failure& failure)
     if (failure.is(G_IO_ERROR, G_IO_ERROR_TIMED_OUT))
         return fail("error.transferTimeout");
     return fail("error.transferProblem", {{"error", failure.text()}});
+}
+
+std::unexpected<Error> incomplete(std::uint64_t moved, std::uint64_t size)
+{
+    return fail("error.transferIncomplete", {{"moved", moved}, {"size", size}});
 }
 
 // Tells the core of a transfer that runs elsewhere, unless the one who listens there has gone.
@@ -150,29 +160,50 @@ public:
         return std::size_t(count);
     }
 
-    // The server closes when it has taken all. It needn't.
-    void finish()
+    // The server closes when it has taken all of `size` bytes. It needn't, so after a while they count as taken.
+    Result<> finish(std::uint64_t size)
     {
         g_socket_shutdown(socket, false, true, nullptr);
-        const auto limit = std::chrono::steady_clock::now() + patience_at_end;
-        for (char rest[256];;) {
-            const auto left = std::chrono::ceil<std::chrono::microseconds>(limit - std::chrono::steady_clock::now());
-            if (left <= 0s || !g_socket_condition_timed_wait(socket, G_IO_IN, left.count(), stop, nullptr)
-                || read(rest, sizeof rest).value_or(0) == 0)
-                return;
+        const std::chrono::seconds taking(std::min(size, largest_buffer) / slowest_per_second);
+        auto last_moved = std::chrono::steady_clock::now();
+        std::uint64_t left = unacknowledged();
+        while (!is_over() && !g_cancellable_is_cancelled(stop)) {
+            const auto now = std::chrono::steady_clock::now();
+            if (now - last_moved > (left > 0 ? std::chrono::seconds(patience_seconds) : patience_at_end + taking))
+                break;
+            char rest[256];
+            if (g_socket_condition_timed_wait(socket, G_IO_IN, between_looks.count(), stop, nullptr)
+                && read(rest, sizeof rest).value_or(0) == 0)
+                g_usleep(between_looks.count() / 10); // it has closed its side, and may still be taking from ours
+            const std::uint64_t before = std::exchange(left, unacknowledged());
+            if (left != before)
+                last_moved = now;
         }
+        return left > 0 ? incomplete(size - std::min(left, size), size) : Result<>();
     }
 
 private:
+    // Bytes that haven't reached the server's machine. The goodbye after them counts as one.
+    std::uint64_t unacknowledged() const
+    {
+        int count = 0;
+        ioctl(g_socket_get_fd(socket), SIOCOUTQ, &count);
+        return std::max(count - 1, 0);
+    }
+
+    // Closed by both sides, or broken.
+    bool is_over() const
+    {
+        tcp_info info{};
+        socklen_t size = sizeof info;
+        return getsockopt(g_socket_get_fd(socket), IPPROTO_TCP, TCP_INFO, &info, &size) != 0
+            || info.tcpi_state == TCP_CLOSE;
+    }
+
     Ref<GSocketConnection> connection;
     GSocket* socket = nullptr;
     GCancellable* stop = nullptr;
 };
-
-std::unexpected<Error> incomplete(std::uint64_t moved, std::uint64_t size)
-{
-    return fail("error.transferIncomplete", {{"moved", moved}, {"size", size}});
-}
 
 // `read(char*, most)` gives the next bytes, 0 at the end.
 template <typename Read>
@@ -187,8 +218,7 @@ Result<> send_all(const Endpoint& endpoint, std::uint64_t size, Read read, Repor
         TRY(server.write({piece.data(), count}));
         sent += count;
     }
-    server.finish();
-    return {};
+    return server.finish(size);
 }
 
 // `write(string_view)` takes the bytes as they come.
