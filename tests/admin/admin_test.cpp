@@ -168,6 +168,15 @@ TEST_F(Admin, WhereAPersonHasOneBanOnlyTheOldOneGoesFirst)
                             "banadd uid=u banreason=new time=0"));
 }
 
+TEST_F(Admin, ABanThatSomebodyElseHasLiftedIsNotMadeAnew)
+{
+    lines["banlist"] = {"banid=8 uid=other"};
+    all_sent();
+    EXPECT_THAT(rig.error_of("connection:edit-ban", {{"banId", 7}, {"uid", "u"}, {"reason", "new"}}),
+                HasSubstr("lifted"));
+    EXPECT_THAT(all_sent(), ElementsAre("banlist"));
+}
+
 TEST_F(Admin, ACorrectedReasonDoesNotProlongTheBan)
 {
     const std::int64_t day = 86'400, created = now_ms() / 1000 - day;

@@ -142,14 +142,15 @@ Task<Reply> edit_ban(Ctx ctx, json payload)
     if (!before)
         co_return before;
     const auto edited = std::ranges::find_if(*before, [&](const json& entry) { return entry["banId"] == old; });
-    const json wanted = edited == before->end() ? payload : with_time_left(payload, *edited);
+    if (edited == before->end())
+        co_return fail("error.banGone"); // adding what was edited would ban the person anew
+    const json wanted = with_time_left(payload, *edited);
     if (Reply added = co_await put(ctx, wanted); !added) {
         if (!link::is_duplicate(added.error()))
             co_return added;
         if (has_same(*before, payload))
             co_return nullptr;
-        const bool is_same = edited != before->end() && is_about_same(*edited, payload);
-        co_return is_same ? co_await renew(ctx, *edited, wanted) : added;
+        co_return is_about_same(*edited, payload) ? co_await renew(ctx, *edited, wanted) : added;
     }
     const Reply after = co_await list_bans(ctx, {});
     if (!after)
