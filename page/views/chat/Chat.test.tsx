@@ -144,6 +144,15 @@ test('a pasted picture goes into the own channel, and its link to the chat it wa
   ]);
 });
 
+test('a picture for a channel that the user is not in is not even uploaded', async () => {
+  const field = show('ch-9');
+  expect(screen.getByRole<HTMLButtonElement>('button', { name: t('chat.attachImage') }).disabled).toBe(true);
+  const picture = { type: 'image/gif', arrayBuffer: async () => Uint8Array.of(1) };
+  fireEvent.paste(field, { clipboardData: { files: [picture] } });
+  await waitFor(() => expect(mainStore().eventLog[0]?.text).toContain(t('error.notInChannel')));
+  expect(backEnd.sent('chat:upload-image')).toEqual([]);
+});
+
 test('a picture that is pasted while another one is on its way follows it', async () => {
   const first = lateAnswer();
   backEnd.answer('chat:upload-image', first.ask);

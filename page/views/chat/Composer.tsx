@@ -23,7 +23,7 @@ import { Button, IconButton, Spinner } from '../../ui';
 import { SpriteIcon } from '../../ui/SpriteIcon';
 import { EmojiButton } from './EmojiButton';
 import { FormatButton, type Insert } from './FormatButton';
-import { IMAGE_TYPES, imageAmong, sendImage, useUpload } from './send-image';
+import { IMAGE_TYPES, imageAmong, isOfOtherChannel, sendImage, useUpload } from './send-image';
 
 const TYPING_NOTICE_MS = 2500;
 const MOST_ROWS = 6;
@@ -31,10 +31,15 @@ const MOST_ROWS = 6;
 function AttachButton({ disabled }: { disabled: boolean }) {
   const { t } = useI18n();
   const { running } = useUpload();
+  const isElsewhere = useMainStore((state) => isOfOtherChannel(state.activeChatChannelId));
   const chooser = useRef<HTMLInputElement>(null);
   return (
     <>
-      <IconButton label={t('chat.attachImage')} disabled={disabled || running} onClick={() => chooser.current!.click()}>
+      <IconButton
+        label={t('chat.attachImage')}
+        disabled={disabled || running || isElsewhere}
+        onClick={() => chooser.current!.click()}
+      >
         {running ? <Spinner /> : <SpriteIcon id="client-image_preview_browse" />}
       </IconButton>
       <input

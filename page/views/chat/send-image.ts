@@ -7,7 +7,7 @@ import { IMAGE_NAME } from '../../services/chat-text/links';
 import { shrinkImage } from '../../services/chat-text/shrink';
 import { ownChannelId } from '../../services/tree/nodes';
 import { mainStore } from '../../store';
-import { here, isConnected } from '../../store/access';
+import { here, isConnected, sameConnection } from '../../store/access';
 import { pushError } from '../../store/event-log';
 
 export const IMAGE_TYPES = ['image/png', 'image/jpeg', 'image/gif', 'image/webp'];
@@ -21,6 +21,12 @@ const isImage = (file: string | File) =>
 
 export const imageDroppedIn = (data: DataTransfer) => filesIn(data).find(isImage);
 
+/** Servers give a channel message to the sender's own channel, so none goes out from the chat of another one. */
+export function isOfOtherChannel(chatId: string | null | undefined): boolean {
+  const own = ownChannelId(mainStore().tree);
+  return Boolean(chatId?.startsWith('ch-') && own && own !== chatId);
+}
+
 /** One after the other, as they were chosen. */
 let upToNow: Promise<unknown> = Promise.resolve();
 
@@ -31,7 +37,10 @@ export async function sendImage(file: Blob | string): Promise<void> {
   const channelId = chatId?.startsWith('ch-') ? chatId : ownChannelId(tree);
   if (!isConnected() || !chatId || !channelId) return;
 
+  const stillHere = sameConnection();
   const send = async () => {
+    // Its link would be refused, and the picture stay among the files of a channel that the user isn't in.
+    if (stillHere() && isOfOtherChannel(chatId)) throw new Error(t('error.notInChannel'));
     const image =
       typeof file === 'string'
         ? { filePath: file }
