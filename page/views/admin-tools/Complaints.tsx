@@ -46,8 +46,16 @@ export function Complaints({ target }: ToolProps) {
 
   async function removeAll(targetDatabaseId: number) {
     const about = data.filter((complaint) => complaint.targetDatabaseId === targetDatabaseId);
-    if (await isSureAbout(`${t('adminTools.complaints')}: ${BY_TARGET.titleOf(about)}`))
-      await act((call) => call('connection:delete-complaints', { targetDatabaseId }));
+    if (!(await isSureAbout(`${t('adminTools.complaints')}: ${BY_TARGET.titleOf(about)}`))) return;
+    await act(async (call) => {
+      // What has come in since the list was loaded, nobody has read.
+      const known = new Set(about.map(idOf));
+      const now = await call('connection:list-complaints', { targetDatabaseId });
+      if (!now.some((complaint) => complaint.targetDatabaseId === targetDatabaseId && !known.has(idOf(complaint))))
+        return call('connection:delete-complaints', { targetDatabaseId });
+      for (const { fromDatabaseId } of about)
+        await call('connection:delete-complaint', { targetDatabaseId, fromDatabaseId });
+    });
   }
 
   const columns: Column<ComplaintEntry>[] = [

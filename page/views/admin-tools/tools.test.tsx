@@ -116,6 +116,22 @@ test('complaints are grouped by person, not by name, and all about one can go at
   expect(backEnd.sent('connection:delete-complaints')).toEqual([{ targetDatabaseId: 5, connectionId: 'a' }]);
 });
 
+test('a complaint that is filed while the question about the others is open stays', async () => {
+  const from = (fromDatabaseId: number) => {
+    return { fromDatabaseId, fromName: 'Ada', message: '', timestamp: 1, targetName: 'Kim', targetDatabaseId: 5 };
+  };
+  backEnd.answer('connection:list-complaints', [from(1), from(2)]);
+  await open('mode=complaints');
+  await userEvent.click((await screen.findAllByText('Kim'))[0]);
+  await press('Delete all complaints about “Kim”');
+  backEnd.answer('connection:list-complaints', [from(1), from(2), from(3)]);
+  fireEvent.click(within(await screen.findByRole('alertdialog')).getByText('Delete', { selector: 'button' }));
+  await waitFor(() =>
+    expect(backEnd.sent('connection:delete-complaint')).toMatchObject([{ fromDatabaseId: 1 }, { fromDatabaseId: 2 }]),
+  );
+  expect(backEnd.sent('connection:delete-complaints')).toEqual([]);
+});
+
 test('a complaint about somebody goes to the server that he is on, whichever is active', async () => {
   await open('mode=complaintForm&db=7&name=Kim&connectionId=b');
   await screen.findByRole('heading', { name: 'Kim' });
