@@ -142,6 +142,16 @@ test('a double click on a bin removes one member, though the next one moves up',
   expect(backEnd.sent('permissions:remove-group-client')).toMatchObject([{ clientDatabaseId: 3 }]);
 });
 
+test("a flag that is set leaves another administrator's new value as it is", async () => {
+  await open();
+  backEnd.answer('permissions:list-values', [{ name: 'i_client_poke_power', ...entry, value: 9, granted: 75 }]);
+  fireEvent.click(field('i_client_poke_power: Skip'));
+  await waitFor(() =>
+    expect(backEnd.sent('permissions:set-value')).toMatchObject([{ value: 9, negated: false, skip: true }]),
+  );
+  await waitFor(() => expect(field('i_client_poke_power: Value').value).toBe('9'));
+});
+
 test('a refused change is taken back, and says why', async () => {
   backEnd.answer('permissions:remove-value', () => Promise.reject(new Error('insufficient client permissions')));
   await open();
