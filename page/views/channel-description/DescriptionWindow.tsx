@@ -47,7 +47,7 @@ function Editor({ state, loading }: EditorProps) {
   const { t } = useI18n();
   const { channelId, connectionId, mode, name, source } = state;
   const isInForm = mode === 'form';
-  const about = isInForm ? ['form-description', channelId, channelId ? '' : name] : ['description', channelId];
+  const about = isInForm ? ['form-description', channelId, channelId ? '' : name] : ['description', channelId, name];
   const [text, setText] = useServerDraft(about, state.initialDescription);
   const { call, connected } = useWindowConnection();
   const { busy, error, run } = useAction('', { holdsWindow: true });

@@ -1,11 +1,11 @@
 import './channel-edit.css';
-import { useEffect, useMemo, useState } from 'react';
+import { useEffect, useMemo, useRef, useState } from 'react';
 import { closeWindow, orvaneSend } from '../../bridge';
 import { isRefusal } from '../../bridge/errors';
 import { useI18n } from '../../i18n';
 import { channelLabel, findNode } from '../../services/tree/nodes';
 import { Button, Notice, Spacer, Stack, Tabs, useDraft, WindowLayout } from '../../ui';
-import { mayReplaceText } from '../../ui/confirm';
+import { askConfirm, mayReplaceText } from '../../ui/confirm';
 import { type ConnectionCall, useServerDraft, useServerInfo, useTree } from '../../window/connection';
 import { useOpening } from '../../window/route';
 import { useAction } from '../../window/use-action';
@@ -42,7 +42,9 @@ function ChannelEditor() {
   const [passwordSet, setPasswordSet] = useState(false);
   const [known, setKnown] = useState<form.Sibling[]>([]);
   const [limits, setLimits] = useState<Limits>({});
-  const about = isNew ? ['new-channel', parentChannelId] : ['channel', channelId];
+  // With the name: a channel's number passes to another one when it is gone.
+  const about = isNew ? ['new-channel', parentChannelId] : ['channel', channelId, givenName];
+  const meant = useRef(givenName);
   const draft = useDraft<form.ChannelForm>(
     { ...form.NEW_CHANNEL, name: givenName },
     useServerDraft<Partial<form.ChannelForm>>(about, {}),
@@ -59,6 +61,7 @@ function ChannelEditor() {
       channelId: _,
       ...fields
     } = await call('connection:get-channel-edit-details', { channelId, refresh });
+    meant.current ||= fields.name;
     draft.receive(fields);
     powers.receive(neededPowers);
     setKnown(siblings);
@@ -83,8 +86,8 @@ function ChannelEditor() {
   );
   const last = siblings.at(-1)?.channelId ?? '';
   const { orderAfterChannelId: chosen } = draft.value;
-  const isThere = chosen === '' || siblings.some((sibling) => sibling.channelId === chosen);
-  const orderAfterChannelId = isThere && (!isNew || draft.isTouched('orderAfterChannelId')) ? chosen : last;
+  const isListed = chosen === '' || siblings.some((sibling) => sibling.channelId === chosen);
+  const orderAfterChannelId = isListed && (!isNew || draft.isTouched('orderAfterChannelId')) ? chosen : last;
   const shown = { ...draft, value: { ...draft.value, orderAfterChannelId } };
 
   const name = draft.value.name.trim();
@@ -96,7 +99,9 @@ function ChannelEditor() {
   useEscapeClosesWindow();
 
   // Without the channel's own values there is no telling what the user has changed.
-  const ready = !busy && !loaded.loading && Boolean(loaded.connection.id) && (isNew || draft.baseline !== undefined);
+  const isThere = isNew || tree.length === 0 || findNode(tree, channelId) !== undefined;
+  const isKnown = isNew || draft.baseline !== undefined;
+  const ready = !busy && !loaded.loading && Boolean(loaded.connection.id) && isKnown && isThere;
   const changed = draft.changed || powers.changed || password.trim() !== '';
 
   // A refusal is about what was sent.
@@ -123,17 +128,36 @@ function ChannelEditor() {
     }
   }
 
+  async function isMeant(nameNow = meant.current): Promise<boolean> {
+    const isSame = nameNow.trim() === meant.current.trim();
+    const question = {
+      title: t('common.save'),
+      message: t('channelEdit.otherChannel', { name: meant.current, now: nameNow }),
+      confirmLabel: t('common.save'),
+      danger: true,
+      signal: loaded.connection.left,
+    };
+    if (!isSame && !(await askConfirm(question))) return false;
+    meant.current = nameNow;
+    return true;
+  }
+
   /** False when the user would rather keep what somebody else has written. */
   async function change(): Promise<boolean> {
     const sent = { form: draft.changes, powers: powers.changes };
     const changes = 'orderAfterChannelId' in sent.form ? { ...sent.form, orderAfterChannelId } : sent.form;
     const record = form.changesOf(changes, sent.powers, draft.baseline!.name, password);
     if (!record) return true;
-    if ('description' in record) {
-      const now = await call('connection:get-channel-edit-details', { channelId, refresh: true }).catch(() => null);
-      if (!(await mayReplaceText(draft.baseline!.description, now?.description, loaded.connection.left))) return false;
+    // Of the description only the server knows the newest.
+    const refresh = 'description' in record;
+    const now = await call('connection:get-channel-edit-details', { channelId, refresh }).catch(() => null);
+    if (!(await isMeant(now?.name))) return false;
+    for (const field of ['topic', 'description'] as const) {
+      const before = draft.baseline![field];
+      if (field in record && !(await mayReplaceText(before, now?.[field], loaded.connection.left))) return false;
     }
     await call('connection:edit-channel', { channelId, ...record });
+    meant.current = record.name ?? meant.current;
     draft.saved(sent.form);
     powers.saved(sent.powers);
     setPassword((typed) => (typed === password ? '' : typed));
@@ -209,6 +233,7 @@ function ChannelEditor() {
         </>
       }
     >
+      {!isThere && <Notice kind="error">{t('log.channelDeleted', { channel: meant.current })}</Notice>}
       {(error || loaded.error) && <Notice kind="error">{error || loaded.error}</Notice>}
       {/* It stays while other tabs show: the windows for icon and description answer later. */}
       <Stack hidden={tab !== 'standard'}>

@@ -1,7 +1,7 @@
 import { act, fireEvent, screen, waitFor } from '@testing-library/react';
 import userEvent from '@testing-library/user-event';
 import { beforeEach, expect, onTestFinished, test } from 'vitest';
-import type { ChannelEditDetails } from '../../contract';
+import type { ChannelEditDetails, TreeNode } from '../../contract';
 import { backEnd } from '../../testing/backEnd';
 import { answerAsServer, channel, lateAnswer, serverTree, settled } from '../../testing/server';
 import { fillIn, press, showInEnglish } from '../../testing/views';
@@ -74,20 +74,45 @@ test('only what was changed is sent, also after later answers', async () => {
   expect(backEnd.sent('connection:edit-channel')).toHaveLength(1);
 });
 
-test("another administrator's description is replaced only when that is wanted", async () => {
+test('what was typed for one channel is not saved on another one that has got its number', async () => {
   await open('mode=edit&channelId=ch-2&name=Hall');
   showInEnglish(<ConfirmHost />);
-  await fillIn('Description', 'mine');
-  backEnd.answer('connection:get-channel-edit-details', { ...details, description: 'theirs' });
-  await press('OK');
-  await screen.findByText(/theirs/);
+  await fillIn('Topic', 'quiet, please');
+  const tell = (...channels: TreeNode[]) =>
+    act(async () => backEnd.emit('connection:on-tree-changed', { connectionId: 'a', tree: serverTree(...channels) }));
+  await tell(channel(1, 'Lobby'));
+  expect([screen.queryByText('Channel Hall has been deleted.') !== null, isOff('Apply')]).toEqual([true, true]);
+  await tell(channel(1, 'Lobby'), channel(2, 'Square'));
+  backEnd.answer('connection:get-channel-edit-details', { ...details, name: 'Square' });
+  await press('Apply');
+  await screen.findByText(/“Square”/);
   await userEvent.keyboard('{Escape}');
   await act(settled);
-  expect([backEnd.sent('connection:edit-channel'), backEnd.windowOperations]).toEqual([[], []]);
-  await press('OK');
-  await press('Replace');
-  await waitFor(() => expect(backEnd.sent('connection:edit-channel')).toMatchObject([{ description: 'mine' }]));
+  expect(backEnd.sent('connection:edit-channel')).toEqual([]);
+  await press('Apply');
+  await press('Save');
+  await waitFor(() => expect(backEnd.sent('connection:edit-channel')).toMatchObject([{ topic: 'quiet, please' }]));
 });
+
+test.each(['Topic', 'Description'])(
+  "another administrator's %s is replaced only when that is wanted",
+  async (label) => {
+    await open('mode=edit&channelId=ch-2&name=Hall');
+    showInEnglish(<ConfirmHost />);
+    await fillIn(label, 'mine');
+    backEnd.answer('connection:get-channel-edit-details', { ...details, [label.toLowerCase()]: 'theirs' });
+    await press('OK');
+    await screen.findByText(/theirs/);
+    await userEvent.keyboard('{Escape}');
+    await act(settled);
+    expect([backEnd.sent('connection:edit-channel'), backEnd.windowOperations]).toEqual([[], []]);
+    await press('OK');
+    await press('Replace');
+    await waitFor(() =>
+      expect(backEnd.sent('connection:edit-channel')).toMatchObject([{ [label.toLowerCase()]: 'mine' }]),
+    );
+  },
+);
 
 test('after a failed load nothing can be saved', async () => {
   backEnd.answer('connection:get-channel-edit-details', () => Promise.reject(new Error('refused')));
