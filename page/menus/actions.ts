@@ -1,7 +1,7 @@
 import { orvaneInvoke } from '../bridge';
 import type { TreeNode } from '../contract';
 import { t } from '../i18n';
-import { channelLabel, channelNumberOf } from '../services/tree/nodes';
+import { allNodes, channelLabel, channelNumberOf, isClientNode } from '../services/tree/nodes';
 import { mainStore } from '../store';
 import { here } from '../store/access';
 import { whileThere } from '../store/endings';
@@ -62,10 +62,18 @@ async function editDescription({ node, store, at }: Subject) {
   });
 }
 
+/** What a folded row doesn't show. */
+function contentsOf(channel: TreeNode): string {
+  const inside = allNodes([channel]).slice(1);
+  const people = inside.filter(isClientNode).length;
+  const channels = inside.filter(({ type }) => type === 'channel' || type === 'spacer').length;
+  return people + channels > 0 ? `\n${t('context.channel.deleteContents', { channels, people })}` : '';
+}
+
 async function deleteChannel({ node, at, gone }: Subject) {
   const confirmed = await askConfirm({
     title: t('context.channel.delete'),
-    message: t('context.channel.deleteConfirm', { name: channelLabel(node) }),
+    message: t('context.channel.deleteConfirm', { name: channelLabel(node) }) + contentsOf(node),
     icon: 'client-channel_delete',
     confirmLabel: t('common.delete'),
     danger: true,

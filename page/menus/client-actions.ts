@@ -11,7 +11,7 @@ import * as nodes from '../services/tree/nodes';
 import { promptForConnection } from '../store';
 import { here, sameConnection } from '../store/access';
 import { draftPlaceAt } from '../store/drafts';
-import { confirmOwnRights } from '../ui/confirm';
+import { confirmOwnRights, mayReplaceText } from '../ui/confirm';
 import { type DialogParams, openDialog } from '../window/dialogs';
 import { prompt, promptToSend } from '../window/prompt';
 import { type Actions, copy, copyUniqueId, needed, NotAvailable, type Subject, toggleWhisperTo } from './action';
@@ -60,6 +60,9 @@ async function changeDescription({ node, at, gone }: Subject, info: UserInfo | n
   };
   await promptToSend(question, async (description) => {
     if (description === initialValue) return;
+    const now = await orvaneInvoke('connection:refresh-user-info', `u-${person.clientId}`).catch(() => null);
+    const isSame = now?.uniqueId === person.clientUniqueId;
+    if (!(await mayReplaceText(initialValue, isSame ? now?.description : undefined, gone))) return;
     await orvaneInvoke('connection:edit-client-description', { ...person, description, ...at });
   });
 }

@@ -1,11 +1,16 @@
+import { render, screen } from '@testing-library/react';
+import userEvent from '@testing-library/user-event';
+import { createElement } from 'react';
 import { beforeEach, expect, onTestFinished, test } from 'vitest';
 import { answerInPage } from '../bridge';
 import type { TreeNode } from '../contract';
 import type { MenuItem } from '../contract/context-menu';
+import { I18nProvider } from '../i18n';
 import { deferred } from '../lib/deferred';
 import { mainStore, useMainStore } from '../store';
 import { backEnd } from '../testing/backEnd';
 import { settled } from '../testing/server';
+import { ConfirmHost } from '../ui/confirm';
 import { useShownPrompt } from '../window/prompt';
 import { handleContextAction } from './actions';
 import { isAllowed } from './permissions';
@@ -132,6 +137,29 @@ test('what is done after a prompt names who was clicked, whoever has the number 
   expect(backEnd.sent('connection:edit-client-description')).toEqual([
     { ...ADA, description: 'new', connectionId: 'a' },
   ]);
+});
+
+test("another administrator's description of somebody is replaced only when that is wanted", async () => {
+  backEnd.answer('connection:get-user-info', { uniqueId: 'uid-Ada', description: 'old' });
+  backEnd.answer('connection:refresh-user-info', { uniqueId: 'uid-Ada', description: 'ALLERGIC to nuts' });
+  const done = handleContextAction('user.description', ada);
+  render(createElement(I18nProvider, null, createElement(ConfirmHost)));
+  await settled();
+  useShownPrompt.getState().shown!.answer('new');
+  await screen.findByText(/ALLERGIC/);
+  await userEvent.keyboard('{Escape}');
+  await done;
+  expect(backEnd.sent('connection:edit-client-description')).toEqual([]);
+});
+
+test('before a channel is deleted, the question tells what is in it', async () => {
+  const inner: TreeNode = { id: 'ch-2', type: 'channel', name: 'Inner', parentId: 'ch-1', children: [ada] };
+  render(createElement(I18nProvider, null, createElement(ConfirmHost)));
+  const done = handleContextAction('channel.delete', { ...lobby, children: [me, inner] });
+  await screen.findByText(/Unter-Channels: 1, Personen darin: 2/);
+  await userEvent.keyboard('{Escape}');
+  await done;
+  expect(backEnd.sent('connection:delete-channel')).toEqual([]);
 });
 
 test('the entry of a group does what it says, also for who may not see its members', async () => {
