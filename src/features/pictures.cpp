@@ -4,7 +4,10 @@
 #include "base/url.hpp"
 #include "platform/http.hpp"
 #include "platform/picture_kind.hpp"
+#include "platform/pictures.hpp"
 #include "platform/public_address.hpp"
+
+#include <cmath>
 
 namespace orvane_yorn::pictures {
 namespace {
@@ -18,7 +21,8 @@ struct Withheld {
 
 // Those that a page asks for by their address.
 constexpr Place from_the_web[] = {
-    {"card", 16'000'000}, {"chat", 25'000'000}, {"banner", 8'000'000}, {"button", 1 << 20, 1 << 20}, {"song", 2 << 20},
+    {"card", 16'000'000, 8 << 20, 2 << 20}, {"chat", 25'000'000}, {"banner", 8'000'000},
+    {"button", 1 << 20, 1 << 20},           {"song", 2 << 20},
 };
 
 // What anybody writes into a chat must not send requests into the reader's own network, and neither must what a server
@@ -59,6 +63,21 @@ std::string_view type_in(const Place& place, std::string_view bytes)
     return fits ? kind->media_type : "";
 }
 
+Task<Picture> prepare(App* app, Place place, std::string bytes)
+{
+    const std::string_view type = type_in(place, bytes);
+    if (const auto kind = platform::kind_of_picture(bytes);
+        type.empty() || kind->width * kind->height <= place.most_at_once)
+        co_return Picture{type, std::move(bytes)};
+    auto shrink = [place, bytes = std::move(bytes)]() -> std::string {
+        const Ref<GdkPixbuf> photo = platform::decode_picture(bytes, place.most_pixels);
+        return photo ? platform::encode_fitting(photo, int(std::sqrt(place.most_at_once))) : "";
+    };
+    std::string small = co_await on(app->pool, std::move(shrink));
+    const std::string_view new_type = type_in(place, small);
+    co_return Picture{new_type, std::move(small)};
+}
+
 std::string data_url(std::string_view media_type, std::string_view bytes)
 {
     return fmt::format("data:{};base64,{}", media_type, to_base64(bytes));
@@ -74,7 +93,7 @@ Task<desktop::SchemeResponse> serve(App* app, desktop::SchemeRequest request)
         || (address->scheme != "http" && address->scheme != "https"))
         co_return nothing();
     const auto may_connect = reach_of(*app, *place, url_decode(parts[2]));
-    const auto found =
+    auto found =
         co_await platform::http({.url = address->text(),
                                  .headers = {{"Accept", "image/webp,image/png,image/jpeg,image/gif"},
                                              {"User-Agent", "Mozilla/5.0 (compatible; OrvaneYorn-LinkPreview/1.0)"}},
@@ -82,12 +101,14 @@ Task<desktop::SchemeResponse> serve(App* app, desktop::SchemeRequest request)
                                  .most_bytes = place->most_bytes,
                                  .may_connect = may_connect,
                                  .wants_body = platform::body_of_success});
-    const std::string_view type = found && found->succeeded() ? type_in(*place, found->body) : "";
-    if (type.empty())
+    if (!found || !found->succeeded())
+        co_return nothing();
+    Picture picture = co_await prepare(app, *place, std::move(found->body));
+    if (picture.type.empty())
         co_return nothing();
     // The web view keeps it as long as it shows it somewhere; a server may say for how long the same address will do.
     co_return desktop::SchemeResponse{
-        200, std::string(type), std::move(found->body), {{"Cache-Control", "max-age=1800"}}};
+        200, std::string(picture.type), std::move(picture.bytes), {{"Cache-Control", "max-age=1800"}}};
 }
 
 } // namespace orvane_yorn::pictures

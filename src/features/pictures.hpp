@@ -10,6 +10,7 @@ struct Place {
     std::string_view name;
     std::int64_t most_pixels;
     std::size_t most_bytes = 8 << 20;
+    std::int64_t most_at_once = 4 << 20; // pixels that the web view gets
 };
 inline constexpr Place icon{"icon", 1 << 20, 1 << 20};
 inline constexpr Place avatar{"avatar", 2 << 20};
@@ -22,6 +23,13 @@ void withhold(App& app, bool withheld);
 
 // Its media type; "" for what isn't a picture there.
 std::string_view type_in(const Place& place, std::string_view bytes);
+
+struct Picture {
+    std::string_view type; // as of `type_in`
+    std::string bytes;
+};
+// For the web view. Of a photo with more pixels than it may get at once, it gets a smaller copy.
+Task<Picture> prepare(App* app, Place place, std::string bytes);
 
 // data:image/png;base64,…
 std::string data_url(std::string_view media_type, std::string_view bytes);

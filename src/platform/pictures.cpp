@@ -47,6 +47,18 @@ template <typename At> std::vector<Pixel> resample_rows(int width, int height, i
     return turned;
 }
 
+bool is_opaque(GdkPixbuf* picture)
+{
+    const guint8* pixels = gdk_pixbuf_read_pixels(picture);
+    const int width = gdk_pixbuf_get_width(picture), height = gdk_pixbuf_get_height(picture),
+              stride = gdk_pixbuf_get_rowstride(picture);
+    for (int y = 0; y < height; ++y)
+        for (int x = 0; x < width; ++x)
+            if (pixels[std::size_t(y) * stride + std::size_t(x) * 4 + 3] != 255)
+                return false;
+    return true;
+}
+
 } // namespace
 
 Ref<GdkPixbuf> decode_picture(std::string_view bytes, std::int64_t most_pixels)
@@ -80,6 +92,16 @@ std::string encode_picture(GdkPixbuf* picture, std::optional<int> jpeg_quality)
     std::string bytes(buffer, size);
     g_free(buffer);
     return bytes;
+}
+
+std::string encode_fitting(GdkPixbuf* picture, int longest_side)
+{
+    constexpr int quality = 86;
+    const int width = gdk_pixbuf_get_width(picture), height = gdk_pixbuf_get_height(picture);
+    const double scale = std::min(1.0, double(longest_side) / std::max(width, height));
+    auto side = [&](int full) { return std::max(1, int(std::round(full * scale))); };
+    const Ref<GdkPixbuf> small(gdk_pixbuf_scale_simple(picture, side(width), side(height), GDK_INTERP_BILINEAR));
+    return small ? encode_picture(small, is_opaque(small) ? std::optional(quality) : std::nullopt) : "";
 }
 
 std::vector<Pixel> resample(GdkPixbuf* source, int width, int height, Filter filter)

@@ -22,6 +22,9 @@ Ref<GdkPixbuf> decode_picture(std::string_view bytes, std::int64_t most_pixels);
 // As JPEG or, without a quality, as PNG, which keeps what is transparent. "" when it can't be written.
 std::string encode_picture(GdkPixbuf* picture, std::optional<int> jpeg_quality = {});
 
+// Made to fit into a square of that side: as JPEG, or as PNG when parts are transparent. "" when it can't be written.
+std::string encode_fitting(GdkPixbuf* picture, int longest_side);
+
 enum class Filter { Lanczos, CatmullRom };
 
 // In rows, from the top left. A picture that has this size already is only converted.

@@ -1,5 +1,7 @@
 #include "base/text.hpp"
 #include "features/content/link_preview.hpp"
+#include "platform/picture_kind.hpp"
+#include "platform/pictures.hpp"
 #include "rig/rig.hpp"
 #include "support/web_server.hpp"
 
@@ -207,6 +209,8 @@ TEST_F(Previews, PicturesOfStrangersComeThroughTheBackEndInPlainFormatsOnly)
     };
     server.serve("/a.gif", gif);
     server.serve("/vast.gif", vast);
+    const std::string frame(",\0\0\0\0\xb8\x0b\xb8\x0b\0\2\0", 12); // of 3000 by 3000
+    server.serve("/moving.gif", gif.substr(0, 13) + frame + frame + ";");
     server.serve("/a.svg", "<svg xmlns='http://www.w3.org/2000/svg'/>", 200, "Content-Type: image/svg+xml");
     server.serve("/moved", "", 302, "Location: " + inside.address() + "/a.gif");
     inside.serve("/a.gif", gif);
@@ -215,11 +219,19 @@ TEST_F(Previews, PicturesOfStrangersComeThroughTheBackEndInPlainFormatsOnly)
         const desktop::SchemeResponse found = fetch(place, server.address() + "/a.gif");
         EXPECT_EQ(found.media_type, "image/gif");
         EXPECT_EQ(found.body, gif);
-        for (const std::string& refused : {server.address() + "/vast.gif", server.address() + "/a.svg",
-                                           server.address() + "/moved", inside.address() + "/a.gif"})
+        for (const std::string& refused :
+             {server.address() + "/vast.gif", server.address() + "/moving.gif", server.address() + "/a.svg",
+              server.address() + "/moved", inside.address() + "/a.gif"})
             EXPECT_EQ(fetch(place, refused).status, 404) << refused;
     }
     EXPECT_TRUE(inside.requests().empty());
+    // Unpacking a photo would hold up all windows, so they get a smaller one.
+    const Ref<GdkPixbuf> photo(gdk_pixbuf_new(GDK_COLORSPACE_RGB, true, 8, 3000, 1500));
+    gdk_pixbuf_fill(photo, 0x336699ff);
+    server.serve("/photo.png", platform::encode_picture(photo));
+    const auto small = platform::kind_of_picture(fetch("/card/", server.address() + "/photo.png").body);
+    ASSERT_TRUE(small);
+    EXPECT_EQ(std::tuple(small->media_type, small->width, small->height), std::tuple("image/jpeg", 1448, 724));
     // A server in the user's own network may have its pictures there. What people write may not lead there even then.
     rig.add_tab("tab-1");
     rig.server().address = resolve::Address{"192.168.1.5"};

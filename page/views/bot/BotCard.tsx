@@ -97,9 +97,7 @@ function SongPicture({ address, otherwise }: { address?: string; otherwise: Reac
   const [failed, setFailed] = useState<string>();
   if (!address || address === failed) return otherwise;
   const source = strangersPicture('song', address, connectionId);
-  return (
-    <img src={source} alt="" decoding="async" loading="lazy" draggable={false} onError={() => setFailed(address)} />
-  );
+  return <img src={source} alt="" loading="lazy" draggable={false} onError={() => setFailed(address)} />;
 }
 
 function Player({ bot }: { bot: BotInfo }) {

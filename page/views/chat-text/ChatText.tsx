@@ -113,14 +113,7 @@ function draw(piece: Piece, rules: Rules): ReactNode {
     case 'image':
       // Loading it tells its host the reader's address, so that is the reader's choice.
       if (!rules.loadImages) return rules.inLink ? piece.address : link(piece.address, piece.address);
-      return (
-        <img
-          className="chat-bbcode-image"
-          src={strangersPicture('chat', piece.address)}
-          decoding="async"
-          alt={piece.address}
-        />
-      );
+      return <img className="chat-bbcode-image" src={strangersPicture('chat', piece.address)} alt={piece.address} />;
     case 'element':
       return createElement(piece.element, null, inside(piece.children));
     case 'size':

@@ -41,11 +41,11 @@ function Thumbnail({ address, name }: { address: string; name: string }) {
   return (
     <>
       <button type="button" className="chat-image" title={name} onClick={() => setOpen(true)}>
-        <img src={address} alt={name} loading="lazy" decoding="async" onError={() => setFailed(true)} />
+        <img src={address} alt={name} loading="lazy" onError={() => setFailed(true)} />
       </button>
       {open && (
         <Modal title={name} className="chat-image-modal" onClose={() => setOpen(false)}>
-          <img src={address} alt={name} decoding="async" />
+          <img src={address} alt={name} />
         </Modal>
       )}
     </>
@@ -94,13 +94,7 @@ function LinkCard({ address }: { address: string }) {
         {preview.description && <span>{preview.description}</span>}
       </span>
       {isWebAddress(picture) && !failed && (
-        <img
-          src={strangersPicture('card', picture)}
-          alt=""
-          loading="lazy"
-          decoding="async"
-          onError={() => setFailed(true)}
-        />
+        <img src={strangersPicture('card', picture)} alt="" loading="lazy" onError={() => setFailed(true)} />
       )}
     </button>
   );

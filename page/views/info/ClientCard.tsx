@@ -105,7 +105,7 @@ function Portrait({ client, hidden }: { client: UserInfo; hidden?: boolean }) {
   const { uniqueId, avatarHash, nickname } = client;
   const picture =
     useAvatarPicture(!hidden && uniqueId && avatarHash ? { uniqueId, avatarHash } : null) ?? client.avatarUrl;
-  if (picture && !hidden) return <img src={picture} alt="" decoding="async" draggable={false} />;
+  if (picture && !hidden) return <img src={picture} alt="" draggable={false} />;
   return (
     <span className="info-initials" style={{ background: avatarColour(uniqueId || nickname) }} aria-hidden>
       {initials(nickname, { ofOneWord: 1 })}

@@ -37,7 +37,6 @@ function Banner({ address, server }: { address: string; server: Omit<ServerInfo,
     <img
       className={`info-banner-mode-${mode}`}
       src={strangersPicture('banner', shown, connectionId)}
-      decoding="async"
       alt={t('infoPanel.hostBanner')}
       onError={() => setShown(null)}
     />

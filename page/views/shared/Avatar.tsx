@@ -23,7 +23,7 @@ interface Props {
 
 export function Avatar({ name, uniqueId, avatarHash, bot }: Props) {
   const picture = useAvatarPicture(!bot && uniqueId && avatarHash ? { uniqueId, avatarHash } : null);
-  if (picture) return <img className="chat-avatar" src={picture} alt="" decoding="async" draggable={false} />;
+  if (picture) return <img className="chat-avatar" src={picture} alt="" draggable={false} />;
   return (
     <span
       className="chat-avatar"

@@ -158,7 +158,6 @@ function HostButton() {
       {icon && icon !== failedIcon && isWebAddress(icon) ? (
         <img
           src={strangersPicture('button', icon, connectionId)}
-          decoding="async"
           alt=""
           width={22}
           height={22}

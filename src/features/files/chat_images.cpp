@@ -21,36 +21,19 @@ std::string stored_name(std::string_view type)
     return fmt::format("img-{}-{}.{}", now_ms(), random_uuid().substr(0, 6), ending);
 }
 
-bool is_opaque(GdkPixbuf* picture)
-{
-    const guint8* pixels = gdk_pixbuf_read_pixels(picture);
-    const int width = gdk_pixbuf_get_width(picture), height = gdk_pixbuf_get_height(picture),
-              stride = gdk_pixbuf_get_rowstride(picture);
-    for (int y = 0; y < height; ++y)
-        for (int x = 0; x < width; ++x)
-            if (pixels[std::size_t(y) * stride + std::size_t(x) * 4 + 3] != 255)
-                return false;
-    return true;
-}
-
 // As the page does with the pictures that it has itself. Work for the pool.
 std::string shrunk(const std::string& bytes)
 {
-    constexpr int longest_side = 1920, quality = 86;
+    constexpr int longest_side = 1920;
     constexpr std::size_t small_enough = 1'500'000;
     constexpr std::int64_t most_pixels = 100'000'000;
     const Ref<GdkPixbuf> picture = platform::decode_picture(bytes, most_pixels);
     if (!picture)
         return bytes;
-    const int width = gdk_pixbuf_get_width(picture), height = gdk_pixbuf_get_height(picture);
-    const double scale = std::min(1.0, double(longest_side) / std::max(width, height));
-    if (scale == 1 && bytes.size() <= small_enough)
+    const bool fits = std::max(gdk_pixbuf_get_width(picture), gdk_pixbuf_get_height(picture)) <= longest_side;
+    if (fits && bytes.size() <= small_enough)
         return bytes;
-    auto side = [&](int full) { return std::max(1, int(std::round(full * scale))); };
-    const Ref<GdkPixbuf> small(gdk_pixbuf_scale_simple(picture, side(width), side(height), GDK_INTERP_BILINEAR));
-    if (!small)
-        return bytes;
-    std::string encoded = platform::encode_picture(small, is_opaque(small) ? std::optional(quality) : std::nullopt);
+    std::string encoded = platform::encode_fitting(picture, longest_side);
     return encoded.empty() || encoded.size() >= bytes.size() ? bytes : encoded;
 }
 
@@ -101,12 +84,12 @@ Task<Reply> fetch_chat_image(Ctx ctx, json payload)
     co_await turn_for_picture(tab);
     Result<std::string> bytes = co_await download_bytes(
         ctx.app, tab, download_attempts(*channel, file, known_password(*tab, *channel)), largest_image);
-    const std::string_view type = bytes ? pictures::type_in(pictures::chat, *bytes) : "";
-    if (type.empty())
+    pictures::Picture picture = co_await pictures::prepare(ctx.app, pictures::chat, std::move(bytes).value_or(""));
+    if (picture.type.empty())
         co_return nullptr;
     // It can be eleven million letters long; to look for those that JSON escapes takes the core too long.
-    auto encode = [type, bytes = std::move(*bytes)] {
-        return already_written(fmt::format("\"{}\"", pictures::data_url(type, bytes)));
+    auto encode = [picture = std::move(picture)] {
+        return already_written(fmt::format("\"{}\"", pictures::data_url(picture.type, picture.bytes)));
     };
     co_return co_await on(ctx.app->pool, std::move(encode));
 }
