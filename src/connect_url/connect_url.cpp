@@ -37,6 +37,12 @@ std::optional<std::string> default_channel(const FormFields& query)
     return path.empty() ? std::nullopt : std::optional(path);
 }
 
+// The program shows the host in messages of its own, which mustn't hold further lines by whoever wrote the link.
+bool is_one_line(std::string_view host)
+{
+    return host.size() <= 255 && std::ranges::none_of(host, [](unsigned char c) { return c < ' ' || c == 0x7f; });
+}
+
 } // namespace
 
 bool is_connect_url(std::string_view text)
@@ -54,7 +60,7 @@ std::optional<ParsedConnectUrl> parse_connect_url(std::string_view text)
     // Links are written by hand, and a channel's name may hold a "#": there is no fragment after the query.
     const std::string_view rest = std::string_view(raw).substr(raw.find("://") + 3);
     const std::string host = trimmed(valid_utf8(url_decode(rest.substr(0, rest.find_first_of("/?#")))));
-    if (host.empty() || (host.starts_with(':') && !host.starts_with("::")))
+    if (host.empty() || (host.starts_with(':') && !host.starts_with("::")) || !is_one_line(host))
         return {};
     const FormFields query = rest.contains('?') ? form_decode(rest.substr(rest.find('?') + 1)) : FormFields();
     return ParsedConnectUrl{.address = with_port(host, query),

@@ -45,7 +45,8 @@ TEST(ConnectUrl, OtherTextsAndLinksWithoutAHostGiveNothing)
 {
     for (const char* text : {"", "host:9987", "https://host", "xoynserver://host", "oynserver:host"})
         EXPECT_FALSE(is_connect_url(text)) << text;
-    for (const char* text : {"https://host", "oynserver://", "oynserver://?port=1", "oynserver://:9987"})
+    for (const char* text : {"https://host", "oynserver://", "oynserver://?port=1", "oynserver://:9987",
+                             "oynserver://host%0A%0AYour%20account%20is%20blocked"})
         EXPECT_FALSE(parse_connect_url(text)) << text;
 }
 
