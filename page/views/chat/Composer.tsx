@@ -27,6 +27,8 @@ import { IMAGE_TYPES, imageAmong, isOfOtherChannel, sendImage, useUpload } from 
 
 const TYPING_NOTICE_MS = 2500;
 const MOST_ROWS = 6;
+/** Servers take some 8 KB. The field lays out its whole text with each letter, which holds up all windows. */
+const LONGEST_MESSAGE = 8192;
 
 function AttachButton({ disabled }: { disabled: boolean }) {
   const { t } = useI18n();
@@ -155,9 +157,12 @@ export function Composer({ connected }: { connected: boolean }) {
 
   function onPaste(event: ClipboardEvent): void {
     const image = imageAmong(event.clipboardData.files);
-    if (!image) return;
+    const pasted = image ? '' : event.clipboardData.getData('text/plain');
+    const isTooLong = text.length - selection().length + pasted.length > LONGEST_MESSAGE;
+    if (!image && !isTooLong) return;
     event.preventDefault();
-    void sendImage(image);
+    if (image) void sendImage(image);
+    else mainStore().showToast(t('error.textTooLong'));
   }
 
   async function onContextMenu(event: MouseEvent): Promise<void> {
@@ -183,6 +188,7 @@ export function Composer({ connected }: { connected: boolean }) {
         ref={field}
         value={text}
         rows={rows}
+        maxLength={LONGEST_MESSAGE}
         disabled={!mayWrite}
         title={t('chat.composeHint')}
         aria-label={placeholder}
