@@ -161,6 +161,22 @@ test('a picture for a channel that the user is not in is not even uploaded', asy
   expect(backEnd.sent('chat:upload-image')).toEqual([]);
 });
 
+test('a copied picture is sent, for which the web view has no file; addresses of files are not', async () => {
+  backEnd.answer('chat:upload-image', { cid: 4, path: '/', name: 'a.png', size: 2 });
+  const item = (type: string, byte: number) => ({
+    types: [type],
+    getType: async () => ({ type, arrayBuffer: async () => Uint8Array.of(byte) }),
+  });
+  const read = vi.fn().mockResolvedValueOnce([item('text/uri-list', 1)]).mockResolvedValue([item('image/png', 2)]);
+  vi.stubGlobal('navigator', { ...navigator, clipboard: { read } });
+  const field = show('ch-4');
+  for (const text of ['', '', 'words']) fireEvent.paste(field, { clipboardData: { files: [], getData: () => text } });
+  await waitFor(() => expect(backEnd.sent('chat:send-message')).toHaveLength(1));
+  expect(backEnd.sent('chat:upload-image')).toMatchObject([{ data: { __bytes: [2] } }]);
+  expect(read).toHaveBeenCalledTimes(2);
+  vi.unstubAllGlobals();
+});
+
 test('a picture that is pasted while another one is on its way follows it', async () => {
   const first = lateAnswer();
   backEnd.answer('chat:upload-image', first.ask);

@@ -23,7 +23,7 @@ import { Button, IconButton, Spinner } from '../../ui';
 import { SpriteIcon } from '../../ui/SpriteIcon';
 import { EmojiButton } from './EmojiButton';
 import { FormatButton, type Insert } from './FormatButton';
-import { IMAGE_TYPES, imageAmong, isOfOtherChannel, sendImage, useUpload } from './send-image';
+import { copiedImage, IMAGE_TYPES, imageAmong, isOfOtherChannel, sendImage, useUpload } from './send-image';
 
 const TYPING_NOTICE_MS = 2500;
 const MOST_ROWS = 6;
@@ -159,10 +159,10 @@ export function Composer({ connected }: { connected: boolean }) {
     const image = imageAmong(event.clipboardData.files);
     const pasted = image ? '' : event.clipboardData.getData('text/plain');
     const isTooLong = text.length - selection().length + pasted.length > LONGEST_MESSAGE;
-    if (!image && !isTooLong) return;
-    event.preventDefault();
-    if (image) void sendImage(image);
-    else mainStore().showToast(t('error.textTooLong'));
+    if (pasted && !isTooLong) return;
+    event.preventDefault(); // without a text the web view would delete what is selected
+    if (isTooLong) mainStore().showToast(t('error.textTooLong'));
+    else void sendImage(image ?? copiedImage());
   }
 
   async function onContextMenu(event: MouseEvent): Promise<void> {

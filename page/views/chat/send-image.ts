@@ -27,11 +27,22 @@ export function isOfOtherChannel(chatId: string | null | undefined): boolean {
   return Boolean(chatId?.startsWith('ch-') && own && own !== chatId);
 }
 
+/**
+ * A copied picture, such as a screenshot, for which the web view has no file. Addresses of files don't count: a site in
+ * the preview window may have put them there.
+ */
+export async function copiedImage(): Promise<Blob | undefined> {
+  for (const item of await navigator.clipboard.read()) {
+    const type = IMAGE_TYPES.find((type) => item.types.includes(type));
+    if (type) return item.getType(type);
+  }
+}
+
 /** One after the other, as they were chosen. */
 let upToNow: Promise<unknown> = Promise.resolve();
 
 /** Stores the picture among a channel's files and links to it in the chat that was shown when it was chosen. */
-export async function sendImage(file: Blob | string): Promise<void> {
+export async function sendImage(chosen: Blob | string | Promise<Blob | undefined>): Promise<void> {
   const { activeChatChannelId: chatId, tree, serverInfo } = mainStore();
   const at = here(); // the user may look at another server meanwhile
   const channelId = chatId?.startsWith('ch-') ? chatId : ownChannelId(tree);
@@ -39,6 +50,8 @@ export async function sendImage(file: Blob | string): Promise<void> {
 
   const stillHere = sameConnection();
   const send = async () => {
+    const file = await chosen;
+    if (!file) return;
     // Its link would be refused, and the picture stay among the files of a channel that the user isn't in.
     if (stillHere() && isOfOtherChannel(chatId)) throw new Error(t('error.notInChannel'));
     const image =
