@@ -95,6 +95,20 @@ test('Enter sends, but not with Shift or while composing, and a refused message 
   await waitFor(() => expect(field.value).toBe('again'));
 });
 
+test('messages that did not go out come back in their order, before the one that is being written', async () => {
+  const answers = [lateAnswer(), lateAnswer(), lateAnswer()];
+  const field = show('ch-4');
+  for (const [at, text] of ['one', 'two', 'three'].entries()) {
+    backEnd.answer('chat:send-message', answers[at].ask);
+    await userEvent.type(field, `${text}{Enter}`);
+  }
+  await userEvent.type(field, 'fur');
+  field.setSelectionRange(1, 1);
+  for (const answer of answers) await act(async () => answer.give(Promise.reject(new Error('gone'))));
+  await waitFor(() => expect(field.value).toBe('one\ntwo\nthree\nfur'));
+  expect(field.selectionStart).toBe(field.value.length - 2);
+});
+
 test('each chat has a draft of its own', async () => {
   const field = show('pm-7', { chatTabs: ['ch-4', 'pm-7'] });
   await userEvent.type(field, 'for you alone');
@@ -167,7 +181,10 @@ test('a copied picture is sent, for which the web view has no file; addresses of
     types: [type],
     getType: async () => ({ type, arrayBuffer: async () => Uint8Array.of(byte) }),
   });
-  const read = vi.fn().mockResolvedValueOnce([item('text/uri-list', 1)]).mockResolvedValue([item('image/png', 2)]);
+  const read = vi
+    .fn()
+    .mockResolvedValueOnce([item('text/uri-list', 1)])
+    .mockResolvedValue([item('image/png', 2)]);
   vi.stubGlobal('navigator', { ...navigator, clipboard: { read } });
   const field = show('ch-4');
   for (const text of ['', '', 'words']) fireEvent.paste(field, { clipboardData: { files: [], getData: () => text } });

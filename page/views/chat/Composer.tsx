@@ -9,6 +9,7 @@ import {
   useRef,
   useState,
 } from 'react';
+import { flushSync } from 'react-dom';
 import { orvaneInvoke } from '../../bridge';
 import { useI18n } from '../../i18n';
 import { clamp } from '../../lib/numbers';
@@ -94,6 +95,20 @@ function useDraft(place: string) {
   return [text, write] as const;
 }
 
+/** What has come back in each chat. */
+const returned = new Map<string, string>();
+
+/** Messages that did not go out come back in their order, each on lines of its own, before what was written since. */
+function withUnsent(place: string, unsent: string): string {
+  const draft = draftIn(place);
+  const earlier = returned.get(place);
+  const isThere = earlier !== undefined && `${draft}\n`.startsWith(`${earlier}\n`);
+  const start = isThere ? `${earlier}\n${unsent}` : unsent;
+  const since = isThere ? draft.slice(earlier.length + 1) : draft;
+  returned.set(place, start);
+  return since ? `${start}\n${since}` : start;
+}
+
 export function Composer({ connected }: { connected: boolean }) {
   const { t } = useI18n();
   const chatId = useMainStore((state) => state.activeChatChannelId);
@@ -142,8 +157,16 @@ export function Composer({ connected }: { connected: boolean }) {
     if (!text.trim() || !connected) return;
     setText('');
     field.current!.focus();
-    // What did not go out comes back, unless the next message is already being written.
-    if (!(await mainStore().sendChat(prepareOutgoing(text, formatting))) && !draftIn(place)) setText(text);
+    if (!(await mainStore().sendChat(prepareOutgoing(text, formatting)))) takeBack(text);
+  }
+
+  /** The caret stays where the user writes the next message. */
+  function takeBack(unsent: string): void {
+    const area = field.current;
+    const [start, end] = area ? [area.selectionStart, area.selectionEnd].map((at) => area.value.length - at) : [0, 0];
+    // At once: a letter that is typed before the field shows it would replace it.
+    flushSync(() => setText(withUnsent(place, unsent)));
+    area?.setSelectionRange(area.value.length - start, area.value.length - end);
   }
 
   function onKeyDown(event: KeyboardEvent): void {
