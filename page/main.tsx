@@ -14,6 +14,7 @@ import { ResizeEdges } from './views/frame/WindowControls';
 import { WindowFrame } from './views/frame/WindowFrame';
 import { RouteSwitch } from './views/routes';
 import { ErrorBoundary } from './views/window/ErrorBoundary';
+import { refuseLongPastes } from './views/window/long-pastes';
 import { ServerLost } from './views/window/ServerLost';
 import { TextPromptHost } from './views/window/TextPromptHost';
 import { Toast } from './views/window/Toast';
@@ -31,6 +32,7 @@ void textsLoaded.then(start);
 
 function start(): void {
   shareDrafts();
+  refuseLongPastes();
   if (route) closeWithPinnedConnection();
   else followEventLog();
   // The two others start their keys themselves.

@@ -1,17 +1,30 @@
-import { act, render, screen } from '@testing-library/react';
+import { act, createEvent, fireEvent, render, screen } from '@testing-library/react';
 import userEvent from '@testing-library/user-event';
 import { expect, test, vi } from 'vitest';
 import { I18nProvider, t } from '../../i18n';
 import { UNTIL_ANSWERED } from '../../lib/endings';
 import { migrateLegacyKeys } from '../../lib/legacy-keys';
+import { useMainStore } from '../../store';
 import { backEnd } from '../../testing/backEnd';
 import { askConfirm, ConfirmHost } from '../../ui/confirm';
 import { ErrorBoundary } from './ErrorBoundary';
+import { refuseLongPastes } from './long-pastes';
 
 test('legacy keys move to the new prefix, where an existing value wins', () => {
   Object.assign(localStorage, { 'dralven.a': 'old', 'dralven.b': 'old', 'orvane.b': 'new' });
   migrateLegacyKeys();
   expect({ ...localStorage }).toEqual({ 'orvane.a': 'old', 'orvane.b': 'new' });
+});
+
+test('a text is not pasted that no server would take, and the user is told', () => {
+  refuseLongPastes();
+  render(<textarea defaultValue="begun" />);
+  const isTaken = (letters: number) => {
+    const clipboardData = { getData: () => 'x'.repeat(letters) };
+    return fireEvent(screen.getByRole('textbox'), createEvent.paste(screen.getByRole('textbox'), { clipboardData }));
+  };
+  expect([isTaken(8000), useMainStore.getState().uiToast]).toEqual([true, null]);
+  expect([isTaken(1_000_000), useMainStore.getState().uiToast]).toEqual([false, t('window.pasteTooLong')]);
 });
 
 test('a view that fails again after its reload is reported and stays on the crash panel', () => {

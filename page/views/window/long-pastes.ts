@@ -1,0 +1,23 @@
+import { t } from '../../i18n';
+import { showToast } from '../../store/event-log';
+
+/** More than any server takes. The web view lays a long text out anew at each letter, and all windows wait for it. */
+const MOST_LETTERS = 20_000;
+
+function refuseLong(event: Event, data: DataTransfer | null): void {
+  const [field] = event.composedPath();
+  if (!(field instanceof HTMLTextAreaElement || field instanceof HTMLInputElement)) return;
+  if (field.value.length + (data?.getData('text') ?? '').length <= MOST_LETTERS) return;
+  event.preventDefault();
+  event.stopPropagation(); // whoever reads it again takes seconds
+  showToast(t('window.pasteTooLong'));
+}
+
+/**
+ * A page's "copy" button can put megabytes into the clipboard, and so can all of a log. Not later than this: the web view
+ * takes its time for each line before it says what it is about to write.
+ */
+export function refuseLongPastes(): void {
+  window.addEventListener('paste', (event) => refuseLong(event, event.clipboardData), true);
+  window.addEventListener('drop', (event) => refuseLong(event, event.dataTransfer), true);
+}
