@@ -142,14 +142,6 @@ test('formatting wraps the selection and keeps it selected', async () => {
   expect(document.activeElement).toBe(field);
 });
 
-test('a text that no server takes is not pasted, and the user is told', async () => {
-  const field = show('ch-4');
-  const paste = (text: string) => fireEvent.paste(field, { clipboardData: { files: [], getData: () => text } });
-  expect(paste('x'.repeat(1_000_000))).toBe(false);
-  expect(mainStore().uiToast).toBe(t('error.textTooLong'));
-  expect(paste('short')).toBe(true);
-});
-
 test('a pasted picture goes into the own channel, and its link to the chat it was pasted in, whatever is shown by then', async () => {
   backEnd.answer('chat:upload-image', () => {
     act(() => useMainStore.setState({ activeChatChannelId: 'ch-4', activeConnectionId: 'c2' }));

@@ -180,12 +180,9 @@ export function Composer({ connected }: { connected: boolean }) {
 
   function onPaste(event: ClipboardEvent): void {
     const image = imageAmong(event.clipboardData.files);
-    const pasted = image ? '' : event.clipboardData.getData('text/plain');
-    const isTooLong = text.length - selection().length + pasted.length > LONGEST_MESSAGE;
-    if (pasted && !isTooLong) return;
-    event.preventDefault(); // without a text the web view would delete what is selected
-    if (isTooLong) mainStore().showToast(t('error.textTooLong'));
-    else void sendImage(image ?? copiedImage());
+    if (!image && event.clipboardData.getData('text')) return;
+    event.preventDefault(); // the web view would delete what is selected
+    void sendImage(image ?? copiedImage());
   }
 
   async function onContextMenu(event: MouseEvent): Promise<void> {

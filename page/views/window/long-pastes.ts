@@ -7,7 +7,11 @@ const MOST_LETTERS = 20_000;
 function refuseLong(event: Event, data: DataTransfer | null): void {
   const [field] = event.composedPath();
   if (!(field instanceof HTMLTextAreaElement || field instanceof HTMLInputElement)) return;
-  if (field.value.length + (data?.getData('text') ?? '').length <= MOST_LETTERS) return;
+  const { value, selectionStart, selectionEnd, maxLength } = field;
+  const kept = value.length - ((selectionEnd ?? 0) - (selectionStart ?? 0));
+  // Of a long text, the web view would drop the end without a word.
+  const most = field instanceof HTMLTextAreaElement && maxLength > 0 ? maxLength : MOST_LETTERS;
+  if (kept + (data?.getData('text') ?? '').length <= most) return;
   event.preventDefault();
   event.stopPropagation(); // whoever reads it again takes seconds
   showToast(t('window.pasteTooLong'));

@@ -18,7 +18,7 @@ test('legacy keys move to the new prefix, where an existing value wins', () => {
 
 test('a text is not pasted that no server would take, and the user is told', () => {
   refuseLongPastes();
-  render(<textarea defaultValue="begun" />);
+  render(<textarea maxLength={8192} defaultValue="begun" />);
   const isTaken = (letters: number) => {
     const clipboardData = { getData: () => 'x'.repeat(letters) };
     return fireEvent(screen.getByRole('textbox'), createEvent.paste(screen.getByRole('textbox'), { clipboardData }));
