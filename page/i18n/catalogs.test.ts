@@ -34,6 +34,9 @@ test('every key that the page or the back end names has a text', () => {
   expect(keys.filter((key) => !(key in catalogs.en))).toEqual([]);
 });
 
+test('the page shows no text of a failure itself: it does not load them', () =>
+  expect(found(/\bt\(\s*'(error\.\w+)'/g).map(([, key]) => key)).toEqual([]));
+
 // fail("error.personGone", {{"name", nickname}})
 test('a failure of the back end has the values that its text names', () => {
   for (const { 1: key, 0: call, index, input } of found(/(?:\bfail\(|\bError\{|\breturn \{|\? *\{)"(error\.\w+)"/g)) {

@@ -163,7 +163,7 @@ test('a picture for a channel that the user is not in is not even uploaded', asy
   expect(screen.getByRole<HTMLButtonElement>('button', { name: t('chat.attachImage') }).disabled).toBe(true);
   const picture = { type: 'image/gif', arrayBuffer: async () => Uint8Array.of(1) };
   fireEvent.paste(field, { clipboardData: { files: [picture] } });
-  await waitFor(() => expect(mainStore().eventLog[0]?.text).toContain(t('error.notInChannel')));
+  await waitFor(() => expect(mainStore().eventLog[0]?.text).toContain(t('chat.notInChannel')));
   expect(backEnd.sent('chat:upload-image')).toEqual([]);
 });
 

@@ -53,7 +53,7 @@ export async function sendImage(chosen: Blob | string | Promise<Blob | undefined
     const file = await chosen;
     if (!file) return;
     // Its link would be refused, and the picture stay among the files of a channel that the user isn't in.
-    if (stillHere() && isOfOtherChannel(chatId)) throw new Error(t('error.notInChannel'));
+    if (stillHere() && isOfOtherChannel(chatId)) throw new Error(t('chat.notInChannel'));
     const image =
       typeof file === 'string'
         ? { filePath: file }
