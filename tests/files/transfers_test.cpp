@@ -189,6 +189,25 @@ TEST_F(Transfers, DroppedBytesKeepTheirNameAndOddNamesWork)
     EXPECT_EQ(contents(local.path / name), "Hi");
 }
 
+// In homes of many years are names in the encodings of then.
+TEST_F(Transfers, ChosenFilesMayHaveNamesThatAreNoText)
+{
+    const fs::path folder = local.path / "B\374cher";
+    fs::create_directory(folder);
+    put_file(folder / "f\374r Oma.txt", "story");
+    auto choose = [&](const char* dialog, const fs::path& path) {
+        rig.desktop.take({{"desktop", "choose"}, {"paths", json::array({path.string()})}});
+        return text(rig.get(dialog, {{"title", ""}}), bare);
+    };
+    EXPECT_EQ(upload(choose("app:show-open-dialog", folder / "f\374r Oma.txt")), "");
+    EXPECT_THAT(listed(), ElementsAre("f\uFFFDr Oma.txt"));
+    EXPECT_EQ(download("f\uFFFDr Oma.txt", choose("app:show-save-dialog", folder / "copy")), "");
+    rig.get("app:write-binary-file",
+            {{"path", choose("app:show-save-dialog", folder / "song.wav")}, {"data", {{"__bytes", {72, 105}}}}});
+    EXPECT_EQ(contents(folder / "copy") + contents(folder / "song.wav"), "storyHi");
+    EXPECT_EQ(names_in(local.path).size(), 1u);
+}
+
 // Each start names something that would make the client speak to a third party, or lose the user's file.
 TEST_F(Transfers, AServerCannotUseTheClientAgainstTheUser)
 {

@@ -4,6 +4,7 @@
 #include "base/text.hpp"
 #include "base/url.hpp"
 #include "features/audio/audio.hpp"
+#include "features/chosen_paths.hpp"
 #include "features/content/catalog.hpp"
 #include "features/content/catalog_pictures.hpp"
 #include "features/content/commands.hpp"
@@ -143,7 +144,7 @@ Task<desktop::SchemeResponse> serve_catalog_picture(App* app, desktop::SchemeReq
 Task<Result<fs::path>> file_to_import(Ctx ctx, json payload, desktop::FileDialog dialog)
 {
     if (const std::string given = trimmed(text(payload, "path")); !given.empty())
-        co_return fs::path(given);
+        co_return fs::path(path_named(*ctx.app, given));
     dialog.parent = ctx.window;
     const std::vector<std::string> paths = co_await ctx.app->desktop.choose_files(std::move(dialog));
     if (paths.empty())

@@ -2,6 +2,7 @@
 
 #include "features/app.hpp"
 #include "features/audio/audio.hpp"
+#include "features/chosen_paths.hpp"
 
 namespace orvane_yorn::features::core {
 namespace {
@@ -27,6 +28,8 @@ Task<Reply> choose(Ctx ctx, FileDialog dialog, bool as_list)
     std::vector<std::string> paths = co_await ctx.app->desktop.choose_files(std::move(dialog));
     if (paths.empty())
         co_return nullptr;
+    for (std::string& path : paths)
+        path = readable_path(*ctx.app, path);
     co_return as_list ? json(paths) : json(paths.front());
 }
 
@@ -61,7 +64,7 @@ Reply get_path(const Ctx&, const json& payload)
 
 Task<Reply> write_binary_file(Ctx ctx, json payload)
 {
-    const std::string path = text(payload, "path");
+    const std::string path = path_named(*ctx.app, text(payload, "path"));
     if (path.empty() || path.contains('\0'))
         co_return invalid_value("path");
     const std::optional<std::string> recording = opt_text(payload, "recording");

@@ -1,4 +1,5 @@
 #include "features/app.hpp"
+#include "features/chosen_paths.hpp"
 #include "features/files/channel_files.hpp"
 #include "features/files/commands.hpp"
 #include "features/files/local_file.hpp"
@@ -70,14 +71,15 @@ Task<Reply> upload_channel_file(Ctx ctx, json payload)
     }
     if (path.empty())
         co_return fail("error.fileNotGiven");
-    Source source = CO_TRY(co_await open_source(ctx.app, path));
+    Source source = CO_TRY(co_await open_source(ctx.app, path_named(*ctx.app, path)));
     co_return co_await upload_file(ctx, place, paths::local_basename(path), std::move(source));
 }
 
 Task<Reply> download_channel_file(Ctx ctx, json payload)
 {
     const Place place = CO_TRY(requested_place(ctx, payload));
-    const std::string name = text(payload, "name"), destination = text(payload, "destinationPath");
+    const std::string name = text(payload, "name"),
+                      destination = path_named(*ctx.app, text(payload, "destinationPath"));
     if (name.empty() || destination.empty())
         co_return fail("error.invalid", {{"detail", "Ungültige Anfrage"}});
     const FtPath file = paths::resolve_args(place.dir, name);

@@ -1,6 +1,7 @@
 #include "features/files/local_file.hpp"
 
 #include "features/app.hpp"
+#include "features/chosen_paths.hpp"
 #include "store/part_file.hpp"
 
 namespace orvane_yorn::features::files {
@@ -33,7 +34,8 @@ bool carries_bytes(const json& payload, std::string_view name)
 
 Task<Result<std::string>> read_local(App* app, std::string path, std::size_t most, TextKey too_large)
 {
-    co_return co_await on(app->pool, [=] { return read_whole(path, most, too_large); });
+    const std::string named = path_named(*app, path);
+    co_return co_await on(app->pool, [=] { return read_whole(named, most, too_large); });
 }
 
 Task<Result<std::string>> given_file(App* app, json payload, std::string path_name, std::size_t most, TextKey too_large)

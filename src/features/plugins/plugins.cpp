@@ -2,6 +2,7 @@
 
 #include "desktop/page_view.hpp"
 #include "features/audio/audio.hpp"
+#include "features/chosen_paths.hpp"
 #include "features/plugins/assets.hpp"
 #include "features/plugins/bridge.hpp"
 #include "features/plugins/install.hpp"
@@ -93,7 +94,7 @@ Task<Reply> uninstall_plugin(Ctx ctx, json payload)
 
 Task<Reply> install_plugin(Ctx ctx, json payload)
 {
-    co_return co_await changed(ctx.app, co_await install(ctx.app, id_text(payload, "path")));
+    co_return co_await changed(ctx.app, co_await install(ctx.app, path_named(*ctx.app, id_text(payload, "path"))));
 }
 
 Task<Reply> install_from_url(Ctx ctx, json payload)

@@ -1,6 +1,7 @@
 #include "features/profiles/user_files.hpp"
 
 #include "base/text.hpp"
+#include "features/chosen_paths.hpp"
 
 namespace orvane_yorn::features::profiles {
 
@@ -8,7 +9,7 @@ Task<std::optional<fs::path>> chosen_path(Ctx ctx, std::string given, std::optio
 {
     using enum desktop::FileDialog::Kind;
     if (!trim(given).empty())
-        co_return trimmed(given);
+        co_return path_named(*ctx.app, trimmed(given));
     std::vector<std::string> paths =
         co_await ctx.app->desktop.choose_files({.kind = proposed_name ? Save : Open,
                                                 .parent = ctx.window,

@@ -1,0 +1,33 @@
+#include "features/chosen_paths.hpp"
+
+#include "base/text.hpp"
+#include "features/app.hpp"
+
+namespace orvane_yorn::features {
+namespace {
+
+struct ChosenPaths {
+    std::map<std::string, std::string> by_name;
+};
+
+} // namespace
+
+std::string readable_path(App& app, const std::string& path)
+{
+    std::string name = valid_utf8(path);
+    if (name == path)
+        return name;
+    auto& by_name = app.part<ChosenPaths>().by_name;
+    while (by_name.try_emplace(name, path).first->second != path)
+        name += "\uFFFD"; // "für" and "fór" of another encoding look the same
+    return name;
+}
+
+std::string path_named(App& app, const std::string& name)
+{
+    const auto& by_name = app.part<ChosenPaths>().by_name;
+    const auto found = by_name.find(name);
+    return found == by_name.end() ? name : found->second;
+}
+
+} // namespace orvane_yorn::features

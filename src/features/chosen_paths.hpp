@@ -1,0 +1,12 @@
+#pragma once
+#include "features/feature.hpp"
+
+// Names of files needn't be UTF-8, but the page's texts are. It gets a readable name for a path that isn't, and names
+// the file by that.
+namespace orvane_yorn::features {
+
+std::string readable_path(App& app, const std::string& path);
+// The path that the page means: one that `readable_path` has named, or just what it says.
+std::string path_named(App& app, const std::string& name);
+
+} // namespace orvane_yorn::features
