@@ -1,5 +1,6 @@
 #include "session/attempt.hpp"
 
+#include "base/system.hpp"
 #include "link/refusals.hpp"
 #include "session/allowance.hpp"
 #include "session/event_log.hpp"
@@ -31,6 +32,36 @@ const std::string& own_name(const Tab& tab)
     return arg(tab.clients[tab.own_client_id], "client_nickname");
 }
 
+// Where the user sat when the connection was lost. A channel's number may be another one's by now.
+struct LastPlace {
+    std::int64_t channel = 0;
+    std::string name;
+
+    bool operator==(const LastPlace&) const = default;
+};
+
+LastPlace place_of(const Tab& tab)
+{
+    return {tab.own_channel_id, channel_name(tab, tab.own_channel_id)};
+}
+
+// Whoever goes on speaking would take those who hear it for the people of before.
+void tell_of_other_place(Tab& tab)
+{
+    const LastPlace before = std::exchange(tab.part<LastPlace>(), {}), now = place_of(tab);
+    if (before.channel == 0 || now.channel == 0 || before == now)
+        return;
+    const std::string line = tab.t("log.backElsewhere", {{"from", before.name}, {"to", now.name}});
+    tab.log(line, Level::Warn);
+    tab.queue_sound("user.moved.self");
+    tab.emit_own("connection:on-disconnect-notice",
+                 {{"title", tab.t("connectionEnd.elsewhere")},
+                  {"message", line},
+                  {"reconnecting", false},
+                  {"serverName", tab.server_title()},
+                  {"timestamp", now_ms()}});
+}
+
 void become_connected(Tab& tab)
 {
     log::info("[link] connected");
@@ -46,6 +77,7 @@ void become_connected(Tab& tab)
         Level::System, LogKind::Connected);
     for (auto& [text, level] : std::exchange(tab.server_messages, {}))
         tab.log(std::move(text), level);
+    tell_of_other_place(tab);
     tab.snapshot(true);
     tab.directory.emit_connection_list();
     tab.directory.hooks.on_connected(tab);
@@ -214,6 +246,8 @@ Task<Ending> run_link(TabRef tab, link::ConnectParams params)
     Ending ending = co_await attempt->ended;
     if (tab->reached_connected && own_name(*tab) != tab->part<GivenName>().text)
         ending.new_nickname = own_name(*tab);
+    if (tab->reached_connected)
+        tab->part<LastPlace>() = place_of(*tab);
     tab->lost();
     tab->attempt = nullptr;
     co_return ending;

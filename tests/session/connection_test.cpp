@@ -210,6 +210,25 @@ TEST_F(Connection, ANicknameThatTheUserHasChangedOutlastsALoss)
     EXPECT_EQ(rig.server().params.nickname, "New");
 }
 
+// Whoever goes on speaking would speak to strangers.
+TEST_F(Connection, AWayBackThatLeadsIntoAnotherChannelIsTold)
+{
+    connect();
+    for (const bool was_elsewhere : {false, true}) {
+        if (was_elsewhere)
+            say("notifyclientmoved clid=1 ctid=3 reasonid=0");
+        fall_silent();
+        pass(2s);
+        rig.lines.clear();
+        accept();
+        const Texts told = was_elsewhere
+            ? Texts{"The connection is back, but you are now in channel Lobby, no longer in Chess"}
+            : Texts{};
+        EXPECT_EQ(seen("connection:on-disconnect-notice", "message"), told);
+        EXPECT_EQ(cues().size(), told.size());
+    }
+}
+
 TEST_F(Connection, TheEarlierSessionOnTheServerHoldsNobodyUp)
 {
     connect();
