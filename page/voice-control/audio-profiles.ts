@@ -3,6 +3,7 @@ import type { VoiceState } from '../contract';
 import { t } from '../i18n';
 import { asList, asRecord, asText, cachedJson, readText, writeSetting } from '../lib/settings';
 import { chooseDevice } from '../services/audio/devices';
+import { talkKeyHint } from '../services/keymap/shown';
 import { mainStore } from '../store';
 
 interface AudioProfile {
@@ -63,4 +64,6 @@ export async function applyAudioProfile(profile: AudioProfile): Promise<void> {
   }
   writeSetting(ACTIVE_KEY, profile.id);
   mainStore().pushLocalEvent(t('menu.event.audioProfileActive', { name: audioProfileName(profile) }));
+  const hint = profile.pushToTalk && talkKeyHint();
+  if (hint) mainStore().pushLocalEvent(hint);
 }

@@ -1,6 +1,8 @@
 import { expect, onTestFinished, test, vi } from 'vitest';
+import { t } from '../i18n';
 import { openMicrophone, resolveDevice } from '../services/audio/devices';
 import { audioKey, loadMergedAudioPreferences } from '../services/audio/preferences';
+import { mainStore } from '../store';
 import { backEnd } from '../testing/backEnd';
 import { applyAudioProfile, audioProfiles } from './audio-profiles';
 import { applyPersistedAudioSettings } from './start-audio';
@@ -38,6 +40,8 @@ test('a profile outlasts the next start, and leaves the chosen microphone alone'
   backEnd.answer('voice:get-persisted-audio-preferences', ENGINE);
   await applyPersistedAudioSettings();
   await applyAudioProfile(audioProfiles().find(({ id }) => id === 'ptt')!);
+  // The space bar is the talk key, and writes while somebody writes.
+  expect(mainStore().eventLog[0].text).toBe(t('settings.hotkeys.pttWriting', { key: t('keys.space') }));
   await applyPersistedAudioSettings();
   expect(backEnd.sent('voice:apply-startup-preferences')).toMatchObject([{ pushToTalk: false }, { pushToTalk: true }]);
   expect(backEnd.sent('voice:set-input-device')).toEqual([]);

@@ -1,5 +1,6 @@
 import { t } from '../../i18n';
-import { modifierOfSide, partsOf } from '../../lib/keys';
+import { isMouseBinding, modifierOfSide, partsOf } from '../../lib/keys';
+import { bindingOf } from './hotkeys';
 
 function nameOf(part: string): string {
   const modifier = modifierOfSide(part);
@@ -13,3 +14,9 @@ function nameOf(part: string): string {
 /** "ctrl+shift+d" as it is printed on the user's keyboard. */
 export const displayBinding = (binding: string) =>
   partsOf(binding).map(nameOf).join('+') || t('settings.hotkeys.unbound');
+
+/** In a text field keys are for writing. Nothing when that is no matter. */
+export function talkKeyHint(): string | undefined {
+  const key = bindingOf('ptt');
+  return key && !isMouseBinding(key) ? t('settings.hotkeys.pttWriting', { key: displayBinding(key) }) : undefined;
+}

@@ -1,6 +1,6 @@
 import { useSyncExternalStore } from 'react';
 import { useI18n } from '../../i18n';
-import { displayBinding } from '../../services/keymap/shown';
+import { displayBinding, talkKeyHint } from '../../services/keymap/shown';
 import { readFlag } from '../../lib/settings';
 import { useKeyCapture } from '../../lib/use-key-capture';
 import { audioKey } from '../../services/audio/preferences';
@@ -48,25 +48,28 @@ export function HotkeyRow({ action, label, icon, capturing, onCapturing }: Props
   const shown = binding ? displayBinding(binding) : t('settings.hotkeys.unbound');
   const other = binding && ACTIONS.find((one) => one !== action && bindingOf(one) === binding);
   return (
-    <button
-      type="button"
-      className={classes('settings-row', capturing && 'is-capturing')}
-      onClick={() => onCapturing(!capturing)}
-      onBlur={() => capturing && onCapturing(false)}
-    >
-      {icon && <SpriteIcon id={icon} />}
-      <span className="settings-row-label">
-        {label}
-        {other && (
-          <span className="yorn-hint">
-            {' '}
-            {t('settings.hotkeys.alsoUsed', { action: t(`settings.hotkeys.${other}`) })}
-          </span>
-        )}
-      </span>
-      <kbd className={classes(!binding && 'is-unbound')} aria-live="polite">
-        {capturing ? t('settings.hotkeys.pressKey') : shown}
-      </kbd>
-    </button>
+    <>
+      <button
+        type="button"
+        className={classes('settings-row', capturing && 'is-capturing')}
+        onClick={() => onCapturing(!capturing)}
+        onBlur={() => capturing && onCapturing(false)}
+      >
+        {icon && <SpriteIcon id={icon} />}
+        <span className="settings-row-label">
+          {label}
+          {other && (
+            <span className="yorn-hint">
+              {' '}
+              {t('settings.hotkeys.alsoUsed', { action: t(`settings.hotkeys.${other}`) })}
+            </span>
+          )}
+        </span>
+        <kbd className={classes(!binding && 'is-unbound')} aria-live="polite">
+          {capturing ? t('settings.hotkeys.pressKey') : shown}
+        </kbd>
+      </button>
+      {action === 'ptt' && <div className="yorn-hint">{talkKeyHint()}</div>}
+    </>
   );
 }
