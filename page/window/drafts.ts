@@ -59,6 +59,15 @@ export function moveDraft(from: string, to: string): void {
   keepDraft(from, undefined);
 }
 
+const textsIn = (draft: unknown): string[] =>
+  typeof draft === 'string' ? [draft.trim()] : Object.values(draft ?? {}).flatMap(textsIn);
+
+/** All that quitting would lose: of each form the longest text. */
+export const begunTexts = () =>
+  [...drafts.values()]
+    .map((draft) => textsIn(draft).reduce((longest, text) => (text.length > longest.length ? text : longest), ''))
+    .filter(Boolean);
+
 /** Every test begins with none. */
 export const forgetDrafts = () => drafts.clear();
 

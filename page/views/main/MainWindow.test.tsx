@@ -1,4 +1,4 @@
-import { act, render, screen, waitFor } from '@testing-library/react';
+import { act, render, screen, waitFor, within } from '@testing-library/react';
 import userEvent from '@testing-library/user-event';
 import { expect, test } from 'vitest';
 import { I18nProvider, t } from '../../i18n';
@@ -6,6 +6,7 @@ import { runViewEntry } from '../../services/appearance/view-preferences';
 import { useMainStore } from '../../store';
 import { backEnd } from '../../testing/backEnd';
 import { ConfirmHost } from '../../ui/confirm';
+import { keepDraft } from '../../window/drafts';
 import { seasonsOn } from '../seasons/seasons';
 import { StatusBar } from '../status-bar/StatusBar';
 import { Toolbar } from '../toolbar/Toolbar';
@@ -55,6 +56,22 @@ test('a quit question lost in a reload is answered at the start; Escape stays an
     await userEvent.keyboard(key);
   }
   expect(backEnd.sent('app:confirm-quit')).toEqual([false, false, true].map((quit) => ({ quit, tray: false })));
+});
+
+test('the quit question names the texts and the transfers that would be lost', async () => {
+  await showMainWindow();
+  keepDraft('chat', 'the story that ');
+  keepDraft('form', { name: 'Attic', topic: 'boxes and lamps', order: 4 });
+  const file = { direction: 'upload', path: '/', bytesTransferred: 1, totalBytes: 2, percent: 50 } as const;
+  const tell = (id: number, name: string, status: 'running' | 'finished') =>
+    backEnd.emit('connection:on-file-transfer-progress', { ...file, id, name, status, connectionId: 'c1' });
+  tell(1, 'done.mkv', 'running');
+  tell(2, 'film.mkv', 'running');
+  tell(1, 'done.mkv', 'finished');
+  act(() => backEnd.emit('app:on-quit-confirm'));
+  const named = within(screen.getByRole('alertdialog')).getAllByRole('listitem');
+  expect(named.map(({ textContent }) => textContent)).toEqual(['the story that', 'boxes and lamps', 'film.mkv']);
+  await userEvent.keyboard('{Escape}');
 });
 
 test('the number of unread chats leads to the first of them', async () => {

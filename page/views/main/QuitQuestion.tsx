@@ -1,10 +1,11 @@
-import { useEffect, useState } from 'react';
+import { useEffect, useRef, useState } from 'react';
 import { orvaneInvoke, orvaneOn, orvaneSend } from '../../bridge';
 import { useI18n } from '../../i18n';
 import { mainStore } from '../../store';
 import { isSavingRecording, recordingSettled } from '../../store/recording';
 import { Button } from '../../ui';
 import { Modal } from '../../ui/Modal';
+import { begunTexts } from '../../window/drafts';
 
 const STAY = { quit: false, tray: false };
 
@@ -23,9 +24,43 @@ function isOnlyRecording(): boolean {
   );
 }
 
+const MOST_NAMED = 4;
+
+function Lost({ title, names }: { title: string; names: string[] }) {
+  if (names.length === 0) return null;
+  return (
+    <div className="quit-lost">
+      {title}
+      <ul>
+        {names.slice(0, MOST_NAMED).map((name, at) => (
+          <li key={at} className="yorn-ellipsis" dir="auto">
+            {name.slice(0, 200)}
+          </li>
+        ))}
+        {names.length > MOST_NAMED && <li>…</li>}
+      </ul>
+    </div>
+  );
+}
+
+/** The names of the files that are under way, in whichever window they were chosen. */
+function useTransfers() {
+  const running = useRef(new Map<number, string>());
+  useEffect(
+    () =>
+      orvaneOn('connection:on-file-transfer-progress', ({ id, name, status }) => {
+        if (status === 'running') running.current.set(id, name);
+        else running.current.delete(id);
+      }),
+    [],
+  );
+  return running.current;
+}
+
 export function QuitQuestion() {
   const { t } = useI18n();
   const [asked, setAsked] = useState(false);
+  const transfers = useTransfers();
   useEffect(() => {
     // A reload loses an open question, and the program would wait for its answer and ignore every further close.
     orvaneInvoke('app:confirm-quit', STAY).catch(() => {});
@@ -54,6 +89,8 @@ export function QuitQuestion() {
       }
     >
       <p>{t('desktop.closeConfirmMessage')}</p>
+      <Lost title={t('desktop.closeConfirmTexts')} names={begunTexts()} />
+      <Lost title={t('desktop.closeConfirmTransfers')} names={[...transfers.values()]} />
       <div className="yorn-hint">{t('desktop.closeConfirmDetail')}</div>
     </Modal>
   );
