@@ -11,6 +11,7 @@ import { useOpening } from '../../window/route';
 import { useAction } from '../../window/use-action';
 import { useLoader } from '../../window/use-loader';
 import { useCloseWhenDone, useDocumentTitle, useEscapeClosesWindow } from '../../window/use-window';
+import { isStillMeant } from '../shared/meant-channel';
 import { insert, type Selected, wrap } from './wrap';
 
 /** A shade beside a colour that somebody may want: when it comes back, the picker was cancelled. */
@@ -30,11 +31,14 @@ async function close() {
 
 async function mayReplace(
   call: ConnectionCall,
-  { mode, channelId, initialDescription }: ChannelDescriptionWindowState,
+  { mode, channelId, name, initialDescription }: ChannelDescriptionWindowState,
 ) {
   if (mode === 'form' || !channelId) return true;
   const now = await call('connection:get-channel-edit-details', { channelId, refresh: true }).catch(() => null);
-  return mayReplaceText(initialDescription, now?.description, UNTIL_ANSWERED);
+  return (
+    (await isStillMeant(name, now?.name, UNTIL_ANSWERED)) &&
+    mayReplaceText(initialDescription, now?.description, UNTIL_ANSWERED)
+  );
 }
 
 interface EditorProps {

@@ -5,12 +5,13 @@ import { isRefusal } from '../../bridge/errors';
 import { useI18n } from '../../i18n';
 import { channelLabel, findNode } from '../../services/tree/nodes';
 import { Button, Notice, Spacer, Stack, Tabs, useDraft, WindowLayout } from '../../ui';
-import { askConfirm, mayReplaceText } from '../../ui/confirm';
+import { mayReplaceText } from '../../ui/confirm';
 import { type ConnectionCall, useServerDraft, useServerInfo, useTree } from '../../window/connection';
 import { useOpening } from '../../window/route';
 import { useAction } from '../../window/use-action';
 import { useConnectionLoader } from '../../window/use-loader';
 import { useCloseWhenDone, useDocumentTitle, useEscapeClosesWindow } from '../../window/use-window';
+import { isStillMeant } from '../shared/meant-channel';
 import * as form from './form';
 import { AdvancedTab, AudioTab, type Limits, PermissionsTab, StandardTab } from './tabs';
 
@@ -128,20 +129,6 @@ function ChannelEditor() {
     }
   }
 
-  async function isMeant(nameNow = meant.current): Promise<boolean> {
-    const isSame = nameNow.trim() === meant.current.trim();
-    const question = {
-      title: t('common.save'),
-      message: t('channelEdit.otherChannel', { name: meant.current, now: nameNow }),
-      confirmLabel: t('common.save'),
-      danger: true,
-      signal: loaded.connection.left,
-    };
-    if (!isSame && !(await askConfirm(question))) return false;
-    meant.current = nameNow;
-    return true;
-  }
-
   /** False when the user would rather keep what somebody else has written. */
   async function change(): Promise<boolean> {
     const sent = { form: draft.changes, powers: powers.changes };
@@ -151,7 +138,8 @@ function ChannelEditor() {
     // Of the description only the server knows the newest.
     const refresh = 'description' in record;
     const now = await call('connection:get-channel-edit-details', { channelId, refresh }).catch(() => null);
-    if (!(await isMeant(now?.name))) return false;
+    if (!(await isStillMeant(meant.current, now?.name, loaded.connection.left))) return false;
+    meant.current = now?.name ?? meant.current;
     for (const field of ['topic', 'description'] as const) {
       const before = draft.baseline![field];
       if (field in record && !(await mayReplaceText(before, now?.[field], loaded.connection.left))) return false;

@@ -8,7 +8,7 @@ import { mainStore, useMainStore } from '../../store';
 import { classes, type Tab, Tabs } from '../../ui';
 import { Composer } from './Composer';
 import { Messages } from './Messages';
-import { imageDroppedIn, sendImage } from './send-image';
+import { imageDroppedIn, isOfOtherChannel, sendImage } from './send-image';
 
 /** Who clicks on a chat means to write; the arrow keys only look around. Elsewhere letters would act as hotkeys. */
 function writeAfterClick({ detail, target }: MouseEvent): void {
@@ -64,13 +64,11 @@ function PartnerStatus() {
   );
 }
 
-/** Servers give a channel message to the sender's own channel, so none goes out from the chat of another one. */
 function Elsewhere() {
   const { t } = useI18n();
-  const own = useMainStore(({ tree, activeChatChannelId: chat }) => {
-    const id = chat?.startsWith('ch-') ? ownChannelId(tree) : undefined;
-    return id && id !== chat ? findNode(tree, id) : undefined;
-  });
+  const own = useMainStore(({ tree, activeChatChannelId: chat }) =>
+    isOfOtherChannel(chat) ? findNode(tree, ownChannelId(tree)) : undefined,
+  );
   return (
     <div className="chat-elsewhere" role="status">
       {own && t('chat.elsewhere', { channel: channelLabel(own) })}
