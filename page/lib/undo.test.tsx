@@ -2,7 +2,7 @@ import { fireEvent, render, screen } from '@testing-library/react';
 import userEvent from '@testing-library/user-event';
 import { useState } from 'react';
 import { expect, test } from 'vitest';
-import { forgetEdits, installUndo, typeInto } from './undo';
+import { forgetEdits, installUndo, rewrite, typeInto } from './undo';
 
 installUndo();
 
@@ -41,7 +41,8 @@ test('a field takes back words, deletions and emoji one by one, and brings them 
   ]);
   expect([after('redo'), after('redo')]).toEqual(['one ', 'one two']);
   typeInto(field, '!');
-  expect([after('redo'), after('undo')]).toEqual(['one two!', 'one two']);
+  rewrite(field, '[b]one two![/b]');
+  expect([after('redo'), after('undo'), after('undo')]).toEqual(['[b]one two![/b]', 'one two!', 'one two']);
 });
 
 test('what a script has written stays, and another text comes back into no other', async () => {

@@ -62,7 +62,8 @@ function noteEdit(event: Event): void {
     kind === edits.kind &&
     (event.isComposing ||
       (RUNS.test(kind) && old.start === old.end && old.start === edits.left.start && !beginsWord(old, event.data)));
-  if (!goesOn) edits.undo.push(old);
+  // What a dead key shows for a moment is no step.
+  if (!goesOn && edits.undo.at(-1)?.text !== old.text) edits.undo.push(old);
   const most = Math.min(MOST_STEPS, Math.ceil(MOST_LETTERS / (old.text.length + 1)));
   edits.undo.splice(0, edits.undo.length - most);
   Object.assign(edits, { redo: [], left: momentOf(field), kind });
@@ -76,6 +77,10 @@ function endComposition(event: Event): void {
 const tellInput = (field: Field, type: string, inputType: string) =>
   field.dispatchEvent(new InputEvent(type, { bubbles: true, composed: true, inputType }));
 
+/** React takes no notice of what is set on the field itself. */
+const setText = (field: Field, text: string) =>
+  Object.getOwnPropertyDescriptor(Object.getPrototypeOf(field), 'value')!.set!.call(field, text);
+
 /** Whether there is something to undo or redo. */
 export function hasEdits(field: Field, way: 'undo' | 'redo'): boolean {
   return !field.readOnly && !field.disabled && currentEdits(field, field.value)[way].length > 0;
@@ -86,8 +91,7 @@ export function stepBack(field: Field, way: 'undo' | 'redo'): void {
   const edits = currentEdits(field, field.value);
   const { text, start, end } = edits[way].pop()!;
   edits[way === 'undo' ? 'redo' : 'undo'].push(momentOf(field));
-  // React takes no notice of what is set on the field itself.
-  Object.getOwnPropertyDescriptor(Object.getPrototypeOf(field), 'value')!.set!.call(field, text);
+  setText(field, text);
   if (start !== null) field.setSelectionRange(start, end);
   tellInput(field, 'input', way === 'undo' ? 'historyUndo' : 'historyRedo');
   Object.assign(edits, { left: momentOf(field), kind: '' });
@@ -97,6 +101,13 @@ export function stepBack(field: Field, way: 'undo' | 'redo'): void {
 export function typeInto(field: HTMLTextAreaElement, text: string): void {
   tellInput(field, 'beforeinput', 'insertReplacementText');
   field.setRangeText(text, field.selectionStart, field.selectionEnd, 'end');
+  tellInput(field, 'input', 'insertReplacementText');
+}
+
+/** The same for all of its text. */
+export function rewrite(field: HTMLTextAreaElement, text: string): void {
+  tellInput(field, 'beforeinput', 'insertReplacementText');
+  setText(field, text);
   tellInput(field, 'input', 'insertReplacementText');
 }
 

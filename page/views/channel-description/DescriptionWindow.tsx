@@ -4,6 +4,7 @@ import { closeWindow, orvaneInvoke } from '../../bridge';
 import type { ChannelDescriptionWindowState } from '../../contract';
 import { useI18n } from '../../i18n';
 import { UNTIL_ANSWERED } from '../../lib/endings';
+import { rewrite } from '../../lib/undo';
 import { Button, EmptyState, IconButton, Notice, Spacer, WindowLayout } from '../../ui';
 import { mayReplaceText } from '../../ui/confirm';
 import { type ConnectionCall, useServerDraft, useWindowConnection } from '../../window/connection';
@@ -86,7 +87,7 @@ function Editor({ state, loading }: EditorProps) {
 
   function show(changed: Selected) {
     toSelect.current = changed;
-    setText(changed.text);
+    rewrite(field.current!, changed.text);
   }
 
   /** The picker tells each colour that is tried, and when it is cancelled the first one again. */
