@@ -94,10 +94,10 @@ TEST_F(Transfers, ATransferThatBreaksOffLeavesTheOldFileWhole)
 // All bytes wait in sockets long before a slow server has taken them, and it alone knows how that ends.
 TEST_F(Transfers, AnUploadIsDoneWhenTheServerSaysSo)
 {
-    put_file(target, some_bytes(8 << 20));
-    files().delay = 100ms;
+    put_file(target, some_bytes(1 << 20)); // which sockets take at once
+    files().delay = 200ms;
     for (const bool breaks_off : {false, true}) {
-        files().breaks_off_after = breaks_off ? std::optional(6 << 20) : std::nullopt;
+        files().breaks_off_after = breaks_off ? std::optional(1 << 19) : std::nullopt;
         rig.lines.clear();
         const int call = rig.begin("connection:upload-channel-file",
                                    {{"channelId", 1}, {"path", "/"}, {"sourcePath", target.string()}});
