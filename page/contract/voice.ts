@@ -199,7 +199,9 @@ export const voiceCommands = {
     z.object({ discard: flag.optional(), keep: flag.optional(), recording: text.optional() }).optional(),
     z.object({ empty: flag, data: number.array().optional(), recording: text.optional() }),
   ),
-  'voice:is-recording': command(none, z.object({ recording: flag })),
+  'voice:is-recording': command(none, z.object({ recording: flag, milliseconds: number.optional() })),
+  /** Where the recordings are now that nobody could be asked about when the program last ended. Told once. */
+  'voice:take-rescued-recordings': command(none, text.array()),
 };
 
 export const voiceEvents = {

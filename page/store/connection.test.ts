@@ -246,12 +246,18 @@ describe('when connected', () => {
     expect(mainStore()).toMatchObject({ recording: false, chatTabs: [], tree: [], connectionState: 'disconnected' });
   });
 
-  test('the user is told when a recording is full', async () => {
+  test('a full recording ends and asks for its name', async () => {
     vi.useFakeTimers();
     onTestFinished(() => void vi.useRealTimers());
+    backEnd.answer('voice:stop-recording', { empty: false, recording: 'token' });
+    backEnd.answer('app:show-save-dialog', '/home/me/call.wav');
     await mainStore().toggleRecording();
-    vi.advanceTimersByTime(30 * 60_000);
-    expect(mainStore().eventLog[0]).toMatchObject({ text: expect.stringContaining('30'), level: 'warn' });
+    await vi.advanceTimersByTimeAsync(30 * 60_000);
+    expect(mainStore().eventLog).toContainEqual(
+      expect.objectContaining({ text: expect.stringContaining('30'), level: 'warn' }),
+    );
+    expect(mainStore().recording).toBe(false);
+    expect(backEnd.sent('app:write-binary-file')).toEqual([{ path: '/home/me/call.wav', recording: 'token' }]);
   });
 
   test('a page that is loaded anew can still stop the recording', async () => {

@@ -41,15 +41,32 @@ export const recordingSlice = {
 
 /** The engine records on while the page is loaded anew. */
 export async function loadRecordingState(): Promise<void> {
-  if ((await orvaneInvoke('voice:is-recording'))?.recording) set({ recording: true });
+  const state = await orvaneInvoke('voice:is-recording');
+  if (!state?.recording) return;
+  set({ recording: true });
+  endWhenFull(state.milliseconds);
+}
+
+export async function tellOfRescuedRecordings(): Promise<void> {
+  const paths = await orvaneInvoke('voice:take-rescued-recordings').catch(() => null);
+  for (const path of paths ?? []) pushLocalEvent(t('recording.saved', { path }));
+}
+
+/** Who went on talking would learn only afterwards that the rest is missing. */
+function endWhenFull(recorded = 0): void {
+  clearTimeout(whenFull);
+  whenFull = setTimeout(() => {
+    pushLocalEvent(t('recording.full'), 'warn');
+    void get().toggleRecording();
+  }, LONGEST_MS - recorded);
 }
 
 function announce(recording: boolean): void {
   set({ recording });
   orvaneSend('connection:set-recording', { recording });
   void playSound(recording ? 'recording.started' : 'recording.stopped');
-  clearTimeout(whenFull);
-  if (recording) whenFull = setTimeout(() => pushLocalEvent(t('recording.full'), 'warn'), LONGEST_MS);
+  if (recording) endWhenFull();
+  else clearTimeout(whenFull);
 }
 
 async function start(): Promise<undefined> {

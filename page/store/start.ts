@@ -24,7 +24,7 @@ import { takeMessage, takePoke, takePrivateChatStatus } from './incoming';
 import { followChats, followLog } from './kept';
 import { useMediaPanel } from './media-panel';
 import { takeUnreadOfflineMessages } from './offline-messages';
-import { loadRecordingState } from './recording';
+import { loadRecordingState, tellOfRescuedRecordings } from './recording';
 import { takeChannelInfo, takeUserInfo } from './selection';
 import {
   CHAT_BEGUN,
@@ -56,6 +56,7 @@ export const startSlice = {
     set({ statusText: statusTextOf(get().connectionState) });
     await Promise.allSettled([reloadActiveConnectionUi(), loadForumIdentity(), get().reloadBookmarks()]);
     if (!isMainWindow()) return;
+    void tellOfRescuedRecordings();
     await Promise.allSettled([warnOfMissingParts(), loadRecordingState()]);
     await applyConnectUrl(await takePendingLink());
     await connectStartupBookmarks();

@@ -25,7 +25,7 @@ std::string system_text(int number)
     return valid_utf8(std::generic_category().message(number));
 }
 
-bool write_through(int descriptor, std::string_view bytes)
+bool write_all(int descriptor, std::string_view bytes)
 {
     while (!bytes.empty()) {
         ssize_t count = write(descriptor, bytes.data(), bytes.size());
@@ -33,7 +33,7 @@ bool write_through(int descriptor, std::string_view bytes)
             return false;
         bytes.remove_prefix(std::max<ssize_t>(count, 0));
     }
-    return fsync(descriptor) == 0;
+    return true;
 }
 
 } // namespace
@@ -75,7 +75,8 @@ Result<> write_atomic(const fs::path& path, std::string_view bytes, unsigned mod
     const fs::path beside = path.parent_path()
         / fmt::format("{}.tmp-{}", cut_chars(valid_utf8(path.stem().string()), 50), to_hex(random_bytes(16)));
     File file{open(beside.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, mode)};
-    if (file.descriptor < 0 || !write_through(file.descriptor, bytes) || rename(beside.c_str(), path.c_str()) != 0) {
+    if (file.descriptor < 0 || !write_all(file.descriptor, bytes) || fsync(file.descriptor) != 0
+        || rename(beside.c_str(), path.c_str()) != 0) {
         const int why = errno;
         unlink(beside.c_str());
         return not_written(why);
@@ -102,6 +103,16 @@ Result<> write_chosen_file(const fs::path& path, std::string_view bytes, unsigne
     if (written && !is_new)
         fs::permissions(target, before.permissions(), problem); // whatever the user's mask takes away
     return written;
+}
+
+Result<> write_at(const fs::path& path, std::size_t at, std::string_view bytes)
+{
+    std::error_code problem;
+    fs::create_directories(path.parent_path(), problem);
+    File file{open(path.c_str(), O_WRONLY | O_CREAT | O_CLOEXEC, 0600)};
+    if (file.descriptor < 0 || lseek(file.descriptor, off_t(at), SEEK_SET) < 0 || !write_all(file.descriptor, bytes))
+        return not_written(errno);
+    return {};
 }
 
 void remove_unfinished(const fs::path& folder)

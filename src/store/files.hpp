@@ -23,6 +23,8 @@ Result<> write_atomic(const fs::path& path, std::string_view bytes, unsigned mod
 // The same for a file of the user's own choice: a symbolic link stays and its target is written, and an existing file
 // keeps its rights. `mode` is for a new one.
 Result<> write_chosen_file(const fs::path& path, std::string_view bytes, unsigned mode = 0666);
+// Into a file that grows, from that byte on. It is made when it's missing, with its folder, and not forced to the disk.
+Result<> write_at(const fs::path& path, std::size_t at, std::string_view bytes);
 // Where a symbolic link leads; any other path as it is.
 fs::path link_target(const fs::path& path);
 // What a killed program has left in the folder while it wrote. Nobody may be writing there now.

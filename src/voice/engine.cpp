@@ -524,19 +524,20 @@ void Engine::stop_transmit_sound()
     update_threads();
 }
 
-void Engine::start_recording()
+std::shared_ptr<const Recording> Engine::start_recording()
 {
     controls.recording = std::make_shared<Recording>();
     update_threads();
     keep_watch();
+    return controls.recording;
 }
 
-std::shared_ptr<Recording> Engine::stop_recording()
+std::shared_ptr<const Recording> Engine::stop_recording()
 {
     std::shared_ptr<Recording> recording = std::exchange(controls.recording, nullptr);
     update_threads();
     if (recording)
-        recording->collect();
+        recording->finish();
     return recording;
 }
 

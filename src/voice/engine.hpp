@@ -106,10 +106,10 @@ public:
     bool play_transmit_sound(dsp::Samples samples, double factor, bool hear_local, bool mute_mic);
     void stop_transmit_sound();
 
-    void start_recording();
-    bool is_recording() const { return controls.recording != nullptr; }
-    // Null when none was running.
-    std::shared_ptr<Recording> stop_recording();
+    std::shared_ptr<const Recording> start_recording();
+    // These two are null when none is running.
+    std::shared_ptr<const Recording> recording() const { return controls.recording; }
+    std::shared_ptr<const Recording> stop_recording();
 
 private:
     // Who hears the user, whether push-to-talk lets them, and whether a whisper is held.

@@ -7,26 +7,36 @@
 
 namespace orvane_yorn::voice {
 
-// Up to half an hour of sound, fed by a thread that must not allocate.
+// Fed by a thread that must not allocate.
 class Track {
 public:
     // At most one frame at a time.
     void feed(std::span<const float> samples);
-    // For the owner, every few seconds at the latest. True when the track has just become full.
-    bool collect();
+    void collect();
 
-    std::deque<std::int16_t> kept;
+    std::deque<std::int16_t> kept; // what isn't mixed yet
 
 private:
     Ring<std::int16_t, 1 << 19> fresh;
 };
 
-struct Recording {
-    Track microphone, playback;
+// Up to half an hour of both tracks in one WAV file. It is mixed as it goes: a program that is told to end has no time
+// for that.
+class Recording {
+public:
+    Recording();
 
+    // For the owner, every few seconds at the latest.
     void collect();
-    // Both tracks in one WAV file; no bytes when they hold nothing but silence. Takes long, and uses the tracks up.
-    std::string take_wav();
+    // Takes in the rest.
+    void finish();
+
+    Track microphone, playback;
+    std::string wav; // its header is right once it is finished
+    bool is_silent = true;
+
+private:
+    void mix(std::size_t count);
 };
 
 } // namespace orvane_yorn::voice

@@ -126,17 +126,29 @@ Result<Samples> load_wav(const std::filesystem::path& path, std::optional<std::s
     return decode_wav(**bytes, most);
 }
 
-std::string encode_wav(std::span<const std::int16_t> samples)
+std::string wav_header(std::size_t samples)
 {
     using std::uint16_t, std::uint32_t;
-    const auto size = uint32_t(samples.size_bytes());
+    const auto size = uint32_t(samples * sizeof(std::int16_t));
     std::string bytes = "RIFF";
     append(bytes, 36 + size);
     bytes += "WAVEfmt ";
     append(bytes, uint32_t(16), whole_numbers, uint16_t(1), sample_rate, 2 * sample_rate, uint16_t(2), uint16_t(16));
     bytes += "data";
     append(bytes, size);
-    bytes.append(reinterpret_cast<const char*>(samples.data()), size);
+    return bytes;
+}
+
+std::size_t samples_in_wav(std::size_t file_size)
+{
+    constexpr std::size_t header = 44;
+    return (file_size - header) / sizeof(std::int16_t);
+}
+
+std::string encode_wav(std::span<const std::int16_t> samples)
+{
+    std::string bytes = wav_header(samples.size());
+    bytes.append(reinterpret_cast<const char*>(samples.data()), samples.size_bytes());
     return bytes;
 }
 

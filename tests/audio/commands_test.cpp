@@ -423,5 +423,33 @@ TEST_F(Recording, IsKeptUnderATokenUntilItIsWritten)
     EXPECT_FALSE(features::audio::has_recording(*rig.app));
 }
 
+TEST_F(Recording, OutlastsAProgramThatEndsWithoutAWord)
+{
+    const fs::path copies = rig.folder.path / "recordings";
+    auto copy = [&] { return fs::directory_iterator(copies)->path(); };
+    auto is_empty = [&] { return !fs::exists(copies) || fs::is_empty(copies); };
+    rig.get("voice:start-recording");
+    engine().play_local_sound(tone(200 * frame_size), 100);
+    for (int frame = 0; frame < 200; ++frame) {
+        sound.listen(frame_size);
+        rig.loop->advance(20ms);
+    }
+    settle();
+    const Samples kept = voice::dsp::decode_wav(contents(copy())).value();
+    EXPECT_GE(kept.size(), 100 * frame_size);
+    EXPECT_GT(loudness(kept, 500), 0.1);
+    EXPECT_EQ(rig.get("voice:take-rescued-recordings"), json::array()); // it is this run's own
+
+    const fs::path left = copies / "left.wav";
+    fs::copy(copy(), left);
+    rig.get("voice:stop-recording", {{"discard", true}});
+    const json rescued = rig.get("voice:take-rescued-recordings");
+    ASSERT_EQ(rescued.size(), 1);
+    EXPECT_EQ(voice::dsp::decode_wav(contents(rescued[0])).value(), kept);
+    fs::remove(rescued[0]);
+    EXPECT_TRUE(is_empty());
+    EXPECT_EQ(rig.get("voice:take-rescued-recordings"), json::array());
+}
+
 } // namespace
 } // namespace orvane_yorn::tests

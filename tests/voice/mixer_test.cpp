@@ -233,8 +233,8 @@ TEST_F(Mixing, TheClippedMixFeedsTheEchoReferenceAndTheRecording)
     EXPECT_THAT(mixer.echo_reference.played.read(room), testing::ElementsAreArray(&left[block_size], block_size));
 
     recording->microphone.feed(Samples(frame_size, 0.5f));
-    recording->collect();
-    const Samples file = dsp::decode_wav(recording->take_wav()).value();
+    recording->finish();
+    const Samples file = dsp::decode_wav(recording->wav).value();
     ASSERT_EQ(file.size(), frame_size);
     EXPECT_EQ(file[block_size - 1], 32767 / 32768.f);
     EXPECT_EQ(file[block_size], 16383 / 32768.f);
@@ -266,8 +266,9 @@ TEST(Recording, WhatIsSaidAfterTheMicrophoneWasAwayKeepsItsPlace)
     };
     pass(100, 0);
     pass(10, 0.5f);
-    const auto& voice = recording.microphone.kept;
-    const auto begin = std::ranges::find_if(voice, [](std::int16_t sample) { return sample != 0; }) - voice.begin();
+    recording.finish();
+    const Samples voice = dsp::decode_wav(recording.wav).value();
+    const auto begin = std::ranges::find_if(voice, [](float sample) { return sample != 0; }) - voice.begin();
     EXPECT_NEAR(double(begin), 100 * frame_size, 13 * frame_size);
 }
 

@@ -465,12 +465,6 @@ OpenFeed feeds_of(App& app)
     };
 }
 
-bool has_recording(App& app)
-{
-    const auto& running = app.part<Audio>().engine;
-    return (running && running->is_recording()) || has_unsaved_recording(app);
-}
-
 void set_spatial_keeper(App& app, SpatialKeeper keeper)
 {
     app.part<Audio>().spatial_keeper = std::move(keeper);
