@@ -1,6 +1,7 @@
 import './shared.css';
 import { type ReactNode, useEffect, useRef } from 'react';
 import { useI18n } from '../../i18n';
+import { mainStore } from '../../store';
 import { Button, Notice } from '../../ui';
 import { Modal } from '../../ui/Modal';
 import { useAction } from '../../window/use-action';
@@ -17,6 +18,8 @@ interface Props {
   onClose(): void;
   /** The button to cancel calls it first, and no other way to close. */
   onGiveUp?(): void;
+  /** What the log keeps when it fails after the dialog has gone with its server. */
+  written: string;
   /** Why it can't be done any more. */
   obstacle?: string;
   children: ReactNode;
@@ -33,6 +36,7 @@ export function ActionDialog({
   act,
   onClose,
   onGiveUp,
+  written,
   obstacle,
   children,
 }: Props) {
@@ -47,8 +51,19 @@ export function ActionDialog({
     first?.select();
   }, [error]);
 
+  const isOpen = useRef(false);
+  useEffect(() => {
+    isOpen.current = true;
+    return () => void (isOpen.current = false);
+  }, []);
+  const actOrTell = () =>
+    act().catch((failure) => {
+      if (!isOpen.current) mainStore().pushLocalEvent(`${failureText} ${written}`, 'error');
+      throw failure;
+    });
+
   const mayAct = ready && !obstacle;
-  const submit = () => mayAct && run(act, failureText);
+  const submit = () => mayAct && run(actOrTell, failureText);
   const cancel = () => {
     onGiveUp?.();
     onClose();

@@ -1,10 +1,11 @@
 import { act, fireEvent, render, screen, waitFor, within } from '@testing-library/react';
 import user from '@testing-library/user-event';
 import { beforeEach, expect, onTestFinished, test } from 'vitest';
-import { I18nProvider, setLocale } from '../../i18n';
+import { I18nProvider, setLocale, t } from '../../i18n';
 import { UNTIL_ANSWERED } from '../../lib/endings';
 import type { TreeNode } from '../../contract';
 import { mainStore } from '../../store';
+import { dropRequests } from '../../store/moderation';
 import { backEnd } from '../../testing/backEnd';
 import { client, homeTree, startConnected } from '../../testing/server';
 import { ConfirmHost } from '../../ui/confirm';
@@ -69,6 +70,17 @@ test('a poke stays when its target leaves, says so, and goes on when they are ba
   act(() => mainStore().openPokeSend({ ...ada, clientId: 9 }));
   await user.keyboard('{Enter}');
   await waitFor(() => expect(backEnd.sent('connection:poke')).toMatchObject([{ clientId: 9, message: 'please stop' }]));
+});
+
+test('a poke that fails with its connection leaves its text in the log', async () => {
+  let fail = (_: Error) => {};
+  await seeTree(client(7, 'Ada'));
+  backEnd.answer('connection:poke', () => new Promise((_, reject) => (fail = reject)));
+  act(() => mainStore().openPokeSend({ clientId: 7, clientUniqueId: 'uid-Ada', nickname: 'Ada' }));
+  await user.keyboard('come at nine{Enter}');
+  act(() => dropRequests());
+  await act(async () => fail(new Error('lost')));
+  expect(mainStore().eventLog[0]).toMatchObject({ text: `${t('poke.failed')} Ada: come at nine`, level: 'error' });
 });
 
 test('a ban goes out with the kinds that are ticked and permitted, or by unique id for somebody absent', async () => {

@@ -31,6 +31,7 @@ export function ChannelPasswordDialog({ channelId, channelName }: { channelId: s
       confirmLabel={t('channelPassword.join')}
       ready={password !== ''}
       failureText={t('channelPassword.joinFailed')}
+      written={channelName}
       act={() => mainStore().joinChannel(channelId, password)}
       onClose={mainStore().clearChannelPasswordRequest}
     >
@@ -79,6 +80,7 @@ export function PokeDialog({ at, ...person }: ClientTarget) {
       icon="client-poke"
       confirmLabel={t('common.ok')}
       failureText={t('poke.failed')}
+      written={`${nickname}: ${message}`}
       act={poke}
       obstacle={absence}
       onGiveUp={() => setMessage('')}
@@ -120,6 +122,7 @@ export function KickDialog({ reasonId, ...person }: KickRequest) {
       confirmLabel={fromChannel ? t('context.user.kickChannel') : t('context.user.kickServer')}
       danger
       failureText={t('moderation.kickFailed')}
+      written={`${name}: ${reason}`}
       act={async () => {
         await mainStore().confirmKickRequest(reason);
         setReason('');
@@ -163,6 +166,7 @@ export function BanDialog({ clientId = 0, ...person }: BanRequest) {
       danger
       ready={!online || Object.values(kinds).includes(true)}
       failureText={t('moderation.banFailed')}
+      written={`${nickname}: ${reason}`}
       act={async () => {
         await mainStore().confirmBanRequest(reason, duration, kinds);
         setBan(NO_BAN);
