@@ -8,6 +8,7 @@
 #include "session/attempt.hpp"
 #include "session/audio.hpp"
 #include "session/event_log.hpp"
+#include "session/own_state.hpp"
 #include "session/reasons.hpp"
 #include "session/server.hpp"
 #include "session/texts.hpp"
@@ -185,6 +186,7 @@ void carry_out(Tab& tab, const Verdict& verdict)
     if (verdict.next != State::Reconnecting) {
         tab.away = false;
         tab.away_message.clear();
+        tab.part<Commander>().is_on = false;
         restore_away_audio(tab, false);
         // Who was on this server may be in the middle of a sentence, which is not for another one.
         if (tab.connection_count == 0)

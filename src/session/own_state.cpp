@@ -69,6 +69,8 @@ void tell_own_state(Tab& tab)
     sync_audio_flags_to(tab);
     if (tab.away)
         tab.tasks.spawn(tell_away(tab.shared_from_this()));
+    if (tab.part<Commander>().is_on)
+        tell_server(tab, {{"client_is_channel_commander", "1"}});
     if (tab.directory.recording)
         tell_server(tab, {{"client_is_recording", "1"}});
     if (tab.directory.hardware != voice::Hardware())

@@ -11,6 +11,10 @@ Later<Result<Rows>> tell_server(Tab& tab, link::Parameters properties);
 Task<> tell_away(TabRef tab);
 // Whether the user has a microphone and speakers.
 void tell_hardware(Tab& tab);
+// Whether the user is a channel commander there; that outlasts a loss, as being away does.
+struct Commander {
+    bool is_on = false;
+};
 // After entering: a new session on the server knows nothing.
 void tell_own_state(Tab& tab);
 

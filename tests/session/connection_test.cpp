@@ -2,6 +2,7 @@
 #include "link/refusals.hpp"
 #include "session/audio.hpp"
 #include "session/fixture.hpp"
+#include "session/own_state.hpp"
 
 namespace orvane_yorn::tests {
 namespace {
@@ -166,6 +167,7 @@ TEST_F(Connection, ALostConnectionIsTriedAgainEverMoreSlowlyAndStaysAway)
     tab->away = true;
     tab->away_message = "Lunch";
     session::apply_away_audio(*tab);
+    rig.get("connection:set-own-channel-commander", {{"enabled", true}});
     rig.server().on_command = nullptr;
     const int waiting = rig.begin("connection:poke", {{"clientId", 2}});
     for (Loop::Time pause : {2s, 4s, 8s, 16s, 30s, 30s}) {
@@ -187,6 +189,7 @@ TEST_F(Connection, ALostConnectionIsTriedAgainEverMoreSlowlyAndStaysAway)
     EXPECT_THAT(states(), ElementsAre("reconnecting", "connected"));
     EXPECT_EQ(arg(rig.server().asked("clientupdate").at(1).row, "client_input_muted"), "1");
     EXPECT_EQ(arg(rig.server().asked("clientupdate").at(2).row, "client_away_message"), "Lunch");
+    EXPECT_EQ(arg(rig.server().asked("clientupdate").at(3).row, "client_is_channel_commander"), "1");
     EXPECT_FALSE(rig.voice->view.transmitting);
 
     fall_silent();
@@ -194,6 +197,7 @@ TEST_F(Connection, ALostConnectionIsTriedAgainEverMoreSlowlyAndStaysAway)
     say("error id=3329 msg=banned");
     EXPECT_EQ(states().back(), "error");
     EXPECT_FALSE(tab->away);
+    EXPECT_FALSE(tab->part<session::Commander>().is_on);
     EXPECT_FALSE(tab->input_muted);
 }
 

@@ -87,7 +87,11 @@ Task<Reply> request_talk_power(Ctx ctx, json payload)
 
 Task<Reply> set_own_channel_commander(Ctx ctx, json payload)
 {
-    return exec(ctx, {"clientupdate", {{"client_is_channel_commander", flag01(boolean(payload, "enabled"))}}});
+    const bool enabled = boolean(payload, "enabled");
+    Reply reply = co_await exec(ctx, {"clientupdate", {{"client_is_channel_commander", flag01(enabled)}}});
+    if (reply && ctx.tab)
+        ctx.tab->part<session::Commander>().is_on = enabled;
+    co_return reply;
 }
 
 Task<Reply> edit_client_description(Ctx ctx, json payload)
