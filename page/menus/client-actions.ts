@@ -8,9 +8,9 @@ import { privateChatId } from '../services/chat/chat-ids';
 import { findContact, setContactStatus } from '../services/contacts/contacts';
 import { databaseIdIn } from '../services/permissions/database-id';
 import * as nodes from '../services/tree/nodes';
-import { promptForConnection } from '../store';
 import { here, sameConnection } from '../store/access';
 import { draftPlaceAt } from '../store/drafts';
+import { serverLeft } from '../store/endings';
 import { confirmOwnRights, mayReplaceText } from '../ui/confirm';
 import { type DialogParams, openDialog } from '../window/dialogs';
 import { prompt, promptToSend } from '../window/prompt';
@@ -59,18 +59,21 @@ async function changeDescription({ node, at, gone }: Subject, info: UserInfo | n
     signal: gone,
   };
   await promptToSend(question, async (description) => {
-    if (description === initialValue) return;
+    if (description === initialValue) return true;
     const now = await orvaneInvoke('connection:refresh-user-info', `u-${person.clientId}`).catch(() => null);
     const isSame = now?.uniqueId === person.clientUniqueId;
-    if (!(await mayReplaceText(initialValue, isSame ? now?.description : undefined, gone))) return;
-    await orvaneInvoke('connection:edit-client-description', { ...person, description, ...at });
+    if (!(await mayReplaceText(initialValue, isSame ? now?.description : undefined, gone))) return false;
+    return orvaneInvoke('connection:edit-client-description', { ...person, description, ...at });
   });
 }
 
 export async function askForOwnNickname(question: { title: string; label: string; initialValue?: string }) {
   const at = here();
-  const nickname = (await promptForConnection({ ...question, icon: 'client-change_nickname', maxLength: 30 }))?.trim();
-  if (nickname) await orvaneInvoke('connection:set-own-nickname', { nickname, ...at });
+  const request = { ...question, icon: 'client-change_nickname', maxLength: 30, signal: serverLeft() };
+  await promptToSend(request, async (text) => {
+    const nickname = text.trim();
+    if (nickname !== question.initialValue) await orvaneInvoke('connection:set-own-nickname', { nickname, ...at });
+  });
 }
 
 function whisperToClient({ node, at }: Subject) {

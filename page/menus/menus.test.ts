@@ -132,7 +132,9 @@ test('what is done after a prompt names who was clicked, whoever has the number 
   backEnd.answer('connection:get-user-info', { uniqueId: 'uid-Ada', description: 'old' });
   const done = handleContextAction('user.description', ada);
   await settled();
-  useShownPrompt.getState().shown!.answer('new');
+  const { send, answer } = useShownPrompt.getState().shown!;
+  await send!('new');
+  answer('new');
   await done;
   expect(backEnd.sent('connection:edit-client-description')).toEqual([
     { ...ADA, description: 'new', connectionId: 'a' },
@@ -145,9 +147,12 @@ test("another administrator's description of somebody is replaced only when that
   const done = handleContextAction('user.description', ada);
   render(createElement(I18nProvider, null, createElement(ConfirmHost)));
   await settled();
-  useShownPrompt.getState().shown!.answer('new');
+  const { send, answer } = useShownPrompt.getState().shown!;
+  const sent = send!('new');
   await screen.findByText(/ALLERGIC/);
   await userEvent.keyboard('{Escape}');
+  expect(await sent).toBe(false);
+  answer(null);
   await done;
   expect(backEnd.sent('connection:edit-client-description')).toEqual([]);
 });

@@ -17,6 +17,8 @@ export interface PromptRequest {
   submitLabel?: string;
   /** Where what is written waits in the keeper of drafts. Not for passwords. */
   place?: string;
+  /** What is done with the text. The prompt stays when that fails, which it tells, or answers false. */
+  send?(text: string): Promise<unknown>;
   /** Cancels it. */
   signal: AbortSignal;
 }
@@ -33,26 +35,28 @@ let prompts = 0;
 export function prompt(request: PromptRequest): Promise<string | null> {
   if (request.signal.aborted) return Promise.resolve(null);
   useShownPrompt.getState().shown?.answer(null);
+  const id = ++prompts;
   return new Promise((resolve) => {
     const letGo = endWith(request.signal, () => answer(null));
     const answer = (text: string | null) => {
       letGo();
-      useShownPrompt.setState({ shown: null });
+      // What was sent may be answered when another one is shown.
+      if (useShownPrompt.getState().shown?.id === id) useShownPrompt.setState({ shown: null });
       resolve(text);
     };
-    useShownPrompt.setState({ shown: { ...request, id: ++prompts, answer } });
+    useShownPrompt.setState({ shown: { ...request, id, answer } });
   });
 }
 
-/** What is written outlives the prompt until it was sent, or given up by the button to cancel. */
-export async function promptToSend(
-  request: PromptRequest & { place: string },
-  send: (text: string) => Promise<unknown>,
-): Promise<void> {
-  const text = await prompt(request);
-  if (text === null) return;
-  await send(text);
-  keepDraft(request.place, undefined);
+/** What is written stays until it was sent, or given up by the button to cancel; at its `place` also when it ends. */
+export async function promptToSend(request: PromptRequest, send: (text: string) => Promise<unknown>): Promise<void> {
+  let sending: Promise<unknown> | undefined;
+  const text = await prompt({ ...request, send: (text) => (sending = send(text)) });
+  // One that ended with its subject while it was sending leaves the failure to whoever asked.
+  if (text === null && !request.signal.aborted) return;
+  if (!sending) return;
+  await sending;
+  if (request.place) keepDraft(request.place, undefined);
 }
 
 async function copyDialog(label: string, value: string): Promise<boolean> {

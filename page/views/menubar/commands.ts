@@ -53,11 +53,11 @@ export async function runReporting(run: () => unknown): Promise<void> {
 }
 
 /** A refusal names the permission that the user lacks. */
+const refusalText = (permission: string, error: unknown) =>
+  isMissingPermissionError(error) ? t('event.missingPermission', { permission }) : errorText(error);
+
 export function needing(permission: string, asked: Promise<unknown>): Promise<unknown> {
-  return asked.catch((error) => {
-    const text = isMissingPermissionError(error) ? t('event.missingPermission', { permission }) : errorText(error);
-    mainStore().pushLocalEvent(text, 'warn');
-  });
+  return asked.catch((error) => mainStore().pushLocalEvent(refusalText(permission, error), 'warn'));
 }
 
 export async function requestTalkPower(): Promise<void> {
@@ -70,8 +70,11 @@ export async function requestTalkPower(): Promise<void> {
     place: draftPlaceAt(at, 'talk-power'),
     signal: serverLeft(),
   };
-  const ask = (message: string) => orvaneInvoke('connection:request-talk-power', { message, ...at });
-  await needing('b_client_request_talker', promptToSend(question, ask));
+  await promptToSend(question, (message) =>
+    orvaneInvoke('connection:request-talk-power', { message, ...at }).catch((error) => {
+      throw new Error(refusalText('b_client_request_talker', error));
+    }),
+  );
 }
 
 export async function offerBookmarkMenu(bookmark: Bookmark, x: number, y: number): Promise<void> {

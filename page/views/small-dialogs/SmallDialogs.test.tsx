@@ -8,6 +8,7 @@ import { mainStore } from '../../store';
 import { dropRequests } from '../../store/moderation';
 import { backEnd } from '../../testing/backEnd';
 import { client, homeTree, startConnected } from '../../testing/server';
+import { askForOwnNickname } from '../../menus/client-actions';
 import { ConfirmHost } from '../../ui/confirm';
 import { prompt, promptToSend } from '../../window/prompt';
 import { AwayControl } from '../away/AwayControl';
@@ -168,6 +169,18 @@ test('what is written in a prompt that ends by itself waits for the next one', a
   ask(UNTIL_ANSWERED);
   expect([sent, screen.getByLabelText<HTMLInputElement>('Text').value]).toEqual([['half a thought'], 'Old']);
   await click('Cancel');
+});
+
+test('a nickname that is taken can be mended in the prompt', async () => {
+  backEnd.answer('connection:set-own-nickname', ({ nickname }) =>
+    nickname === 'Ann' ? Promise.reject(new Error('already taken')) : null,
+  );
+  act(() => void askForOwnNickname({ title: 'Change nickname', label: 'Nickname', initialValue: 'Me' }));
+  await user.keyboard('Ann{Enter}');
+  await screen.findByText('already taken');
+  await user.keyboard('Anna{Enter}');
+  await waitFor(() => expect(screen.queryByRole('dialog')).toBeNull());
+  expect(backEnd.sent('connection:set-own-nickname')).toMatchObject([{ nickname: 'Ann' }, { nickname: 'Anna' }]);
 });
 
 test('a notice leaves the focus to whoever is writing, and takes it from everybody else', () => {

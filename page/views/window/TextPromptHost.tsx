@@ -4,6 +4,7 @@ import { Button, TextField } from '../../ui';
 import { Modal } from '../../ui/Modal';
 import { useKept } from '../../window/drafts';
 import { type ShownPrompt, useShownPrompt } from '../../window/prompt';
+import { useAction } from '../../window/use-action';
 
 async function copyFrom(field: HTMLInputElement): Promise<boolean> {
   try {
@@ -27,6 +28,7 @@ function TextPrompt({ request }: { request: ShownPrompt }) {
   const field = useRef<HTMLInputElement>(null);
   const [text, setText] = useText(request);
   const [copyFailed, setCopyFailed] = useState(false);
+  const { busy, error, run } = useAction();
   const ready = readOnly || request.allowEmpty || text.trim() !== '';
   useEffect(() => {
     // Who comes back to their own words goes on with them.
@@ -35,26 +37,41 @@ function TextPrompt({ request }: { request: ShownPrompt }) {
     // eslint-disable-next-line react-hooks/exhaustive-deps
   }, []);
 
+  useEffect(() => {
+    // Disabling the field took the focus from it.
+    if (!error) return;
+    field.current!.focus();
+    field.current!.select();
+  }, [error]);
+
   function giveUp() {
     setText(request.initialValue ?? '');
     answer(null);
   }
 
+  async function isSent(send: (text: string) => Promise<unknown>): Promise<boolean> {
+    let outcome: unknown;
+    const went = await run(async () => (outcome = await send(text)));
+    return went && outcome !== false;
+  }
+
   async function submit() {
     if (readOnly && !(await copyFrom(field.current!))) setCopyFailed(true);
-    else if (ready) answer(text);
+    else if (ready && (!request.send || (await isSent(request.send)))) answer(text);
   }
 
   return (
     <Modal
       title={request.title}
       icon={request.icon}
-      onClose={() => answer(null)}
+      onClose={() => busy || answer(null)}
       onSubmit={submit}
       footer={
         <>
-          <Button onClick={giveUp}>{readOnly ? t('common.close') : t('common.cancel')}</Button>
-          <Button type="submit" variant="primary" disabled={!ready}>
+          <Button disabled={busy} onClick={giveUp}>
+            {readOnly ? t('common.close') : t('common.cancel')}
+          </Button>
+          <Button type="submit" variant="primary" disabled={busy || !ready}>
             {request.submitLabel ?? (readOnly ? t('common.copy') : t('common.ok'))}
           </Button>
         </>
@@ -68,8 +85,9 @@ function TextPrompt({ request }: { request: ShownPrompt }) {
         type={request.type ?? 'text'}
         maxLength={request.maxLength}
         readOnly={readOnly}
+        disabled={busy}
         hint={readOnly && t('textInput.copyManually')}
-        error={copyFailed && t('textInput.copyFailed')}
+        error={error || (copyFailed && t('textInput.copyFailed'))}
         value={text}
         onChange={setText}
       />
