@@ -29,7 +29,7 @@ async function broadcastWithSound(program) {
   await program.click('.toolbar button', 'Broadcast your screen');
   await program.click('.modal label', 'Share system sound');
   await program.click('.modal [type=submit]');
-  await program.sees('Sound on', '.video-tile');
+  await program.sees('Stop sound', '.video-tile');
 }
 
 test('another peer connection hears the film alone, as long as it is shared', async (t) => {
@@ -47,12 +47,12 @@ test('another peer connection hears the film alone, as long as it is shared', as
     await hears(FILM);
   });
   await step('off', async () => {
-    await ann.program.click('.video-tile button', 'Sound on');
+    await ann.program.click('.video-tile button', 'Stop sound');
     await hears();
   });
   await step('on again', async () => {
     const { energy } = chromium.seen;
-    await ann.program.click('.video-tile button', 'Sound off');
+    await ann.program.click('.video-tile button', 'Share sound');
     await until(() => chromium.seen.energy > energy + 0.1, 'its sound');
   });
 });
@@ -82,5 +82,5 @@ test('without a sound server the screen is shared without sound, and the user is
   await ann.program.click('.modal label', 'Share system sound');
   await ann.program.click('.modal [type=submit]');
   await ann.program.sees('without sound');
-  await ann.program.sees('Sound off', '.video-tile');
+  await ann.program.sees('Share sound', '.video-tile');
 });

@@ -201,7 +201,6 @@ export function OwnTile() {
               </Button>
               <Button
                 disabled={isSwitching}
-                aria-pressed={hasSound}
                 title={hasSound ? t('screenShare.audioDisable') : t('screenShare.audioEnable')}
                 onClick={() => void shareSound(!hasSound)}
               >
