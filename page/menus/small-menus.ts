@@ -47,17 +47,29 @@ export function showFileMenu(can: Partial<Record<FileAction, boolean>>, x: numbe
   return showMenu(items, x, y, signal);
 }
 
-const readingEntries = (hasSelection: boolean) => [
-  entry('chat.copy', t('context.chat.copy'), undefined, { enabled: hasSelection }),
+/** What a menu over a text is about. */
+export interface Reading {
+  selected: string;
+  /** The address under the pointer. */
+  link?: string;
+}
+
+const readingEntries = ({ selected, link }: Reading) => [
+  ...only(
+    link,
+    entry('chat.openLink', t('context.chat.openLink'), 'urlcatcher'),
+    entry('chat.copyLink', t('context.chat.copyLink'), 'copy'),
+    separator,
+  ),
+  entry('chat.copy', t('context.chat.copy'), undefined, { enabled: selected.trim() !== '' }),
   entry('chat.selectAll', t('context.chat.selectAll')),
 ];
 
-export function showReadOnlyChatMenu(hasSelection: boolean, x: number, y: number) {
-  return showMenu(readingEntries(hasSelection), x, y, UNTIL_ANSWERED);
+export function showReadOnlyChatMenu(reading: Reading, x: number, y: number) {
+  return showMenu(readingEntries(reading), x, y, UNTIL_ANSWERED);
 }
 
-interface ChatMenuState {
-  hasSelection: boolean;
+interface ChatMenuState extends Reading {
   canDeleteMessage: boolean;
   emoticons: boolean;
   lineMarkers: boolean;
@@ -68,7 +80,7 @@ interface ChatMenuState {
 
 export function showChatMenu(chat: ChatMenuState, x: number, y: number, signal: AbortSignal) {
   const items = [
-    ...readingEntries(chat.hasSelection),
+    ...readingEntries(chat),
     ...only(chat.canDeleteMessage, entry('chat.deleteMessage', t('context.chat.deleteMessage'))),
     separator,
     checkbox('chat.toggle.emoticons', t('context.chat.showEmoticons'), chat.emoticons),

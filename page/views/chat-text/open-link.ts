@@ -1,7 +1,10 @@
 import type { KeyboardEvent, MouseEvent } from 'react';
 import { orvaneSend } from '../../bridge';
+import { t } from '../../i18n';
+import type { Reading } from '../../menus/small-menus';
 import { showClientLinkMenu } from '../../menus/tree-menus';
 import { parseClientLink } from '../../services/chat-text/links';
+import { copyText } from '../../window/prompt';
 
 /** True when the event came from a client's name. */
 export function openClientMenu(event: MouseEvent | KeyboardEvent): boolean {
@@ -21,6 +24,20 @@ export function openClickedLink(event: MouseEvent): void {
   if (!link) return;
   event.preventDefault();
   orvaneSend('app:open-url-preview', link.getAttribute('href')!);
+}
+
+/** Taken before the menu opens, which takes the focus. */
+export const readingAt = (event: MouseEvent): Reading => ({
+  selected: String(getSelection() ?? ''),
+  link: (event.target as Element).closest('a')?.getAttribute('href') ?? undefined,
+});
+
+/** The entries that the menus of all lists have. */
+export async function runReadingEntry(id: string | null, list: Element, { selected, link }: Reading): Promise<void> {
+  if (id === 'chat.selectAll') getSelection()?.selectAllChildren(list);
+  if (id === 'chat.openLink') orvaneSend('app:open-external', link!);
+  if (id === 'chat.copyLink') await copyText(t('context.chat.copyLink'), link!);
+  if (id === 'chat.copy') await navigator.clipboard.writeText(selected).catch(() => document.execCommand('copy'));
 }
 
 /** For an element around texts of others. */

@@ -204,6 +204,9 @@ test('a link opens the preview window, and a channel message is deleted after a 
   show('ch-4', { chatMessages: [said(3, '[url=http://a/]here[/url]')] });
   expect(fireEvent.click(screen.getByText('here'))).toBe(false);
   expect(backEnd.sent('app:open-url-preview')).toEqual(['http://a/']);
+  backEnd.answer('context-menu:show', ({ items }) => items.find((item: any) => item.id === 'chat.openLink').id);
+  fireEvent.contextMenu(screen.getByText('here'));
+  await waitFor(() => expect(backEnd.sent('app:open-external')).toEqual(['http://a/']));
 
   backEnd.answer('context-menu:show', 'chat.deleteMessage');
   // As the menu key does, on the message that the arrow keys have led to.

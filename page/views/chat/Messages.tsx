@@ -30,9 +30,10 @@ import { pushError } from '../../store/event-log';
 import { classes, EmptyState } from '../../ui';
 import { confirmRemoval } from '../../ui/confirm';
 import { SystemText } from '../chat-text/ChatText';
+import { readingAt, runReadingEntry } from '../chat-text/open-link';
 import { Previews } from '../chat-text/Previews';
 import { Avatar } from '../shared/Avatar';
-import { Author, hasSelection, Line, Lines, MessageText, runReadingEntry, TimeStamp } from './lines';
+import { Author, Line, Lines, MessageText, TimeStamp } from './lines';
 
 const GROUPED_WITHIN_MS = 300_000;
 // A chat keeps thousands of messages: to draw them all would stop the window at every change of tabs.
@@ -147,11 +148,11 @@ async function showMenu(
   event.preventDefault();
   const store = mainStore();
   const chatId = store.activeChatChannelId ?? SERVER_CHAT;
-  const [list, selected, stillHere] = [event.currentTarget, String(getSelection()), sameConnection()];
+  const [list, reading, stillHere] = [event.currentTarget, readingAt(event), sameConnection()];
   const clickedId = (event.target as Element).closest<HTMLElement>('[data-chat-message-id]')?.dataset.chatMessageId;
   const clicked = messages.find(({ id, system }) => id === clickedId && !system);
   const state = {
-    hasSelection: hasSelection(),
+    ...reading,
     emoticons: display.showEmoticons,
     lineMarkers: display.showLineMarkers,
     canClear: messages.length > 0,
@@ -169,7 +170,7 @@ async function showMenu(
     'chat.closeAll': store.closeAllChats,
   };
   if (chosen === 'chat.selectAll') flushSync(drawAll);
-  if (chosen && stillHere()) await (actions[chosen] ?? (() => runReadingEntry(chosen, list, selected)))();
+  if (chosen && stillHere()) await (actions[chosen] ?? (() => runReadingEntry(chosen, list, reading)))();
 }
 
 export function Messages() {

@@ -6,7 +6,8 @@ import { plainText } from '../../services/chat-text/parse';
 import { mainStore, useMainStore } from '../../store';
 import { EmptyState } from '../../ui';
 import { SystemText } from '../chat-text/ChatText';
-import { Author, hasSelection, Line, Lines, MessageText, runReadingEntry, TimeStamp } from './lines';
+import { readingAt, runReadingEntry } from '../chat-text/open-link';
+import { Author, Line, Lines, MessageText, TimeStamp } from './lines';
 
 const LogLine = memo(({ line }: { line: ChatMessage | EventLogEntry }) => {
   const said = 'author' in line && !line.system;
@@ -30,8 +31,8 @@ const LogLine = memo(({ line }: { line: ChatMessage | EventLogEntry }) => {
 
 async function onContextMenu(event: MouseEvent): Promise<void> {
   event.preventDefault();
-  const [list, selected] = [event.currentTarget, String(getSelection())];
-  await runReadingEntry(await showReadOnlyChatMenu(hasSelection(), event.clientX, event.clientY), list, selected);
+  const [list, reading] = [event.currentTarget, readingAt(event)];
+  await runReadingEntry(await showReadOnlyChatMenu(reading, event.clientX, event.clientY), list, reading);
 }
 
 export function ServerLog() {

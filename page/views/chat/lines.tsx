@@ -74,19 +74,6 @@ function onKeyDown(event: KeyboardEvent<HTMLElement>): void {
   if (event.key === 'ArrowRight') stops[at + 1]?.focus();
 }
 
-export const hasSelection = () => Boolean(getSelection()?.toString().trim());
-
-/** The two entries that every list's menu has. `selected` is read before the menu opens and takes the focus. */
-export async function runReadingEntry(id: string | null, list: Element, selected: string): Promise<void> {
-  if (id === 'chat.selectAll') getSelection()?.selectAllChildren(list);
-  if (id !== 'chat.copy') return;
-  try {
-    await navigator.clipboard.writeText(selected);
-  } catch {
-    document.execCommand('copy');
-  }
-}
-
 interface Props extends HTMLAttributes<HTMLDivElement> {
   /** The list jumps to its end whenever this changes. Else it follows only while the reader is there. */
   jumpOn?: unknown;

@@ -5,9 +5,8 @@ import { useI18n } from '../../i18n';
 import { pickBySeed } from '../../lib/numbers';
 import { showReadOnlyChatMenu } from '../../menus/small-menus';
 import { Button, classes, initials } from '../../ui';
-import { copyText } from '../../window/prompt';
 import { ChatText } from '../chat-text/ChatText';
-import { foreignText, openClientMenu } from '../chat-text/open-link';
+import { foreignText, openClientMenu, readingAt, runReadingEntry } from '../chat-text/open-link';
 import { WebImages } from '../chat-text/Previews';
 import './small-dialogs.css';
 
@@ -45,10 +44,9 @@ export function PokeList({ pokes }: { pokes: PokeReceived[] }) {
   async function openMenu(event: MouseEvent) {
     if (openClientMenu(event)) return;
     event.preventDefault();
-    const selected = String(getSelection() ?? '');
-    const picked = await showReadOnlyChatMenu(selected !== '', event.clientX, event.clientY);
-    if (picked === 'chat.copy') await copyText(t('common.copy'), selected);
-    if (picked === 'chat.selectAll' && list.current) getSelection()?.selectAllChildren(list.current);
+    const reading = readingAt(event);
+    const picked = await showReadOnlyChatMenu(reading, event.clientX, event.clientY);
+    if (list.current) await runReadingEntry(picked, list.current, reading);
   }
 
   const scrolls = pokes.length >= SCROLLS_FROM;
