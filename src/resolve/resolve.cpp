@@ -1,9 +1,8 @@
 #include "resolve/resolve.hpp"
 
-#include "base/number.hpp"
 #include "base/sort.hpp"
 #include "base/text.hpp"
-#include "connect_url/connect_url.hpp"
+#include "resolve/typed.hpp"
 #include "runtime/wait.hpp"
 
 #include <algorithm>
@@ -14,35 +13,6 @@ namespace {
 constexpr Loop::Time lookup_limit = 5s;
 // Each of those that are dead keeps the user waiting.
 constexpr std::size_t most_targets = 3, most_addresses = 6;
-
-struct Typed {
-    std::string host;
-    std::optional<std::uint16_t> port;
-};
-
-bool is_ip(const std::string& host)
-{
-    return g_hostname_is_ip_address(host.c_str());
-}
-
-// host, host:port, ::1, [::1], [::1]:port
-std::optional<Typed> read_typed(std::string_view text)
-{
-    if (text.contains('\0'))
-        return {};
-    if (is_ip(std::string(text)))
-        return Typed{std::string(text)};
-    const bool bracketed = text.starts_with('[');
-    const std::size_t end = text.find(bracketed ? ']' : ':');
-    Typed typed{std::string(text.substr(bracketed, end - bracketed))};
-    if (typed.host.empty() || (bracketed && (end == text.npos || !is_ip(typed.host))))
-        return {};
-    const std::string_view rest = end == text.npos ? "" : text.substr(end + bracketed);
-    if (rest.empty())
-        return typed;
-    typed.port = parse_integer<std::uint16_t>(rest.substr(1));
-    return rest.starts_with(':') && typed.port.value_or(0) > 0 ? std::optional(typed) : std::nullopt;
-}
 
 using FoundTargets = std::optional<std::vector<Target>>; // nothing when the look-up took too long
 
@@ -119,17 +89,8 @@ Task<std::vector<std::string>> system_host(std::string host)
 
 Task<Result<std::vector<Address>>> resolve(std::string text, Lookups lookups)
 {
-    // A link may hold passwords, so it is never repeated in an error.
-    if (connect_url::is_connect_url(text))
-        text = connect_url::parse_connect_url(text).value_or(connect_url::ParsedConnectUrl()).address;
-    text = trimmed(text);
-    if (text.empty())
-        co_return fail("error.noAddress");
-    const std::optional<Typed> typed = read_typed(text);
-    if (!typed)
-        co_return fail("error.badAddress", {{"address", text}});
-
-    std::vector<Target> targets = co_await follow(*typed, lookups);
+    const Typed typed = CO_TRY(read_typed(std::move(text)));
+    std::vector<Target> targets = co_await follow(typed, lookups);
     targets.resize(std::min(targets.size(), most_targets));
     std::vector<Address> addresses;
     for (const Target& target : targets) {

@@ -34,6 +34,15 @@ TEST_F(Connection, EntersAndShowsTheServer)
               "1 Tag 1 Stunden 1 Minuten 1 Sekunden");
 }
 
+TEST_F(Connection, AnAddressThatCantBeReadLeavesTheServerAlone)
+{
+    const TabRef tab = connect();
+    EXPECT_EQ(rig.error_of("connection:connect", {{"address", "127.0.0.1:"}, {"nickname", "Me"}}),
+              "Invalid server address: 127.0.0.1:");
+    EXPECT_EQ(rig.get("connection:get-state"), "connected");
+    EXPECT_FALSE(tab->closed);
+}
+
 TEST_F(Connection, ALongNameIsCutToWhatServersTake)
 {
     dial({{"nickname", std::string(29, 'n') + " of mine"}});

@@ -6,6 +6,7 @@
 #include "features/app.hpp"
 #include "features/connections/actions.hpp"
 #include "features/profiles/profiles.hpp"
+#include "resolve/typed.hpp"
 #include "session/chat.hpp"
 #include "session/connection_task.hpp"
 #include "session/snapshot.hpp"
@@ -66,6 +67,7 @@ Reply connect(const Ctx& ctx, const json& payload)
     const std::string address = address_in(payload);
     if (address.empty())
         return invalid_value("address");
+    TRY(resolve::read_typed(address)); // before the server is left that the user is in
     profiles::ChosenIdentity identity = TRY(profiles::choose_identity(app, text(payload, "identityId")));
 
     const TabRef replaced = boolean(payload, "newTab") ? nullptr : tab_to_replace(app.directory, address);
