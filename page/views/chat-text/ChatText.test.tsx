@@ -1,7 +1,7 @@
 import { render, screen, waitFor } from '@testing-library/react';
 import userEvent from '@testing-library/user-event';
-import { expect, test } from 'vitest';
-import { I18nProvider, t } from '../../i18n';
+import { expect, onTestFinished, test } from 'vitest';
+import { I18nProvider, setLocale, t } from '../../i18n';
 import { linkToUpload, takeChannelImages } from '../../services/chat-text/channel-images';
 import { prepareOutgoing } from '../../services/chat-text/outgoing';
 import { backEnd } from '../../testing/backEnd';
@@ -68,9 +68,19 @@ test.each([
 });
 
 test('a system line knows client links and nothing else', () => {
-  const { container } = render(<SystemText text="[URL=client://7/u~A][x] Ann[/URL] left [b]Lobby[/b]" />);
+  const { container } = render(<SystemText text="[URL=client://7/u~A][x] Ann[/URL] left [b]Lobby[/b]" />, {
+    wrapper: I18nProvider,
+  });
   expect(screen.getByRole('link').textContent).toBe('x Ann');
   expect(container.textContent).toBe('x Ann left [b]Lobby[/b]');
+});
+
+test('a Persian sentence runs from the right, whatever name it begins with', () => {
+  setLocale('fa');
+  onTestFinished(() => setLocale('de'));
+  const directionOf = (text: string) =>
+    render(<SystemText text={text} />, { wrapper: I18nProvider }).container.querySelector('span')!.dir;
+  expect(['Mara به شما پیام داده است.', 'Welcome!'].map(directionOf)).toEqual(['rtl', 'auto']);
 });
 
 test.each([

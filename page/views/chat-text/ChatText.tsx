@@ -1,5 +1,6 @@
 import './chat-text.css';
 import { createElement, type CSSProperties, Fragment, lazy, memo, type ReactNode, Suspense } from 'react';
+import { useI18n } from '../../i18n';
 import { splitAtPairs } from '../../lib/tags';
 import { wrapping } from '../../lib/wrapping';
 import { BARE_LINK, parseClientLink, untagBareLinks, withoutPunctuation } from '../../services/chat-text/links';
@@ -161,16 +162,23 @@ export const ChatText = memo(({ text, enabled, markdown, detectUrls = false, emo
   );
 });
 
+const WRITTEN_FROM_THE_RIGHT = /[\p{Script=Arabic}\p{Script=Hebrew}]/u;
+
 /** A line of the program's own: plain text in which clients are links. */
-export const SystemText = memo(({ text }: { text: string }) => (
-  <span className={wrapping(text)} dir="auto">
-    {together(
-      splitAtPairs(text, ({ name, rest }) => name === 'url' && /^=client:\/\//i.test(rest)).map((part) => {
-        if (typeof part === 'string') return part;
-        const address = part.tag.rest.slice(1);
-        const name = (part.inner || parseClientLink(address)!.name).replace(/[[\]]/g, '');
-        return <ClientLink address={address}>{name}</ClientLink>;
-      }),
-    )}
-  </span>
-));
+export const SystemText = memo(({ text }: { text: string }) => {
+  const { rtl } = useI18n();
+  // A sentence may begin with a name in Latin letters.
+  const dir = rtl && WRITTEN_FROM_THE_RIGHT.test(text) ? 'rtl' : 'auto';
+  return (
+    <span className={wrapping(text)} dir={dir}>
+      {together(
+        splitAtPairs(text, ({ name, rest }) => name === 'url' && /^=client:\/\//i.test(rest)).map((part) => {
+          if (typeof part === 'string') return part;
+          const address = part.tag.rest.slice(1);
+          const name = (part.inner || parseClientLink(address)!.name).replace(/[[\]]/g, '');
+          return <ClientLink address={address}>{name}</ClientLink>;
+        }),
+      )}
+    </span>
+  );
+});
