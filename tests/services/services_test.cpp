@@ -22,7 +22,7 @@ TEST(Placeholders, AreNeverAsked)
     Rig rig([](orvane_yorn::Setup& setup) { setup.services = {{"games", ""}}; });
     for (const char* channel : {"weblist:list-servers", "forum:login", "updater:download"})
         EXPECT_THAT(rig.error_of(channel), HasSubstr("nicht eingerichtet")) << channel;
-    EXPECT_EQ(rig.get("updater:refresh")["phase"], "unavailable");
+    EXPECT_THAT(text(rig.get("updater:refresh"), "message"), HasSubstr("nicht eingerichtet"));
     const json outcome = rig.get("app:send-feature-request", {{"title", "T"}, {"description", "D"}});
     EXPECT_THAT(text(outcome, "message"), HasSubstr("nicht eingerichtet"));
     EXPECT_TRUE(rig.desktop_lines("open-external").empty());

@@ -28,8 +28,11 @@ json findings(const App& app, const Result<std::optional<Version>>& offer)
                   {"latestTimestamp", nullptr},
                   {"message", nullptr},
                   {"canUpdate", true}};
-    if (!offer)
-        found.update({{"phase", "unavailable"}, {"message", app.t("error.updateUnreachable")}});
+    if (!offer) {
+        const bool is_missing = offer.error().key == std::string_view("error.serviceMissing");
+        found.update({{"phase", "unavailable"},
+                      {"message", is_missing ? app.texts.t(offer.error()) : app.t("error.updateUnreachable")}});
+    }
     if (!offer || !*offer)
         return found;
     const Version& latest = **offer;
