@@ -58,6 +58,8 @@ export const PokeReceivedSchema = z.object({
   message: text,
   serverName: text,
   timestamp: number,
+  ...ofConnection,
+  visit: count.optional(),
 });
 export type PokeReceived = z.infer<typeof PokeReceivedSchema>;
 
@@ -102,5 +104,5 @@ export const actionsCommands = {
 };
 
 export const actionsEvents = {
-  'connection:on-poke': PokeReceivedSchema.extend(ofConnection),
+  'connection:on-poke': PokeReceivedSchema,
 };

@@ -176,7 +176,7 @@ function keepPoke(poke: PokeReceived): void {
 }
 
 /** Of every connection, also those in the background. */
-export function takePoke(poke: PokeReceived & { connectionId?: string }): void {
+export function takePoke(poke: PokeReceived): void {
   const inTree = isOfActiveConnection(poke) ? findClient(get().tree, poke.invokerId) : undefined;
   if (isPokeIgnored(poke.invokerUid || uniqueIdOf(inTree))) return;
   void playSound('user.poked.self');

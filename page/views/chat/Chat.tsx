@@ -1,4 +1,4 @@
-import { type DragEvent, type MouseEvent, useEffect } from 'react';
+import { type DragEvent, type MouseEvent, useEffect, useState } from 'react';
 import { useShallow } from 'zustand/react/shallow';
 import { holdsFiles } from '../../bridge';
 import { useI18n } from '../../i18n';
@@ -16,6 +16,19 @@ function writeAfterClick({ detail, target }: MouseEvent): void {
   if (isTab && detail > 0 && mainStore().chatInFront) mainStore().callToWrite();
 }
 
+const READING_MS = 1000;
+
+/** What waits to be read, and what came to the front only a moment ago: when another chat is closed, for example. */
+function useLatelyUnread(): string[] {
+  const unread = useMainStore((state) => state.unreadChatTabs);
+  const [before, setBefore] = useState(unread);
+  useEffect(() => {
+    const timer = setTimeout(() => setBefore(unread), READING_MS);
+    return () => clearTimeout(timer);
+  }, [unread]);
+  return [...unread, ...before];
+}
+
 function ChatTabs({ connected }: { connected: boolean }) {
   const { t } = useI18n();
   const ids = useMainStore((state) => state.chatTabs);
@@ -26,6 +39,7 @@ function ChatTabs({ connected }: { connected: boolean }) {
       chatTabs.map((id) => chatTabLabels[id] || findNode(tree, id)?.name || id),
     ),
   );
+  const waiting = useLatelyUnread();
   const tabOf = (id: string, label: string): Tab => ({
     id,
     label: (
@@ -39,7 +53,13 @@ function ChatTabs({ connected }: { connected: boolean }) {
     title: label,
     className: classes('chat-tab', unread.includes(id) && 'unread'),
     close:
-      id === SERVER_CHAT ? undefined : { label: t('context.chat.close'), run: () => void mainStore().closeChat(id) },
+      id === SERVER_CHAT
+        ? undefined
+        : {
+            label: t('context.chat.close'),
+            run: () => void mainStore().closeChat(id),
+            costly: waiting.includes(id),
+          },
   });
   return (
     <Tabs

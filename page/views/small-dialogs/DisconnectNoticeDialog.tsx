@@ -3,7 +3,7 @@ import type { DisconnectNotice } from '../../contract';
 import { useI18n } from '../../i18n';
 import { wrapping } from '../../lib/wrapping';
 import { mainStore } from '../../store';
-import { Button, Notice } from '../../ui';
+import { Button, Notice, onFirstClick } from '../../ui';
 import { Modal } from '../../ui/Modal';
 import { isWriting } from '../../voice-control/writing';
 
@@ -49,7 +49,7 @@ export function DisconnectNoticeDialog({
               {leaving ? t('disconnectNotice.disconnecting') : t('disconnectNotice.cancelReconnect')}
             </Button>
           )}
-          <Button variant="primary" autoFocus={!leavesFocus} onClick={close}>
+          <Button variant="primary" autoFocus={!leavesFocus} onClick={onFirstClick(close)}>
             {t('common.ok')}
           </Button>
         </>

@@ -1,5 +1,5 @@
 import { type CSSProperties, type MouseEvent, useEffect, useRef } from 'react';
-import { orvaneSend } from '../../bridge';
+import { orvaneInvoke, orvaneSend } from '../../bridge';
 import type { PokeReceived } from '../../contract';
 import { useI18n } from '../../i18n';
 import { pickBySeed } from '../../lib/numbers';
@@ -67,17 +67,23 @@ export function PokeList({ pokes }: { pokes: PokeReceived[] }) {
 }
 
 interface ButtonsProps {
-  serverName: string;
+  newest: PokeReceived;
   /** Not in the poke window: that comes up while the user types elsewhere, and the next space would dismiss it. */
   autoFocus?: boolean;
   onDismiss(): void;
 }
 
-export function PokeButtons({ serverName, autoFocus, onDismiss }: ButtonsProps) {
+export function PokeButtons({ newest, autoFocus, onDismiss }: ButtonsProps) {
   const { t } = useI18n();
+  const { connectionId, visit, serverName } = newest;
+  async function showServer() {
+    // The main window is shown also when the user has left that server.
+    if (connectionId) await orvaneInvoke('connection:set-active', { connectionId, visit }).catch(() => {});
+    orvaneSend('app:focus-main-window');
+  }
   return (
     <div className="poke-buttons">
-      <Button variant="quiet" title={t('poke.showMainWindow')} onClick={() => orvaneSend('app:focus-main-window')}>
+      <Button variant="quiet" title={t('poke.showMainWindow')} onClick={showServer}>
         <span className="yorn-ellipsis" dir="auto">
           {serverName || t('poke.server')}
         </span>

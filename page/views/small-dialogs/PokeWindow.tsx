@@ -44,7 +44,7 @@ function FittedToContent({ pokes }: { pokes: PokeReceived[] }) {
   return (
     <div ref={view} className="poke-window">
       <PokeList pokes={pokes} />
-      <PokeButtons serverName={pokes[0].serverName} onDismiss={dismiss} />
+      <PokeButtons newest={pokes[0]} onDismiss={dismiss} />
     </div>
   );
 }

@@ -41,7 +41,7 @@ function ReceivedPokes() {
       title={t('poke.receivedTitle')}
       icon="client-poke"
       onClose={close}
-      footer={<PokeButtons autoFocus serverName={pokes[0].serverName} onDismiss={close} />}
+      footer={<PokeButtons autoFocus newest={pokes[0]} onDismiss={close} />}
     >
       <PokeList pokes={pokes} />
     </Modal>

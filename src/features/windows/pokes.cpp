@@ -29,6 +29,8 @@ json poke_from(const Ctx& ctx, const json& payload)
     };
     if (!trim(text(payload, "invokerUid")).empty())
         poke["invokerUid"] = text(payload, "invokerUid");
+    if (tab)
+        poke.update({{"connectionId", tab->id}, {"visit", tab->visit}});
     return poke;
 }
 
