@@ -107,15 +107,18 @@ function showConnecting(address: string): void {
   set({ ...stateFields('connecting'), ...withNextNotice(), ...(cached && { tree: cached, treeFromCache: true }) });
 }
 
-/** Ends when the back end has begun to connect. False when nothing was begun; a failure is logged and thrown. */
+/** Ends when the back end has begun to connect. False when nothing was begun; a failure is thrown. */
 export async function connect({
   skipNicknamePrompt,
   forgetsNickname,
+  showsFailure,
   ...request
 }: ConnectRequest & {
   skipNicknamePrompt?: boolean;
   /** The name holds for this connection only. */
   forgetsNickname?: boolean;
+  /** Whoever asks shows why it failed; otherwise the log does. */
+  showsFailure?: boolean;
 }): Promise<boolean> {
   if (!request.newTab && get().connectionState === 'connecting') return false;
   const mayAsk = !skipNicknamePrompt && !request.useForumIdentity;
@@ -135,7 +138,7 @@ export async function connect({
     const stillUp = connections.some(({ id, state }) => id === activeConnectionId && state === 'connected');
     if (!request.newTab) set(stillUp ? stateFields('connected') : { ...stateFields('error'), ...NO_TREE });
     set({ statusText: t('status.connectionFailed') });
-    pushError(error);
+    if (!showsFailure) pushError(error);
     throw error;
   }
   await reloadActiveConnectionUi();

@@ -125,6 +125,7 @@ function ConnectForm(start: Start) {
         privilegeKey: fields.privilegeKey.trim() || undefined,
         newTab,
         skipNicknamePrompt: true,
+        showsFailure: true,
       });
       if (!begun) return;
       writeSetting(LAST_ADDRESS_KEY, address);
