@@ -220,8 +220,7 @@ test('a link opens the preview window, and a channel message is deleted after a 
 });
 
 test('a double click on the cross of a chat leaves the next one, which nobody has read', async () => {
-  const closed = vi.spyOn(mainStore(), 'closeChat');
   show('pm-7', { chatTabs: ['server-root', 'pm-7', 'pm-8'], unreadChatTabs: ['pm-8'] });
   for (const detail of [1, 2]) fireEvent.click(document.querySelector('.chat-tab .yorn-icon-btn')!, { detail });
-  expect(closed.mock.calls).toEqual([['pm-7']]);
+  expect(mainStore().chatTabs).toEqual(['server-root', 'pm-8']);
 });
