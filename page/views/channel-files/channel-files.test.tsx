@@ -148,6 +148,16 @@ test('a channel with a password asks for it until it fits, and uses it for what 
   );
 });
 
+test('a question about a file ends when the window turns to another channel', async () => {
+  await open();
+  fireEvent.click(entry('notes.txt'));
+  fireEvent.keyDown(document.body, { key: 'Delete' });
+  await screen.findByRole('alertdialog');
+  location.hash = 'channel-files?channelId=ch-2&channelName=Games&connectionId=a';
+  await act(async () => void window.dispatchEvent(new HashChangeEvent('hashchange')));
+  expect(screen.queryByRole('alertdialog')).toBeNull();
+});
+
 test('renaming keeps the field for a bad name, commits once, and Escape leaves the name', async () => {
   await open();
   fireEvent.click(entry('song.mp3'));

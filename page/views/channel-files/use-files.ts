@@ -1,6 +1,7 @@
 import { useEffect, useMemo, useState } from 'react';
 import { orvaneInvoke } from '../../bridge';
 import { t } from '../../i18n';
+import { endWith } from '../../lib/endings';
 import { useStoredText, writeSetting } from '../../lib/settings';
 import { BOT_CHANGED } from '../../store/told';
 import { askConfirm, confirmRemoval } from '../../ui/confirm';
@@ -79,6 +80,20 @@ const mayReplace = (name: string, signal: AbortSignal) =>
     signal,
   });
 
+/** Ends when the window turns to the files of another channel, where a file may have the same name. */
+function useChannelLeft(channelId: string, serverLeft: AbortSignal): AbortSignal {
+  // eslint-disable-next-line react-hooks/exhaustive-deps
+  const left = useMemo(() => new AbortController(), [channelId, serverLeft]);
+  useEffect(() => {
+    const letGo = endWith(serverLeft, () => left.abort());
+    return () => {
+      letGo();
+      left.abort();
+    };
+  }, [left, serverLeft]);
+  return left.signal;
+}
+
 /** The folder that is shown, what is chosen in it, and what can be done there. */
 export function useFiles({ channel, botId, botDatabaseId }: FilesOf) {
   const [folder, setFolder] = useState('/');
@@ -87,6 +102,7 @@ export function useFiles({ channel, botId, botDatabaseId }: FilesOf) {
   const [downloadFolder, rememberDownloadFolder] = useDownloadFolder();
   const { busy, error, setError, status, setStatus, batch, begin, each } = useBatch();
   const connection = useWindowConnection();
+  const channelLeft = useChannelLeft(channel.id, connection.left);
   const { password, withPassword } = useChannelPassword(channel.name, connection);
   const listing = useConnectionLoader(
     (call) =>
@@ -192,7 +208,7 @@ export function useFiles({ channel, botId, botDatabaseId }: FilesOf) {
       doomed.length === 1
         ? t('channelFiles.deleteConfirmSingle', { name: doomed[0].shownName })
         : t('channelFiles.deleteConfirmMultiple', { count: doomed.length });
-    if (!(await confirmRemoval(message, connection.left))) return;
+    if (!(await confirmRemoval(message, channelLeft))) return;
     const removeOne = (entry: Entry) =>
       call('connection:delete-channel-file', { ...placeOf(entry), password: password() });
     await begin(async () => {
