@@ -102,6 +102,13 @@ test('a marquee selects clients, its click is swallowed, and dragging one of the
   expect(backEnd.sent('connection:move-clients')).toMatchObject([{ clientIds: [2, 3], channelId: 'ch-2' }]);
 });
 
+test('a click with Ctrl chooses a further client', () => {
+  show();
+  fireEvent.click(row('Ann'));
+  fireEvent.click(row('Bob'), { ctrlKey: true });
+  expect(useMainStore.getState().selectedNodeIds).toHaveLength(2);
+});
+
 test.each([
   [0.2, 'before'],
   [0.7, 'child'],

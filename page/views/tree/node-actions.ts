@@ -27,7 +27,9 @@ function open(node: TreeNode): void {
 
 function choose(node: TreeNode, event: MouseEvent | KeyboardEvent, rename: (id: string) => void): void {
   const store = mainStore();
-  if (isConnected() && isClientNode(node) && isMultiSelectHeld(event)) store.toggleNodeSelection(node.id);
+  // Some window managers keep Alt with a click for themselves; and Ctrl is what people know from lists.
+  const isFurther = isMultiSelectHeld(event) || event.ctrlKey;
+  if (isConnected() && isClientNode(node) && isFurther) store.toggleNodeSelection(node.id);
   else if (isConnected() && hasFlag(node, 'self') && store.selectedNodeId === node.id) rename(node.id);
   else void store.selectNode(node.id, node.type);
 }
