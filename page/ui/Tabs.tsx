@@ -1,4 +1,4 @@
-import { type KeyboardEvent, type ReactNode, useEffect, useRef } from 'react';
+import { type KeyboardEvent, type ReactNode, useEffect, useRef, type WheelEvent } from 'react';
 import { IconButton, onFirstClick } from './Button';
 import { classes } from './classes';
 import { indexAfterKey } from './keys';
@@ -56,9 +56,16 @@ export function Tabs<Id extends string>({
     if (tabs[next].id !== value) onChange(tabs[next].id);
   }
 
+  /** A wheel that turns up and down moves a row that is too long for its place. */
+  function onWheel({ deltaX, deltaY, shiftKey, currentTarget: tabs }: WheelEvent<HTMLElement>) {
+    if (orientation === 'vertical' || deltaX !== 0 || shiftKey) return;
+    tabs.scrollLeft += document.dir === 'rtl' ? -deltaY : deltaY;
+  }
+
   return (
     <div
       ref={row}
+      onWheel={onWheel}
       className={classes('yorn-tabs', className)}
       role="tablist"
       aria-label={label}
