@@ -58,8 +58,12 @@ void channel_changed(Tab& tab, const Item& item)
         tree::link_channel(channels, id, order, parent);
     if (flag(row, "channel_flag_default"))
         tree::keep_one_default(channels, id);
-    if (!known)
-        note_new_channel(tab, id);
+    if (known)
+        return;
+    note_new_channel(tab, id);
+    // The server itself tells their number only once.
+    if (item.name == "notifychannelcreated" && tab.channels_online > 0)
+        ++tab.channels_online;
 }
 
 void channel_moved(Tab& tab, const Item& item)
@@ -85,9 +89,12 @@ void channel_removed(Tab& tab, const Item& item)
     if (tab.connected() && channels.find(id))
         log_channel_change(tab, item.name, channel_name(tab, id), item.row);
     const std::set<std::int64_t> family = tree::channel_family(channels, id);
+    const std::int64_t before = std::ssize(channels);
     tree::unlink_channel(channels, id);
     for (std::int64_t member : family)
         channels.erase(member);
+    if (item.name == "notifychanneldeleted" && tab.channels_online > 0)
+        tab.channels_online = std::max<std::int64_t>(1, tab.channels_online - before + std::ssize(channels));
     tab.part<Vacated>().channels.insert(family.begin(), family.end());
 }
 

@@ -34,6 +34,19 @@ TEST_F(Connection, EntersAndShowsTheServer)
               "1 Tag 1 Stunden 1 Minuten 1 Sekunden");
 }
 
+TEST_F(Connection, TheNumberOfChannelsFollowsWhatIsMadeAndDeleted)
+{
+    dial();
+    accept("virtualserver_channelsonline=3");
+    auto count_after = [&](const char* line) {
+        say(line);
+        return rig.get("connection:get-server-info")["channelCount"];
+    };
+    EXPECT_EQ(count_after("notifychannelcreated cid=4 cpid=0 channel_order=2 channel_name=Attic"), 4);
+    EXPECT_EQ(count_after("notifychanneldeleted cid=2"), 2);
+    EXPECT_EQ(count_after("notifychanneldeleted cid=3"), 2);
+}
+
 TEST_F(Connection, AnAddressThatCantBeReadLeavesTheServerAlone)
 {
     const TabRef tab = connect();
