@@ -72,7 +72,7 @@ App::~App()
 
 void App::start()
 {
-    store::set_damaged_page_storage_aside(store);
+    store::prepare_page_storage(store);
     store.ensure_settings();
     directory.start();
     tell_features(&Feature::start, *this);

@@ -7,8 +7,14 @@ namespace {
 
 const std::string database_name = "webview/localstorage/app_localhost_0.localstorage";
 
-// One that is missing, locked or on a full disk is not damaged.
-bool is_damaged(const fs::path& path)
+// What the database's reader needs to write is taken from here when the disk is full.
+const std::string reserve_name = "webview/reserve";
+constexpr std::size_t reserve_size = 1 << 20, ample_room = 64 << 20;
+
+enum class Finding { Usable, Damaged, NoRoom };
+
+// One that is missing or locked is as it should be.
+Finding look_at(const fs::path& path)
 {
     auto stop_at_finding = [](void*, int, char** finding, char**) { return int(std::string_view(finding[0]) != "ok"); };
     sqlite3* database = nullptr;
@@ -16,20 +22,38 @@ bool is_damaged(const fs::path& path)
     if (outcome == SQLITE_OK)
         outcome = sqlite3_exec(database, "PRAGMA quick_check(1)", stop_at_finding, nullptr, nullptr);
     sqlite3_close(database);
-    return outcome == SQLITE_ABORT || outcome == SQLITE_CORRUPT || outcome == SQLITE_NOTADB;
+    if (outcome == SQLITE_ABORT || outcome == SQLITE_CORRUPT || outcome == SQLITE_NOTADB)
+        return Finding::Damaged;
+    return outcome == SQLITE_IOERR || outcome == SQLITE_FULL ? Finding::NoRoom : Finding::Usable;
+}
+
+void keep_reserve(const fs::path& folder)
+{
+    const fs::path reserve = folder / reserve_name;
+    std::error_code problem, ignored;
+    const fs::space_info space = fs::space(folder, problem);
+    if (problem || space.available < ample_room || fs::exists(reserve, ignored))
+        return;
+    if (!write_at(reserve, 0, std::string(reserve_size, ' ')))
+        fs::remove(reserve, ignored);
 }
 
 } // namespace
 
-void set_damaged_page_storage_aside(Store& store)
+void prepare_page_storage(Store& store)
 {
     const fs::path path = store.folder() / database_name;
-    if (!is_damaged(path))
+    const Finding finding = look_at(path);
+    std::error_code ignored;
+    if (finding == Finding::NoRoom)
+        fs::remove(store.folder() / reserve_name, ignored);
+    else
+        keep_reserve(store.folder());
+    if (finding != Finding::Damaged)
         return;
     store.set_aside(database_name);
     // The newest changes stand in a journal beside it.
     const std::string journal = path.string() + "-wal";
-    std::error_code ignored;
     fs::rename(journal, free_name_for_copy(journal), ignored);
 }
 

@@ -1,9 +1,10 @@
-#include "store/store.hpp"
+#include "store/page_storage.hpp"
 #include "support/files.hpp"
 #include "support/full_disk.hpp"
 #include "support/loop.hpp"
 
 #include <gmock/gmock.h>
+#include <sqlite3.h>
 #include <sys/inotify.h>
 #include <sys/wait.h>
 
@@ -146,6 +147,27 @@ TEST_F(Documents, AKillInTheMiddleOfAWriteLeavesTheOldDocument)
     EXPECT_EQ(file_contents().size(), 2u);
     store::Store next(folder.path); // the half-written file may hold keys
     EXPECT_THAT(file_contents(), ElementsAre("old"));
+}
+
+TEST(PageStorage, CanBeReadWhenTheDiskHasFilledUp)
+{
+    const TempFolder folder;
+    const fs::path database = folder.path / "webview/localstorage/app_localhost_0.localstorage";
+    const fs::path reserve = folder.path / "webview/reserve";
+    fs::create_directories(database.parent_path());
+    sqlite3* opened = nullptr;
+    sqlite3_open(database.c_str(), &opened);
+    sqlite3_exec(opened, "PRAGMA journal_mode=wal; CREATE TABLE ItemTable (key)", nullptr, nullptr, nullptr);
+    sqlite3_close(opened);
+    store::Store documents(folder.path);
+    store::prepare_page_storage(documents);
+    EXPECT_GT(fs::file_size(reserve), 100'000);
+    {
+        const FullDisk full;
+        store::prepare_page_storage(documents);
+    }
+    EXPECT_FALSE(fs::exists(reserve));
+    EXPECT_TRUE(fs::exists(database));
 }
 
 } // namespace
