@@ -1,6 +1,8 @@
 #include "store/page_storage.hpp"
 
+#include <glib.h>
 #include <sqlite3.h>
+#include <unistd.h>
 
 namespace orvane_yorn::store {
 namespace {
@@ -55,6 +57,20 @@ void prepare_page_storage(Store& store)
     // The newest changes stand in a journal beside it.
     const std::string journal = path.string() + "-wal";
     fs::rename(journal, free_name_for_copy(journal), ignored);
+}
+
+fs::path page_storage(const fs::path& folder)
+{
+    const fs::path usual = folder / "webview", stored = usual / "localstorage";
+    if (access(stored.c_str(), W_OK) == 0 || (errno != EROFS && errno != EACCES))
+        return usual;
+    const fs::path copy = fs::path(g_get_user_runtime_dir()) / "orvane-yorn-webview";
+    std::error_code problem;
+    fs::remove_all(copy, problem);
+    fs::create_directories(copy, problem);
+    fs::permissions(copy, fs::perms::owner_all, problem);
+    fs::copy(stored, copy / "localstorage", fs::copy_options::recursive, problem);
+    return problem ? usual : copy;
 }
 
 Result<> try_room(const fs::path& folder)

@@ -7,6 +7,7 @@
 #include "desktop/gtk/tooltips.hpp"
 #include "desktop/page_view.hpp"
 #include "platform/process.hpp"
+#include "store/page_storage.hpp"
 
 namespace orvane_yorn::desktop {
 namespace {
@@ -120,7 +121,7 @@ void slow_down_when_hidden(WebKitSettings* settings, bool wanted)
 
 Views::Views(const StartOptions& options)
     : options(options)
-    , own_context(new_context(kept_in(options.folder / "webview"), own_weighing))
+    , own_context(new_context(kept_in(store::page_storage(options.folder)), own_weighing))
 {
     add_to_web_process(own_context);
     connect(own_context, "initialize-notification-permissions", grant_notifications);
