@@ -45,13 +45,16 @@ function faintTexts() {
   };
   const over = ([r, g, b, alpha], below) => [r, g, b].map((part, at) => part * alpha + below[at] * (1 - alpha));
   const ancestors = (it) => (it ? [...ancestors(it.parentElement), it] : []);
-  // A name may hang below the dot that it belongs to.
-  const hangsBelow = (it) =>
-    getComputedStyle(it).position === 'absolute' &&
-    it.getBoundingClientRect().top + 1 > it.parentElement.getBoundingClientRect().bottom;
+  // A name may stand beside the dot that it belongs to.
+  const standsBeside = (it) => {
+    const [own, dot] = [it, it.parentElement].map((one) => one.getBoundingClientRect());
+    const isApart =
+      Math.max(own.top - dot.bottom, dot.top - own.bottom, own.left - dot.right, dot.left - own.right) > -1;
+    return getComputedStyle(it).position === 'absolute' && isApart;
+  };
   const behind = (it) =>
     ancestors(it)
-      .filter((one) => one !== it.parentElement || !hangsBelow(it))
+      .filter((one) => one !== it.parentElement || !standsBeside(it))
       .reduce((below, one) => over(colour(getComputedStyle(one).backgroundColor), below), [255, 255, 255]);
   const light = (parts) => {
     const [r, g, b] = parts.map((part) => (part <= 10 ? part / 3294 : ((part / 255 + 0.055) / 1.055) ** 2.4));
