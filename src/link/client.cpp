@@ -172,9 +172,10 @@ void Client::send_voice(const Uplink& frame, bool encrypted)
 
 void Client::leave(const std::string& quit_message, Moment now)
 {
-    if (!is_accepted())
+    // A slow server may have taken the client in already. Unless it's told, others see them there for half a minute.
+    if (stage < Stage::Entering)
         return finish({});
-    send(build_command({"clientdisconnect", {{"reasonid", "8"}, {"reasonmsg", quit_message}}}));
+    endpoint.send_command(build_command({"clientdisconnect", {{"reasonid", "8"}, {"reasonmsg", quit_message}}}));
     stage = Stage::Leaving;
     deadline = now + limits.goodbye;
 }

@@ -102,7 +102,7 @@ TEST(Link, TenThousandCommandsArriveOnceAndInOrderThroughBadWeather)
     }
 }
 
-TEST(Link, ARefusalArrivesAsRowsAndNothingIsSentBeforeTheClientIsAccepted)
+TEST(Link, ARefusalArrivesAsRowsAndOnlyAGoodbyeIsSentBeforeTheClientIsAccepted)
 {
     Caller caller;
     caller.welcome = "error id=519 msg=low extra_msg=23";
@@ -112,7 +112,7 @@ TEST(Link, ARefusalArrivesAsRowsAndNothingIsSentBeforeTheClientIsAccepted)
     caller.connection->send("whoami");
     caller.loop.wait(caller.connection->close("bye"));
     caller.loop.settle();
-    EXPECT_THAT(caller.server_got, ElementsAre(StartsWith("clientinit ")));
+    EXPECT_THAT(caller.server_got, ElementsAre(StartsWith("clientinit "), StartsWith("clientdisconnect ")));
 }
 
 TEST(Link, EveryWayToFailIsToldInItsWords)
