@@ -165,11 +165,15 @@ test('a number field hands on valid numbers, puts the rest right on leaving, and
     await userEvent.tab();
   }
   expect(changed.mock.calls.flat()).toEqual([10, 99, 100]);
-  expect(field.value).toBe('100');
-  await userEvent.clear(field);
-  await userEvent.type(field, '99.000');
+  await userEvent.type(field, '{Backspace}{Backspace}{Backspace}');
   await userEvent.tab();
-  expect(field.getAttribute('aria-invalid')).toBe('true');
+  expect(field.value).toBe('100');
+  for (const unclear of ['99.000', '-5']) {
+    await userEvent.clear(field);
+    await userEvent.type(field, unclear);
+    await userEvent.tab();
+    expect(field.getAttribute('aria-invalid')).toBe('true');
+  }
   expect(changed).toHaveBeenLastCalledWith(99);
 });
 

@@ -1,6 +1,6 @@
 // Fields for numbers and spans of time.
 import './numbers.css';
-import { type InputHTMLAttributes, type KeyboardEvent, type ReactNode, useState } from 'react';
+import { type InputHTMLAttributes, type KeyboardEvent, type ReactNode, useRef, useState } from 'react';
 import { useI18n } from '../i18n';
 import { clamp, wholeNumberIn } from '../lib/numbers';
 import { Field } from './fields';
@@ -44,6 +44,7 @@ export function NumberField({
   const { t } = useI18n();
   const [typed, setTyped] = useState<string | null>(null);
   const [isUnread, setUnread] = useState(false);
+  const atFocus = useRef(value);
 
   function numberIn(text: string): number | null {
     if (!text.trim()) return whenEmpty ?? null;
@@ -51,15 +52,19 @@ export function NumberField({
     return Number.isFinite(number) ? number : null;
   }
 
-  const cannotRead = ({ value: text, validity }: HTMLInputElement) =>
-    validity.badInput || (!fractions && text.trim() !== '' && wholeNumberIn(text) === undefined);
+  function cannotRead({ value: text, validity }: HTMLInputElement): boolean {
+    if (validity.badInput) return true;
+    const isWhole = fractions || !text.trim() || wholeNumberIn(text) !== undefined;
+    return !isWhole || (min >= 0 && text.trim().startsWith('-')); // 0 may mean "for ever"
+  }
 
   function take(input: HTMLInputElement): void {
     const { value: text } = input;
     setTyped(text);
     setUnread(false);
     if (cannotRead(input)) return;
-    const number = numberIn(text);
+    // Deleted letter by letter, 300 was 3 a moment ago.
+    const number = text.trim() ? numberIn(text) : (whenEmpty ?? atFocus.current);
     if (number !== null && number >= min && number <= max && number !== value) onChange(number);
   }
 
@@ -80,6 +85,7 @@ export function NumberField({
             data-unread={isUnread || undefined}
             value={typed ?? value}
             onChange={(event) => take(event.target)}
+            onFocus={() => (atFocus.current = value)}
             onBlur={(event) => settle(event.target)}
             onKeyDown={(event: KeyboardEvent<HTMLInputElement>) => event.key === 'Enter' && settle(event.currentTarget)}
             step={fractions ? 'any' : 1}

@@ -59,7 +59,7 @@ export const TABS = {
   general: [
     {
       fields: [
-        number('virtualserver_maxclients', 'maxClients', { min: 1, whenEmpty: 1 }),
+        number('virtualserver_maxclients', 'maxClients', { min: 1, whenEmpty: undefined }),
         number('virtualserver_reserved_slots', 'reservedSlots'),
         text('virtualserver_welcomemessage', 'welcomeMessage', 4),
       ],

@@ -36,7 +36,6 @@ test('only changes are sent, and what is typed while they are saved is kept', as
   await screen.findByText('Unsaved changes');
   expect(backEnd.sent('connection:edit-server')).toEqual([
     {
-      virtualserver_maxclients: 1,
       virtualserver_codec_encryption_mode: 2,
       virtualserver_password: 'secret',
       connectionId: 'a',
