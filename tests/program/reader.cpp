@@ -30,6 +30,15 @@ json pieces(AtspiText* text, int length, AtspiTextBoundaryType boundary)
     return found;
 }
 
+// The web view ends when somebody asks for the line of a link that is shorter than the text before it, or for those of
+// a tree or a cell that is drawn anew at that moment. Orca 43 doesn't, whether it follows the focus, reads a line or
+// all.
+bool is_read_by_line(AtspiRole role)
+{
+    return role == ATSPI_ROLE_STATIC || role == ATSPI_ROLE_PARAGRAPH || role == ATSPI_ROLE_HEADING
+        || role == ATSPI_ROLE_ENTRY;
+}
+
 void ask(AtspiAccessible* thing, json& answers)
 {
     json answer = {{"role", taken(atspi_accessible_get_role_name(thing, nullptr))},
@@ -42,9 +51,7 @@ void ask(AtspiAccessible* thing, json& answers)
         const int length = atspi_text_get_character_count(text, nullptr);
         answer["text"] = taken(atspi_text_get_text(text, 0, length, nullptr));
         answer["words"] = pieces(text, length, ATSPI_TEXT_BOUNDARY_WORD_START);
-        // The web view ends when somebody asks for the line of a link that is shorter than the text before it. Orca 43
-        // doesn't, whether it follows the focus, reads a line or reads all.
-        if (atspi_accessible_get_role(thing, nullptr) != ATSPI_ROLE_LINK)
+        if (is_read_by_line(atspi_accessible_get_role(thing, nullptr)))
             answer["lines"] = pieces(text, length, ATSPI_TEXT_BOUNDARY_LINE_START);
         g_object_unref(text);
     }

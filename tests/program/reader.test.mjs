@@ -34,6 +34,7 @@ test('a screen reader finds every name and word, and hears the rows that the arr
     const texts = read().filter(({ text }) => /\p{L}/u.test(text ?? ''));
     assert.ok(texts.length > 10);
     for (const { text, words, lines } of texts) assert.ok(words.join('') && (!lines || lines.join('')), text);
+    assert.ok(texts.filter(({ lines }) => lines).length > 3);
     await program.sees('look at', '.chat-area'); // the page is still the same
   });
 
