@@ -110,7 +110,7 @@ test('another peer connection sees what the program shares, and is seen and hear
     // Two threads that draw frames at once could get each other's.
     for (let look = 0; look < 8; look++) {
       const wall = chromium.seen.videos[CAMERA].points[1];
-      const [kim, lee] = await Promise.all(['Kim', 'Lee'].map((name) => ann.program.run(colourOf, name)));
+      const [kim, lee] = await Promise.all(['Kim', 'Lee'].map((name) => ann.program.waitFor(colourOf, name)));
       const isRight = isGreen(kim) && isRed(lee) && !isGreen(wall) && !isRed(wall);
       assert.ok(isRight, `Kim ${kim}, Lee ${lee}, wall ${wall}`);
       await sleep(250);
