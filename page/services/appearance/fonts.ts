@@ -20,6 +20,9 @@ function isInstalled(family: string): boolean {
   return installed.get(family)!;
 }
 
+/** The page's own one is for emoji. */
+const hasForeignFonts = () => [...(document.fonts ?? [])].some(({ family }) => !family.includes('Coloured emoji'));
+
 /** Sets `--installed-NAME` to the families of the token `--NAME` from the first one on that this computer has. */
 export function chooseInstalledFonts(...tokens: string[]): void {
   const root = document.documentElement;
@@ -29,7 +32,7 @@ export function chooseInstalledFonts(...tokens: string[]): void {
       .trim()
       .split(/\s*,\s*/);
     // A theme's own fonts can't be tried before they have loaded.
-    const first = document.fonts?.size === 0 ? Math.max(0, families.findIndex(isInstalled)) : 0;
+    const first = hasForeignFonts() ? 0 : Math.max(0, families.findIndex(isInstalled));
     root.style.setProperty(`--installed-${token}`, families.slice(first).join(', '));
   }
 }
