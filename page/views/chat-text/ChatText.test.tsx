@@ -2,6 +2,7 @@ import { render, screen, waitFor } from '@testing-library/react';
 import userEvent from '@testing-library/user-event';
 import { expect, onTestFinished, test } from 'vitest';
 import { I18nProvider, setLocale, t } from '../../i18n';
+import { loadLanguage } from '../../i18n/translate';
 import { linkToUpload, takeChannelImages } from '../../services/chat-text/channel-images';
 import { prepareOutgoing } from '../../services/chat-text/outgoing';
 import { backEnd } from '../../testing/backEnd';
@@ -75,7 +76,8 @@ test('a system line knows client links and nothing else', () => {
   expect(container.textContent).toBe('x Ann left [b]Lobby[/b]');
 });
 
-test('a Persian sentence runs from the right, whatever name it begins with', () => {
+test('a Persian sentence runs from the right, whatever name it begins with', async () => {
+  await loadLanguage('fa');
   setLocale('fa');
   onTestFinished(() => setLocale('de'));
   const directionOf = (text: string) =>
