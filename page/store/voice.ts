@@ -145,13 +145,15 @@ const WHISPER_ERRORS: Record<string, string | undefined> = {
   no_server_targets: 'event.whisperNobodyThere',
   mic_muted: 'event.whisperMicMuted',
   groups: 'whisperLists.groupsNote',
+  paused: 'event.whisperPaused',
 };
 
 /** Whoever has pulled out a headset to be alone is heard through another microphone now. */
 export function takeReplacedDevice({ isInput, chosen, used }: EventArgument<'voice:on-device-replaced'>): void {
-  const text = !used ? 'event.deviceBack' : isInput ? 'event.microphoneReplaced' : 'event.speakersReplaced';
-  pushLocalEvent(t(text, { chosen, used }), used ? 'warn' : 'info');
-  if (used) showToast(t(text, { chosen, used }));
+  const key = !used ? 'event.deviceBack' : isInput ? 'event.microphoneReplaced' : 'event.speakersReplaced';
+  const text = t(key, { chosen, used });
+  pushLocalEvent(text, used ? 'warn' : 'info');
+  if (used) showToast(text);
 }
 
 export function takeWhisperError({ code, message }: { code: string; message?: string }): void {

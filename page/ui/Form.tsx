@@ -11,9 +11,9 @@ type Props = Omit<FormHTMLAttributes<HTMLFormElement>, 'onSubmit'> & {
  * Finds what isn't wholly a number in a field for one, such as "30m" or "1.000". Its value may be empty, which can stand
  * for "for ever", or only a beginning.
  */
-export function hasUnreadNumber(form: HTMLFormElement): boolean {
+export function hasUnclearNumber(form: HTMLFormElement): boolean {
   const field = [...form.querySelectorAll('input')].find(
-    ({ validity, dataset }) => validity.badInput || dataset.unread,
+    ({ validity, dataset }) => validity.badInput || dataset.unclear,
   );
   field?.focus();
   return field !== undefined;
@@ -25,7 +25,7 @@ export const Form = ({ onSubmit, onCancel, ...rest }: Props) => (
     noValidate
     onSubmit={(event) => {
       event.preventDefault();
-      if (!hasUnreadNumber(event.currentTarget)) void onSubmit?.();
+      if (!hasUnclearNumber(event.currentTarget)) void onSubmit?.();
     }}
     onKeyDown={(event) => {
       if (event.key !== 'Escape' || event.defaultPrevented || !onCancel) return;

@@ -12,7 +12,7 @@ import {
 import { createPortal } from 'react-dom';
 import { useI18n } from '../i18n';
 import { mainKeyOf } from '../lib/keys';
-import { hasUnreadNumber } from './Form';
+import { hasUnclearNumber } from './Form';
 import { PageDocument } from './page-document';
 import { SpriteIcon } from './SpriteIcon';
 
@@ -83,7 +83,7 @@ export function Modal({ title, icon, onClose, onSubmit, footer, role = 'dialog',
   const submit = (event: FormEvent<HTMLFormElement>) => {
     event.preventDefault();
     event.stopPropagation();
-    if (!hasUnreadNumber(event.currentTarget)) onSubmit?.();
+    if (!hasUnclearNumber(event.currentTarget)) onSubmit?.();
   };
 
   return createPortal(

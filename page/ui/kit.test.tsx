@@ -174,7 +174,7 @@ test('a number field hands on valid numbers, puts the rest right on leaving, and
     await userEvent.tab();
     expect(field.getAttribute('aria-invalid')).toBe('true');
   }
-  expect(changed).toHaveBeenLastCalledWith(99);
+  expect(changed).toHaveBeenLastCalledWith(100);
 });
 
 test('a draft sends only what was changed, and keeps what is typed while it saves', () => {

@@ -1,6 +1,6 @@
 // Fields for numbers and spans of time.
 import './numbers.css';
-import { type InputHTMLAttributes, type KeyboardEvent, type ReactNode, useRef, useState } from 'react';
+import { type InputHTMLAttributes, type KeyboardEvent, type ReactNode, useEffect, useRef, useState } from 'react';
 import { useI18n } from '../i18n';
 import { clamp, wholeNumberIn } from '../lib/numbers';
 import { Field } from './fields';
@@ -43,46 +43,51 @@ export function NumberField({
 }: NumberProps) {
   const { t } = useI18n();
   const [typed, setTyped] = useState<string | null>(null);
-  const [isUnread, setUnread] = useState(false);
+  const [isMarked, setMarked] = useState(false);
   const atFocus = useRef(value);
+  const field = useRef<HTMLInputElement>(null);
+  // Another value from elsewhere takes the place of what was typed.
+  useEffect(() => {
+    if (field.current === document.activeElement) return;
+    setTyped(null);
+    setMarked(false);
+  }, [value]);
 
-  function numberIn(text: string): number | null {
-    if (!text.trim()) return whenEmpty ?? null;
-    const number = Number(text);
-    return Number.isFinite(number) ? number : null;
-  }
-
-  function cannotRead({ value: text, validity }: HTMLInputElement): boolean {
+  /** "1.000" may mean a thousand, and with "-5" taken for 0 a ban would last for ever. */
+  function isUnclear({ value: text, validity }: HTMLInputElement): boolean {
     if (validity.badInput) return true;
     const isWhole = fractions || !text.trim() || wholeNumberIn(text) !== undefined;
-    return !isWhole || (min >= 0 && text.trim().startsWith('-')); // 0 may mean "for ever"
+    return !isWhole || (min >= 0 && text.trim().startsWith('-'));
   }
 
+  /** Nothing when it means none: deleted letter by letter, 300 was 3 a moment ago. */
+  const numberIn = (input: HTMLInputElement) =>
+    isUnclear(input) ? undefined : input.value.trim() ? Number(input.value) : whenEmpty;
+
   function take(input: HTMLInputElement): void {
-    const { value: text } = input;
-    setTyped(text);
-    setUnread(false);
-    if (cannotRead(input)) return;
-    // Deleted letter by letter, 300 was 3 a moment ago.
-    const number = text.trim() ? numberIn(text) : (whenEmpty ?? atFocus.current);
-    if (number !== null && number >= min && number <= max && number !== value) onChange(number);
+    setTyped(input.value);
+    setMarked(false);
+    const number = numberIn(input) ?? atFocus.current;
+    const isValid = number === atFocus.current || (number >= min && number <= max);
+    if (isValid && number !== value) onChange(number);
   }
 
   function settle(input: HTMLInputElement): void {
-    if (cannotRead(input)) return setUnread(true); // or "30m" would end as 30
-    const number = typed === null ? null : numberIn(typed);
-    if (number !== null && clamp(number, min, max) !== value) onChange(clamp(number, min, max));
+    if (isUnclear(input)) return setMarked(true);
+    const number = typed === null ? undefined : numberIn(input);
+    if (number !== undefined && clamp(number, min, max) !== value) onChange(clamp(number, min, max));
     setTyped(null);
   }
 
   return (
-    <Field {...{ label, hint, className }} error={isUnread ? t('common.needsNumber') : error}>
+    <Field {...{ label, hint, className }} error={isMarked ? t('common.needsNumber') : error}>
       {(wiring) => (
         <span className="yorn-number">
           <input
+            ref={field}
             className="yorn-input"
             type="number"
-            data-unread={isUnread || undefined}
+            data-unclear={isMarked || undefined}
             value={typed ?? value}
             onChange={(event) => take(event.target)}
             onFocus={() => (atFocus.current = value)}
@@ -115,24 +120,16 @@ interface DurationProps {
 
 export function DurationField({ label, value, choices, zero, min = 0, disabled, onChange }: DurationProps) {
   const { t } = useI18n();
-  const [picks, setPicks] = useState(0);
   const written = (seconds: number) => (seconds === 0 && zero ? zero : formatDuration(seconds));
   return (
     <div className="yorn-duration">
-      <NumberField
-        key={picks} // a pick takes the place of what was typed
-        {...{ label, value, min, disabled, onChange }}
-        unit={`${t('common.seconds')} · ${written(value)}`}
-      />
+      <NumberField {...{ label, value, min, disabled, onChange }} unit={`${t('common.seconds')} · ${written(value)}`} />
       <Segmented
         label={label}
         disabled={disabled}
         options={choices.map(([seconds, name]) => ({ value: String(seconds), label: name }))}
         value={String(value)}
-        onChange={(seconds) => {
-          setPicks(picks + 1);
-          onChange(Number(seconds));
-        }}
+        onChange={(seconds) => onChange(Number(seconds))}
       />
     </div>
   );

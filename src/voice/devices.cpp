@@ -266,13 +266,12 @@ Result<Devices::Opened> Devices::open(Side& side, const DeviceChoice& choice)
     side.stream = std::move(*opened);
     if (choice.follows_default())
         return Opened{name};
-    const std::vector<Device> devices = system->devices(side.direction);
-    const bool stands_in = !pick_device(devices, choice);
-    const auto used = std::ranges::find(devices, name, &Device::name);
-    return Opened{name, choice.name.empty() ? device_name(choice) : choice.name,
-                  !stands_in                  ? ""
-                      : used == devices.end() ? name
-                                              : used->label};
+    Opened outcome{name, choice.name.empty() ? device_name(choice) : choice.name};
+    if (const std::vector<Device> devices = system->devices(side.direction); !pick_device(devices, choice)) {
+        const auto used = std::ranges::find(devices, name, &Device::name);
+        outcome.stand_in = used == devices.end() ? name : used->label;
+    }
+    return outcome;
 }
 
 void Devices::close(Side& side)

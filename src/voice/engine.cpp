@@ -174,10 +174,15 @@ void Engine::set_audio_view(AudioView next)
         return std::tuple(it.muted, it.deafened, it.mic_elsewhere, it.transmitting_connection, it.may_whisper);
     };
     const bool changed = flags(view) != flags(next);
+    // The user looks at another tab. What they say openly goes on, so they would take it that this does, too.
+    const bool pauses = whisper.is_held() && view.may_whisper && !next.may_whisper
+        && view.transmitting_connection == next.transmitting_connection;
     view = std::move(next);
     update_threads();
     if (changed)
         emit_state();
+    if (pauses)
+        outbox.emit("voice:on-whisper-error", {{"code", "paused"}});
 }
 
 // Preferences and devices

@@ -359,6 +359,7 @@ TEST_F(Privacy, AWhisperNeverReachesAnotherServer)
     whisper(*this);
     say_openly(*second);
     rig.get("connection:set-active", {{"connectionId", "a"}});
+    EXPECT_EQ(rig.events("voice:on-whisper-error").back()["code"], "paused");
     rig.get("voice:set-muted", false);
     say_in_private();
     rig.get("connection:disconnect", {{"connectionId", "b"}});

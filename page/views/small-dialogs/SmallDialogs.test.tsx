@@ -109,6 +109,7 @@ test('a duration that is no number bans nobody, and certainly not for ever', asy
   await click('Ban');
   expect(backEnd.sent('connection:add-ban')).toEqual([]);
   expect(screen.getByText('Only digits are understood here')).toBeTruthy();
+  Reflect.deleteProperty(duration, 'validity');
   await user.click(screen.getByText('1 hour'));
   await click('Ban');
   expect(backEnd.sent('connection:add-ban')).toMatchObject([{ uid: 'gone', durationSeconds: 3600 }]);

@@ -27,6 +27,9 @@ export interface Shown {
   operation: ReturnType<typeof useOperation>;
 }
 
+/** The button that failed may stand far below. */
+const showAtOnce = (notice: Element | null) => notice?.scrollIntoView?.({ block: 'nearest' });
+
 function ExtensionsPage() {
   const { t } = useI18n();
   const [tab, setTab] = useState<Tab>('installed');
@@ -75,7 +78,11 @@ function ExtensionsPage() {
         />
         <SearchField label={t('common.search')} value={query} onChange={setQuery} />
       </Row>
-      {operation.error && <Notice kind="error">{operation.error}</Notice>}
+      {operation.error && (
+        <div ref={showAtOnce}>
+          <Notice kind="error">{operation.error}</Notice>
+        </div>
+      )}
       {tab === 'online' ? (
         <Online key={`${category}-${refreshed}`} category={category} {...shown} />
       ) : (
