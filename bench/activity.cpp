@@ -1,6 +1,7 @@
 // What looking for games costs: the whole process table is read every ten seconds.
 #include "base/system.hpp"
 #include "features/activity/detect.hpp"
+#include "support/median.hpp"
 
 #include <algorithm>
 #include <fmt/format.h>
@@ -35,8 +36,6 @@ int main()
         kill(child, SIGKILL);
         waitpid(child, nullptr, 0);
     }
-    std::ranges::nth_element(times, times.begin() + rounds / 2);
-    const double median = times[rounds / 2];
     fmt::print("looking through {} processes: {:.1f} ms, every 10 s: {:.2f} % of one core (limit 0.5 %)\n", processes,
-               median, median / 100);
+               median(times), median(times) / 100);
 }

@@ -25,6 +25,8 @@ async function costOfEncoder(desk) {
   return load;
 }
 
+const BUTTONS = { on: 'Stop sound', off: 'Share sound' }; // as each state shows them
+
 /** The same share with and without sound, in turns. */
 async function costOfSound({ program }) {
   const loads = { on: [], off: [] };
@@ -33,12 +35,12 @@ async function costOfSound({ program }) {
       ['on', 'off'],
       ['off', 'on'],
     ]) {
-      await program.sees(`Sound ${now}`, '.video-tile');
+      await program.sees(BUTTONS[now], '.video-tile');
       await sleep(3000);
       loads[now].push(sum(await loadOf(family(program.process.pid), SECONDS)));
-      await program.click('.video-tile button', `Sound ${now}`);
+      await program.click('.video-tile button', BUTTONS[now]);
     }
-  await program.sees('Sound on', '.video-tile');
+  await program.sees(BUTTONS.on, '.video-tile');
   return median(loads.on) - median(loads.off);
 }
 
@@ -94,7 +96,7 @@ async function measure(Server) {
   await ann.program.click('.toolbar button', 'Broadcast your screen');
   await ann.program.click('.modal label', 'Share system sound');
   await ann.program.click('.modal [type=submit]');
-  await ann.program.sees('Sound on', '.video-tile');
+  await ann.program.sees(BUTTONS.on, '.video-tile');
   await bob.program.click('.side-panel-switch [role=tab]', 'Video');
   await bob.program.click('.video-tile button', 'Watch');
   await bob.card.hearsTone(FILM);

@@ -1,7 +1,8 @@
 // A gigabyte up and down over loopback, beside the same server served by a plain copy loop, while page calls go on.
-// Both force the downloaded file to the disk.
+// Both force the downloaded file to the disk, and find none in its place. Medians of several rounds.
 #include "rig/rig.hpp"
 #include "standin/direct.hpp"
+#include "support/median.hpp"
 
 #include <fcntl.h>
 #include <netinet/in.h>
@@ -120,34 +121,53 @@ long peak_kib()
     return usage.ru_maxrss;
 }
 
-struct Measured {
-    double seconds;
-    double slowest_call = 0; // of the page calls meanwhile
-};
+constexpr int rounds = 5;
 
-Measured transfer(tests::Rig& rig, const std::string& channel, const json& payload)
-{
-    Measured measured{};
-    measured.seconds = seconds_of([&] {
+struct Direction {
+    const char* name;
+    fs::path folder;
+    std::vector<double> own{}, plain{}, shares{}; // seconds, and their ratios
+    double slowest_call = 0; // of the page calls meanwhile
+    long grown_kib = 0;
+
+    void measure(tests::Rig& rig, const std::string& channel, const json& payload, const auto& plainly)
+    {
+        const long before = peak_kib();
+        own.push_back(seconds_of([&] { transfer(rig, channel, payload); }));
+        grown_kib = std::max(grown_kib, peak_kib() - before);
+        clear();
+        plain.push_back(seconds_of(plainly));
+        clear();
+        shares.push_back(plain.back() / own.back());
+    }
+
+    void print() const
+    {
+        fmt::print("{} of 1 GiB: {:.2f} s; plain copy {:.2f} s ({:.2f} of its speed, limit 0.5); slowest page call "
+                   "meanwhile {:.1f} ms; memory grew by {} KiB\n",
+                   name, median(own), median(plain), median(shares), slowest_call * 1000, grown_kib);
+    }
+
+private:
+    void transfer(tests::Rig& rig, const std::string& channel, const json& payload)
+    {
         const int call = rig.begin(channel, payload);
         while (!rig.is_answered(call)) {
-            measured.slowest_call =
-                std::max(measured.slowest_call, seconds_of([&] { rig.get("connection:get-connections"); }));
+            slowest_call = std::max(slowest_call, seconds_of([&] { rig.get("connection:get-connections"); }));
             std::this_thread::sleep_for(5ms);
             rig.loop.settle();
         }
         if (const Reply reply = rig.finish(call); !reply)
             throw std::runtime_error(reply.error().words);
-    });
-    return measured;
-}
+    }
 
-void print(const char* what, const Measured& own, double plain, long grown_kib)
-{
-    fmt::print("{}: {:.2f} s; plain copy {:.2f} s ({:.2f} of its speed, limit 0.5); slowest page call meanwhile "
-               "{:.1f} ms; memory grew by {} KiB\n",
-               what, own.seconds, plain, plain / own.seconds, own.slowest_call * 1000, grown_kib);
-}
+    void clear() const
+    {
+        for (const char* left : {"uploaded", "downloaded", "plain"})
+            fs::remove(folder / left);
+        sync();
+    }
+};
 
 } // namespace
 
@@ -184,13 +204,11 @@ int main()
                         {"name", "source"},
                         {"sourcePath", source.string()},
                         {"destinationPath", (folder / "downloaded").string()}};
-    const double plain_up = seconds_of([&] { plain_upload(server, source); });
-    const double plain_down = seconds_of([&] { plain_download(server, folder / "plain"); });
-    fs::remove(folder / "plain");
-    const long before = peak_kib();
-    const Measured up = transfer(rig, "connection:upload-channel-file", place);
-    const Measured down = transfer(rig, "connection:download-channel-file", place);
-    const long grown = peak_kib() - before;
-    print("upload of 1 GiB", up, plain_up, grown);
-    print("download of 1 GiB", down, plain_down, grown);
+    Direction up{"upload", folder}, down{"download", folder};
+    for (int round = 0; round < rounds; ++round) {
+        up.measure(rig, "connection:upload-channel-file", place, [&] { plain_upload(server, source); });
+        down.measure(rig, "connection:download-channel-file", place, [&] { plain_download(server, folder / "plain"); });
+    }
+    up.print();
+    down.print();
 }

@@ -6,6 +6,7 @@
 #include "rig/recorder.hpp"
 #include "session/snapshot.hpp"
 #include "support/files.hpp"
+#include "support/median.hpp"
 
 #include <benchmark/benchmark.h>
 
@@ -56,12 +57,6 @@ double milliseconds_of(const auto& work)
     const auto before = thread_time();
     work();
     return std::chrono::duration<double, std::milli>(thread_time() - before).count();
-}
-
-double median(std::vector<double> values)
-{
-    std::ranges::sort(values);
-    return values[values.size() / 2];
 }
 
 // Takes everything at once, and like the real one without copying it.

@@ -1,7 +1,11 @@
 // Windows give their memory back, and wait for nothing outside them.
 import { readFileSync } from 'node:fs';
-import { Desk, Program, sleep, until } from '../tests/program/driver.mjs';
+import { join } from 'node:path';
+import { build, Desk, Program, sleep, until } from '../tests/program/driver.mjs';
 import { serve, startPanel, windowTitled } from '../tests/program/screen.mjs';
+import { sum } from './support/processes.mjs';
+
+const WINDOWS = 120;
 
 const desk = await Desk.start();
 const panel = await startPanel(desk);
@@ -14,21 +18,20 @@ await program.invoke('app:patch-view-preferences', { showSeasonalEffects: false 
 const megabytes = (pid) =>
   Number(readFileSync(`/proc/${pid}/smaps_rollup`, 'utf8').match(/^Anonymous: +(\d+)/m)[1]) / 1024;
 
-/** The least of half a minute: the web process frees what is dead in its own time. */
-async function memory() {
-  const least = { program: Infinity, 'web processes': Infinity };
-  for (let second = 0; second < 30; second++, await sleep(1000)) {
-    const children = desk.run('pgrep', '-P', program.process.pid, '-f', 'WebKit').trim().split('\n');
-    least.program = Math.min(least.program, megabytes(program.process.pid));
-    least['web processes'] = Math.min(
-      least['web processes'],
-      children.map(megabytes).reduce((a, b) => a + b),
-    );
-  }
-  return least;
+const pages = () => desk.run('pgrep', '-P', program.process.pid, '-f', 'WebKit').trim().split('\n');
+
+/** The web view itself keeps some of each window. */
+async function bareViewAfter(windows) {
+  const process = desk.spawn(join(build, 'yorn-bare-view'), [String(windows)]);
+  await until(() => process.output.includes('closed'), 'the last window', 300_000);
+  const size = megabytes(process.pid);
+  desk.end(process);
+  return size;
 }
 
+/** The least that the web processes had meanwhile: they free what is dead in waves, some dozens of windows apart. */
 async function openAndClose(count) {
+  let least = Infinity;
   for (let index = 0; index < count; index++) {
     const route = ['settings', 'profiles', 'connect'][index % 3];
     await program.invoke(`app:open-${route}-window`, {});
@@ -36,7 +39,9 @@ async function openAndClose(count) {
     await program.run(() => void setTimeout(window.yornShell.close, 50));
     await until(async () => (await program.request('GET', '/window/handles')).length === handles.length);
     await program.request('POST', '/window', { handle: handles[0] });
+    least = Math.min(least, sum(pages().map(megabytes)));
   }
+  return least;
 }
 
 /** The slowest of many calls that pass the desktop's thread and the core, while the tray has much to tell. */
@@ -61,14 +66,20 @@ const handles = [
   ...(await program.request('GET', '/window/handles')).slice(1),
 ];
 await openAndClose(15); // caches fill
-const before = await memory();
-await openAndClose(100);
-const after = await memory();
-for (const [part, floor] of Object.entries(before)) {
-  console.log(
-    `${part} after 100 windows: ${after[part].toFixed(1)} MB (floor: ${floor.toFixed(1)} MB, limit: ${(floor * 1.1).toFixed(1)} MB)`,
-  );
-}
+// What is free in the heap is used up first.
+const floor = await openAndClose(WINDOWS);
+const before = megabytes(program.process.pid);
+const least = await openAndClose(WINDOWS);
+const grown = megabytes(program.process.pid) - before;
+const [few, many] = await Promise.all([bareViewAfter(WINDOWS), bareViewAfter(2 * WINDOWS)]);
+console.log(
+  `the program grows with ${WINDOWS} windows by ${grown.toFixed(1)} MB (floor: ${(many - few).toFixed(1)} MB, ` +
+    `a bare web view; limit: ${(2 * (many - few)).toFixed(1)} MB)`,
+);
+console.log(
+  `web processes after ${WINDOWS} more windows: ${least.toFixed(0)} MB ` +
+    `(floor: ${floor.toFixed(0)} MB, limit: ${(floor * 1.1).toFixed(0)} MB)`,
+);
 
 const undisturbed = await slowestCall();
 panel.kill('SIGSTOP');

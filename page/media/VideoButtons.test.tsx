@@ -25,6 +25,21 @@ test('the rights are those of the channel that the user is in', async () => {
   expect(button().disabled).toBe(false);
 });
 
+test('nothing can be shared before the own channel is known', async () => {
+  await startConnected();
+  const show = (...channels: TreeNode[]) =>
+    act(async () => {
+      backEnd.emit('connection:on-tree-changed', serverTree(...channels));
+      await settled();
+    });
+  await show();
+  render(<VideoButtons />, { wrapper: I18nProvider });
+  await act(settled);
+  expect(button().disabled).toBe(true);
+  await show(channel(1, 'Lobby', [client(1, 'Me', ['self'])]));
+  expect(button().disabled).toBe(false);
+});
+
 test('what is chosen for one channel is not shown in another one', async () => {
   await startConnected();
   const moveTo = (...channels: TreeNode[]) =>

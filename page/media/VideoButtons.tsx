@@ -18,8 +18,7 @@ const RIGHTS_LATER_MS = 3000;
 const RIGHTS_TOGETHER_MS = 200;
 
 /** They are those of the own channel. */
-function useRights(connectionId: string | null): void {
-  const channelId = useMainStore(({ tree }) => ownChannelId(tree));
+function useRights(connectionId: string | null, channelId?: string): void {
   useEffect(() => {
     if (!connectionId) return useSharing.setState({ rights: NO_RIGHTS_KNOWN });
     let isOver = false;
@@ -53,7 +52,8 @@ async function toggle(slot: VideoSlot): Promise<void> {
 export function VideoButtons() {
   const { t } = useI18n();
   const connectionId = useConnectedId();
-  useRights(connectionId);
+  const channelId = useMainStore(({ tree }) => ownChannelId(tree));
+  useRights(connectionId, channelId);
   const { status, rights, isSwitching } = useSharing();
   const isStarting = SLOTS.some((slot) => status[slot] === 'starting');
   const titles = {
@@ -66,8 +66,8 @@ export function VideoButtons() {
         // A start can be ended too: the desktop's own picker may never answer.
         const isOn = status[slot] === 'sharing' || status[slot] === 'starting';
         const [denied, start, stop] = titles[slot];
-        // What runs can be stopped, wherever the user is.
-        const canPress = isOn || (connectionId !== null && !isStarting && rights[slot]);
+        // What runs can be stopped, wherever the user is. Nothing begins before it is known who would see it.
+        const canPress = isOn || (connectionId !== null && channelId !== undefined && !isStarting && rights[slot]);
         return (
           <IconButton
             key={slot}
