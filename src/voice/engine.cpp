@@ -256,14 +256,14 @@ void Engine::start_whisper(json target)
     emit_state();
 }
 
-bool Engine::hold_whisper(const std::string& connection_id, bool opens_microphone)
+bool Engine::hold_whisper(const std::string& connection_id, bool meant_by_user)
 {
     if (whisper.target.is_null()) {
         log::warn("[whisper] hold ignored — no whisper target set");
         return false;
     }
     const bool ends_another = whisper.ends_with_pause();
-    if (!whisper.hold(connection_id, opens_microphone)) {
+    if (!whisper.hold(connection_id, meant_by_user)) {
         outbox.emit("voice:on-whisper-error",
                     {{"code", "list_empty"}, {"message", texts.t("error.whisperListEmpty")}, {"targetCount", 0}});
         update_threads();
@@ -273,7 +273,7 @@ bool Engine::hold_whisper(const std::string& connection_id, bool opens_microphon
     }
     update_threads();
     emit_state();
-    if (opens_microphone && view.muted)
+    if (meant_by_user && view.muted)
         outbox.emit("voice:on-whisper-error", {{"code", "mic_muted"}, {"message", texts.t("event.whisperMicMuted")}});
     return true;
 }
@@ -290,6 +290,16 @@ void Engine::lose_whisper_key()
 {
     if (!whisper.lose_key())
         return;
+    update_threads();
+    emit_state();
+}
+
+void Engine::end_whisper_with_pause()
+{
+    if (whisper.is_held())
+        whisper.end_with_pause();
+    else
+        whisper.target = nullptr;
     update_threads();
     emit_state();
 }

@@ -52,13 +52,15 @@ public:
     const json& whisper_target() const { return whisper.target; }
     // For as long as the user holds a key or has chosen somebody.
     bool user_whispers() const { return whisper.is_meant_by_user(); }
-    // The target's ids are those of that connection. False when they name nobody. Without `opens_microphone` only what
+    // The target's ids are those of that connection. False when they name nobody. Without `meant_by_user` only what
     // the user says anyway goes to them.
-    bool hold_whisper(const std::string& connection_id, bool opens_microphone = true);
+    bool hold_whisper(const std::string& connection_id, bool meant_by_user = true);
     // At once, as the user wants it.
     void end_whisper_hold();
     // What the user is saying stays a whisper. One that needs no key goes on.
     void lose_whisper_key();
+    // What the user is saying stays a whisper, whoever held it.
+    void end_whisper_with_pause();
     protocol::WhisperTargets whispered_on(const std::string& connection_id) const
     {
         return whisper.held_on(connection_id);

@@ -22,7 +22,7 @@ json Whisper::present_target() const
     return present;
 }
 
-bool Whisper::hold(const std::string& connection_id, bool opens_microphone)
+bool Whisper::hold(const std::string& connection_id, bool meant_by_user)
 {
     if (until_pause)
         release();
@@ -30,7 +30,7 @@ bool Whisper::hold(const std::string& connection_id, bool opens_microphone)
     if (const std::string user = text(target, "userId"); targets.clients.empty() && user.starts_with("u-"))
         if (auto id = parse_integer<std::uint16_t>(user.substr(2)))
             targets.clients = {*id};
-    held_for_nobody = opens_microphone && targets == protocol::WhisperTargets();
+    held_for_nobody = meant_by_user && targets == protocol::WhisperTargets();
     if (targets == protocol::WhisperTargets())
         return false;
     listeners.clear();
@@ -40,7 +40,7 @@ bool Whisper::hold(const std::string& connection_id, bool opens_microphone)
             listeners.push_back({std::move(unique_id), targets.clients[at]});
     held = {connection_id, std::move(targets)};
     held_list_id = opt_text(target, "listId");
-    held_opens_microphone = opens_microphone;
+    held_by_user = meant_by_user;
     return true;
 }
 
@@ -57,11 +57,18 @@ bool Whisper::lose_key()
         return false;
     if (!held)
         held = {"", protocol::WhisperTargets()};
+    held_by_user = true;
+    end_with_pause();
+    return true;
+}
+
+void Whisper::end_with_pause()
+{
     if (target.is_object())
         target.erase("listId");
     held_list_id = {};
-    held_for_nobody = held_opens_microphone = false;
-    return until_pause = true;
+    held_for_nobody = false;
+    until_pause = true;
 }
 
 bool Whisper::is_held_list_missing_from(const json& holds) const

@@ -12,23 +12,25 @@ public:
     // With the ids that a hold still reaches.
     json present_target() const;
 
-    // Takes the ids from the target. Either the voice is sent whatever keys and level say, or only its way changes.
-    // False when there are none. An earlier hold then goes on; without one, what the user takes for a whisper reaches
-    // nobody until the release.
-    bool hold(const std::string& connection_id, bool opens_microphone = true);
+    // Takes the ids from the target. When the user means them, the voice is sent whatever keys and level say; for a
+    // plugin only its way changes. False when there are none. An earlier hold then goes on; without one, what the user
+    // takes for a whisper reaches nobody until the release.
+    bool hold(const std::string& connection_id, bool meant_by_user = true);
     // True when there was a hold.
     bool release();
     bool has_key() const { return held_list_id || (held_for_nobody && !held); }
     // The user may still hold it, and takes the rest of the sentence for a whisper. So it stays one, maybe to nobody,
     // until they pause; only the microphone isn't held open any more. False when there was no key.
     bool lose_key();
+    // The same for one that is held without a key, when the plugin that aimed it has ended.
+    void end_with_pause();
     bool ends_with_pause() const { return until_pause; }
     bool is_held() const { return held.has_value(); }
     // No key has to be down for it.
     bool lasts() const { return held && !held_list_id; }
-    bool opens_microphone() const { return held && held_opens_microphone; }
-    // And not a plugin.
-    bool is_meant_by_user() const { return opens_microphone() || held_for_nobody || until_pause; }
+    bool opens_microphone() const { return held && held_by_user && !until_pause; }
+    // And not by a plugin.
+    bool is_meant_by_user() const { return (held && held_by_user) || held_for_nobody; }
     bool is_held_on(const std::string& connection_id) const { return held && held->connection_id == connection_id; }
     // Whom it reaches there.
     protocol::WhisperTargets held_on(const std::string& connection_id) const
@@ -65,7 +67,7 @@ private:
     std::optional<Audience> held, list;
     std::vector<Listener> listeners; // whom the hold names by more than their number
     std::optional<std::string> held_list_id;
-    bool held_opens_microphone = false, held_for_nobody = false, until_pause = false;
+    bool held_by_user = false, held_for_nobody = false, until_pause = false;
 };
 
 // "clientIds" and "channelIds", without the ids below `least` and those that no client can have.

@@ -50,6 +50,16 @@ struct Plugins : testing::Test, Studio {
         ask("host.ready");
     }
 
+    // By choosing it in the menu, after its page has crashed.
+    void start_again()
+    {
+        const std::string before = host()->token;
+        const int call = rig.begin("plugins:open-ui", "own");
+        rig.loop.until([&] { return host() && host()->token != before; });
+        ask("host.ready");
+        EXPECT_EQ(rig.finish(call).error().words, "no");
+    }
+
     // Answers every call of the program; "openUi" fails.
     void play(const std::string& window, const std::string& script)
     {
@@ -63,6 +73,8 @@ struct Plugins : testing::Test, Studio {
             told.push_back(arguments);
         } else if (!is_silent) {
             called.push_back(arguments[1]);
+            if (arguments[1] == "deactivate") // it tidies up after itself
+                request("rpc", R"({"op": "voice.clearWhisper", "args": {}})", window);
             json reply = {{"id", arguments[0]}, {"ok", true}, {"value", {{"hasOpenUi", true}}}};
             if (arguments[1] == "openUi")
                 reply = {{"id", arguments[0]}, {"error", " no "}};
@@ -445,11 +457,9 @@ TEST_F(Plugins, WhatItChangesStandsBesideWhatTheUserHasSet)
     ask("voice.setClientVolume", {{"clientId", 6}, {"volume", 100}});
     ask("voice.setClientMuted", {{"clientId", 7}, {"muted", true}});
     rig.get("voice:set-client-local-audio", {{"clientId", 7}, {"muted", true}});
-    ask("voice.setWhisperTargets", {{"clientIds", {3}}});
     ask("voice.playTransmitSound", {{"filePath", "long.wav"}, {"muteMic", true}, {"hearLocal", false}});
     const int port = ask("http.listen")["port"];
     ask("window.open", {{"winId", 1}, {"url", fmt::format("http://localhost:{}/", port)}});
-    EXPECT_EQ(state()["whisperHeld"], true);
 
     auto loudness_of = [&](std::uint16_t client) {
         hear("a", client, tone(6 * frame_size));
@@ -461,7 +471,6 @@ TEST_F(Plugins, WhatItChangesStandsBesideWhatTheUserHasSet)
     EXPECT_GT(loudness_of(3), 0.01);
     EXPECT_GT(loudness_of(4), 0.01);
     EXPECT_LT(loudness_of(5) + loudness_of(6) + loudness_of(7), 0.001);
-    EXPECT_EQ(state()["whisperTarget"], nullptr);
     EXPECT_FALSE(rig.app->window("plugin-ui-4"));
     EXPECT_EQ(rig.desktop_lines("close").size(), 2u);
     const auto again = rig.loop.wait(platform::run_program({"curl", "-s", fmt::format("http://127.0.0.1:{}/", port)}));
@@ -523,23 +532,40 @@ TEST_F(Plugins, AWhisperTakesOnlyWhatTheUserSays)
     EXPECT_EQ(next_frame(*ear).whisper, (protocol::WhisperTargets{.clients = {5}}));
 }
 
+TEST_F(Plugins, WhenItEndsTheRestOfTheSentenceStaysAWhisper)
+{
+    const protocol::WhisperTargets friends{.clients = {3}};
+    const auto ear = connect("a");
+    rig.get("voice:set-voice-activation", {{"enabled", false}, {"pushToTalk", false}});
+    const std::function<void()> ways[] = {
+        [&] { rig.desktop.take({{"desktop", "crash"}, {"window", host()->label}}); },
+        [&] { rig.get("plugins:disable", "own"); },
+    };
+    for (const auto& ends : ways) {
+        ask("voice.setWhisperTargets", {{"clientIds", {3}}});
+        EXPECT_EQ(next_frame(*ear).whisper, friends);
+        ends();
+        rig.loop.settle();
+        EXPECT_EQ(next_frame(*ear).whisper, friends);
+        rig.loop.until([&] {
+            sound.speak(voice::dsp::Samples(5 * frame_size));
+            return state()["whisperTarget"] == nullptr;
+        });
+        EXPECT_EQ(next_frame(*ear).whisper, std::nullopt);
+        if (host())
+            start_again();
+    }
+}
+
 TEST_F(Plugins, ACrashedPageKeepsNothing)
 {
-    connect("a");
-    ask("voice.setWhisperTargets", {{"clientIds", {3}}});
     const int port = ask("http.listen")["port"];
     rig.desktop.take({{"desktop", "crash"}, {"window", host()->label}});
     rig.loop.settle();
-    EXPECT_EQ(state()["whisperTarget"], nullptr);
     EXPECT_TRUE(host()->servers.empty()) << port;
     EXPECT_EQ(rig.get("plugins:list")[0]["running"], true);
 
-    // Choosing it in the menu starts it anew.
-    const std::string before = host()->token;
-    const int call = rig.begin("plugins:open-ui", "own");
-    rig.loop.until([&] { return host() && host()->token != before; });
-    ask("host.ready");
-    EXPECT_EQ(rig.finish(call).error().words, "no");
+    start_again();
 }
 
 TEST_F(Plugins, CanBeStoppedWhateverItDoes)

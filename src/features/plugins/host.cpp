@@ -147,6 +147,7 @@ Task<> stop_host(App* app, std::string id)
     const HostRef host = app->part<Hosts>().by_id(id);
     if (!host)
         co_return;
+    host->activated = false;
     const Reply deactivated = co_await call_host(app, host, "deactivate", json::object(), 5s);
     if (!deactivated)
         log::warn("[plugins] deactivate failed for {}: {}", id, i18n::plain(deactivated.error()));
@@ -175,10 +176,13 @@ void give_back(App& app, Host& host, const char* reason)
 void end_whisper(App& app, Host& host)
 {
     const json target = std::exchange(host.whisper_target, nullptr);
-    if (voice::Engine& engine = audio::engine(app); !target.is_null() && engine.whisper_target() == target) {
-        engine.end_whisper_hold();
-        engine.start_whisper(nullptr);
-    }
+    voice::Engine& engine = audio::engine(app);
+    if (target.is_null() || engine.whisper_target() != target)
+        return;
+    if (!host.activated || host.crashed)
+        return engine.end_whisper_with_pause();
+    engine.end_whisper_hold();
+    engine.start_whisper(nullptr);
 }
 
 void tear_down(App& app, const HostRef& host, bool crashed)

@@ -60,7 +60,7 @@ struct Host {
     std::string label; // of its hidden window
 
     bool key_taken = false;
-    bool activated = false;
+    bool activated = false; // and not being stopped
     bool opens_ui = false;
     bool crashed = false; // its page has ended, and answers nothing more
     bool torn_down = false;
@@ -120,7 +120,8 @@ void give_back(App& app, Host& host, const char* reason);
 // The same, and ends it at once.
 void tear_down(App& app, const HostRef& host, bool crashed = false);
 void tear_down_all(App& app);
-// Only its own. The user's goes on: what is meant for one person must not go to the whole channel.
+// Only its own. The user's goes on: what is meant for one person must not go to the whole channel. Nor must the rest of
+// a sentence when the plugin ends, so then it lasts until the user pauses.
 void end_whisper(App& app, Host& host);
 
 // The id of the error for a page that has not answered in time.
