@@ -11,11 +11,13 @@ export interface Loaded<T> {
   reload(): Promise<void>;
 }
 
-interface Options {
+export interface Options {
   /** Without it, what was loaded before stays beside the error. */
   emptiesOnFailure?: boolean;
   /** False puts the question off; what is held stays. */
   when?: boolean;
+  /** Asks again that long after each answer, until one is a failure. Only what it brings shows. */
+  everyMs?: number;
 }
 
 interface Held<T> {
@@ -28,7 +30,7 @@ interface Held<T> {
 export function useLoader<T>(
   load: () => Promise<T>,
   inputs: DependencyList = [],
-  { emptiesOnFailure = false, when = true }: Options = {},
+  { emptiesOnFailure = false, when = true, everyMs }: Options = {},
 ): Loaded<T> {
   const question = useRef<{ inputs: DependencyList }>({ inputs });
   if (inputs.some((input, at) => !Object.is(input, question.current.inputs[at]))) question.current = { inputs };
@@ -38,20 +40,30 @@ export function useLoader<T>(
   const current = useRef({ load, when });
   current.current = { load, when };
 
-  const reload = useCallback(async () => {
-    const { load, when } = current.current;
-    const of = question.current;
-    if (!when) return;
-    const mine = ++newest.current;
-    const hold = (change: Held<T>) =>
-      mine === newest.current && setHeld((old) => ({ ...(old?.of === of && old), ...change, of }));
-    hold({ error: '', loading: true });
-    try {
-      hold({ data: await load(), error: '', loading: false });
-    } catch (error) {
-      hold({ ...(emptiesOnFailure && { data: undefined }), error: errorText(error), loading: false });
-    }
-  }, [emptiesOnFailure]);
+  const ask = useCallback(
+    async (isSeen: boolean) => {
+      const { load, when } = current.current;
+      const of = question.current;
+      if (!when) return;
+      const mine = ++newest.current;
+      const hold = (change: Held<T>) =>
+        mine === newest.current && setHeld((old) => ({ ...(old?.of === of && old), ...change, of }));
+      if (isSeen) hold({ error: '', loading: true });
+      try {
+        hold({ data: await load(), error: '', loading: false });
+      } catch (error) {
+        hold({ ...(emptiesOnFailure && { data: undefined }), error: errorText(error), loading: false });
+      }
+    },
+    [emptiesOnFailure],
+  );
+  const reload = useCallback(() => ask(true), [ask]);
+
+  useEffect(() => {
+    if (everyMs === undefined || !held || held.loading || held.error) return;
+    const timer = setTimeout(() => void ask(false), everyMs);
+    return () => clearTimeout(timer);
+  }, [everyMs, held, ask]);
 
   useEffect(() => {
     void reload();

@@ -19,6 +19,9 @@ import { ServerTable } from '../shared/ServerTable';
 import type { ToolProps } from './AdminToolWindow';
 import { useTool } from './use-tool';
 
+/** Servers tell nobody of a new one. */
+const RENEWED = { everyMs: 5000 };
+
 const idOf = ({ targetDatabaseId, fromDatabaseId }: ComplaintEntry) => `${targetDatabaseId} ${fromDatabaseId}`;
 
 const isAnotherAbout = (one: ComplaintEntry) => (other: ComplaintEntry) =>
@@ -33,7 +36,7 @@ const BY_TARGET = {
 export function Complaints({ target }: ToolProps) {
   const { t } = useI18n();
   const of = target.db ? { targetDatabaseId: target.db } : {};
-  const { loaded, data = [], action, act } = useTool((call) => call('connection:list-complaints', of));
+  const { loaded, data = [], action, act } = useTool((call) => call('connection:list-complaints', of), [], RENEWED);
   const [selection, select] = useState<string[]>([]);
   const [groups, setGroups] = useState(false);
 

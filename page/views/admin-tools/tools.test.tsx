@@ -1,6 +1,6 @@
 import { act, fireEvent, screen, waitFor, within } from '@testing-library/react';
 import userEvent from '@testing-library/user-event';
-import { beforeEach, expect, onTestFinished, test } from 'vitest';
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { mainStore } from '../../store';
 import { OFFLINE_MESSAGES_COUNTED } from '../../store/told';
 import { backEnd } from '../../testing/backEnd';
@@ -114,6 +114,17 @@ test('complaints are grouped by person, not by name, and all about one can go at
   fireEvent.click(within(screen.getByRole('alertdialog')).getByText('Delete', { selector: 'button' }));
   await act(settled);
   expect(backEnd.sent('connection:delete-complaints')).toEqual([{ targetDatabaseId: 5, connectionId: 'a' }]);
+});
+
+test('a complaint shows as soon as somebody files it', async () => {
+  vi.useFakeTimers({ shouldAdvanceTime: true, advanceTimeDelta: 200 });
+  onTestFinished(() => void vi.useRealTimers());
+  backEnd.answer('connection:list-complaints', []);
+  await open('mode=complaints');
+  await screen.findByText('Complaints appear here as soon as someone files one.');
+  const complaint = { targetDatabaseId: 5, targetName: 'Kim', fromDatabaseId: 1, fromName: 'Ada', timestamp: 1 };
+  backEnd.answer('connection:list-complaints', [{ ...complaint, message: 'too loud' }]);
+  await screen.findByText('too loud', {}, { timeout: 20_000 });
 });
 
 test('a complaint that is filed while the question about the others is open stays', async () => {

@@ -3,7 +3,7 @@ import { t } from '../../i18n';
 import { mainStore } from '../../store';
 import type { ConnectionCall } from '../../window/connection';
 import { useAction } from '../../window/use-action';
-import { useConnectionLoader } from '../../window/use-loader';
+import { type Options, useConnectionLoader } from '../../window/use-loader';
 
 /** For what a tool's buttons do. The log says so when it went well. */
 export function useAct() {
@@ -17,8 +17,8 @@ export function useAct() {
 }
 
 /** What a tool shows, and what its buttons do. After each of those the list is loaded anew. */
-export function useTool<T>(load: (call: ConnectionCall) => Promise<T>, inputs: DependencyList = []) {
-  const loaded = useConnectionLoader(load, inputs);
+export function useTool<T>(load: (call: ConnectionCall) => Promise<T>, inputs: DependencyList = [], options?: Options) {
+  const loaded = useConnectionLoader(load, inputs, options);
   const { act: run, ...action } = useAct();
   const { call } = loaded.connection;
   const act = async (change: (call: ConnectionCall) => Promise<unknown>): Promise<boolean> => {
