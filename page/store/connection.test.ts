@@ -193,6 +193,19 @@ describe('when connected', () => {
     expect(draftIn(draftPlace(mainStore(), 'server-root'))).toBe('');
   });
 
+  test('two tabs on one server have drafts of their own, and whoever comes back in another tab finds theirs', () => {
+    const show = (activeConnectionId: string, ids: string[]) => {
+      const connections = tabs(null, ids).connections.map((tab) => ({ ...tab, address: 'home.test' }));
+      backEnd.emit('connection:on-connections-changed', { activeConnectionId, connections });
+      return ['server-root', 'pm-7'].map((chat) => draftIn(draftPlace(mainStore(), chat)));
+    };
+    show('a', ['a', 'b']);
+    for (const chat of ['server-root', 'pm-7']) keepDraft(draftPlace(mainStore(), chat), 'begun here');
+    expect(show('b', ['a', 'b'])).toEqual(['', '']);
+    expect(show('b', ['b'])).toEqual(['', '']);
+    expect(show('c', ['b', 'c'])).toEqual(['begun here', '']);
+  });
+
   test('unread offline messages are counted for each server, and a switch keeps the count', async () => {
     backEnd.answer('connection:list-offline-messages', [{ read: false }]);
     const unread = [];

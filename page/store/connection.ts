@@ -23,6 +23,7 @@ import { hasRoute } from '../window/windows';
 import { get, isConnected, sameConnection, set, unlessOvertaken } from './access';
 import { chatOfConnections, labelServerChat, loadShownChat } from './chat';
 import { forgetClosed, noteSeen, recomputeClientAudio } from './client-audio';
+import { takeOverDrafts } from './drafts';
 import { pushError } from './event-log';
 import { dropRequests } from './moderation';
 import { countOfflineMessages } from './offline-messages';
@@ -219,6 +220,7 @@ export function takeSnapshot({ connections, activeConnectionId }: ConnectionsSna
     ),
   };
   forgetClosed(staying);
+  takeOverDrafts(connections);
   // Only the main window records, but the last server may have been left in another one.
   if (activeConnectionId === null && before.activeConnectionId !== null && before.recording)
     void get().toggleRecording();

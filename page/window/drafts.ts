@@ -44,6 +44,7 @@ export const draftPlace = (server: string, ...about: (string | number | null | u
   JSON.stringify([server, ...about]);
 
 export const draftIn = (place: string) => drafts.get(place);
+export const draftPlaces = () => [...drafts.keys()];
 
 /** Nothing empties the place. */
 export function keepDraft(place: string, draft: unknown): void {
