@@ -1,5 +1,6 @@
 // Chat ids: "server-root", "ch-7", "pm-12", "pm-uid-…". Target modes: 1 private, 2 channel, 3 server.
 import { z } from 'zod';
+import { PokeReceivedSchema } from './actions';
 import { bytes, command, count, filled, flag, integer, number, ofConnection, positive, text } from './shapes';
 
 export const ChatMessageSchema = z.object({
@@ -73,6 +74,11 @@ export type ChatImage = z.infer<typeof ChatImageSchema>;
 export const chatCommands = {
   'connection:send-private-chat-status': command(SendPrivateChatStatusSchema),
   'chat:get-messages': command(text, ChatMessageSchema.array()),
+  /** Since that time, on all servers. */
+  'chat:get-missed': command(
+    z.object({ since: count }),
+    z.object({ messages: ChatMessageSchema.array(), pokes: PokeReceivedSchema.array() }),
+  ),
   'chat:send-message': command(SendChatMessageSchema),
   'chat:clear-messages': command(text),
   'chat:delete-channel-message': command(DeleteChannelChatMessageSchema),

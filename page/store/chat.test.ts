@@ -160,3 +160,31 @@ test('a page that was ended comes back with its chats, unless the tab has entere
   await startStore();
   expect(mainStore()).toMatchObject({ activeChatChannelId: 'server-root', chatTabs: ['server-root'] });
 });
+
+test('what others say while the page is away waits in tabs of their own, unread', async () => {
+  const snapshot = tabs('a');
+  snapshot.connections.forEach((tab, at) => (tab.visit = at));
+  backEnd.answer('connection:list', snapshot);
+  await startStore();
+  receive('seen', 'pm-uid-Kim', { timestamp: 5 });
+  mainStore().setChatInFront(true);
+  await mainStore().activateChat('pm-uid-Kim');
+  backEnd.answer('chat:get-missed', {
+    messages: [
+      message('here', 'pm-uid-Ada', { timestamp: 6, author: 'Ada' }),
+      message('there', 'pm-uid-Bo', { timestamp: 8, connectionId: 'b' }),
+    ],
+    pokes: [{ invokerId: 2, invokerName: 'Kim', message: 'hey', serverName: 'Home', timestamp: 7 }],
+  });
+  await startStore();
+  expect(backEnd.sent('chat:get-missed').at(-1)).toEqual({ since: 5 });
+  expect(mainStore()).toMatchObject({
+    chatTabs: ['server-root', 'pm-uid-Kim', 'pm-uid-Ada'],
+    chatTabLabels: { 'pm-uid-Ada': 'Ada' },
+    unreadChatTabs: ['pm-uid-Ada'],
+    chatByConnection: { b: { unreadChatTabs: ['pm-uid-Bo'] } },
+  });
+  expect(backEnd.sent('app:open-poke-received-window')).toMatchObject([{ message: 'hey' }]);
+  await startStore();
+  expect(backEnd.sent('chat:get-missed').at(-1)).toEqual({ since: 8 });
+});

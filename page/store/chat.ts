@@ -56,6 +56,9 @@ export const chatSlice = {
   /** Rises whenever the text field is to take the keyboard. */
   callsToWrite: 0,
 
+  /** Until then the back end keeps what comes: the page doesn't know yet whose it is. */
+  hasHeardMissed: false,
+
   callToWrite: (): void => set({ callsToWrite: get().callsToWrite + 1 }),
 
   /** Whether the text field has the keyboard. */

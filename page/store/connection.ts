@@ -19,12 +19,13 @@ import {
   rememberNickname,
 } from '../services/profiles/nickname';
 import { SERVER_NODE } from '../services/tree/nodes';
-import { hasRoute } from '../window/windows';
+import { hasRoute, isMainWindow } from '../window/windows';
 import { get, isConnected, sameConnection, set, unlessOvertaken } from './access';
 import { chatOfConnections, labelServerChat, loadShownChat } from './chat';
 import { forgetClosed, noteSeen, recomputeClientAudio } from './client-audio';
 import { takeOverDrafts } from './drafts';
 import { pushError } from './event-log';
+import { hearMissed } from './incoming';
 import { dropRequests } from './moderation';
 import { countOfflineMessages } from './offline-messages';
 import { NOTHING_SELECTED, selectNode } from './selection';
@@ -175,7 +176,9 @@ export async function loadActiveConnection(): Promise<void> {
     loadServerInfo(),
     refreshVoiceState(),
   ]);
-  if (isCurrent()) await askAgain();
+  if (!isCurrent()) return;
+  if (isMainWindow()) void hearMissed();
+  await askAgain();
 }
 
 export function loadServerInfo(): Promise<void> {

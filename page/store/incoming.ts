@@ -2,6 +2,7 @@
 import { orvaneInvoke } from '../bridge';
 import type { ChatMessage, PokeReceived, PrivateChatStatusEvent } from '../contract';
 import { t } from '../i18n';
+import { keepInSession, keptInSession } from '../lib/session';
 import {
   clientIdOfChat,
   isPrivateMessage,
@@ -31,6 +32,13 @@ const STATUS_MS = 5000;
 const KEPT_MESSAGES = 10_000;
 const KEPT_POKES = 50;
 const SAME_POKE_MS = 2000;
+/** When the last of what this page or one before it has taken was said. */
+const HEARD_KEY = 'orvane.heard';
+
+/** One for all that was missed. */
+function sound(key: string): void {
+  if (get().hasHeardMissed) void playSound(key);
+}
 
 function withUnread(tabs: ChatTabs, id: string): ChatTabs {
   return tabs.unreadChatTabs.includes(id) ? tabs : { ...tabs, unreadChatTabs: [...tabs.unreadChatTabs, id] };
@@ -63,7 +71,7 @@ function withMessage(tabs: ChatTabs, message: ChatMessage, id: string, name?: st
 
 function takeBackgroundMessage(message: ChatMessage, connectionId: string): void {
   if (message.system || isMessageIgnored(message, [])) return;
-  if (!message.own) void playSound('message.received');
+  if (!message.own) sound('message.received');
   const { chatByConnection } = get();
   const named = clientIdOfChat(message.channelId) && !message.own && message.authorUid;
   const id = named ? privateChatId(undefined, named) : message.channelId;
@@ -111,8 +119,8 @@ function leadTo(connectionId?: string | null, chat = '', label?: string) {
 function announce(message: ChatMessage, id: string, shown: boolean, isFirst: boolean): void {
   const { activeConnectionId, chatTabLabels } = get();
   if (message.system) return;
-  if (!message.own) void playSound('message.received');
-  else if (message.targetMode !== 3) void playSound('message.sent');
+  if (!message.own) sound('message.received');
+  else if (message.targetMode !== 3) sound('message.sent');
   if (isPrivateMessage(message) && (message.own || !shown)) {
     void showOsNotification(
       titleOn(activeConnectionId, 'Chat'),
@@ -127,7 +135,7 @@ function announce(message: ChatMessage, id: string, shown: boolean, isFirst: boo
 const appended = (list: ChatMessage[] = [], message: ChatMessage) =>
   list.some(({ id }) => id === message.id) ? list : [...list, message];
 
-export function takeMessage(given: ChatMessage): void {
+function takeMessage(given: ChatMessage): void {
   if (!isOfActiveConnection(given)) return takeBackgroundMessage(given, given.connectionId!);
   const { tree, serverInfo } = get();
   const partnerId = clientIdOfChat(given.channelId);
@@ -154,6 +162,34 @@ export function takeMessage(given: ChatMessage): void {
   announce(message, id, isOpen && get().chatInFront, !unreadChatTabs.includes(id));
 }
 
+export function hear(said: ChatMessage | PokeReceived): void {
+  if (!get().hasHeardMissed) return;
+  take(said);
+  keepInSession(HEARD_KEY, said.timestamp);
+}
+
+function take(said: ChatMessage | PokeReceived): void {
+  if ('channelId' in said) takeMessage(said);
+  else takePoke(said);
+}
+
+/** What was said while the page before this one didn't answer, or this one was loading. Only the first call counts. */
+export async function hearMissed(): Promise<void> {
+  if (get().hasHeardMissed) return;
+  const since = Number(keptInSession(HEARD_KEY) ?? 0);
+  const missed = await orvaneInvoke('chat:get-missed', { since }).catch(() => null);
+  if (get().hasHeardMissed) return;
+  const all = [...(missed?.messages ?? []), ...(missed?.pokes ?? [])].sort(
+    (one, other) => one.timestamp - other.timestamp,
+  );
+  all.forEach(take);
+  if (all.length > 0) {
+    void playSound('message.received');
+    keepInSession(HEARD_KEY, all.at(-1)!.timestamp);
+  }
+  set({ hasHeardMissed: true });
+}
+
 export function takePrivateChatStatus({ clientId, uniqueId, nickname, status }: PrivateChatStatusEvent): void {
   if (!clientId || !status) return;
   const id = privateChatId(clientId, uniqueId);
@@ -176,10 +212,10 @@ function keepPoke(poke: PokeReceived): void {
 }
 
 /** Of every connection, also those in the background. */
-export function takePoke(poke: PokeReceived): void {
+function takePoke(poke: PokeReceived): void {
   const inTree = isOfActiveConnection(poke) ? findClient(get().tree, poke.invokerId) : undefined;
   if (isPokeIgnored(poke.invokerUid || uniqueIdOf(inTree))) return;
-  void playSound('user.poked.self');
+  sound('user.poked.self');
   orvaneInvoke('app:open-poke-received-window', poke).catch(() => keepPoke(poke));
   void showOsNotification(
     titleOn(poke.connectionId, t('poke.title')),

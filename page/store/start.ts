@@ -20,7 +20,7 @@ import {
 import { takeDescriptionPreview, takePrivilegeKeyRequest } from './dialogs';
 import { pushLocalEvent, takeEventLogEntry } from './event-log';
 import { loadForumIdentity, takeForumIdentity } from './forum';
-import { takeMessage, takePoke, takePrivateChatStatus } from './incoming';
+import { hear, hearMissed, takePrivateChatStatus } from './incoming';
 import { followChats, followLog } from './kept';
 import { useMediaPanel } from './media-panel';
 import { takeUnreadOfflineMessages } from './offline-messages';
@@ -56,6 +56,7 @@ export const startSlice = {
     set({ statusText: statusTextOf(get().connectionState) });
     await Promise.allSettled([reloadActiveConnectionUi(), loadForumIdentity(), get().reloadBookmarks()]);
     if (!isMainWindow()) return;
+    void hearMissed(); // also when the user has turned to another server meanwhile
     void tellOfRescuedRecordings();
     await Promise.allSettled([warnOfMissingParts(), loadRecordingState()]);
     await applyConnectUrl(await takePendingLink());
@@ -167,8 +168,8 @@ function listenInMainWindow(): void {
   followChats();
   onActive('connection:on-private-chat-status', takePrivateChatStatus);
   followEventLog();
-  orvaneOn('chat:on-message', takeMessage);
-  orvaneOn('connection:on-poke', takePoke);
+  orvaneOn('chat:on-message', hear);
+  orvaneOn('connection:on-poke', hear);
   orvaneOn('connection:on-privilege-key-requested', takePrivilegeKeyRequest);
   orvaneOn('connection:on-disconnect-notice', takeDisconnectNotice);
   orvaneOn('voice:on-whisper-error', takeWhisperError);

@@ -204,6 +204,7 @@ void channel_group_changed(Tab& tab, const Item& item)
 
 void poked(Tab& tab, const Item& item)
 {
+    constexpr std::size_t most_pokes = 50;
     const Row& row = item.row;
     const std::string invoker = invoker_tag(row);
     const std::string message = trimmed(without_client_links(strip_bbcode(arg(row, "msg"))));
@@ -211,13 +212,16 @@ void poked(Tab& tab, const Item& item)
         tab.t(message.empty() ? "log.pokeReceivedEmpty" : "log.pokeReceived",
               {{"name", invoker.empty() ? client_link(tab, num(row, "invokerid")) : invoker}, {"message", message}}),
         Level::Info, LogKind::Poke);
-    tab.emit_own("connection:on-poke",
-                 {{"invokerName", arg(row, "invokername")},
-                  {"invokerUid", arg(row, "invokeruid")},
-                  {"invokerId", num(row, "invokerid")},
-                  {"message", arg(row, "msg")},
-                  {"serverName", tab.server_title()},
-                  {"timestamp", now_ms()}});
+    if (tab.pokes.size() == most_pokes)
+        tab.pokes.erase(tab.pokes.begin());
+    tab.pokes.push_back({{"invokerName", arg(row, "invokername")},
+                         {"invokerUid", arg(row, "invokeruid")},
+                         {"invokerId", num(row, "invokerid")},
+                         {"message", arg(row, "msg")},
+                         {"serverName", tab.server_title()},
+                         {"timestamp", now_ms()},
+                         {"connectionId", tab.id}});
+    tab.emit("connection:on-poke", tab.pokes.back());
 }
 
 // The client counts no packets, but whoever asked about it waits for an answer.

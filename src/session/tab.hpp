@@ -115,6 +115,7 @@ public:
     tree::ClientIds screen_live_clients;
 
     std::vector<json> chat_messages; // of all chats, oldest first
+    std::vector<json> pokes; // the last ones, oldest first
     std::map<std::string, ChatPartner, std::less<>> chat_partners; // by unique id
     std::set<std::string> history_fetched; // chats whose history is not asked for again; emptied by "initserver"
     std::set<std::string> history_awaited; // those whose history is under way, unless they were cleared meanwhile

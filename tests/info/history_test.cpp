@@ -1,3 +1,4 @@
+#include "base/system.hpp"
 #include "info/fixture.hpp"
 
 namespace orvane_yorn::tests {
@@ -53,6 +54,22 @@ TEST_F(History, IsAskedForAgainAfterSilenceButNotAfterARefusal)
     chat("ch-1");
     chat("ch-1");
     EXPECT_EQ(all_sent().size(), 2u);
+}
+
+TEST_F(History, APageThatWasAwayHearsWhatOthersHaveSaid)
+{
+    const std::int64_t heard = hear_live("heard");
+    server_keeps({{"long ago", heard + 60'000}});
+    chat("ch-1");
+    rig.loop.until([&] { return now_ms() > heard; });
+    say("notifytextmessage targetmode=1 target=1 invokerid=2 invokername=Kim msg=psst");
+    say("notifytextmessage targetmode=2 invokerid=1 invokername=Me msg=mine");
+    say("notifyclientpoke invokerid=2 invokername=Kim msg=hey");
+    const json missed = rig.get("chat:get-missed", {{"since", heard}});
+    ASSERT_EQ(missed["messages"].size(), 1u);
+    expect_members(missed["messages"][0], R"({"text": "psst"})");
+    ASSERT_EQ(missed["pokes"].size(), 1u);
+    expect_members(missed["pokes"][0], R"({"message": "hey"})");
 }
 
 TEST_F(History, ThatArrivesAfterItsChatWasClearedIsDropped)

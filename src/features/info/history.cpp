@@ -1,5 +1,6 @@
 #include "features/info/model/history.hpp"
 #include "base/system.hpp"
+#include "features/app.hpp"
 #include "features/info/commands.hpp"
 #include "link/refusals.hpp"
 #include "runtime/wait.hpp"
@@ -101,6 +102,22 @@ Task<Reply> get_messages(Ctx ctx, json payload)
     co_return messages;
 }
 
+// What others have said on all servers since that time, for a page that wasn't there to hear it.
+Reply get_missed(const Ctx& ctx, const json& payload)
+{
+    const std::int64_t since = integer(payload, "since").value_or(0);
+    json messages = json::array(), pokes = json::array();
+    for (const TabRef& tab : ctx.app->directory.tabs) {
+        for (const json& message : tab->chat_messages)
+            if (model::timestamp_of(message) > since && !model::came_from_history(message) && !boolean(message, "own"))
+                messages.push_back(message);
+        for (const json& poke : tab->pokes)
+            if (model::timestamp_of(poke) > since)
+                pokes.push_back(poke);
+    }
+    return json{{"messages", std::move(messages)}, {"pokes", std::move(pokes)}};
+}
+
 Task<Reply> delete_channel_message(Ctx ctx, json payload)
 {
     if (!ctx.connected_tab())
@@ -129,6 +146,7 @@ Task<Reply> delete_channel_message(Ctx ctx, json payload)
 
 const Commands history_commands = {
     {"chat:get-messages", get_messages},
+    {"chat:get-missed", get_missed},
     {"chat:delete-channel-message", delete_channel_message},
 };
 
