@@ -109,8 +109,12 @@ export const OWN_CODECS = Object.fromEntries(
   [...CODECS.audio, ...CODECS.video].map(({ payload, codec }) => [payload, codec.toUpperCase()]),
 );
 
+/** With all sections that a connection may have, and room to spare. Each line costs the page time. */
+const LONGEST_DESCRIPTION = 300_000;
+
 /** Throws when the text names no way to a transport. */
 export function readDescription(text: string): RemoteDescription {
+  if (text.length > LONGEST_DESCRIPTION) throw new Error('Zu lange Beschreibung');
   const session = parse(
     text.replace(/\n[\r\n]+/g, '\n').replaceAll('profile-level-id=4325407', 'profile-level-id=4d0028'),
   );

@@ -3,6 +3,7 @@ import type { ChannelVideoBroadcast } from '../../contract';
 import { backEnd } from '../../testing/backEnd';
 import { startConnected } from '../../testing/server';
 import { followWatching, useWatching, watch } from '../watching/watching';
+import { PeerConnection } from './peer-connection';
 import type { FromWorker } from './worker-messages';
 
 const workers: { take(message: FromWorker): void; close(): void }[] = [];
@@ -33,4 +34,28 @@ test('a connection that never gets ready is given up, and what was watched is jo
   await vi.advanceTimersByTimeAsync(10_000);
   expect(useWatching.getState()).toMatchObject({ watched: {}, error: expect.stringContaining('kein Bild') });
   end();
+});
+
+test('offers that go on adding sections are refused, and so is one too long to be read', async () => {
+  await startConnected();
+  backEnd.answer('media:open-road', { address: 'ws://127.0.0.1:1/x', localAddress: '' });
+  const ignore = () => {};
+  const events = { onCandidate: ignore, onState: ignore, onTrack: ignore, onSound: ignore, onProgramSoundLost: ignore };
+  const peer = new PeerConnection(events, {});
+  await vi.waitUntil(() => workers.length === 3);
+  workers[2].take({ own: { ufrag: 'abcd', password: 'secret', fingerprint: '0a' } });
+  await peer.ready;
+  const offer = (name: string) => {
+    const section = (index: number) =>
+      `m=video 9 UDP/TLS/RTP/SAVPF 120\na=mid:${name}${index}\na=rtpmap:120 VP8/90000\n`;
+    const sections = Array.from({ length: 90 }, (_, index) => section(index)).join('');
+    return `v=0\na=ice-ufrag:a\na=ice-pwd:b\na=fingerprint:sha-256 AA\n${sections}`;
+  };
+  for (const name of ['a', 'b', 'a']) {
+    peer.takeOffer(offer(name));
+    peer.answer();
+  }
+  expect(() => peer.takeOffer(offer('c'))).toThrow('Abschnitte');
+  expect(() => peer.takeOffer(offer('a') + 'a=x\n'.repeat(100_000))).toThrow('lange');
+  expect(peer.transceivers).toHaveLength(180);
 });

@@ -61,6 +61,8 @@ export interface PeerEvents {
 
 /** Its first start loads GStreamer. Beyond that something hangs, and a new connection may do better. */
 const READY_WITHIN_MS = 10_000;
+/** A server's offers may add to the own sections, and none ever goes. */
+const MOST_SECTIONS = 200;
 const PROGRAM_SOUND_WITHIN_MS = 3000;
 
 const randomSsrc = () => (crypto.getRandomValues(new Uint32Array(1))[0] >>> 1) + 1;
@@ -287,6 +289,9 @@ export class PeerConnection {
 
   private takeDescription(sdp: string): void {
     const remote = readDescription(sdp);
+    const known = new Set(this.transceivers.map(({ mid }) => mid));
+    const added = remote.sections.filter(({ mid }) => !known.has(mid)).length;
+    if (this.transceivers.length + added > MOST_SECTIONS) throw new Error('Zu viele Abschnitte');
     if (!this.isDescribed) this.start(remote);
     this.isDescribed = true;
     this.remote = remote;
