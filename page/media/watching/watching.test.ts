@@ -15,11 +15,14 @@ test('cameras are watched by themselves once there is a dock for them', async ()
   expect(count()).toBe(0);
   useMediaPanel.getState().setSlot({} as HTMLElement);
   expect(count()).toBe(1);
+  const others = [3, 4, 5].map((clientId) => ({ ...camera, clientId }));
+  useBroadcasts.setState({ list: [camera, ...others] });
+  expect(count()).toBe(1); // many questions at a time end in a ban
 
   // The user goes to another channel, and comes back.
   vi.useFakeTimers();
   useBroadcasts.setState({ list: [] });
-  vi.advanceTimersByTime(1300);
+  await vi.advanceTimersByTimeAsync(1300);
   expect(count()).toBe(0);
   useBroadcasts.setState({ list: [camera] });
   expect(count()).toBe(1);

@@ -29,6 +29,8 @@ interface WatchingState {
 const STREAM_WAIT_MS = 15_000;
 const GONE_MS = 1200;
 const SECOND_FAILURE_MS = 30_000;
+/** Before the next camera. */
+const AFTER_FAILURE_MS = 1000;
 
 export const useWatching = create<WatchingState>(() => ({
   watched: {},
@@ -153,17 +155,42 @@ export function leaveAllOf({ screen, camera }: Broadcaster): void {
   for (const broadcast of [screen, camera]) if (broadcast) leave(keyOf(broadcast));
 }
 
-/** Cameras show by themselves in the side panel's dock, each once; a screen waits for its viewer. */
-async function watchCameras(): Promise<void> {
-  if (!useMediaPanel.getState().slot) return;
+function nextCamera(): ChannelVideoBroadcast | undefined {
   const own = ownClientId();
-  if (!own) return; // the tree may come after the list, and one of them may be the user's own
-  for (const broadcast of useBroadcasts.getState().list) {
-    const key = keyOf(broadcast);
-    if (broadcast.type !== 0 || broadcast.clientId === own || seenCameras.has(key) || isWatched(key)) continue;
-    seenCameras.add(key);
-    await watch(broadcast).catch((error) => console.warn(`[channel-video] auto-watch camera ${key} failed`, error));
+  // The tree may come after the list, and one of them may be the user's own.
+  if (!useMediaPanel.getState().slot || !own) return undefined;
+  const isNew = (key: string) => !seenCameras.has(key) && !isWatched(key);
+  const { list } = useBroadcasts.getState();
+  return list.find((it) => it.type === 0 && it.clientId !== own && isNew(keyOf(it)));
+}
+
+/**
+ * Cameras show by themselves in the side panel's dock, each once; a screen waits for its viewer. One after the other:
+ * servers ban whoever asks for many at a time.
+ */
+function cameraWatcher() {
+  let isBusy = false;
+  let isOver = false;
+  async function look(): Promise<void> {
+    if (isBusy) return;
+    isBusy = true;
+    for (let next; !isOver && (next = nextCamera());) {
+      const key = keyOf(next);
+      seenCameras.add(key);
+      try {
+        await watch(next);
+      } catch (error) {
+        console.warn(`[channel-video] auto-watch camera ${key} failed`, error);
+        await new Promise((done) => setTimeout(done, AFTER_FAILURE_MS));
+      }
+    }
+    isBusy = false;
   }
+  const end = () => {
+    isOver = true;
+    seenCameras.clear();
+  };
+  return { look: () => void look(), end };
 }
 
 function leaveThoseGone(): () => void {
@@ -203,8 +230,9 @@ async function joinAgain(): Promise<void> {
 
 /** Until the result is called, which leaves everything. */
 export function followWatching(): () => void {
+  const cameras = cameraWatcher();
   let cancel = leaveThoseGone();
-  void watchCameras();
+  cameras.look();
   const ends = [
     rtc.onRemoteVideo(({ clientId, type, stream }) => {
       for (const [key, entry] of Object.entries(state().watched)) {
@@ -218,17 +246,15 @@ export function followWatching(): () => void {
     useBroadcasts.subscribe(() => {
       cancel();
       cancel = leaveThoseGone();
-      void watchCameras();
+      cameras.look();
     }),
-    useMainStore.subscribe(
-      (now, before) => now.tree !== before.tree && before.tree.length === 0 && void watchCameras(),
-    ),
-    useMediaPanel.subscribe((now, before) => now.slot !== before.slot && void watchCameras()),
+    useMainStore.subscribe((now, before) => now.tree !== before.tree && before.tree.length === 0 && cameras.look()),
+    useMediaPanel.subscribe((now, before) => now.slot !== before.slot && cameras.look()),
   ];
   return () => {
     cancel();
     ends.forEach((end) => end());
-    seenCameras.clear();
+    cameras.end();
     leaveAll();
   };
 }
