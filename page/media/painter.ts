@@ -6,9 +6,13 @@ import type { Painted, Wanted } from './painted';
 
 let paintsDirectly: Promise<boolean> | undefined;
 
+/** Whether it paints videos itself, for want of a graphics card. */
+export function pagePaints(): Promise<boolean> {
+  return (paintsDirectly ??= orvaneInvoke('media:get-setup').then((setup) => setup.paintsDirectly));
+}
+
 async function paint(frame: VideoFrame): Promise<ImageBitmap | null> {
-  paintsDirectly ??= orvaneInvoke('media:get-setup').then((setup) => setup.paintsDirectly);
-  return (await paintsDirectly) ? createImageBitmap(frame) : null;
+  return (await pagePaints()) ? createImageBitmap(frame) : null;
 }
 
 /** Before anything else listens to that worker. */

@@ -1,7 +1,7 @@
 // Tracks to pictures, and what arrives to tracks. A worker, because only workers have the web view's track processor
 // and generator.
 import { drawable } from '../painted';
-import { COLOURS, HEAD_SIZE, readHead, toI420 } from './pictures';
+import { COLOURS, halved, HEAD_SIZE, readHead, toI420 } from './pictures';
 import type { FromWorker, Order, ToWorker } from './worker-messages';
 
 const DECODERS: Record<string, string | undefined> = { VP8: 'vp8', H264: 'avc1.42e028' };
@@ -14,6 +14,11 @@ const READ_STEP = 1 << 20;
 /** A new track is shown only after a moment, and a still picture may be the only one for long. */
 const SHOWN_AFTER_MS = 500;
 
+/** A page that answers later than this has too much to paint. */
+const QUICK_MS = 30;
+/** Without a graphics card a larger picture takes the page a quarter of a second. */
+const MOST_PAINTED_PIXELS = 1920 * 1200;
+
 /** A camera that was pulled out doesn't end its track. One beside a busy page may pause for some seconds. */
 const SILENT_MS = 8000;
 
@@ -23,6 +28,7 @@ const waiting: Order[] = [];
 let socket: WebSocket | undefined;
 let codecs: Record<number, string> = {};
 let read = 0;
+let pagePaints = false;
 
 const tell = (message: FromWorker, transfer: Transferable[] = []) => self.postMessage(message, { transfer });
 const complain = (error: unknown) => console.warn('[media]', error);
@@ -30,6 +36,23 @@ const complain = (error: unknown) => console.warn('[media]', error);
 function order(wanted: Order): void {
   if (socket?.readyState === WebSocket.OPEN) socket.send(JSON.stringify(wanted));
   else waiting.push(wanted);
+}
+
+let answered: () => void = () => {};
+let asking: Promise<void> | undefined;
+
+/** One thread paints all videos and serves all buttons. Where it falls behind, the buttons get most of its time. */
+function pageIsFree(): Promise<void> {
+  const ask = async () => {
+    const asked = performance.now();
+    const answer = new Promise<void>((resolve) => (answered = resolve));
+    tell({ asks: true });
+    await answer;
+    const late = performance.now() - asked - QUICK_MS;
+    if (late > 0) await new Promise((resolve) => setTimeout(resolve, 2 * late));
+    asking = undefined;
+  };
+  return (asking ??= ask());
 }
 
 /** Reads the pictures of one track and sends them down, as fast as they are taken there. */
@@ -102,6 +125,8 @@ class Receiver {
   private output?: WritableStreamDefaultWriter<VideoFrame>;
   private size = '';
   private shown = 0;
+  private newest?: VideoFrame;
+  private isShowing = false;
   private askedAt = -KEY_FRAME_PAUSE_MS;
 
   constructor(private ssrc: number) {}
@@ -118,7 +143,7 @@ class Receiver {
     if (changed || this.decoder?.state !== 'configured' || this.behind > MOST_BEHIND) {
       this.stopDecoding();
       if (!head.key) return this.askForKeyFrame();
-      this.decoder = new VideoDecoder({ output: (frame) => void this.show(frame).catch(complain), error: complain });
+      this.decoder = new VideoDecoder({ output: (frame) => void this.showInTime(frame), error: complain });
       this.decoder.configure({ codec, description, optimizeForLatency: true });
       Object.assign(this, { codec, form, behind: 0 });
     }
@@ -142,9 +167,24 @@ class Receiver {
     order({ keyWanted: this.ssrc });
   }
 
-  private async show(frame: VideoFrame): Promise<void> {
+  /** What the page has no time for gives way to what comes after it. */
+  private async showInTime(frame: VideoFrame): Promise<void> {
     this.behind--;
-    const picture = this.codec === 'vp8' ? await this.inItsColours(frame) : frame;
+    this.newest?.close();
+    this.newest = frame;
+    if (this.isShowing) return;
+    this.isShowing = true;
+    for (let next; (next = this.newest); await pageIsFree()) {
+      this.newest = undefined;
+      await this.show(next).catch(complain);
+    }
+    this.isShowing = false;
+  }
+
+  private async show(frame: VideoFrame): Promise<void> {
+    const { width, height } = frame.visibleRect!;
+    const isLarge = pagePaints && frame.format === 'I420' && width * height > MOST_PAINTED_PIXELS;
+    const picture = isLarge || this.codec === 'vp8' ? await this.madeAnew(frame, isLarge) : frame;
     if (receivers.get(this.ssrc) !== this) return picture.close();
     this.shown++;
     const size = `${picture.displayWidth}x${picture.displayHeight}`;
@@ -174,14 +214,18 @@ class Receiver {
     }, SHOWN_AFTER_MS);
   }
 
-  private async inItsColours(frame: VideoFrame): Promise<VideoFrame> {
+  /** In its colours, and no larger than the page can paint. */
+  private async madeAnew(frame: VideoFrame, isLarge: boolean): Promise<VideoFrame> {
     const { format, timestamp, visibleRect } = frame;
+    const colorSpace = this.codec === 'vp8' ? COLOURS : frame.colorSpace.toJSON();
+    const { width: codedWidth, height: codedHeight } = visibleRect!;
     const size = frame.allocationSize();
     if (this.pixels?.length !== size) this.pixels = new Uint8Array(size);
     const layout = await frame.copyTo(this.pixels).finally(() => frame.close());
-    const { width: codedWidth, height: codedHeight } = visibleRect!;
-    const anew = { format: format!, timestamp, layout, colorSpace: COLOURS, codedWidth, codedHeight };
-    return new VideoFrame(this.pixels, anew);
+    const anew = { format: format!, timestamp, colorSpace };
+    if (!isLarge) return new VideoFrame(this.pixels, { ...anew, layout, codedWidth, codedHeight });
+    const { pixels, ...half } = halved(this.pixels, layout, codedWidth, codedHeight);
+    return new VideoFrame(pixels, { ...anew, ...half });
   }
 }
 
@@ -233,5 +277,7 @@ self.onmessage = ({ data }: MessageEvent<ToWorker>) => {
     senders.set(data.send, sender);
     sender.read(data.track).catch(complain);
   }
+  if ('answers' in data) answered();
+  if ('pagePaints' in data) pagePaints = data.pagePaints;
   if ('close' in data) close();
 };

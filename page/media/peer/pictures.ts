@@ -69,3 +69,23 @@ function convertTwoRows(
     out[chroma + quarter] = (112 * red - 94 * green - 18 * blue + 131584) >> 10;
   }
 }
+
+/** Half as wide and high, I420 again. */
+export function halved(source: Uint8Array, layout: PlaneLayout[], width: number, height: number) {
+  const size = { codedWidth: (width >> 2) * 2, codedHeight: (height >> 2) * 2 };
+  const pixels = new Uint8Array(size.codedWidth * size.codedHeight * 1.5);
+  let to = 0;
+  layout.forEach((plane, at) => {
+    const [across, down] = [size.codedWidth, size.codedHeight].map((length) => (at === 0 ? length : length / 2));
+    halvePlane(source, plane, pixels.subarray(to, (to += across * down)), across);
+  });
+  return { pixels, ...size };
+}
+
+function halvePlane(source: Uint8Array, { offset, stride }: PlaneLayout, out: Uint8Array, width: number): void {
+  for (let to = 0, row = offset; to < out.length; row += 2 * stride) {
+    for (let from = row, end = to + width; to < end; to++, from += 2) {
+      out[to] = (source[from] + source[from + 1] + source[from + stride] + source[from + stride + 1] + 2) >> 2;
+    }
+  }
+}

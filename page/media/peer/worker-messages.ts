@@ -37,9 +37,15 @@ export type ToWorker =
   | { send: number; track: MediaStreamTrack | null }
   | { receive: number }
   | { drop: number }
+  /** At once, whenever it `asks`. */
+  | { answers: true }
+  /** There is no graphics card to do it. */
+  | { pagePaints: boolean }
   | { close: true };
 
 export interface FromWorker {
+  /** Whether the page has time for more pictures. */
+  asks?: true;
   own?: Credentials;
   /** "" after the last one. */
   candidate?: string;

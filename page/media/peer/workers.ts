@@ -1,4 +1,4 @@
-import { paintFor } from '../painter';
+import { pagePaints, paintFor } from '../painter';
 import type { FromWorker, Order, ToWorker } from './worker-messages';
 
 export interface MediaWorker {
@@ -13,9 +13,10 @@ export function startWorker(address: string, first: Order, take: (message: FromW
   document.createElement('video').canPlayType('video/webm');
   const worker = new Worker(new URL('./media-worker.ts', import.meta.url), { type: 'module' });
   paintFor(worker);
-  worker.onmessage = ({ data }: MessageEvent<FromWorker>) => take(data);
+  worker.onmessage = ({ data }: MessageEvent<FromWorker>) => (data.asks ? post({ answers: true }) : take(data));
   worker.onerror = (event) => take({ state: 'failed', why: event.message });
   const post = (message: ToWorker, transfer: Transferable[] = []) => worker.postMessage(message, transfer);
   post({ open: address, order: first });
+  pagePaints().then((paints) => post({ pagePaints: paints }), console.warn);
   return { post, order: (order) => post({ order }), close: () => post({ close: true }) };
 }
