@@ -109,6 +109,8 @@ TEST(Identities, GoOutToAFileAndComeBack)
     rig.desktop.take({{"desktop", "choose"}, {"paths", json::array()}});
     EXPECT_EQ(rig.get("identity:import-file", " "), nullptr);
     EXPECT_THAT(rig.error_of("identity:import-file", path / "none"), StartsWith("Datei konnte nicht gelesen werden: "));
+    fs::resize_file(path, 2 << 20); // somebody's film with that name
+    EXPECT_EQ(rig.error_of("identity:import-file", path), "Datei konnte nicht gelesen werden: File too large");
     EXPECT_EQ(rig.error_of("identity:export-file", {{"id", "x"}, {"path", path}}), "Identität nicht gefunden");
 }
 

@@ -76,7 +76,8 @@ Task<Reply> import_file(Ctx ctx, json payload)
     std::optional<fs::path> path = co_await chosen_path(ctx, id_text(payload, "path"));
     if (!path)
         co_return nullptr;
-    Result<std::string> bytes = co_await read_user_file(ctx.app, *path);
+    constexpr std::size_t most = 1 << 20; // such a file has some hundred bytes
+    Result<std::string> bytes = co_await read_user_file(ctx.app, *path, most);
     if (!bytes)
         co_return fail(bytes.error());
     const std::string file_name = path->filename();

@@ -19,9 +19,9 @@ Task<std::optional<fs::path>> chosen_path(Ctx ctx, std::string given, std::optio
     co_return paths.front();
 }
 
-Task<Result<std::string>> read_user_file(App* app, fs::path path)
+Task<Result<std::string>> read_user_file(App* app, fs::path path, std::size_t most)
 {
-    auto bytes = co_await on(app->pool, [path] { return store::read_file(path); });
+    auto bytes = co_await on(app->pool, [path, most] { return store::read_file(path, most); });
     if (!bytes)
         co_return not_read(bytes.error());
     if (!*bytes)
