@@ -17,10 +17,20 @@ export function insideWindow(wanted: Point, size: Size, margin = 4, view: Window
   };
 }
 
-/** A submenu's place: after its entry in reading direction, or before it where there is no room. */
-export function besideEntry(entry: DOMRect, size: Size): Point {
-  const [left, right] = [entry.left - 2 - size.width, entry.right + 2];
-  const fitsRight = right + size.width <= window.innerWidth - 4;
-  const goesLeft = document.dir === 'rtl' ? left >= 4 : !fitsRight;
-  return insideWindow({ left: goesLeft ? left : right, top: entry.top - 6 }, size);
+/**
+ * A submenu's place: after its entry in reading direction, or before it where there is no room. In a narrow window it
+ * goes below or above the entry, as high as there is room: over it, the click on the entry would pick something else.
+ */
+export function besideEntry(entry: DOMRect, { width, height }: Size): Point & { height?: number } {
+  const [left, right] = [entry.left - 2 - width, entry.right + 2];
+  const [fitsLeft, fitsRight] = [left >= 4, right + width <= window.innerWidth - 4];
+  if (fitsLeft || fitsRight) {
+    const goesLeft = document.dir === 'rtl' ? fitsLeft : !fitsRight;
+    return insideWindow({ left: goesLeft ? left : right, top: entry.top - 6 }, { width, height });
+  }
+  const [above, below] = [entry.top - 4, window.innerHeight - 4 - entry.bottom];
+  const goesUp = height > below && above > below;
+  const room = Math.min(height, goesUp ? above : below);
+  const top = goesUp ? entry.top - room : entry.bottom;
+  return { ...insideWindow({ left: right, top }, { width, height: room }), height: room };
 }

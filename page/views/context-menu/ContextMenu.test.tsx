@@ -3,6 +3,7 @@ import userEvent from '@testing-library/user-event';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { orvaneInvoke } from '../../bridge';
 import type { MenuItem } from '../../contract/context-menu';
+import { besideEntry } from '../../ui/placement';
 import { ContextMenuHost } from './ContextMenu';
 
 const separator: MenuItem = { type: 'separator' };
@@ -111,3 +112,19 @@ test('a submenu stays open while the pointer crosses other entries on its way th
   fireEvent.keyDown(window, { key: 'Escape' });
   expect(await again).toBeNull();
 });
+
+test.each([
+  [20, 100],
+  [560, 100],
+  [300, 900],
+])(
+  'in a narrow window no submenu lies over its entry, whose click would pick from it (at %i px, %i px high)',
+  (y, size) => {
+    vi.stubGlobal('innerWidth', 340);
+    vi.stubGlobal('innerHeight', 620);
+    onTestFinished(() => void vi.unstubAllGlobals());
+    const { left, top, height } = besideEntry(new DOMRect(100, y, 230, 30), { width: 220, height: size });
+    expect(top + height! <= y || top >= y + 30).toBe(true);
+    expect([left >= 4, left + 220 <= 336, top >= 4, top + height! <= 616]).toEqual([true, true, true, true]);
+  },
+);

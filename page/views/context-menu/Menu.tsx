@@ -106,12 +106,14 @@ function MenuLevel({ menu, level, depth, parentEntry, onEnter, onPointer, onPick
 
   useLayoutEffect(() => {
     const element = box.current!;
+    element.style.maxHeight = '';
     const size = element.getBoundingClientRect();
     const before = onBar && document.dir === 'rtl' ? size.width : 0;
-    const { left, top } = parentEntry
+    const place: ReturnType<typeof besideEntry> = parentEntry
       ? besideEntry(document.getElementById(parentEntry)!.getBoundingClientRect(), size)
       : insideWindow({ left: Math.round((menu.x ?? 0) - before), top: Math.round(menu.y ?? 0) }, size);
-    Object.assign(element.style, { left: `${left}px`, top: `${top}px` });
+    const maxHeight = place.height ? `${place.height}px` : '';
+    Object.assign(element.style, { left: `${place.left}px`, top: `${place.top}px`, maxHeight });
   }, [menu.x, menu.y, onBar, parentEntry, level.items]);
 
   useLayoutEffect(() => {
