@@ -5,7 +5,7 @@ import type { Bookmark, ConnectLink, SaveBookmark } from '../contract';
 import { t } from '../i18n';
 import { randomText } from '../lib/numbers';
 import { writeSetting } from '../lib/settings';
-import { defaultIdentityId, isForumProfile } from '../services/profiles/identities';
+import { DEFAULT_IDENTITY_KEY, defaultIdentityId, isForumProfile } from '../services/profiles/identities';
 import { FALLBACK_NICKNAME, firstRealNickname, lastNickname } from '../services/profiles/nickname';
 import { nicknameOf, ownNode } from '../services/tree/nodes';
 import { get, set } from './access';
@@ -60,6 +60,8 @@ async function addCurrentServerBookmark(): Promise<void> {
 async function chooseIdentity(wish: Pick<Bookmark, 'identityId' | 'useForumIdentity'>) {
   const [active, all] = await Promise.all([orvaneInvoke('identity:get-active'), orvaneInvoke('identity:list')]);
   const wanted = wish.identityId || defaultIdentityId() || active.id;
+  // Connecting makes an identity the active one, which must not turn it into everybody else's default.
+  if (wish.identityId && !defaultIdentityId()) writeSetting(DEFAULT_IDENTITY_KEY, active.id);
   const useForumIdentity = get().forumIdentity !== null && (wish.useForumIdentity ?? isForumIdentity(wanted));
   return { identity: (!useForumIdentity && all.find(({ id }) => id === wanted)) || active, useForumIdentity };
 }

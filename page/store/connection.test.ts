@@ -106,6 +106,21 @@ describe('with no tab open', () => {
     expect(mainStore().eventLog[0]).toMatchObject({ text: 'refused: no such host', level: 'error' });
   });
 
+  test("a bookmark's own identity does not become the default of the others", async () => {
+    const identities = ['mine', 'work'].map((id) => ({ id, name: id }));
+    backEnd.answer('identity:list', identities);
+    backEnd.answer('identity:get-active', identities[0]);
+    backEnd.answer('connection:connect', ({ identityId }) => {
+      backEnd.answer(
+        'identity:get-active',
+        identities.find(({ id }) => id === identityId)!,
+      );
+    });
+    await mainStore().connectBookmark({ ...bookmark('a'), identityId: 'work' });
+    await mainStore().connectBookmark(bookmark('b'), { newTab: true });
+    expect(backEnd.sent('connection:connect')).toMatchObject([{ identityId: 'work' }, { identityId: 'mine' }]);
+  });
+
   test('a placeholder nickname is asked for once and names the identity; cancelling connects nothing', async () => {
     const answers = [null, 'Robin'];
     onTestFinished(registerNicknamePrompt(async () => answers.shift()));
