@@ -1,3 +1,4 @@
+import { useState } from 'react';
 import { orvaneInvoke } from '../../bridge';
 import { useI18n } from '../../i18n';
 import { Card, Row, TextArea, TextField } from '../../ui';
@@ -10,7 +11,9 @@ const EMPTY = { title: '', description: '', name: '', email: '' };
 
 export default function FeatureRequestWindow() {
   const { t } = useI18n();
-  const [form, setForm] = useKept(draftPlace('', 'feature-request'), EMPTY);
+  // Name and address stay for the next request, and are no longer something that waits to be sent.
+  const [empty, setEmpty] = useState(EMPTY);
+  const [form, setForm] = useKept(draftPlace('', 'feature-request'), empty);
 
   async function send(): Promise<Status> {
     if (form.email.trim() && !isEmail(form.email)) return { kind: 'error', message: t('featureRequest.emailInvalid') };
@@ -23,7 +26,9 @@ export default function FeatureRequestWindow() {
     try {
       const outcome = await orvaneInvoke('app:send-feature-request', { ...form, email: form.email.trim() });
       if (!outcome.ok) return explain(outcome, known, (error) => t('featureRequest.refused', { error }));
-      setForm({ ...form, title: '', description: '' });
+      const next = { ...form, title: '', description: '' };
+      setEmpty(next);
+      setForm(next);
       return { kind: 'success', message: t('featureRequest.sent') };
     } catch (error) {
       return failed(error, (text) => t('featureRequest.failed', { error: text }));

@@ -2,7 +2,7 @@ import { useState } from 'react';
 import { orvaneInvoke } from '../../bridge';
 import { useI18n } from '../../i18n';
 import * as ui from '../../ui';
-import { draftPlace, useKeptText } from '../../window/drafts';
+import { draftPlace, useKept, useKeptText } from '../../window/drafts';
 import { useAction } from '../../window/use-action';
 import { explain, failed, isEmail, type Status } from './outcome';
 import { ReportForm } from './ReportForm';
@@ -73,7 +73,9 @@ function LogPreview() {
 export default function ProblemReportWindow() {
   const { t } = useI18n();
   const [description, setDescription] = useKeptText(draftPlace('', 'problem-report'));
-  const [email, setEmail] = useKeptText(draftPlace('', 'problem-report', 'email'));
+  // It stays for the next report, and is no longer something that waits to be sent.
+  const [sentEmail, setSentEmail] = useState('');
+  const [email, setEmail] = useKept(draftPlace('', 'problem-report', 'email'), sentEmail);
   const [attachLogs, setAttachLogs] = useState(false);
 
   async function send(): Promise<Status> {
@@ -93,6 +95,7 @@ export default function ProblemReportWindow() {
       const outcome = await orvaneInvoke('app:send-problem-report', { description, email: email.trim(), attachLogs });
       if (!outcome.ok) return explain(outcome, known, (error) => byHand(refused(error)));
       setDescription('');
+      setSentEmail(email);
       return { kind: 'success', message: t('problemReport.sent', { files: (outcome.files ?? []).join(', ') }) };
     } catch (error) {
       return failed(error, refused);

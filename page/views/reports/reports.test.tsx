@@ -2,6 +2,7 @@ import { fireEvent, screen } from '@testing-library/react';
 import { expect, test } from 'vitest';
 import { backEnd } from '../../testing/backEnd';
 import { fillIn, press, showInEnglish } from '../../testing/views';
+import { begunTexts } from '../../window/drafts';
 import FeatureRequestWindow from './FeatureRequestWindow';
 import ProblemReportWindow from './ProblemReportWindow';
 
@@ -45,7 +46,7 @@ test('a preview shows the logs as they are each time, and says when that is only
   await screen.findByText('2.0 KB · only the end is shown');
 });
 
-test('a request keeps the name, and explains a refusal', async () => {
+test('a request keeps the name, which no longer waits to be sent, and explains a refusal', async () => {
   showInEnglish(<FeatureRequestWindow />);
   await fillIn('Title', 'More');
   await fillIn('Description', 'Of it');
@@ -58,4 +59,5 @@ test('a request keeps the name, and explains a refusal', async () => {
   await screen.findByText(/^Thanks/);
   expect(screen.getByLabelText<HTMLInputElement>('Title').value).toBe('');
   expect(screen.getByLabelText<HTMLInputElement>('Name (optional)').value).toBe('Kim');
+  expect(begunTexts()).toEqual([]);
 });
