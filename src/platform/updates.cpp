@@ -8,7 +8,9 @@
 #include "platform/process.hpp"
 #include "runtime/wait.hpp"
 
+#include <fcntl.h>
 #include <fstream>
+#include <sys/file.h>
 #include <unistd.h>
 
 namespace orvane_yorn::platform {
@@ -91,6 +93,29 @@ Result<fs::path> place_for(const Target& target, const std::string& version, con
     return std::exchange(folder.path, {}) / name; // so it stays
 }
 
+// Programs with data folders of their own may run from one AppImage. Each would put what another one has half
+// downloaded into its place.
+class ImageLock {
+public:
+    explicit ImageLock(const fs::path& image)
+        : file(open(image.c_str(), O_RDONLY | O_CLOEXEC))
+        , taken(flock(file, LOCK_EX | LOCK_NB) != 0 && errno == EWOULDBLOCK)
+    {
+    }
+    ImageLock(const ImageLock&) = delete;
+    ~ImageLock()
+    {
+        if (file >= 0)
+            close(file);
+    }
+
+    bool is_taken() const { return taken; }
+
+private:
+    const int file;
+    const bool taken;
+};
+
 std::unexpected<Error> image_not_replaced(const fs::path& image, const Error& why)
 {
     return fail("error.updateImage", {{"path", image.string()}, {"error2", why}, {"error", download_hint()}});
@@ -122,6 +147,10 @@ Task<Result<std::string>> fetch_package(Installation job, const Kind* kind, fs::
     job.log(fmt::format("{} SHA-256 {}", kind == &app_image ? "AppImage" : "Package", fetched.sha256_hex));
     if (fetched.size == 0)
         co_return fail("error.updateEmpty", {{"error", download_hint()}});
+    // Where no length was announced, a connection that broke looks like the end. Packages are checked by their
+    // installers.
+    if (kind == &app_image && fetched.response.header("content-length").empty())
+        co_return fail("error.downloadIncomplete", {{"received", fetched.size}, {"size", "?"}});
     if (!co_await on(*job.pool, [file, kind] { return begins_with(file, kind->first_bytes); }))
         co_return fail("error.updateNoPackage", {{"error", download_hint()}});
     co_return fetched.sha256_hex;
@@ -218,6 +247,9 @@ Task<Result<fs::path>> install_update(Installation job)
     if (!package)
         co_return fail(package.error());
     const bool is_image = target.kind == &app_image;
+    std::optional<ImageLock> lock;
+    if (is_image && lock.emplace(target.program).is_taken())
+        co_return image_not_replaced(target.program, verbatim(g_strerror(EBUSY)));
     const Result<std::string> fetched = co_await fetch_package(job, target.kind, *package, package_url, https_only);
     Result<> done;
     if (fetched && is_image)
