@@ -157,7 +157,7 @@ export const appCommands = {
 export const appEvents = {
   'app:on-application-language-changed': z.union([z.object({ language: text }), text]),
   'app:on-status-news-changed': StatusNewsItemSchema.array(),
-  'app:on-quit-confirm': z.unknown(),
+  'app:on-quit-confirm': z.object({ restart: flag }).nullish(),
   'updater:on-status': UpdaterStatusSchema,
   'updater:on-progress': UpdaterProgressSchema,
   'updater:on-log': UpdaterLogSchema,

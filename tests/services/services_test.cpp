@@ -4,6 +4,9 @@
 #include "rig/rig.hpp"
 #include "support/web_server.hpp"
 
+#include <fcntl.h>
+#include <sys/file.h>
+
 namespace orvane_yorn::tests {
 namespace {
 
@@ -166,6 +169,36 @@ TEST_F(Update, ReplacesItsOwnAppImageOnceAndEnds)
     bool ended = false;
     rig.desktop.on_exit = [&] { ended = true; };
     rig.loop.until([&] { return rig.loop->advance(300ms), ended; });
+}
+
+TEST_F(Update, RestartsWhenTheUserHasFinished)
+{
+    const fs::path image = tools.path / "yorn.AppImage", calls = tools.path / "sh.calls";
+    put_file(image, "old");
+    setenv("APPIMAGE", image.c_str(), 1);
+    rig.add_tab();
+    rig.get("updater:install");
+    rig.loop.until([&] { return rig.events("app:on-quit-confirm").size() == 1; });
+    EXPECT_EQ(rig.events("app:on-quit-confirm")[0], json({{"restart", true}}));
+    rig.get("app:confirm-quit", {{"quit", false}});
+
+    rig.get("updater:install");
+    rig.loop.until([&] { return rig.events("app:on-quit-confirm").size() == 2; });
+    EXPECT_FALSE(fs::exists(calls));
+    rig.get("app:confirm-quit", {{"quit", true}});
+    EXPECT_THAT(restarted(), testing::EndsWith(image.string()));
+}
+
+TEST_F(Update, LeavesTheImageToAnotherProgramThatReplacesIt)
+{
+    const fs::path image = tools.path / "yorn.AppImage";
+    put_file(image, "old");
+    setenv("APPIMAGE", image.c_str(), 1);
+    const int other = open(image.c_str(), O_RDONLY | O_CLOEXEC);
+    ASSERT_EQ(flock(other, LOCK_EX), 0);
+    EXPECT_THAT(rig.error_of("updater:install"), HasSubstr("kann nicht ersetzt werden"));
+    close(other);
+    EXPECT_EQ(text(rig.get("updater:install"), "version"), "5.1.0");
 }
 
 TEST_F(Update, InstallsThePackageOfItsKind)

@@ -74,6 +74,16 @@ test('the quit question names the texts and the transfers that would be lost', a
   await userEvent.keyboard('{Escape}');
 });
 
+test('a restart for an update asks only when something would be lost', async () => {
+  await showMainWindow();
+  act(() => backEnd.emit('app:on-quit-confirm', { restart: true }));
+  await waitFor(() => expect(backEnd.sent('app:confirm-quit').at(-1)).toEqual({ quit: true, tray: false }));
+  keepDraft('chat', 'the story that ');
+  act(() => backEnd.emit('app:on-quit-confirm', { restart: true }));
+  expect(screen.getByRole('alertdialog').textContent).toContain('the story that');
+  await userEvent.keyboard('{Escape}');
+});
+
 test('the number of unread chats leads to the first of them', async () => {
   await showMainWindow();
   const chats = { chatTabs: ['server-root', 'pm-2'], unreadChatTabs: ['pm-2'], activeChatChannelId: 'server-root' };

@@ -64,8 +64,12 @@ export function QuitQuestion() {
   useEffect(() => {
     // A reload loses an open question, and the program would wait for its answer and ignore every further close.
     orvaneInvoke('app:confirm-quit', STAY).catch(() => {});
-    return orvaneOn('app:on-quit-confirm', () => (isOnlyRecording() ? reply({ quit: true }) : setAsked(true)));
-  }, []);
+    return orvaneOn('app:on-quit-confirm', (about) => {
+      // Whoever installs an update knows that the program comes back.
+      const losesNothing = about?.restart && begunTexts().length + transfers.size === 0 && !mainStore().recording;
+      return losesNothing || isOnlyRecording() ? reply({ quit: true }) : setAsked(true);
+    });
+  }, [transfers]);
   if (!asked) return null;
 
   const answer = (choice: Partial<typeof STAY>) => () => {

@@ -217,6 +217,7 @@ export default function UpdaterWindow() {
     const letGo = holdWindowOpen();
     try {
       await orvaneInvoke('updater:download');
+      setState(updater.withAnswer);
     } catch (error) {
       console.warn('Download/apply failed:', error);
       setState((old) => updater.withRefusal(old, errorText(error)));

@@ -14,6 +14,7 @@ export interface State {
   progress: UpdaterProgress;
   failed: boolean;
   busy: boolean;
+  installed: boolean;
   log: Line[];
   showsDetails: boolean;
 }
@@ -25,6 +26,7 @@ export const start = (): State => ({
   progress: preparing(),
   failed: false,
   busy: false,
+  installed: false,
   log: [],
   showsDetails: false,
 });
@@ -60,7 +62,8 @@ function withFailure(state: State, message: string, error: string | undefined): 
 
 export function withFinish(state: State, { ok, error }: UpdaterFinish): State {
   if (!ok) return withFailure(state, t('updater.failed'), error);
-  return { ...state, failed: false, progress: { message: t('updater.progressInstalling'), progress: 1 } };
+  const progress = { message: t('updater.progressInstalling'), progress: 1 };
+  return { ...state, failed: false, installed: true, progress };
 }
 
 export const withRefusal = (state: State, error: string) => withFailure(state, error || t('updater.failed'), error);
@@ -72,6 +75,9 @@ export const begun = (state: State): State => ({
   busy: true,
   progress: { message: t('updater.progressDownloading'), progress: 0 },
 });
+
+/** The restart waits as long as the user has something to finish first. */
+export const withAnswer = (state: State): State => ({ ...state, busy: !state.installed });
 
 /** In place of an answer that never came. */
 export const unreachable = ({ status }: State): UpdaterStatus => ({

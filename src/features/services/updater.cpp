@@ -13,6 +13,7 @@ using platform::Version;
 // Two runs at once would write over each other's files: who asks during a run gets its result.
 struct Run {
     std::vector<Later<Reply>::Giver> waiting;
+    fs::path installed; // the program to start in place of this one
     std::optional<Reply> success;
 };
 
@@ -85,13 +86,7 @@ Task<Reply> update(App* app)
     }
     report_progress(*app, "Install", 0.95);
     app->emit("updater:on-finish", ok());
-    if (audio::has_recording(*app)) {
-        // Begun meanwhile. The restart would wait for the quitting, however late that is, and undo it.
-        shell::request_quit(*app);
-    } else {
-        platform::restart_after_exit(*program);
-        shell::quit_now(*app);
-    }
+    app->part<Run>().installed = *program;
     co_return json{{"ok", true}, {"version", job.version}};
 }
 
@@ -125,18 +120,23 @@ Task<Reply> refresh_status(Ctx ctx, json)
     co_return status;
 }
 
-// Ends the program when it succeeds.
+// Ends the program when it succeeds, unless the user then wants to finish something first. In that case the next call
+// asks again.
 Task<Reply> download_update(Ctx ctx, json)
 {
     Run& run = ctx.app->part<Run>();
-    if (run.success)
+    if (run.success) {
+        shell::request_restart(*ctx.app, run.installed);
         co_return *run.success;
+    }
     Later<Reply> result;
     run.waiting.push_back(result.giver());
     if (run.waiting.size() == 1) {
         const Reply reply = co_await update(ctx.app);
-        if (reply)
+        if (reply) {
             run.success = reply;
+            shell::request_restart(*ctx.app, run.installed);
+        }
         for (const auto& give : std::exchange(run.waiting, {}))
             give(reply);
     }

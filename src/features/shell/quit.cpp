@@ -5,6 +5,7 @@
 #include "features/files/files.hpp"
 #include "features/shell/shell.hpp"
 #include "features/windows/windows.hpp"
+#include "platform/updates.hpp"
 
 namespace orvane_yorn::features::shell {
 namespace {
@@ -15,6 +16,7 @@ struct Quit {
     bool prompt_open = false;
     bool quitting = false;
     bool page_is_dead = false;
+    fs::path successor; // to be started when the user lets this program end
     std::function<void()> when_quitting = [] {};
 };
 
@@ -44,6 +46,14 @@ Task<> leave(App* app)
     app->desktop.exit();
 }
 
+void quit_as_asked(App& app)
+{
+    const Quit& state = app.part<Quit>();
+    if (!state.quitting && !state.successor.empty())
+        platform::restart_after_exit(state.successor);
+    quit_now(app);
+}
+
 // A question that nobody hears would never be answered, and the program could not be ended any more. A page that is
 // only busy gets a second chance.
 Task<> ask_the_user(App* app)
@@ -52,11 +62,11 @@ Task<> ask_the_user(App* app)
     const bool has_asked = state.prompt_open;
     const std::optional<bool> heard = co_await within(3s, app->desktop.listens("main", question));
     if (!heard.value_or(!has_asked) || state.page_is_dead)
-        co_return quit_now(*app);
+        co_return quit_as_asked(*app);
     if (std::exchange(state.prompt_open, true))
         co_return;
     windows::raise(*app, "main");
-    app->emit(question, nullptr);
+    app->emit(question, {{"restart", !state.successor.empty()}});
 }
 
 } // namespace
@@ -84,14 +94,23 @@ void request_quit(App& app)
     if (state.prompt_open || std::ranges::any_of(app.directory.tabs, &Tab::busy) || audio::has_recording(app))
         app.tasks.spawn(ask_the_user(&app));
     else
-        quit_now(app);
+        quit_as_asked(app);
+}
+
+void request_restart(App& app, const fs::path& program)
+{
+    app.part<Quit>().successor = program;
+    request_quit(app);
 }
 
 void answer_quit(App& app, bool quit)
 {
-    app.part<Quit>().prompt_open = false;
+    Quit& state = app.part<Quit>();
+    state.prompt_open = false;
     if (quit)
-        quit_now(app);
+        quit_as_asked(app);
+    else
+        state.successor.clear();
 }
 
 void on_main_window_event(App& app, const desktop::WindowEvent& event)

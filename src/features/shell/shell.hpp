@@ -15,6 +15,9 @@ inline constexpr Loop::Time longest_goodbye = 3s;
 void quit_now(App& app);
 // The same, but first the page asks the user if a connection or a recording would be lost.
 void request_quit(App& app);
+// To go on as that program, an update. The page asks only if work would be lost, and who stays gets it with the next
+// start.
+void request_restart(App& app, const std::filesystem::path& program);
 // `work` is done when it is settled that the program ends.
 void when_quitting(App& app, std::function<void()> work);
 
