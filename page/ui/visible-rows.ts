@@ -4,14 +4,25 @@ import { flushSync } from 'react-dom';
 // The web view scrolls ahead of the page; rows this far above and below cover the gap.
 const SPARE_HEIGHT = 192;
 
-/** The indexes of the rows that are worth drawing, with `count` rows of one height in the scroller. */
-export function useVisibleRows(scroller: RefObject<HTMLElement>, count: number, rowHeight: number): number[] {
+/**
+ * The indexes of the rows that are worth drawing, with `count` rows of one height in the list. The list scrolls itself,
+ * or stands below other things in the element that `frame` names.
+ */
+export function useVisibleRows(
+  list: RefObject<HTMLElement>,
+  count: number,
+  rowHeight: number,
+  frame?: string,
+): number[] {
   const [top, setTop] = useState(0);
   const [fitting, setFitting] = useState(Math.ceil(innerHeight / rowHeight));
 
   useLayoutEffect(() => {
-    const element = scroller.current!;
-    const scrolled = () => flushSync(() => setTop(Math.floor(element.scrollTop / rowHeight)));
+    const rows = list.current!;
+    const element = (frame && rows.closest(frame)) || rows;
+    const above = () =>
+      element === rows ? rows.scrollTop : element.getBoundingClientRect().top - rows.getBoundingClientRect().top;
+    const scrolled = () => flushSync(() => setTop(Math.floor(above() / rowHeight)));
     const resized = new ResizeObserver(() => setFitting(Math.ceil(element.clientHeight / rowHeight)));
     resized.observe(element);
     element.addEventListener('scroll', scrolled, { passive: true });
@@ -19,7 +30,7 @@ export function useVisibleRows(scroller: RefObject<HTMLElement>, count: number, 
       resized.disconnect();
       element.removeEventListener('scroll', scrolled);
     };
-  }, [scroller, rowHeight]);
+  }, [list, rowHeight, frame]);
 
   const spare = Math.ceil(SPARE_HEIGHT / rowHeight);
   const first = Math.max(0, Math.min(top, count - fitting) - spare);

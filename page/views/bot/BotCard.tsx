@@ -1,5 +1,6 @@
 import './bot.css';
-import { type KeyboardEvent, memo, type MouseEvent, type ReactNode, useEffect, useMemo, useState } from 'react';
+import { type KeyboardEvent, memo, type MouseEvent, type ReactNode, useEffect, useMemo, useRef, useState } from 'react';
+import { flushSync } from 'react-dom';
 import { orvaneInvoke } from '../../bridge';
 import type { BotInfo, BotPlayerAction } from '../../contract';
 import { type Translate, useI18n } from '../../i18n';
@@ -26,6 +27,7 @@ import {
 } from '../../ui';
 import { confirmRemoval } from '../../ui/confirm';
 import { SpriteIcon } from '../../ui/SpriteIcon';
+import { useVisibleRows } from '../../ui/visible-rows';
 import { openDialog } from '../../window/dialogs';
 import { copyText } from '../../window/prompt';
 import { onTold } from '../../window/tell';
@@ -34,6 +36,7 @@ import { ReleaseSlider } from './ReleaseSlider';
 import { clock, readableSource, songSubtitle, songTitle, sourceText } from './songs';
 
 const REFRESH_MS = 5000;
+const SONG_HEIGHT = 42;
 const STATES = ['sleeping', 'loading', 'playing', 'paused', 'stopped'];
 const [LOADING, PLAYING] = [1, 2];
 
@@ -195,38 +198,48 @@ function LocalVolume({ clientId }: { clientId: number }) {
   );
 }
 
-/** Of hundreds of songs one takes the Tab key's focus; the arrows lead to the others. */
-function moveFocus(event: KeyboardEvent<HTMLOListElement>): void {
-  const songs = [...event.currentTarget.children] as HTMLElement[];
-  const next = indexAfterKey(event, songs.indexOf(event.target as HTMLElement), songs.length);
-  if (next === undefined) return;
-  event.preventDefault();
-  songs[next].focus();
-}
-
-function Playlist({ bot }: { bot: BotInfo }) {
+/** Playlists have thousands of songs, so only those in sight are drawn, and the one that the Tab key stops at. */
+function Playlist({ bot: { id, playlist: songs, currentTrackId, playerState } }: { bot: BotInfo }) {
   const { t } = useI18n();
-  const current = bot.playlist.findIndex(({ id }) => id === bot.currentTrackId);
+  const list = useRef<HTMLOListElement>(null);
+  const [reached, setReached] = useState<number>();
+  const placeOf = (song?: number) => songs.findIndex((known) => known.id === song);
+  const current = placeOf(currentTrackId);
+  const stop = Math.max(placeOf(reached), reached === undefined ? current : 0, 0);
+  const visible = useVisibleRows(list, songs.length, SONG_HEIGHT, '.info-panel');
+  const drawn = visible.includes(stop) || songs.length === 0 ? visible : [...visible, stop];
+
+  /** The arrow keys lead from song to song. */
+  function moveFocus(event: KeyboardEvent<HTMLOListElement>): void {
+    const next = indexAfterKey(event, stop, songs.length);
+    if (next === undefined) return;
+    event.preventDefault();
+    flushSync(() => setReached(songs[next].id));
+    list.current!.querySelector<HTMLElement>('[tabindex="0"]')!.focus();
+  }
+
   return (
     <section className="bot-playlist">
       <h3>
-        {t('musicBot.playlist')} <small>{t('musicBot.trackCount', { count: bot.playlist.length })}</small>
+        {t('musicBot.playlist')} <small>{t('musicBot.trackCount', { count: songs.length })}</small>
       </h3>
-      {bot.playlist.length === 0 && (
+      {songs.length === 0 && (
         <div className="yorn-empty">
           {t('musicBot.playlistEmpty')}
-          <Button onClick={() => mainStore().selectNode(bot.id, 'bot')}>{t('common.refresh')}</Button>
+          <Button onClick={() => mainStore().selectNode(id, 'bot')}>{t('common.refresh')}</Button>
         </div>
       )}
-      <ol onKeyDown={moveFocus}>
-        {bot.playlist.map((song, index) => (
+      <ol ref={list} style={{ height: songs.length * SONG_HEIGHT }} onKeyDown={moveFocus}>
+        {drawn.map((index) => (
           <SongRow
-            key={song.id}
-            song={song}
+            key={songs[index].id}
+            song={songs[index]}
             place={index + 1}
-            isFirst={index === Math.max(0, current)}
+            count={songs.length}
+            isStop={index === stop}
             isCurrent={index === current}
-            isPlaying={index === current && bot.playerState === PLAYING}
+            isPlaying={index === current && playerState === PLAYING}
+            onReached={setReached}
             t={t}
           />
         ))}
@@ -238,14 +251,17 @@ function Playlist({ bot }: { bot: BotInfo }) {
 interface SongProps {
   song: BotInfo['playlist'][number];
   place: number;
-  /** To be focused by the Tab key. */
-  isFirst: boolean;
+  /** Of all songs, for screen readers: most aren't there. */
+  count: number;
+  /** The Tab key stops here. */
+  isStop: boolean;
   isCurrent: boolean;
   isPlaying: boolean;
+  onReached(song: number): void;
   t: Translate;
 }
 
-const SongRow = memo(({ song, place, isFirst, isCurrent, isPlaying, t }: SongProps) => {
+const SongRow = memo(({ song, place, count, isStop, isCurrent, isPlaying, onReached, t }: SongProps) => {
   const words = { ffmpeg: t('musicBot.ffmpegStream'), live: t('musicBot.liveStream'), stream: t('musicBot.stream') };
   const [title, subtitle] = [songTitle(song, words.stream), songSubtitle(song, words)];
   const play = () => reportTo(mainStore().selectBotTrack(song.id));
@@ -264,9 +280,13 @@ const SongRow = memo(({ song, place, isFirst, isCurrent, isPlaying, t }: SongPro
   return (
     <li
       className={classes('bot-song music-playlist-item', isCurrent && 'is-current')}
-      tabIndex={isFirst ? 0 : -1}
+      style={{ top: (place - 1) * SONG_HEIGHT, height: SONG_HEIGHT }}
+      tabIndex={isStop ? 0 : -1}
       aria-current={isCurrent}
+      aria-posinset={place}
+      aria-setsize={count}
       title={`${title}\n${readableSource(song.url) || subtitle}`}
+      onFocus={() => onReached(song.id)}
       onDoubleClick={play}
       onKeyDown={(event) => event.key === 'Enter' && play()}
       onContextMenu={showMenu}

@@ -113,6 +113,22 @@ test('the arrow keys lead through the playlist, and the Tab key out of it', asyn
   expect(fireEvent.contextMenu(songs[0])).toBe(false); // or the menu key would open the web view's own menu too
 });
 
+test('of a long playlist only the songs in sight are drawn, and the keys lead to all', async () => {
+  const playlist = Array.from({ length: 3000 }, (_, id) => ({
+    ...bot.playlist[0],
+    id: id + 1,
+    title: `Song ${id + 1}`,
+  }));
+  await show({ playlist, currentTrackId: 2500 });
+  const songs = () => screen.getAllByRole('listitem');
+  expect(songs().length).toBeLessThan(100);
+  const current = songs().find((song) => song.tabIndex === 0)!;
+  expect(current.textContent).toContain('Song 2500');
+  act(() => current.focus());
+  for (const key of ['End', 'ArrowUp']) fireEvent.keyDown(document.activeElement!, { key });
+  expect(document.activeElement!.textContent).toContain('Song 2999');
+});
+
 test('the volume for everybody is sent once, when the slider is let go', async () => {
   await show();
   const slider = screen.getByLabelText<HTMLInputElement>('Volume for everybody');
