@@ -3,6 +3,7 @@ import { classes } from './classes';
 import { indexAfterKey } from './keys';
 import { EmptyState } from './layout';
 import { isOnRows, useRowFocus } from './row-focus';
+import { useVisibleRows } from './visible-rows';
 
 interface Props<Item> {
   /** The name of the list for screen readers. */
@@ -16,11 +17,22 @@ interface Props<Item> {
   onContextMenu?(item: Item, event: MouseEvent): void;
   empty?: ReactNode;
   className?: string;
+  /** All rows have this height, and only those in sight are drawn. */
+  rowHeight?: number;
   children(item: Item): ReactNode;
 }
 
 /** A scrolling list with one selected row. */
-export function List<Item>({ items, idOf, selectedId, onSelect, onOpen, onContextMenu, ...props }: Props<Item>) {
+export function List<Item>({
+  items,
+  idOf,
+  selectedId,
+  onSelect,
+  onOpen,
+  onContextMenu,
+  rowHeight,
+  ...props
+}: Props<Item>) {
   const id = useId();
   const list = useRef<HTMLDivElement>(null);
   const selected = items.findIndex((item) => idOf(item) === selectedId);
@@ -28,6 +40,13 @@ export function List<Item>({ items, idOf, selectedId, onSelect, onOpen, onContex
     document.getElementById(`${id}-${selected}`)?.scrollIntoView({ block: 'nearest' });
   }, [id, selected]);
   const focus = useRowFocus(list, selected >= 0 ? `${id}-${selected}` : undefined);
+
+  const visible = useVisibleRows(list, rowHeight ? items.length : 0, rowHeight ?? 1);
+  const drawn = !rowHeight
+    ? items.map((_, index) => index)
+    : selected < 0 || visible.includes(selected)
+      ? visible
+      : [...visible, selected]; // it may hold the focus
 
   function onKeyDown(event: KeyboardEvent) {
     if (!isOnRows(event)) return;
@@ -38,6 +57,28 @@ export function List<Item>({ items, idOf, selectedId, onSelect, onOpen, onContex
     else return;
     event.preventDefault();
   }
+
+  const rows = drawn.map((index) => {
+    const item = items[index];
+    return (
+      <div
+        key={idOf(item)}
+        id={`${id}-${index}`}
+        className={classes('yorn-list-row', index === selected && 'selected')}
+        style={rowHeight ? { top: index * rowHeight, height: rowHeight } : undefined}
+        role="option"
+        tabIndex={-1}
+        aria-selected={index === selected}
+        aria-posinset={index + 1}
+        aria-setsize={items.length}
+        onClick={() => onSelect(item)}
+        onDoubleClick={() => onOpen?.(item)}
+        onContextMenu={(event) => onContextMenu?.(item, event)}
+      >
+        {props.children(item)}
+      </div>
+    );
+  });
 
   return (
     <div
@@ -55,21 +96,13 @@ export function List<Item>({ items, idOf, selectedId, onSelect, onOpen, onContex
           <span id={`${id}-empty`}>{props.empty}</span>
         </EmptyState>
       )}
-      {items.map((item, index) => (
-        <div
-          key={idOf(item)}
-          id={`${id}-${index}`}
-          className={classes('yorn-list-row', index === selected && 'selected')}
-          role="option"
-          tabIndex={-1}
-          aria-selected={index === selected}
-          onClick={() => onSelect(item)}
-          onDoubleClick={() => onOpen?.(item)}
-          onContextMenu={(event) => onContextMenu?.(item, event)}
-        >
-          {props.children(item)}
+      {rowHeight ? (
+        <div className="yorn-list-all" style={{ height: items.length * rowHeight }}>
+          {rows}
         </div>
-      ))}
+      ) : (
+        rows
+      )}
     </div>
   );
 }

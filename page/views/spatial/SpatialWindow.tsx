@@ -1,5 +1,5 @@
 import './spatial.css';
-import { type KeyboardEvent, type PointerEvent, useRef, useState } from 'react';
+import { type KeyboardEvent, memo, type PointerEvent, useRef, useState } from 'react';
 import { closeWindow } from '../../bridge';
 import { useI18n } from '../../i18n';
 import * as ui from '../../ui';
@@ -11,8 +11,7 @@ import { formatNumber } from '../../ui';
 
 type Spatial = ReturnType<typeof useSpatial>;
 
-interface RoomProps {
-  spatial: Spatial;
+interface RoomProps extends Pick<Spatial, 'clients' | 'pluginLocked' | 'move'> {
   selectedId: number | undefined;
   showsLabels: boolean;
   onSelect(clientId: number): void;
@@ -20,7 +19,30 @@ interface RoomProps {
 
 const initialsOf = (name: string) => ui.initials(name, { nickname: true });
 
-function Room({ spatial: { clients, pluginLocked, move }, selectedId, showsLabels, onSelect }: RoomProps) {
+interface MarkerProps {
+  clientId: number;
+  nickname: string;
+  left: number;
+  top: number;
+  selected: boolean;
+  /** Where the name stands, if it shows. */
+  label: string | false;
+}
+
+const Marker = memo(({ clientId, nickname, left, top, selected, label }: MarkerProps) => (
+  <span
+    data-client={clientId}
+    className={ui.classes('spatial-marker', selected && 'selected')}
+    title={nickname}
+    style={{ left: `${left}%`, top: `${top}%` }}
+  >
+    {initialsOf(nickname)}
+    {label && <small className={`is-${label}`}>{nickname}</small>}
+  </span>
+));
+
+/** Servers have thousands of clients, so it is drawn anew only when one of them has come, gone or moved in it. */
+const Room = memo(({ clients, pluginLocked, move, selectedId, showsLabels, onSelect }: RoomProps) => {
   const { t } = useI18n();
   const room = useRef<HTMLDivElement>(null);
   const [draggedId, setDraggedId] = useState<number>();
@@ -66,25 +88,20 @@ function Room({ spatial: { clients, pluginLocked, move }, selectedId, showsLabel
         <i key={radius} className="spatial-ring" style={{ width: `${radius * 10}%`, height: `${radius * 10}%` }} />
       ))}
       <span className="spatial-marker is-you">{t('spatial.you')}</span>
-      {markersOf(clients).map(({ clientId, left, top, label }) => {
-        const { nickname } = clients.find((client) => client.clientId === clientId)!;
-        const selected = clientId === selectedId;
-        return (
-          <span
-            key={clientId}
-            data-client={clientId}
-            className={ui.classes('spatial-marker', selected && 'selected')}
-            title={nickname}
-            style={{ left: `${left}%`, top: `${top}%` }}
-          >
-            {initialsOf(nickname)}
-            {(showsLabels || selected) && <small className={`is-${label}`}>{nickname}</small>}
-          </span>
-        );
-      })}
+      {markersOf(clients).map(({ clientId, nickname, left, top, label }) => (
+        <Marker
+          key={clientId}
+          clientId={clientId}
+          nickname={nickname}
+          left={left}
+          top={top}
+          selected={clientId === selectedId}
+          label={(showsLabels || clientId === selectedId) && label}
+        />
+      ))}
     </div>
   );
-}
+});
 
 export default function SpatialWindow() {
   const { t } = useI18n();
@@ -120,6 +137,7 @@ export default function SpatialWindow() {
           <ui.List
             label={t('spatial.clients')}
             className="spatial-clients"
+            rowHeight={40}
             items={clients}
             idOf={({ clientId }) => String(clientId)}
             selectedId={selected ? String(selectedId) : null}
@@ -175,7 +193,14 @@ export default function SpatialWindow() {
       }
       footer={<ui.Button onClick={closeWindow}>{t('common.close')}</ui.Button>}
     >
-      <Room spatial={spatial} selectedId={selectedId} showsLabels={showsLabels} onSelect={select} />
+      <Room
+        clients={clients}
+        pluginLocked={pluginLocked}
+        move={move}
+        selectedId={selectedId}
+        showsLabels={showsLabels}
+        onSelect={select}
+      />
     </ui.TableWindow>
   );
 }

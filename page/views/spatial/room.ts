@@ -44,6 +44,7 @@ export function placeBeside({ uiX = 0, uiZ = 0 }: SpatialClient, key: string): P
 
 interface Marker {
   clientId: number;
+  nickname: string;
   left: number;
   top: number;
   /** Where the name stands: those of a circle point away from it, or they'd lie over its other markers. */
@@ -61,19 +62,27 @@ function labelAt(angle: number): Marker['label'] {
 /** Markers that would cover each other, or the user's own, are spread on a circle around their places. */
 export function markersOf(clients: SpatialClient[]): Marker[] {
   const groups = new Map<string, Marker[]>();
-  for (const { clientId, uiX = 0, uiZ = 0 } of clients) {
-    const marker: Marker = { clientId, left: percentOf(uiX), top: percentOf(uiZ), label: 'below' };
+  for (const { clientId, nickname, uiX = 0, uiZ = 0 } of clients) {
+    const marker: Marker = {
+      clientId,
+      nickname: nickname ?? '',
+      left: percentOf(uiX),
+      top: percentOf(uiZ),
+      label: 'below',
+    };
     const cell = `${Math.round(marker.left / CELL)} ${Math.round(marker.top / CELL)}`;
-    groups.set(cell, [...(groups.get(cell) ?? []), marker]);
+    const group = groups.get(cell);
+    if (group) group.push(marker);
+    else groups.set(cell, [marker]);
   }
   return [...groups.values()].flatMap((group) => {
     const isCentral = [group[0].left, group[0].top].every((part) => Math.abs(part - 50) <= NEAR_CENTRE);
     if (group.length === 1 && !isCentral) return group;
     const offset = isCentral ? 16 : 9;
-    return group.map(({ clientId, left, top }, at) => {
+    return group.map(({ left, top, ...client }, at) => {
       const angle = (2 * Math.PI * at) / group.length - Math.PI / 2;
       return {
-        clientId,
+        ...client,
         left: clamp(left + Math.cos(angle) * offset, 4, 96),
         top: clamp(top + Math.sin(angle) * offset, 4, 96),
         label: labelAt(angle),

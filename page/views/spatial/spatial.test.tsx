@@ -101,3 +101,20 @@ test('when a plugin lets go of the room, those who are there are placed', async 
   act(() => backEnd.emit('voice:on-spatial-changed', state));
   await screen.findByTitle('Odile');
 });
+
+test('on a large server few rows are drawn, and whoever only walks about changes nothing', async () => {
+  answerAsServer();
+  const people = Array.from({ length: 1000 }, (_, at) => client(at + 5, `Person ${at}`));
+  const [walker, ...others] = people;
+  backEnd.answer('connection:get-tree', serverTree(channel(1, 'Lobby', people), channel(2, 'Attic', [])));
+  const clients = people.map((_, at) => ({ clientId: at + 5, uiX: 0, uiZ: 0 }));
+  backEnd.answer('voice:get-spatial-state', { enabled: false, pluginLocked: false, clients });
+  showInEnglish(<SpatialWindow />);
+  await screen.findByTitle('Person 999');
+  expect(screen.getAllByRole('option').length).toBeLessThan(100);
+  const asked = backEnd.sent('voice:get-spatial-state').length;
+  const tree = serverTree(channel(1, 'Lobby', others), channel(2, 'Attic', [walker]));
+  await act(async () => backEnd.emit('connection:on-tree-changed', { connectionId: 'a', tree }));
+  await act(settled);
+  expect(backEnd.sent('voice:get-spatial-state')).toHaveLength(asked);
+});
