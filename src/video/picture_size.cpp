@@ -92,6 +92,26 @@ void skip_order(Bits& bits)
         bits.number();
 }
 
+PictureSize size_in(std::string_view set)
+{
+    static const std::set<std::uint64_t> with_colours = {100, 110, 122, 244, 44, 83, 86, 118, 128, 138, 139, 134, 135};
+    constexpr std::size_t longest = 1024;
+    if (set.size() < 4)
+        return {};
+    Bits bits(set.substr(4, longest));
+    bits.number();
+    if (with_colours.contains(byte(set, 1)))
+        skip_colours(bits);
+    bits.number();
+    skip_order(bits);
+    bits.number();
+    bits.take(1);
+    constexpr std::uint64_t block = 16;
+    const std::uint64_t width = (bits.number() + 1) * block, height = (bits.number() + 1) * block;
+    const bool in_halves = bits.take(1) == 0;
+    return {width, in_halves ? 2 * height : height};
+}
+
 } // namespace
 
 PictureSize vp8_size(std::string_view frame)
@@ -104,24 +124,17 @@ PictureSize vp8_size(std::string_view frame)
 
 PictureSize h264_size(std::string_view sets)
 {
-    static const std::set<std::uint64_t> with_colours = {100, 110, 122, 244, 44, 83, 86, 118, 128, 138, 139, 134, 135};
-    constexpr std::size_t first_set = 8, longest = 1024;
-    const std::uint64_t length = byte(sets, 6) << 8 | byte(sets, 7);
-    if (sets.size() < first_set + 4 || (byte(sets, 5) & 31) == 0 || length < 4)
-        return {};
-    const std::string_view set = sets.substr(first_set, std::min<std::size_t>(length, longest));
-    Bits bits(set.substr(std::min<std::size_t>(4, set.size())));
-    bits.number();
-    if (with_colours.contains(byte(set, 1)))
-        skip_colours(bits);
-    bits.number();
-    skip_order(bits);
-    bits.number();
-    bits.take(1);
-    constexpr std::uint64_t block = 16;
-    const std::uint64_t width = (bits.number() + 1) * block, height = (bits.number() + 1) * block;
-    const bool in_halves = bits.take(1) == 0;
-    return {width, in_halves ? 2 * height : height};
+    // A picture may go by any of them.
+    PictureSize size{};
+    std::size_t at = 6;
+    for (std::uint64_t left = byte(sets, 5) & 31; left > 0 && at < sets.size(); --left) {
+        const std::uint64_t length = byte(sets, at) << 8 | byte(sets, at + 1);
+        const PictureSize next = size_in(sets.substr(std::min(at + 2, sets.size()), length));
+        if (size == PictureSize() || is_too_large(next))
+            size = next;
+        at += 2 + length;
+    }
+    return size;
 }
 
 bool is_too_large(PictureSize size)

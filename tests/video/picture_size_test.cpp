@@ -24,6 +24,9 @@ TEST(PictureSizes, AreReadBeforeAnythingIsDecoded)
     for (const auto& [sets, size] : written)
         EXPECT_EQ(h264_size(from_hex(sets).value()), size) << sets;
     EXPECT_EQ(h264_size(""), PictureSize());
+    // A small set in front doesn't hide a vast one: 16384x16384, written by hand.
+    EXPECT_EQ(h264_size(from_hex("0142c01effe2000f6742c01e8c8d405017fcb00f08846a000b6742c03356800400002006").value()),
+              PictureSize(16'384, 16'384));
 
     for (const PictureSize& fits : {PictureSize(4096, 2304), PictureSize(2304, 4096), PictureSize(1, 1)})
         EXPECT_FALSE(is_too_large(fits));
