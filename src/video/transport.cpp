@@ -6,6 +6,7 @@ namespace {
 constexpr gint64 disconnected_after = 3 * G_USEC_PER_SEC, failed_after = 8 * G_USEC_PER_SEC;
 constexpr Loop::Time connected_within = 10s, look_every = 250ms;
 constexpr int most_streams = 64; // that the other side may open
+constexpr int most_candidates = 50; // each is knocked at, wherever it is
 
 template <typename Function, typename Data> void on(gpointer object, const char* signal, Function* function, Data* data)
 {
@@ -213,6 +214,8 @@ void Transport::start(Remote described)
 
 void Transport::add_candidate(const std::string& line)
 {
+    if (++candidates > most_candidates)
+        return;
     if (NiceCandidate* candidate = nice_agent_parse_remote_candidate_sdp(agent, 1, ("a=" + line).c_str())) {
         GSList one{candidate, nullptr};
         nice_agent_set_remote_candidates(agent, 1, 1, &one);

@@ -120,6 +120,7 @@ private:
     Result<Credentials> credentials;
 
     Remote remote; // fixed once the pipeline runs
+    int candidates = 0; // that it has named
     gulong hold = 0;
     std::optional<State> state;
     bool is_verified = false, has_keys = false;

@@ -119,6 +119,30 @@ TEST(Transport, gives_nothing_to_a_side_with_another_certificate)
     EXPECT_TRUE(pair.callee.frames.empty());
 }
 
+TEST(Transport, knocks_at_no_more_doors_than_a_server_has)
+{
+    gst_init(nullptr, nullptr);
+    tests::TestLoop loop;
+    Transport transport({.only_address = "127.0.0.1"}, {.on_candidate = [](auto) {}, .on_state = [](State, auto) {}});
+    transport.start({.ufrag = "abcd", .password = std::string(22, 'x')});
+    transport.gather(true);
+    std::vector<Ref<GSocket>> doors;
+    for (int at = 0; at < 60; ++at) {
+        GSocket* door = doors.emplace_back(
+            g_socket_new(G_SOCKET_FAMILY_IPV4, G_SOCKET_TYPE_DATAGRAM, G_SOCKET_PROTOCOL_UDP, nullptr));
+        Ref<GSocketAddress> any(g_inet_socket_address_new_from_string("127.0.0.1", 0));
+        ASSERT_TRUE(g_socket_bind(door, any, false, nullptr));
+        Ref<GSocketAddress> bound(g_socket_get_local_address(door, nullptr));
+        transport.add_candidate(fmt::format("candidate:{} 1 udp {} 127.0.0.1 {} typ host", at, 1000 - at,
+                                            g_inet_socket_address_get_port(G_INET_SOCKET_ADDRESS(bound.get()))));
+    }
+    auto is_knocked_at = [&](int at) { return g_socket_condition_check(doors[at], G_IO_IN) != 0; };
+    loop.until([&] { return is_knocked_at(49); });
+    loop.until([&, end = std::chrono::steady_clock::now() + 1s] { return std::chrono::steady_clock::now() > end; });
+    for (int at = 50; at < 60; ++at)
+        EXPECT_FALSE(is_knocked_at(at));
+}
+
 TEST(Transport, asks_a_server_for_its_address_as_others_see_it)
 {
     gst_init(nullptr, nullptr);
