@@ -5,12 +5,15 @@ import { useStartedStore } from '../../store';
 import { EmptyState, IconButton, Spinner } from '../../ui';
 import { SpriteIcon } from '../../ui/SpriteIcon';
 import { TitleBarActions } from '../frame/WindowFrame';
+import { useDocumentTitle } from '../../window/use-window';
 import { SmallDialogs } from '../small-dialogs/SmallDialogs';
 import { VoiceControl } from '../voice-control/VoiceControl';
 import { ChannelTree } from './ChannelTree';
 
 export default function ChannelTreeWindow() {
   const { t } = useI18n();
+  // At the program's start the window is there before the back end knows the language.
+  useDocumentTitle(t('channelTree.title'));
   if (!useStartedStore({ followsTree: true }))
     return <EmptyState icon={<Spinner />}>{t('channelTree.loading')}</EmptyState>;
   return (
