@@ -1,7 +1,7 @@
 // Only the main window takes messages. Another one that shows the tree is told which chats are unread.
 import type { MainStore } from '.';
 import { asList, asRecord, followSetting, readJson, writeJson } from '../lib/settings';
-import { get, set } from './access';
+import { get, set, subscribe } from './access';
 
 const UNREAD_KEY = 'orvane.chat.unread';
 
@@ -18,6 +18,7 @@ export function followUnread(): void {
     const { connectionId, ids } = asRecord(readJson(UNREAD_KEY));
     if (connectionId === get().activeConnectionId) set({ unreadChatTabs: asList(ids).map(String) });
   };
-  take();
   followSetting(UNREAD_KEY, take);
+  // The main window may have told before this one has turned to the same server, or knows of any.
+  subscribe((now, before) => now.activeConnectionId !== before.activeConnectionId && take());
 }
