@@ -38,12 +38,15 @@ export const timeOf = ({ time, status, updated }: Person, now: number) =>
 
 export const useRooms = create<{ rooms: Room[] }>(() => ({ rooms: [] }));
 
+/** A room that only its followers have told of goes with the last of them: somebody may name thousands of hosts. */
 const withoutFollower = (rooms: Room[], person: Identity) =>
-  rooms.map((room) =>
-    room.followers.some((follower) => isSame(follower, person))
-      ? { ...room, followers: room.followers.filter((follower) => !isSame(follower, person)) }
-      : room,
-  );
+  rooms
+    .map((room) =>
+      room.followers.some((follower) => isSame(follower, person))
+        ? { ...room, followers: room.followers.filter((follower) => !isSame(follower, person)) }
+        : room,
+    )
+    .filter((room) => room.videoUrl || room.followers.length > 0);
 
 function put<T extends Identity>(list: T[], entry: T): T[] {
   return list.some((old) => isSame(old, entry))

@@ -37,6 +37,8 @@ test('rooms are known from what people report, and forgotten when they stop', ()
   expect(names(afterReport(rooms, report(2, 0, 9500, 'update-status')))).toEqual(['n1()', 'n2()']);
   expect(names(afterReport(rooms, report(1, 0, 9500, 'player-closed')))).toEqual([]);
   expect(rooms.filter(isJoinable)).toEqual([]); // "v" is no video
+  for (const host of [7, 8, 9]) rooms = afterReport(rooms, report(2, host, 9500, 'update-status'));
+  expect(names(rooms)).toEqual(['n1()', '(n2)']); // whoever names many hosts follows one
 });
 
 test('a failed report is forgotten with the next one, and so is a goodbye that comes too late', async () => {
