@@ -62,6 +62,23 @@ private:
     bool leaves_out = false;
 };
 
+// What belongs to a picture is kept until its last packet comes, which a stranger may never send.
+void bound_pictures(GstElement* bin)
+{
+    auto look = [](GstPad*, GstPadProbeInfo* info, gpointer kept) {
+        constexpr std::size_t most = 4 << 20;
+        GstBuffer* packet = GST_PAD_PROBE_INFO_BUFFER(info);
+        std::uint8_t marker = 0;
+        gst_buffer_extract(packet, 1, &marker, 1);
+        std::size_t& bytes = *static_cast<std::size_t*>(kept);
+        bytes = marker & 0x80 ? 0 : bytes + gst_buffer_get_size(packet);
+        return bytes > most ? GST_PAD_PROBE_DROP : GST_PAD_PROBE_OK;
+    };
+    g_autoptr(GstPad) pad = gst_element_get_static_pad(bin, "sink");
+    gst_pad_add_probe(pad, GST_PAD_PROBE_TYPE_BUFFER, look, new std::size_t(0),
+                      [](gpointer kept) { delete static_cast<std::size_t*>(kept); });
+}
+
 } // namespace
 
 void Transport::add_receiver(GstPad* pad)
@@ -89,6 +106,8 @@ void Transport::add_receiver(GstPad* pad)
                            events.on_sound(frame.head.ssrc, {samples, frame.bytes.size() / sizeof(float)});
                        });
                    });
+    if (is_known && codec->second != "OPUS") // sound has no ends
+        bound_pictures(bin);
     {
         std::lock_guard guard(receivers_lock);
         Receiver& receiver = receivers[static_cast<GstPad*>(gst_object_ref(pad))] = {ssrc, bin, part_of(bin, "gate")};

@@ -109,6 +109,35 @@ TEST(Transport, carries_pictures_and_sound_and_notices_a_dead_path)
     EXPECT_EQ(pair.callee.states, (std::vector{State::Connected, State::Disconnected, State::Failed}));
 }
 
+TEST(Transport, gives_up_a_picture_that_does_not_end)
+{
+    Pair pair;
+    ASSERT_TRUE(pair.until([&] { return !pair.caller.states.empty() && !pair.callee.states.empty(); }));
+    GstElement* bin = pair.caller.transport->send_from(
+        "appsrc name=packets is-live=true format=time do-timestamp=true"
+        " caps=application/x-rtp,media=video,clock-rate=90000,payload=120,ssrc=(uint)7 ! identity");
+    int number = 0;
+    auto send = [&](bool is_first, bool is_last) {
+        std::string packet(1200, 1);
+        const char head[] = {
+            char(0x80), char(is_last ? 0xf8 : 0x78), char(number >> 8), char(number), 0, 0, 0, 1, 0, 0, 0,
+            7,          char(is_first ? 0x10 : 0)};
+        packet.replace(0, sizeof head, head, sizeof head).replace(sizeof head, 1, 1, 0);
+        gst_app_src_push_buffer(GST_APP_SRC(part_of(bin, "packets")),
+                                gst_buffer_new_memdup(packet.data(), packet.size()));
+        if (++number % 4 == 0) {
+            pair.loop.poll();
+            std::this_thread::sleep_for(1ms);
+        }
+    };
+    constexpr int most_packets = (4 << 20) / 1200;
+    for (int at = 0; at <= most_packets + 10; ++at)
+        send(at == 0, at == most_packets + 10);
+    send(true, true);
+    ASSERT_TRUE(pair.until([&] { return !pair.callee.frames.empty(); }));
+    EXPECT_LT(pair.callee.frames.front().bytes.size(), 1200u);
+}
+
 TEST(Transport, gives_nothing_to_a_side_with_another_certificate)
 {
     Pair pair(std::string(64, 'a'));
