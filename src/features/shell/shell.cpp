@@ -33,8 +33,12 @@ Task<> show_unless_hidden(App* app, Later<bool> has_tray)
         co_await sleep(slowest_panel);
         hidden = is_in_tray(*app);
     }
-    if (!hidden)
-        app->set_visible("main", true);
+    if (hidden)
+        co_return;
+    app->set_visible("main", true);
+    // It has opened first, and the main window would cover it.
+    if (app->window("channel-tree"))
+        windows::raise(*app, "channel-tree");
 }
 
 void start(App& app)
