@@ -128,3 +128,16 @@ test.each([
     expect([left >= 4, left + 220 <= 336, top >= 4, top + height! <= 616]).toEqual([true, true, true, true]);
   },
 );
+
+test('in a narrow window the way down a menu leads past submenus, which a click opens', async () => {
+  vi.stubGlobal('innerWidth', 340);
+  onTestFinished(() => void vi.unstubAllGlobals());
+  render(<ContextMenuHost />);
+  const answer = show();
+  vi.spyOn(HTMLElement.prototype, 'getBoundingClientRect').mockReturnValue(new DOMRect(90, 100, 230, 30));
+  await userEvent.hover(screen.getByText('More'));
+  expect(screen.queryByText('Inner')).toBeNull();
+  await userEvent.click(screen.getByText('More'));
+  await userEvent.click(screen.getByText('Inner'));
+  expect(await answer).toBe('inner');
+});

@@ -61,7 +61,7 @@ export function Menu(menu: MenuProps) {
 
   function enter(depth: number, index: number, { clientX, currentTarget }: ReactMouseEvent): void {
     clearTimeout(waiting.current);
-    const open = () => setLevels((now) => openSubmenu(activate(now, depth, index)));
+    const open = () => setLevels((now) => openSubmenu(activate(now, depth, index), true));
     const submenu = levels[depth + 1] && currentTarget.ownerDocument.querySelectorAll('.oyn-menu')[depth + 1];
     const way = submenu ? Math.sign(submenu.getBoundingClientRect().left - clientX) : 0;
     const isOnItsWay = way * (clientX - pointerAt.current) > 0;
@@ -78,6 +78,7 @@ export function Menu(menu: MenuProps) {
       parentEntry={depth === 0 ? undefined : entryId(depth - 1, levels[depth - 1].active)}
       onEnter={(index, event) => enter(depth, index, event)}
       onPointer={(x) => (pointerAt.current = x)}
+      onCovering={() => setLevels((now) => now.slice(0, depth))}
       onPick={(index) => {
         clearTimeout(waiting.current);
         take(pick(activate(levels, depth, index)));
@@ -95,10 +96,12 @@ interface LevelProps {
   parentEntry?: string;
   onEnter: (index: number, event: ReactMouseEvent) => void;
   onPointer: (x: number) => void;
+  /** Opened on the pointer's way, it would lie on the entries beside which it has no room. A click opens it there. */
+  onCovering: () => void;
   onPick: (index: number) => void;
 }
 
-function MenuLevel({ menu, level, depth, parentEntry, onEnter, onPointer, onPick }: LevelProps) {
+function MenuLevel({ menu, level, depth, parentEntry, onEnter, onPointer, onCovering, onPick }: LevelProps) {
   const box = useRef<HTMLDivElement>(null);
   const onBar = Boolean(menu.bar);
   const focus = useRowFocus(box, level.active < 0 ? undefined : entryId(depth, level.active));
@@ -112,6 +115,7 @@ function MenuLevel({ menu, level, depth, parentEntry, onEnter, onPointer, onPick
     const place: ReturnType<typeof besideEntry> = parentEntry
       ? besideEntry(document.getElementById(parentEntry)!.getBoundingClientRect(), size)
       : insideWindow({ left: Math.round((menu.x ?? 0) - before), top: Math.round(menu.y ?? 0) }, size);
+    if (place.height && level.hovered) return onCovering();
     const maxHeight = place.height ? `${place.height}px` : '';
     Object.assign(element.style, { left: `${place.left}px`, top: `${place.top}px`, maxHeight });
   }, [menu.x, menu.y, onBar, parentEntry, level.items]);

@@ -6,6 +6,8 @@ export interface Level {
   items: MenuItem[];
   /** -1 while no item is active. */
   active: number;
+  /** Opened by the pointer on its way, which no entry may come in. */
+  hovered?: boolean;
 }
 
 /** The levels that are open afterwards, or the menu's answer. */
@@ -29,9 +31,9 @@ export function levelOf(given: MenuItem[] = []): Level {
 export function renewed(levels: Level[], given: MenuItem[]): Level[] {
   const now: Level[] = [];
   let items: MenuItem[] | undefined = given;
-  for (const { items: before, active } of levels) {
+  for (const { items: before, active, hovered } of levels) {
     if (!items) break;
-    const level = levelOf(items);
+    const level: Level = { ...levelOf(items), hovered };
     const nameOf = (item?: MenuItem) => item && (item.id ?? item.label);
     level.active = active < 0 ? -1 : level.items.findIndex((item) => nameOf(item) === nameOf(before[active]));
     now.push(level);
@@ -50,9 +52,9 @@ function activeItem(levels: Level[]): MenuItem | undefined {
   return usable(items[active]) ? items[active] : undefined;
 }
 
-export function openSubmenu(levels: Level[]): Level[] {
+export function openSubmenu(levels: Level[], hovered = false): Level[] {
   const submenu = levelOf(activeItem(levels)?.submenu);
-  return submenu.items.length > 0 ? [...levels, submenu] : levels;
+  return submenu.items.length > 0 ? [...levels, { ...submenu, hovered }] : levels;
 }
 
 export function pick(levels: Level[]): Step {
