@@ -81,7 +81,8 @@ test("a client's menu has the groups and channels, and oneself can't be kicked",
 test('a menu opens whatever a slow server still has to tell, and takes it when it comes', async () => {
   const groups = deferred<object[]>();
   backEnd.answer('permissions:list-groups', () => groups.promise);
-  backEnd.answer('connection:list-bans', () => new Promise(() => {}));
+  const bans = deferred<object[]>();
+  backEnd.answer('connection:list-bans', () => bans.promise);
   answerInPage('context-menu:show', async ({ items, follow }) => {
     expect(read(items)['user.serverGroup.toggle.6']).toBeUndefined();
     groups.resolve([{ id: 6, name: 'Admin', iconId: 0, type: 1 }]);
@@ -90,9 +91,16 @@ test('a menu opens whatever a slow server still has to tell, and takes it when i
   });
   await showTreeMenu(ada, 0, 0);
   expect(shown['user.serverGroup.toggle.6'].enabled).toBe(true);
-  userChooses(() => null);
+  const places: string[][] = [];
+  answerInPage('context-menu:show', async ({ items, follow }) => {
+    places.push(Object.keys(read(items)));
+    bans.resolve([]);
+    await new Promise<void>((told) => follow!((now) => (places.push(Object.keys(read(now))), told())));
+    return null;
+  });
   await showClientLinkMenu({ clid: 9, uid: 'uid-Gone', name: 'Gone' }, 0, 0);
-  expect(shown['user.unban']).toBeDefined();
+  expect(shown['user.unban'].enabled).toBe(false);
+  expect(places[1]).toEqual(places[0]); // or "Ban" would lie where "Unban" was
 });
 
 test('what is chosen happens, unless who was clicked has left meanwhile', async () => {

@@ -173,14 +173,15 @@ export function clientEntries(node: TreeNode, facts: ClientFacts): MenuItem[] {
   ];
 }
 
-export function offlineClientEntries(node: TreeNode, contact: ContactFacts, isBanned: boolean): MenuItem[] {
+/** `unban` is false without that entry. */
+export function offlineClientEntries(node: TreeNode, contact: ContactFacts, unban: MenuItem | false): MenuItem[] {
   const isKnown = Boolean(uniqueIdOf(node));
   return [
     entry('user.chat', t('context.user.chat'), 'change_nickname', { enabled: isKnown || !!nicknameOf(node).trim() }),
     shared('user', node).copy,
     separator,
     entry('user.ban', t('context.user.ban'), 'ban_client', { enabled: isKnown ? undefined : false }),
-    ...only(isBanned, entry('user.unban', t('context.user.unban'), 'ban_list')),
+    ...(unban ? [entry('user.unban', t('context.user.unban'), 'ban_list', unban)] : []),
     separator,
     ...contactEntries(contact, { enabled: isKnown }),
   ];

@@ -91,9 +91,18 @@ function offlineClientOffer(node: TreeNode): Offer {
   const uniqueId = isConnected() ? nodes.uniqueIdOf(node) : undefined;
   // A ban that nobody can rule out yet may be lifted: that looks again.
   let isBanned = uniqueId !== undefined;
+  let isOffered = false;
   const ask = async (id: string) => void (isBanned = (await bansOf(id).catch(() => [])).length > 0);
   return {
-    entries: () => entries.offlineClientEntries(node, contactFacts(node), isBanned),
+    entries: () => {
+      // Once shown it stays, or "Ban" would come to lie under a pointer that is on "Unban".
+      isOffered ||= isBanned;
+      return entries.offlineClientEntries(
+        node,
+        contactFacts(node),
+        isOffered && { enabled: isBanned ? undefined : false },
+      );
+    },
     answers: uniqueId === undefined ? [] : [ask(uniqueId)],
   };
 }
