@@ -1,5 +1,6 @@
 // Imported first: other modules read the storage while they load.
 import { installBridge } from './bridge';
+import { keepDoubleClicksTogether } from './lib/double-clicks';
 import { keepDropDownsInPlace } from './lib/drop-downs';
 import { migrateLegacyKeys } from './lib/legacy-keys';
 import { installMenuKey } from './lib/menu-key';
@@ -12,5 +13,6 @@ migrateLegacyKeys();
 installErrorReporting();
 installMenuKey();
 keepSelectionInTexts();
+keepDoubleClicksTogether();
 keepDropDownsInPlace();
 installUndo();
