@@ -77,12 +77,12 @@ test('the left and right keys fold a channel', async () => {
   expect(row('Ann').getAttribute('aria-level')).toBe('3');
 });
 
-test('a double click joins, but not right after a click on another channel', () => {
+test.each(['Lobby', 'Ann'])('a double click joins, but not right after a click on another row, %s', (other) => {
   vi.useFakeTimers();
   show();
   const doubleClick = (name: string) =>
     [fireEvent.click, fireEvent.click, fireEvent.doubleClick].map((fire) => fire(row(name)));
-  fireEvent.click(row('Lobby'));
+  fireEvent.click(row(other));
   vi.advanceTimersByTime(399);
   doubleClick('Games');
   expect(backEnd.sent('connection:join-channel')).toEqual([]);

@@ -35,8 +35,8 @@ function choose(node: TreeNode, event: MouseEvent | KeyboardEvent, rename: (id: 
 }
 
 export function usePointerActions(rename: (id: string) => void, swallowsClick: () => boolean) {
-  // A quick click on one channel and then on another is no wish to join the second.
-  const channelClick = useRef({ at: -Infinity, candidate: '' });
+  // A quick click on one row and then on another is no wish to open the second: people come and go, and rows move.
+  const lastClick = useRef({ at: -Infinity, candidate: '' });
   const nodeUnder = (event: MouseEvent) => (within(event, '.tree-expander:not(.empty)') ? undefined : nodeOf(event));
 
   return {
@@ -44,18 +44,16 @@ export function usePointerActions(rename: (id: string) => void, swallowsClick: (
       const node = nodeOf(event);
       if (swallowsClick() || !node) return;
       if (!nodeUnder(event)) return mainStore().setTreeNodeCollapsed(node.id, !isCollapsed(node));
-      if (node.type === 'channel') {
-        const { at, candidate } = channelClick.current;
-        channelClick.current = {
-          at: performance.now(),
-          candidate: performance.now() - at > DOUBLE_CLICK_MS ? node.id : candidate,
-        };
-      }
+      const { at, candidate } = lastClick.current;
+      lastClick.current = {
+        at: performance.now(),
+        candidate: performance.now() - at > DOUBLE_CLICK_MS ? node.id : candidate,
+      };
       choose(node, event, rename);
     },
     onDoubleClick(event: MouseEvent) {
       const node = nodeUnder(event);
-      if (node && (node.type !== 'channel' || channelClick.current.candidate === node.id)) open(node);
+      if (node && lastClick.current.candidate === node.id) open(node);
     },
     onAuxClick(event: MouseEvent) {
       const node = event.button === 1 && isConnected() && nodeOf(event);
