@@ -167,15 +167,22 @@ export function reconcileSelection(oldTree: TreeNode[]): void {
     return before !== undefined && (!now || uniqueIdOf(now) !== uniqueIdOf(before));
   };
   for (const id of knownBots) if (!findNode(tree, id) || isGone(id)) knownBots.delete(id);
-  const node = findNode(tree, selectedNodeId);
-  if (isGone(selectedNodeId)) {
+  const staying = selectedNodeIds.filter((id) => isClient(id) && !isGone(id));
+  if (isGone(selectedNodeId) && staying.length === 0) {
     if (hasRoute()) return set(NOTHING_SELECTED);
     // Nobody asked for it, so the chat that the user may be writing in stays.
     set({ ...NOTHING_SELECTED, selectedNodeId: SERVER_NODE });
     return void orNothing(orvaneInvoke('connection:select-node', SERVER_NODE));
   }
-  const staying = selectedNodeIds.filter((id) => isClient(id) && !isGone(id));
-  if (staying.length < selectedNodeIds.length) set({ selectedNodeIds: staying });
+  const selected = isGone(selectedNodeId) ? staying.at(-1)! : selectedNodeId;
+  if (staying.length < selectedNodeIds.length) set({ selectedNodeId: selected, selectedNodeIds: staying });
+  const node = findNode(tree, selected);
+  if (node && userInfo && isGone(userInfo.id)) {
+    showInfo({ userInfo: userPlaceholder(node, parentOf(tree, node.id)) });
+    return void orNothing(orvaneInvoke('connection:refresh-user-info', node.id)).then(
+      (info) => info && takeUserInfo(info),
+    );
+  }
   const isRecording = hasFlag(node, 'recording');
   if (node && userInfo?.id === node.id && Boolean(userInfo.isRecording) !== isRecording)
     set({ userInfo: { ...userInfo, isRecording } });

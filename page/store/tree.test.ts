@@ -107,6 +107,14 @@ test('a late answer about an earlier selection is dropped, and a client who leav
   expect(mainStore()).toMatchObject({ selectedNodeId: 'server-root', selectedNodeIds: [], userInfo: null });
 });
 
+test('of several who are chosen, those who stay remain so, also when the last chosen one leaves', async () => {
+  sendTree(homeTree(client(3, 'Sam'), client(4, 'Kim'), client(5, 'Lee')));
+  await mainStore().selectNode('u-3', 'user');
+  for (const id of ['u-4', 'u-5']) mainStore().toggleNodeSelection(id);
+  sendTree(homeTree(client(4, 'Kim'), client(5, 'Newcomer')));
+  expect(mainStore()).toMatchObject({ selectedNodeId: 'u-4', selectedNodeIds: ['u-4'], userInfo: { id: 'u-4' } });
+});
+
 test.each([
   [781, { channelPasswordRequest: { channelName: 'Lobby' }, eventLog: [] }],
   [777, { uiToast: 'Maximale Client-Anzahl im Channel erreicht' }],
