@@ -113,10 +113,14 @@ test.each([
   [0.2, 'before'],
   [0.7, 'child'],
   [0.8, 'after'],
-])('a channel dropped at %d of a row goes %s', (part, mode) => {
-  show();
+])('a channel dropped at %d of a row goes %s, and never into itself', (part, mode) => {
+  show([
+    channel(1, 'Lobby', [client(2, 'Ann', 1)]),
+    channel(2, 'Games', [{ ...channel(3, 'Chess'), parentId: 'ch-2' }]),
+  ]);
   drag('Games', 'Games', part);
   drag('Games', 'Ann', part);
+  drag('Games', 'Chess', part);
   drag('Games', 'Lobby', part);
   expect(backEnd.sent('connection:move-channels')).toEqual([
     { channelIds: ['ch-2'], targetChannelId: 'ch-1', mode, connectionId: 'c1' },

@@ -8,6 +8,7 @@ import {
   findNode,
   findPerson,
   isClientNode,
+  pathTo,
   personOf,
 } from '../../services/tree/nodes';
 import { mainStore } from '../../store';
@@ -30,7 +31,7 @@ export const canBeDragged = (node: TreeNode) =>
 
 function hintFor(event: DragEvent, dragged: TreeNode, target: TreeNode): DropHint | undefined {
   if (isClientNode(dragged)) return isChannel(target) || isClientNode(target) ? 'contain' : undefined;
-  if (!isChannel(target) || target.id === dragged.id) return undefined;
+  if (!isChannel(target) || pathTo(mainStore().tree, target.id).some(({ id }) => id === dragged.id)) return undefined;
   const row = within(event, '.tree-row')!.getBoundingClientRect();
   const part = (event.clientY - row.top) / row.height;
   return part <= 0.25 ? 'top' : part <= 0.75 ? 'contain' : 'bottom';
