@@ -172,7 +172,16 @@ async function toggleServerGroup(subject: Subject) {
   store.pushLocalEvent(t(isMember ? 'event.serverGroupRemoved' : 'event.serverGroupAssigned', { id: groupId }));
 }
 
+/** What was chosen for somebody's channel would have no effect where they are now. */
+function refuseAfterSwitch({ node, store: { tree } }: Subject) {
+  const now = nodes.parentOf(tree, nodes.findPerson(tree, nodes.personOf(node) ?? {})?.id ?? '');
+  if (!now || now.id === node.parentId) return;
+  const from = nodes.channelNameIn(tree, channelOf(node) ?? 0) ?? '';
+  throw new Error(t('log.clientSwitched', { name: nicknameOf(node), from, to: nodes.channelLabel(now) }));
+}
+
 async function setChannelGroup(subject: Subject) {
+  refuseAfterSwitch(subject);
   if (!(await mayChangeRights(subject))) return;
   await orvaneInvoke('connection:set-client-channel-group', {
     channelGroupId: needed(nodes.positiveInteger(subject.argument), 'context.user.channelGroup'),

@@ -184,6 +184,16 @@ test('the entry of a group does what it says, also for who may not see its membe
   expect(backEnd.sent('permissions:add-group-client')).toEqual([{ groupId: 7, ...change }]);
 });
 
+test('a channel group is for the channel that the menu was opened in', async () => {
+  backEnd.answer('permissions:resolve-client-database-id', { clientDatabaseId: 42 });
+  await handleContextAction('user.channelGroup.set.5', ada);
+  const vault = { ...lobby, id: 'ch-2', name: 'Vault', children: [{ ...ada, parentId: 'ch-2' }] };
+  useMainStore.setState({ tree: [{ ...tree[0], children: [{ ...lobby, children: [me] }, vault] }] });
+  await handleContextAction('user.channelGroup.set.5', ada);
+  expect(backEnd.sent('connection:set-client-channel-group')).toMatchObject([{ channelId: 'ch-1' }]);
+  expect(mainStore().eventLog[0].text).toMatch(/Ada.+Lobby.+Vault/);
+});
+
 test('a window about somebody is opened by who they are, whoever has the number by then', async () => {
   backEnd.answer('permissions:resolve-client-database-id', { clientDatabaseId: 42 });
   await handleContextAction('user.permissions.client', ada);

@@ -7,7 +7,7 @@ import type { TreeNode } from '../../contract';
 import { mainStore } from '../../store';
 import { dropRequests } from '../../store/moderation';
 import { backEnd } from '../../testing/backEnd';
-import { client, homeTree, startConnected } from '../../testing/server';
+import { channel, client, homeTree, serverTree, startConnected } from '../../testing/server';
 import { askForOwnNickname } from '../../menus/client-actions';
 import { ConfirmHost } from '../../ui/confirm';
 import { prompt, promptToSend } from '../../window/prompt';
@@ -56,6 +56,17 @@ test('a refused kick keeps its reason; another client gets an empty form', async
 
 const seeTree = (...guests: TreeNode[]) =>
   act(async () => backEnd.emit('connection:on-tree-changed', { connectionId: 'a', tree: homeTree(...guests) }));
+
+test('whoever has left the channel meanwhile is not kicked from the next one', async () => {
+  const inChannels = (...rooms: TreeNode[]) =>
+    act(async () => backEnd.emit('connection:on-tree-changed', { connectionId: 'a', tree: serverTree(...rooms) }));
+  await inChannels(channel(1, 'Lobby', [client(7, 'Ada')]), channel(2, 'Vault'));
+  act(() => mainStore().openKickRequest({ clientId: 7, clientUniqueId: 'uid-Ada', nickname: 'Ada', reasonId: 4 }));
+  await inChannels(channel(1, 'Lobby'), channel(2, 'Vault', [client(7, 'Ada')]));
+  await screen.findByText(/Ada switched .+ Lobby .+ Vault/);
+  await user.keyboard('noise{Enter}');
+  expect(backEnd.sent('connection:kick-client')).toEqual([]);
+});
 
 test('a poke stays when its target leaves, says so, and goes on when they are back', async () => {
   const ada = { clientId: 7, clientUniqueId: 'uid-Ada', nickname: 'Ada' };

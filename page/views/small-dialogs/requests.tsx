@@ -5,8 +5,8 @@ import { useI18n } from '../../i18n';
 import { wrapping } from '../../lib/wrapping';
 import { allowedBanOptions, useOwnPermissions } from '../../menus/permissions';
 import { shouldLogEvent, showOsNotification } from '../../services/events/notifications';
-import { findPerson } from '../../services/tree/nodes';
-import { mainStore, useMainStore } from '../../store';
+import { channelLabel, findPerson, parentOf } from '../../services/tree/nodes';
+import { type MainStore, mainStore, useMainStore } from '../../store';
 import { draftPlaceAt } from '../../store/drafts';
 import {
   type BanKinds,
@@ -109,11 +109,22 @@ function Reason({ category, ...field }: ReasonProps) {
   );
 }
 
+/** A kick reaches people wherever they are: whoever has left the channel by themselves isn't thrown out of the next. */
+function useDeparture(person: BanRequest): string | undefined {
+  const { t } = useI18n();
+  const channelNow = ({ tree }: MainStore) => parentOf(tree, findPerson(tree, person)?.id ?? '');
+  const [before] = useState(() => channelNow(mainStore()));
+  const now = useMainStore(channelNow);
+  if (!before || !now || now.id === before.id) return undefined;
+  return t('log.clientSwitched', { name: person.nickname, from: channelLabel(before), to: channelLabel(now) });
+}
+
 export function KickDialog({ reasonId, ...person }: KickRequest) {
   const { t } = useI18n();
   const { nickname: name } = person;
   const [reason, setReason] = usePersonDraft<string>('kick', person, '');
   const absence = useAbsence(person);
+  const departure = useDeparture(person);
   const fromChannel = reasonId === 4;
   return (
     <ActionDialog
@@ -127,7 +138,7 @@ export function KickDialog({ reasonId, ...person }: KickRequest) {
         await mainStore().confirmKickRequest(reason);
         setReason('');
       }}
-      obstacle={absence}
+      obstacle={absence ?? (fromChannel ? departure : undefined)}
       onGiveUp={() => setReason('')}
       onClose={mainStore().clearKickRequest}
     >
