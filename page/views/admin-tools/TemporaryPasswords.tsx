@@ -20,8 +20,7 @@ import {
   TwoLines,
 } from '../../ui';
 import { confirmRemoval } from '../../ui/confirm';
-import { useServerDraft } from '../../window/connection';
-import { useConnectionLoader } from '../../window/use-loader';
+import { useServerDraft, useTree } from '../../window/connection';
 import { ChannelSelect } from '../shared/ChannelSelect';
 import { ServerTable } from '../shared/ServerTable';
 import { useTool } from './use-tool';
@@ -43,7 +42,9 @@ function NewPassword({ tree, busy, create }: FormProps) {
   const { t } = useI18n();
   const [kept, setKept] = useServerDraft(['temporary-password'], EMPTY);
   const [passwords, setPasswords] = useState(NO_PASSWORDS);
-  const form = { ...kept, ...passwords };
+  // The channel may go, and with it its number.
+  const isThere = channelNameIn(tree, kept.channelId) !== undefined;
+  const form = { ...kept, ...passwords, channelId: isThere ? kept.channelId : 0 };
   const change = (patch: Partial<typeof EMPTY>) => setKept((old) => ({ ...old, ...patch }));
   const changePassword = (patch: Partial<typeof NO_PASSWORDS>) => setPasswords((old) => ({ ...old, ...patch }));
   const ready = form.password.trim() !== '' && form.durationSeconds > 0;
@@ -111,7 +112,7 @@ function NewPassword({ tree, busy, create }: FormProps) {
 export function TemporaryPasswords() {
   const { t } = useI18n();
   const { loaded, data = [], action, act } = useTool((call) => call('connection:list-temporary-server-passwords'));
-  const { data: tree = [] } = useConnectionLoader((call) => call('connection:get-tree'));
+  const tree = useTree();
   const [selection, select] = useState<string[]>([]);
   const passwords = data.filter(({ password }) => password);
   const now = Date.now() / 1000;
