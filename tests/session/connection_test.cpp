@@ -406,6 +406,12 @@ TEST_F(Connection, PageCommandsBecomeServerCommands)
     rig.server().on_command = [&](const auto& command) { rig.server().answer(command, {}, "id=781 msg=locked"); };
     EXPECT_EQ(rig.error_of("connection:move-clients", {{"clientIds", {2, 3}}, {"channelId", "2"}}), "locked");
     EXPECT_EQ(sent(), "clientmove clid=2 cid=2");
+
+    // Whoever is there already is where they should be.
+    rig.server().on_command = [&](const auto& command) {
+        rig.server().answer(command, {}, arg(command.row, "clid") == "2" ? "id=770 msg=already" : "id=0 msg=ok");
+    };
+    EXPECT_EQ(rig.error_of("connection:move-clients", {{"clientIds", {2, 3}}, {"channelId", "2"}}), "");
 }
 
 TEST_F(Connection, AnActionReachesWhomTheUserSaw)

@@ -37,9 +37,13 @@ std::string name_of(const Tab& tab, const session::Person& person)
 // What is wrong with the channel, or with too many commands, is so for whoever would be next.
 bool holds_for_all(const Error& refusal)
 {
-    constexpr int flooding = 524, first_about_channels = 768, already_there = 770, first_after_them = 1024;
-    return refusal.id == flooding
-        || (refusal.id >= first_about_channels && refusal.id < first_after_them && refusal.id != already_there);
+    constexpr int flooding = 524, first_about_channels = 768, first_after_them = 1024;
+    return refusal.id == flooding || (refusal.id >= first_about_channels && refusal.id < first_after_them);
+}
+
+bool is_there_already(const Error& refusal)
+{
+    return refusal.id == 770;
 }
 
 Plan plan_move_of(Result<std::string> client, const json& payload)
@@ -48,6 +52,7 @@ Plan plan_move_of(Result<std::string> client, const json& payload)
     if (!client || !channel)
         return fail(client ? channel.error() : client.error());
     link::Command command{"clientmove", {{"clid", *client}, {"cid", *channel}}};
+    command.is_harmless = is_there_already;
     if (std::string hash = link::password_for(command.name, text(payload, "password")); !hash.empty())
         command.parameters.emplace_back("cpw", hash);
     return command;
