@@ -177,7 +177,8 @@ function refuseAfterSwitch({ node, store: { tree } }: Subject) {
   const now = nodes.parentOf(tree, nodes.findPerson(tree, nodes.personOf(node) ?? {})?.id ?? '');
   if (!now || now.id === node.parentId) return;
   const from = nodes.channelNameIn(tree, channelOf(node) ?? 0) ?? '';
-  throw new Error(t('log.clientSwitched', { name: nicknameOf(node), from, to: nodes.channelLabel(now) }));
+  const reason = t('log.clientSwitched', { name: nicknameOf(node), from, to: nodes.channelLabel(now) });
+  throw new Error(`${t('context.user.channelGroup')}: ${reason}`);
 }
 
 async function setChannelGroup(subject: Subject) {
