@@ -1,9 +1,9 @@
 // Imported first: other modules read the storage while they load.
 import { installBridge } from './bridge';
-import { keepDoubleClicksTogether } from './lib/double-clicks';
 import { keepDropDownsInPlace } from './lib/drop-downs';
 import { migrateLegacyKeys } from './lib/legacy-keys';
 import { installMenuKey } from './lib/menu-key';
+import { keepRepeatsTogether } from './lib/repeats';
 import { keepSelectionInTexts } from './lib/text-selection';
 import { installUndo } from './lib/undo';
 import { installErrorReporting } from './window/renderer-errors';
@@ -13,6 +13,6 @@ migrateLegacyKeys();
 installErrorReporting();
 installMenuKey();
 keepSelectionInTexts();
-keepDoubleClicksTogether();
+keepRepeatsTogether();
 keepDropDownsInPlace();
 installUndo();
