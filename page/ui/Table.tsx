@@ -128,8 +128,10 @@ function useNewcomers<Id>(ids: readonly Id[]): (id: Id) => boolean {
   const places = useRef<{ ids: readonly Id[]; since: Map<Id, number> }>({ ids: [], since: new Map() });
   useLayoutEffect(() => {
     const { ids: before, since } = places.current;
+    const now = performance.now();
+    const recent = [...since].filter(([, time]) => now - time < REACTION_MS);
     const moved = ids.filter((id, at) => before[at] !== undefined && before[at] !== id);
-    places.current = { ids, since: new Map([...since, ...moved.map((id) => [id, performance.now()] as const)]) };
+    places.current = { ids, since: new Map([...recent, ...moved.map((id) => [id, now] as const)]) };
   }, [ids]);
   return (id) => performance.now() - (places.current.since.get(id) ?? -Infinity) < REACTION_MS;
 }
