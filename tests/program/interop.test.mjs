@@ -68,10 +68,11 @@ test('another peer connection sees what the program shares, and is seen and hear
         return { width: video.videoWidth, frames: video.getVideoPlaybackQuality().totalVideoFrames };
       });
     const { width } = await seen();
-    chromium.orders.push({ encode: { section: FIRST_FREE, codec: 'video/VP8', shrunk: 2 } });
-    await until(async () => (await seen()).width === width / 2, 'a smaller picture');
+    // Chromium itself halves and doubles the size, as the machine and the network allow.
+    chromium.orders.push({ encode: { section: FIRST_FREE, codec: 'video/VP8', shrunk: 4 } });
+    await until(async () => (await seen()).width < width, 'a smaller picture');
     chromium.orders.push({ encode: { section: FIRST_FREE, codec: 'video/H264' } });
-    await until(async () => (await seen()).width === width, 'a larger picture');
+    await until(async () => (await seen()).width >= width, 'a larger picture');
     await until(() => chromium.seen.sends[FIRST_FREE] === 'video/H264', 'H.264 from Chromium');
     const { frames } = await seen();
     await until(async () => (await seen()).frames > frames + 20, 'a picture that moves on');

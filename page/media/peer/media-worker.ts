@@ -193,7 +193,7 @@ class Receiver {
       this.openOutput();
       this.repeatLater(picture.clone());
     }
-    await this.output!.write(picture);
+    this.output!.write(picture).catch(complain); // a track that nobody shows any more may never take it
   }
 
   /**
