@@ -178,8 +178,14 @@ function Entry({ item }: { item: MenuItem }) {
       <span className="oyn-menu-icon">
         <EntryIcon item={item} />
       </span>
-      <span className="oyn-menu-label">{label}</span>
-      {shortcut && <span className="oyn-menu-shortcut">{shortcut}</span>}
+      <span className="oyn-menu-label">
+        <bdi>{label}</bdi>
+      </span>
+      {shortcut && (
+        <span className="oyn-menu-shortcut">
+          <bdi>{shortcut}</bdi>
+        </span>
+      )}
       {item.type === 'checkbox' && (
         <span className="oyn-menu-check" aria-hidden>
           {item.checked && '✓'}
