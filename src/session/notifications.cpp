@@ -117,8 +117,9 @@ void client_entered(Tab& tab, const Item& item)
         !tab.clients.find(id) && (from <= 0 || from != to) && num(item.row, "reasonid") != reason::came_into_view;
     if (id == tab.own_client_id)
         tab.own_channel_id = to;
-    else if (is_news && Loop::here().now() >= tab.cues_quiet_until && is_logged(tab, client)) {
-        log_appearance(tab, id, from, to, item.row);
+    else if (is_news && is_logged(tab, client)) {
+        if (Loop::here().now() >= tab.cues_quiet_until)
+            log_appearance(tab, id, from, to, item.row);
         // Servers tell their count only when they are asked.
         tab.clients_online += from <= 0 && num(item.row, "reasonid") == reason::own_will;
     }

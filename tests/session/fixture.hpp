@@ -48,7 +48,8 @@ struct Session : testing::Test {
         server.say("initserver virtualserver_name=One virtualserver_unique_identifier=S aclid=1 " + more);
         server.say("channellist cid=1 cpid=0 channel_order=0 channel_name=Lobby"
                    "|cid=2 cpid=0 channel_order=1 channel_name=Games|cid=3 cpid=2 channel_order=0 channel_name=Chess");
-        server.say("notifycliententerview ctid=1 clid=1 client_unique_identifier=me= client_nickname=" + own_name
+        server.say("notifycliententerview reasonid=2 ctid=1 clid=1 client_unique_identifier=me= client_nickname="
+                   + own_name
                    + "|clid=2 client_nickname=Kim client_unique_identifier=kim+="
                      "|ctid=3 clid=3 client_nickname=Lee client_unique_identifier=lee=");
         rig.loop.settle();

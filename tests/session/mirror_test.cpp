@@ -83,11 +83,11 @@ TEST_F(Mirror, WhatHappensIsLoggedAndHeard)
     }
 }
 
-TEST_F(Mirror, TheCountFollowsWhoConnectsAndLeaves)
+TEST_F(Mirror, TheCountFollowsWhoConnectsAndLeavesFromTheFirstSecond)
 {
-    connect();
+    dial();
+    accept("virtualserver_clientsonline=3");
     const std::pair<std::string, int> steps[] = {
-        {"notifyserverupdated virtualserver_clientsonline=3", 3},
         {"notifycliententerview cfid=0 ctid=1 reasonid=0 clid=4 client_nickname=Al", 4},
         {"notifycliententerview cfid=9 ctid=1 reasonid=0 clid=5 client_nickname=Bo", 4},
         {"notifyclientleftview clid=5 cfid=1 ctid=9 reasonid=0", 4},
