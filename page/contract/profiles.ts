@@ -66,7 +66,7 @@ export const profilesCommands = {
   'identity:list': command(none, ClientIdentitySchema.array()),
   'identity:get-active': command(none, ClientIdentitySchema),
   'identity:set-active': command(text),
-  'identity:create': command(text),
+  'identity:create': command(text, ClientIdentitySchema),
   'identity:import': command(ImportIdentitySchema),
   'identity:import-file': command(text, ClientIdentitySchema.nullable()),
   'identity:import-legacy': command(none, z.object({ imported: z.unknown().array(), skipped: count })),

@@ -3,9 +3,11 @@ import { closeWindow, orvaneInvoke } from '../../bridge';
 import { useI18n } from '../../i18n';
 import { Button, TextField, WindowLayout } from '../../ui';
 import { draftPlace, useKeptText } from '../../window/drafts';
+import { tell } from '../../window/tell';
 import { useAction } from '../../window/use-action';
 import { useDocumentTitle, useEscapeClosesWindow, useRoomForForm } from '../../window/use-window';
 import { Monogram } from '../shared/Monogram';
+import { IDENTITY_CREATED } from './profile-list';
 
 export default function ProfileCreateWindow() {
   const { t } = useI18n();
@@ -22,7 +24,11 @@ export default function ProfileCreateWindow() {
 
   function create() {
     if (!name.trim()) setError(t('profileCreate.nameRequired'));
-    else if (!busy) void run(() => orvaneInvoke('identity:create', name.trim()).then(close));
+    else if (!busy)
+      void run(async () => {
+        tell(IDENTITY_CREATED, (await orvaneInvoke('identity:create', name.trim())).id);
+        await close();
+      });
   }
 
   return (

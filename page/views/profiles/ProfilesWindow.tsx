@@ -1,5 +1,5 @@
 import './profiles.css';
-import { useCallback, useState } from 'react';
+import { useCallback, useEffect, useState } from 'react';
 import { orvaneInvoke } from '../../bridge';
 import { errorText } from '../../bridge/errors';
 import { useI18n } from '../../i18n';
@@ -8,11 +8,12 @@ import { useStoredText, writeSetting } from '../../lib/settings';
 import { DEFAULT_IDENTITY_KEY } from '../../services/profiles/identities';
 import { Button, EmptyState, List, MasterDetail, matchesSearch, Notice, SearchField, Spacer, TwoLines } from '../../ui';
 import { confirmRemoval } from '../../ui/confirm';
+import { onTold } from '../../window/tell';
 import { useAction } from '../../window/use-action';
 import { useDocumentTitle, useEscapeClosesWindow } from '../../window/use-window';
 import { Monogram } from '../shared/Monogram';
 import { ProfileDetail, RoleBadges } from './ProfileDetail';
-import { type Profile, useProfiles } from './profile-list';
+import { IDENTITY_CREATED, type Profile, useProfiles } from './profile-list';
 
 const IDENTITY_FILES = { name: 'Orvane Identity', extensions: ['ini', 'txt'] };
 
@@ -26,6 +27,8 @@ export default function ProfilesWindow() {
   const [chosenId, setChosenId] = useState('');
   const [search, setSearch] = useState('');
   const [notice, setNotice] = useState('');
+
+  useEffect(() => onTold(IDENTITY_CREATED, setChosenId), []);
 
   const withId = (id: string | null) => profiles.find((profile) => profile.id === id);
   const storedDefaultId = useStoredText(DEFAULT_IDENTITY_KEY);

@@ -2,6 +2,7 @@ import { useCallback, useEffect, useState } from 'react';
 import { orvaneInvoke } from '../../bridge';
 import type { ClientIdentity, ForumIdentity } from '../../contract';
 import { forumProfileId } from '../../services/profiles/identities';
+import { topic } from '../../window/tell';
 
 /** An identity, or the forum account. */
 export interface Profile {
@@ -11,6 +12,9 @@ export interface Profile {
   identity?: ClientIdentity;
   forum?: ForumIdentity;
 }
+
+/** With the new identity's id. */
+export const IDENTITY_CREATED = topic<string>('identity-created');
 
 async function fetchProfiles() {
   const identities = await orvaneInvoke('identity:list');

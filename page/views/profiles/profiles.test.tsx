@@ -1,9 +1,10 @@
 import { fireEvent, screen, waitFor, within } from '@testing-library/react';
-import { expect, test } from 'vitest';
+import { expect, onTestFinished, test } from 'vitest';
 import { DEFAULT_IDENTITY_KEY } from '../../services/profiles/identities';
 import { backEnd } from '../../testing/backEnd';
 import { fillIn, press, showInEnglish, withIdentities } from '../../testing/views';
 import { ConfirmHost } from '../../ui/confirm';
+import { IDENTITY_CREATED } from './profile-list';
 import ProfilesWindow from './ProfilesWindow';
 
 const button = (name: string) => screen.getByRole<HTMLButtonElement>('button', { name });
@@ -45,4 +46,14 @@ test('leaving the name field renames, unless the name is blank or the same', asy
     fireEvent.blur(screen.getByLabelText('Nickname'));
   }
   expect(backEnd.sent('identity:rename')).toEqual([{ id: 'id-0', name: 'Eve' }]);
+});
+
+test('a new identity is chosen at once, so its name is not typed over another one', async () => {
+  withIdentities('Ada', 'Bob');
+  const createWindow = new BroadcastChannel('orvane.windows');
+  onTestFinished(() => createWindow.close());
+  showInEnglish(<ProfilesWindow />);
+  await screen.findByRole('heading', { name: 'Ada' });
+  createWindow.postMessage({ topic: IDENTITY_CREATED.name, value: 'id-1' });
+  await screen.findByRole('heading', { name: 'Bob' });
 });
