@@ -169,22 +169,27 @@ test('what others say while the page is away waits in tabs of their own, unread'
   receive('seen', 'pm-uid-Kim', { timestamp: 5 });
   mainStore().setChatInFront(true);
   await mainStore().activateChat('pm-uid-Kim');
-  backEnd.answer('chat:get-missed', {
+  const missed = {
     messages: [
       message('here', 'pm-uid-Ada', { timestamp: 6, author: 'Ada' }),
       message('there', 'pm-uid-Bo', { timestamp: 8, connectionId: 'b' }),
     ],
     pokes: [{ invokerId: 2, invokerName: 'Kim', message: 'hey', serverName: 'Home', timestamp: 7 }],
+  };
+  backEnd.answer('chat:get-missed', () => {
+    backEnd.emit('chat:on-message', missed.messages[0]);
+    receive('meanwhile', 'pm-uid-Eve', { timestamp: 9, author: 'Eve' });
+    return missed;
   });
   await startStore();
   expect(backEnd.sent('chat:get-missed').at(-1)).toEqual({ since: 5 });
   expect(mainStore()).toMatchObject({
-    chatTabs: ['server-root', 'pm-uid-Kim', 'pm-uid-Ada'],
-    chatTabLabels: { 'pm-uid-Ada': 'Ada' },
-    unreadChatTabs: ['pm-uid-Ada'],
+    chatTabs: ['server-root', 'pm-uid-Kim', 'pm-uid-Ada', 'pm-uid-Eve'],
+    chatTabLabels: { 'pm-uid-Ada': 'Ada', 'pm-uid-Eve': 'Eve' },
+    unreadChatTabs: ['pm-uid-Ada', 'pm-uid-Eve'],
     chatByConnection: { b: { unreadChatTabs: ['pm-uid-Bo'] } },
   });
   expect(backEnd.sent('app:open-poke-received-window')).toMatchObject([{ message: 'hey' }]);
   await startStore();
-  expect(backEnd.sent('chat:get-missed').at(-1)).toEqual({ since: 8 });
+  expect(backEnd.sent('chat:get-missed').at(-1)).toEqual({ since: 9 });
 });

@@ -1,7 +1,7 @@
 // The chat tabs and the shown chat's messages. The back end keeps the history; incoming.ts adds what arrives.
 import { orvaneInvoke, orvaneSend } from '../bridge';
 import { errorText } from '../bridge/errors';
-import type { ChatMessage, ConnectionTabInfo } from '../contract';
+import type { ChatMessage, ConnectionTabInfo, PokeReceived } from '../contract';
 import { t } from '../i18n';
 import { readFlag } from '../lib/settings';
 import { isPrivateChatId, SERVER_CHAT } from '../services/chat/chat-ids';
@@ -56,8 +56,8 @@ export const chatSlice = {
   /** Rises whenever the text field is to take the keyboard. */
   callsToWrite: 0,
 
-  /** Until then the back end keeps what comes: the page doesn't know yet whose it is. */
-  hasHeardMissed: false,
+  /** What has come before the page knows what it missed; null from then on. */
+  unheard: [] as (ChatMessage | PokeReceived)[] | null,
 
   callToWrite: (): void => set({ callsToWrite: get().callsToWrite + 1 }),
 

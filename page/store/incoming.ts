@@ -35,9 +35,11 @@ const SAME_POKE_MS = 2000;
 /** When the last of what this page or one before it has taken was said. */
 const HEARD_KEY = 'orvane.heard';
 
-/** One for all that was missed. */
+/** Then one sound stands for all. */
+let isCatchingUp = false;
+
 function sound(key: string): void {
-  if (get().hasHeardMissed) void playSound(key);
+  if (!isCatchingUp) void playSound(key);
 }
 
 function withUnread(tabs: ChatTabs, id: string): ChatTabs {
@@ -162,32 +164,39 @@ function takeMessage(given: ChatMessage): void {
   announce(message, id, isOpen && get().chatInFront, !unreadChatTabs.includes(id));
 }
 
-export function hear(said: ChatMessage | PokeReceived): void {
-  if (!get().hasHeardMissed) return;
-  take(said);
-  keepInSession(HEARD_KEY, said.timestamp);
-}
+type Said = ChatMessage | PokeReceived;
 
-function take(said: ChatMessage | PokeReceived): void {
+const keyOf = (said: Said) => ('channelId' in said ? said.id : `${said.timestamp} ${said.invokerId}`);
+
+function take(said: Said): void {
+  keepInSession(HEARD_KEY, said.timestamp);
   if ('channelId' in said) takeMessage(said);
   else takePoke(said);
 }
 
+export function hear(said: Said): void {
+  const { unheard } = get();
+  if (unheard) set({ unheard: [...unheard, said] });
+  else take(said);
+}
+
 /** What was said while the page before this one didn't answer, or this one was loading. Only the first call counts. */
 export async function hearMissed(): Promise<void> {
-  if (get().hasHeardMissed) return;
+  if (!get().unheard) return;
   const since = Number(keptInSession(HEARD_KEY) ?? 0);
   const missed = await orvaneInvoke('chat:get-missed', { since }).catch(() => null);
-  if (get().hasHeardMissed) return;
-  const all = [...(missed?.messages ?? []), ...(missed?.pokes ?? [])].sort(
-    (one, other) => one.timestamp - other.timestamp,
-  );
-  all.forEach(take);
-  if (all.length > 0) {
-    void playSound('message.received');
-    keepInSession(HEARD_KEY, all.at(-1)!.timestamp);
+  const { unheard } = get();
+  if (!unheard) return;
+  set({ unheard: null });
+  const all: Said[] = [...(missed?.messages ?? []), ...(missed?.pokes ?? []), ...unheard];
+  const once = [...new Map(all.map((said) => [keyOf(said), said])).values()];
+  if (once.length > 0) void playSound('message.received');
+  isCatchingUp = true;
+  try {
+    once.sort((one, other) => one.timestamp - other.timestamp).forEach(take);
+  } finally {
+    isCatchingUp = false;
   }
-  set({ hasHeardMissed: true });
 }
 
 export function takePrivateChatStatus({ clientId, uniqueId, nickname, status }: PrivateChatStatusEvent): void {
