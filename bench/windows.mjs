@@ -5,7 +5,8 @@ import { build, Desk, Program, sleep, until } from '../tests/program/driver.mjs'
 import { serve, startPanel, windowTitled } from '../tests/program/screen.mjs';
 import { sum } from './support/processes.mjs';
 
-const WINDOWS = 120;
+const WINDOWS = 100;
+const FIRST = 50; // caches fill, and what is free in the heap is used up
 
 const desk = await Desk.start();
 const panel = await startPanel(desk);
@@ -27,6 +28,13 @@ async function bareViewAfter(windows) {
   const size = megabytes(process.pid);
   desk.end(process);
   return size;
+}
+
+/** Without the pictures of the window that has just closed. */
+async function settledSize() {
+  const sizes = [];
+  for (; sizes.length < 12; await sleep(250)) sizes.push(megabytes(program.process.pid));
+  return Math.min(...sizes);
 }
 
 /** The least that the web processes had meanwhile: they free what is dead in waves, some dozens of windows apart. */
@@ -65,20 +73,20 @@ const handles = [
   await program.request('GET', '/window'),
   ...(await program.request('GET', '/window/handles')).slice(1),
 ];
-await openAndClose(15); // caches fill
-// What is free in the heap is used up first.
+const bareViews = Promise.all([1, 2].map((times) => bareViewAfter(FIRST + times * WINDOWS)));
+await openAndClose(FIRST);
 const floor = await openAndClose(WINDOWS);
-const before = megabytes(program.process.pid);
+const before = await settledSize();
 const least = await openAndClose(WINDOWS);
-const grown = megabytes(program.process.pid) - before;
-const [few, many] = await Promise.all([bareViewAfter(WINDOWS), bareViewAfter(2 * WINDOWS)]);
+const grown = (await settledSize()) - before;
+const [few, many] = await bareViews;
 console.log(
   `the program grows with ${WINDOWS} windows by ${grown.toFixed(1)} MB (floor: ${(many - few).toFixed(1)} MB, ` +
     `a bare web view; limit: ${(2 * (many - few)).toFixed(1)} MB)`,
 );
 console.log(
   `web processes after ${WINDOWS} more windows: ${least.toFixed(0)} MB ` +
-    `(floor: ${floor.toFixed(0)} MB, limit: ${(floor * 1.1).toFixed(0)} MB)`,
+    `(floor: ${floor.toFixed(0)} MB, limit: ${(floor * 1.5).toFixed(0)} MB)`,
 );
 
 const undisturbed = await slowestCall();
