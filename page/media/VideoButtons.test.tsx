@@ -10,6 +10,12 @@ import { VideoButtons } from './VideoButtons';
 
 const button = () => screen.getAllByRole('button')[0] as HTMLButtonElement;
 
+const showTree = (...channels: TreeNode[]) =>
+  act(async () => {
+    backEnd.emit('connection:on-tree-changed', serverTree(...channels));
+    await settled();
+  });
+
 test('the rights are those of the channel that the user is in', async () => {
   await startConnected();
   backEnd.answer('media:get-video-permissions', { screen: false, camera: false });
@@ -18,41 +24,28 @@ test('the rights are those of the channel that the user is in', async () => {
   expect(button().disabled).toBe(true);
   backEnd.answer('media:get-video-permissions', { screen: true, camera: true });
   const me = client(1, 'Me', ['self']);
-  await act(async () => {
-    backEnd.emit('connection:on-tree-changed', serverTree(channel(1, 'Lobby'), channel(2, 'Cinema', [me])));
-    await settled();
-  });
+  await showTree(channel(1, 'Lobby'), channel(2, 'Cinema', [me]));
   expect(button().disabled).toBe(false);
 });
 
 test('nothing can be shared before the own channel is known', async () => {
   await startConnected();
-  const show = (...channels: TreeNode[]) =>
-    act(async () => {
-      backEnd.emit('connection:on-tree-changed', serverTree(...channels));
-      await settled();
-    });
-  await show();
+  await showTree();
   render(<VideoButtons />, { wrapper: I18nProvider });
   await act(settled);
   expect(button().disabled).toBe(true);
-  await show(channel(1, 'Lobby', [client(1, 'Me', ['self'])]));
+  await showTree(channel(1, 'Lobby', [client(1, 'Me', ['self'])]));
   expect(button().disabled).toBe(false);
 });
 
 test('what is chosen for one channel is not shown in another one', async () => {
   await startConnected();
-  const moveTo = (...channels: TreeNode[]) =>
-    act(async () => {
-      backEnd.emit('connection:on-tree-changed', serverTree(...channels));
-      await settled();
-    });
   const me = client(1, 'Me', ['self']);
-  await moveTo(channel(1, 'Lobby', [me]), channel(2, 'Cinema'));
+  await showTree(channel(1, 'Lobby', [me]), channel(2, 'Cinema'));
   render(<SourcePicker />, { wrapper: I18nProvider });
   act(() => choose('camera', false));
   await screen.findByRole('dialog');
-  await moveTo(channel(1, 'Lobby'), channel(2, 'Cinema', [me]));
+  await showTree(channel(1, 'Lobby'), channel(2, 'Cinema', [me]));
   expect(screen.queryByRole('dialog')).toBeNull();
   expect(useSharing.getState().picker).toBeNull();
 });

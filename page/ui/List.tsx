@@ -41,7 +41,8 @@ export function List<Item>({
   }, [id, selected]);
   const focus = useRowFocus(list, selected >= 0 ? `${id}-${selected}` : undefined);
 
-  const visible = useVisibleRows(list, rowHeight ? items.length : 0, rowHeight ?? 1);
+  // With rows of any height there is nothing to follow, and scrolling draws nothing anew.
+  const visible = useVisibleRows(list, rowHeight ? items.length : 0, rowHeight ?? Infinity);
   const drawn = !rowHeight
     ? items.map((_, index) => index)
     : selected < 0 || visible.includes(selected)

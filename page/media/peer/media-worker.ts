@@ -15,7 +15,7 @@ const READ_STEP = 1 << 20;
 const SHOWN_AFTER_MS = 500;
 
 /** A page that answers later than this has too much to paint. */
-const QUICK_MS = 30;
+const QUICK_MS = 50;
 /** Without a graphics card a larger picture takes the page a quarter of a second. */
 const MOST_PAINTED_PIXELS = 1920 * 1200;
 

@@ -6,7 +6,7 @@ export interface Level {
   items: MenuItem[];
   /** -1 while no item is active. */
   active: number;
-  /** Opened by the pointer on its way, which no entry may come in. */
+  /** Opened by the pointer in passing, so it must not cover the entries that are still ahead. */
   hovered?: boolean;
 }
 
