@@ -48,6 +48,7 @@ test('screens and cameras are seen by others', async (t) => {
     await server.showVideo('Kim', { pattern: 'red' });
     await server.showVideo('Lee', { pattern: 'green', camera: true });
     await bob.program.click('.side-panel-switch [role=tab]', 'Video');
+    await bob.program.sees('Lee', '.video-tile'); // whose "Stop watching" comes where Kim's "Watch" was
     await bob.program.click('.video-tile button', 'Watch'); // a camera shows by itself
     await shows(bob, 'Kim', RED);
     await shows(bob, 'Lee', GREEN);
