@@ -1,7 +1,7 @@
 // This window's one connection to the video of a voice server. It exists while something is shared or watched; the back
 // end carries its signalling, and the server says which stream belongs to whom.
 import { orvaneInvoke, orvaneOn } from '../bridge';
-import { isUnknownCommandError } from '../bridge/errors';
+import { errorText, isUnknownCommandError } from '../bridge/errors';
 import type {
   RtcIceCandidate,
   RtcSessionDescription,
@@ -35,7 +35,6 @@ const ANSWER_WAIT_MS = 12000;
 const RESET_PAUSE_MS = 10000;
 const AUDIO_SECTIONS = 8;
 const MORE_VIDEO_SECTIONS = 6;
-const RELEASED = 'RTC session released';
 
 /** What the server's assignments call the kinds of streams. */
 enum Media {
@@ -71,6 +70,8 @@ function listeners<T>() {
 
 const number = (...values: unknown[]) => Number(values.find((value) => value !== undefined) ?? 0) || 0;
 const ignore = () => {};
+/** Whoever still waits tells it to the user. */
+const released = () => new Error(t('screenShare.noConnection'));
 
 export class RtcClient {
   /** How many of the own slots are in use, and how many broadcasts are watched. Who uses them counts. */
@@ -160,7 +161,7 @@ export class RtcClient {
   async setVideoTrack(slot: VideoSlot, track: MediaStreamTrack): Promise<void> {
     const peer = this.ensurePeer();
     await peer.ready;
-    if (peer !== this.peer) throw new Error(RELEASED);
+    if (peer !== this.peer) throw released();
     peer.send(this.slots![slot], track);
   }
 
@@ -181,7 +182,7 @@ export class RtcClient {
   negotiate(isNeeded = () => true): Promise<void> {
     const { generation } = this;
     const negotiation = this.negotiating.catch(ignore).then(async () => {
-      if (generation !== this.generation) throw new Error(RELEASED);
+      if (generation !== this.generation) throw released();
       if (isNeeded()) await this.offer();
     });
     this.negotiating = negotiation;
@@ -231,7 +232,7 @@ export class RtcClient {
     await peer.ready;
     const isBusy = () => peer.signalingState !== 'stable';
     if (peer === this.peer && isBusy()) await this.nextDescription(BUSY_WAIT_MS).catch(ignore);
-    if (peer !== this.peer) throw new Error(RELEASED);
+    if (peer !== this.peer) throw released();
     if (isBusy()) {
       throw new Error(t('screenShare.busy'));
     }
@@ -298,11 +299,8 @@ export class RtcClient {
     } catch (error) {
       console.error('[rtc] description failed', error);
       if (peer !== this.peer) return;
-      for (const waiter of this.waiters) {
-        waiter.reject(
-          error instanceof Error ? error : new Error(t('screenShare.descriptionFailed', { error: `${error}` })),
-        );
-      }
+      const failure = new Error(t('screenShare.descriptionFailed', { error: errorText(error) }));
+      for (const waiter of this.waiters) waiter.reject(failure);
     }
   }
 
@@ -383,7 +381,7 @@ export class RtcClient {
     this.theirCandidates = [];
     this.streams.clear();
     this.pictures.clear();
-    for (const waiter of this.waiters) waiter.reject(new Error(RELEASED));
+    for (const waiter of this.waiters) waiter.reject(released());
     this.sounds.tell();
   }
 

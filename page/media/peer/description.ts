@@ -1,6 +1,7 @@
 // Session descriptions as plain data: what the other side said, and what we say. Codecs, order and feedback are what
 // voice servers expect.
 import { type MediaDescription, parse, type SessionDescription, write } from 'sdp-transform';
+import { t } from '../../i18n';
 
 export type Kind = 'audio' | 'video';
 export type Direction = 'sendrecv' | 'sendonly' | 'recvonly' | 'inactive';
@@ -112,16 +113,18 @@ export const OWN_CODECS = Object.fromEntries(
 /** With all sections that a connection may have, and room to spare. Each line costs the page time. */
 const LONGEST_DESCRIPTION = 300_000;
 
-/** Throws when the text names no way to a transport. */
+/** Throws, in the user's words, when the text names no way to a transport. */
 export function readDescription(text: string): RemoteDescription {
-  if (text.length > LONGEST_DESCRIPTION) throw new Error('Zu lange Beschreibung');
+  if (text.length > LONGEST_DESCRIPTION) throw new Error(t('screenShare.descriptionTooLong'));
   const session = parse(
     text.replace(/\n[\r\n]+/g, '\n').replaceAll('profile-level-id=4325407', 'profile-level-id=4d0028'),
   );
   const first = session.media.find((media) => media.port !== 0) ?? session.media[0];
   const fingerprint = first?.fingerprint ?? session.fingerprint;
   const [ufrag, password] = [first?.iceUfrag ?? session.iceUfrag, first?.icePwd ?? session.icePwd];
-  if (!fingerprint || ufrag === undefined || password === undefined) throw new Error('Unvollständige Beschreibung');
+  if (!fingerprint || ufrag === undefined || password === undefined) {
+    throw new Error(t('screenShare.descriptionIncomplete'));
+  }
   return {
     sections: session.media.flatMap((media, index) => sectionOf(media, session, index) ?? []),
     ufrag: String(ufrag),

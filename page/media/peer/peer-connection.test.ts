@@ -1,8 +1,10 @@
 import { afterEach, expect, test, vi } from 'vitest';
 import type { ChannelVideoBroadcast } from '../../contract';
+import { setLocale } from '../../i18n';
 import { backEnd } from '../../testing/backEnd';
 import { startConnected } from '../../testing/server';
-import { followWatching, useWatching, watch } from '../watching/watching';
+import type { Broadcaster } from '../watching/broadcasts';
+import { followWatching, useWatching, watch, watchAllOf } from '../watching/watching';
 import { PeerConnection } from './peer-connection';
 import type { FromWorker } from './worker-messages';
 
@@ -36,14 +38,31 @@ test('a connection that never gets ready is given up, and what was watched is jo
   end();
 });
 
+test("what is wrong with a server's description is told in the user's language", async () => {
+  await startConnected();
+  setLocale('en');
+  backEnd.answer('media:open-road', { address: 'ws://127.0.0.1:1/x', localAddress: '' });
+  const before = workers.length;
+  void watchAllOf({ screen: { broadcastId: 5, type: 1, clientId: 2 } } as Broadcaster);
+  await vi.waitUntil(() => workers.length > before);
+  workers.at(-1)!.take({ own: { ufrag: 'abcd', password: 'secret', fingerprint: '0a' } });
+  await vi.waitUntil(() => backEnd.sent('media:rtc-description').length > 0);
+  backEnd.emit('media:on-rtc-description', { mode: 'answer', sdp: 'v=0', connectionId: 'a' });
+  await vi.waitUntil(() => useWatching.getState().error);
+  expect(useWatching.getState().error).toBe(
+    "The server's description of the video could not be used: it is incomplete",
+  );
+  setLocale('de');
+});
+
 test('offers that go on adding sections are refused, and so is one too long to be read', async () => {
   await startConnected();
   backEnd.answer('media:open-road', { address: 'ws://127.0.0.1:1/x', localAddress: '' });
   const ignore = () => {};
   const events = { onCandidate: ignore, onState: ignore, onTrack: ignore, onSound: ignore, onProgramSoundLost: ignore };
   const peer = new PeerConnection(events, {});
-  await vi.waitUntil(() => workers.length === 3);
-  workers[2].take({ own: { ufrag: 'abcd', password: 'secret', fingerprint: '0a' } });
+  await vi.waitUntil(() => workers.length === 4);
+  workers[3].take({ own: { ufrag: 'abcd', password: 'secret', fingerprint: '0a' } });
   await peer.ready;
   const offer = (name: string) => {
     const section = (index: number) =>
@@ -55,7 +74,7 @@ test('offers that go on adding sections are refused, and so is one too long to b
     peer.takeOffer(offer(name));
     peer.answer();
   }
-  expect(() => peer.takeOffer(offer('c'))).toThrow('Abschnitte');
-  expect(() => peer.takeOffer(offer('a') + 'a=x\n'.repeat(100_000))).toThrow('lange');
+  expect(() => peer.takeOffer(offer('c'))).toThrow('zu lang');
+  expect(() => peer.takeOffer(offer('a') + 'a=x\n'.repeat(100_000))).toThrow('zu lang');
   expect(peer.transceivers).toHaveLength(180);
 });

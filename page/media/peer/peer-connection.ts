@@ -1,6 +1,7 @@
 // In place of RTCPeerConnection, which this web view lacks: as much of it as the program uses. Descriptions are plain
 // data here; the transport in the program's video thread learns credentials, fingerprint, role and codecs once.
 import type { Visit } from '../../contract';
+import { t } from '../../i18n';
 import { type Deferred, deferred } from '../../lib/deferred';
 import { endTrack } from '../ending';
 import {
@@ -65,6 +66,7 @@ const READY_WITHIN_MS = 10_000;
 const MOST_SECTIONS = 200;
 const PROGRAM_SOUND_WITHIN_MS = 3000;
 
+const unconnected = () => new Error(t('screenShare.noConnection'));
 const randomSsrc = () => (crypto.getRandomValues(new Uint32Array(1))[0] >>> 1) + 1;
 
 export class PeerConnection {
@@ -73,7 +75,7 @@ export class PeerConnection {
   /** In the order of the descriptions' sections, those without one last. */
   readonly transceivers: Transceiver[] = [];
 
-  /** Before it nothing can be described. Rejects when the transport can't be had. */
+  /** Before it nothing can be described. Rejects, in the user's words, when the transport can't be had. */
   readonly ready: Promise<void>;
 
   private worker?: MediaWorker;
@@ -91,7 +93,10 @@ export class PeerConnection {
     private events: PeerEvents,
     at: Visit,
   ) {
-    const late = () => this.opening.reject(new Error('The video thread does not answer.'));
+    const late = () => {
+      this.become('failed', 'The video thread does not answer.');
+      this.opening.reject(unconnected());
+    };
     const timer = setTimeout(late, READY_WITHIN_MS);
     this.open(at).catch(this.opening.reject);
     this.ready = this.opening.promise.finally(() => clearTimeout(timer)).then((own) => void (this.own = own));
@@ -137,20 +142,20 @@ export class PeerConnection {
   }
 
   takeAnswer(sdp: string): void {
-    if (this.signalingState !== 'have-local-offer') throw new Error('Keine offene Anfrage');
+    if (this.signalingState !== 'have-local-offer') throw new Error('No offer is open');
     this.takeDescription(sdp);
     this.signalingState = 'stable';
     this.applySending();
   }
 
   takeOffer(sdp: string): void {
-    if (this.signalingState !== 'stable') throw new Error('Eine Anfrage ist noch offen');
+    if (this.signalingState !== 'stable') throw new Error('An offer is still open');
     this.takeDescription(sdp);
     this.signalingState = 'have-remote-offer';
   }
 
   answer(): string {
-    if (this.signalingState !== 'have-remote-offer') throw new Error('Nichts zu beantworten');
+    if (this.signalingState !== 'have-remote-offer') throw new Error('There is nothing to answer');
     const sections = this.remote!.sections.map((section) => {
       const { mid, kind, direction, ssrc } = this.transceiverOf(section);
       const both = directionOf(
@@ -233,7 +238,7 @@ export class PeerConnection {
 
   close(): void {
     this.signalingState = this.connectionState = 'closed';
-    this.opening.reject(new Error('Geschlossen')); // whoever still waits for it must not wait for ever
+    this.opening.reject(unconnected()); // whoever still waits for it must not wait for ever
     this.worker?.close();
     for (const { received } of this.transceivers) if (received) endTrack(received);
     this.capturing?.resolve(false);
@@ -241,11 +246,11 @@ export class PeerConnection {
 
   private async open(at: Visit): Promise<void> {
     const { address, localAddress, ...stun } = await openRoad(at);
-    if (this.signalingState === 'closed') throw new Error('Geschlossen');
+    if (this.signalingState === 'closed') throw unconnected();
     const first = { openPeer: { ...stun, onlyAddress: localAddress, connectionId: at.connectionId } };
     this.worker = startWorker(address, first, (message) => {
       if (message.own) this.opening.resolve(message.own);
-      if (message.state === 'failed') this.opening.reject(new Error(message.why));
+      if (message.state === 'failed') this.opening.reject(unconnected()); // why is for the log
       this.take(message);
     });
     for (const transceiver of this.transceivers) if (transceiver.sent) this.send(transceiver, transceiver.sent);
@@ -291,7 +296,7 @@ export class PeerConnection {
     const remote = readDescription(sdp);
     const known = new Set(this.transceivers.map(({ mid }) => mid));
     const added = remote.sections.filter(({ mid }) => !known.has(mid)).length;
-    if (this.transceivers.length + added > MOST_SECTIONS) throw new Error('Zu viele Abschnitte');
+    if (this.transceivers.length + added > MOST_SECTIONS) throw new Error(t('screenShare.descriptionTooLong'));
     if (!this.isDescribed) this.start(remote);
     this.isDescribed = true;
     this.remote = remote;
