@@ -42,8 +42,9 @@ std::chrono::nanoseconds Allowance::time_to_show(const json& event)
 void Allowance::begin_line()
 {
     const auto now = std::chrono::steady_clock::now();
-    strain = std::max(strain - (now - std::exchange(line_mark, now)) / 2, 0ns);
+    // The debt comes first: it was spread over that time. After an hour without a line it would be seconds.
     strain += std::exchange(tab.part<Debt>().time, 0ns);
+    strain = std::max(strain - (now - std::exchange(line_mark, now)) / 2, 0ns);
     work_mark = thread_time();
 }
 

@@ -157,6 +157,16 @@ TEST_F(HostileServer, CannotKeepTheWindowsBusy)
     EXPECT_LT(rig.events("connection:on-poke").size(), 3000u);
 }
 
+TEST_F(HostileServer, IsNoneThatHasBeenQuietForLong)
+{
+    dial();
+    accept("virtualserver_uptime=1"); // its time online is shown anew each second
+    rig.app->directory.most_strain = 100ms;
+    pass(2min);
+    say("notifyclientupdated clid=1 client_description=Morning");
+    EXPECT_EQ(last("connection:on-state-changed")["state"], "connected");
+}
+
 TEST_F(HostileServer, CannotKeepTheCoreBusyWithTreesThatNeverChange)
 {
     TabRef tab = connect();
