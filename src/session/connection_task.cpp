@@ -50,7 +50,7 @@ bool go_round(const Error& refusal, link::ConnectParams& params, const Tab& tab)
     constexpr int nickname_in_use = 513, first_about_channels = 768, first_after_them = 1024;
     const std::string& nickname = tab.nickname;
     if (refusal.id == nickname_in_use && tab.state == State::Reconnecting && params.nickname == nickname) {
-        params.nickname = cut_chars(nickname, longest_nickname - 1) + "1";
+        params.nickname = cut_chars(nickname, longest_nickname - 1) + (nickname.ends_with('1') ? "2" : "1");
         return true;
     }
     const bool about_channel = refusal.id >= first_about_channels && refusal.id < first_after_them;

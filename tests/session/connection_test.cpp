@@ -275,6 +275,17 @@ TEST_F(Connection, TheEarlierSessionOnTheServerHoldsNobodyUp)
     EXPECT_EQ(arg(rig.server().asked("clientupdate").back().row, "client_nickname"), "Me");
 }
 
+TEST_F(Connection, ATakenNameOfFullLengthIsNotTriedWithoutPause)
+{
+    const std::string name = std::string(29, 'x') + "1";
+    dial({{"nickname", name}});
+    accept("", name);
+    fall_silent();
+    pass(2s);
+    say("error id=513 msg=nickname\\sin\\suse");
+    EXPECT_NE(rig.server().params.nickname, name);
+}
+
 TEST_F(Connection, AServerKnowsOfARecordingForAsLongAsItRuns)
 {
     auto told = [&](std::size_t attempt) {
