@@ -87,7 +87,7 @@ void Tab::emit_own(std::string channel, json object)
 void Tab::log(std::string text, Level level, LogKind kind)
 {
     constexpr std::size_t longest = 4096;
-    if (text.size() > longest)
+    if (count_chars(text) > longest)
         text = cut_chars(text, longest) + "…";
     // A name that changes the direction of writing would take the rest of the line with it.
     for (const char* turn : {"\u202A", "\u202B", "\u202C", "\u202D", "\u202E"})
