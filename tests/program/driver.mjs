@@ -1,9 +1,7 @@
 // Starts the real program on a display, a session bus and folders of its own, and drives it through its pages.
 import { execFileSync, spawn } from 'node:child_process';
 import { generateKeyPairSync } from 'node:crypto';
-import { once } from 'node:events';
 import { existsSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
-import { createServer } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
@@ -38,13 +36,13 @@ export async function until(attempt, what = String(attempt), limit = 90_000) {
   throw new Error(`waited in vain for ${what}`, { cause: failure });
 }
 
-export async function freePort() {
-  const server = createServer().listen(0, '127.0.0.1');
-  await once(server, 'listening');
-  const { port } = server.address();
-  await once(server.close(), 'close');
-  return port;
-}
+/**
+ * Where a program is to listen that can't choose a port by itself. This address belongs to this process alone: a port
+ * that was free at everybody's could be taken before the program listens there.
+ */
+const ownAddress = `127.${1 + (process.pid >> 16)}.${(process.pid >> 8) & 255}.${process.pid & 255}`;
+let lastPort = 21_000;
+const freePlace = () => `${ownAddress}:${++lastPort}`;
 
 // A test that is broken off ends its programs too: they'd go on for ever.
 for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.once(signal, () => process.exit(1));
@@ -153,7 +151,7 @@ export class Program {
   static async start(desk, { args = [], env = {}, data = mkdtempSync(join(desk.home, 'data-')), newUser } = {}) {
     if (!newUser) giveIdentity(data);
     const program = Object.assign(new Program(), { desk, data });
-    const inspector = (program.inspector = `127.0.0.1:${await freePort()}`);
+    const inspector = (program.inspector = freePlace());
     program.began = Date.now();
     program.process = desk.spawn(join(build, 'yorn-driven'), args, {
       ORVANE_YORN_DATA: data,
@@ -170,14 +168,27 @@ export class Program {
 
   async attach(inspector) {
     // A session that is asked for before the main web view exists stays without it.
-    await until(() => this.desk.run('pgrep', '-P', this.process.pid, '-f', 'WebKitWebProcess'), 'the web view');
-    const port = await freePort();
-    this.driver = this.desk.spawn('WebKitWebDriver', [`--port=${port}`, `--target=${inspector}`]);
-    this.address = `http://127.0.0.1:${port}/session`;
+    await until(() => this.pageProcess(), 'the web view');
+    const place = freePlace();
+    const [host, port] = place.split(':');
+    this.driver = this.desk.spawn('WebKitWebDriver', [`--host=${host}`, `--port=${port}`, `--target=${inspector}`]);
+    this.address = `http://${place}/session`;
     const { sessionId } = await until(() => this.request('POST', '', { capabilities: {} }), 'a WebDriver session');
     this.address += `/${sessionId}`;
     await this.request('POST', '/timeouts', { script: 120_000 });
     await this.mounted();
+  }
+
+  /** Another one after a crash. */
+  pageProcess() {
+    return this.desk.run('pgrep', '-P', this.process.pid, '-f', 'WebKitWebProcess').trim();
+  }
+
+  /** Answers when another one has taken its place. */
+  async crashPage() {
+    const first = this.pageProcess();
+    process.kill(Number(first), 'SIGKILL');
+    await until(() => this.pageProcess() !== first, 'another page');
   }
 
   async request(method, path, body) {

@@ -108,7 +108,7 @@ test('trouble outside', async (t) => {
     async () => {
       const { program } = ann;
       await program.type('.chat-input-row textarea', 'half a sen');
-      desk.run('pkill', '-KILL', '-P', String(program.process.pid), 'WebKitWebProces');
+      await program.crashPage();
       desk.end(program.driver);
       await program.attach(program.inspector);
       await program.waitFor(() => document.querySelector('.chat-input-row textarea')?.value === 'half a sen');

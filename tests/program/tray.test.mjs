@@ -56,10 +56,7 @@ test('a tray that comes late is waited for, the window comes back when it goes, 
   desk.end(panel);
   const main = await windowTitled(desk, 'Orvane Yorn');
 
-  const pageProcess = () => Number(desk.run('pgrep', '-P', program.process.pid, '-f', 'WebKitWebProcess'));
-  const first = pageProcess();
-  process.kill(first, 'SIGKILL');
-  await until(() => pageProcess() !== first);
+  await program.crashPage();
   desk.run('wmctrl', '-ic', main.id);
   assert.equal(await program.ended(), 0);
 });
