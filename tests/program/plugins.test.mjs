@@ -1,5 +1,4 @@
 import assert from 'node:assert/strict';
-import { execFileSync } from 'node:child_process';
 import { cpSync, existsSync, mkdirSync, readFileSync, readdirSync, writeFileSync } from 'node:fs';
 import { createRequire } from 'node:module';
 import { test } from 'node:test';
@@ -105,7 +104,9 @@ async function tryFiles(context, require, here, folder) {
 
 const isRunning = async (program, id) =>
   (await program.invoke('plugins:list')).find((plugin) => plugin.id === id)?.running;
-const webProcesses = () => execFileSync('pgrep', ['-f', 'WebKitWebProcess'], { encoding: 'utf8' }).split('\n').length;
+/** Only this program's: another test may run beside this one. */
+const webProcesses = ({ desk, process }) =>
+  desk.run('pgrep', '-g', String(process.pid), '-f', 'WebKitWebProcess').trim().split('\n');
 
 test('plugins run beside the page', async (t) => {
   const desk = await deskFor(t);
@@ -315,7 +316,7 @@ test('plugins run beside the page', async (t) => {
   });
 
   await step('an endless loop can be stopped', async () => {
-    const before = webProcesses();
+    const before = webProcesses(program).length;
     await inPlugin(
       program,
       () =>
@@ -325,7 +326,7 @@ test('plugins run beside the page', async (t) => {
     );
     await sleep(500);
     assert.equal((await program.invoke('plugins:disable', 'probe')).find(({ id }) => id === 'probe').running, false);
-    await until(() => webProcesses() < before, 'the end of its process');
+    await until(() => webProcesses(program).length < before, 'the end of its process');
   });
 
   await step('uninstalling leaves nothing', async () => {
@@ -343,7 +344,7 @@ test('an enabled plugin starts with the program, and can not keep it from ending
   const port = await until(() => readFileSync(`${data}/plugins/anything/port`, 'utf8'), 'the plugin');
   await fetch(`http://127.0.0.1:${port}/`, { method: 'POST', body: 'setTimeout(() => { for (;;); }, 100)' });
   await sleep(500);
-  const children = desk.run('pgrep', '-g', String(program.process.pid), '-f', 'WebKitWebProcess').trim().split('\n');
+  const children = webProcesses(program);
   const began = Date.now();
   program.run(() => void window.orvane.invoke('app:quit')).catch(() => {}); // it may be gone before it has answered
   assert.equal(await program.ended(), 0);
