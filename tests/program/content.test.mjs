@@ -6,7 +6,7 @@ import { join } from 'node:path';
 import { test } from 'node:test';
 import { deskFor, sleep, stepsOf, until } from './driver.mjs';
 import { lookAt } from './looks.mjs';
-import { noWindowTitled, serve, windowTitled } from './screen.mjs';
+import { hasKeyboard, noWindowTitled, serve } from './screen.mjs';
 import { SoundCard } from './soundCard.mjs';
 import { standInFor } from './standin.mjs';
 import { User } from './user.mjs';
@@ -107,7 +107,7 @@ test('the program looks and sounds like its user', async (context) => {
     zipOf(desk.home, 'Gongs', { 'settings.ini': settings, 'gong.wav': tone(1500) });
     card.forget();
     await program.click('button', 'Import TS3 / ZIP…');
-    await windowTitled(desk, 'Import a sound pack (TS3 / Orvane 2)');
+    await hasKeyboard(desk, 'Import a sound pack (TS3 / Orvane 2)');
     desk.run('xdotool', 'key', 'ctrl+l');
     desk.run('xdotool', 'type', '--delay', '20', join(desk.home, 'Gongs.zip'));
     // The first one may only close the dialog's list of suggestions.

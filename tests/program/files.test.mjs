@@ -4,6 +4,7 @@ import { readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { build, deskFor, sleep, stepsOf, until } from './driver.mjs';
+import { hasKeyboard } from './screen.mjs';
 import { standInFor } from './standin.mjs';
 import { User } from './user.mjs';
 
@@ -15,7 +16,6 @@ test('files go up and down, and pictures show', async (context) => {
   const { program } = user;
   const isLoaded = (selector) => program.waitFor((css) => document.querySelector(css)?.naturalWidth > 0, selector);
   const press = (...keys) => desk.run('xdotool', 'key', '--delay', '50', ...keys);
-  const dialog = (title) => until(() => desk.run('wmctrl', '-l').includes(title), `the dialog "${title}"`);
   const local = join(desk.home, 'Evening bell.wav');
 
   await step('icons in the tree, avatars and pictures in the chat', async () => {
@@ -33,7 +33,7 @@ test('files go up and down, and pictures show', async (context) => {
     await program.window('channel-files');
     await program.doubleClick('.file-entry', 'songs');
     await program.doubleClick('.file-entry', 'Evening bell.wav');
-    await dialog('Save file');
+    await hasKeyboard(desk, 'Save file');
     press('Return');
     await program.sees('“Evening bell.wav” downloaded');
     assert.equal(readFileSync(local).toString('latin1', 0, 4), 'RIFF');
@@ -43,7 +43,7 @@ test('files go up and down, and pictures show', async (context) => {
     const upload = join(desk.home, 'new.wav');
     writeFileSync(upload, readFileSync(local));
     await program.click('[aria-label=Upload]');
-    await dialog('Upload files');
+    await hasKeyboard(desk, 'Upload files');
     press('ctrl+l');
     await sleep(500); // the field takes the keys a moment later, and the first one got lost
     desk.run('xdotool', 'type', '--delay', '20', upload);

@@ -135,10 +135,10 @@ test('another peer connection sees what the program shares, and is seen and hear
   });
 
   await step('a path that dies in one direction makes way for a new one; when that dies too, it is told', async () => {
-    const isReset = async (times) =>
-      (await server.heard()).filter((it) => it.startsWith('rtcsessionreset')).length === times;
+    const resets = async () => (await server.heard()).filter((it) => it.startsWith('rtcsessionreset')).length;
+    const before = await resets(); // a busy machine may have brought one about
     network.cut('chromium');
-    await until(() => isReset(1), 'a new session', 15_000);
+    await until(async () => (await resets()) > before, 'a new session', 15_000);
     await until(() => !chromium.seen.videos[SCREEN], 'an empty page');
     await until(() => chromium.seen.videos[SCREEN], 'the screen again');
     await movesOn(SCREEN);

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { deskFor, Key, Program, sleep, until } from './driver.mjs';
-import { windowTitled } from './screen.mjs';
+import { hasKeyboard, windowTitled } from './screen.mjs';
 import { standInFor } from './standin.mjs';
 
 test('real keys talk, and the other windows work together with the main one', async (t) => {
@@ -30,22 +30,20 @@ test('real keys talk, and the other windows work together with the main one', as
   await t.test('a poke does not cut the speaker off, and back in the window the first press counts', async () => {
     await program.run(() => localStorage.removeItem('orvane.hotkeys'));
     const [visitor] = await server.clients('Visitor');
-    const hasKeyboard = (title) =>
-      until(() => desk.run('xdotool', 'getactivewindow', 'getwindowname').trim() === title, `"${title}" in front`);
     desk.run('xdotool', 'keydown', 'space');
     await isHeld(true);
     await server.act('Kim', 'clientpoke', { clid: visitor.id, msg: 'hello' });
     const { id } = await windowTitled(desk, 'You were poked');
     await sleep(500);
-    await hasKeyboard('Orvane Yorn'); // what somebody is typing goes on there
+    await hasKeyboard(desk, 'Orvane Yorn'); // what somebody is typing goes on there
     desk.run('wmctrl', '-ia', id);
-    await hasKeyboard('You were poked');
+    await hasKeyboard(desk, 'You were poked');
     await sleep(500);
     await isHeld(true);
     desk.run('xdotool', 'keyup', 'space');
     await isHeld(false);
     desk.run('xdotool', 'key', 'Escape');
-    await hasKeyboard('Orvane Yorn');
+    await hasKeyboard(desk, 'Orvane Yorn');
     desk.run('xdotool', 'keydown', 'space');
     await isHeld(true);
     desk.run('xdotool', 'keyup', 'space');

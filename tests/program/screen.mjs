@@ -17,6 +17,13 @@ export const windowTitled = (desk, title) =>
 export const noWindowTitled = (desk, title) =>
   until(() => windowsOn(desk).every((it) => it.title !== title), `the window "${title}" to go`);
 
+/** Waits until the keys go there. That is a moment after it shows. */
+export const hasKeyboard = (desk, title) =>
+  until(
+    () => desk.run('xdotool', 'getactivewindow', 'getwindowname').trim() === title,
+    `"${title}" to have the keyboard`,
+  );
+
 /** Waits until the window's properties match. */
 export const hasProperty = (desk, { id }, pattern) =>
   until(() => pattern.test(desk.run('xprop', '-id', id)), `a window with ${pattern}`);

@@ -308,16 +308,15 @@ test('a page that hangs is ended and replaced, and its server notices nothing', 
   const ann = await User.start(desk, 'Ann', { args: [`oynserver://${server.address}?nickname=Ann`] });
   await ann.isConnected();
   const [before] = await server.clients('Ann');
-  const pageProcess = () => Number(desk.run('pgrep', '-P', ann.program.process.pid, '-f', 'WebKitWebProcess'));
-  const first = pageProcess();
+  const first = ann.program.pageProcess();
   await ann.program.run(
     () =>
       void setTimeout(() => {
         for (;;);
       }, 500), // the answer to this call goes out before
   );
-  await until(() => pageProcess() !== first, 'another page process');
-  assert.match(ann.program.process.output, /has not answered/);
+  await until(() => ann.program.pageProcess() !== first, 'another page process');
+  await until(() => /has not answered/.test(ann.program.process.output), 'what it says of that');
   const [after] = await server.clients('Ann');
   assert.equal(after.id, before.id);
   // One of the pictures may have been the reason, so they wait for her.
