@@ -3,7 +3,7 @@ import { type ReactNode, useContext, useEffect, useLayoutEffect, useRef } from '
 import { createPortal } from 'react-dom';
 import { classes } from './classes';
 import { PageDocument } from './page-document';
-import { insideWindow } from './placement';
+import { besideButton } from './placement';
 
 interface Props {
   /** The button that opened it. */
@@ -14,7 +14,7 @@ interface Props {
   children: ReactNode;
 }
 
-/** Floats above its button. It takes the focus, and goes on Escape or when a press or the focus lands outside. */
+/** Floats beside its button. It takes the focus, and goes on Escape or when a press or the focus lands outside. */
 export function Popover({ anchor, label, className, onClose, children }: Props) {
   const page = useContext(PageDocument);
   const ref = useRef<HTMLDivElement>(null);
@@ -22,10 +22,9 @@ export function Popover({ anchor, label, className, onClose, children }: Props) 
   useLayoutEffect(() => {
     const box = ref.current!;
     const place = () => {
-      const button = anchor.getBoundingClientRect();
-      const size = box.getBoundingClientRect();
-      const { left, top } = insideWindow({ left: button.left, top: button.top - size.height - 6 }, size, 8);
-      Object.assign(box.style, { left: `${left}px`, top: `${top}px` });
+      box.style.maxHeight = '';
+      const { left, top, height } = besideButton(anchor.getBoundingClientRect(), box.getBoundingClientRect());
+      Object.assign(box.style, { left: `${left}px`, top: `${top}px`, maxHeight: `${height}px` });
     };
     place();
     box.focus();

@@ -19,6 +19,7 @@ import {
   useDraft,
 } from '.';
 import { Modal } from './Modal';
+import { besideButton } from './placement';
 import { pieces } from './SearchField';
 import { drawInto } from './page-document';
 
@@ -271,6 +272,18 @@ test("Escape empties a dialog's search field before it closes the dialog", async
   expect([screen.getByRole<HTMLInputElement>('searchbox').value, close.mock.calls.length]).toEqual(['', 0]);
   await userEvent.keyboard('{Escape}');
   expect(close).toHaveBeenCalledOnce();
+});
+
+test.each([
+  [392, 435, 'above, and lower than it would like'],
+  [392, 200, 'above'],
+  [40, 435, 'below'],
+])('a popover of a button at %i that wants %i lies %s', (y, size) => {
+  vi.stubGlobal('innerHeight', 540);
+  onTestFinished(() => void vi.unstubAllGlobals());
+  const { top, height } = besideButton(new DOMRect(322, y, 28, 28), { width: 352, height: size });
+  expect([top >= 8, top + height <= 532, top + height <= y || top >= y + 28]).toEqual([true, true, true]);
+  expect(height).toBeGreaterThanOrEqual(Math.min(size, 300));
 });
 
 test('a dialog of what is drawn into another window appears there', () => {

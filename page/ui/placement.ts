@@ -18,6 +18,20 @@ export function insideWindow(wanted: Point, size: Size, margin = 4, view: Window
 }
 
 /**
+ * A popover's place: above its button, or below where there is more room, and no higher than that. Over the button, a
+ * click there would pick something in place of closing it.
+ */
+export function besideButton(button: DOMRect, { width, height }: Size): Point & { height: number } {
+  const [gap, margin] = [6, 8];
+  const above = button.top - gap - margin;
+  const below = window.innerHeight - margin - gap - button.bottom;
+  const goesUp = height <= above || above >= below;
+  const room = Math.min(height, goesUp ? above : below);
+  const top = goesUp ? button.top - gap - room : button.bottom + gap;
+  return { ...insideWindow({ left: button.left, top }, { width, height: room }, margin), height: room };
+}
+
+/**
  * A submenu's place: after its entry in reading direction, or before it where there is no room. In a narrow window it
  * goes below or above the entry, as high as there is room: over it, the click on the entry would pick something else.
  */

@@ -50,7 +50,12 @@ export function EmojiButton({ disabled, onPick }: { disabled: boolean; onPick(em
     onPick(emoji);
   };
   return (
-    <PopoverButton label={t('chat.emoticons')} icon={<span className="chat-emoji">{last}</span>} disabled={disabled}>
+    <PopoverButton
+      label={t('chat.emoticons')}
+      icon={<span className="chat-emoji">{last}</span>}
+      disabled={disabled}
+      className="chat-emojis"
+    >
       {(close) => <EmojiPicker onPick={(emoji) => (close(), pick(emoji))} />}
     </PopoverButton>
   );
