@@ -22,7 +22,7 @@ struct Plugins : testing::Test, Studio {
         rig.desktop.on_script = [this](const std::string& window, const std::string& script) { play(window, script); };
         // The page may have been opened before anybody played it.
         start_page();
-        rig.loop.until([&] { return !rig.events("plugins:on-changed").empty(); });
+        rig.loop.until([&] { return host()->activated; });
     }
 
     static std::map<std::string, std::string> files_of(const std::string& id)
@@ -580,6 +580,17 @@ TEST_F(Plugins, CanBeStoppedWhateverItDoes)
     EXPECT_EQ(host(), nullptr);
     EXPECT_EQ(rig.error_of("plugins:open-ui", "own"), "Plugin disabled: own");
     EXPECT_EQ(contents(folder() / "state.json"), "{\n  \"enabled\": false\n}");
+}
+
+TEST_F(Plugins, OneThatNeverFinishesStartingKeepsNobodyWaiting)
+{
+    rig.get("plugins:disable", "own");
+    is_silent = true;
+    const int call = rig.begin("plugins:enable", "own");
+    start_page();
+    EXPECT_EQ(rig.error_of("plugins:enable", "other"), "Plugin not found: other");
+    EXPECT_EQ(rig.get("plugins:disable", "own")[0]["running"], false);
+    EXPECT_TRUE(rig.finish(call)); // the user has stopped it
 }
 
 TEST_F(Plugins, APackageReplacesThePluginButNotItsData)

@@ -1,6 +1,6 @@
 import { readdirSync, readFileSync } from 'node:fs';
-import { screen, waitFor, within } from '@testing-library/react';
-import { expect, test } from 'vitest';
+import { act, screen, waitFor, within } from '@testing-library/react';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { backEnd } from '../../testing/backEnd';
 import { lateAnswer } from '../../testing/server';
 import { press, showInEnglish } from '../../testing/views';
@@ -137,5 +137,14 @@ test('plugins are installed from a chosen folder, and switched on', async () => 
   await within(row).findByText('not running');
   backEnd.emit('plugins:on-changed', listed(true));
   await waitFor(() => expect(within(row).queryByText('not running')).toBeNull());
-  within(row).getByText('Deactivate');
+  const stop = within(row).getByText<HTMLButtonElement>('Deactivate');
+
+  // What takes long doesn't keep the user from the others for ever.
+  backEnd.answer('plugins:disable', () => new Promise(() => {}));
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  act(() => stop.click());
+  expect(stop.disabled).toBe(true);
+  await act(() => vi.advanceTimersByTimeAsync(3000));
+  expect(stop.disabled).toBe(false);
 });

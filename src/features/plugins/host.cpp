@@ -98,13 +98,13 @@ std::pair<HostRef, std::uint64_t> Hosts::by_window(std::string_view label) const
     return {};
 }
 
-Task<Result<>> start_host(App* app, Installed plugin)
+Task<Result<HostRef>> host_for(App* app, Installed plugin)
 {
     Hosts& hosts = app->part<Hosts>();
     const std::string id = plugin.manifest.id;
     if (const HostRef before = hosts.by_id(id)) {
         if (!before->crashed)
-            co_return {};
+            co_return before;
         tear_down(*app, before, true);
     }
     const std::optional<fs::path> entry = inside(plugin.folder, plugin.manifest.entry);
@@ -119,26 +119,29 @@ Task<Result<>> start_host(App* app, Installed plugin)
         co_return fail("error.pluginNoEntry", {{"path", plugin.manifest.entry}});
     if (!app->window("main"))
         co_return fail("error.pluginHostNotReady"); // the program is ending
+    co_return hosts.running.emplace_back(new_host(hosts, plugin));
+}
 
-    const HostRef host = new_host(hosts, plugin);
-    Later<bool> ready;
-    host->on_ready = ready.giver();
-    hosts.running.push_back(host); // before its page asks for anything
+Task<Result<>> activate(App* app, HostRef host)
+{
+    const Gate::Pass turn = co_await host->starting.enter(); // two may want it
+    if (host->torn_down || std::exchange(host->has_page, true))
+        co_return {};
     open_page(*app, *host);
     watch(*app);
-    const std::optional<bool> came = co_await within(20s, std::move(ready));
-    if (!came.value_or(false)) {
-        tear_down(*app, host, true);
-        co_return fail("error.pluginNotLoaded", {{"id", id}});
-    }
-    const Reply activated = co_await call_host(app, host, "activate", json::object(), 60s);
+    const std::optional<bool> came = co_await within(20s, std::move(host->ready));
+    Reply activated = fail("error.pluginNotLoaded", {{"id", host->id}});
+    if (came.value_or(false))
+        activated = co_await call_host(app, host, "activate", json::object(), 60s);
+    if (host->torn_down)
+        co_return {};
     if (!activated) {
         tear_down(*app, host, true);
         co_return fail(activated.error());
     }
     host->activated = true;
     host->opens_ui = member(*activated, "hasOpenUi") == json(true);
-    log::info("[plugins] started {} v{}", id, plugin.manifest.version);
+    log::info("[plugins] started {} v{}", host->id, host->manifest.version);
     co_return {};
 }
 
@@ -147,8 +150,9 @@ Task<> stop_host(App* app, std::string id)
     const HostRef host = app->part<Hosts>().by_id(id);
     if (!host)
         co_return;
-    host->activated = false;
-    const Reply deactivated = co_await call_host(app, host, "deactivate", json::object(), 5s);
+    Reply deactivated;
+    if (std::exchange(host->activated, false)) // one that is still starting may never answer
+        deactivated = co_await call_host(app, host, "deactivate", json::object(), 5s);
     if (!deactivated)
         log::warn("[plugins] deactivate failed for {}: {}", id, i18n::plain(deactivated.error()));
     tear_down(*app, host, !deactivated);

@@ -64,7 +64,10 @@ struct Host {
     bool opens_ui = false;
     bool crashed = false; // its page has ended, and answers nothing more
     bool torn_down = false;
-    Later<bool>::Giver on_ready;
+    Gate starting;
+    bool has_page = false;
+    Later<bool> ready; // its page can be called
+    Later<bool>::Giver on_ready = ready.giver();
     std::map<std::uint64_t, Later<Reply>::Giver> calls; // the page's answers that are awaited
     std::map<std::uint64_t, std::string> bodies; // of requests to its servers, for its page to fetch
     std::map<std::string, LongCall> begun;
@@ -111,9 +114,11 @@ struct Hosts {
     std::pair<HostRef, std::uint64_t> by_window(std::string_view label) const;
 };
 
-// Callers of these two hold `operations`.
-Task<Result<>> start_host(App* app, Installed plugin);
+// Callers of these two hold `operations`. The first gives the plugin a host unless it has one.
+Task<Result<HostRef>> host_for(App* app, Installed plugin);
 Task<> stop_host(App* app, std::string id);
+// Runs the plugin's own code, which may take a minute, or never come back. Being stopped meanwhile is no failure.
+Task<Result<>> activate(App* app, HostRef host);
 
 // Its windows and servers go, and all that it has changed is the user's again.
 void give_back(App& app, Host& host, const char* reason);

@@ -158,17 +158,6 @@ Result<bool> commit(const fs::path& target, const Staged& staged)
     return enabled;
 }
 
-Task<> start_again(App* app, std::string id, std::string when)
-{
-    const Result<Installed> plugin = co_await find(app, id);
-    if (!plugin) {
-        log::warn("[plugins] {}", i18n::plain(plugin.error()));
-        co_return;
-    }
-    if (const Result<> started = co_await start_host(app, *plugin); !started)
-        log::warn("[plugins] failed to start {} {}: {}", id, when, i18n::plain(started.error()));
-}
-
 void report_progress(App& app, const std::string& catalog_id, std::string message, double progress)
 {
     app.emit("soundpack:on-download-progress",
@@ -204,7 +193,7 @@ void finish_installs(const fs::path& plugins)
 
 Task<Result<>> install(App* app, std::string path)
 {
-    const Gate::Pass turn = co_await app->part<Hosts>().operations.enter();
+    Gate::Pass turn = co_await app->part<Hosts>().operations.enter();
     const fs::path plugins = plugins_folder(*app);
     StagedRef staged = CO_TRY(co_await on(app->pool, [plugins, path] {
         return path.contains('\0') ? Result<StagedRef>(fail("error.pluginPath")) : stage(plugins, path);
@@ -222,8 +211,11 @@ Task<Result<>> install(App* app, std::string path)
         package.reset(); // removes what is left of it
         return committed;
     });
+    {
+        const Gate::Pass over = std::move(turn);
+    }
     if (enabled ? *enabled : was_running)
-        co_await start_again(app, id, enabled ? "after install" : "after a failed install");
+        co_await start_enabled(app, id, enabled ? " after install" : " after a failed install");
     if (!enabled)
         co_return fail(enabled.error());
     co_return {};

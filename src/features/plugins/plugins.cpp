@@ -29,17 +29,44 @@ Task<json> emit_changed(App* app)
     co_return plugins;
 }
 
+// Ends the turn before the plugin's own code runs, which may never come back: nobody else waits for that.
+Task<Result<>> start_plugin(App* app, Installed plugin, Gate::Pass turn)
+{
+    const Result<HostRef> host = co_await host_for(app, plugin);
+    {
+        const Gate::Pass over = std::move(turn);
+    }
+    if (!host)
+        co_return fail(host.error());
+    co_await emit_changed(app); // it can be stopped from now on
+    co_return co_await activate(app, *host);
+}
+
+Task<> start_in_turn(App* app, std::string id, std::string when, Later<bool>::Giver done)
+{
+    Gate::Pass turn = co_await app->part<Hosts>().operations.enter();
+    const Result<Installed> plugin = co_await find(app, id);
+    Result<> started;
+    if (!plugin) {
+        started = fail(plugin.error());
+    } else if (plugin->enabled && app->window("main")) { // the user may have switched it off meanwhile
+        started = co_await start_plugin(app, *plugin, std::move(turn));
+        co_await emit_changed(app);
+    }
+    if (!started)
+        log::error("[plugins] failed to start {}{}: {}", id, when, i18n::plain(started.error()));
+    done(true);
+}
+
 // The enabled ones, one after the other.
 Task<> start_all(App* app)
 {
-    const Gate::Pass turn = co_await app->part<Hosts>().operations.enter();
-    co_await on(app->pool, [folder = plugins_folder(*app)] { finish_installs(folder); });
-    for (const Installed& plugin : co_await installed(app)) {
-        if (!plugin.enabled || !app->window("main"))
-            continue;
-        if (const Result<> started = co_await start_host(app, plugin); !started)
-            log::error("[plugins] failed to start {}: {}", plugin.manifest.id, i18n::plain(started.error()));
+    {
+        const Gate::Pass turn = co_await app->part<Hosts>().operations.enter();
+        co_await on(app->pool, [folder = plugins_folder(*app)] { finish_installs(folder); });
     }
+    for (const Installed& plugin : co_await installed(app))
+        co_await start_enabled(app, plugin.manifest.id, "");
     co_await emit_changed(app);
 }
 
@@ -64,26 +91,36 @@ Task<Reply> changed(App* app, Result<> outcome)
     co_return co_await emit_changed(app);
 }
 
-template <bool wanted> Task<Reply> set_enabled(Ctx ctx, json payload)
+Task<Result<Installed>> mark(App* app, std::string id, bool enabled)
 {
-    App* const app = ctx.app;
-    const std::string id = CO_TRY(checked_id(payload));
-    const Gate::Pass turn = co_await app->part<Hosts>().operations.enter();
     const Installed plugin = CO_TRY(co_await find(app, id));
-    CO_TRY(co_await on(app->pool, [folder = plugin.folder] {
+    CO_TRY(co_await on(app->pool, [folder = plugin.folder, enabled] {
         std::error_code ignored;
         // Somebody may have deleted the files of one that still runs.
-        return wanted || fs::exists(folder, ignored) ? write_enabled(folder, wanted) : Result<>();
+        return enabled || fs::exists(folder, ignored) ? write_enabled(folder, enabled) : Result<>();
     }));
-    Result<> started;
-    if (wanted)
-        started = co_await start_host(app, plugin);
-    else
-        co_await stop_host(app, id);
-    json plugins = co_await emit_changed(app);
+    co_return plugin;
+}
+
+Task<Reply> enable(Ctx ctx, json payload)
+{
+    const std::string id = CO_TRY(checked_id(payload));
+    Gate::Pass turn = co_await ctx.app->part<Hosts>().operations.enter();
+    const Installed plugin = CO_TRY(co_await mark(ctx.app, id, true));
+    const Result<> started = co_await start_plugin(ctx.app, plugin, std::move(turn));
+    json plugins = co_await emit_changed(ctx.app);
     if (!started)
         co_return fail(started.error());
     co_return plugins;
+}
+
+Task<Reply> disable(Ctx ctx, json payload)
+{
+    const std::string id = CO_TRY(checked_id(payload));
+    const Gate::Pass turn = co_await ctx.app->part<Hosts>().operations.enter();
+    CO_TRY(co_await mark(ctx.app, id, false));
+    co_await stop_host(ctx.app, id);
+    co_return co_await emit_changed(ctx.app);
 }
 
 Task<Reply> uninstall_plugin(Ctx ctx, json payload)
@@ -103,19 +140,17 @@ Task<Reply> install_from_url(Ctx ctx, json payload)
         ctx.app, co_await install_from(ctx.app, text(payload, "catalogId"), text(payload, "downloadUrl")));
 }
 
-// It may have been disabled, or removed, while this waited for its turn. One that is just starting holds the turn.
+// It may have been disabled, or removed, while this waited for its turn.
 Task<Result<HostRef>> running_host(App* app, std::string id)
 {
     if (HostRef host = app->part<Hosts>().by_id(id); host && host->activated && !host->crashed)
         co_return host;
-    {
-        const Gate::Pass turn = co_await app->part<Hosts>().operations.enter();
-        const Installed plugin = CO_TRY(co_await find(app, id));
-        if (!plugin.enabled)
-            co_return fail("error.pluginDisabled", {{"id", id}});
-        CO_TRY(co_await start_host(app, plugin));
-        co_await emit_changed(app);
-    }
+    Gate::Pass turn = co_await app->part<Hosts>().operations.enter();
+    const Installed plugin = CO_TRY(co_await find(app, id));
+    if (!plugin.enabled)
+        co_return fail("error.pluginDisabled", {{"id", id}});
+    CO_TRY(co_await start_plugin(app, plugin, std::move(turn)));
+    co_await emit_changed(app);
     if (HostRef host = app->part<Hosts>().by_id(id))
         co_return host;
     co_return fail("error.pluginNotRunning", {{"id", id}});
@@ -240,10 +275,17 @@ Task<Result<Installed>> find(App* app, std::string id)
     co_return fail("error.pluginNotFound", {{"id", id}});
 }
 
+Task<> start_enabled(App* app, std::string id, std::string when)
+{
+    Later<bool> done;
+    app->tasks.spawn(start_in_turn(app, id, when, done.giver()));
+    std::ignore = co_await within(5s, std::move(done));
+}
+
 const Commands commands = {
     {"plugins:list", list_plugins},
-    {"plugins:enable", set_enabled<true>},
-    {"plugins:disable", set_enabled<false>},
+    {"plugins:enable", enable},
+    {"plugins:disable", disable},
     {"plugins:uninstall", uninstall_plugin},
     {"plugins:open-ui", open_ui},
     {"plugins:install", install_plugin},

@@ -12,5 +12,7 @@ fs::path plugins_folder(App& app);
 Task<std::vector<Installed>> installed(App* app);
 // One of them.
 Task<Result<Installed>> find(App* app, std::string id);
+// Starts it unless it is switched off. Goes on without the answer of one that takes long. `when` is for the log.
+Task<> start_enabled(App* app, std::string id, std::string when);
 
 } // namespace orvane_yorn::features::plugins

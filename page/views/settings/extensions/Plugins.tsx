@@ -11,6 +11,9 @@ import { ExtensionRow, UninstallButton } from './Installed';
 
 export const PLUGIN_ICON = 'M7.5 3v4M12.5 3v4M5 7h10v3.5a5 5 0 0 1-10 0zM10 15.5V18';
 
+/** A plugin may take a minute to start, or never do. After this time others can be used, and it can be stopped. */
+const PATIENCE_MS = 3000;
+
 export function usePlugins(onFailure: (failure: unknown) => void): InstalledPlugin[] {
   const [plugins, setPlugins] = useState<InstalledPlugin[]>([]);
   useEffect(() => {
@@ -36,6 +39,14 @@ export function Plugins({ query, operation: { busy, run, show } }: Shown) {
     run('plugin-install', 'extensions.pluginInstallFailed', async () => {
       const chosen = [await orvaneInvoke('app:show-open-dialog', choice)].flat()[0];
       if (chosen) await orvaneInvoke('plugins:install', chosen);
+    });
+
+  const toggle = ({ id, enabled }: InstalledPlugin) =>
+    run(id, 'extensions.pluginActionFailed', async () => {
+      const done = orvaneInvoke(enabled ? 'plugins:disable' : 'plugins:enable', id);
+      const isSlow = new Promise((tell) => setTimeout(tell, PATIENCE_MS, 'slow'));
+      if ((await Promise.race([done, isSlow])) === 'slow')
+        done.catch((failure) => show(failure, 'extensions.pluginActionFailed'));
     });
 
   async function remove({ id, name }: InstalledPlugin) {
@@ -71,14 +82,7 @@ export function Plugins({ query, operation: { busy, run, show } }: Shown) {
           >
             {plugin.enabled && !plugin.running && <Badge kind="error">{t('extensions.notRunning')}</Badge>}
             <UninstallButton busy={!!busy} onClick={() => void remove(plugin)} />
-            <Button
-              disabled={!!busy}
-              onClick={() =>
-                run(plugin.id, 'extensions.pluginActionFailed', () =>
-                  orvaneInvoke(plugin.enabled ? 'plugins:disable' : 'plugins:enable', plugin.id),
-                )
-              }
-            >
+            <Button disabled={!!busy} onClick={() => void toggle(plugin)}>
               {t(plugin.enabled ? 'common.deactivate' : 'extensions.activate')}
             </Button>
           </ExtensionRow>
