@@ -24,6 +24,8 @@ import { type Opening, openingNow, useOpening } from './route';
 const ENDED: readonly (ConnectionState | undefined)[] = [undefined, 'disconnected', 'error'];
 
 const useKnown = create<{ snapshot: ConnectionsSnapshot | null }>(() => ({ snapshot: null }));
+/** How many parts of the window's view act on its connection. */
+const useActing = create(() => 0);
 
 const hasServer = (state?: ConnectionState) => state === 'connected' || state === 'reconnecting';
 const take = (snapshot: ConnectionsSnapshot) => useKnown.setState({ snapshot });
@@ -148,24 +150,44 @@ export interface WindowConnection {
   call: ConnectionCall;
 }
 
-export function useWindowConnection(): WindowConnection {
+function useShownTab() {
   const opening = useOpening();
   useEffect(follow, []);
   const { snapshot } = useKnown();
   const tab = tabOf(opening, snapshot);
   const id = tab && hasServer(tab.state) ? tab.id : null;
-  const visit = id === null ? undefined : tab?.visit;
+  const isLost = id === null && homes.has(opening);
   // A pinned window goes on showing what it knew of a server that it has lost.
-  const shownTab = id === null ? (homes.get(opening) ?? tab) : tab;
+  return { snapshot, tab, id, isLost, shownTab: isLost ? homes.get(opening) : tab };
+}
+
+/** For what is around the view: the name of the server that it acts on, "" for none. */
+export function useServerOfView(): { server: string; isLost: boolean } {
+  const acts = useActing((parts) => parts > 0);
+  const { id, isLost, shownTab } = useShownTab();
+  const server = shownTab?.label || shownTab?.address || '';
+  return { server: acts && (id !== null || isLost) ? server : '', isLost };
+}
+
+function act(): () => void {
+  const add = (more: number) => useActing.setState((parts) => parts + more, true);
+  add(1);
+  return () => add(-1);
+}
+
+export function useWindowConnection(): WindowConnection {
+  useEffect(act, []);
+  const { snapshot, tab, id, isLost, shownTab } = useShownTab();
+  const visit = id === null ? undefined : tab?.visit;
   const at = useMemo(() => ({ connectionId: id ?? undefined, visit }), [id, visit]);
   const call = useMemo(() => callTo(at), [at]);
   return {
     id,
     label: shownTab?.label ?? '',
     server: shownTab?.address ?? '',
-    isLost: id === null && homes.has(opening),
+    isLost,
     connected: tab?.state === 'connected',
-    visit: id === null && homes.has(opening) ? `${shownTab?.id}/${shownTab?.visit}` : `${id}/${visit}`,
+    visit: isLost ? `${shownTab?.id}/${shownTab?.visit}` : `${id}/${visit}`,
     at,
     left: leftSignalOf(`${id}/${visit}`),
     unknown: snapshot === null,

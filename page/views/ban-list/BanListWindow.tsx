@@ -5,7 +5,6 @@ import type { BanEntry } from '../../contract';
 import { useI18n } from '../../i18n';
 import * as ui from '../../ui';
 import { askConfirm } from '../../ui/confirm';
-import { useServerInfo } from '../../window/connection';
 import { useAction } from '../../window/use-action';
 import { useConnectionLoader } from '../../window/use-loader';
 import { useDocumentTitle, useEscapeClosesWindow } from '../../window/use-window';
@@ -72,8 +71,7 @@ function useColumns(): ui.Column<BanEntry>[] {
 export default function BanListWindow() {
   const { t } = useI18n();
   useEscapeClosesWindow();
-  const serverName = useServerInfo()?.name;
-  useDocumentTitle(serverName ? t('banList.titleFor', { name: serverName }) : t('banList.title'));
+  useDocumentTitle(t('banList.title'));
   const columns = useColumns();
 
   const bans = useConnectionLoader((call) => call('connection:list-bans'), [], { emptiesOnFailure: true });

@@ -9,6 +9,7 @@ import {
 } from 'react';
 import { createPortal } from 'react-dom';
 import { useI18n } from '../../i18n';
+import { useServerOfView } from '../../window/connection';
 import { routeOf, useOpening } from '../../window/route';
 import { dragRegion, WindowButtons } from './WindowControls';
 
@@ -26,27 +27,33 @@ function useOwnTitle(): string {
   return title === PROGRAM ? '' : title;
 }
 
+/** Contacts are the same on all servers. */
+const NAMES_NO_SERVER = 'dialog/contacts';
+
 function useWindowTitle(): string {
   const own = useOwnTitle();
   const [title, setTitle] = useState('');
   const opening = useOpening();
-  const { locale } = useI18n();
+  const { t, locale } = useI18n();
+  const { server } = useServerOfView();
   useEffect(() => {
     const show = (title?: string) => setTitle(title || PROGRAM);
     window.yornShell?.title().then(show, () => show());
   }, [opening, locale]);
-  return own || title;
+  const shown = own || title;
+  return shown && server && opening.route !== NAMES_NO_SERVER ? t('window.titleOn', { title: shown, server }) : shown;
 }
 
 /** Around every window but the main one, whose menu bar is its title bar. */
 export function WindowFrame({ children }: { children: ReactNode }) {
   const [slot, setSlot] = useState<HTMLElement | null>(null);
+  const title = useWindowTitle();
   return (
     <div className="yorn-window">
       <header className="yorn-window-titlebar" {...dragRegion}>
         <img src="/brand/logo-128.png" alt="" width={18} height={18} draggable={false} />
-        <h1 className="yorn-window-title yorn-ellipsis" dir="auto">
-          {useWindowTitle()}
+        <h1 className="yorn-window-title yorn-ellipsis" dir="auto" title={title}>
+          {title}
         </h1>
         <span className="yorn-window-drag" />
         <div className="yorn-window-titlebar-actions" ref={setSlot} />
