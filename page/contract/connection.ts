@@ -30,6 +30,15 @@ export const ConnectionTabInfoSchema = z.object({
   visit: count.optional(),
   away: flag.optional(),
   awayMessage: text.optional(),
+  /** Why the tab has no server any more. */
+  ended: z
+    .object({
+      title: text,
+      message: text,
+      /** Whom the user left for a server that hasn't let them in: "connection:go-back" leads there. "" for none. */
+      serverBefore: text,
+    })
+    .optional(),
 });
 export type ConnectionTabInfo = z.infer<typeof ConnectionTabInfoSchema>;
 
@@ -69,6 +78,7 @@ export type ConnectLink = z.infer<typeof ConnectLinkSchema>;
 
 export const connectionCommands = {
   'connection:connect': command(ConnectRequestSchema),
+  'connection:go-back': command(DisconnectRequestSchema),
   'connection:disconnect': command(DisconnectRequestSchema.optional()),
   'connection:disconnect-all': command(none),
   'connection:set-active': command(SetActiveConnectionSchema, ConnectionsSnapshotSchema),

@@ -244,13 +244,19 @@ Task<Ending> run_link(TabRef tab, link::ConnectParams params)
     const auto attempt = std::make_shared<Attempt>(tab);
     tab->attempt = tab->directory.dial(std::move(params), listener_for(attempt));
     Ending ending = co_await attempt->ended;
-    if (tab->reached_connected && own_name(*tab) != tab->part<GivenName>().text)
-        ending.new_nickname = own_name(*tab);
+    tab->nickname = chosen_nickname(*tab);
     if (tab->reached_connected)
         tab->part<LastPlace>() = place_of(*tab);
     tab->lost();
     tab->attempt = nullptr;
     co_return ending;
+}
+
+std::string chosen_nickname(Tab& tab)
+{
+    const std::string& name = own_name(tab);
+    const bool is_new = tab.reached_connected && !name.empty() && name != tab.part<GivenName>().text;
+    return is_new ? name : tab.nickname;
 }
 
 } // namespace orvane_yorn::session

@@ -13,11 +13,13 @@ struct Ending {
 
     Kind kind;
     Error error;
-    std::string new_nickname; // "" unless the user has renamed themself meanwhile
 };
 
 // One time on a server: dials, enters, and keeps the tab going until the connection ends. The tab has no connection
 // afterwards, and still shows what it mirrored.
 Task<Ending> run_link(TabRef tab, link::ConnectParams params);
+
+// The name to come back with: the one that the user has given themself on the server, not what the server made of it.
+std::string chosen_nickname(Tab& tab);
 
 } // namespace orvane_yorn::session

@@ -12,6 +12,7 @@
 #include "session/reasons.hpp"
 #include "session/server.hpp"
 #include "session/texts.hpp"
+#include "session/way_back.hpp"
 
 #include <algorithm>
 
@@ -161,8 +162,9 @@ private:
 
 void send_notice(Tab& tab, const Verdict& verdict)
 {
-    json notice = {{"title", tab.t(verdict.title)},
-                   {"message", verdict.error.empty() ? strip_bbcode(verdict.line) : verdict.error},
+    const LastWords& words = tab.part<LastWords>();
+    json notice = {{"title", words.title},
+                   {"message", words.message},
                    {"reconnecting", verdict.next == State::Reconnecting},
                    {"serverName", tab.server_title()},
                    {"timestamp", now_ms()}};
@@ -181,6 +183,7 @@ void carry_out(Tab& tab, const Verdict& verdict)
     log::info("[link] {}, now {}{}", name_of(tab.state), name_of(verdict.next), verdict.cause);
     tab.state = verdict.next;
     tab.error = verdict.error;
+    tab.part<LastWords>() = {tab.t(verdict.title), verdict.error.empty() ? strip_bbcode(verdict.line) : verdict.error};
     tab.snapshot(true);
     // Only now: after a mere loss this would open the microphone of somebody who isn't there.
     if (verdict.next != State::Reconnecting) {
@@ -210,8 +213,9 @@ Task<std::optional<std::uint64_t>> raise_security_level(TabRef tab, std::string 
 
 } // namespace
 
-Task<> run_tab(TabRef tab, link::ConnectParams params)
+Task<> run_tab(TabRef tab, link::ConnectParams first_params)
 {
+    link::ConnectParams& params = tab->part<WayIn>().params = std::move(first_params);
     bool may_improve = !params.identity_id.empty() && tab->directory.hooks.improve_security_level;
     tab->channel_password = params.channel_password;
     Story story;
@@ -226,18 +230,13 @@ Task<> run_tab(TabRef tab, link::ConnectParams params)
             pause = first_pause;
             story.begin_anew();
         }
-        if (!ending.new_nickname.empty())
-            tab->nickname = ending.new_nickname;
         if (go_round(ending.error, params, *tab)) {
             if (tab->state == State::Connecting)
                 story.tell(*tab, failed(*tab, ending.error, tab->state).line, Level::Error, LogKind::Other);
             continue;
         }
         params.nickname = tab->nickname;
-        if (tab->reached_connected && tab->own_channel_id > 0) { // the next attempt leads back to the same people
-            params.default_channel = fmt::format("/{}", tab->own_channel_id);
-            params.channel_password = tab->channel_password;
-        }
+        lead_to_own_channel(params, *tab);
 
         const std::optional<std::uint8_t> level = link::required_security_level(ending.error);
         if (level && std::exchange(may_improve, false)) {

@@ -11,6 +11,12 @@ struct Patience {
     bool waits_for_server = false;
 };
 
+// Why the last connection ended, as the user was told.
+struct LastWords {
+    std::string title;
+    std::string message;
+};
+
 // Connects, and reconnects after a loss, until the connection has ended for good or the tab is closed.
 Task<> run_tab(TabRef tab, link::ConnectParams params);
 

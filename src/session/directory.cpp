@@ -5,6 +5,7 @@
 #include "session/connection_task.hpp"
 #include "session/lamps.hpp"
 #include "session/own_state.hpp"
+#include "session/way_back.hpp"
 
 #include <algorithm>
 
@@ -16,6 +17,18 @@ Task<> say_goodbye(Directory* directory, std::shared_ptr<link::Connection> conne
     Later<bool> heard = connection->close(text(directory->store.read(store::settings_document), "quitMessage"));
     Gate::Pass pass = co_await directory->goodbyes.enter();
     co_await heard;
+}
+
+json listed(Tab& tab)
+{
+    json entry = {{"address", tab.address}, {"away", tab.away},   {"awayMessage", tab.away_message},
+                  {"id", tab.id},           {"label", tab.label}, {"state", name_of(tab.state)},
+                  {"visit", tab.visit}};
+    if (tab.busy())
+        return entry;
+    const LastWords& words = tab.part<LastWords>();
+    entry["ended"] = {{"title", words.title}, {"message", words.message}, {"serverBefore", server_before(tab)}};
+    return entry;
 }
 
 // After the active tab has changed, or the tab `gone` was closed.
@@ -131,13 +144,7 @@ json Directory::connection_list() const
 {
     json connections = json::array();
     for (const TabRef& tab : tabs)
-        connections.push_back({{"address", tab->address},
-                               {"away", tab->away},
-                               {"awayMessage", tab->away_message},
-                               {"id", tab->id},
-                               {"label", tab->label},
-                               {"state", name_of(tab->state)},
-                               {"visit", tab->visit}});
+        connections.push_back(listed(*tab));
     return {{"activeConnectionId", active.empty() ? json() : json(active)}, {"connections", std::move(connections)}};
 }
 

@@ -382,6 +382,40 @@ TEST_F(Connection, TabsAreOpenedReplacedAndClosed)
     EXPECT_EQ(last("connection:on-tree-changed")["connectionId"], two);
 }
 
+TEST_F(Connection, WhomAServerDoesntLetInGetsBackToWhereTheyWere)
+{
+    const auto ended = [&] { return rig.get("connection:list")["connections"][0]["ended"]; };
+    connect({{"privilegeKey", "used up"}, {"password", "first"}});
+    say("notifyclientmoved ctid=2 clid=1 reasonid=0");
+    say("notifyclientupdated clid=1 client_nickname=Ann");
+    for (const char* next : {"two.example", "three.example"}) {
+        dial({{"address", next}});
+        EXPECT_EQ(ended(), json());
+        say(R"(error id=520 msg=invalid\spassword)");
+        EXPECT_EQ(ended()["serverBefore"], "One") << next;
+    }
+
+    rig.get("connection:go-back");
+    rig.get("connection:go-back"); // a double click
+    EXPECT_EQ(rig.connections.size(), 4u);
+    const link::ConnectParams& way = rig.server().params;
+    EXPECT_EQ(way.address, "one.example");
+    EXPECT_EQ(way.password, "first");
+    EXPECT_EQ(way.default_channel, "/2");
+    EXPECT_EQ(way.nickname, "Ann");
+    EXPECT_EQ(way.privilege_key, "");
+
+    // Whoever is thrown out isn't led back there, nor to the servers before.
+    accept();
+    say("notifyclientleftview cfid=1 ctid=0 clid=1 reasonid=5 invokername=Kim reasonmsg=spam");
+    EXPECT_EQ(ended()["title"], "Kicked from the server");
+    EXPECT_THAT(text(ended(), "message"), HasSubstr("spam"));
+    EXPECT_EQ(ended()["serverBefore"], "");
+    dial({{"address", "two.example"}});
+    fall_silent();
+    EXPECT_EQ(ended()["serverBefore"], "");
+}
+
 TEST_F(Connection, PageCommandsBecomeServerCommands)
 {
     connect();

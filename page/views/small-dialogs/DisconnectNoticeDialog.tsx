@@ -2,10 +2,11 @@ import { useEffect, useState } from 'react';
 import type { DisconnectNotice } from '../../contract';
 import { useI18n } from '../../i18n';
 import { wrapping } from '../../lib/wrapping';
-import { mainStore } from '../../store';
+import { mainStore, useMainStore } from '../../store';
 import { Button, Notice, onFirstClick } from '../../ui';
 import { Modal } from '../../ui/Modal';
 import { isWriting } from '../../voice-control/writing';
+import { GoBack } from '../shared/GoBack';
 
 const SHOWN_WHILE_RECONNECTING_MS = 6000;
 
@@ -19,6 +20,7 @@ export function DisconnectNoticeDialog({
 }: DisconnectNotice & { connectionId?: string }) {
   const { t } = useI18n();
   const { clearDisconnectNotice: close, disconnect, pushError } = mainStore();
+  const tab = useMainStore((state) => state.connections.find(({ id }) => id === connectionId));
   const [leaving, setLeaving] = useState(false);
   // Whoever is writing goes on, and the next blank must not dismiss what nobody has read.
   const [leavesFocus] = useState(isWriting);
@@ -49,6 +51,7 @@ export function DisconnectNoticeDialog({
               {leaving ? t('disconnectNotice.disconnecting') : t('disconnectNotice.cancelReconnect')}
             </Button>
           )}
+          <GoBack tab={tab} />
           <Button variant="primary" autoFocus={!leavesFocus} onClick={onFirstClick(close)}>
             {t('common.ok')}
           </Button>

@@ -192,3 +192,14 @@ test('a reconnection can be given up where the tree was', async () => {
   await userEvent.click(screen.getByRole('button', { name: 'Wiederverbindung abbrechen' }));
   expect(backEnd.sent('connection:disconnect')).toHaveLength(1);
 });
+
+test('in the place of the tree stands why the connection has ended, and the way back to the server before', async () => {
+  show([]);
+  const ended = { title: 'Connection failed', message: 'Wrong server password', serverBefore: 'Home' };
+  const tab = { id: 'c1', visit: 3, label: 'b', address: 'b.test', state: 'error', ended } as const;
+  act(() => useMainStore.setState({ tree: [], connectionState: 'error', connections: [tab] }));
+  screen.getByText('Connection failed');
+  screen.getByText('Wrong server password');
+  await userEvent.click(screen.getByRole('button', { name: 'Zurück zu Home' }));
+  expect(backEnd.sent('connection:go-back')).toEqual([{ connectionId: 'c1', visit: 3 }]);
+});

@@ -1,12 +1,15 @@
 import { orvaneSend } from '../../bridge';
 import { useI18n } from '../../i18n';
+import { wrapping } from '../../lib/wrapping';
 import { mainStore, useMainStore } from '../../store';
 import { Button, EmptyState, Spinner } from '../../ui';
+import { GoBack } from '../shared/GoBack';
 
 /** In the place of a tree that isn't there: what is going on, or the way to a server. */
 export function NoServer() {
   const { t } = useI18n();
   const state = useMainStore((store) => store.connectionState);
+  const tab = useMainStore((store) => store.connections.find(({ id }) => id === store.activeConnectionId));
   const { disconnect, pushError } = mainStore();
   if (state !== 'disconnected' && state !== 'error') {
     return (
@@ -18,12 +21,21 @@ export function NoServer() {
       </EmptyState>
     );
   }
+  const { title, message = '' } = tab?.ended ?? {};
   return (
     <EmptyState
       icon={<img src="/brand/logo-128.png" alt="" width={56} height={56} draggable={false} />}
-      title={state === 'error' ? t('status.connectionFailed') : t('status.disconnected')}
+      title={title || (state === 'error' ? t('status.connectionFailed') : t('status.disconnected'))}
     >
-      <span>{t('channelTree.emptyHint')}</span>
+      {title && (
+        <span className="yorn-ellipsis" dir="auto">
+          {tab?.label}
+        </span>
+      )}
+      <span key={wrapping(message)} className={wrapping(message)}>
+        {message || t('channelTree.emptyHint')}
+      </span>
+      <GoBack tab={tab} />
       <Button variant="primary" onClick={() => orvaneSend('app:open-connect-window')}>
         {t('channelTree.connect')}
       </Button>

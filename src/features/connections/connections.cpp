@@ -10,6 +10,7 @@
 #include "session/chat.hpp"
 #include "session/connection_task.hpp"
 #include "session/snapshot.hpp"
+#include "session/way_back.hpp"
 
 namespace orvane_yorn::features::connections {
 namespace {
@@ -71,13 +72,30 @@ Reply connect(const Ctx& ctx, const json& payload)
     profiles::ChosenIdentity identity = TRY(profiles::choose_identity(app, text(payload, "identityId")));
 
     const TabRef replaced = boolean(payload, "newTab") ? nullptr : tab_to_replace(app.directory, address);
-    if (replaced)
+    session::WayBack back;
+    if (replaced) {
+        back = session::way_back(*replaced);
         app.directory.close_link(replaced->id);
+    }
     const TabRef tab = app.directory.open_tab(connect_params(payload, std::move(identity), app.store.ensure_settings()),
                                               replaced ? replaced->id : random_uuid(),
                                               profiles::bookmark_label(app, address).value_or(address),
                                               !replaced && !app.directory.tabs.empty());
     tab->part<session::Patience>().waits_for_server = boolean(payload, "atStartup");
+    tab->part<session::WayBack>() = std::move(back);
+    return nullptr;
+}
+
+// For whom a server hasn't let in: to the one that they left for it.
+Reply go_back(const Ctx& ctx, const json&)
+{
+    if (!ctx.tab || session::server_before(*ctx.tab).empty())
+        return nullptr;
+    session::Directory& directory = ctx.app->directory;
+    session::WayBack back = session::way_back(*ctx.tab);
+    directory.close_link(ctx.tab->id);
+    const TabRef tab = directory.open_tab(back.params, ctx.tab->id, back.server, false);
+    tab->part<session::WayBack>() = std::move(back);
     return nullptr;
 }
 
@@ -158,6 +176,7 @@ void start(App& app)
 
 const Commands commands = {
     {"connection:connect", connect},
+    {"connection:go-back", go_back},
     {"connection:disconnect", disconnect},
     {"connection:disconnect-all", disconnect_all},
     {"connection:list", list},

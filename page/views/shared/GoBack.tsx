@@ -1,0 +1,17 @@
+import type { ConnectionTabInfo } from '../../contract';
+import { useI18n } from '../../i18n';
+import { mainStore } from '../../store';
+import { Button, onFirstClick } from '../../ui';
+
+/** For whom a server hasn't let in: to the one that they left for it. */
+export function GoBack({ tab }: { tab?: ConnectionTabInfo }) {
+  const { t } = useI18n();
+  const { goBack, pushError } = mainStore();
+  const server = tab?.ended?.serverBefore;
+  if (!server) return null;
+  return (
+    <Button className="yorn-ellipsis" onClick={onFirstClick(() => void goBack(tab).catch(pushError))}>
+      {t('disconnectNotice.backTo', { server })}
+    </Button>
+  );
+}
