@@ -137,6 +137,12 @@ bool lacks_permission(const Error& refusal)
         || (says(refusal, {"insufficient"}) && says(refusal, {"permission"}));
 }
 
+bool is_about_channel(const Error& refusal)
+{
+    constexpr int first_about_channels = 768, first_after_them = 1024;
+    return refusal.id >= first_about_channels && refusal.id < first_after_them;
+}
+
 bool is_empty(const Error& refusal)
 {
     return refusal.id == 1281 || says(refusal, {"database empty", "empty result", "1281", "no results"});

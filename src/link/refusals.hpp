@@ -30,6 +30,8 @@ std::chrono::seconds wanted_pause(const Error& refusal);
 // It lets nobody in who was as quick as that.
 bool is_flood_ban(const Error& refusal);
 bool lacks_permission(const Error& refusal);
+// The channel is gone or full, wants a password, …
+bool is_about_channel(const Error& refusal);
 // There was nothing to list.
 bool is_empty(const Error& refusal);
 // Nothing, or not all, was there to list.

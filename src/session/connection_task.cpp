@@ -48,14 +48,13 @@ bool is_lasting(const Error& refusal)
 // still shows the earlier session, which has the name.
 bool go_round(const Error& refusal, link::ConnectParams& params, const Tab& tab)
 {
-    constexpr int nickname_in_use = 513, first_about_channels = 768, first_after_them = 1024;
+    constexpr int nickname_in_use = 513;
     const std::string& nickname = tab.nickname;
     if (refusal.id == nickname_in_use && tab.state == State::Reconnecting && params.nickname == nickname) {
         params.nickname = cut_chars(nickname, longest_nickname - 1) + (nickname.ends_with('1') ? "2" : "1");
         return true;
     }
-    const bool about_channel = refusal.id >= first_about_channels && refusal.id < first_after_them;
-    return about_channel && !std::exchange(params.default_channel, "").empty();
+    return link::is_about_channel(refusal) && !std::exchange(params.default_channel, "").empty();
 }
 
 // "client version outdated" and "client is modified": the server found no signature that it trusts.

@@ -3,6 +3,7 @@
 #include "base/text.hpp"
 #include "features/app.hpp"
 #include "features/exec.hpp"
+#include "link/refusals.hpp"
 #include "session/chat.hpp"
 #include "session/own_state.hpp"
 #include "session/people.hpp"
@@ -37,8 +38,7 @@ std::string name_of(const Tab& tab, const session::Person& person)
 // What is wrong with the channel, or with too many commands, is so for whoever would be next.
 bool holds_for_all(const Error& refusal)
 {
-    constexpr int flooding = 524, first_about_channels = 768, first_after_them = 1024;
-    return refusal.id == flooding || (refusal.id >= first_about_channels && refusal.id < first_after_them);
+    return link::is_flooding(refusal) || link::is_about_channel(refusal);
 }
 
 bool is_there_already(const Error& refusal)
