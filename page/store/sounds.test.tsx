@@ -46,6 +46,20 @@ test('sounds that were put into the folder of a pack are heard without a new sta
   expect(played()).toEqual(['imported-own/bye.wav']);
 });
 
+test('when the folder of the chosen pack is gone, the default pack is heard', async () => {
+  vi.spyOn(performance, 'now').mockReturnValue(performance.now() + 60_000); // the last look at the folders is long ago
+  backEnd.answer('soundpack:list-imported', [{ id: 'imported-own', name: 'Own', files: { 'user.left': 'bye.wav' } }]);
+  render(<SoundPack />);
+  await setSelectedSoundPackId('imported-own');
+  await playSound('user.left');
+  backEnd.answer('soundpack:list-imported', []);
+  backEnd.answer('voice:play-local-sound', ({ packId }: any) => {
+    if (packId === 'imported-own') throw new Error('Sound file not found');
+  });
+  await playSound('user.left');
+  expect(played()).toEqual(['imported-own/bye.wav', 'imported-own/bye.wav', 'speech/user.left.wav']);
+});
+
 test('the active connection sounds; another one and a switch of tabs do not', async () => {
   render(<SoundPack />);
   backEnd.emit('connection:on-sound-event', { connectionId: 'b', key: 'user.left' });

@@ -42,9 +42,12 @@ export async function playSound(key: string): Promise<void> {
   if (!file) return console.warn(`[soundpack:${pack.id}] missing mapping for "${key}"`);
   const volume = clamp(readNumber(SOUND_VOLUME_KEY, DEFAULT_SOUND_VOLUME) / 100, 0, 1);
   if (volume === 0 || (get().voiceState.deafened && !HEARD_WHILE_DEAFENED.includes(key))) return;
-  await orvaneInvoke('voice:play-local-sound', { packId: pack.id, file, volume }).catch((error) =>
-    console.warn('[soundpack] native playback failed', error),
-  );
+  await orvaneInvoke('voice:play-local-sound', { packId: pack.id, file, volume }).catch(async (error) => {
+    console.warn('[soundpack] native playback failed', error);
+    // The user may have removed the pack's folder, and another pack takes its place.
+    await lookForNewSounds();
+    if ((await activePack()).id !== chosen.id) await playSound(key);
+  });
 }
 
 function followConnectionState(): () => void {
