@@ -40,7 +40,7 @@ export async function until(attempt, what = String(attempt), limit = 90_000) {
  * Where a program is to listen that can't choose a port by itself. This address belongs to this process alone: a port
  * that was free at everybody's could be taken before the program listens there.
  */
-const ownAddress = `127.${1 + (process.pid >> 16)}.${(process.pid >> 8) & 255}.${process.pid & 255}`;
+export const ownAddress = `127.${1 + (process.pid >> 16)}.${(process.pid >> 8) & 255}.${process.pid & 255}`;
 let lastPort = 21_000;
 const freePlace = () => `${ownAddress}:${++lastPort}`;
 

@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
-import { deskFor, Program, sleep, until } from './driver.mjs';
+import { deskFor, ownAddress, Program, sleep, until } from './driver.mjs';
 import { standInFor } from './standin.mjs';
 import { User } from './user.mjs';
 import { hasProperty, noWindowTitled, serve, windowsOn, windowTitled } from './screen.mjs';
@@ -62,7 +62,7 @@ test('windows under a window manager', async (t) => {
   });
   const env = {
     http_proxy: web,
-    no_proxy: '127.0.0.1',
+    no_proxy: `127.0.0.1,${ownAddress}`,
     ORVANE_YORN_MOCK_CAPTURE: '1',
     ORVANE_YORN_SERVICES: JSON.stringify({ videoPlayer: web }),
   };
