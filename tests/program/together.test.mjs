@@ -24,6 +24,7 @@ const PLAYER = `<!doctype html><body style="margin:0;height:100vh;background:#33
   onclick = () => go(position(), !isPlaying);
   oncontextmenu = (event) => { event.preventDefault(); go(120, isPlaying); };
   setInterval(report, 250);
+  fetch('/ready');
 </script>`;
 
 const VIDEO = 'https://youtu.be/abcdefghi-_';
@@ -54,9 +55,13 @@ async function click(user, selector, button = 1) {
 const clickPlayer = (user, button) => click(user, 'iframe', button);
 
 test('two people watch a video together', async (t) => {
+  let players = 0; // that can be clicked
   const [server, player, ...desks] = await Promise.all([
     standInFor(t),
-    serve(t, (_, response) => response.setHeader('Content-Type', 'text/html').end(PLAYER)),
+    serve(t, ({ url }, response) => {
+      players += url === '/ready';
+      response.setHeader('Content-Type', 'text/html').end(PLAYER);
+    }),
     deskFor(t),
     deskFor(t),
   ]);
@@ -89,6 +94,7 @@ test('two people watch a video together', async (t) => {
     await bob.program.click('.watch-room button', 'Join');
     await reads(bob, 'You are following Ann');
     await reads(ann, 'Bob');
+    await until(() => players === 2, 'both players');
   });
 
   await step('the follower plays along, and a jump is followed', async () => {
@@ -101,7 +107,7 @@ test('two people watch a video together', async (t) => {
   });
 
   await step('a guest may pause for everybody, until the host forbids it', async () => {
-    await sleep(2000); // right after a jump, the player's news are taken for the program's own doing
+    await sleep(4500); // right after its start or a jump, the player's news are taken for the program's own doing
     await clickPlayer(bob, 1);
     await reads(ann, 'Paused · your video');
     await click(ann, '.watch-window input[type=checkbox]');
