@@ -69,6 +69,19 @@ test('all who begin to watch at once share one exchange', async () => {
   expect(backEnd.sent('media:rtc-description')).toHaveLength(1);
 });
 
+test('what a server still says about an ended session is not for the next one', async () => {
+  const client = await connectedClient();
+  for (const _ of ['one', 'another']) {
+    const negotiated = client.negotiate();
+    await settled();
+    described('answer');
+    await negotiated;
+    client.releaseIfIdle();
+    backEnd.emit('media:on-rtc-ice-candidate', { candidate: 'late', connectionId: 'a' });
+  }
+  expect(peer.done).toEqual([]);
+});
+
 test('a lost answer fails one negotiation, not the next', async () => {
   const client = await connectedClient();
   vi.useFakeTimers();

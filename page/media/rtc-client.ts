@@ -278,10 +278,11 @@ export class RtcClient {
     orvaneOn('media:on-rtc-stream-state', (event) => isOurs(event) && this.showVideo(number(event.streamid)));
   }
 
+  private isIdle = () => !this.peer && this.localTrackCount + this.remoteWatchCount === 0;
+
   private async onDescription({ mode, sdp }: RtcSessionDescription): Promise<void> {
     const isOffer = mode?.toLowerCase() === 'offer';
-    const isIdle = !this.peer && this.localTrackCount + this.remoteWatchCount === 0;
-    if (!sdp || isIdle || (!isOffer && this.peer?.signalingState !== 'have-local-offer')) return;
+    if (!sdp || this.isIdle() || (!isOffer && this.peer?.signalingState !== 'have-local-offer')) return;
     const peer = this.ensurePeer();
     try {
       await peer.ready;
@@ -313,7 +314,7 @@ export class RtcClient {
 
   private onCandidate(event: RtcIceCandidate): void {
     const text = event.candidate?.trim();
-    if (!text) return;
+    if (!text || this.isIdle()) return;
     const candidate = text.startsWith('candidate:') ? text : `candidate:${text}`;
     if (this.peer && this.isDescribed) this.peer.addCandidate(candidate);
     else this.theirCandidates.push(candidate);
