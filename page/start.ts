@@ -1,5 +1,6 @@
 // Imported first: other modules read the storage while they load.
 import { installBridge } from './bridge';
+import { keepAim } from './lib/aim';
 import { keepDropDownsInPlace } from './lib/drop-downs';
 import { migrateLegacyKeys } from './lib/legacy-keys';
 import { installMenuKey } from './lib/menu-key';
@@ -14,5 +15,6 @@ installErrorReporting();
 installMenuKey();
 keepSelectionInTexts();
 keepRepeatsTogether();
+keepAim(document);
 keepDropDownsInPlace();
 installUndo();

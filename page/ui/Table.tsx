@@ -7,7 +7,6 @@ import {
   memo,
   useEffect,
   useId,
-  useLayoutEffect,
   useMemo,
   useRef,
   useState,
@@ -120,22 +119,6 @@ function Head<Row>({ column, sorting, onSort }: { column: Column<Row>; sorting?:
   );
 }
 
-/** So long it takes to see that another row has come under the pointer. */
-const REACTION_MS = 500;
-
-/** Tells whether a row has only just taken another one's place: a click there is meant for that one. */
-function useNewcomers<Id>(ids: readonly Id[]): (id: Id) => boolean {
-  const places = useRef<{ ids: readonly Id[]; since: Map<Id, number> }>({ ids: [], since: new Map() });
-  useLayoutEffect(() => {
-    const { ids: before, since } = places.current;
-    const now = performance.now();
-    const recent = [...since].filter(([, time]) => now - time < REACTION_MS);
-    const moved = ids.filter((id, at) => before[at] !== undefined && before[at] !== id);
-    places.current = { ids, since: new Map([...recent, ...moved.map((id) => [id, now] as const)]) };
-  }, [ids]);
-  return (id) => performance.now() - (places.current.since.get(id) ?? -Infinity) < REACTION_MS;
-}
-
 const written = (value?: string | number) => (typeof value === 'number' ? formatPlainly(value) : value);
 const inOneLine = (content: ReactNode) => (typeof content === 'string' ? lineOf(content) : content);
 
@@ -181,8 +164,6 @@ export function Table<Row, Id extends string | number>({
     [rows, column?.id, sorting, !groups],
   );
   const shown = useMemo(() => lines.flatMap((line) => (line.group === undefined ? [line.row] : [])), [lines]);
-  const ids = useMemo(() => shown.map(idOf), [shown]);
-  const isNewcomer = useNewcomers(ids);
   const chosen = new Set(selection);
   const current = shown.findIndex((row) => idOf(row) === selection.at(-1));
   const currentLine = lines.findIndex(({ at }) => at !== undefined && at === current);
@@ -285,11 +266,6 @@ export function Table<Row, Id extends string | number>({
               aria-rowindex={at + 2}
               data-at={at}
               style={position}
-              onClickCapture={(event) => {
-                // Enter on a button means that one, wherever it stands.
-                const isAimed = event.detail > 0 && (event.target as Element).closest('button');
-                if (isAimed && isNewcomer(idOf(row))) event.stopPropagation();
-              }}
               onClick={(event) => choose(at, event)}
               onDoubleClick={() => onOpen?.(row)}
             >

@@ -232,31 +232,6 @@ test('a double click on what deletes acts once, and the dialog that it opens sta
   expect(close).toHaveBeenCalledOnce();
 });
 
-test("a click on a row's button counts only once its row can be seen to stand there", async () => {
-  const remove = vi.fn();
-  const now = vi.spyOn(performance, 'now');
-  onTestFinished(() => now.mockRestore());
-  const rows = (...names: string[]) => (
-    <Table
-      label="members"
-      columns={[{ id: 'bin', label: '', cell: (name) => <button onClick={() => remove(name)}>{name}</button> }]}
-      rows={names}
-      idOf={(name) => name}
-      selection={[]}
-      onSelect={() => {}}
-    />
-  );
-  const { rerender } = render(rows('Ann', 'Kim', 'Lee'), { wrapper: I18nProvider });
-  now.mockReturnValue(10_000);
-  rerender(rows('Kim', 'Lee'));
-  now.mockReturnValue(10_300);
-  await userEvent.click(screen.getByText('Kim'));
-  expect(remove).not.toHaveBeenCalled();
-  now.mockReturnValue(10_600);
-  await userEvent.click(screen.getByText('Kim'));
-  expect(remove).toHaveBeenCalledExactlyOnceWith('Kim');
-});
-
 test("Escape empties a dialog's search field before it closes the dialog", async () => {
   const close = vi.fn();
   function Shown() {

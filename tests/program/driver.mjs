@@ -256,9 +256,21 @@ export class Program {
     }, `${selector} ${text} to take a ${path}`);
   }
 
-  /** Waits until the element can be pressed. */
-  click(selector, text = '') {
-    return this.onElement(`:is(${selector}):not(:disabled)`, text, 'click', {});
+  /**
+   * Waits until the element can be pressed, and presses until it has heard of it: the click falls beside what moves
+   * meanwhile, and the page ignores one where something has just taken another one's place.
+   */
+  async click(selector, text = '') {
+    await until(async () => {
+      const element = await this.find(`:is(${selector}):not(:disabled)`, text);
+      await this.run((it) => {
+        window.isPressed = false;
+        it.addEventListener('click', () => (window.isPressed = true), { capture: true, once: true });
+      }, element);
+      await this.request('POST', `/element/${Object.values(element)[0]}/click`, {});
+      // A window that has closed or begun anew has surely heard of it.
+      return this.run(() => window.isPressed !== false).catch(() => true);
+    }, `${selector} ${text} to be pressed`);
   }
 
   /** A user clicks there first: the page gives no keys to what took the focus from a field by itself. */

@@ -1,0 +1,99 @@
+/** So long it takes to see that something else has come under the pointer. */
+const REACTION_MS = 500;
+const BUTTONS = 'a, button, input, label, select, summary, [role="link"], [role^="menuitem"]';
+
+interface Aim {
+  button: Element;
+  /** Where it stood when the pointer came to it. */
+  place: DOMRect;
+  /** When it last moved, or something was laid over it. */
+  movedAt: number;
+}
+
+const holds = ({ left, right, top, bottom }: DOMRect, { clientX: x, clientY: y }: MouseEvent) =>
+  x >= left && x <= right && y >= top && y <= bottom;
+
+/**
+ * People and things come and go while somebody is about to press a button. For a moment after it has moved away from
+ * under the pointer, a click at its old place is still meant for it, and does nothing to what stands there now.
+ */
+export function keepAim(page: Document): void {
+  let aim: Aim | undefined;
+  let watcher: IntersectionObserver | undefined;
+  let scrolledAt = -Infinity;
+
+  /** The web view tells of no pointer that stays where it is, but of an element that leaves a part of the window. */
+  function watch(aimed: Aim, { left, right, top, bottom }: DOMRect): void {
+    const { innerWidth, innerHeight } = page.defaultView!;
+    const sides = [top, innerWidth - right, innerHeight - bottom, left];
+    let isFirst = true; // it tells where the button stands, also when nothing has moved
+    watcher?.disconnect();
+    watcher = new IntersectionObserver(
+      (changes) => {
+        const now = changes.at(-1)!.boundingClientRect;
+        const stands = isFirst && Math.abs(now.left - left) < 1 && Math.abs(now.top - top) < 1;
+        isFirst = false;
+        if (stands) return;
+        const time = performance.now();
+        if (time - scrolledAt < REACTION_MS) return forget(); // it is still on its way
+        aimed.movedAt = time;
+        const isNear = now.left < right && now.right > left && now.top < bottom && now.bottom > top;
+        if (isNear) watch(aimed, now);
+        else watcher?.disconnect();
+      },
+      {
+        root: page,
+        rootMargin: sides.map((side) => `${-Math.floor(side)}px`).join(' '),
+        threshold: Array.from({ length: 21 }, (_, step) => step / 20),
+      },
+    );
+    watcher.observe(aimed.button);
+  }
+
+  function forget(): void {
+    watcher?.disconnect();
+    aim = undefined;
+  }
+
+  const isMeantForAnother = (event: MouseEvent) =>
+    aim !== undefined &&
+    performance.now() - aim.movedAt < REACTION_MS &&
+    holds(aim.place, event) &&
+    !aim.button.contains(event.target as Node);
+
+  page.addEventListener(
+    'pointerover',
+    (event) => {
+      const button = (event.target as Element).closest(BUTTONS);
+      if (isMeantForAnother(event) || (button && button === aim?.button && aim.movedAt < 0)) return;
+      forget();
+      if (!button) return;
+      aim = { button, place: button.getBoundingClientRect(), movedAt: -Infinity };
+      watch(aim, aim.place);
+    },
+    true,
+  );
+  // A dialog that comes by itself.
+  new MutationObserver((changes) => {
+    if (aim && changes.some(({ addedNodes }) => addedNodes.length > 0)) aim.movedAt = performance.now();
+  }).observe(page.body, { childList: true });
+  // Whoever scrolls, opens a menu or presses expects that things move.
+  const onWheel = () => {
+    scrolledAt = performance.now();
+    forget();
+  };
+  page.addEventListener('wheel', onWheel, { capture: true, passive: true });
+  page.addEventListener('contextmenu', forget, true);
+  for (const type of ['click', 'auxclick'] as const) {
+    page.addEventListener(
+      type,
+      (event) => {
+        if (event.detail === 0) return; // a key's
+        if (!isMeantForAnother(event)) return forget();
+        event.preventDefault();
+        event.stopImmediatePropagation();
+      },
+      true,
+    );
+  }
+}
