@@ -180,10 +180,15 @@ TEST_F(Update, RestartsWhenTheUserHasFinished)
     rig.get("updater:install");
     rig.loop.until([&] { return rig.events("app:on-quit-confirm").size() == 1; });
     EXPECT_EQ(rig.events("app:on-quit-confirm")[0], json({{"restart", true}}));
+    // Nobody has answered, and quitting later on means quitting.
+    rig.desktop.take({{"desktop", "load"}});
+    rig.get("app:quit");
+    rig.loop.until([&] { return rig.events("app:on-quit-confirm").size() == 2; });
+    EXPECT_EQ(rig.events("app:on-quit-confirm")[1], json({{"restart", false}}));
     rig.get("app:confirm-quit", {{"quit", false}});
 
     rig.get("updater:install");
-    rig.loop.until([&] { return rig.events("app:on-quit-confirm").size() == 2; });
+    rig.loop.until([&] { return rig.events("app:on-quit-confirm").size() == 3; });
     EXPECT_FALSE(fs::exists(calls));
     rig.get("app:confirm-quit", {{"quit", true}});
     EXPECT_THAT(restarted(), testing::EndsWith(image.string()));

@@ -122,7 +122,8 @@ void on_main_window_event(App& app, const desktop::WindowEvent& event)
     } else if (event.kind == Destroyed) { // where the question would stand
         quit_now(app);
     } else if (event.kind == LoadStarted || event.kind == LoadFinished || event.kind == PageCrashed) {
-        state.prompt_open = false; // it has gone with its document
+        if (std::exchange(state.prompt_open, false)) // it has gone with its document
+            state.successor.clear();
         state.page_is_dead = event.kind == PageCrashed;
     }
 }
