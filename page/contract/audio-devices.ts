@@ -9,7 +9,7 @@ export interface DeviceSelection {
 const BACKENDS: Record<string, NativeAudioBackend[]> = { linux: ['auto', 'alsa', 'pulse'], darwin: ['coreaudio'] };
 const CURRENT_ID = /^(ma-|(wasapi|dsound|coreaudio|pulse|alsa|pipewire)-(in|out):|pulse-(sink|source):)/i;
 const LEGACY_ID = /_(ALSA|PulseAudio|JACK|JACK Audio Connection Kit|OSS)$/;
-const SYSTEM_DEFAULT = { id: 'default', name: '' };
+export const SYSTEM_DEFAULT: DeviceSelection = { id: 'default', name: '' };
 
 export function nativeAudioBackendsForPlatform(platform: string): NativeAudioBackend[] {
   return BACKENDS[platform.toLowerCase()] ?? ['wasapi', 'dsound'];

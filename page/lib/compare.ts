@@ -1,3 +1,6 @@
+/** Of plain data. */
+export const isSame = (one: unknown, other: unknown) => one === other || JSON.stringify(one) === JSON.stringify(other);
+
 const collator = new Intl.Collator(undefined, { numeric: true, sensitivity: 'base' });
 
 /** Numbers by size; texts as people sort them: "item9" before "item10", "bob" like "Bob". */

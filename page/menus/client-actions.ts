@@ -7,6 +7,7 @@ import { DEFAULT_CLIENT_AUDIO } from '../services/audio/client-audio';
 import { privateChatId } from '../services/chat/chat-ids';
 import { findContact, setContactStatus } from '../services/contacts/contacts';
 import { databaseIdIn } from '../services/permissions/database-id';
+import { LONGEST_NICKNAME } from '../services/profiles/nickname';
 import * as nodes from '../services/tree/nodes';
 import { here, sameConnection } from '../store/access';
 import { draftPlaceAt } from '../store/drafts';
@@ -69,7 +70,7 @@ async function changeDescription({ node, at, gone }: Subject, info: UserInfo | n
 
 export async function askForOwnNickname(question: { title: string; label: string; initialValue?: string }) {
   const at = here();
-  const request = { ...question, icon: 'client-change_nickname', maxLength: 30, signal: serverLeft() };
+  const request = { ...question, icon: 'client-change_nickname', maxLength: LONGEST_NICKNAME, signal: serverLeft() };
   await promptToSend(request, async (text) => {
     const nickname = text.trim();
     if (nickname !== question.initialValue) await orvaneInvoke('connection:set-own-nickname', { nickname, ...at });

@@ -4,6 +4,7 @@ import type { PermissionGroupInfo, TreeNode } from '../contract';
 import type { MenuItem } from '../contract/context-menu';
 import type { ClientLink } from '../services/chat-text/links';
 import { findContact } from '../services/contacts/contacts';
+import { isNormalGroup } from '../services/permissions/groups';
 import * as nodes from '../services/tree/nodes';
 import { mainStore } from '../store';
 import { here, isConnected } from '../store/access';
@@ -17,8 +18,6 @@ import { gated, ownPermissions } from './permissions';
 import { showMenu } from './show';
 
 const MOST_GROUPS = 40;
-/** The others are templates and those of server queries, often with the same names. */
-const NORMAL_GROUP = 1;
 const MOST_MOVE_TARGETS = 50;
 const PATIENCE_MS = 300;
 
@@ -52,7 +51,7 @@ function moveTargets(): MenuItem[] {
 function groupEntries(groups: PermissionGroupInfo[], item: (group: PermissionGroupInfo) => MenuItem): MenuItem[] {
   const serverUniqueId = mainStore().serverInfo?.uniqueId || undefined;
   return groups
-    .filter(({ type }) => type === NORMAL_GROUP)
+    .filter(isNormalGroup)
     .slice(0, MOST_GROUPS)
     .map((group) => ({ ...item(group), iconId: group.iconId >>> 0 || undefined, serverUniqueId }));
 }

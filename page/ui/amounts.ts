@@ -70,6 +70,14 @@ export function formatDuration(seconds: number): string {
     .join(' ');
 }
 
+/** 65 seconds are "1:05"; from one hour on "1:01:05". */
+export function formatClock(seconds: number): string {
+  const whole = Math.max(0, Math.floor(seconds));
+  const two = (number: number) => String(number).padStart(2, '0');
+  const [hours, minutes] = [Math.floor(whole / 3600), Math.floor(whole / 60) % 60];
+  return `${hours > 0 ? `${hours}:${two(minutes)}` : minutes}:${two(whole % 60)}`;
+}
+
 /** "2 days 0 hr 5 min 1 sec", beginning with the largest unit that counts; `toTheMinute` leaves out the seconds. */
 export function durationText(days: number, hours: number, minutes: number, seconds?: number): string {
   const parts = { day: days, hour: hours, minute: minutes, ...(seconds !== undefined && { second: seconds }) };

@@ -9,6 +9,7 @@ export { type Tab, Tabs } from './Tabs';
 export {
   durationText,
   formatBytes,
+  formatClock,
   formatCount,
   formatDuration,
   formatMilliseconds,

@@ -1,6 +1,5 @@
 import { useMemo, useRef, useState } from 'react';
-
-const isSame = (one: unknown, other: unknown) => one === other || JSON.stringify(one) === JSON.stringify(other);
+import { isSame } from '../lib/compare';
 
 /** Those of the fields for which the test holds. */
 function only<Fields extends object>(fields: Partial<Fields>, holds: (name: keyof Fields) => boolean): Partial<Fields> {

@@ -2,6 +2,7 @@
 // which it is typed: that may be closed, made anew or pointed elsewhere at any moment. The main window keeps it for the
 // others, letter by letter and in memory only. No password may come here.
 import { useCallback, useEffect, useReducer, useRef, useSyncExternalStore } from 'react';
+import { isSame } from '../lib/compare';
 import { keepInSession, keptInSession, sessionKeys } from '../lib/session';
 import { onTold, tell, topic } from './tell';
 import { hasRoute } from './windows';
@@ -81,8 +82,6 @@ function follow(listener: () => void): () => void {
   listeners.add(listener);
   return () => void listeners.delete(listener);
 }
-
-const isSame = (one: unknown, other: unknown) => one === other || JSON.stringify(one) === JSON.stringify(other);
 
 /** Like `useState`, for what somebody writes. Set it back to `empty` when it was sent, or knowingly given up. */
 export function useKept<Value extends string | object>(place: string, empty: Value) {

@@ -7,7 +7,7 @@ import { usePopoutWindow } from '../../services/appearance/popout';
 import { useNow } from '../../services/chat/time-stamps';
 import { useMainStore } from '../../store';
 import { useMediaPanel } from '../../store/media-panel';
-import { Button, Checkbox, EmptyState, Notice, TextField } from '../../ui';
+import { Button, Checkbox, EmptyState, formatClock, Notice, TextField } from '../../ui';
 import { drawInto } from '../../ui/page-document';
 import { Avatar } from '../../views/shared/Avatar';
 import { useMovingPictures } from '../shown';
@@ -23,12 +23,6 @@ import {
   stopWatching,
   useSession,
 } from './session';
-
-function clock(seconds: number): string {
-  const [hours, minutes, rest] = [seconds / 3600, (seconds / 60) % 60, seconds % 60].map(Math.floor);
-  const two = (value: number) => String(value).padStart(2, '0');
-  return hours > 0 ? `${hours}:${two(minutes)}:${two(rest)}` : `${minutes}:${two(rest)}`;
-}
 
 function PlayerFrame({ player, videoId }: { player: string; videoId: string }) {
   const { t } = useI18n();
@@ -128,7 +122,7 @@ function People({ room }: { room: Room | undefined }) {
             </span>
             <span className="yorn-hint">
               {person.status === 'playing' ? t('watchTogether.playing') : t('watchTogether.paused')}{' '}
-              {clock(timeOf(person, now))}
+              {formatClock(timeOf(person, now))}
             </span>
           </li>
         ))}

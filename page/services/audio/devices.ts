@@ -1,5 +1,5 @@
 import { orvaneInvoke } from '../../bridge';
-import { type DeviceSelection, isSystemDefaultDeviceId } from '../../contract/audio-devices';
+import { type DeviceSelection, isSystemDefaultDeviceId, SYSTEM_DEFAULT } from '../../contract/audio-devices';
 import { t } from '../../i18n';
 import { mediaDevices } from '../../lib/media-devices';
 import { type Direction, storeDevice } from './preferences';
@@ -13,7 +13,6 @@ export interface AudioDevice {
 export type Devices = Record<Direction, AudioDevice[]>;
 
 export const NO_DEVICES: Devices = { input: [], output: [] };
-export const SYSTEM_DEFAULT: DeviceSelection = { id: 'default', name: '' };
 
 const UNNAMED = { input: 'settings.nav.microphone', output: 'settings.nav.speaker' } as const;
 const ID_PREFIXES = /^(ma-)?((wasapi|dsound|pulse|alsa|pipewire|coreaudio)-(in|out):|pulse-(sink|source):)?/;

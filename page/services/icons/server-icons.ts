@@ -1,7 +1,7 @@
 import { orvaneInvoke, orvaneOn } from '../../bridge';
 import type { RemoteIconResult } from '../../contract';
 
-const LAST_BUILT_IN = 1000;
+export const LAST_BUILT_IN = 1000;
 
 /** One for each icon, however many rows show it; it outlives them, so that scrolling back asks nobody. */
 interface Icon {

@@ -3,6 +3,7 @@ import { errorText } from '../../bridge/errors';
 import type { BotSettings } from '../../contract';
 import { useI18n } from '../../i18n';
 import { wholeNumberIn } from '../../lib/numbers';
+import { LONGEST_NICKNAME } from '../../services/profiles/nickname';
 import { BOT_CHANGED } from '../../store/told';
 import { Button, Checkbox, Field, ListState, Notice, Select } from '../../ui';
 import { useConnectionLoader } from '../../window/use-loader';
@@ -58,7 +59,7 @@ export function SettingsTab({ botId, botDatabaseId }: { botId: string; botDataba
               {(wiring) => (
                 <CommitField
                   {...wiring}
-                  maxLength={30}
+                  maxLength={LONGEST_NICKNAME}
                   value={settings.name}
                   onCommit={(typed) => {
                     const name = typed.trim();

@@ -1,15 +1,10 @@
 // What is shown of a song. Playlists are full of streams that have nothing but an address.
 import type { BotInfo } from '../../contract';
+import { formatClock } from '../../ui';
 
 type Song = BotInfo['playlist'][number];
 
-/** 65000 ms are "1:05"; from one hour on "1:01:05". */
-export function clock(milliseconds: number): string {
-  const seconds = Math.max(0, Math.floor(milliseconds / 1000));
-  const two = (number: number) => String(number).padStart(2, '0');
-  const [hours, minutes] = [Math.floor(seconds / 3600), Math.floor(seconds / 60) % 60];
-  return `${hours > 0 ? `${hours}:${two(minutes)}` : minutes}:${two(seconds % 60)}`;
-}
+export const clock = (milliseconds: number) => formatClock(milliseconds / 1000);
 
 /** A channel's file is named as in the servers' commands: "cid=5 path=\\/ name=Evening\\sbell.wav". */
 export function readableSource(source: string): string {

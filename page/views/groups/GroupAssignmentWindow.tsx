@@ -5,6 +5,7 @@ import { isFloodingError, isMissingPermissionError, isRefusal } from '../../brid
 import type { PermissionGroupClient } from '../../contract';
 import { useI18n } from '../../i18n';
 import { databaseIdIn } from '../../services/permissions/database-id';
+import { isNormalGroup } from '../../services/permissions/groups';
 import { findClient, findClientByUniqueId, positiveInteger, uniqueIdOf } from '../../services/tree/nodes';
 import { Button, Checkbox, ListState, matchesSearch, Notice, SearchField, WindowLayout } from '../../ui';
 import { confirmOwnRights } from '../../ui/confirm';
@@ -16,8 +17,6 @@ import { useDocumentTitle, useEscapeClosesWindow } from '../../window/use-window
 import { ServerIcon } from '../shared/ServerIcon';
 
 const FEW = 8;
-/** The others are templates and those of server queries, often with the same names. */
-const NORMAL_GROUP = 1;
 
 interface Person {
   databaseId: number;
@@ -100,7 +99,7 @@ export default function GroupAssignmentWindow() {
   const groups = useConnectionLoader((call) => call('permissions:list-groups', { target: 'server', live: true }));
   const { data, connection } = client;
   const clientDatabaseId = data?.databaseId;
-  const all = (groups.data ?? []).filter(({ type }) => type === NORMAL_GROUP);
+  const all = (groups.data ?? []).filter(isNormalGroup);
   const { assigned, assign, ...membership } = useMembership(
     data,
     all.map((group) => group.id),

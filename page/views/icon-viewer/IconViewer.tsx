@@ -2,6 +2,7 @@ import './icon-viewer.css';
 import { useEffect, useId, useRef, useState } from 'react';
 import { orvaneInvoke } from '../../bridge';
 import { useI18n } from '../../i18n';
+import { LAST_BUILT_IN } from '../../services/icons/server-icons';
 import { Button, classes, EmptyState, indexAfterKey, Notice, Spacer, WindowLayout } from '../../ui';
 import { confirmRemoval } from '../../ui/confirm';
 import { useRowFocus } from '../../ui/row-focus';
@@ -13,7 +14,6 @@ import { useDocumentTitle, useEscapeClosesWindow } from '../../window/use-window
 import { ServerIcon } from '../shared/ServerIcon';
 
 const BUILT_IN = [100, 200, 300, 500, 600];
-const LAST_BUILT_IN = 1000;
 const IMAGES = ['png', 'jpg', 'jpeg', 'gif', 'webp'];
 
 /** The server's icons. Opened by another window's button, it picks one for that. */

@@ -1,12 +1,10 @@
 import { useState } from 'react';
 import type { PermissionGroupInfo } from '../../contract';
 import { useI18n } from '../../i18n';
+import { isNormalGroup } from '../../services/permissions/groups';
 import { Button, Facts, Form, Notice, Row, Select, TextField } from '../../ui';
 import { type ConnectionCall, useServerDraft } from '../../window/connection';
 import { useAction } from '../../window/use-action';
-
-/** Neither a template nor a group for logins. */
-const NORMAL_GROUP = 1;
 
 interface Props {
   call: ConnectionCall;
@@ -21,7 +19,7 @@ export function NewKey({ call, groups, onCreated, onClose }: Props) {
   const [chosen, choose] = useState<number>();
   const [description, setDescription] = useServerDraft<string>(['privilege-key'], '');
   const [created, setCreated] = useState('');
-  const groupId = chosen ?? (groups.find(({ type }) => type === NORMAL_GROUP) ?? groups.at(0))?.id;
+  const groupId = chosen ?? (groups.find(isNormalGroup) ?? groups.at(0))?.id;
 
   async function submit() {
     const done = await run(async () => {

@@ -2,8 +2,9 @@ import './setup.css';
 import { useEffect, useRef, useState } from 'react';
 import { orvaneInvoke } from '../../bridge';
 import { errorText } from '../../bridge/errors';
+import { SYSTEM_DEFAULT } from '../../contract/audio-devices';
 import { useI18n } from '../../i18n';
-import { chooseDevice, listDevices, NO_DEVICES, resolveDevice, SYSTEM_DEFAULT } from '../../services/audio/devices';
+import { chooseDevice, listDevices, NO_DEVICES, resolveDevice } from '../../services/audio/devices';
 import { deviceOf, type Direction, loadMergedAudioPreferences } from '../../services/audio/preferences';
 import {
   firstRealNickname,
