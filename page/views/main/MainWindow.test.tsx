@@ -49,13 +49,13 @@ test('it starts although the audio settings fail, clamps a stored split and repo
   });
 });
 
-test('a quit question lost in a reload is answered at the start; Escape stays and Enter quits', async () => {
+test('of the question about quitting, Escape stays and Enter quits', async () => {
   await showMainWindow();
   for (const key of ['{Escape}', '{Enter}']) {
     act(() => backEnd.emit('app:on-quit-confirm'));
     await userEvent.keyboard(key);
   }
-  expect(backEnd.sent('app:confirm-quit')).toEqual([false, false, true].map((quit) => ({ quit, tray: false })));
+  expect(backEnd.sent('app:confirm-quit')).toEqual([false, true].map((quit) => ({ quit, tray: false })));
 });
 
 test('the quit question names the texts and the transfers that would be lost', async () => {

@@ -1,5 +1,5 @@
 import { useEffect, useRef, useState } from 'react';
-import { orvaneInvoke, orvaneOn, orvaneSend } from '../../bridge';
+import { orvaneOn, orvaneSend } from '../../bridge';
 import { useI18n } from '../../i18n';
 import { mainStore } from '../../store';
 import { isSavingRecording, recordingSettled } from '../../store/recording';
@@ -61,15 +61,15 @@ export function QuitQuestion() {
   const { t } = useI18n();
   const [asked, setAsked] = useState(false);
   const transfers = useTransfers();
-  useEffect(() => {
-    // A reload loses an open question, and the program would wait for its answer and ignore every further close.
-    orvaneInvoke('app:confirm-quit', STAY).catch(() => {});
-    return orvaneOn('app:on-quit-confirm', (about) => {
-      // Whoever installs an update knows that the program comes back.
-      const losesNothing = about?.restart && begunTexts().length + transfers.size === 0 && !mainStore().recording;
-      return losesNothing || isOnlyRecording() ? reply({ quit: true }) : setAsked(true);
-    });
-  }, [transfers]);
+  useEffect(
+    () =>
+      orvaneOn('app:on-quit-confirm', (about) => {
+        // Whoever installs an update knows that the program comes back.
+        const losesNothing = about?.restart && begunTexts().length + transfers.size === 0 && !mainStore().recording;
+        return losesNothing || isOnlyRecording() ? reply({ quit: true }) : setAsked(true);
+      }),
+    [transfers],
+  );
   if (!asked) return null;
 
   const answer = (choice: Partial<typeof STAY>) => () => {
