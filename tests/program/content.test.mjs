@@ -4,9 +4,9 @@ import { execFileSync } from 'node:child_process';
 import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
-import { deskFor, sleep, stepsOf, until } from './driver.mjs';
+import { deskFor, stepsOf, until } from './driver.mjs';
 import { lookAt } from './looks.mjs';
-import { hasKeyboard, noWindowTitled, serve } from './screen.mjs';
+import { noWindowTitled, pickFile, serve } from './screen.mjs';
 import { SoundCard } from './soundCard.mjs';
 import { standInFor } from './standin.mjs';
 import { User } from './user.mjs';
@@ -107,15 +107,7 @@ test('the program looks and sounds like its user', async (context) => {
     zipOf(desk.home, 'Gongs', { 'settings.ini': settings, 'gong.wav': tone(1500) });
     card.forget();
     await program.click('button', 'Import TS3 / ZIP…');
-    await hasKeyboard(desk, 'Import a sound pack (TS3 / Orvane 2)');
-    desk.run('xdotool', 'key', 'ctrl+l');
-    desk.run('xdotool', 'type', '--delay', '20', join(desk.home, 'Gongs.zip'));
-    // The first one may only close the dialog's list of suggestions.
-    await until(async () => {
-      desk.run('xdotool', 'key', 'Return');
-      await sleep(300);
-      return !desk.run('wmctrl', '-l').includes('Import a sound pack');
-    }, 'the dialog to go');
+    await pickFile(desk, 'Import a sound pack (TS3 / Orvane 2)', join(desk.home, 'Gongs.zip'));
     await card.hearsTone(1500);
     await program.sees('Gongs (imported)', '.settings-page');
   });

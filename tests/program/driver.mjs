@@ -45,7 +45,7 @@ let lastPort = 21_000;
 const freePlace = () => `${ownAddress}:${++lastPort}`;
 
 // A test that is broken off ends its programs too: they'd go on for ever.
-for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.once(signal, () => process.exit(1));
+for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.on(signal, () => process.exit(1));
 
 /** A screen with a window manager, a session bus and a home folder. `stop` ends all that was started on it. */
 export class Desk {

@@ -4,7 +4,7 @@ import { readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { build, deskFor, sleep, stepsOf, until } from './driver.mjs';
-import { hasKeyboard } from './screen.mjs';
+import { hasKeyboard, pickFile } from './screen.mjs';
 import { standInFor } from './standin.mjs';
 import { User } from './user.mjs';
 
@@ -43,16 +43,7 @@ test('files go up and down, and pictures show', async (context) => {
     const upload = join(desk.home, 'new.wav');
     writeFileSync(upload, readFileSync(local));
     await program.click('[aria-label=Upload]');
-    await hasKeyboard(desk, 'Upload files');
-    press('ctrl+l');
-    await sleep(500); // the field takes the keys a moment later, and the first one got lost
-    desk.run('xdotool', 'type', '--delay', '20', upload);
-    // The first one may only close the dialog's list of suggestions.
-    await until(async () => {
-      press('Return');
-      await sleep(300);
-      return !desk.run('wmctrl', '-l').includes('Upload files');
-    });
+    await pickFile(desk, 'Upload files', upload);
     await program.click('.file-entry', 'new.wav');
     press('F2');
     await program.find('.file-entry input');

@@ -2,7 +2,7 @@
 import { once } from 'node:events';
 import { createServer } from 'node:http';
 import { join } from 'node:path';
-import { build, until } from './driver.mjs';
+import { build, sleep, until } from './driver.mjs';
 
 /** The windows that show, with their place on the screen. */
 export function windowsOn(desk) {
@@ -23,6 +23,19 @@ export const hasKeyboard = (desk, title) =>
     () => desk.run('xdotool', 'getactivewindow', 'getwindowname').trim() === title,
     `"${title}" to have the keyboard`,
   );
+
+/** In the desktop's own dialog. */
+export async function pickFile(desk, title, path) {
+  await hasKeyboard(desk, title);
+  desk.run('xdotool', 'key', 'ctrl+l');
+  await until(async () => {
+    // The field takes the keys a moment later than it shows, and the first Return may only close its suggestions.
+    desk.run('xdotool', 'key', 'ctrl+a', 'type', '--delay', '20', path);
+    desk.run('xdotool', 'key', 'Return');
+    await sleep(1000);
+    return windowsOn(desk).every((it) => it.title !== title);
+  }, `"${title}" to take the file`);
+}
 
 /** Waits until the window's properties match. */
 export const hasProperty = (desk, { id }, pattern) =>
