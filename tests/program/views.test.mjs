@@ -117,5 +117,5 @@ test('the main window shows a server, works by mouse and keys, and names all its
   }, 'the snow to return with the focus');
 
   await server.kick('Closing time');
-  await program.sees('Nicht verbunden', '.channel-tree-pane');
+  await program.sees('Closing time', '.channel-tree-pane');
 });
