@@ -10,8 +10,8 @@ export function GoBack({ tab }: { tab?: ConnectionTabInfo }) {
   const server = tab?.ended?.serverBefore;
   if (!server) return null;
   return (
-    <Button className="yorn-ellipsis" onClick={onFirstClick(() => void goBack(tab).catch(pushError))}>
-      {t('disconnectNotice.backTo', { server })}
+    <Button onClick={onFirstClick(() => void goBack(tab).catch(pushError))}>
+      <span className="yorn-ellipsis">{t('disconnectNotice.backTo', { server })}</span>
     </Button>
   );
 }
