@@ -41,7 +41,13 @@ export function SoundPacks({ query, operation: { busy, run } }: Shown) {
             icon={soundsPage.icon}
             imageUrl={pack.imageUrl}
             name={pack.name}
-            details={`${t('extensions.soundPackLabel')} · ${t(`extensions.${pack.source === 'bundled' ? 'bundled' : 'installed'}`)}`}
+            details={[
+              t('extensions.soundPackLabel'),
+              t(`extensions.${pack.source === 'bundled' ? 'bundled' : 'installed'}`),
+              pack.source === 'imported' && pack.version && `v${pack.version}`,
+            ]
+              .filter(Boolean)
+              .join(' · ')}
             active={pack.id === selected}
           >
             {pack.source === 'imported' && <UninstallButton busy={!!busy} onClick={() => void remove(pack)} />}
