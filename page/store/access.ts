@@ -13,6 +13,10 @@ export function bindStore(store: StoreApi<MainStore>): void {
 
 export const isConnected = () => get().connectionState === 'connected';
 
+/** Whether some server has been entered, or is about to be. */
+export const isAnywhere = ({ connections }: Pick<MainStore, 'connections'>) =>
+  connections.some(({ state }) => state !== 'disconnected' && state !== 'error');
+
 /** Also true for an event that names no connection, and while there is no active one. */
 export function isOfActiveConnection(event: unknown): boolean {
   const named = (event as { connectionId?: string } | null)?.connectionId;

@@ -8,7 +8,7 @@ import { writeSetting } from '../lib/settings';
 import { DEFAULT_IDENTITY_KEY, defaultIdentityId, isForumProfile } from '../services/profiles/identities';
 import { FALLBACK_NICKNAME, firstRealNickname, lastNickname } from '../services/profiles/nickname';
 import { nicknameOf, ownNode } from '../services/tree/nodes';
-import { get, set } from './access';
+import { get, isAnywhere, set } from './access';
 import { askForNickname, connect, statusTextOf } from './connection';
 import { pushError, pushLocalEvent, showToast } from './event-log';
 
@@ -110,7 +110,7 @@ export async function applyConnectUrl(link: ConnectLink | null): Promise<void> {
       privilegeKey: link.privilegeKey ?? undefined,
       identityId: identity.id,
       useForumIdentity,
-      newTab: get().connections.some(({ state }) => state !== 'disconnected' && state !== 'error'),
+      newTab: isAnywhere(get()),
       skipNicknamePrompt: true,
       forgetsNickname: nickname === link.nickname?.trim(), // the link's author chose it, not the user
     }).catch(() => set({ statusText: t('status.deepLinkFailed') }));

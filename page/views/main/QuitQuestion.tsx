@@ -2,6 +2,7 @@ import { useEffect, useRef, useState } from 'react';
 import { orvaneOn, orvaneSend } from '../../bridge';
 import { useI18n } from '../../i18n';
 import { mainStore } from '../../store';
+import { isAnywhere } from '../../store/access';
 import { isSavingRecording, recordingSettled } from '../../store/recording';
 import { Button } from '../../ui';
 import { Modal } from '../../ui/Modal';
@@ -16,13 +17,7 @@ async function reply(choice: Partial<typeof STAY>): Promise<void> {
   orvaneSend('app:confirm-quit', { ...STAY, ...choice });
 }
 
-function isOnlyRecording(): boolean {
-  const { recording, connections } = mainStore();
-  return (
-    (recording || isSavingRecording()) &&
-    connections.every(({ state }) => state === 'disconnected' || state === 'error')
-  );
-}
+const isOnlyRecording = () => (mainStore().recording || isSavingRecording()) && !isAnywhere(mainStore());
 
 const MOST_NAMED = 4;
 

@@ -4,6 +4,8 @@ import { readFlag, writeSetting } from '../../lib/settings';
 import { storedDevice } from '../../services/audio/preferences';
 import { defaultIdentityId } from '../../services/profiles/identities';
 import { applyNicknameToIdentity, isPlaceholderNickname, lastNickname } from '../../services/profiles/nickname';
+import { useMainStore } from '../../store';
+import { isAnywhere } from '../../store/access';
 import { NicknamePrompt } from '../connect/NicknamePrompt';
 import { SetupWizard } from './SetupWizard';
 
@@ -36,6 +38,7 @@ async function whatIsNeeded(): Promise<Need> {
 /** In the main window: the wizard for a new user, and for others a question when their identity has no name yet. */
 export function FirstStart() {
   const [need, setNeed] = useState<Need>(null);
+  const isHeard = useMainStore(isAnywhere);
   useEffect(() => {
     const timer = setTimeout(() => whatIsNeeded().then(setNeed, () => {}), CHECK_AFTER_MS);
     return () => clearTimeout(timer);
@@ -47,6 +50,8 @@ export function FirstStart() {
     sessionStorage.setItem(PROMPT_SHOWN_KEY, '1');
   }
 
+  // Whoever came by a link has an open microphone, and must reach its button.
+  if (isHeard) return null;
   if (need === 'wizard') return <SetupWizard onFinished={finishWizard} />;
   const takeNickname = (nickname: string) => applyNicknameToIdentity(nickname).then(() => setNeed(null));
   return need && <NicknamePrompt initial="" onConfirm={takeNickname} />;

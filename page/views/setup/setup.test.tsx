@@ -1,6 +1,8 @@
-import { screen, waitFor } from '@testing-library/react';
+import { act, screen, waitFor } from '@testing-library/react';
 import { expect, test } from 'vitest';
+import { useMainStore } from '../../store';
 import { backEnd } from '../../testing/backEnd';
+import { tabs } from '../../testing/server';
 import { fillIn, press, showInEnglish, withIdentities } from '../../testing/views';
 import { applyPersistedAudioSettings } from '../../voice-control/start-audio';
 import { FirstStart } from './FirstStart';
@@ -30,6 +32,16 @@ test('a new user is led to a nickname and to devices, although the start has sto
   await waitFor(() => expect(localStorage.getItem(COMPLETED)).toBe('1'));
   expect(backEnd.sent('identity:rename')).toEqual([{ id: 'id-0', name: 'Ada' }]);
   expect(backEnd.sent('voice:set-input-device').at(-1)).toEqual({ id: 'ma-USB', name: 'USB' });
+});
+
+test('the wizard covers no server that a link has led to, and comes when it is left', async () => {
+  withIdentities('Orvane Yorn');
+  showInEnglish(<FirstStart />);
+  await screen.findByRole('dialog');
+  act(() => useMainStore.setState(tabs('a', ['a'])));
+  expect(screen.queryByRole('dialog')).toBeNull();
+  act(() => useMainStore.setState(tabs('a', ['a'], 'disconnected')));
+  await screen.findByRole('dialog');
 });
 
 test('an earlier user without a name is only asked for one, and must answer', async () => {
