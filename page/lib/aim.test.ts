@@ -14,23 +14,36 @@ const place = (top: number) => ({ left: 0, right: 80, top, bottom: top + 20 }) a
 test('a click means what stood under the pointer until just now, and not who has taken its place', async () => {
   vi.stubGlobal('IntersectionObserver', Watcher);
   const now = vi.spyOn(performance, 'now');
-  document.body.innerHTML = '<button>Kim</button><button>Lee</button>';
-  const [kim, lee] = document.querySelectorAll('button');
-  kim.getBoundingClientRect = lee.getBoundingClientRect = () => place(0);
+  let time = 0;
+  const pass = (ms: number) => now.mockReturnValue((time += ms));
+  document.body.innerHTML = '<button>Kim</button><button>Lee</button><ul><li>Ann</li><li>Bob</li></ul>';
+  const all = [...document.querySelectorAll('button, li')];
+  const [kim, lee, ann, bob] = all;
   const pressed = vi.fn();
-  for (const button of [kim, lee]) button.addEventListener('click', () => pressed(button.innerHTML));
+  for (const one of all) {
+    one.getBoundingClientRect = () => place(0);
+    one.addEventListener('click', () => pressed(one.innerHTML));
+    one.addEventListener('dblclick', () => pressed('opened'));
+  }
   keepAim(document);
 
   const at = { clientX: 10, clientY: 10, bubbles: true, cancelable: true };
-  const aim = () => {
+  const aim = (target: Element) => {
     document.body.dispatchEvent(new MouseEvent('pointerover', { ...at, clientY: 90 }));
-    now.mockReturnValue(10_000);
-    kim.dispatchEvent(new MouseEvent('pointerover', at));
+    pass(10_000);
+    target.dispatchEvent(new MouseEvent('pointerover', at));
   };
   const click = (button: Element, detail = 1, clientY = 10) => {
-    button.dispatchEvent(new MouseEvent('pointerover', { ...at, clientY }));
-    button.dispatchEvent(new MouseEvent('click', { ...at, clientY, detail }));
+    const types = detail > 0 ? ['pointerover', 'mousedown', 'click'] : ['click'];
+    for (const type of types) button.dispatchEvent(new MouseEvent(type, { ...at, clientY, detail }));
     return pressed.mock.calls.splice(0).flat().join();
+  };
+  const doubleClick = (row: Element) => {
+    const chosen = click(row);
+    pass(300);
+    const again = click(row, 2);
+    row.dispatchEvent(new MouseEvent('dblclick', { ...at, detail: 2 }));
+    return [chosen, again, ...pressed.mock.calls.splice(0)].join();
   };
   const moves = () => report(40);
   const covered = () => document.body.append(document.createElement('div'));
@@ -47,10 +60,20 @@ test('a click means what stood under the pointer until just now, and not who has
     [[covered], 300, () => click(lee), ''],
     [[], 300, () => click(lee), 'Lee'],
   ] as const) {
-    aim();
+    aim(kim);
     for (const step of happens) step();
     await Promise.resolve(); // what is laid over the page is told then
-    now.mockReturnValue(10_000 + wait);
+    pass(wait);
     expect(press()).toBe(acts);
+  }
+
+  for (const [happens, acts] of [
+    [moves, 'Bob,Bob'], // only chosen
+    [scroll, 'Bob,Bob,opened'],
+  ] as const) {
+    aim(ann);
+    happens();
+    pass(300);
+    expect(doubleClick(bob)).toBe(acts);
   }
 });

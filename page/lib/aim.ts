@@ -1,21 +1,24 @@
 /** So long it takes to see that something else has come under the pointer. */
 const REACTION_MS = 500;
 const BUTTONS = 'a, button, input, label, select, summary, [role="link"], [role^="menuitem"]';
+const ROWS = 'li, [role="listitem"], [role="option"], [role="row"], [role="treeitem"]';
 
 interface Aim {
-  button: Element;
+  target: Element;
   /** Where it stood when the pointer came to it. */
   place: DOMRect;
   /** When it last moved, or something was laid over it. */
   movedAt: number;
 }
 
+const aimedAt = ({ target }: Event) => (target as Element).closest(`${BUTTONS}, ${ROWS}`);
 const holds = ({ left, right, top, bottom }: DOMRect, { clientX: x, clientY: y }: MouseEvent) =>
   x >= left && x <= right && y >= top && y <= bottom;
 
 /**
- * People and things come and go while somebody is about to press a button. For a moment after it has moved away from
- * under the pointer, a click at its old place is still meant for it, and does nothing to what stands there now.
+ * People and things come and go while somebody is about to press a button or to open a row. For a moment after it has
+ * moved away from under the pointer, a click at its old place is still meant for it, and does nothing to what stands
+ * there now.
  */
 export function keepAim(page: Document): void {
   let aim: Aim | undefined;
@@ -26,7 +29,7 @@ export function keepAim(page: Document): void {
   function watch(aimed: Aim, { left, right, top, bottom }: DOMRect): void {
     const { innerWidth, innerHeight } = page.defaultView!;
     const sides = [top, innerWidth - right, innerHeight - bottom, left];
-    let isFirst = true; // it tells where the button stands, also when nothing has moved
+    let isFirst = true; // it tells where that stands, also when nothing has moved
     watcher?.disconnect();
     watcher = new IntersectionObserver(
       (changes) => {
@@ -47,7 +50,7 @@ export function keepAim(page: Document): void {
         threshold: Array.from({ length: 21 }, (_, step) => step / 20),
       },
     );
-    watcher.observe(aimed.button);
+    watcher.observe(aimed.target);
   }
 
   function forget(): void {
@@ -59,16 +62,16 @@ export function keepAim(page: Document): void {
     aim !== undefined &&
     performance.now() - aim.movedAt < REACTION_MS &&
     holds(aim.place, event) &&
-    !aim.button.contains(event.target as Node);
+    !aim.target.contains(event.target as Node);
 
   page.addEventListener(
     'pointerover',
     (event) => {
-      const button = (event.target as Element).closest(BUTTONS);
-      if (isMeantForAnother(event) || (button && button === aim?.button && aim.movedAt < 0)) return;
+      const target = aimedAt(event);
+      if (isMeantForAnother(event) || (target && target === aim?.target && aim.movedAt < 0)) return;
       forget();
-      if (!button) return;
-      aim = { button, place: button.getBoundingClientRect(), movedAt: -Infinity };
+      if (!target) return;
+      aim = { target, place: target.getBoundingClientRect(), movedAt: -Infinity };
       watch(aim, aim.place);
     },
     true,
@@ -84,16 +87,24 @@ export function keepAim(page: Document): void {
   };
   page.addEventListener('wheel', onWheel, { capture: true, passive: true });
   page.addEventListener('contextmenu', forget, true);
-  for (const type of ['click', 'auxclick'] as const) {
-    page.addEventListener(
-      type,
-      (event) => {
-        if (event.detail === 0) return; // a key's
-        if (!isMeantForAnother(event)) return forget();
-        event.preventDefault();
-        event.stopImmediatePropagation();
-      },
-      true,
-    );
-  }
+
+  let strays = false;
+  page.addEventListener(
+    'mousedown',
+    // The second half of a double click goes where the first one went.
+    (event) => (strays = isMeantForAnother(event) || (strays && event.detail === 2)),
+    true,
+  );
+  const swallow = (event: Event) => {
+    event.preventDefault();
+    event.stopImmediatePropagation();
+  };
+  const onClick = (event: MouseEvent) => {
+    if (event.detail === 0) return; // a key's
+    if (!strays) forget();
+    // One click on a row only chooses it, and the user sees which.
+    else if (!aimedAt(event)?.matches(ROWS)) swallow(event);
+  };
+  for (const type of ['click', 'auxclick'] as const) page.addEventListener(type, onClick, true);
+  page.addEventListener('dblclick', (event) => strays && swallow(event), true);
 }
