@@ -1,5 +1,5 @@
 import { act, fireEvent, render, screen } from '@testing-library/react';
-import { beforeEach, expect, test } from 'vitest';
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import type { ServerInfo, UserInfo } from '../../contract';
 import { I18nProvider, t } from '../../i18n';
 import { type MainStore, useMainStore } from '../../store';
@@ -38,6 +38,28 @@ test('a topic that has to break anywhere comes in a new card: the web view would
   const before = screen.getByRole('article');
   show({ channelInfo: { ...channelInfo, topic: 'a\u05d0'.repeat(200) } });
   expect([before.isConnected, screen.getByRole('article').matches('.yorn-breaks-anywhere')]).toEqual([false, true]);
+});
+
+test('of a long description that is slow to lay out, only as much is drawn as is in sight', () => {
+  let see = () => {};
+  vi.stubGlobal(
+    'IntersectionObserver',
+    class {
+      constructor(tell: (changes: object[]) => void) {
+        see = () => act(() => tell([{ isIntersecting: true }]));
+      }
+      observe() {}
+      disconnect() {}
+    },
+  );
+  onTestFinished(() => void vi.unstubAllGlobals());
+  const channel = { id: 'ch-1', name: 'Lobby', codec: 'Opus', properties: [], moderated: false, topic: '' };
+  const description = '\u0633'.repeat(5000);
+  show({ channelInfo: { ...channel, currentClients: 3, maxClients: 'unlimited', description } });
+  expect(valueOf('infoPanel.description')).toBe(`${description.slice(0, 2000)}…`);
+  see();
+  see();
+  expect(valueOf('infoPanel.description')).toBe(description);
 });
 
 test('a client with odd values is shown, with its ping while it is in the tree', async () => {

@@ -7,11 +7,10 @@ import { mainStore, useMainStore } from '../../store';
 import { EmptyState, IconButton, formatCount } from '../../ui';
 import { SpriteIcon } from '../../ui/SpriteIcon';
 import { BotCard } from '../bot/BotCard';
-import { ChatText } from '../chat-text/ChatText';
 import { foreignText } from '../chat-text/open-link';
 import { WebImages } from '../chat-text/Previews';
 import { ClientCard } from './ClientCard';
-import { Chips, CopyButton, InfoCard, Property, Ticking } from './parts';
+import { Chips, CopyButton, InfoCard, OthersText, Property, Ticking } from './parts';
 import { translatedUptime } from '../shared/uptime';
 import { translatedCodec, translatedWord } from './words';
 
@@ -139,7 +138,7 @@ function ChannelCard({ channel }: { channel: ChannelInfo }) {
       <Property label={t('infoPanel.description')} otherwise={t('infoPanel.noDescription')}>
         {description && (
           <>
-            <ChatText text={description} enabled detectUrls />
+            <OthersText key={channel.id} text={description} />
             <WebImages text={description} />
           </>
         )}

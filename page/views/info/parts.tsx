@@ -1,10 +1,11 @@
 // What the cards of the info panel are made of.
-import type { ReactNode } from 'react';
+import { type ReactNode, useEffect, useRef, useState } from 'react';
 import { useI18n } from '../../i18n';
 import { wrapping } from '../../lib/wrapping';
 import { classes } from '../../ui';
 import { SpriteIcon } from '../../ui/SpriteIcon';
 import { copyText } from '../../window/prompt';
+import { ChatText } from '../chat-text/ChatText';
 
 type Fact = [label: string, value: ReactNode, isWarning?: boolean];
 
@@ -70,6 +71,32 @@ export function Property(props: { label: string; otherwise?: string; title?: str
         <bdi>{props.children || props.otherwise}</bdi>
       </dd>
     </div>
+  );
+}
+
+const FIRST_DRAWN = 2000;
+
+/**
+ * What anybody may have written. Long texts that break anywhere take the web view up to a second, and all windows with
+ * it: of those, only as much is drawn as is in sight.
+ */
+export function OthersText({ text }: { text: string }) {
+  const [drawn, setDrawn] = useState(FIRST_DRAWN);
+  const end = useRef<HTMLSpanElement>(null);
+  const isWhole = drawn >= text.length || !wrapping(text);
+  useEffect(() => {
+    if (isWhole) return;
+    const watcher = new IntersectionObserver(
+      (changes) => changes.some((it) => it.isIntersecting) && setDrawn(drawn + FIRST_DRAWN),
+    );
+    watcher.observe(end.current!);
+    return () => watcher.disconnect();
+  }, [isWhole, drawn]);
+  return (
+    <>
+      <ChatText text={isWhole ? text : text.slice(0, drawn)} enabled detectUrls />
+      {!isWhole && <span ref={end}>…</span>}
+    </>
   );
 }
 
