@@ -80,7 +80,16 @@ export function answerInPage<C extends CommandChannel>(
 }
 
 let draggedPaths: string[] = [];
-window.addEventListener('yorn:dragged-files', (event) => (draggedPaths = (event as CustomEvent<string[]>).detail));
+/** Where a name isn't UTF-8 the file's address comes in place of its path. */
+async function takeDragged(paths: string[]): Promise<void> {
+  draggedPaths = paths;
+  if (!paths.some((path) => path.startsWith('file:'))) return;
+  const named = await Promise.all(
+    paths.map((path) => (path.startsWith('file:') ? orvaneInvoke('app:get-path-of-address', path) : path)),
+  );
+  if (draggedPaths === paths) draggedPaths = named;
+}
+window.addEventListener('yorn:dragged-files', (event) => void takeDragged((event as CustomEvent<string[]>).detail));
 
 /** Whether files are dragged over this window. The web view itself calls them a list of addresses. */
 export function holdsFiles({ types }: DataTransfer): boolean {

@@ -131,6 +131,8 @@ export const appCommands = {
   ),
   'app:show-save-dialog': command(FileDialogSchema, text.nullable()),
   'app:get-path': command(z.enum(['documents', 'temp', 'downloads']), text),
+  /** Of a dragged file, so that the page can name it. */
+  'app:get-path-of-address': command(text, text),
   'app:write-binary-file': command(
     z.union([z.object({ path: text, data: bytes }), z.object({ path: text, recording: text })]),
   ),

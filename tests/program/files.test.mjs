@@ -68,11 +68,13 @@ test('files go up and down, and pictures show', async (context) => {
   };
 
   await step('a file is dropped on the window, and goes up from where it lies', async () => {
-    const film = join(desk.home, 'film.mkv');
+    // Its name comes from a computer with another encoding.
+    const film = Buffer.from(join(desk.home, 'caf\xe9.mkv'), 'latin1');
     writeFileSync(film, Buffer.alloc(50 * 1024 * 1024, 'film'));
-    await desk.firstLine(desk.spawn(join(build, 'yorn-drag-source'), [film]));
+    const source = `exec "${join(build, 'yorn-drag-source')}" "$(printf "$HOME/caf\\351.mkv")"`;
+    await desk.firstLine(desk.spawn('sh', ['-c', source]));
     await dragToWindow(20, 20);
-    await program.sees('“film.mkv” uploaded');
+    await program.sees('“caf\uFFFD.mkv” uploaded');
   });
 
   await step('a site cannot pass off a file of the user as what is dragged', async () => {

@@ -198,24 +198,25 @@ void Window::watch_loading()
 }
 
 // The web view doesn't tell a page the paths of files that are dragged onto it. It asks for them while they are still
-// over the window, so the page has them before they are dropped. What a site in the preview window calls a dragged file
-// was never chosen by the user.
+// over the window, so the page has them before they are dropped. A path that isn't UTF-8 comes as its address. What a
+// site in the preview window calls a dragged file was never chosen by the user.
 void Window::pass_on_dragged_files()
 {
-    connect(view, "drag-data-received",
-            [this](GtkWidget*, GdkDragContext* drag, gint, gint, GtkSelectionData* data, guint, guint) {
-                if (gtk_selection_data_get_target(data) != gdk_atom_intern_static_string("text/uri-list"))
-                    return;
-                const bool is_from_elsewhere = !gtk_drag_get_source_widget(drag);
-                g_auto(GStrv) addresses = is_from_elsewhere ? gtk_selection_data_get_uris(data) : nullptr;
-                json paths = json::array();
-                for (char** address = addresses; address && *address; ++address)
-                    if (const std::string path = take_text(g_filename_from_uri(*address, nullptr, nullptr));
-                        !path.empty() && path == valid_utf8(path))
-                        paths.push_back(path);
-                evaluate(fmt::format("dispatchEvent(new CustomEvent('yorn:dragged-files', {{ detail: {} }}));",
-                                     to_text(paths)));
-            });
+    connect(
+        view, "drag-data-received",
+        [this](GtkWidget*, GdkDragContext* drag, gint, gint, GtkSelectionData* data, guint, guint) {
+            if (gtk_selection_data_get_target(data) != gdk_atom_intern_static_string("text/uri-list"))
+                return;
+            const bool is_from_elsewhere = !gtk_drag_get_source_widget(drag);
+            g_auto(GStrv) addresses = is_from_elsewhere ? gtk_selection_data_get_uris(data) : nullptr;
+            json paths = json::array();
+            for (char** address = addresses; address && *address; ++address)
+                if (const std::string path = take_text(g_filename_from_uri(*address, nullptr, nullptr)); !path.empty())
+                    paths.push_back(
+                        path == valid_utf8(path) ? path : take_text(g_filename_to_uri(path.c_str(), nullptr, nullptr)));
+            evaluate(
+                fmt::format("dispatchEvent(new CustomEvent('yorn:dragged-files', {{ detail: {} }}));", to_text(paths)));
+        });
 }
 
 // The page hears of them too, but not while it stands still.

@@ -62,6 +62,13 @@ Reply get_path(const Ctx&, const json& payload)
     return path ? path : g_get_home_dir();
 }
 
+// Of a file that was dragged onto a window, and whose path can't be told to the page as it is.
+Reply name_address(const Ctx& ctx, const json& payload)
+{
+    const std::string path = take_text(g_filename_from_uri(text(payload, bare).c_str(), nullptr, nullptr));
+    return path.empty() ? Reply(invalid_value("address")) : readable_path(*ctx.app, path);
+}
+
 Task<Reply> write_binary_file(Ctx ctx, json payload)
 {
     const std::string path = path_named(*ctx.app, text(payload, "path"));
@@ -100,6 +107,7 @@ const Commands commands = {
     {"app:show-open-dialog", show_open_dialog},
     {"app:show-save-dialog", show_save_dialog},
     {"app:get-path", get_path},
+    {"app:get-path-of-address", name_address},
     {"app:write-binary-file", write_binary_file},
     {"app:get-system-locale", get_system_locale},
     {"app:sync-application-language", sync_language},
