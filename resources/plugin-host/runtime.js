@@ -18,19 +18,22 @@
   const base = new URL('.', location.href).href;
   const { apply } = Reflect;
   const { stringify, parse } = JSON;
-  const { open, send, setRequestHeader } = XMLHttpRequest.prototype;
+  const { open, send, setRequestHeader, getResponseHeader } = XMLHttpRequest.prototype;
   const getter = (prototype, name) => Object.getOwnPropertyDescriptor(prototype, name).get;
   const status = getter(XMLHttpRequest.prototype, 'status');
   const responseText = getter(XMLHttpRequest.prototype, 'responseText');
+  const response = getter(XMLHttpRequest.prototype, 'response');
+  const { set: setResponseType } = Object.getOwnPropertyDescriptor(XMLHttpRequest.prototype, 'responseType');
   const listen = EventTarget.prototype.addEventListener;
   const { slice, charCodeAt } = String.prototype;
   const Request = XMLHttpRequest;
   const Pledge = Promise;
   const LONGEST_PIECE = 1 << 20;
 
-  function post(route, text, isAsync, done) {
+  function post(route, text, isAsync, done, wantsBytes) {
     const it = new Request();
     apply(open, it, ['POST', base + route, isAsync]);
+    if (wantsBytes) apply(setResponseType, it, ['arraybuffer']);
     apply(setRequestHeader, it, ['Content-Type', 'application/json']);
     if (key) apply(setRequestHeader, it, ['X-Body-Key', key]);
     if (done) apply(listen, it, ['loadend', () => done(it)]);
@@ -76,10 +79,13 @@
 
   const written = (op, args) => `${stringify({ op: `${op}`, args: args === undefined ? null : args })}`;
 
-  function valueOf(it) {
+  /** What was to come as bytes does, unless it has failed. */
+  function valueOf(it, wantsBytes) {
+    const bytes = wantsBytes && apply(response, it, []);
+    if (bytes && apply(getResponseHeader, it, ['Content-Type']) === 'application/octet-stream') return bytes;
     let reply;
     try {
-      reply = parse(apply(responseText, it, []));
+      reply = parse(wantsBytes ? decoder.decode(bytes) : apply(responseText, it, []));
     } catch {
       throw new Error(`Plugin-Bridge: ungültige Antwort (${apply(status, it, [])})`);
     }
@@ -95,16 +101,20 @@
     return answer;
   }
 
-  const sent = (route, text) =>
+  const sent = (route, text, wantsBytes = false) =>
     new Pledge((resolve, reject) => {
-      post(route, text, true, (it) => {
+      const done = (it) => {
         try {
-          resolve(valueOf(it));
+          resolve(valueOf(it, wantsBytes));
         } catch (error) {
           reject(error);
         }
-      });
+      };
+      post(route, text, true, done, wantsBytes);
     });
+
+  /** For an ArrayBuffer: no text has to be written, passed on and read for it. */
+  const rpcForBytes = (op, args) => sent('rpc', written(op, { ...args, asBytes: true }), true);
 
   async function rpc(op, args, bytes) {
     let answer;
@@ -363,6 +373,7 @@
   window.__oyn = {
     info,
     rpc,
+    rpcForBytes,
     rpcSync,
     Buffer,
     EventEmitter,

@@ -167,6 +167,9 @@ TEST_F(Plugins, FilesStayInThePluginsFolder)
     ask("fs.writeFile", data);
     ask("fs.appendFile", data);
     EXPECT_EQ(ask("fs.readFile", {{"path", "a/../a/b.txt"}}), "QUJBQg==");
+    const desktop::SchemeResponse bytes =
+        fetch("rpc", R"({"op": "fs.readFile", "args": {"path": "a/b.txt", "asBytes": true}})");
+    EXPECT_EQ(bytes.media_type + " " + bytes.body, "application/octet-stream ABAB");
     EXPECT_EQ(ask("fs.readdir", {{"path", "a"}})[0],
               json({{"isDirectory", false}, {"isFile", true}, {"name", "b.txt"}}));
     EXPECT_EQ(ask("fs.stat", {{"path", "a/b.txt"}})["size"], 4);

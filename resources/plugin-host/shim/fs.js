@@ -1,7 +1,7 @@
 import { relative } from './path.js';
 import { fileURLToPath } from './url.js';
 
-const { Buffer, EventEmitter, rpc, rpcSync, info } = window.__oyn;
+const { Buffer, EventEmitter, rpc, rpcForBytes, rpcSync, info } = window.__oyn;
 const LARGEST = 2 ** 28; // bytes that are written at once; for more, the web view would end the whole page
 const separator = info.platform === 'win32' ? '\\' : '/';
 
@@ -68,8 +68,8 @@ const requests = {
   stat: (path) => ['fs.stat', at(path), (entry) => new Stats(entry)],
   readFile: (path, options) => {
     const encoding = encodingOf(options);
-    const decoded = (text) => {
-      const bytes = Buffer.from(text, 'base64');
+    const decoded = (content) => {
+      const bytes = typeof content === 'string' ? Buffer.from(content, 'base64') : new Buffer(content);
       return encoding ? bytes.toString(encoding) : bytes;
     };
     return ['fs.readFile', at(path), decoded];
@@ -179,7 +179,10 @@ const later =
 
 const stat = promising('stat');
 export const promises = {
-  readFile: promising('readFile'),
+  async readFile(...args) {
+    const [op, request, decoded] = requests.readFile(...args);
+    return decoded(await rpcForBytes(op, request));
+  },
   writeFile: promising('writeFile'),
   appendFile: promising('appendFile'),
   mkdir: later(mkdirSync),

@@ -129,10 +129,17 @@ json read_request(const std::string& body)
     return request; // which may be long, so it isn't copied
 }
 
+bool is_bytes(const Outcome& outcome)
+{
+    return outcome && outcome->is_binary() && outcome->get_binary().has_subtype();
+}
+
 std::string write_reply(const Outcome& outcome)
 {
     if (outcome && outcome->is_binary()) { // written already, and maybe long
         const auto& value = outcome->get_binary();
+        if (is_bytes(outcome))
+            return {value.begin(), value.end()};
         std::string reply = R"({"ok":true,"value":)";
         reply.reserve(reply.size() + value.size() + 1);
         return reply.append(reinterpret_cast<const char*>(value.data()), value.size()) + "}";
@@ -210,8 +217,8 @@ bool is_long(const Outcome& outcome)
         || (outcome->is_binary() && outcome->get_binary().size() > most_on_core);
 }
 
-// {"op", "args"} → {"ok", "value"} or {"ok", "error", "code"}. Long texts are read and written on the pool, and freed
-// there.
+// {"op", "args"} → {"ok", "value"}, bytes alone, or {"ok", "error", "code"}. Long texts are read and written on the
+// pool, and freed there.
 Task<SchemeResponse> call(App* app, HostRef host, LongCall given)
 {
     json request;
@@ -226,6 +233,7 @@ Task<SchemeResponse> call(App* app, HostRef host, LongCall given)
     if (!given.data.empty() && arguments.is_object())
         arguments["data"] = json::binary(std::move(given.data));
     Outcome outcome = co_await operate({app, host}, text(request, "op"), std::move(arguments));
+    const std::string type = is_bytes(outcome) ? "application/octet-stream" : as_json;
     std::string reply;
     if (is_long(outcome))
         reply = co_await on(app->pool, [outcome = std::move(outcome)]() mutable {
@@ -234,7 +242,7 @@ Task<SchemeResponse> call(App* app, HostRef host, LongCall given)
         });
     else
         reply = write_reply(outcome);
-    co_return respond(200, as_json, std::move(reply));
+    co_return respond(200, type, std::move(reply));
 }
 
 } // namespace

@@ -18,6 +18,11 @@ inline std::unexpected<Refusal> refuse(const Error& error)
 {
     return refuse(i18n::plain(error, "de"));
 }
+// An answer that goes out as it is, and not as a text of JSON. The subtype tells it from one that is written already.
+inline json bytes_alone(std::string_view bytes)
+{
+    return json::binary({bytes.begin(), bytes.end()}, 1);
+}
 std::unexpected<Refusal> unknown_operation(std::string_view name);
 std::unexpected<Refusal> missing_permission(const Host& host, std::string_view name);
 

@@ -43,7 +43,7 @@ Outcome exists(const fs::path& path, const fs::path&, const json&)
     return fs::exists(path, ignored);
 }
 
-Outcome read(const fs::path& path, const fs::path&, const json&)
+Outcome read(const fs::path& path, const fs::path&, const json& arguments)
 {
     std::error_code problem;
     if (!fs::is_regular_file(path, problem)) // a pipe would never end
@@ -51,7 +51,9 @@ Outcome read(const fs::path& path, const fs::path&, const json&)
     const auto bytes = store::read_file(path, largest_file);
     if (!bytes)
         return disk_problem(bytes.error(), path);
-    return *bytes ? Outcome(already_written("\"" + to_base64(**bytes) + "\"")) : file_problem(ENOENT, path);
+    if (!*bytes)
+        return file_problem(ENOENT, path);
+    return boolean(arguments, "asBytes") ? bytes_alone(**bytes) : already_written("\"" + to_base64(**bytes) + "\"");
 }
 
 Outcome list(const fs::path& path, const fs::path&, const json&)
