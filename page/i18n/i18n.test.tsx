@@ -18,8 +18,8 @@ test.each([
   expect(backEnd.sent('app:sync-application-language')).toEqual([{ language }]);
 });
 
-// On a busy machine, only to compile them takes longer than a test waits.
-beforeAll(() => Promise.all([import('./texts/fa'), import('./texts/pl')]));
+// On a busy machine, only to compile them takes longer than a test waits, or than all of them last.
+beforeAll(() => Promise.all([import('./texts/fa'), import('./texts/pl'), import('./texts/pt')]));
 
 test('an announced language reaches the views once its texts are there, and is not sent back', async () => {
   const View = () => useI18n().t('common.cancel');

@@ -25,7 +25,7 @@ test('choosing a language changes all open windows, the tray, new log lines and 
   await program.sees('Identitásaid');
   await program.window('dialog/ban-list');
   await program.sees('Kitiltás hozzáadása');
-  assert.match(await program.run(() => document.title), /^Kitiltási lista/);
+  await program.waitFor(() => document.title.startsWith('Kitiltási lista'));
   await until(() => icon.layout().includes('Kapcsolat'));
 
   await program.window('');

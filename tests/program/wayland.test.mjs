@@ -1,4 +1,3 @@
-import assert from 'node:assert/strict';
 import { existsSync, mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
@@ -50,5 +49,5 @@ test("windows grow with the desktop's texts, under Wayland too", async (t) => {
   mkdirSync(settings, { recursive: true });
   writeFileSync(join(settings, 'keyfile'), '[org/gnome/desktop/interface]\ntext-scaling-factor=1.25\n');
   const program = await Program.start(desk, { env: { GSETTINGS_BACKEND: 'keyfile' } });
-  assert.deepEqual(await program.run(() => [innerWidth, outerWidth]), [1280, 1600]);
+  await program.waitFor(() => innerWidth === 1280 && outerWidth === 1600);
 });

@@ -273,7 +273,7 @@ test("windows grow with the desktop's texts, and all that they show too", async 
   await until(() => desk.run('xwininfo', '-id', settings.id).includes('-geometry 1375x900'));
   await hasProperty(desk, settings, /minimum size: 1125 by 650/);
   await program.window('settings');
-  assert.deepEqual(await program.run(() => [innerWidth, innerHeight]), [1100, 720]);
+  await program.waitFor(() => innerWidth === 1100 && innerHeight === 720);
 });
 
 test('windows that are closed while they load leave the others alone', async (t) => {
