@@ -191,6 +191,11 @@ bool is_invalid_key(const Error& refusal)
     return says(refusal, {"token unknown", "invalid privilege key", "token invalid", "invalid token"});
 }
 
+bool is_unknown_client(const Error& refusal)
+{
+    return refusal.id == 512;
+}
+
 bool is_unknown_group(const Error& refusal)
 {
     return says(refusal, {"invalid group id", "group_invalid_id", "invalid_group_id", "4864", "0x1300"});

@@ -47,6 +47,8 @@ bool is_no_modification(const Error& refusal);
 bool is_duplicate(const Error& refusal);
 bool is_taken_login(const Error& refusal);
 bool is_invalid_key(const Error& refusal);
+// They have left, or were never there.
+bool is_unknown_client(const Error& refusal);
 bool is_unknown_group(const Error& refusal);
 bool is_unknown_broadcast(const Error& refusal);
 bool is_unknown_file(const Error& refusal);

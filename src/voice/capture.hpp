@@ -15,7 +15,7 @@ public:
 
     // An input stream's callback. Only one stream is open at a time.
     void take(const StreamFormat& format, std::span<const std::byte> frames, unsigned delay_ms);
-    // After that stream is gone.
+    // That stream is gone, or gives no sound any more. From any thread.
     void input_closed();
     // How many samples have come in so far. From any thread.
     std::uint64_t position() const { return taken; }

@@ -145,11 +145,4 @@ std::size_t samples_in_wav(std::size_t file_size)
     return (file_size - header) / sizeof(std::int16_t);
 }
 
-std::string encode_wav(std::span<const std::int16_t> samples)
-{
-    std::string bytes = wav_header(samples.size());
-    bytes.append(reinterpret_cast<const char*>(samples.data()), samples.size_bytes());
-    return bytes;
-}
-
 } // namespace orvane_yorn::voice::dsp

@@ -16,6 +16,5 @@ Result<Samples> load_wav(const std::filesystem::path& path, std::optional<std::s
 // What such a file of so many samples begins with: mono, 16 bits, 48 kHz.
 std::string wav_header(std::size_t samples);
 std::size_t samples_in_wav(std::size_t file_size);
-std::string encode_wav(std::span<const std::int16_t> samples);
 
 } // namespace orvane_yorn::voice::dsp

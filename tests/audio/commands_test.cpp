@@ -323,7 +323,7 @@ TEST_F(Voice, ASoundFileIsPlayedOrRefused)
     const std::string path = rig.folder.path / "ring.wav";
     EXPECT_EQ(rig.error_of("voice:play-local-sound"), "Sounddatei nicht gefunden");
     EXPECT_THAT(rig.error_of("voice:play-local-sound", {{"path", path}}), StartsWith("Sounddatei nicht lesbar: "));
-    put_file(path, voice::dsp::encode_wav(pcm_of(tone(frame_size, 0.1f))));
+    put_file(path, wav_file(pcm_of(tone(frame_size, 0.1f))));
     EXPECT_EQ(rig.get("voice:play-local-sound", {{"path", path}, {"volume", 300}}), ok());
     EXPECT_NEAR(loudness(sound.listen(frame_size)), 0.1, 0.001);
 
@@ -399,7 +399,7 @@ TEST_F(Recording, ComesAsAListOfBytesUnlessItIsSilentOrDiscarded)
 
     const json answer = record({});
     EXPECT_EQ(answer["empty"], false);
-    EXPECT_EQ(payload_bytes(answer, "data"), voice::dsp::encode_wav(pcm_of(tone(2 * frame_size))));
+    EXPECT_EQ(payload_bytes(answer, "data"), wav_file(pcm_of(tone(2 * frame_size))));
 }
 
 TEST_F(Recording, IsKeptUnderATokenUntilItIsWritten)

@@ -180,7 +180,7 @@ struct SoundCard {
         setenv("ALSA_CONFIG_PATH", (source_folder() / "tests/sound_card/asound.conf").c_str(), 1);
         setenv("ALSA_PLUGIN_DIR", (build_folder() / "alsa").c_str(), 1);
         setenv("YORN_SOUND_CARD", files.path.c_str(), 1);
-        put_file(files.path / "microphone.wav", voice::dsp::encode_wav(pcm_of(tone(48000))));
+        put_file(files.path / "microphone.wav", wav_file(pcm_of(tone(48000))));
     }
 
     ~SoundCard() { setenv("ALSA_CONFIG_PATH", "/dev/null", 1); }

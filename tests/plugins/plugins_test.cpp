@@ -451,7 +451,7 @@ TEST_F(Plugins, ThePageSeesTheSceneOfAPlugin)
 TEST_F(Plugins, WhatItChangesStandsBesideWhatTheUserHasSet)
 {
     connect("a");
-    put_file(folder() / "long.wav", voice::dsp::encode_wav(std::vector<std::int16_t>(480'000, 9000)));
+    put_file(folder() / "long.wav", wav_file(std::vector<std::int16_t>(480'000, 9000)));
     ask("voice.setClientVolume", {{"clientId", 3}, {"volume", 0}});
     ask("voice.setClientMuted", {{"clientId", 4}, {"muted", true}});
     rig.get("voice:set-client-local-audio", {{"clientId", 5}, {"muted", true}});

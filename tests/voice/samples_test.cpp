@@ -83,9 +83,9 @@ TEST(Wav, WhatCannotBePlayedIsRefused)
 
 TEST(Wav, ARecordingGetsThePlainHeader)
 {
-    EXPECT_EQ(dsp::encode_wav(std::vector<I16>{1, -2}),
-              "RIFF" + bytes(40) + "WAVEfmt " + bytes(16, I16(1), I16(1), 48000, 96000, I16(2), I16(16))
-                  + chunk("data", bytes(I16(1), I16(-2))));
+    EXPECT_EQ(dsp::wav_header(2),
+              "RIFF" + bytes(40) + "WAVEfmt " + bytes(16, I16(1), I16(1), 48000, 96000, I16(2), I16(16)) + "data"
+                  + bytes(4));
 }
 
 TEST(DeviceSamples, AreReadAsTheMeanOfTheirChannels)

@@ -1,5 +1,5 @@
 #pragma once
-#include "voice/dsp.hpp"
+#include "voice/wav.hpp"
 
 #include <complex>
 #include <numbers>
@@ -58,6 +58,11 @@ inline std::vector<std::int16_t> pcm_of(std::span<const float> samples)
     std::vector<std::int16_t> pcm(samples.size());
     std::ranges::transform(samples, pcm.begin(), voice::dsp::to_pcm);
     return pcm;
+}
+
+inline std::string wav_file(std::span<const std::int16_t> pcm)
+{
+    return voice::dsp::wav_header(pcm.size()).append(reinterpret_cast<const char*>(pcm.data()), pcm.size_bytes());
 }
 
 // As another client sends it. Two channels are interleaved.

@@ -8,8 +8,8 @@ namespace {
 
 bool is_gone(const Error& refusal)
 {
-    constexpr int no_such_client = 512, no_such_key = 3840;
-    return link::is_empty_or_partial(refusal) || refusal.id == no_such_client || refusal.id == no_such_key;
+    constexpr int no_such_key = 3840;
+    return link::is_empty_or_partial(refusal) || link::is_unknown_client(refusal) || refusal.id == no_such_key;
 }
 
 } // namespace

@@ -113,10 +113,9 @@ std::string told(const Ctx& ctx, std::int64_t client_id, const Row& client, cons
 // identity.
 Task<Reply> remove_client(Ctx ctx, session::Person person, bool banning, std::string reason, link::Parameters terms)
 {
-    constexpr int no_such_client = 512;
     if (const Result<std::int64_t> now = session::client_now(*ctx.tab, person)) {
         Reply removed = co_await orvane_yorn::exec(ctx, removal(*now, banning, reason, terms));
-        if (removed || removed.error().id != no_such_client)
+        if (removed || !link::is_unknown_client(removed.error()))
             co_return removed;
     }
     if (!banning)
