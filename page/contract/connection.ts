@@ -31,14 +31,9 @@ export const ConnectionTabInfoSchema = z.object({
   away: flag.optional(),
   awayMessage: text.optional(),
   /** Why the tab has no server any more. */
-  ended: z
-    .object({
-      title: text,
-      message: text,
-      /** Whom the user left for a server that hasn't let them in: "connection:go-back" leads there. "" for none. */
-      serverBefore: text,
-    })
-    .optional(),
+  ended: z.object({ title: text, message: text }).optional(),
+  /** Whom the user left for a server that hasn't let them in: "connection:go-back" leads there. */
+  serverBefore: text.optional(),
 });
 export type ConnectionTabInfo = z.infer<typeof ConnectionTabInfoSchema>;
 

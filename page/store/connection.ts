@@ -52,7 +52,7 @@ export const connectionSlice = {
   loadServerInfo,
   clearDisconnectNotice: (): void => set(withNextNotice()),
 
-  /** From a server that hasn't let the user in to the one that they left for it. */
+  /** From a server that doesn't let the user in to the one that they left for it. */
   async goBack({ id, visit }: ConnectionTabInfo): Promise<void> {
     await orvaneInvoke('connection:go-back', { connectionId: id, visit });
     if (get().disconnectNotice?.connectionId === id) set(withNextNotice());

@@ -24,10 +24,10 @@ json listed(Tab& tab)
     json entry = {{"address", tab.address}, {"away", tab.away},   {"awayMessage", tab.away_message},
                   {"id", tab.id},           {"label", tab.label}, {"state", name_of(tab.state)},
                   {"visit", tab.visit}};
-    if (tab.busy())
-        return entry;
-    const LastWords& words = tab.part<LastWords>();
-    entry["ended"] = {{"title", words.title}, {"message", words.message}, {"serverBefore", server_before(tab)}};
+    if (std::string server = server_before(tab); !server.empty())
+        entry["serverBefore"] = std::move(server);
+    if (const LastWords& words = tab.part<LastWords>(); !tab.busy())
+        entry["ended"] = {{"title", words.title}, {"message", words.message}};
     return entry;
 }
 

@@ -27,7 +27,9 @@ WayBack way_back(Tab& tab)
 
 std::string server_before(Tab& tab)
 {
-    return tab.connection_count == 0 && !tab.busy() ? tab.part<WayBack>().server : "";
+    const WayBack& way = tab.part<WayBack>();
+    const bool is_under_way = tab.busy() && way.params.address == tab.address;
+    return tab.connection_count > 0 || is_under_way ? "" : way.server;
 }
 
 } // namespace orvane_yorn::session

@@ -20,7 +20,7 @@ void lead_to_own_channel(link::ConnectParams& params, const Tab& tab);
 // To where the user is on the tab's server, or was before it when this one hasn't let them in.
 WayBack way_back(Tab& tab);
 
-// The server that can be gone back to, since the tab's own hasn't let the user in; "" for none.
+// The server that can be gone back to, since the tab's own hasn't let the user in, or not yet; "" for none.
 std::string server_before(Tab& tab);
 
 } // namespace orvane_yorn::session

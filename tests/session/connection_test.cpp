@@ -384,15 +384,15 @@ TEST_F(Connection, TabsAreOpenedReplacedAndClosed)
 
 TEST_F(Connection, WhomAServerDoesntLetInGetsBackToWhereTheyWere)
 {
-    const auto ended = [&] { return rig.get("connection:list")["connections"][0]["ended"]; };
+    const auto listed = [&](const char* name) { return member(rig.get("connection:list")["connections"][0], name); };
     connect({{"privilegeKey", "used up"}, {"password", "first"}});
     say("notifyclientmoved ctid=2 clid=1 reasonid=0");
     say("notifyclientupdated clid=1 client_nickname=Ann");
     for (const char* next : {"two.example", "three.example"}) {
         dial({{"address", next}});
-        EXPECT_EQ(ended(), json());
+        EXPECT_EQ(listed("serverBefore"), "One"); // a silent one need not be waited for
         say(R"(error id=520 msg=invalid\spassword)");
-        EXPECT_EQ(ended()["serverBefore"], "One") << next;
+        EXPECT_EQ(listed("serverBefore"), "One") << next;
     }
 
     rig.get("connection:go-back");
@@ -408,12 +408,12 @@ TEST_F(Connection, WhomAServerDoesntLetInGetsBackToWhereTheyWere)
     // Whoever is thrown out isn't led back there, nor to the servers before.
     accept();
     say("notifyclientleftview cfid=1 ctid=0 clid=1 reasonid=5 invokername=Kim reasonmsg=spam");
-    EXPECT_EQ(ended()["title"], "Kicked from the server");
-    EXPECT_THAT(text(ended(), "message"), HasSubstr("spam"));
-    EXPECT_EQ(ended()["serverBefore"], "");
+    EXPECT_EQ(listed("ended")["title"], "Kicked from the server");
+    EXPECT_THAT(text(listed("ended"), "message"), HasSubstr("spam"));
+    EXPECT_EQ(listed("serverBefore"), json());
     dial({{"address", "two.example"}});
     fall_silent();
-    EXPECT_EQ(ended()["serverBefore"], "");
+    EXPECT_EQ(listed("serverBefore"), json());
 }
 
 TEST_F(Connection, PageCommandsBecomeServerCommands)

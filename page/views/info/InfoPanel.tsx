@@ -1,5 +1,5 @@
 import './info.css';
-import { useDeferredValue } from 'react';
+import { useDeferredValue, useEffect, useState } from 'react';
 import type { ChannelInfo, ServerInfo } from '../../contract';
 import { useI18n } from '../../i18n';
 import { channelNumberOf, SERVER_NODE } from '../../services/tree/nodes';
@@ -11,8 +11,11 @@ import { foreignText } from '../chat-text/open-link';
 import { WebImages } from '../chat-text/Previews';
 import { ClientCard } from './ClientCard';
 import { Chips, CopyButton, InfoCard, OthersText, Property, Ticking } from './parts';
+import { GoBack } from '../shared/GoBack';
 import { translatedUptime } from '../shared/uptime';
 import { translatedCodec, translatedWord } from './words';
+
+const SLOW_MS = 3000;
 
 /** The details of what is selected in the tree. */
 export function InfoPanel() {
@@ -42,7 +45,24 @@ function SelectedCard() {
   if (selected && selected !== SERVER_NODE) return <EmptyState>{t('common.loading')}</EmptyState>;
   // Until a server has accepted us, it has no name.
   if (server?.name) return <ServerCard server={server} />;
-  return <EmptyState>{state === 'connected' ? t('common.loading') : t('status.connecting')}</EmptyState>;
+  return state === 'connected' ? <EmptyState>{t('common.loading')}</EmptyState> : <Connecting />;
+}
+
+/** A silent server takes its time, and whoever left another one for it need not wait. */
+function Connecting() {
+  const { t } = useI18n();
+  const tab = useMainStore((store) => store.connections.find(({ id }) => id === store.activeConnectionId));
+  const [slowVisit, setSlowVisit] = useState<number>();
+  useEffect(() => {
+    const timer = setTimeout(() => setSlowVisit(tab?.visit), SLOW_MS);
+    return () => clearTimeout(timer);
+  }, [tab?.visit]);
+  return (
+    <EmptyState>
+      {t('status.connecting')}
+      {slowVisit === tab?.visit && <GoBack tab={tab} />}
+    </EmptyState>
+  );
 }
 
 function ServerUptime({ toTheMinute = false }) {

@@ -3,11 +3,11 @@ import { useI18n } from '../../i18n';
 import { mainStore } from '../../store';
 import { Button, onFirstClick } from '../../ui';
 
-/** For whom a server hasn't let in: to the one that they left for it. */
+/** For whom a server doesn't let in: to the one that they left for it. */
 export function GoBack({ tab }: { tab?: ConnectionTabInfo }) {
   const { t } = useI18n();
   const { goBack, pushError } = mainStore();
-  const server = tab?.ended?.serverBefore;
+  const server = tab?.serverBefore;
   if (!server) return null;
   return (
     <Button onClick={onFirstClick(() => void goBack(tab).catch(pushError))}>

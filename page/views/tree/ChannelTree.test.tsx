@@ -195,8 +195,9 @@ test('a reconnection can be given up where the tree was', async () => {
 
 test('in the place of the tree stands why the connection has ended, and the way back to the server before', async () => {
   show([]);
-  const ended = { title: 'Connection failed', message: 'Wrong server password', serverBefore: 'Home' };
-  const tab = { id: 'c1', visit: 3, label: 'b', address: 'b.test', state: 'error', ended } as const;
+  const ended = { title: 'Connection failed', message: 'Wrong server password' };
+  const at = { id: 'c1', visit: 3, label: 'b', address: 'b.test' };
+  const tab = { ...at, state: 'error', ended, serverBefore: 'Home' } as const;
   act(() => useMainStore.setState({ tree: [], connectionState: 'error', connections: [tab] }));
   screen.getByText('Connection failed');
   screen.getByText('Wrong server password');

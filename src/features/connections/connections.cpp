@@ -82,11 +82,14 @@ Reply connect(const Ctx& ctx, const json& payload)
                                               profiles::bookmark_label(app, address).value_or(address),
                                               !replaced && !app.directory.tabs.empty());
     tab->part<session::Patience>().waits_for_server = boolean(payload, "atStartup");
-    tab->part<session::WayBack>() = std::move(back);
+    if (!back.server.empty()) {
+        tab->part<session::WayBack>() = std::move(back);
+        app.directory.emit_connection_list();
+    }
     return nullptr;
 }
 
-// For whom a server hasn't let in: to the one that they left for it.
+// For whom a server doesn't let in: to the one that they left for it.
 Reply go_back(const Ctx& ctx, const json&)
 {
     if (!ctx.tab || session::server_before(*ctx.tab).empty())
