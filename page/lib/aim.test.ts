@@ -48,6 +48,8 @@ test('a click means what stood under the pointer until just now, and not who has
   const moves = () => report(40);
   const covered = () => document.body.append(document.createElement('div'));
   const scroll = () => document.body.dispatchEvent(new WheelEvent('wheel', at));
+  const rightClick = () => kim.dispatchEvent(new MouseEvent('contextmenu', at));
+  const stir = () => kim.dispatchEvent(new MouseEvent('pointerover', at)); // no hand is still
 
   for (const [happens, wait, press, acts] of [
     [[moves], 300, () => click(lee), ''],
@@ -56,7 +58,8 @@ test('a click means what stood under the pointer until just now, and not who has
     [[moves], 300, () => click(lee, 1, 50), 'Lee'], // beside the old place
     [[moves], 300, () => click(lee, 0), 'Lee'], // with a key
     [[moves, scroll], 300, () => click(lee), 'Lee'],
-    [[() => click(kim), moves], 300, () => click(lee), 'Lee'], // the user's own doing
+    [[() => click(kim), stir, moves], 300, () => click(lee), 'Lee'], // the user's own doing
+    [[rightClick, stir, covered], 300, () => click(lee), 'Lee'],
     [[covered], 300, () => click(lee), ''],
     [[], 300, () => click(lee), 'Lee'],
   ] as const) {

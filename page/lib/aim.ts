@@ -23,7 +23,7 @@ const holds = ({ left, right, top, bottom }: DOMRect, { clientX: x, clientY: y }
 export function keepAim(page: Document): void {
   let aim: Aim | undefined;
   let watcher: IntersectionObserver | undefined;
-  let scrolledAt = -Infinity;
+  let actedAt = -Infinity;
 
   /** The web view tells of no pointer that stays where it is, but of an element that leaves a part of the window. */
   function watch(aimed: Aim, { left, right, top, bottom }: DOMRect): void {
@@ -37,9 +37,8 @@ export function keepAim(page: Document): void {
         const stands = isFirst && Math.abs(now.left - left) < 1 && Math.abs(now.top - top) < 1;
         isFirst = false;
         if (stands) return;
-        const time = performance.now();
-        if (time - scrolledAt < REACTION_MS) return forget(); // it is still on its way
-        aimed.movedAt = time;
+        surprise(aimed);
+        if (aim !== aimed) return;
         const isNear = now.left < right && now.right > left && now.top < bottom && now.bottom > top;
         if (isNear) watch(aimed, now);
         else watcher?.disconnect();
@@ -56,6 +55,18 @@ export function keepAim(page: Document): void {
   function forget(): void {
     watcher?.disconnect();
     aim = undefined;
+  }
+
+  /** Whoever scrolls, opens a menu or presses expects that things move, also while the pointer is on its way again. */
+  function act(): void {
+    actedAt = performance.now();
+    forget();
+  }
+
+  function surprise(aimed: Aim): void {
+    const time = performance.now();
+    if (time - actedAt < REACTION_MS) forget();
+    else aimed.movedAt = time;
   }
 
   const isMeantForAnother = (event: MouseEvent) =>
@@ -78,15 +89,10 @@ export function keepAim(page: Document): void {
   );
   // A dialog that comes by itself.
   new MutationObserver((changes) => {
-    if (aim && changes.some(({ addedNodes }) => addedNodes.length > 0)) aim.movedAt = performance.now();
+    if (aim && changes.some(({ addedNodes }) => addedNodes.length > 0)) surprise(aim);
   }).observe(page.body, { childList: true });
-  // Whoever scrolls, opens a menu or presses expects that things move.
-  const onWheel = () => {
-    scrolledAt = performance.now();
-    forget();
-  };
-  page.addEventListener('wheel', onWheel, { capture: true, passive: true });
-  page.addEventListener('contextmenu', forget, true);
+  page.addEventListener('wheel', act, { capture: true, passive: true });
+  page.addEventListener('contextmenu', act, true);
 
   let strays = false;
   page.addEventListener(
@@ -101,7 +107,7 @@ export function keepAim(page: Document): void {
   };
   const onClick = (event: MouseEvent) => {
     if (event.detail === 0) return; // a key's
-    if (!strays) forget();
+    if (!strays) act();
     // One click on a row only chooses it, and the user sees which.
     else if (!aimedAt(event)?.matches(ROWS)) swallow(event);
   };
