@@ -70,8 +70,7 @@ function listeners<T>() {
 
 const number = (...values: unknown[]) => Number(values.find((value) => value !== undefined) ?? 0) || 0;
 const ignore = () => {};
-/** Whoever still waits tells it to the user. */
-const released = () => new Error(t('screenShare.noConnection'));
+const released = () => new Error('RTC session released');
 
 export class RtcClient {
   /** How many of the own slots are in use, and how many broadcasts are watched. Who uses them counts. */
