@@ -1,12 +1,12 @@
 import { expect, test, vi } from 'vitest';
 import { keepAim } from './aim';
 
-let report = (_top: number) => {};
+let report = () => {};
 class Watcher {
-  constructor(tell: (changes: { boundingClientRect: DOMRect }[]) => void) {
-    report = (top) => tell([{ boundingClientRect: place(top) }]);
+  constructor(tell: () => void) {
+    report = tell;
   }
-  observe = () => report(0);
+  observe() {}
   disconnect() {}
 }
 const place = (top: number) => ({ left: 0, right: 80, top, bottom: top + 20 }) as DOMRect;
@@ -20,8 +20,9 @@ test('a click means what stood under the pointer until just now, and not who has
   const all = [...document.querySelectorAll('button, li')];
   const [kim, lee, ann, bob] = all;
   const pressed = vi.fn();
+  let moved: Element | undefined;
   for (const one of all) {
-    one.getBoundingClientRect = () => place(0);
+    one.getBoundingClientRect = () => place(one === moved ? 40 : 0);
     one.addEventListener('click', () => pressed(one.innerHTML));
     one.addEventListener('dblclick', () => pressed('opened'));
   }
@@ -30,6 +31,8 @@ test('a click means what stood under the pointer until just now, and not who has
   const at = { clientX: 10, clientY: 10, bubbles: true, cancelable: true };
   const aim = (target: Element) => {
     document.body.dispatchEvent(new MouseEvent('pointerover', { ...at, clientY: 90 }));
+    moved = undefined;
+    all.forEach((one) => one.classList.toggle('aimed', one === target));
     pass(10_000);
     target.dispatchEvent(new MouseEvent('pointerover', at));
   };
@@ -45,7 +48,11 @@ test('a click means what stood under the pointer until just now, and not who has
     row.dispatchEvent(new MouseEvent('dblclick', { ...at, detail: 2 }));
     return [chosen, again, ...pressed.mock.calls.splice(0)].join();
   };
-  const moves = () => report(40);
+  const movesUntold = () => void (moved = document.querySelector('.aimed')!);
+  const moves = () => {
+    movesUntold();
+    report();
+  };
   const covered = () => document.body.append(document.createElement('div'));
   const scroll = () => document.body.dispatchEvent(new WheelEvent('wheel', at));
   const rightClick = () => kim.dispatchEvent(new MouseEvent('contextmenu', at));
@@ -53,6 +60,7 @@ test('a click means what stood under the pointer until just now, and not who has
 
   for (const [happens, wait, press, acts] of [
     [[moves], 300, () => click(lee), ''],
+    [[movesUntold], 300, () => click(lee), ''], // a busy page hears of it late
     [[moves], 600, () => click(lee), 'Lee'],
     [[moves], 300, () => click(kim), 'Kim'],
     [[moves], 300, () => click(lee, 1, 50), 'Lee'], // beside the old place

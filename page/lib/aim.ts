@@ -5,13 +5,17 @@ const ROWS = 'li, [role="listitem"], [role="option"], [role="row"], [role="treei
 
 interface Aim {
   target: Element;
-  /** Where it stood when the pointer came to it. */
+  /** Where it stood when the pointer came to it, and where it was seen last. */
   place: DOMRect;
+  seen: DOMRect;
   /** When it last moved, or something was laid over it. */
   movedAt: number;
 }
 
 const aimedAt = ({ target }: Event) => (target as Element).closest(`${BUTTONS}, ${ROWS}`);
+const isAt = (one: DOMRect, other: DOMRect) => Math.abs(one.left - other.left) < 1 && Math.abs(one.top - other.top) < 1;
+const touches = (one: DOMRect, other: DOMRect) =>
+  one.left < other.right && one.right > other.left && one.top < other.bottom && one.bottom > other.top;
 const holds = ({ left, right, top, bottom }: DOMRect, { clientX: x, clientY: y }: MouseEvent) =>
   x >= left && x <= right && y >= top && y <= bottom;
 
@@ -24,33 +28,6 @@ export function keepAim(page: Document): void {
   let aim: Aim | undefined;
   let watcher: IntersectionObserver | undefined;
   let actedAt = -Infinity;
-
-  /** The web view tells of no pointer that stays where it is, but of an element that leaves a part of the window. */
-  function watch(aimed: Aim, { left, right, top, bottom }: DOMRect): void {
-    const { innerWidth, innerHeight } = page.defaultView!;
-    const sides = [top, innerWidth - right, innerHeight - bottom, left];
-    let isFirst = true; // it tells where that stands, also when nothing has moved
-    watcher?.disconnect();
-    watcher = new IntersectionObserver(
-      (changes) => {
-        const now = changes.at(-1)!.boundingClientRect;
-        const stands = isFirst && Math.abs(now.left - left) < 1 && Math.abs(now.top - top) < 1;
-        isFirst = false;
-        if (stands) return;
-        surprise(aimed);
-        if (aim !== aimed) return;
-        const isNear = now.left < right && now.right > left && now.top < bottom && now.bottom > top;
-        if (isNear) watch(aimed, now);
-        else watcher?.disconnect();
-      },
-      {
-        root: page,
-        rootMargin: sides.map((side) => `${-Math.floor(side)}px`).join(' '),
-        threshold: Array.from({ length: 21 }, (_, step) => step / 20),
-      },
-    );
-    watcher.observe(aimed.target);
-  }
 
   function forget(): void {
     watcher?.disconnect();
@@ -69,11 +46,35 @@ export function keepAim(page: Document): void {
     else aimed.movedAt = time;
   }
 
-  const isMeantForAnother = (event: MouseEvent) =>
-    aim !== undefined &&
-    performance.now() - aim.movedAt < REACTION_MS &&
-    holds(aim.place, event) &&
-    !aim.target.contains(event.target as Node);
+  function look(aimed: Aim): void {
+    const now = aimed.target.getBoundingClientRect();
+    if (isAt(now, aimed.seen)) return;
+    const isNear = touches(now, aimed.seen);
+    aimed.seen = now;
+    surprise(aimed);
+    if (aim === aimed && isNear) watch(aimed);
+    else watcher?.disconnect();
+  }
+
+  /** The web view tells of no pointer that stays where it is, but of an element that leaves a part of the window. */
+  function watch(aimed: Aim): void {
+    const { left, right, top, bottom } = aimed.seen;
+    const { innerWidth, innerHeight } = page.defaultView!;
+    const sides = [top, innerWidth - right, innerHeight - bottom, left];
+    watcher?.disconnect();
+    watcher = new IntersectionObserver(() => look(aimed), {
+      root: page,
+      rootMargin: sides.map((side) => `${-Math.floor(side)}px`).join(' '),
+      threshold: Array.from({ length: 21 }, (_, step) => step / 20),
+    });
+    watcher.observe(aimed.target);
+  }
+
+  function isMeantForAnother(event: MouseEvent): boolean {
+    if (!aim || !holds(aim.place, event) || aim.target.contains(event.target as Node)) return false;
+    look(aim); // a busy page hears of it late
+    return aim !== undefined && performance.now() - aim.movedAt < REACTION_MS;
+  }
 
   page.addEventListener(
     'pointerover',
@@ -82,8 +83,9 @@ export function keepAim(page: Document): void {
       if (isMeantForAnother(event) || (target && target === aim?.target && aim.movedAt < 0)) return;
       forget();
       if (!target) return;
-      aim = { target, place: target.getBoundingClientRect(), movedAt: -Infinity };
-      watch(aim, aim.place);
+      const place = target.getBoundingClientRect();
+      aim = { target, place, seen: place, movedAt: -Infinity };
+      watch(aim);
     },
     true,
   );
