@@ -38,7 +38,7 @@ async function whatIsNeeded(): Promise<Need> {
 /** In the main window: the wizard for a new user, and for others a question when their identity has no name yet. */
 export function FirstStart() {
   const [need, setNeed] = useState<Need>(null);
-  const isHeard = useMainStore(isAnywhere);
+  const isBusy = useMainStore((store) => isAnywhere(store) || store.disconnectNotice !== null);
   useEffect(() => {
     const timer = setTimeout(() => whatIsNeeded().then(setNeed, () => {}), CHECK_AFTER_MS);
     return () => clearTimeout(timer);
@@ -50,8 +50,8 @@ export function FirstStart() {
     sessionStorage.setItem(PROMPT_SHOWN_KEY, '1');
   }
 
-  // Whoever came by a link has an open microphone, and must reach its button.
-  if (isHeard) return null;
+  // Whoever came by a link has an open microphone, and must reach its button. Then they read why they are out.
+  if (isBusy) return null;
   if (need === 'wizard') return <SetupWizard onFinished={finishWizard} />;
   const takeNickname = (nickname: string) => applyNicknameToIdentity(nickname).then(() => setNeed(null));
   return need && <NicknamePrompt initial="" onConfirm={takeNickname} />;

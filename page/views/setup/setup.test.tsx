@@ -34,13 +34,16 @@ test('a new user is led to a nickname and to devices, although the start has sto
   expect(backEnd.sent('voice:set-input-device').at(-1)).toEqual({ id: 'ma-USB', name: 'USB' });
 });
 
-test('the wizard covers no server that a link has led to, and comes when it is left', async () => {
+test('the wizard covers neither a server that a link has led to nor why it was left, and comes then', async () => {
   withIdentities('Orvane Yorn');
   showInEnglish(<FirstStart />);
   await screen.findByRole('dialog');
   act(() => useMainStore.setState(tabs('a', ['a'])));
   expect(screen.queryByRole('dialog')).toBeNull();
-  act(() => useMainStore.setState(tabs('a', ['a'], 'disconnected')));
+  const disconnectNotice = { title: 'Kicked', message: '', timestamp: 0 };
+  act(() => useMainStore.setState({ ...tabs('a', ['a'], 'disconnected'), disconnectNotice }));
+  expect(screen.queryByRole('dialog')).toBeNull();
+  act(() => useMainStore.setState({ disconnectNotice: null }));
   await screen.findByRole('dialog');
 });
 
