@@ -1,5 +1,5 @@
 #pragma once
-#include "session/tab.hpp"
+#include "session/directory.hpp"
 
 namespace orvane_yorn::session {
 
@@ -12,6 +12,7 @@ struct WayIn {
 struct WayBack {
     link::ConnectParams params;
     std::string server; // its name; "" when there is no way
+    PreferredAudio audio; // as it was there
 };
 
 // After a time on the server the way leads to the same people.
@@ -22,5 +23,8 @@ WayBack way_back(Tab& tab);
 
 // The server that can be gone back to, since the tab's own hasn't let the user in, or not yet; "" for none.
 std::string server_before(Tab& tab);
+
+// Leads the tab there.
+void go_back(Tab& tab);
 
 } // namespace orvane_yorn::session

@@ -147,6 +147,27 @@ TEST_F(Microphone, ItComesBackFromAConnectionThatEnds)
     EXPECT_EQ(told(0), "00");
 }
 
+// From a server that hasn't let them in, or keeps silent.
+TEST_F(Microphone, WhoGoesBackSpeaksToTheSamePeople)
+{
+    for (const auto& [speaks_here, waits] : {std::pair(true, true), {true, false}, {false, true}, {false, false}}) {
+        const TabRef one = connect();
+        second_tab();
+        const std::size_t second = rig.connections.size() - 1;
+        directory.set_active(one->id);
+        if (speaks_here)
+            press("M");
+        dial({{"address", "three.example"}});
+        if (!waits)
+            std::exchange(*rig.server().listener, {}).on_end(verbatim("no answer"));
+        rig.loop.settle();
+        rig.get("connection:go-back");
+        accept();
+        EXPECT_EQ(speak(), std::to_string(speaks_here ? rig.connections.size() - 1 : second));
+        directory.close_all();
+    }
+}
+
 TEST_F(Microphone, OthersAreToldWhenThereIsNone)
 {
     auto told_of_hardware = [this](std::size_t server) {

@@ -92,13 +92,8 @@ Reply connect(const Ctx& ctx, const json& payload)
 // For whom a server doesn't let in: to the one that they left for it.
 Reply go_back(const Ctx& ctx, const json&)
 {
-    if (!ctx.tab || session::server_before(*ctx.tab).empty())
-        return nullptr;
-    session::Directory& directory = ctx.app->directory;
-    session::WayBack back = session::way_back(*ctx.tab);
-    directory.close_link(ctx.tab->id);
-    const TabRef tab = directory.open_tab(back.params, ctx.tab->id, back.server, false);
-    tab->part<session::WayBack>() = std::move(back);
+    if (ctx.tab && !session::server_before(*ctx.tab).empty())
+        session::go_back(*ctx.tab);
     return nullptr;
 }
 
