@@ -21,8 +21,9 @@ test('a click means what stood under the pointer until just now, and not who has
   const [kim, lee, ann, bob] = all;
   const pressed = vi.fn();
   let moved: Element | undefined;
+  let away = 40;
   for (const one of all) {
-    one.getBoundingClientRect = () => place(one === moved ? 40 : 0);
+    one.getBoundingClientRect = () => place(one === moved ? away : 0);
     one.addEventListener('click', () => pressed(one.innerHTML));
     one.addEventListener('dblclick', () => pressed('opened'));
   }
@@ -53,6 +54,10 @@ test('a click means what stood under the pointer until just now, and not who has
     movesUntold();
     report();
   };
+  const movesOnLater = () => {
+    pass(600);
+    away += 20;
+  };
   const covered = () => document.body.append(document.createElement('div'));
   const scroll = () => document.body.dispatchEvent(new WheelEvent('wheel', at));
   const rightClick = () => kim.dispatchEvent(new MouseEvent('contextmenu', at));
@@ -62,6 +67,7 @@ test('a click means what stood under the pointer until just now, and not who has
     [[moves], 300, () => click(lee), ''],
     [[movesUntold], 300, () => click(lee), ''], // a busy page hears of it late
     [[moves], 600, () => click(lee), 'Lee'],
+    [[moves, movesOnLater], 0, () => click(lee), 'Lee'],
     [[moves], 300, () => click(kim), 'Kim'],
     [[moves], 300, () => click(lee, 1, 50), 'Lee'], // beside the old place
     [[moves], 300, () => click(lee, 0), 'Lee'], // with a key

@@ -47,6 +47,7 @@ export function keepAim(page: Document): void {
   }
 
   function look(aimed: Aim): void {
+    if (!touches(aimed.seen, aimed.place)) return; // it has left before, and goes on elsewhere
     const now = aimed.target.getBoundingClientRect();
     if (isAt(now, aimed.seen)) return;
     const isNear = touches(now, aimed.seen);
