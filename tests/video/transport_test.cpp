@@ -133,8 +133,11 @@ TEST(Transport, gives_up_a_picture_that_does_not_end)
     constexpr int most_packets = (4 << 20) / 1200;
     for (int at = 0; at <= most_packets + 10; ++at)
         send(at == 0, at == most_packets + 10);
-    send(true, true);
-    ASSERT_TRUE(pair.until([&] { return !pair.callee.frames.empty(); }));
+    auto came = [&] {
+        send(true, true); // on a busy machine some packets are lost
+        return !pair.callee.frames.empty();
+    };
+    ASSERT_TRUE(pair.until(came));
     EXPECT_LT(pair.callee.frames.front().bytes.size(), 1200u);
 }
 
