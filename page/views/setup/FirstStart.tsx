@@ -51,8 +51,8 @@ export function FirstStart() {
   }
 
   // Whoever came by a link has an open microphone, and must reach its button. Then they read why they are out.
+  if (need === 'wizard') return <SetupWizard isAside={isBusy} onFinished={finishWizard} />;
   if (isBusy) return null;
-  if (need === 'wizard') return <SetupWizard onFinished={finishWizard} />;
   const takeNickname = (nickname: string) => applyNicknameToIdentity(nickname).then(() => setNeed(null));
   return need && <NicknamePrompt initial="" onConfirm={takeNickname} />;
 }

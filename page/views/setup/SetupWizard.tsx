@@ -25,7 +25,13 @@ const DIRECTIONS = ['input', 'output'] as const;
 
 type Step = (typeof STEPS)[number];
 
-export function SetupWizard({ onFinished }: { onFinished(): void }) {
+interface Props {
+  /** What lies below is needed now. Later the wizard goes on where it was. */
+  isAside: boolean;
+  onFinished(): void;
+}
+
+export function SetupWizard({ isAside, onFinished }: Props) {
   const { t } = useI18n();
   const { busy, error, setError, run } = useAction();
   const forum = useMainStore((store) => store.forumIdentity);
@@ -38,6 +44,7 @@ export function SetupWizard({ onFinished }: { onFinished(): void }) {
   const deviceFor = (direction: Direction) => resolveDevice(devices[direction], chosen[direction]);
 
   useEffect(() => {
+    if (isAside) return;
     async function start() {
       const { name } = await orvaneInvoke('identity:get-active');
       setNickname((typed) => typed || (firstRealNickname(name) ?? ''));
@@ -46,13 +53,14 @@ export function SetupWizard({ onFinished }: { onFinished(): void }) {
       setDevices(await listDevices());
     }
     start().catch((failure) => setError(errorText(failure)));
-  }, [setError]);
+  }, [setError, isAside]);
 
   // Enter leads through all steps; in a list of devices it would open the list.
   useEffect(() => {
+    if (isAside) return;
     const form = page.current!.closest('form')!;
     (page.current!.querySelector<HTMLElement>('input') ?? form.querySelector<HTMLElement>('[type=submit]'))?.focus();
-  }, [step]);
+  }, [step, isAside]);
 
   async function applyDevices() {
     for (const direction of DIRECTIONS) await chooseDevice(direction, deviceFor(direction));
@@ -86,6 +94,7 @@ export function SetupWizard({ onFinished }: { onFinished(): void }) {
     input: deviceFor('input').name || t('setupWizard.defaultDevice'),
     output: deviceFor('output').name || t('setupWizard.defaultDevice'),
   };
+  if (isAside) return null;
   const finishLabel = busy ? t('setupWizard.saving') : t('setupWizard.finish');
 
   return (

@@ -37,14 +37,15 @@ test('a new user is led to a nickname and to devices, although the start has sto
 test('the wizard covers neither a server that a link has led to nor why it was left, and comes then', async () => {
   withIdentities('Orvane Yorn');
   showInEnglish(<FirstStart />);
-  await screen.findByRole('dialog');
+  await press('Next');
+  await fillIn('Nickname', 'Ada');
   act(() => useMainStore.setState(tabs('a', ['a'])));
   expect(screen.queryByRole('dialog')).toBeNull();
   const disconnectNotice = { title: 'Kicked', message: '', timestamp: 0 };
   act(() => useMainStore.setState({ ...tabs('a', ['a'], 'disconnected'), disconnectNotice }));
   expect(screen.queryByRole('dialog')).toBeNull();
   act(() => useMainStore.setState({ disconnectNotice: null }));
-  await screen.findByRole('dialog');
+  await screen.findByDisplayValue('Ada');
 });
 
 test('an earlier user without a name is only asked for one, and must answer', async () => {
