@@ -1,5 +1,5 @@
 import './channel-files.css';
-import { type MouseEvent, useEffect, useMemo, useState } from 'react';
+import { type MouseEvent, useLayoutEffect, useMemo, useState } from 'react';
 import { useI18n } from '../../i18n';
 import { mainKeyOf } from '../../lib/keys';
 import { useStoredText, writeSetting } from '../../lib/settings';
@@ -75,7 +75,8 @@ export function FileBrowser({ channel, botId, botDatabaseId }: FilesOf) {
     else return;
     event.preventDefault();
   }
-  useEffect(() => {
+  // Not a moment after the entries show: the next key would act on those before.
+  useLayoutEffect(() => {
     window.addEventListener('keydown', onKeyDown);
     return () => window.removeEventListener('keydown', onKeyDown);
   });
