@@ -44,7 +44,7 @@ Setup assemble(fs::path folder, desktop::Desktop& desktop)
         .route = ipc::route,
         .dial = dial,
 
-        .voice = [](App& app) { return audio::start_engine(app, voice::alsa_sound_system()); },
+        .voice = [](App& app) { return audio::start_engine(app, {voice::sound_server(), voice::alsa_sound_system()}); },
     };
 }
 

@@ -12,29 +12,29 @@ namespace orvane_yorn {
 using namespace std::chrono_literals;
 
 Bell::Bell()
-    : descriptor(eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK))
+    : handle(eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK))
 {
-    if (descriptor < 0)
+    if (handle < 0)
         throw std::system_error(errno, std::generic_category(), "eventfd");
 }
 
 Bell::~Bell()
 {
-    close(descriptor);
+    close(handle);
 }
 
 void Bell::ring() const
 {
-    eventfd_write(descriptor, 1);
+    eventfd_write(handle, 1);
 }
 
 void Bell::wait(Moment until, int also) const
 {
     const auto left = std::chrono::ceil<std::chrono::milliseconds>(until - Moment::clock::now());
-    pollfd watched[] = {{descriptor, POLLIN}, {also, POLLIN}};
+    pollfd watched[] = {{handle, POLLIN}, {also, POLLIN}};
     poll(watched, 2, static_cast<int>(std::clamp<std::chrono::milliseconds>(left, 0ms, 1min).count()));
     if (eventfd_t rings; watched[0].revents)
-        eventfd_read(descriptor, &rings);
+        eventfd_read(handle, &rings);
 }
 
 } // namespace orvane_yorn

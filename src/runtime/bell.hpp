@@ -15,9 +15,11 @@ public:
     void ring() const;
     // Until it rings, the moment comes, or there is something to read on `also` (-1: nothing else). May end early.
     void wait(Moment until, int also) const;
+    // Can be read once it has rung, for a loop that watches it. `wait` stills it.
+    int descriptor() const { return handle; }
 
 private:
-    const int descriptor;
+    const int handle;
 };
 
 } // namespace orvane_yorn

@@ -3,7 +3,7 @@
 #include "base/text.hpp"
 #include "voice/dsp.hpp"
 #include "voice/priority.hpp"
-#include "voice/sound_server.hpp"
+#include "voice/sound_system.hpp"
 
 #include <alsa/asoundlib.h>
 #include <sys/eventfd.h>
@@ -39,9 +39,9 @@ template <typename... Steps> Result<> all_of(Steps... steps)
 }
 
 // Some devices take or give sound as fast as they are asked, such as "null" behind another name.
-class Pace {
+class RealTime {
 public:
-    void after(Clock::duration sound)
+    void wait_for(Clock::duration sound)
     {
         constexpr auto longest_burst = 1s;
         due = std::max(due, Clock::now() - longest_burst) + sound * 99 / 100; // a device's clock may be a little fast
@@ -58,31 +58,17 @@ constexpr std::chrono::milliseconds longest_recovery = 1s, longest_silence = 5s,
 struct Timing {
     unsigned periods_a_second;
     unsigned buffered_periods;
-
-    unsigned buffer_ms() const { return 1000 * buffered_periods / periods_a_second; }
 };
 
-Timing timing_for(Direction direction, const std::string& server_kind)
-{
-    // PipeWire gives all programs the shortest period that any of them asks for, and on a busy machine they break up
-    // then. This is the one that it uses by itself.
-    const bool is_pipewire = server_kind == "pipewire";
-    // What is buffered for playback is heard late. But each piece that goes to PulseAudio wakes four threads, here and
-    // there, so it gets fewer.
-    if (direction == Direction::Output)
-        return is_pipewire ? Timing{46, 3} : server_kind == "pulse" ? Timing{50, 3} : Timing{100, 4};
-    // Room for capture costs nothing. Speech leaves in whole frames, so smaller pieces would only wake more threads.
-    return is_pipewire ? Timing{46, 23} : Timing{dsp::sample_rate / dsp::frame_size, 25};
-}
+// What is buffered for playback is heard late. Room for capture costs nothing, and speech leaves in whole frames, so
+// smaller pieces would only wake more threads.
+constexpr Timing playback = {100, 4}, capture = {dsp::sample_rate / dsp::frame_size, 25};
 
 class AlsaStream final : public DeviceStream {
 public:
-    // It ends when `is_there` says no.
-    AlsaStream(Pcm pcm, Direction direction, Timing timing, std::function<bool()> is_there)
+    AlsaStream(Pcm pcm, Direction direction)
         : pcm(std::move(pcm))
         , plays(direction == Direction::Output)
-        , is_there(std::move(is_there))
-        , timing(timing)
     {
     }
 
@@ -94,7 +80,7 @@ public:
         close(stop_signal);
     }
 
-    // Sound servers and converters offer nearly everything, so the format is chosen here.
+    // Converters offer nearly everything, so the format is chosen here.
     Result<> choose_format()
     {
         snd_pcm_hw_params_t* made = nullptr;
@@ -119,6 +105,7 @@ public:
 
     Result<> prepare() override
     {
+        const Timing& timing = plays ? playback : capture;
         period = chosen.rate / timing.periods_a_second;
         auto buffer_size = [&] {
             buffer = period * timing.buffered_periods;
@@ -147,29 +134,8 @@ private:
 
     int recover()
     {
-        if (plays && runs_dry_again())
-            grow_buffer();
         const int code = snd_pcm_prepare(pcm.get());
         return code < 0 ? code : set_going();
-    }
-
-    bool runs_dry_again()
-    {
-        constexpr int most_breaks = 5;
-        if (Clock::now() > first_break + 10s)
-            first_break = Clock::now(), breaks = 0;
-        return ++breaks == most_breaks && timing.buffer_ms() < 200;
-    }
-
-    // The system takes more sound at once than the buffer holds, or is too busy to ask in time.
-    void grow_buffer()
-    {
-        timing.buffered_periods *= 2;
-        breaks = 0;
-        log::info("[audio] playback breaks up, {} ms are buffered now", timing.buffer_ms());
-        snd_pcm_hw_free(pcm.get());
-        if (Result<> done = choose_format(); !done || !prepare())
-            log::warn("[audio] the buffer can't be changed");
     }
 
     void run()
@@ -180,15 +146,13 @@ private:
         int outcome = 0;
         Clock::time_point last_moved = last_captured = Clock::now();
         snd_pcm_uframes_t moved = 0;
-        for (Pace pace; outcome >= 0; pace.after(Clock::duration(1s) * period / chosen.rate)) {
+        for (RealTime clock; outcome >= 0; clock.wait_for(Clock::duration(1s) * period / chosen.rate)) {
             frames.resize(snd_pcm_frames_to_bytes(pcm.get(), long(period)));
             if (plays) {
                 rest();
                 callbacks.on_data(frames, delay_ms());
             }
             outcome = transfer(frames);
-            if (outcome == 0 && !is_there())
-                outcome = -ENODEV;
             if (outcome == 0 && !plays)
                 callbacks.on_data(frames, delay_ms());
             if (outcome == -ECANCELED)
@@ -270,17 +234,14 @@ private:
 
     const Pcm pcm;
     const bool plays;
-    const std::function<bool()> is_there;
-    Timing timing;
     const int stop_signal = eventfd(0, EFD_CLOEXEC);
     Parameters parameters;
     StreamFormat chosen;
     snd_pcm_uframes_t period = 0, buffer = 0;
     std::vector<pollfd> watched;
     Callbacks callbacks;
-    Clock::time_point last_needed = Clock::now(), first_break, last_captured;
+    Clock::time_point last_needed = Clock::now(), last_captured;
     bool is_stalled = false;
-    int breaks = 0;
     std::thread thread;
 };
 
@@ -293,22 +254,16 @@ std::string hint_text(const void* hint, const char* id)
 // The library would print a dozen lines for each try at a missing device. Its error codes say enough.
 void ignore_message(const char*, int, const char*, int, const char*, ...) {}
 
-// Which kind of device stands behind the name "default"; "" when nothing does.
-std::string kind_of_default()
+bool has_default()
 {
-    snd_config_t *all = nullptr, *definition = nullptr, *type = nullptr;
+    snd_config_t *all = nullptr, *definition = nullptr;
     if (snd_config_update_ref(&all) < 0 || !all)
-        return "";
-    std::string kind;
-    if (snd_config_search_definition(all, "pcm", "default", &definition) >= 0) {
-        const char* word = "";
-        if (snd_config_search(definition, "type", &type) >= 0)
-            snd_config_get_string(type, &word);
-        kind = word && *word ? word : "unknown";
+        return false;
+    const bool found = snd_config_search_definition(all, "pcm", "default", &definition) >= 0;
+    if (found)
         snd_config_delete(definition);
-    }
     snd_config_unref(all);
-    return kind;
+    return found;
 }
 
 // Converters and doubles that the library lists among the devices.
@@ -334,91 +289,23 @@ std::vector<Device> listed_devices(Direction direction)
     return devices;
 }
 
-// A sound server's device, whatever characters its name has.
-int open_on_server(snd_pcm_t** pcm, const std::string& kind, const std::string& name, snd_pcm_stream_t direction)
-{
-    snd_config_t *all = nullptr, *devices = nullptr, *device = nullptr;
-    auto add = [&](const char* field, const std::string& value) {
-        snd_config_t* made = nullptr;
-        const int code = snd_config_imake_string(&made, field, value.c_str());
-        return code < 0 ? code : snd_config_add(device, made);
-    };
-    int code = snd_config_top(&all);
-    if (code >= 0 && (code = snd_config_make_compound(&devices, "pcm", 0)) >= 0)
-        code = snd_config_add(all, devices);
-    if (code >= 0 && (code = snd_config_make_compound(&device, "chosen", 0)) >= 0)
-        code = snd_config_add(devices, device);
-    if (code >= 0)
-        code = add("type", kind);
-    for (const char* field : {"device", "playback_node", "capture_node"})
-        if (code >= 0 && (kind == "pulse") == (field == std::string_view("device")))
-            code = add(field, name);
-    if (code >= 0)
-        code = snd_pcm_open_lconf(pcm, "chosen", direction, SND_PCM_NONBLOCK, all);
-    if (all)
-        snd_config_delete(all);
-    return code;
-}
-
 class Alsa final : public SoundSystem {
 public:
     Alsa() { [[maybe_unused]] static const int quiet = snd_lib_error_set_handler(ignore_message); }
 
-    std::vector<Device> devices(Direction direction) override
-    {
-        if (const auto view = ask_server())
-            return direction == Direction::Input ? view->inputs : view->outputs;
-        return listed_devices(direction);
-    }
-
-    // Behind this name a sound server moves the stream to whatever the user chooses on the desktop.
-    std::string default_device(Direction direction) override
-    {
-        if (const auto view = ask_server())
-            return (direction == Direction::Input ? view->has_usual_input : view->has_usual_output) ? "default" : "";
-        const bool exists = !kind_of_default().empty();
-        if (!exists)
-            snd_config_update_free_global();
-        return exists ? "default" : "";
-    }
+    std::vector<Device> devices(Direction direction) override { return listed_devices(direction); }
+    std::string default_device(Direction) override { return has_default() ? "default" : ""; }
 
     Result<std::unique_ptr<DeviceStream>> open(Direction direction, const std::string& name) override
     {
         snd_pcm_t* pcm = nullptr;
         const auto kind = direction == Direction::Input ? SND_PCM_STREAM_CAPTURE : SND_PCM_STREAM_PLAYBACK;
-        const std::string server_kind = kind_of_default();
-        const int code = name != "default" && ask_server() ? open_on_server(&pcm, server_kind, name, kind)
-                                                           : snd_pcm_open(&pcm, name.c_str(), kind, SND_PCM_NONBLOCK);
-        if (code < 0) {
-            // The configuration looks for a sound server once, when it is read: the next try reads it again.
-            snd_config_update_free_global();
+        if (const int code = snd_pcm_open(&pcm, name.c_str(), kind, SND_PCM_NONBLOCK); code < 0)
             return alsa_error(code);
-        }
-        auto is_there = [name, from = server && direction == Direction::Input ? &*server : nullptr] {
-            return !from || from->still_has_input(name);
-        };
-        auto stream =
-            std::make_unique<AlsaStream>(Pcm(pcm), direction, timing_for(direction, server_kind), std::move(is_there));
+        auto stream = std::make_unique<AlsaStream>(Pcm(pcm), direction);
         TRY(stream->choose_format());
         return stream;
     }
-
-    void on_change(std::function<void()> tell) override { tell_change = std::move(tell); }
-
-private:
-    // Nothing unless sound goes through a server that answers.
-    std::optional<SoundServer::View> ask_server()
-    {
-        const std::string kind = kind_of_default();
-        if (kind != "pulse" && kind != "pipewire")
-            return {};
-        if (!server)
-            server.emplace([this] { tell_change(); });
-        return server->view();
-    }
-
-    std::function<void()> tell_change = [] {};
-    std::optional<SoundServer> server;
 };
 
 } // namespace

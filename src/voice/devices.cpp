@@ -36,18 +36,6 @@ std::string device_name(const DeviceChoice& choice)
     return choice.id.substr(choice.id.starts_with(id_prefix) ? id_prefix.size() : 0);
 }
 
-json device_entries(SoundSystem& system, Direction direction)
-{
-    json entries = json::array();
-    for (const Device& device : system.devices(direction))
-        entries.push_back({{"driver", "wasapi"}, // what the page takes for a native device, on every system
-                           {"id", std::string(id_prefix) + device.name},
-                           {"name", device.label},
-                           {"isDefault", device.is_usual},
-                           {fmt::format("{}Default", words_for(direction).name), device.is_usual}});
-    return entries;
-}
-
 } // namespace
 
 std::optional<std::string> pick_device(const std::vector<Device>& devices, const DeviceChoice& choice)
@@ -60,16 +48,19 @@ std::optional<std::string> pick_device(const std::vector<Device>& devices, const
     return found == devices.end() ? std::nullopt : std::optional(found->name);
 }
 
-Devices::Devices(std::unique_ptr<SoundSystem> system, Owner owner)
-    : system(std::move(system))
+Devices::Devices(SoundSystems given, Owner owner)
+    : systems(std::move(given))
     , owner(std::move(owner))
 {
-    this->system->on_change([core = core, alive = std::weak_ptr(alive)] {
+    auto look_again = [core = core, alive = std::weak_ptr(alive)] {
         core.post([alive] {
             if (auto devices = alive.lock())
                 (*devices)->tasks.spawn((*devices)->look());
         });
-    });
+    };
+    for (SoundSystem* system : {systems.server.get(), systems.cards.get()})
+        if (system)
+            system->on_change(look_again);
     tasks.spawn(watch());
 }
 
@@ -84,7 +75,6 @@ Devices::~Devices()
 
 void Devices::reopen()
 {
-    retry = nullptr;
     input.stale = output.stale = true;
     settle();
 }
@@ -104,10 +94,21 @@ const std::optional<Error>& Devices::error() const
 
 Task<json> Devices::list()
 {
-    return on(thread, [this] {
-        return json{{"inputs", device_entries(*system, Direction::Input)},
-                    {"outputs", device_entries(*system, Direction::Output)}};
+    return on(thread, [this, input = owner.choice(Direction::Input), output = owner.choice(Direction::Output)] {
+        return json{{"inputs", entries(Direction::Input, input)}, {"outputs", entries(Direction::Output, output)}};
     });
+}
+
+json Devices::entries(Direction direction, const DeviceChoice& choice) const
+{
+    json entries = json::array();
+    for (const Device& device : system_for(choice).devices(direction))
+        entries.push_back({{"driver", "wasapi"}, // what the page takes for a native device, on every system
+                           {"id", std::string(id_prefix) + device.name},
+                           {"name", device.label},
+                           {"isDefault", device.is_usual},
+                           {fmt::format("{}Default", words_for(direction).name), device.is_usual}});
+    return entries;
 }
 
 void Devices::settle()
@@ -130,9 +131,12 @@ Task<> Devices::renew_stale()
             for (Side* side : {sides.back(), sides.front()})
                 close(*side);
         });
-        for (Side* side : sides)
-            if (!std::exchange(side->device, "").empty())
+        for (Side* side : sides) {
+            side->retry = nullptr;
+            side->opened = Loop::here().now();
+            if (!std::exchange(side->place, {}).name.empty())
                 side->error.reset(); // it was about the silence of what was open
+        }
         owner.on_change();
 
         for (Side* side : sides)
@@ -159,7 +163,7 @@ void Devices::note_outcome(Side& side, const Result<Opened>& opened)
 {
     if (opened)
         note_stand_in(side, *opened);
-    side.device = opened ? opened->device : "";
+    side.place = opened ? opened->place : Place();
     const std::optional<Error> error = opened ? std::nullopt : std::optional(opened.error());
     if (std::exchange(side.error, error) != error && error) {
         log::warn("[audio] {}", i18n::plain(*error));
@@ -168,12 +172,17 @@ void Devices::note_outcome(Side& side, const Result<Opened>& opened)
     owner.on_change();
 }
 
-void Devices::stream_failed(const Side& side, const std::string& why)
+// At once, but not more than once a second. What has come or gone with the stream is in the lists a moment later.
+void Devices::stream_failed(Side& side, const std::string& why)
 {
-    if (retry)
+    if (side.retry || side.place.name.empty())
         return;
     log::warn("[audio] {} stream: {}", words_for(side.direction).name, why);
-    retry = Loop::here().after(1s, [this] { reopen(); });
+    const Loop::Time now = Loop::here().now();
+    side.retry = Loop::here().after(std::max<Loop::Time>(side.opened + 1s - now, 100ms), [this, &side] {
+        side.stale = true;
+        settle();
+    });
 }
 
 void Devices::input_stalled(bool stands_still)
@@ -195,8 +204,7 @@ Task<> Devices::watch()
     }
 }
 
-// Tries again what failed, follows the default, and goes back to a chosen device that was away. A sound server moves
-// the stream of a microphone that is unplugged, maybe to what the speakers play.
+// Tries again what failed, follows the default, and goes back to a chosen device that was away.
 Task<> Devices::look()
 {
     for (Side* side : {&output, &input}) {
@@ -204,34 +212,35 @@ Task<> Devices::look()
             changed_meanwhile = true;
             co_return;
         }
-        const std::string device = side->device;
+        const Place place = side->place;
         if (!side->wanted)
             continue;
-        if (device.empty()) {
-            side->stale = true;
-            continue;
-        }
         auto work = [this, side, choice = owner.choice(side->direction)] { return resolve(side->direction, choice); };
-        if (co_await on(thread, work) == device || side->device != device)
-            continue;
-        if (side == &output)
-            reopen();
-        else
-            input.stale = true;
+        if (place.name.empty() || (co_await on(thread, work) != place && side->place == place))
+            side->stale = true;
     }
     settle();
 }
 
-std::string Devices::resolve(Direction direction, const DeviceChoice& choice)
+SoundSystem& Devices::system_for(const DeviceChoice& choice) const
 {
-    const auto chosen = choice.follows_default() ? std::nullopt : pick_device(system->devices(direction), choice);
-    return chosen ? *chosen : system->default_device(direction);
+    const bool by_server =
+        systems.server && choice.backend != "alsa" && (choice.backend == "pulse" || systems.server->is_there());
+    return by_server ? *systems.server : *systems.cards;
+}
+
+Devices::Place Devices::resolve(Direction direction, const DeviceChoice& choice) const
+{
+    SoundSystem& system = system_for(choice);
+    const auto chosen = choice.follows_default() ? std::nullopt : pick_device(system.devices(direction), choice);
+    return {&system, chosen ? *chosen : system.default_device(direction)};
 }
 
 Result<Devices::Opened> Devices::open(Side& side, const DeviceChoice& choice)
 {
     const Words& words = words_for(side.direction);
-    const std::string name = resolve(side.direction, choice);
+    const Place place = resolve(side.direction, choice);
+    const auto& [system, name] = place;
     if (name.empty())
         return fail(words.missing);
     Result<std::unique_ptr<DeviceStream>> opened = system->open(side.direction, name);
@@ -265,8 +274,8 @@ Result<Devices::Opened> Devices::open(Side& side, const DeviceChoice& choice)
     log::info("[audio] {} {} @ {} Hz × {}", words.name, name, format.rate, format.channels);
     side.stream = std::move(*opened);
     if (choice.follows_default())
-        return Opened{name};
-    Opened outcome{name, choice.name.empty() ? device_name(choice) : choice.name};
+        return Opened{place};
+    Opened outcome{place, choice.name.empty() ? device_name(choice) : choice.name};
     if (const std::vector<Device> devices = system->devices(side.direction); !pick_device(devices, choice)) {
         const auto used = std::ranges::find(devices, name, &Device::name);
         outcome.stand_in = used == devices.end() ? name : used->label;

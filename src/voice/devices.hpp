@@ -28,14 +28,14 @@ public:
         std::function<void(Direction, const std::string& chosen, const std::string& stand_in)> on_stand_in;
     };
 
-    Devices(std::unique_ptr<SoundSystem> system, Owner owner);
+    Devices(SoundSystems systems, Owner owner);
     ~Devices();
 
     // Opens both streams, or closes and opens them again.
     void reopen();
     void want_input(bool wanted);
 
-    bool is_input_open() const { return !input.device.empty(); }
+    bool is_input_open() const { return !input.place.name.empty(); }
     // What stands in its way.
     const std::optional<Error>& error(Direction direction) const
     {
@@ -47,17 +47,27 @@ public:
     Task<json> list();
 
 private:
+    struct Place {
+        SoundSystem* system = nullptr;
+        std::string name; // of a device; "" for none
+
+        bool operator==(const Place&) const = default;
+    };
+
     struct Opened {
-        std::string device, chosen, stand_in;
+        Place place;
+        std::string chosen, stand_in;
     };
 
     struct Side {
         const Direction direction;
         bool wanted = false;
         bool stale = false; // has to be closed, and opened if it is wanted
-        std::string device; // "" unless it is open
+        Place place; // where it is open
         std::string away; // the chosen one while another stands in for it
         std::optional<Error> error;
+        Loop::Time opened{-1h};
+        Loop::Timer retry;
         std::unique_ptr<DeviceStream> stream; // the devices' thread's
     };
 
@@ -68,20 +78,21 @@ private:
     Task<> look();
     void note_outcome(Side& side, const Result<Opened>& opened);
     void note_stand_in(Side& side, const Opened& opened);
-    void stream_failed(const Side& side, const std::string& why);
+    void stream_failed(Side& side, const std::string& why);
     void input_stalled(bool stands_still);
 
     // On the devices' thread.
-    std::string resolve(Direction direction, const DeviceChoice& choice);
+    SoundSystem& system_for(const DeviceChoice& choice) const;
+    Place resolve(Direction direction, const DeviceChoice& choice) const;
+    json entries(Direction direction, const DeviceChoice& choice) const;
     Result<Opened> open(Side& side, const DeviceChoice& choice);
     void close(Side& side);
 
-    const std::unique_ptr<SoundSystem> system;
+    const SoundSystems systems;
     const Owner owner;
     Side output{Direction::Output, true}, input{Direction::Input};
     const Side* failed_last = &output;
     bool renewing = false, changed_meanwhile = false;
-    Loop::Timer retry;
     const Loop::Address core = Loop::here().address();
     const std::shared_ptr<Devices*> alive = std::make_shared<Devices*>(this);
     Tasks tasks;

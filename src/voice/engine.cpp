@@ -20,7 +20,7 @@ float factor_up_to(double most, double factor)
 
 } // namespace
 
-Engine::Engine(store::Store& store, Outbox& outbox, const i18n::Texts& texts, std::unique_ptr<SoundSystem> system)
+Engine::Engine(store::Store& store, Outbox& outbox, const i18n::Texts& texts, SoundSystems systems)
     : store(store)
     , outbox(outbox)
     , texts(texts)
@@ -46,7 +46,7 @@ Engine::Engine(store::Store& store, Outbox& outbox, const i18n::Texts& texts, st
     store.keep_unless_understood(prefs_document, to_json(prefs()));
     store.keep_unless_understood(spatial_document, room.document());
     capture.emplace(transmitter);
-    devices.emplace(std::move(system), device_owner());
+    devices.emplace(std::move(systems), device_owner());
     update_threads();
     devices->reopen();
 }
@@ -197,7 +197,7 @@ void Engine::update_prefs(const std::function<void(AudioPrefs&)>& change)
 void Engine::apply_prefs(const json& payload, bool always_reopen)
 {
     auto choices = [this] {
-        return std::tuple(prefs().input.id, prefs().output.id, prefs().capture_backend, prefs().playback_backend);
+        return std::tuple(prefs().input.id, prefs().output.id, prefs().input.backend, prefs().output.backend);
     };
     const auto before = choices();
     update_prefs([&](AudioPrefs& prefs) { prefs = merged(prefs, payload); });
@@ -206,11 +206,13 @@ void Engine::apply_prefs(const json& payload, bool always_reopen)
     emit_state();
 }
 
-void Engine::set_device(Direction direction, DeviceChoice choice)
+void Engine::set_device(Direction direction, const std::string& id, const std::string& name)
 {
-    if (choice.id.empty())
-        choice.id = DeviceChoice().id;
-    update_prefs([&](AudioPrefs& prefs) { (direction == Direction::Input ? prefs.input : prefs.output) = choice; });
+    update_prefs([&](AudioPrefs& prefs) {
+        DeviceChoice& choice = direction == Direction::Input ? prefs.input : prefs.output;
+        choice.id = id.empty() ? DeviceChoice().id : id;
+        choice.name = name;
+    });
     devices->reopen();
     emit_state();
 }

@@ -15,7 +15,7 @@ namespace orvane_yorn::voice {
 //   microphone → Capture → Transmitter → uplink          downlink → Stream → Mixer → Playback → speakers
 class Engine final : public Voice {
 public:
-    Engine(store::Store& store, Outbox& outbox, const i18n::Texts& texts, std::unique_ptr<SoundSystem> system);
+    Engine(store::Store& store, Outbox& outbox, const i18n::Texts& texts, SoundSystems systems);
     // Closes the devices. After this a transport thread may be the last to hold the engine; only it may call it.
     void shut_down();
 
@@ -39,8 +39,7 @@ public:
     // Saves them, and they take effect; other devices only when those are reopened.
     void update_prefs(const std::function<void(AudioPrefs&)>& change);
     void apply_prefs(const json& payload, bool always_reopen);
-    void set_device(Direction direction, DeviceChoice choice);
-    void reopen_devices() { devices->reopen(); }
+    void set_device(Direction direction, const std::string& id, const std::string& name);
     Task<json> list_devices() { return devices->list(); }
     void set_level_test(bool running);
 

@@ -18,8 +18,8 @@ void each_field(auto& prefs, auto&& visit)
     visit("outputDeviceId", prefs.output.id);
     visit("inputDeviceName", prefs.input.name);
     visit("outputDeviceName", prefs.output.name);
-    visit("captureBackend", prefs.capture_backend);
-    visit("playbackBackend", prefs.playback_backend);
+    visit("captureBackend", prefs.input.backend);
+    visit("playbackBackend", prefs.output.backend);
     visit("masterVolume", prefs.master_volume);
     visit("microphoneVolume", prefs.microphone_volume);
     visit("playbackBoost", prefs.playback_boost);

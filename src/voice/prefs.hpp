@@ -8,14 +8,15 @@ namespace orvane_yorn::voice {
 struct DeviceChoice {
     std::string id = "default"; // "ma-" and the device's name
     std::string name;
+    // How sound goes there: "pulse" is the sound server, "alsa" the cards themselves. Otherwise it is the server where
+    // one runs.
+    std::string backend = "wasapi";
 
     bool follows_default() const;
 };
 
 struct AudioPrefs {
     DeviceChoice input, output;
-    // Only kept for the page.
-    std::string capture_backend = "wasapi", playback_backend = "wasapi";
     // Percent.
     std::uint32_t master_volume = 100, microphone_volume = 100, playback_boost = 100;
     bool voice_activation = true;

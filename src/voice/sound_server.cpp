@@ -1,24 +1,26 @@
-#include "voice/sound_server.hpp"
-
+#include "base/pulse.hpp"
 #include "base/text.hpp"
+#include "voice/server_stream.hpp"
 
-#include <pulse/pulseaudio.h>
-
-// ALSA's plugin for PulseAudio calls its streams "ALSA Playback" and "ALSA Capture", also in the user's mixer, and has
-// no setting for that. It finds this function before the library's own.
-extern "C" pa_stream* pa_stream_new(pa_context* context, const char* name, const pa_sample_spec* format,
-                                    const pa_channel_map* channels)
-{
-    const bool is_by_alsa = name && std::string_view(name).starts_with("ALSA ");
-    return pa_stream_new_with_proplist(context, is_by_alsa ? "Voice chat" : name, format, channels, nullptr);
-}
+#include <condition_variable>
+#include <mutex>
 
 namespace orvane_yorn::voice {
 namespace {
 
 using namespace std::chrono_literals;
+using Clock = std::chrono::steady_clock;
 
-constexpr auto longest_wait = 1s;
+constexpr std::chrono::milliseconds longest_wait = 1s, shortest_pause = 500ms;
+
+constexpr ServerTiming pulseaudio = {2880, 480, 480};
+// PipeWire gives all programs the shortest period that any of them asks for: half of what the buffer holds beyond two
+// requests, or a recorded piece. This asks for the 1024 frames that it uses by itself; with less, a busy machine breaks
+// up what others play, too.
+constexpr ServerTiming pipewire = {2 * 1024 + 2 * 480, 480, 1024};
+
+// Behind this name a stream moves to whatever speakers the user chooses, on the desktop or in its mixer.
+const std::string chosen_on_desktop = "default";
 
 std::string utf8(const char* words)
 {
@@ -31,188 +33,217 @@ template <typename Info> Device device_of(const Info& info)
     return {name, label.empty() ? name : label};
 }
 
-void forget(pa_operation* operation)
+bool has(const std::vector<Device>& devices, const std::string& name)
 {
-    if (operation)
-        pa_operation_unref(operation);
+    return std::ranges::count(devices, name, &Device::name) > 0;
 }
 
-bool mark_usual(std::vector<Device>& devices, const std::string& name)
+void mark_usual(std::vector<Device>& devices, const std::string& name)
 {
     for (Device& device : devices)
         device.is_usual = device.name == name;
-    return std::ranges::any_of(devices, &Device::is_usual);
 }
 
-} // namespace
+struct View {
+    std::vector<Device> inputs, outputs; // what hears the speakers comes after the microphones
+    std::string usual_input, usual_output;
+    bool is_pipewire = false;
 
-struct SoundServer::Answers {
+    bool operator==(const View&) const = default;
+};
+
+struct Answers {
     View view; // its inputs are the microphones at first
     std::vector<Device> monitors;
-    std::map<std::uint32_t, std::string> input_names;
-    std::string usual_input, usual_output;
     int missing = 3;
 };
 
-SoundServer::SoundServer(std::function<void()> on_change)
-    : on_change(std::move(on_change))
-    , loop(pa_threaded_mainloop_new())
-{
-    pa_threaded_mainloop_start(loop);
-}
+class SoundServer final : public SoundSystem {
+public:
+    SoundServer() { pa_threaded_mainloop_start(loop); }
 
-SoundServer::~SoundServer()
-{
-    pa_threaded_mainloop_lock(loop);
-    disconnect();
-    pa_threaded_mainloop_unlock(loop);
-    pa_threaded_mainloop_stop(loop);
-    pa_threaded_mainloop_free(loop);
-}
-
-std::optional<SoundServer::View> SoundServer::view()
-{
-    pa_threaded_mainloop_lock(loop);
-    if (!context || !PA_CONTEXT_IS_GOOD(pa_context_get_state(context)))
-        connect();
-    pa_threaded_mainloop_unlock(loop);
-
-    std::unique_lock held(lock);
-    news.wait_for(held, longest_wait, [this] { return !is_undecided; });
-    is_undecided = false; // a server that hangs is waited for once
-    return known;
-}
-
-void SoundServer::connect()
-{
-    disconnect();
+    ~SoundServer() override
     {
-        const std::lock_guard held(lock);
-        is_undecided = true;
+        pa_threaded_mainloop_lock(loop);
+        disconnect();
+        pa_threaded_mainloop_unlock(loop);
+        pa_threaded_mainloop_stop(loop);
+        pa_threaded_mainloop_free(loop);
     }
-    context = pa_context_new(pa_threaded_mainloop_get_api(loop), "Orvane Yorn");
-    auto on_state = [](pa_context*, void* self) { static_cast<SoundServer*>(self)->follow_state(); };
-    pa_context_set_state_callback(context, on_state, this);
-    if (pa_context_connect(context, nullptr, PA_CONTEXT_NOFLAGS, nullptr) < 0)
-        know({});
-}
 
-void SoundServer::disconnect()
-{
-    if (!context)
-        return;
-    pa_context_set_state_callback(context, nullptr, nullptr);
-    pa_context_set_subscribe_callback(context, nullptr, nullptr);
-    pa_context_disconnect(context); // what it still owes is called off
-    pa_context_unref(std::exchange(context, nullptr));
-    answers = nullptr;
-}
+    // One that is away for a moment has its cards back then, unless somebody took them.
+    bool is_there() override { return has_been_there = view() || has_been_there; }
 
-void SoundServer::follow_state()
-{
-    const pa_context_state_t state = pa_context_get_state(context);
-    if (!PA_CONTEXT_IS_GOOD(state))
-        return know({});
-    if (state != PA_CONTEXT_READY)
-        return;
-    auto on_event = [](pa_context*, pa_subscription_event_type_t event, std::uint32_t index, void* self) {
-        if (event == (PA_SUBSCRIPTION_EVENT_SOURCE | PA_SUBSCRIPTION_EVENT_REMOVE))
-            static_cast<SoundServer*>(self)->on_input_removed(index);
-        static_cast<SoundServer*>(self)->ask();
-    };
-    pa_context_set_subscribe_callback(context, on_event, this);
-    const auto subjects = PA_SUBSCRIPTION_MASK_SINK | PA_SUBSCRIPTION_MASK_SOURCE | PA_SUBSCRIPTION_MASK_SERVER;
-    forget(pa_context_subscribe(context, pa_subscription_mask_t(subjects), nullptr, nullptr));
-    ask();
-}
+    std::vector<Device> devices(Direction direction) override
+    {
+        const View now = view().value_or(View());
+        return direction == Direction::Input ? now.inputs : now.outputs;
+    }
 
-// However much changes meanwhile, one more question covers it all.
-void SoundServer::ask()
-{
-    is_outdated = answers != nullptr;
-    if (is_outdated)
-        return;
-    answers = std::make_shared<Answers>();
-    auto on_server = [](pa_context*, const pa_server_info* info, void* self) {
-        SoundServer& it = *static_cast<SoundServer*>(self);
-        if (info) {
-            it.answers->usual_input = utf8(info->default_source_name);
-            it.answers->usual_output = utf8(info->default_sink_name);
+    // A microphone always by its name: the stream of one that is unplugged is never moved then, least of all to what
+    // the speakers play.
+    std::string default_device(Direction direction) override
+    {
+        const View now = view().value_or(View());
+        return direction == Direction::Input ? now.usual_input : now.usual_output.empty() ? "" : chosen_on_desktop;
+    }
+
+    Result<std::unique_ptr<DeviceStream>> open(Direction direction, const std::string& name) override
+    {
+        const bool is_pipewire = view().value_or(View()).is_pipewire;
+        return server_stream(direction, name == chosen_on_desktop ? "" : name, is_pipewire ? pipewire : pulseaudio);
+    }
+
+    void on_change(std::function<void()> tell) override { tell_change = std::move(tell); }
+
+private:
+    // Nothing while no server answers. Waits a moment for its first answer.
+    std::optional<View> view()
+    {
+        pa_threaded_mainloop_lock(loop);
+        if ((!context || !PA_CONTEXT_IS_GOOD(pa_context_get_state(context)))
+            && Clock::now() > last_try + shortest_pause)
+            connect();
+        pa_threaded_mainloop_unlock(loop);
+
+        std::unique_lock held(lock);
+        news.wait_for(held, longest_wait, [this] { return !is_undecided; });
+        is_undecided = false; // a server that hangs is waited for once
+        return known;
+    }
+
+    // With the loop's lock.
+    void connect()
+    {
+        disconnect();
+        last_try = Clock::now();
+        {
+            const std::lock_guard held(lock);
+            is_undecided = true;
         }
-        it.answered();
-    };
-    auto on_sink = [](pa_context*, const pa_sink_info* info, int end, void* self) {
-        SoundServer& it = *static_cast<SoundServer*>(self);
-        if (end)
-            return it.answered();
-        it.answers->view.outputs.push_back(device_of(*info));
-    };
-    auto on_source = [](pa_context*, const pa_source_info* info, int end, void* self) {
-        SoundServer& it = *static_cast<SoundServer*>(self);
-        if (end)
-            return it.answered();
-        const bool is_monitor = info->monitor_of_sink != PA_INVALID_INDEX;
-        (is_monitor ? it.answers->monitors : it.answers->view.inputs).push_back(device_of(*info));
-        it.answers->input_names[info->index] = utf8(info->name);
-    };
-    forget(pa_context_get_server_info(context, on_server, this));
-    forget(pa_context_get_sink_info_list(context, on_sink, this));
-    forget(pa_context_get_source_info_list(context, on_source, this));
-}
-
-void SoundServer::answered()
-{
-    if (--answers->missing > 0)
-        return;
-    Answers all = std::move(*std::exchange(answers, nullptr));
-    View& view = all.view;
-    view.has_usual_output = mark_usual(view.outputs, all.usual_output);
-    view.has_usual_input = mark_usual(view.inputs, all.usual_input);
-    mark_usual(all.monitors, all.usual_input);
-    std::ranges::move(all.monitors, std::back_inserter(view.inputs));
-    {
-        const std::lock_guard held(lock);
-        input_names = std::move(all.input_names);
+        context = pa_context_new(pa_threaded_mainloop_get_api(loop), "Orvane Yorn");
+        auto on_state = [](pa_context*, void* self) { static_cast<SoundServer*>(self)->follow_state(); };
+        pa_context_set_state_callback(context, on_state, this);
+        if (pa_context_connect(context, nullptr, PA_CONTEXT_NOAUTOSPAWN, nullptr) < 0)
+            know({});
     }
-    know(std::move(view));
-    if (is_outdated)
+
+    void disconnect()
+    {
+        if (!context)
+            return;
+        pa_context_set_state_callback(context, nullptr, nullptr);
+        pa_context_set_subscribe_callback(context, nullptr, nullptr);
+        pa_context_disconnect(context); // what it still owes is called off
+        pa_context_unref(std::exchange(context, nullptr));
+        answers = {};
+    }
+
+    // From here on the server's thread.
+    void follow_state()
+    {
+        const pa_context_state_t state = pa_context_get_state(context);
+        if (!PA_CONTEXT_IS_GOOD(state))
+            return know({});
+        if (state != PA_CONTEXT_READY)
+            return;
+        auto on_event = [](pa_context*, pa_subscription_event_type_t, std::uint32_t, void* self) {
+            static_cast<SoundServer*>(self)->ask();
+        };
+        pa_context_set_subscribe_callback(context, on_event, this);
+        const auto subjects = PA_SUBSCRIPTION_MASK_SINK | PA_SUBSCRIPTION_MASK_SOURCE | PA_SUBSCRIPTION_MASK_SERVER;
+        forget(pa_context_subscribe(context, pa_subscription_mask_t(subjects), nullptr, nullptr));
         ask();
-}
-
-void SoundServer::know(std::optional<View> now)
-{
-    std::unique_lock held(lock);
-    const bool is_news = known != now;
-    known = std::move(now);
-    is_undecided = false;
-    held.unlock();
-    news.notify_all();
-    if (is_news)
-        on_change();
-}
-
-void SoundServer::on_input_removed(std::uint32_t index)
-{
-    {
-        const std::lock_guard held(lock);
-        const auto name = input_names.find(index);
-        if (!known || name == input_names.end())
-            return;
-        const auto gone = std::ranges::find(known->inputs, name->second, &Device::name);
-        if (gone == known->inputs.end())
-            return;
-        known->has_usual_input = known->has_usual_input && !gone->is_usual;
-        known->inputs.erase(gone);
     }
-    on_change();
-}
 
-bool SoundServer::still_has_input(const std::string& name) const
+    // However much changes meanwhile, one more question covers it all.
+    void ask()
+    {
+        is_outdated = answers.has_value();
+        if (is_outdated)
+            return;
+        answers.emplace();
+        auto on_server = [](pa_context*, const pa_server_info* info, void* self) {
+            SoundServer& it = *static_cast<SoundServer*>(self);
+            if (info) {
+                it.answers->view.usual_input = utf8(info->default_source_name);
+                it.answers->view.usual_output = utf8(info->default_sink_name);
+                it.answers->view.is_pipewire = utf8(info->server_name).contains("PipeWire");
+            }
+            it.answered();
+        };
+        auto on_sink = [](pa_context*, const pa_sink_info* info, int end, void* self) {
+            SoundServer& it = *static_cast<SoundServer*>(self);
+            if (end)
+                return it.answered();
+            it.answers->view.outputs.push_back(device_of(*info));
+        };
+        auto on_source = [](pa_context*, const pa_source_info* info, int end, void* self) {
+            SoundServer& it = *static_cast<SoundServer*>(self);
+            if (end)
+                return it.answered();
+            const bool is_monitor = info->monitor_of_sink != PA_INVALID_INDEX;
+            (is_monitor ? it.answers->monitors : it.answers->view.inputs).push_back(device_of(*info));
+        };
+        forget(pa_context_get_server_info(context, on_server, this));
+        forget(pa_context_get_sink_info_list(context, on_sink, this));
+        forget(pa_context_get_source_info_list(context, on_source, this));
+    }
+
+    void answered()
+    {
+        if (--answers->missing > 0)
+            return;
+        Answers all = std::move(*std::exchange(answers, {}));
+        View& view = all.view;
+        if (!has(view.outputs, view.usual_output))
+            view.usual_output.clear();
+        // Whoever records the desktop makes the speakers' monitor the default, but goes on speaking into a microphone.
+        if (!has(view.inputs, view.usual_input))
+            view.usual_input = has(view.inputs, last_microphone) ? last_microphone
+                : view.inputs.empty()                            ? ""
+                                                                 : view.inputs.front().name;
+        last_microphone = view.usual_input;
+        mark_usual(view.outputs, view.usual_output);
+        mark_usual(view.inputs, view.usual_input);
+        std::ranges::move(all.monitors, std::back_inserter(view.inputs));
+        know(std::move(view));
+        if (is_outdated)
+            ask();
+    }
+
+    void know(std::optional<View> now)
+    {
+        std::unique_lock held(lock);
+        const bool is_news = known != now;
+        known = std::move(now);
+        is_undecided = false;
+        held.unlock();
+        news.notify_all();
+        if (is_news)
+            tell_change();
+    }
+
+    bool has_been_there = false; // the caller's
+    std::function<void()> tell_change = [] {};
+    pa_threaded_mainloop* const loop = pa_threaded_mainloop_new();
+    pa_context* context = nullptr;
+    Clock::time_point last_try;
+    std::optional<Answers> answers; // while a question is under way
+    bool is_outdated = false;
+    std::string last_microphone;
+
+    std::mutex lock;
+    std::condition_variable news;
+    std::optional<View> known;
+    bool is_undecided = false;
+};
+
+} // namespace
+
+std::unique_ptr<SoundSystem> sound_server()
 {
-    const std::lock_guard held(lock);
-    if (!known)
-        return true;
-    return name == "default" ? known->has_usual_input : std::ranges::count(known->inputs, name, &Device::name) > 0;
+    return std::make_unique<SoundServer>();
 }
 
 } // namespace orvane_yorn::voice

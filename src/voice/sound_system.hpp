@@ -42,7 +42,8 @@ public:
         const Bell* news = nullptr;
         // The stream is lost.
         std::function<void(std::string)> on_error;
-        // For a microphone: whether it has stopped giving sound, though it is open. Another program may hold it.
+        // For a microphone: whether it has stopped giving sound, though nothing is wrong with it. Another program may
+        // hold it.
         std::function<void(bool)> on_stall;
     };
 
@@ -57,6 +58,8 @@ class SoundSystem {
 public:
     virtual ~SoundSystem() = default;
 
+    // Whether it runs on this machine.
+    virtual bool is_there() { return true; }
     // Opens none of them: a device that is in use is listed too.
     virtual std::vector<Device> devices(Direction direction) = 0;
     // What to open for whoever follows the system's choice; "" when there is none.
@@ -66,6 +69,14 @@ public:
     virtual void on_change(std::function<void()>) {}
 };
 
+// The sound cards themselves.
 std::unique_ptr<SoundSystem> alsa_sound_system();
+// PulseAudio or PipeWire.
+std::unique_ptr<SoundSystem> sound_server();
+
+// The two ways to the devices. The server is preferred where one runs: it shares the cards among all programs.
+struct SoundSystems {
+    std::unique_ptr<SoundSystem> server, cards;
+};
 
 } // namespace orvane_yorn::voice

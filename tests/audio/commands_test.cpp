@@ -29,7 +29,7 @@ struct Voice : testing::Test, Lamps, Studio {
 
 TEST(VoiceStart, TheStateComesFromTheStoredSettings)
 {
-    Studio studio(nullptr,
+    Studio studio({},
                   {{"audio-device-prefs.json", R"({"outputDeviceId": "ma-headset", "pushToTalk": true})"},
                    {"spatial-3d.json", R"({"enabled": true})"}});
     EXPECT_EQ(studio.state(), R"({"muted": false, "deafened": false, "talking": false, "inputDeviceId": "default",
@@ -46,7 +46,7 @@ TEST(StoredSound, WhatWasNotUnderstoodIsCopiedAsideBeforeItIsReplaced)
     using Files = std::map<std::string, std::string>;
     // The documents and the copies that there are after each has been written twice.
     auto use = [](const Files& files) {
-        Studio studio(nullptr, files);
+        Studio studio({}, files);
         for (const bool on : {true, false}) {
             studio.rig.get("voice:apply-audio-settings", {{"activationThreshold", 33.3}});
             studio.rig.get("voice:set-spatial-state", {{"enabled", on}});
@@ -368,7 +368,7 @@ TEST_F(Voice, ATransmitSoundDoesNotWaitForTheNextTimeTheMicrophoneOpens)
 
     engine().play_transmit_sound(jingle, 1, false, true);
     EXPECT_GT(loudness(decoded(std::array{next_frame(*ear), next_frame(*ear)}), 1000), 0.15);
-    rig.get("voice:recover-capture-after-media");
+    rig.get("voice:apply-audio-settings", json::object());
     settle();
     EXPECT_LT(loudness(decoded(std::array{next_frame(*ear)}), 1000), 0.05);
 }

@@ -37,7 +37,7 @@ TEST_F(Devices, OnlySomeSettingsReopenThem)
         {"voice:set-audio-backends", {{"captureBackend", "alsa"}}, 0},
         {"voice:apply-startup-preferences", {{"playbackBackend", "alsa"}}, 1},
         {"voice:apply-audio-settings", json::object(), 1},
-        {"voice:recover-capture-after-media", nullptr, 1},
+        {"voice:recover-capture-after-media", nullptr, 0},
     };
     for (const auto& [command, payload, more] : cases) {
         const int before = sound.starts(Output);
@@ -87,7 +87,7 @@ TEST_F(Devices, AFailureIsToldOnceAndTriedAgainUntilItWorks)
         const std::size_t warned = warnings.all().size();
         sound.plug(Input, broken);
         sound.plug(Output, broken);
-        rig.get("voice:recover-capture-after-media");
+        rig.get("voice:apply-audio-settings", json::object());
         settle();
         EXPECT_EQ(state()["audioError"], errors[0]);
         EXPECT_EQ(rig.get("voice:get-device-faults"), json({{"input", errors[0]}, {"output", errors[1]}}));
@@ -110,20 +110,21 @@ TEST_F(Devices, AFailureIsToldOnceAndTriedAgainUntilItWorks)
     }
 }
 
-TEST_F(Devices, LostStreamsAreReopenedOnceASecondAfterTheFirstError)
+TEST_F(Devices, ALostStreamIsOpenedAnewAtOnceButOnlyOnceASecondAndWithoutTheOther)
 {
     connect();
-    sound.lose(Input);
-    settle();
-    wait(900ms);
-    sound.lose(Output);
-    settle();
+    wait(1s);
+    for (const Loop::Time pause : {100ms, 1000ms}) {
+        const int before = sound.starts(Input);
+        sound.lose(Input);
+        settle();
+        wait(pause - 1ms);
+        EXPECT_EQ(sound.starts(Input), before);
+        wait(1ms);
+        EXPECT_EQ(sound.starts(Input), before + 1);
+    }
     EXPECT_EQ(sound.starts(Output), 1);
-    wait(100ms);
-    EXPECT_EQ(sound.starts(Output), 2);
-    wait(5s);
-    EXPECT_EQ(sound.starts(Input), 2);
-    EXPECT_THAT(warnings.all(), ElementsAre("[audio] input stream: gone"));
+    EXPECT_THAT(warnings.all(), ElementsAre("[audio] input stream: gone", "[audio] input stream: gone"));
 }
 
 TEST_F(Devices, AMicrophoneThatGivesNothingEndsTheTalkAndIsToldOf)
@@ -163,9 +164,26 @@ TEST_F(Devices, FollowTheDefaultAndReturnToTheChosenOne)
               R"({"isInput": false, "chosen": "television", "used": ""})"_json);
 }
 
+TEST(SoundSystems, TheServerIsPreferredUnlessTheUserHasChosenTheCards)
+{
+    MadeUpSound server;
+    Studio studio({.server = server.system()});
+    const std::tuple<std::string, bool, std::string, std::string> cases[] = {
+        {"auto", true, "built-in", ""}, {"alsa", true, "", "built-in"},  {"pulse", true, "built-in", ""},
+        {"pulse", false, "", ""},       {"auto", false, "", "built-in"},
+    };
+    for (const auto& [backend, is_there, on_server, on_cards] : cases) {
+        server.plug(Output, is_there ? MadeUpSound::Hardware() : MadeUpSound::Hardware{.usual = ""});
+        studio.rig.get("voice:set-audio-backends", {{"playbackBackend", backend}});
+        studio.wait(2s);
+        EXPECT_EQ(server.running(Output), on_server) << backend << is_there;
+        EXPECT_EQ(studio.sound.running(Output), on_cards) << backend << is_there;
+    }
+}
+
 TEST(Alsa, WithoutAnyDeviceTheUserIsToldAndTheLogStaysQuiet)
 {
-    Studio studio(voice::alsa_sound_system());
+    Studio studio({.cards = voice::alsa_sound_system()});
     for (int tries = 0; tries < 3; ++tries)
         studio.wait(2s);
     EXPECT_EQ(studio.state()["audioError"], "Kein Wiedergabegerät gefunden");
@@ -190,7 +208,7 @@ struct SoundCard {
 
 struct OnTheCard : testing::Test, SoundCard, Studio {
     OnTheCard()
-        : Studio(voice::alsa_sound_system())
+        : Studio({.cards = voice::alsa_sound_system()})
     {
     }
 
@@ -263,17 +281,6 @@ TEST_F(OnTheCard, StreamsSurviveHiccupsAndComeBackAfterUnplugging)
     fs::remove(files.path / "microphone.fault");
     wait_for_error(false);
     expect_sound_both_ways(*ear);
-}
-
-TEST_F(OnTheCard, TheBufferGrowsUntilItHoldsWhatIsTakenAtOnce)
-{
-    connect();
-    put_file(files.path / "speakers.fault", "GREEDY");
-    rig.loop.until([&] {
-        const std::size_t before = played().size();
-        std::this_thread::sleep_for(500ms);
-        return played().size() - before > 20'000; // of 24,000
-    });
 }
 
 TEST(Alsa, ADeviceWithoutAClockIsHeldToRealTime)

@@ -95,6 +95,8 @@ private:
         {
         }
 
+        bool is_there() override { return !default_device(Direction::Output).empty(); }
+
         std::vector<voice::Device> devices(Direction side) override
         {
             const Hardware hardware = sound.locked(side, &Side::hardware);

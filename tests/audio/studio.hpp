@@ -67,14 +67,16 @@ private:
 
 // The rig with the real engine. The loop's time stands still.
 struct Studio {
-    // Without a system the devices are made up.
-    explicit Studio(std::unique_ptr<voice::SoundSystem> system = nullptr, std::map<std::string, std::string> files = {})
+    // Without cards the devices are made up.
+    explicit Studio(voice::SoundSystems systems = {}, std::map<std::string, std::string> files = {})
         : rig([&](Setup& setup) {
             Loop::here().advance(0s);
             for (const auto& [name, bytes] : files)
                 put_file(setup.folder / name, bytes);
             setup.voice = [&](App& app) {
-                return features::audio::start_engine(app, system ? std::move(system) : sound.system());
+                if (!systems.cards)
+                    systems.cards = sound.system();
+                return features::audio::start_engine(app, std::move(systems));
             };
         })
     {

@@ -17,7 +17,7 @@ struct Plugins : testing::Test, Studio {
         R"(["connection.read", "connection.move", "voice.volume", "voice.spatial", " voice.sound ", "voice.whisper", "events.talk"])";
 
     Plugins()
-        : Studio(nullptr, files_of("own"))
+        : Studio({}, files_of("own"))
     {
         rig.desktop.on_script = [this](const std::string& window, const std::string& script) { play(window, script); };
         // The page may have been opened before anybody played it.

@@ -49,12 +49,34 @@ for (const Server of [PulseAudio, PipeWire])
       await isHeardBothWays();
     });
 
-    await step('the headset is chosen by its name', async () => {
-      const { inputs, outputs } = await program.invoke('voice:get-devices');
-      assert.ok(outputs.some(({ name }) => name === 'Desk_Speakers'));
-      const { id, name } = inputs.find((device) => device.name === 'USB_Headset');
-      await program.invoke('voice:set-input-device', { id, name });
+    await step('a server that stumbles is heard again, also where it hands over much at once', async () => {
+      if (Server === PipeWire) sound.desk.run('pw-metadata', '-n', 'settings', '0', 'clock.force-quantum', '4096');
+      await sound.stumble(6);
       await isHeardBothWays();
+      if (Server === PipeWire) sound.desk.run('pw-metadata', '-n', 'settings', '0', 'clock.force-quantum', '0');
+    });
+
+    if (Server === PipeWire)
+      await step('streams that have lost their links get new ones', async () => {
+        sound.cutLinks();
+        await isHeardBothWays();
+      });
+
+    await step('what was chosen by its name is kept, whatever the desktop plays on', async () => {
+      const { inputs, outputs } = await program.invoke('voice:get-devices');
+      const choose = (direction, devices, label) => {
+        const { id, name } = devices.find((device) => device.name === label);
+        return program.invoke(`voice:set-${direction}-device`, { id, name });
+      };
+      await choose('input', inputs, 'USB_Headset');
+      await choose('output', outputs, 'Desk_Speakers');
+      await isHeardBothWays();
+      sound.watchTelevision();
+      const stop = sound.play(3500, 'television');
+      assert.equal(await framesDuring(() => sleep(3000)), 0);
+      stop();
+      await isHeardBothWays();
+      await program.invoke('voice:set-input-device', 'default');
     });
 
     await step('without a microphone nothing is sent, whatever the speakers play', async () => {

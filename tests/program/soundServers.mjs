@@ -2,7 +2,7 @@
 import { spawn } from 'node:child_process';
 import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { root, until } from './driver.mjs';
+import { root, sleep, until } from './driver.mjs';
 import { loudness, rate } from './soundCard.mjs';
 
 // Unpacked by tools/setup: installed, they would change the sound of the machine.
@@ -10,6 +10,8 @@ const servers = join(root, 'build/sound-servers/usr');
 const libraries = join(servers, 'lib/x86_64-linux-gnu');
 
 class SoundServer {
+  sinkOptions = [];
+
   /** Sets the desk up for this server, as its packages do, but doesn't start it yet. */
   constructor(desk) {
     this.desk = desk;
@@ -24,7 +26,7 @@ class SoundServer {
       this.control(
         'load-module',
         'module-null-sink',
-        `sink_name=${name}`,
+        ...[`sink_name=${name}`, ...this.sinkOptions],
         `sink_properties=device.description=${label}`,
       );
     nullSink('speakers', 'Desk_Speakers');
@@ -69,6 +71,28 @@ class SoundServer {
     return () => this.desk.end(player);
   }
 
+  /** A tone from a program that knows ALSA alone. */
+  playByAlsa(hertz) {
+    const player = this.desk.spawn('gst-launch-1.0', `audiotestsrc freq=${hertz} volume=0.4 ! alsasink`.split(' '));
+    return () => this.desk.end(player);
+  }
+
+  /** Other speakers and another microphone become the desktop's choice, as where somebody watches a film. */
+  watchTelevision() {
+    this.control('load-module', 'module-null-sink', 'sink_name=television', ...this.sinkOptions);
+    this.control('set-default-sink', 'television');
+    this.control('set-default-source', 'television.monitor');
+  }
+
+  /** Stands still for a moment, so often. */
+  async stumble(times) {
+    for (let time = 0; time < times; time++)
+      for (const signal of ['SIGSTOP', 'SIGCONT']) {
+        process.kill(this.processes[0].pid, signal);
+        await sleep(250);
+      }
+  }
+
   /** What the speakers play, as it comes: 16 bits each. */
   async *listen(latencyMs = 100) {
     const format = ['--raw', `--rate=${rate}`, '--channels=1', '--format=s16le', `--latency-msec=${latencyMs}`];
@@ -100,6 +124,9 @@ class SoundServer {
 }
 
 export class PulseAudio extends SoundServer {
+  /** Else they play two seconds at once when they begin, and ask for nothing meanwhile. */
+  sinkOptions = ['norewinds=1'];
+
   alsaEnv() {}
 
   /** ALSA looks for the server when it reads this. */
@@ -142,5 +169,11 @@ export class PipeWire extends SoundServer {
       this.desk.spawn('wireplumber'),
       this.desk.spawn('pipewire', ['-c', join(servers, 'share/pipewire/pipewire-pulse.conf')]),
     ];
+  }
+
+  /** All of the program's, as under a session manager that was too busy to make them. */
+  cutLinks() {
+    const links = this.desk.run('pw-link', '--links', '--id').matchAll(/^ *(\d+) +\|.*Orvane Yorn:/gm);
+    for (const [, link] of links) this.desk.run('pw-link', '--disconnect', link);
   }
 }

@@ -13,9 +13,16 @@ import { openAccessibility, press, start, usedData } from './program.mjs';
 
 const SCREEN = '9';
 const FILM = 3000;
+const CARDS = { captureBackend: 'alsa', playbackBackend: 'alsa' };
 const chosen = {
   'settings.json': { activity: { share: false, games: true, music: false }, quitMessage: 'Good night' },
-  'audio-device-prefs.json': { voiceActivation: false, pushToTalk: false, echoCancellation: true, masterVolume: 63 },
+  'audio-device-prefs.json': {
+    ...CARDS,
+    voiceActivation: false,
+    pushToTalk: false,
+    echoCancellation: true,
+    masterVolume: 63,
+  },
   'status-bar-display-prefs.json': { nickname: true, identity: true, ping: true },
 };
 
@@ -39,6 +46,7 @@ test('what people install talks, listens, shares its screen and keeps what was c
   const hearsFilm = () => String(chromium.seen.tones['0']) === String(FILM);
 
   await step('it enters the server, is heard and hears', async () => {
+    await friend.invoke('voice:apply-audio-settings', CARDS);
     await friend.invoke('connection:connect', { address: server.address, nickname: 'Friend' });
     await until(async () => (await friend.invoke('connection:get-state')) === 'connected');
     program = start(desk, data, card.env);

@@ -6,10 +6,9 @@
 // over and over, so that a slow machine misses nothing; the file may be replaced meanwhile, and without it there is
 // silence. A device lacks the direction that it names no file for. "EPIPE" or "ESTRPIPE" in the fault file breaks the
 // running stream once. Until the file is removed, "ENODEV" unplugs the device, and "STUCK" breaks the stream at every
-// step while letting it be recovered, as a sound server does that has gone. With "GREEDY" the device takes and gives
-// 4096 frames at once, as a server does that was told to spare the processor. Where the air file stands when the
-// devices start, the microphone hears the program's own speakers too, at half the strength and so many ms later as the
-// file says.
+// step while letting it be recovered, as a sound server does that has gone. Where the air file stands when the devices
+// start, the microphone hears the program's own speakers too, at half the strength and so many ms later as the file
+// says.
 #include <alsa/asoundlib.h>
 #include <alsa/pcm_external.h>
 #include <array>
@@ -173,7 +172,7 @@ snd_pcm_sframes_t position(snd_pcm_ioplug_t* io)
         return long(card.done);
     }
     auto due = snd_pcm_uframes_t(std::chrono::duration<double>(Clock::now() - card.started).count() * rate);
-    due -= due % (fault_of(card) == "GREEDY" ? 4096 : io->period_size);
+    due -= due % io->period_size;
     const snd_pcm_uframes_t possible = io->appl_ptr + (card.plays ? 0 : io->buffer_size);
     convert(card, std::min(due, possible));
     return due > possible ? -EPIPE : long(card.done);

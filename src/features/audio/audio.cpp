@@ -194,24 +194,24 @@ Task<Reply> get_devices(Ctx ctx, json)
 
 template <Direction direction> Reply set_device(const Ctx& ctx, const json& payload)
 {
-    voice::DeviceChoice choice{id_text(payload, "id"), text(payload, "name")};
-    if (payload.is_string())
-        choice.name = choice.id.substr(choice.id.starts_with("ma-") ? 3 : 0);
-    engine(ctx).set_device(direction, choice);
+    const std::string id = id_text(payload, "id");
+    const bool is_id_alone = payload.is_string();
+    engine(ctx).set_device(direction, id,
+                           is_id_alone ? id.substr(id.starts_with("ma-") ? 3 : 0) : text(payload, "name"));
     return engine(ctx).state();
 }
 
-Reply recover_capture(const Ctx& ctx, const json&)
+// No capture takes the microphone away here, and what is lost is opened anew by itself.
+Reply recover_capture(const Ctx&, const json&)
 {
-    engine(ctx).reopen_devices();
     return nullptr;
 }
 
 Reply start_level_test(const Ctx& ctx, const json& payload)
 {
-    const voice::DeviceChoice choice{text(payload, "inputDeviceId"), text(payload, "inputDeviceName")};
-    if (!choice.id.empty() && choice.id != engine(ctx).prefs().input.id)
-        engine(ctx).set_device(Direction::Input, choice);
+    const std::string id = text(payload, "inputDeviceId");
+    if (!id.empty() && id != engine(ctx).prefs().input.id)
+        engine(ctx).set_device(Direction::Input, id, text(payload, "inputDeviceName"));
     set_level_test(*ctx.app, ctx.window, true);
     return nullptr;
 }
@@ -246,8 +246,8 @@ Reply apply_startup_prefs(const Ctx& ctx, const json& payload)
 Reply set_backends(const Ctx& ctx, const json& payload)
 {
     engine(ctx).update_prefs([&](AudioPrefs& prefs) {
-        prefs.capture_backend = opt_text(payload, "captureBackend").value_or(prefs.capture_backend);
-        prefs.playback_backend = opt_text(payload, "playbackBackend").value_or(prefs.playback_backend);
+        prefs.input.backend = opt_text(payload, "captureBackend").value_or(prefs.input.backend);
+        prefs.output.backend = opt_text(payload, "playbackBackend").value_or(prefs.output.backend);
     });
     return nullptr;
 }
@@ -435,9 +435,9 @@ Reply ignore_frame(const Ctx&, const json&)
 
 } // namespace
 
-std::shared_ptr<voice::Voice> start_engine(App& app, std::unique_ptr<voice::SoundSystem> system)
+std::shared_ptr<voice::Voice> start_engine(App& app, voice::SoundSystems systems)
 {
-    auto engine = std::make_shared<voice::Engine>(app.store, app.outbox, app.texts, std::move(system));
+    auto engine = std::make_shared<voice::Engine>(app.store, app.outbox, app.texts, std::move(systems));
     engine->set_stranger_events([&app, &engine = *engine](const voice::StreamKey& client) {
         if (const TabRef tab = app.directory.find(client.connection_id))
             tab->tasks.spawn(ask_who_whispers(tab, client.client_id));
@@ -451,7 +451,7 @@ voice::Engine& engine(App& app)
 {
     // The tabs may have been given another voice.
     if (!app.part<Audio>().engine)
-        start_engine(app, voice::alsa_sound_system());
+        start_engine(app, {.cards = voice::alsa_sound_system()});
     return *app.part<Audio>().engine;
 }
 

@@ -14,7 +14,7 @@ namespace orvane_yorn::features::audio {
 extern const Feature feature;
 
 // Makes the program's engine, on these devices.
-std::shared_ptr<voice::Voice> start_engine(App& app, std::unique_ptr<voice::SoundSystem> system);
+std::shared_ptr<voice::Voice> start_engine(App& app, voice::SoundSystems systems);
 voice::Engine& engine(App& app);
 
 // For other sound than voices that comes through a connection. The answer makes a feed, on any thread; it is heard as
