@@ -13,37 +13,36 @@ constexpr std::size_t values(std::size_t ms)
 void Feed::add_to(dsp::Block& left, dsp::Block& right, float gain)
 {
     // Pictures don't wait either, so neither does much sound.
-    constexpr std::size_t most_backlog_ms = 80, largest_cushion_ms = 200, hurry = 2;
+    constexpr std::size_t most_backlog_ms = 80;
     if (queue.size() > values(cushion_ms + most_backlog_ms))
         queue.keep_newest(values(cushion_ms));
-    std::array<float, 2 * (dsp::block_size + hurry)> room{};
-    const std::size_t frames = dsp::block_size + (lags() ? hurry : 0);
-    if (queue.size() < (waits ? values(cushion_ms) : 2 * frames)) {
-        if (!std::exchange(waits, true))
-            cushion_ms = std::min(cushion_ms + 20, largest_cushion_ms);
+    std::array<float, 2 * CatchUp::most_frames> room;
+    const std::size_t frames = catch_up.frames_for_block(queue.size() / 2, values(cushion_ms) / 2);
+    const bool is_dry = queue.size() < (waits ? values(cushion_ms) : 2 * frames);
+    fit_cushion(is_dry);
+    if (is_dry)
         return;
-    }
-    waits = false;
     queue.read(std::span(room).first(2 * frames));
+    squeeze(std::span(room).first(2 * frames), 2);
     gain *= volume;
     for (std::size_t at = 0; at < dsp::block_size; ++at) {
-        const float* frame = &room[at * frames / dsp::block_size * 2];
-        const float part = float(at * frames % dsp::block_size) / dsp::block_size;
-        left[at] += std::lerp(frame[0], frame[2], part) * gain;
-        right[at] += std::lerp(frame[1], frame[3], part) * gain;
+        left[at] += room[2 * at] * gain;
+        right[at] += room[2 * at + 1] * gain;
     }
 }
 
-bool Feed::lags()
+// It grows when a larger one would have bridged the gap, and shrinks again where there is none.
+void Feed::fit_cushion(bool runs_dry)
 {
-    constexpr int blocks_watched = 500;
-    least_waiting = std::min(least_waiting, queue.size());
-    if (++blocks == blocks_watched) {
-        hurries = least_waiting > values(40);
-        least_waiting = SIZE_MAX;
+    constexpr std::size_t least_ms = 40, most_ms = 200, step_ms = 20;
+    constexpr int longest_gap = most_ms / 10, blocks_before_less = 1000;
+    ++blocks;
+    if (waits && !runs_dry && blocks <= longest_gap)
+        cushion_ms = std::min(cushion_ms + step_ms, most_ms);
+    else if (!waits && blocks % blocks_before_less == 0)
+        cushion_ms = std::max(cushion_ms - step_ms, least_ms);
+    if (std::exchange(waits, runs_dry) != runs_dry)
         blocks = 0;
-    }
-    return hurries;
 }
 
 } // namespace orvane_yorn::voice

@@ -1,5 +1,5 @@
 #pragma once
-#include "voice/dsp.hpp"
+#include "voice/catch_up.hpp"
 #include "voice/realtime.hpp"
 
 #include <string>
@@ -24,16 +24,13 @@ public:
     std::atomic<float> volume = 1;
 
 private:
-    // More has waited for some seconds than is needed, as after a stall. The sound would stay behind its picture, so it
-    // is played a little faster than anybody notices.
-    bool lags();
+    void fit_cushion(bool runs_dry);
 
     Ring<float, 1 << 16> queue;
-    std::size_t cushion_ms = 40; // grows when it was too small
+    CatchUp catch_up;
+    std::size_t cushion_ms = 40; // what has to wait before it begins
     bool waits = true;
-    std::size_t least_waiting = SIZE_MAX;
-    int blocks = 0;
-    bool hurries = false;
+    int blocks = 1000; // since it began, or ran dry
 };
 
 } // namespace orvane_yorn::voice

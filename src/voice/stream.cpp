@@ -87,10 +87,10 @@ std::span<const std::int16_t> Stream::pull(Pcm& room, unsigned latency_ms, int& 
     const bool is_rest = ended;
     if (buffering && queued < (is_rest ? 1 : prebuffer))
         return {};
-    buffering = is_rest && queued <= room.size();
-    if (queued < room.size() && !is_rest && !bridge_underrun(concealments))
+    buffering = is_rest && queued <= dsp::block_size;
+    if (queued < dsp::block_size && !is_rest && !bridge_underrun(concealments))
         return {};
-    return queue.read(room);
+    return squeeze(queue.read(std::span(room).first(catch_up.frames_for_block(queued, prebuffer))), 1);
 }
 
 bool Stream::bridge_underrun(int& concealments)

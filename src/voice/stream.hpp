@@ -1,7 +1,7 @@
 #pragma once
 #include "protocol/voice_frame.hpp"
 #include "runtime/loop.hpp"
-#include "voice/dsp.hpp"
+#include "voice/catch_up.hpp"
 #include "voice/realtime.hpp"
 
 struct OpusDecoder;
@@ -14,7 +14,7 @@ inline constexpr unsigned most_latency_ms = 2000;
 // reads the samples without a lock, and only ever tries the decoder's.
 class Stream {
 public:
-    using Pcm = std::array<std::int16_t, dsp::block_size>;
+    using Pcm = std::array<std::int16_t, CatchUp::most_frames>;
 
     // On the transport thread. True when the client has begun to talk, or changed between speech and whisper.
     bool push(const protocol::VoiceFrame& frame);
@@ -49,7 +49,9 @@ private:
     std::atomic<bool> talking = false, whispering = false, ended = false;
     std::atomic<unsigned> packets = 0;
 
-    bool buffering = true; // the playback thread's
+    // The playback thread's.
+    bool buffering = true;
+    CatchUp catch_up;
 
     // The core's.
     unsigned packets_seen = 0;

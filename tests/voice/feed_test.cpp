@@ -23,13 +23,18 @@ TEST(Feed, CatchesUpWithItsPictureAfterAStall)
         }
     };
     EXPECT_LE(delay_of(1), 4);
-    for (int lost = 0; lost < 12; ++lost) {
-        dsp::Block left{}, right{};
-        feed.add_to(left, right, 1); // it runs dry
-    }
-    feed.write(std::vector<float>(12 * 2 * dsp::block_size));
-    EXPECT_GE(delay_of(1), 8);
-    for (int second = 0; second < 40; ++second)
+    auto stall = [&] {
+        for (int lost = 0; lost < 12; ++lost) {
+            dsp::Block left{}, right{};
+            feed.add_to(left, right, 1); // it runs dry
+        }
+        feed.write(std::vector<float>(12 * 2 * dsp::block_size));
+    };
+    for (int count = 0; count < 8; ++count, delay_of(1))
+        stall();
+    for (int second = 0; second < 100; ++second)
         delay_of(0); // which is never heard
     EXPECT_LE(delay_of(1), 5);
+    stall();
+    EXPECT_LE(delay_of(1), 8);
 }

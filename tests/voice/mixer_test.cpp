@@ -107,6 +107,22 @@ TEST_F(Mixing, ABacklogIsCutToItsNewestPart)
     EXPECT_EQ(play(), 40);
 }
 
+TEST_F(Mixing, ASteadyTalkerIsOnTimeAgainSomeTimeAfterAStall)
+{
+    std::uint16_t next = 0;
+    auto talk = [&](int frames) {
+        for (; frames > 0; --frames, play(2))
+            hear(next++);
+    };
+    talk(50);
+    play(44);
+    hear_all(next, 22);
+    next += 22;
+    talk(30 * 50);
+    end(next);
+    EXPECT_LE(play(), 12);
+}
+
 TEST_F(Mixing, StereoMusicIsHeardAsItsMeanAndOtherCodecsNotAtAll)
 {
     hear(0, {.codec = 2});
