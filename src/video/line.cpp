@@ -215,7 +215,7 @@ void Line::send_with_sound(std::uint32_t ssrc, const Sample& picture)
         held_pictures.clear(); // this one is newer
         return transport->send(ssrc, picture.get());
     }
-    held_pictures.push_back(Loop::here().after(ProgramSound::lag, [this, ssrc, picture] {
+    held_pictures.push_back(Loop::here().after(program_sound->lag(), [this, ssrc, picture] {
         held_pictures.pop_front();
         transport->send(ssrc, picture.get());
     }));

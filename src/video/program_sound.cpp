@@ -1,13 +1,13 @@
 #include "video/program_sound.hpp"
 
 #include "base/number.hpp"
+#include "base/pulse.hpp"
 #include "base/text.hpp"
 
 #include <algorithm>
 #include <array>
 #include <cmath>
 #include <fstream>
-#include <pulse/pulseaudio.h>
 #include <unistd.h>
 
 namespace orvane_yorn::video {
@@ -20,12 +20,6 @@ constexpr pa_sample_spec format = {PA_SAMPLE_FLOAT32LE, rate, 2};
 // Smaller ones would wake the server, and on a busy machine break up what others play.
 constexpr std::size_t portion = 2 * 2048;
 constexpr std::size_t cushion = portion + piece_size, most_waiting = 2 * cushion;
-
-void forget(pa_operation* operation)
-{
-    if (operation)
-        pa_operation_unref(operation);
-}
 
 std::string text_of(pa_proplist* properties, const char* name)
 {
@@ -56,7 +50,7 @@ bool is_by_server(const pa_sink_input_info& info)
 struct ProgramSound::Program {
     ~Program()
     {
-        if (question) {
+        for (pa_operation* question : questions) {
             pa_operation_cancel(question);
             pa_operation_unref(question);
         }
@@ -67,7 +61,13 @@ struct ProgramSound::Program {
         pa_stream_unref(stream);
     }
 
-    bool is_recorded() const { return !stream || PA_STREAM_IS_GOOD(pa_stream_get_state(stream)); }
+    bool is_settled() const { return !is_unknown && (!stream || PA_STREAM_IS_GOOD(pa_stream_get_state(stream))); }
+
+    void ask(pa_operation* question)
+    {
+        if (question)
+            questions.push_back(question);
+    }
 
     void read()
     {
@@ -83,7 +83,13 @@ struct ProgramSound::Program {
         }
         if (waiting.size() > most_waiting)
             waiting.erase(waiting.begin(), waiting.end() - cushion);
+        newest = pa_rtclock_now();
+        if (const pa_timing_info* timing = pa_stream_get_timing_info(stream))
+            newest += timing->sink_usec - timing->source_usec; // the server has it before the speakers play it
     }
+
+    // How long ago it sounded what comes next, in microseconds.
+    std::uint64_t age(std::uint64_t now) const { return now - newest + waiting.size() * 1'000'000 / (2 * rate); }
 
     void add_to(std::array<float, piece_size>& sum)
     {
@@ -96,10 +102,12 @@ struct ProgramSound::Program {
     }
 
     ProgramSound& owner;
-    const std::uint32_t index;
-    pa_operation* question = nullptr; // on which speakers it plays
+    const std::uint32_t index, speakers;
+    std::vector<pa_operation*> questions;
+    bool is_unknown = false;
     pa_stream* stream = nullptr;
     std::vector<float> waiting;
+    std::uint64_t newest = 0; // when the last of it sounded
     bool flows = false;
 };
 
@@ -165,20 +173,33 @@ void ProgramSound::take_in(const pa_sink_input_info& info)
 {
     const auto known = programs.find(info.index);
     // The server ends the recording when the sound moves to other speakers.
-    if ((known != programs.end() && known->second->is_recorded()) || is_by_server(info))
+    if ((known != programs.end() && known->second->is_settled()) || is_by_server(info))
         return;
-    const int process = parse_integer<int>(text_of(info.proplist, PA_PROP_APPLICATION_PROCESS_ID)).value_or(0);
-    // PipeWire tells whose it is a moment after the sound itself. Until then it may be the channel's voices.
-    if (process <= 0)
-        next_look = pa_rtclock_now() + pause_before_look;
-    if (process <= 0 || process == getpid() || is_own_page(process))
-        return;
-    auto& program = programs[info.index] = std::make_unique<Program>(*this, info.index);
-    auto take = [](pa_context*, const pa_sink_info* sink, int end, void* program) {
-        if (sink && !end)
-            static_cast<Program*>(program)->owner.record(*static_cast<Program*>(program), sink->monitor_source_name);
+    auto& program = programs[info.index] = std::make_unique<Program>(*this, info.index, info.sink);
+    auto take = [](pa_context*, const pa_client_info* client, int end, void* program) {
+        if (end <= 0)
+            static_cast<Program*>(program)->owner.meet(*static_cast<Program*>(program), client);
     };
-    program->question = pa_context_get_sink_info_by_index(context, info.sink, take, program.get());
+    program->ask(pa_context_get_client_info(context, info.client, take, program.get()));
+}
+
+// Every program has introduced itself, whatever protocol it speaks. The sound says whose it is only in PulseAudio's.
+void ProgramSound::meet(Program& program, const pa_client_info* client)
+{
+    const int process =
+        client ? parse_integer<int>(text_of(client->proplist, PA_PROP_APPLICATION_PROCESS_ID)).value_or(0) : 0;
+    // PipeWire may know it a moment later. Until then it may be the channel's voices.
+    program.is_unknown = process <= 0;
+    if (program.is_unknown)
+        next_look = pa_rtclock_now() + pause_before_look;
+    if (program.is_unknown || process == getpid() || is_own_page(process))
+        return;
+    auto take = [](pa_context*, const pa_sink_info* speakers, int end, void* program) {
+        if (speakers && !end)
+            static_cast<Program*>(program)->owner.record(*static_cast<Program*>(program),
+                                                         speakers->monitor_source_name);
+    };
+    program.ask(pa_context_get_sink_info_by_index(context, program.speakers, take, &program));
 }
 
 void ProgramSound::record(Program& program, const char* monitor)
@@ -188,7 +209,8 @@ void ProgramSound::record(Program& program, const char* monitor)
     auto read = [](pa_stream*, std::size_t, void* program) { static_cast<Program*>(program)->read(); };
     pa_stream_set_read_callback(program.stream, read, &program);
     const pa_buffer_attr buffer = {.maxlength = UINT32_MAX, .fragsize = portion * sizeof(float)};
-    constexpr auto flags = PA_STREAM_ADJUST_LATENCY | PA_STREAM_DONT_MOVE | PA_STREAM_DONT_INHIBIT_AUTO_SUSPEND;
+    constexpr auto flags = PA_STREAM_ADJUST_LATENCY | PA_STREAM_AUTO_TIMING_UPDATE | PA_STREAM_DONT_MOVE
+        | PA_STREAM_DONT_INHIBIT_AUTO_SUSPEND;
     pa_stream_connect_record(program.stream, monitor, &buffer, pa_stream_flags_t(flags));
 }
 
@@ -211,8 +233,13 @@ void ProgramSound::mix()
 void ProgramSound::mix_piece()
 {
     std::array<float, piece_size> sum{};
-    for (const auto& [index, program] : programs)
+    const std::uint64_t now = pa_rtclock_now();
+    for (const auto& [index, program] : programs) {
+        const double age_ms = double(program->age(now)) / 1000;
         program->add_to(sum);
+        if (program->flows)
+            smooth_lag_ms = smooth_lag_ms + (age_ms - smooth_lag_ms) / 50;
+    }
     Piece piece(piece_size);
     std::ranges::transform(sum, piece.begin(), [](float sample) {
         return std::int16_t(std::lrint(32767 * std::clamp(sample, -1.f, 1.f)));

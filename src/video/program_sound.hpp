@@ -1,11 +1,14 @@
 #pragma once
+#include <atomic>
 #include <chrono>
+#include <cmath>
 #include <cstdint>
 #include <functional>
 #include <map>
 #include <memory>
 #include <vector>
 
+struct pa_client_info;
 struct pa_context;
 struct pa_sink_input_info;
 struct pa_threaded_mainloop;
@@ -19,8 +22,6 @@ class ProgramSound {
 public:
     // Interleaved stereo at 48 kHz, in pieces of 20 ms. It goes on while nobody plays anything.
     using Piece = std::vector<std::int16_t>;
-    // How much longer ago it sounded than a picture was seen that is captured when a piece comes.
-    static constexpr std::chrono::milliseconds lag{85};
     // Called on a thread of its own.
     struct Events {
         std::function<void()> on_ready;
@@ -32,12 +33,16 @@ public:
     ProgramSound(const ProgramSound&) = delete;
     ~ProgramSound();
 
+    // How long ago a piece sounded when it comes. It changes more slowly than time passes. From any thread.
+    std::chrono::milliseconds lag() const { return std::chrono::milliseconds(std::lround(smooth_lag_ms)); }
+
 private:
     struct Program;
 
     void follow_state();
     void look();
     void take_in(const pa_sink_input_info& info);
+    void meet(Program& program, const pa_client_info* client);
     void record(Program& program, const char* monitor);
     void mix();
     void mix_piece();
@@ -48,6 +53,7 @@ private:
     pa_time_event* timer = nullptr;
     std::uint64_t due = 0; // when the next piece is, by the server's clock in microseconds
     std::uint64_t next_look = UINT64_MAX; // for those of whom nothing was known yet
+    std::atomic<double> smooth_lag_ms = 85; // which is usual
     std::map<std::uint32_t, std::unique_ptr<Program>> programs; // by the number that the server gives their sound
 };
 

@@ -7,11 +7,11 @@ import { standInFor } from './standin.mjs';
 import { User } from './user.mjs';
 
 const VOICE = 1000;
+const GAME = 2000;
 const FILM = 3000;
 
 /** Ann hears somebody's voice while another program of hers plays a film. */
-async function annOn(Server, desk, server) {
-  const sound = new Server(desk);
+async function annOn(sound, desk, server) {
   await sound.start();
   const ann = await User.start(desk, 'Ann', { card: { env: {} } });
   await ann.connect(server);
@@ -35,7 +35,8 @@ async function broadcastWithSound(program) {
 test('another peer connection hears the film alone, as long as it is shared', async (t) => {
   const [server, desk, elsewhere] = await Promise.all([standInFor(t), deskFor(t), deskFor(t)]);
   const chromium = await Chromium.behind(t, elsewhere, server);
-  const ann = await annOn(PipeWire, desk, server);
+  const sound = new PipeWire(desk);
+  const ann = await annOn(sound, desk, server);
   const step = stepsOf(t, desk, elsewhere);
   const hears = (...tones) =>
     until(() => String(chromium.seen.tones['0']) === String(tones), `the tones ${tones}`).catch((error) => {
@@ -44,6 +45,12 @@ test('another peer connection hears the film alone, as long as it is shared', as
 
   await step('on', async () => {
     await broadcastWithSound(ann.program);
+    await hears(FILM);
+  });
+  await step('with a game that plays through ALSA', async () => {
+    const end = sound.playByAlsa(GAME);
+    await hears(GAME, FILM);
+    end();
     await hears(FILM);
   });
   await step('off', async () => {
@@ -59,7 +66,7 @@ test('another peer connection hears the film alone, as long as it is shared', as
 
 test('another program hears it too, on the speakers that its user has chosen', async (t) => {
   const [server, desk, elsewhere] = await Promise.all([standInFor(t), deskFor(t), deskFor(t)]);
-  const ann = await annOn(PulseAudio, desk, server);
+  const ann = await annOn(new PulseAudio(desk), desk, server);
   const bob = await User.start(elsewhere, 'Bob');
   await bob.connect(server);
   await server.hush('Kim');
