@@ -117,7 +117,6 @@ test('a shared screen goes on without its sound, and gets it when there is one',
   await start({ slot: 'screen', preset: 'standard', withSound: true });
   expect([shown(), told()]).toEqual([['sharing', false, true], [undefined]]);
 
-  useSharing.setState({ message: '' });
   made.hasSound = true;
   await shareSound(true);
   await shareSound(false);

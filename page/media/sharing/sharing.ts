@@ -71,11 +71,14 @@ async function prepareSound(wanted: boolean): Promise<void> {
   if (wanted && !hasSound) complain(t('screenShare.error.audioUnavailable'));
 }
 
-/** After a negotiation: the server may not take it. */
+/** After a negotiation: the server may not take it. If it does, nothing says the opposite any more. */
 function checkSound(): void {
-  if (!useSharing.getState().hasSound || rtc.programSoundSsrc()) return;
+  const { hasSound, message } = useSharing.getState();
+  if (!hasSound) return;
+  const complaint = t('screenShare.error.audioUnavailable');
+  if (rtc.programSoundSsrc()) return message === complaint ? complain('') : undefined;
   void prepareSound(false);
-  complain(t('screenShare.error.audioUnavailable'));
+  complain(complaint);
 }
 
 let soundChanges: Promise<void> = Promise.resolve();
