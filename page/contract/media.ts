@@ -113,11 +113,11 @@ export const WatchTogetherMessageSchema = z.object({
 });
 export type WatchTogetherMessage = z.infer<typeof WatchTogetherMessageSchema>;
 
-export const WatchTogetherNotifySchema = z.object({
+export const WatcherSchema = z.object({ clientId: positive, clientUniqueId: text, clientName: text });
+export type Watcher = z.infer<typeof WatcherSchema>;
+
+export const WatchTogetherNotifySchema = WatcherSchema.extend({
   message: WatchTogetherMessageSchema,
-  clientId: positive,
-  clientUniqueId: text,
-  clientName: text,
   timestamp: number,
 });
 export type WatchTogetherNotify = z.infer<typeof WatchTogetherNotifySchema>;
@@ -187,7 +187,8 @@ export const mediaCommands = {
     VideoBroadcastConfigureSchema,
     z.object({ ok: flag, bitrate: number.optional(), reason: text.optional(), message: text.optional() }),
   ),
-  'media:watch-together-send': command(WatchTogetherMessageSchema.extend(ofConnection)),
+  /** Answers as whom the others have heard it. */
+  'media:watch-together-send': command(WatchTogetherMessageSchema.extend(ofConnection), WatcherSchema),
   'media:watch-together-search': command(text, FoundVideoSchema.array()),
   'media:native-capture-start': command(
     z.object({ sourceId: text, maxWidth: number, maxHeight: number, fps: number, audio: flag }),

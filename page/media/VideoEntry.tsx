@@ -5,7 +5,7 @@ import { useConnectedId } from '../store';
 import { useMediaPanel } from '../store/media-panel';
 import { followBroadcasts, useBroadcasters } from './watching/broadcasts';
 import { useSharing } from './sharing/state';
-import { followRooms, useRooms } from './together/rooms';
+import { followRooms, isJoinable, useRooms, useRoomsAt } from './together/rooms';
 
 const Video = lazy(() => import('./Video'));
 
@@ -17,13 +17,15 @@ export function VideoEntry() {
     ({ owner, streams }) => owner?.connectionId === connectionId && Object.keys(streams).length > 0,
   );
   const isChoosing = useSharing(({ picker, message }) => picker !== null || message !== '');
-  const isWatching = useRooms(({ rooms }) => rooms.length > 0);
+  const isWatching = useRooms((rooms) => Object.keys(rooms).length > 0);
+  const filmCount = useRoomsAt().filter(isJoinable).length;
   const isAsked = useMediaPanel((panel) => panel.watchTogetherOpenRequested);
   const hasDock = useMediaPanel((panel) => panel.slot !== null);
   const [isLoaded, setIsLoaded] = useState(false);
 
   useEffect(() => followBroadcasts(connectionId), [connectionId]);
-  useEffect(followRooms, [connectionId]);
+  useEffect(followRooms, []);
+  useEffect(() => useMediaPanel.getState().setWatchCount(filmCount), [filmCount]);
   useEffect(() => {
     useMediaPanel.getState().setOwn(isSharing ? connectionId : null);
   }, [isSharing, connectionId]);

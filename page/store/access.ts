@@ -23,12 +23,13 @@ export function isOfActiveConnection(event: unknown): boolean {
   return !named || (get().activeConnectionId ?? named) === named;
 }
 
-/** The server that is shown now, for all that is sent to it later: the program refuses what comes after the visit. */
-export function here(): Visit {
-  const { activeConnectionId, connections } = get();
-  const visit = connections.find(({ id }) => id === activeConnectionId)?.visit;
-  return { connectionId: activeConnectionId ?? undefined, visit };
+export function visitOf(connectionId: string | null | undefined): Visit {
+  const visit = get().connections.find(({ id }) => id === connectionId)?.visit;
+  return { connectionId: connectionId ?? undefined, visit };
 }
+
+/** The server that is shown now, for all that is sent to it later: the program refuses what comes after the visit. */
+export const here = (): Visit => visitOf(get().activeConnectionId);
 
 /** To be asked after a wait: is the server that was shown before it still the one that is shown? */
 export function sameConnection(): () => boolean {
@@ -36,8 +37,8 @@ export function sameConnection(): () => boolean {
   return () => isShown(at);
 }
 
-export const isShown = ({ connectionId, visit }: Visit): boolean =>
-  connectionId === here().connectionId && visit === here().visit;
+export const isSameVisit = (a: Visit, b: Visit): boolean => a.connectionId === b.connectionId && a.visit === b.visit;
+export const isShown = (at: Visit): boolean => isSameVisit(at, here());
 
 /** How often an event has brought news, by topic. */
 export const news = { connections: 0, state: 0, tree: 0, serverInfo: 0, voice: 0 };

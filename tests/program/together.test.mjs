@@ -4,30 +4,78 @@ import { serve, windowTitled } from './screen.mjs';
 import { standInFor } from './standin.mjs';
 import { User } from './user.mjs';
 
-// Speaks as the video service's player does. A click plays or pauses, a right click goes on to the third minute.
-const PLAYER = `<!doctype html><body style="margin:0;height:100vh;background:#333"><script>
-  let [at, since, isPlaying] = [0, 0, false];
-  const position = () => at + (isPlaying ? (performance.now() - since) / 1000 : 0);
+// Speaks as the video service's player does: it begins by itself, loads before it plays, plays after a jump unless it was
+// paused, and says nothing while it stalls. A click plays or pauses, a right click goes on to the third minute.
+const PLAYER = `<!doctype html><body style="margin:0;height:100vh"><script>
+  const [UNSTARTED, PLAYS, PAUSED, LOADS] = [-1, 1, 2, 3];
+  let [at, since, state, next, line] = [0, 0, UNSTARTED, PLAYS, {}];
+  const position = () => at + (state === PLAYS ? (performance.now() - since) / 1000 : 0);
   const tell = (event, info) => parent.postMessage(JSON.stringify({ event, info }), '*');
-  const report = () => tell('infoDelivery', { currentTime: position(), playerState: isPlaying ? 1 : 2 });
-  const go = (time, play) => {
-    [at, since, isPlaying] = [time, performance.now(), play];
-    document.body.style.background = play ? 'lime' : '#333';
-    report();
+  const become = (now, time = position()) => {
+    [at, since, state] = [time, performance.now(), now];
+    document.body.style.background = { [PLAYS]: 'lime', [LOADS]: 'orange' }[state] ?? '#333';
+    tell('onStateChange', state);
+    tell('infoDelivery', { currentTime: at, playerState: state });
   };
-  const commands = { playVideo: () => go(position(), true), pauseVideo: () => go(position(), false), seekTo: (time) => go(time, isPlaying) };
+  let loading;
+  const load = (then, time, ms = line.loads) => {
+    next = then;
+    become(LOADS, time);
+    clearTimeout(loading);
+    loading = setTimeout(() => become(next), ms);
+  };
+  const commands = {
+    playVideo: () => (state === LOADS ? (next = PLAYS) : state === PLAYS || load(PLAYS)),
+    pauseVideo: () => (state === LOADS ? (next = PAUSED) : state === PLAYS && become(PAUSED)),
+    seekTo: (time) => (state === PAUSED ? become(PAUSED, time) : load(next, time)),
+  };
   onmessage = ({ data }) => {
     const { event, func, args } = JSON.parse(data);
-    if (event === 'listening') tell('onReady');
+    if (event === 'listening' && line.loads) tell('onReady');
     else commands[func]?.(...args);
   };
-  onclick = () => go(position(), !isPlaying);
-  oncontextmenu = (event) => { event.preventDefault(); go(120, isPlaying); };
-  setInterval(report, 250);
-  fetch('/ready');
+  onclick = () => (state === PLAYS ? commands.pauseVideo() : state === PAUSED && commands.playVideo());
+  oncontextmenu = (event) => { event.preventDefault(); commands.seekTo(120); };
+  setInterval(() => state === PLAYS && tell('infoDelivery', { currentTime: position(), playerState: state }), 250);
+  const look = async () => {
+    const isNew = !line.loads;
+    line = await (await fetch('line?state=' + state + '&time=' + position())).json();
+    if (isNew) load(PLAYS);
+    if (line.stalls && state === PLAYS) load(PLAYS, position(), line.stalls);
+    setTimeout(look, 100);
+  };
+  look();
 </script>`;
 
 const VIDEO = 'https://youtu.be/abcdefghi-_';
+
+/** The players of several people, by their names: what each one does, and how good its line is. */
+class Players {
+  lines = {};
+  shown = {};
+
+  async serve(t) {
+    const address = await serve(t, ({ url }, response) => {
+      const { pathname, searchParams } = new URL(url, 'http://player');
+      const name = pathname.split('/')[1];
+      if (!pathname.endsWith('/line')) return response.setHeader('Content-Type', 'text/html').end(PLAYER);
+      const { stalls, ...line } = { loads: 300, ...this.lines[name] };
+      this.lines[name] = line;
+      this.shown[name] = { isPlaying: searchParams.get('state') === '1', time: Number(searchParams.get('time')) };
+      response.end(JSON.stringify({ stalls, ...line }));
+    });
+    this.envOf = (name) => ({ ORVANE_YORN_SERVICES: JSON.stringify({ videoPlayer: `${address}/${name}` }) });
+  }
+
+  /** Waits until all of them show the same, at about the same place. */
+  async agree(isPlaying, from, to) {
+    const all = () => Object.values(this.shown);
+    const isSo = () => all().every((it) => it.isPlaying === isPlaying && it.time >= from && it.time <= to);
+    await until(isSo, `players ${isPlaying ? 'playing' : 'paused'} from ${from} to ${to}`).catch((error) => {
+      throw new Error(JSON.stringify(this.shown), { cause: error });
+    });
+  }
+}
 
 /** Runs a function on the document of the watch-together window, which the main window draws. */
 const inWindow = ({ program }, look, ...args) =>
@@ -54,23 +102,29 @@ async function click(user, selector, button = 1) {
 }
 const clickPlayer = (user, button) => click(user, 'iframe', button);
 
-test('two people watch a video together', async (t) => {
-  let players = 0; // that can be clicked
-  const [server, player, ...desks] = await Promise.all([
+async function joins(user) {
+  await user.program.click('.side-panel-switch [role=tab]', 'Video');
+  await user.program.click('.watch-room button', 'Join');
+  await reads(user, 'You are following Ann');
+}
+
+test('three people watch a video together', async (t) => {
+  const players = new Players();
+  const [server, other, , ...desks] = await Promise.all([
     standInFor(t),
-    serve(t, ({ url }, response) => {
-      players += url === '/ready';
-      response.setHeader('Content-Type', 'text/html').end(PLAYER);
-    }),
-    deskFor(t),
-    deskFor(t),
+    standInFor(t),
+    players.serve(t),
+    ...['Ann', 'Bob', 'Cid'].map(() => deskFor(t)),
   ]);
-  const env = { ORVANE_YORN_SERVICES: JSON.stringify({ videoPlayer: player }) };
-  const [ann, bob] = await Promise.all(desks.map((desk, at) => User.start(desk, ['Ann', 'Bob'][at], { env })));
+  const start = (desk, at) => {
+    const name = ['Ann', 'Bob', 'Cid'][at];
+    return User.start(desk, name, { env: players.envOf(name) });
+  };
+  const [ann, bob, cid] = await Promise.all(desks.map(start));
   const step = stepsOf(t, ...desks);
 
-  await step('one hosts, the other joins from the side panel', async () => {
-    for (const user of [ann, bob]) await user.connect(server);
+  await step('one hosts, another joins from the side panel, and a jump is followed', async () => {
+    for (const user of [ann, bob, cid]) await user.connect(server);
     await ann.program.click('.toolbar button', 'Watch together');
     await windowTitled(ann.desk, 'Watch together');
     await reads(ann, 'Watch a video together');
@@ -89,35 +143,78 @@ test('two people watch a video together', async (t) => {
         return button.innerText === 'Start' && (button.click(), true);
       }),
     );
-    await reads(ann, 'your video');
-    await bob.program.click('.side-panel-switch [role=tab]', 'Video');
-    await bob.program.click('.watch-room button', 'Join');
-    await reads(bob, 'You are following Ann');
-    await reads(ann, 'Bob');
-    await until(() => players === 2, 'both players');
-  });
-
-  await step('the follower plays along, and a jump is followed', async () => {
-    await clickPlayer(ann, 1);
     await reads(ann, 'Playing · your video');
-    await reads(bob, 'Playing · You are following');
+    await joins(bob);
+    await reads(ann, 'Bob');
     await clickPlayer(ann, 3);
-    await reads(bob, '2:0');
+    await players.agree(true, 120, 150);
     ann.desk.screenshot('together');
   });
 
-  await step('a guest may pause for everybody, until the host forbids it', async () => {
-    await sleep(4500); // right after its start or a jump, the player's news are taken for the program's own doing
-    await clickPlayer(bob, 1);
-    await reads(ann, 'Paused · your video');
-    await click(ann, '.watch-window input[type=checkbox]');
-    await reads(bob, 'Only the host');
-    await clickPlayer(ann, 1);
-    await reads(bob, 'Playing · You are following');
+  await step('whoever joins a paused film sees its picture, though their player begins late', async () => {
+    await clickPlayer(ann);
+    await players.agree(false, 120, 200);
+    const { time } = players.shown.Ann;
+    players.lines.Cid = { loads: 6000 };
+    await joins(cid);
+    await until(() => players.shown.Cid, 'a third player');
+    await sleep(4000);
+    await clickPlayer(cid); // as people do who wait
+    await until(() => players.shown.Cid.time >= time - 1, 'the third player to be there');
+    await sleep(4000);
+    await players.agree(false, time - 1, time + 1);
+    players.lines.Cid = { loads: 300 };
+    await clickPlayer(cid);
+    await players.agree(true, time, time + 60);
   });
 
-  await step('closing the window ends the room', async () => {
+  await step('a guest whose player stalls catches up, and nobody else notices', async () => {
+    await sleep(6000);
+    const began = Date.now();
+    const { time } = players.shown.Ann;
+    players.lines.Bob = { stalls: 5000 };
+    for (let look = 0; look < 40; ++look) {
+      await sleep(250);
+      const passed = (Date.now() - began) / 1000;
+      for (const name of ['Ann', 'Cid']) {
+        const late = time + passed - players.shown[name].time;
+        if (Math.abs(late) > 3) throw new Error(`${name} is ${late} s late after ${passed} s`);
+      }
+    }
+    await until(() => Math.abs(players.shown.Ann.time - players.shown.Bob.time) < 3, 'Bob to catch up');
+  });
+
+  await step('the film goes on while its host looks at another server', async () => {
+    await ann.program.invoke('connection:connect', { address: other.address, nickname: 'Ann', newTab: true });
+    await until(async () => (await other.clients()).length === 1, 'Ann on the other server');
+    await clickPlayer(bob);
+    await players.agree(false, 120, 600);
+    await reads(ann, 'Paused · your video');
+    await clickPlayer(ann);
+    await players.agree(true, 120, 600);
+  });
+
+  await step('the film outlives a short loss of the connection', async () => {
+    await server.stop();
+    await reads(bob, 'The connection is lost');
+    await server.comeBack();
+    await until(async () => (await server.clients()).length === 3, 'all to be back');
+    await reads(ann, 'Cid');
+    await clickPlayer(ann);
+    await players.agree(false, 120, 900);
+  });
+
+  await step('the host may forbid guests to control', async () => {
+    await click(ann, '.watch-window input[type=checkbox]');
+    await reads(bob, 'Only the host');
+    await clickPlayer(bob);
+    await sleep(2000);
+    await players.agree(false, 120, 900);
+  });
+
+  await step('closing the window ends the film, and the others read it', async () => {
     await ann.program.run(() => open('', 'orvane-watch-together').close());
-    await reads(bob, 'Watch a video together');
+    for (const user of [bob, cid]) await reads(user, 'Ann has ended the video.');
+    bob.desk.screenshot('together-ended');
   });
 });

@@ -1,28 +1,20 @@
 import { type FormEvent, useEffect, useRef, useState } from 'react';
 import { createPortal } from 'react-dom';
 import { orvaneInvoke } from '../../bridge';
-import type { FoundVideo, VideoSetup } from '../../contract';
+import type { ConnectionTabInfo, FoundVideo, VideoSetup, Visit } from '../../contract';
 import { useI18n } from '../../i18n';
 import { usePopoutWindow } from '../../services/appearance/popout';
 import { useNow } from '../../services/chat/time-stamps';
 import { useMainStore } from '../../store';
+import { isShown } from '../../store/access';
 import { useMediaPanel } from '../../store/media-panel';
 import { Button, Checkbox, EmptyState, formatClock, Notice, TextField } from '../../ui';
 import { drawInto } from '../../ui/page-document';
 import { Avatar } from '../../views/shared/Avatar';
 import { useMovingPictures } from '../shown';
 import { embedUrl, videoIdOf } from './links';
-import { isJoinable, isSame, type Person, type Room, timeOf, useRooms } from './rooms';
-import {
-  attachPlayer,
-  follow,
-  hostVideo,
-  ownIdentity,
-  runSession,
-  setGuestControl,
-  stopWatching,
-  useSession,
-} from './session';
+import { isJoinable, isSame, type Person, type Room, timeOf, useRoomsAt } from './rooms';
+import { attachPlayer, follow, hostVideo, runSession, setGuestControl, stopWatching, useSession } from './session';
 
 function PlayerFrame({ player, videoId }: { player: string; videoId: string }) {
   const { t } = useI18n();
@@ -44,18 +36,28 @@ function PlayerFrame({ player, videoId }: { player: string; videoId: string }) {
   );
 }
 
+/** The server of the film, while the user looks at another one. */
+function elsewhere(connections: ConnectionTabInfo[]): ConnectionTabInfo | undefined {
+  const { at } = useSession.getState();
+  return at && !isShown(at) ? connections.find(({ id }) => id === at.connectionId) : undefined;
+}
+
 function NowPlaying({ player }: { player: string }) {
   const { t } = useI18n();
-  const { mode, videoId, host, status, guestControl, isPlayerSilent } = useSession();
+  const { mode, videoId, host, status, guestControl, isPlayerSilent, isHostSilent, isConnectionLost } = useSession();
+  const server = useMainStore(({ connections }) => elsewhere(connections)?.label);
   const hint = host?.guestControl ? 'watchTogether.guestCanControl' : 'watchTogether.guestNoControl';
   return (
     <>
       <PlayerFrame player={player} videoId={videoId!} />
       {isPlayerSilent && <Notice kind="error">{t('watchTogether.playerSilent')}</Notice>}
+      {isConnectionLost && <Notice>{t('watchTogether.connectionLost')}</Notice>}
+      {isHostSilent && <Notice>{t('watchTogether.hostSilent', { name: host!.name })}</Notice>}
       <div className="watch-status">
         <span>
           {status === 'playing' ? t('watchTogether.playing') : t('watchTogether.paused')} ·{' '}
           {host ? t('watchTogether.following', { name: host.name }) : t('watchTogether.yourVideo')}
+          {server && ` · ${server}`}
         </span>
         <Button variant="danger" onClick={stopWatching}>
           {t('watchTogether.stop')}
@@ -104,7 +106,7 @@ function Results({ thumbnails, results }: { thumbnails: string; results: FoundVi
 function People({ room }: { room: Room | undefined }) {
   const { t } = useI18n();
   const now = useNow(1000);
-  const own = ownIdentity();
+  const own = useSession((session) => session.own);
   const people: Person[] = room ? [room, ...room.followers] : [];
   return (
     <section>
@@ -131,7 +133,7 @@ function People({ room }: { room: Room | undefined }) {
   );
 }
 
-function OtherRooms({ rooms }: { rooms: Room[] }) {
+function OtherRooms({ rooms, at }: { rooms: Room[]; at?: Visit }) {
   const { t } = useI18n();
   return (
     <section>
@@ -140,7 +142,7 @@ function OtherRooms({ rooms }: { rooms: Room[] }) {
       </h2>
       {rooms.length === 0 && <p className="yorn-hint">{t('watchTogether.empty')}</p>}
       {rooms.map((room) => (
-        <RoomTile key={`${room.clientId}:${room.uniqueId}`} room={room} onJoin={() => follow(room)} />
+        <RoomTile key={`${room.clientId}:${room.uniqueId}`} room={room} onJoin={() => follow(room, at)} />
       ))}
     </section>
   );
@@ -164,16 +166,18 @@ function RoomTile({ room, onJoin }: { room: Room; onJoin(): void }) {
 
 function Content({ setup }: { setup: VideoSetup }) {
   const { t } = useI18n();
-  const { mode, videoId, host, error } = useSession();
-  const rooms = useRooms((state) => state.rooms);
+  const { mode, videoId, at, own, host, error, ending } = useSession();
+  const rooms = useRoomsAt(at);
   const [query, setQuery] = useState('');
   const [results, setResults] = useState<FoundVideo[]>();
   const [isSearching, setIsSearching] = useState(false);
   // That nothing was found doesn't matter any more once a video has begun.
   useEffect(() => setResults((found) => (found?.length ? found : undefined)), [videoId]);
-  const own = ownIdentity();
-  const isOwn = (room: Room) => own !== undefined && isSame(room, own);
-  const room = rooms.find((known) => (host ? isSame(known, host) : mode === 'host' && isOwn(known)));
+  const isOwn = (room: Room) => own !== null && isSame(room, own);
+  const room =
+    rooms.find((known) => isJoinable(known) && (host ? isSame(known, host) : mode === 'host' && isOwn(known))) ??
+    host ??
+    undefined;
 
   async function begin(event: FormEvent) {
     event.preventDefault();
@@ -206,6 +210,7 @@ function Content({ setup }: { setup: VideoSetup }) {
           </Button>
         </form>
         {error && <Notice kind="error">{error}</Notice>}
+        {ending && !videoId && <Notice>{ending}</Notice>}
         {videoId && setup.player && <NowPlaying player={setup.player} />}
         {videoId && !setup.player && <Notice kind="error">{t('watchTogether.noPlayer')}</Notice>}
         {results && <Results thumbnails={setup.thumbnails} results={results} />}
@@ -215,7 +220,10 @@ function Content({ setup }: { setup: VideoSetup }) {
       </main>
       <aside>
         <People room={room} />
-        <OtherRooms rooms={rooms.filter((other) => other !== room && !isOwn(other) && isJoinable(other))} />
+        <OtherRooms
+          rooms={rooms.filter((other) => other !== room && !isOwn(other) && isJoinable(other))}
+          at={at ?? undefined}
+        />
       </aside>
     </div>
   );
@@ -232,9 +240,9 @@ export function WatchTogether() {
   const { t } = useI18n();
   const isWanted = useMediaPanel((panel) => panel.watchTogetherOpenRequested);
   const isConnected = useMainStore((state) => state.connectionState === 'connected');
-  const connectionId = useMainStore((state) => state.activeConnectionId);
   const dock = useMediaPanel((panel) => panel.slot);
-  const rooms = useRooms((state) => state.rooms);
+  const tiles = useRoomsAt().filter(isJoinable);
+  const hasNews = useSession(({ videoId, ending }) => videoId !== null || ending !== '');
   const [isOpen, setIsOpen] = useState(false);
   const [setup, setSetup] = useState<VideoSetup>();
   const root = usePopoutWindow('orvane-watch-together', isOpen, () => setIsOpen(false), t('watchTogether.title'));
@@ -245,15 +253,15 @@ export function WatchTogether() {
     setIsOpen(true);
     void orvaneInvoke('media:get-setup').then(setSetup);
   }, [isWanted]);
+  // A film goes on while its user looks at another server.
   useEffect(() => {
-    if (!isConnected) setIsOpen(false);
-  }, [isConnected, connectionId]);
+    if (!isConnected && !hasNews) setIsOpen(false);
+  }, [isConnected, hasNews]);
 
   const join = (room: Room) => {
     useMediaPanel.getState().requestWatchTogether();
     follow(room);
   };
-  const tiles = rooms.filter(isJoinable);
   return (
     <>
       {dock &&

@@ -1,9 +1,9 @@
 // Who shows a video to whom. There is no central list: everybody keeps one from what the others report.
 import { create } from 'zustand';
 import { orvaneOn } from '../../bridge';
-import type { WatchTogetherNotify } from '../../contract';
-import { isOfActiveConnection } from '../../store/access';
-import { useMediaPanel } from '../../store/media-panel';
+import type { Visit, WatchTogetherNotify } from '../../contract';
+import { useMainStore } from '../../store';
+import { here, visitOf } from '../../store/access';
 import { videoIdOf } from './links';
 
 export interface Person {
@@ -15,6 +15,9 @@ export interface Person {
   time: number;
   updated: number;
 }
+
+/** Where a film is, or should be. */
+export type Place = Pick<Person, 'status' | 'time' | 'updated'>;
 
 /** Somebody who hosts a video. */
 export interface Room extends Person {
@@ -33,10 +36,22 @@ type Identity = Pick<Person, 'clientId' | 'uniqueId'>;
 export const isSame = (a: Identity, b: Identity) => a.clientId === b.clientId && a.uniqueId === b.uniqueId;
 
 /** Where somebody is in the video by now: reports come seldom. */
-export const timeOf = ({ time, status, updated }: Person, now: number) =>
+export const timeOf = ({ time, status, updated }: Place, now: number) =>
   time + (status === 'playing' ? Math.max(0, now - updated) / 1000 : 0);
 
-export const useRooms = create<{ rooms: Room[] }>(() => ({ rooms: [] }));
+/** By visit: whoever watches goes on while the user looks at another server. */
+export const useRooms = create<Record<string, Room[]>>(() => ({}));
+
+const NO_ROOMS: Room[] = [];
+const keyOf = ({ connectionId, visit }: Visit) => `${connectionId} ${visit}`;
+export const roomsAt = (at: Visit): Room[] => useRooms.getState()[keyOf(at)] ?? NO_ROOMS;
+
+/** Those of the server that is shown, unless another one is named. */
+export function useRoomsAt(at?: Visit | null): Room[] {
+  const shown = useMainStore(() => keyOf(here()));
+  const key = at ? keyOf(at) : shown;
+  return useRooms((rooms) => rooms[key] ?? NO_ROOMS);
+}
 
 /** A room that only its followers have told of goes with the last of them: somebody may name thousands of hosts. */
 const withoutFollower = (rooms: Room[], person: Identity) =>
@@ -99,33 +114,30 @@ export function afterPause(rooms: Room[], now: number): Room[] {
   return rooms.filter(isHere).map((room) => ({ ...room, followers: room.followers.filter(isHere) }));
 }
 
-function setRooms(rooms: Room[]): void {
-  if (rooms === useRooms.getState().rooms) return;
-  useRooms.setState({ rooms });
-  useMediaPanel.getState().setWatchCount(rooms.filter(isJoinable).length);
+function setRooms(key: string, rooms: Room[]): void {
+  const { [key]: old = NO_ROOMS, ...others } = useRooms.getState();
+  if (rooms !== old) useRooms.setState(rooms.length > 0 ? { ...others, [key]: rooms } : others, true);
 }
 
-export function takeReport(notice: WatchTogetherNotify): void {
-  setRooms(afterReport(useRooms.getState().rooms, notice));
+export function takeReport(at: Visit, notice: WatchTogetherNotify): void {
+  setRooms(keyOf(at), afterReport(roomsAt(at), notice));
 }
 
-/** For one connection, until the result is called. */
+/** On all servers, until the result is called. */
 export function followRooms(): () => void {
   let timer: ReturnType<typeof setInterval> | undefined;
   const prune = () => {
-    setRooms(afterPause(useRooms.getState().rooms, Date.now()));
-    if (useRooms.getState().rooms.length > 0) return;
+    for (const [key, rooms] of Object.entries(useRooms.getState())) setRooms(key, afterPause(rooms, Date.now()));
+    if (Object.keys(useRooms.getState()).length > 0) return;
     clearInterval(timer);
     timer = undefined;
   };
-  const stopped = useRooms.subscribe(({ rooms }) => {
-    if (rooms.length > 0) timer ??= setInterval(prune, PRUNE_MS);
-  });
-  const stop = orvaneOn('media:on-watch-together', (notice) => isOfActiveConnection(notice) && takeReport(notice));
+  const stopped = useRooms.subscribe(() => (timer ??= setInterval(prune, PRUNE_MS)));
+  const stop = orvaneOn('media:on-watch-together', (notice) => takeReport(visitOf(notice.connectionId), notice));
   return () => {
     stop();
     stopped();
     clearInterval(timer);
-    setRooms([]);
+    useRooms.setState({}, true);
   };
 }

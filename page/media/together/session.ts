@@ -1,107 +1,124 @@
-// Hosting a video for others, or following somebody who does.
+// Hosting a video for others, or following somebody who does. Three things are known apart: where the film should be,
+// what the own player does, and what the user's own hand has done. Only the last moves the film for others: a player also
+// begins by itself, loads, and answers late.
 import { create } from 'zustand';
 import { orvaneInvoke, orvaneOn } from '../../bridge';
 import { errorText } from '../../bridge/errors';
 import type { Visit, WatchTogetherMessage, WatchTogetherNotify } from '../../contract';
+import { t } from '../../i18n';
 import { readText, writeSetting } from '../../lib/settings';
-import { clientIdOf, nicknameOf, ownNode, uniqueIdOf } from '../../services/tree/nodes';
 import { mainStore, useMainStore } from '../../store';
-import { here, isOfActiveConnection, isShown } from '../../store/access';
+import { here, isSameVisit, visitOf } from '../../store/access';
 import { videoIdOf, watchUrl } from './links';
-import { Player, type Status } from './player';
-import { isSame, type Room, takeReport, timeOf, useRooms } from './rooms';
+import { type Move, Player, type Status } from './player';
+import { isJoinable, isSame, type Person, type Place, type Room, roomsAt, takeReport, timeOf, useRooms } from './rooms';
 
 const REPORT_MS = 5000;
-const SAMPLE_MS = 500;
-const OWN_SEEK_S = 1.5;
+const LOOK_MS = 500;
 const DRIFT_S = 3;
 const SMALL_DRIFT_S = 0.5;
 const CORRECTION_PAUSE_MS = 8000;
-const QUIET_MS = 1500;
-const QUIET_AT_START_MS = 4000;
 const CONTROL_SEEK_S = 1;
 const AFTER_CONTROL_MS = 250;
+/** Until the player, or the host, has done what was asked. */
+const WISH_MS = 4000;
+/** A picture that stands for longer has stopped, also for the others. */
+const STALL_MS = 1000;
 const PLAYER_PATIENCE_MS = 10_000;
+/** A host whose line is cut may come back. */
+const HOST_PATIENCE_MS = 60_000;
+const HOST_SILENCE_MS = 12_000;
 const GUEST_CONTROL_KEY = 'orvane.settings.watchTogether.guestControl';
+
+type Identity = Pick<Person, 'clientId' | 'uniqueId' | 'name'>;
 
 interface SessionState {
   mode: 'host' | 'follow' | null;
   videoId: string | null;
+  /** The server on which it began. The user may look at others meanwhile. */
+  at: Visit | null;
+  /** As whom the others there know the user, once the first report has reached them. */
+  own: Identity | null;
   /** The followed host, as last reported. */
   host: Room | null;
   status: Status;
   guestControl: boolean;
   error: string;
+  /** Who or what has ended the last one, when it wasn't the user. */
+  ending: string;
   /** The player has not answered for a while. */
   isPlayerSilent: boolean;
+  isHostSilent: boolean;
+  isConnectionLost: boolean;
 }
 
-export const useSession = create<SessionState>(() => ({
+const NOTHING_ON = {
   mode: null,
   videoId: null,
+  at: null,
+  own: null,
   host: null,
-  status: 'paused',
+  status: 'paused' as const,
+  isHostSilent: false,
+  isConnectionLost: false,
+};
+
+export const useSession = create<SessionState>(() => ({
+  ...NOTHING_ON,
   guestControl: readText(GUEST_CONTROL_KEY) !== 'false',
   error: '',
+  ending: '',
   isPlayerSilent: false,
 }));
 
 const state = useSession.getState;
 const set = useSession.setState;
 
-/** Where the own channel watches. */
-let at: Visit = {};
 let player: Player | undefined;
-/** Until then the player's changes are our own doing, and nobody is told. */
-let quietUntil = 0;
-/** What the followed host last said. */
-let applied: Room | undefined;
-let correctedAt = -Infinity;
-let sample: { time: number; at: number } | undefined;
+/** What the user, or a guest of theirs, has just asked for: it holds until it has come true. */
+let wish: (Place & { until: number }) | undefined;
+let soughtAt = -Infinity;
+/** Since then the host can be heard. */
+let isInReachSince = 0;
 
-const isQuiet = () => performance.now() < quietUntil;
-const beQuiet = (time = QUIET_MS) => (quietUntil = Math.max(quietUntil, performance.now() + time));
+// ── What the others are told ──
 
-export function ownIdentity() {
-  const own = ownNode(mainStore().tree);
-  const clientId = own && clientIdOf(own);
-  const uniqueId = uniqueIdOf(own);
-  return own && clientId && uniqueId ? { clientId, uniqueId, name: nicknameOf(own) } : undefined;
-}
-
-const hasLeftTab = () => !isShown(at);
-
-/** Into the own list, as if it had come from the server. False when nobody knows who the user is. */
-function note(message: WatchTogetherMessage): boolean {
-  const own = ownIdentity();
-  if (!own) return false;
-  const { clientId, uniqueId: clientUniqueId, name: clientName } = own;
-  takeReport({ message, clientId, clientUniqueId, clientName, timestamp: Date.now() });
-  return true;
+/** Into the own list, as if it had come from the server. */
+function note(at: Visit, own: Identity, message: WatchTogetherMessage, timestamp = Date.now()): void {
+  takeReport(at, { message, timestamp, clientId: own.clientId, clientUniqueId: own.uniqueId, clientName: own.name });
 }
 
 function send(message: WatchTogetherMessage): void {
-  // The tree and the rooms are those of the active connection.
-  if (!hasLeftTab() && !note(message)) return;
+  const { at } = state();
+  if (!at || state().isConnectionLost) return;
+  const timestamp = Date.now();
   // Nobody waits for a goodbye that can't be said any more.
-  const isHere = () => !hasLeftTab() && state().mode !== null;
+  const isCurrent = () => state().at === at;
   orvaneInvoke('media:watch-together-send', { ...message, ...at }).then(
-    () => isHere() && set({ error: '' }),
-    (error) => isHere() && set({ error: errorText(error) }),
+    ({ clientId, clientUniqueId: uniqueId, clientName: name }) => {
+      const own = { clientId, uniqueId, name };
+      note(at, own, message, timestamp);
+      if (isCurrent()) set({ error: '', own });
+    },
+    (error) => isCurrent() && set({ error: errorText(error) }),
   );
 }
 
-/** Until the player is ready, it will begin where the host is. */
-function position(): number {
-  if (player?.isReady) return Math.max(0, player.time());
+const wished = () => (wish && performance.now() < wish.until ? wish : undefined);
+
+/** Where the own film is for others. Until the player is ready, it will begin where the host is. */
+function place(): { status: Status; time: number } {
   const { host } = state();
-  return host ? timeOf(host, Date.now()) : 0;
+  const meant = wished() ?? (player?.isReady ? null : host);
+  if (meant) return { status: meant.status, time: timeOf(meant, Date.now()) };
+  if (!player) return { status: 'paused', time: 0 };
+  return { status: player.loadsFor() > STALL_MS ? 'paused' : player.status, time: Math.max(0, player.time()) };
 }
 
 function ownReport(): WatchTogetherMessage | undefined {
-  const { mode, videoId, host, status, guestControl } = state();
+  const { mode, videoId, host, guestControl } = state();
   if (!mode || !videoId) return undefined;
-  const common = { videoUrl: watchUrl(videoId), status: { status, time: position() } };
+  const common = { videoUrl: watchUrl(videoId), status: place() };
   const following =
     mode === 'host'
       ? { followingId: 0, followingUniqueId: '', guestControl }
@@ -114,121 +131,75 @@ export function report(): void {
   if (message) send(message);
 }
 
-/** The frame of another video gets a player of its own. */
-function show(next: Pick<SessionState, 'videoId'> & Partial<SessionState>): void {
-  if (next.videoId !== state().videoId) player = undefined;
-  applied = sample = undefined;
-  set(next);
+// ── The own player ──
+
+function ask(status: Status, time: number): void {
+  wish = { status, time, updated: Date.now(), until: performance.now() + WISH_MS };
 }
 
-function begin(next: Pick<SessionState, 'mode' | 'videoId' | 'host' | 'status'>): void {
-  at = here();
-  show({ ...next, error: '' });
-  report();
-}
-
-export function hostVideo(videoId: string): void {
-  begin({ mode: 'host', host: null, status: 'paused', videoId });
-}
-
-export function follow(host: Room): void {
-  const videoId = videoIdOf(host.videoUrl);
-  const own = ownIdentity();
-  if (!videoId || (own && isSame(own, host))) return;
-  begin({ mode: 'follow', host, status: host.status, videoId });
-  applyHost(host, true);
-}
-
-export function stopWatching(): void {
-  if (state().mode) send({ type: 'player-closed', payload: {} });
-  set({ mode: null, videoId: null, host: null, status: 'paused' });
-}
-
-export function setGuestControl(guestControl: boolean): void {
-  writeSetting(GUEST_CONTROL_KEY, guestControl);
-  set({ guestControl });
-  report();
-}
-
-/** Brings the own player to where the host is. Small drifts are left alone, for each seek stutters. */
-function applyHost(host: Room, isForced: boolean): void {
-  if (!player?.isReady) return;
-  const isNews = applied?.time !== host.time || applied.status !== host.status;
-  if (!isNews && !isForced) return;
-  const isJump = isNews && applied && Math.abs(host.time - timeOf(applied, host.updated)) > DRIFT_S;
-  if (isNews) applied = host;
+/**
+ * Brings the player to where the film should be. Small drifts are left alone, for each jump stutters; so is a player that
+ * loads, unless there is news.
+ */
+function steer(isNews = false): void {
+  const film = wished() ?? state().host;
+  if (!film || !player?.isReady || (player.loadsFor() > 0 && !isNews)) return;
+  const target = timeOf(film, Date.now());
   const now = performance.now();
-  const isPlaying = host.status === 'playing';
-  const target = timeOf(host, Date.now());
   const drift = Math.abs(player.time() - target);
-  const isDue = (!isPlaying || drift > DRIFT_S) && now - correctedAt > CORRECTION_PAUSE_MS;
-  if (drift > SMALL_DRIFT_S && (isForced || isJump || isDue)) {
-    beQuiet();
+  const isPlaying = film.status === 'playing';
+  if (player.hasEnded() && isPlaying && target > player.time() - DRIFT_S) return; // it would begin anew
+  const isDue = drift > (isPlaying ? DRIFT_S : SMALL_DRIFT_S) && now - soughtAt > CORRECTION_PAUSE_MS;
+  if (isDue || (isNews && drift > SMALL_DRIFT_S)) {
     player.seek(target);
-    correctedAt = now;
+    soughtAt = now;
   }
-  if (isPlaying === (player.status === 'playing')) return;
-  beQuiet();
-  if (isPlaying) player.play();
-  else player.pause();
+  player.become(film.status);
 }
 
-/** A follower has used the own player. */
-function onOwnControl(isSeek: boolean): void {
-  const { host, status } = state();
-  if (!host || isQuiet() || (!isSeek && status === host.status)) return;
-  if (!host.guestControl) return applyHost(host, true);
-  send({
-    type: 'control',
-    payload: {
-      followingId: host.clientId,
-      followingUniqueId: host.uniqueId,
-      status: { status, time: position() },
-    },
-  });
+/** Shows what the player does. Those who follow hear of it at once, others with the next report. */
+function look(): void {
+  const { mode, at, own } = state();
+  const { status } = place();
+  if (!mode || status === state().status) return;
+  set({ status });
+  const message = ownReport();
+  if (mode === 'host') report();
+  else if (at && own && message) note(at, own, message);
 }
 
-function onOwnChange(isSeek: boolean): void {
-  if (state().mode === 'host') report();
-  else onOwnControl(isSeek);
+function onMove({ byHand, isJump, isFirst }: Move): void {
+  const { mode, host } = state();
+  if (!player || !mode) return;
+  if (byHand && mode === 'host') wish = undefined;
+  const isOwn = byHand && host !== null && (isJump || player.status !== (wished() ?? host).status);
+  if (isOwn && host.guestControl) {
+    ask(player.status, player.time());
+    const status = { status: player.status, time: player.time() };
+    const payload = { followingId: host.clientId, followingUniqueId: host.uniqueId, status };
+    send({ type: 'control', payload });
+  } else {
+    if (isFirst) soughtAt = -Infinity;
+    steer(isOwn);
+  }
+  if (isJump && mode === 'host' && !wished()) report();
+  look();
 }
 
-function obeyGuest({ message, clientId, clientUniqueId: uniqueId }: WatchTogetherNotify): void {
-  const own = ownIdentity();
+function obeyGuest({ message, connectionId, clientId, clientUniqueId: uniqueId }: Notice): void {
+  const { mode, at, own, guestControl } = state();
   const { followingId, followingUniqueId, status } = message.payload;
-  const { mode, guestControl } = state();
-  if (message.type !== 'control' || !status || !own || mode !== 'host' || !guestControl || !player) return;
-  const room = useRooms.getState().rooms.find((known) => isSame(known, own));
+  if (message.type !== 'control' || !status || mode !== 'host' || !guestControl || !player) return;
+  if (!at || !own || connectionId !== at.connectionId) return;
   const isMeant = followingId === own.clientId && followingUniqueId === own.uniqueId;
+  const room = roomsAt(at).find((known) => isSame(known, own));
   if (!isMeant || !room?.followers.some((guest) => isSame(guest, { clientId, uniqueId }))) return;
-  beQuiet();
-  if (status.time !== undefined && Math.abs(player.time() - status.time) > CONTROL_SEEK_S) player.seek(status.time);
-  if (status.status === 'playing') player.play();
-  else player.pause();
+  const { time = player.time() } = status;
+  const isElsewhere = Math.abs(player.time() - time) > CONTROL_SEEK_S;
+  ask(status.status, isElsewhere ? time : player.time());
+  steer(true);
   set({ status: status.status });
   setTimeout(report, AFTER_CONTROL_MS);
-}
-
-/** The rooms have changed; the followed one may be gone, or show another video. */
-function lookAtHost(): void {
-  const { mode, host, videoId } = state();
-  if (mode !== 'follow' || !host) return;
-  const now = useRooms.getState().rooms.find((room) => isSame(room, host));
-  if (!now) return set({ mode: null, videoId: null, host: null });
-  if (now === host) return;
-  set({ host: now });
-  const next = videoIdOf(now.videoUrl);
-  if (next && next !== videoId) show({ videoId: next });
-  else applyHost(now, false);
-}
-
-function watchForSeeks(): void {
-  if (!player?.isReady || !state().mode) return;
-  const now = { time: player.time(), at: performance.now() };
-  const passed = sample && player.status === 'playing' ? (now.at - sample.at) / 1000 : 0;
-  const isSeek = sample && !isQuiet() && Math.abs(now.time - sample.time - passed) > OWN_SEEK_S;
-  sample = now;
-  if (isSeek) onOwnChange(true);
 }
 
 /** For as long as the frame shows the video. */
@@ -238,46 +209,139 @@ export function attachPlayer(frame: HTMLIFrameElement): () => void {
     clearTimeout(patience);
     set({ isPlayerSilent: false });
   };
+  const followSpeakers = () => own.isReady && own.silence(mainStore().voiceState.deafened);
   const own = new Player(frame, {
     onReady: () => {
       stopWaiting();
-      beQuiet(QUIET_AT_START_MS);
-      const { host } = state();
-      if (host) applyHost(host, true);
+      followSpeakers();
+      steer(true);
     },
-    onStatus: (status) => {
-      set({ status });
-      onOwnChange(false);
-      // The others hear of it with the next report; the own list shows it now.
-      const message = state().mode === 'follow' && !hasLeftTab() && ownReport();
-      if (message) note(message);
-    },
+    onMove,
   });
+  const stop = useMainStore.subscribe(followSpeakers);
   player = own;
-  sample = undefined;
   return () => {
+    stop();
     stopWaiting();
     own.close();
     if (player === own) player = undefined;
   };
 }
 
-function endWithTab(): void {
-  if (state().mode && hasLeftTab()) stopWatching();
+// ── Beginning and ending ──
+
+/** The frame of another video gets a player of its own. */
+function show(next: Partial<SessionState>): void {
+  if (next.videoId !== state().videoId) player = undefined;
+  wish = undefined;
+  set(next);
+}
+
+export function hostVideo(videoId: string): void {
+  // The next film is for those who watched the last one, whatever server the user looks at.
+  const at = state().at ?? here();
+  show({ mode: 'host', host: null, status: 'paused', videoId, at, error: '', ending: '', isHostSilent: false });
+  report();
+}
+
+export function follow(host: Room, at: Visit = here()): void {
+  const videoId = videoIdOf(host.videoUrl);
+  const { at: before, own } = state();
+  const isElsewhere = before !== null && !isSameVisit(before, at);
+  if (!videoId || (own && !isElsewhere && isSame(host, own))) return;
+  if (isElsewhere) stopWatching();
+  show({ mode: 'follow', host, status: host.status, videoId, at, error: '', ending: '', isHostSilent: false });
+  report();
+  steer(true);
+}
+
+export function stopWatching(): void {
+  if (state().mode) send({ type: 'player-closed', payload: {} });
+  end('');
+}
+
+function end(ending: string): void {
+  wish = undefined;
+  set({ ...NOTHING_ON, ending });
+}
+
+export function setGuestControl(guestControl: boolean): void {
+  writeSetting(GUEST_CONTROL_KEY, guestControl);
+  set({ guestControl });
+  report();
+}
+
+// ── Host and server ──
+
+type Notice = WatchTogetherNotify & { connectionId?: string };
+
+/** The host has ended the film, or follows somebody now. Whoever is silent may only have lost the connection. */
+function hearGoodbye({ message, connectionId, clientId, clientUniqueId: uniqueId }: Notice): void {
+  const { host, at } = state();
+  if (!host || connectionId !== at?.connectionId || !isSame(host, { clientId, uniqueId })) return;
+  const isOver = message.type === 'player-closed' || (message.type === 'update-status' && message.payload.followingId);
+  if (isOver) end(t('watchTogether.endedBy', { name: host.name }));
+}
+
+/** The rooms have changed; the followed one may have moved on, or show another video. */
+function lookAtHost(): void {
+  const { host, videoId, at } = state();
+  if (!host || !at) return;
+  const rooms = roomsAt(at).filter(isJoinable);
+  // Whoever comes back after a lost connection has another number.
+  const now = rooms.find((room) => isSame(room, host)) ?? rooms.find(({ uniqueId }) => uniqueId === host.uniqueId);
+  if (!now || now === host) return;
+  set({ host: now, isHostSilent: false });
+  const isNews = now.status !== host.status || Math.abs(now.time - timeOf(host, now.updated)) > DRIFT_S;
+  if (isNews) wish = undefined; // it is the answer, or newer
+  const next = videoIdOf(now.videoUrl);
+  if (next && next !== videoId) show({ videoId: next });
+  else steer(isNews);
+}
+
+function watchHost(): void {
+  const { host, at, isConnectionLost } = state();
+  if (!host || !at) return;
+  const now = Date.now();
+  if (isConnectionLost) isInReachSince = now;
+  const silence = now - Math.max(host.updated, isInReachSince);
+  if (silence > HOST_PATIENCE_MS) return end(t('watchTogether.endedInSilence', { name: host.name }));
+  if (silence > HOST_SILENCE_MS !== state().isHostSilent) set({ isHostSilent: silence > HOST_SILENCE_MS });
+}
+
+/** The film outlives a short loss of its connection, but not the visit. */
+function watchServer(): void {
+  const { at, isConnectionLost } = state();
+  if (!at) return;
+  const tab = mainStore().connections.find(({ id }) => id === at.connectionId);
+  const isLeft = !tab || !isSameVisit(visitOf(tab.id), at) || tab.state === 'disconnected' || tab.state === 'error';
+  if (isLeft) return end(t('watchTogether.endedWithConnection'));
+  const isLost = tab.state !== 'connected';
+  if (isLost === isConnectionLost) return;
+  set({ isConnectionLost: isLost, error: '' });
+  if (!isLost) report();
 }
 
 /** While the window is open. */
 export function runSession(): () => void {
-  endWithTab();
-  const timers = [setInterval(report, REPORT_MS), setInterval(watchForSeeks, SAMPLE_MS)];
+  watchServer();
+  const lookAround = () => {
+    watchHost();
+    steer();
+    look();
+  };
+  const timers = [setInterval(report, REPORT_MS), setInterval(lookAround, LOOK_MS)];
   const ends = [
-    useMainStore.subscribe(endWithTab),
+    useMainStore.subscribe((now, before) => now.connections !== before.connections && watchServer()),
     useRooms.subscribe(lookAtHost),
-    orvaneOn('media:on-watch-together', (notice) => isOfActiveConnection(notice) && obeyGuest(notice)),
+    orvaneOn('media:on-watch-together', (notice) => {
+      hearGoodbye(notice);
+      obeyGuest(notice);
+    }),
   ];
   return () => {
     timers.forEach(clearInterval);
-    ends.forEach((end) => end());
+    ends.forEach((stop) => stop());
     stopWatching();
   };
 }

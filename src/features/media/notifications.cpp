@@ -7,12 +7,13 @@
 #include "features/media/ownership.hpp"
 #include "features/media/watch.hpp"
 #include "session/allowance.hpp"
+#include "session/reasons.hpp"
 
 namespace orvane_yorn::features::media {
 namespace {
 
 constexpr std::string_view list_name = "notifybroadcastvideo";
-constexpr std::size_t most_broadcasts = 5000, most_streams = 1000, most_viewers = 5000;
+constexpr std::size_t most_broadcasts = 5000, most_streams = 1000, most_viewers = 5000, most_film_people = 1000;
 // A list comes at once. What comes later begins a new one, also when nothing was said in between.
 constexpr Loop::Time longest_pause = 500ms;
 
@@ -49,10 +50,20 @@ void client_arrived(Tab& tab, const Row& row)
         tab.part<TabMedia>().client_channels[id] = num(row, row.contains("ctid") ? "ctid" : "cid");
 }
 
+// Who leaves the server can't say goodbye to those who watch a film with them. Whose line is cut may be back soon.
+void film_person_left(Tab& tab, const Row& row)
+{
+    auto person = tab.part<TabMedia>().film_people.extract(num(row, "clid"));
+    constexpr std::int64_t for_good[] = {session::reason::left, session::reason::server_kick, session::reason::ban};
+    if (!person.empty() && std::ranges::count(for_good, num(row, "reasonid")) > 0)
+        tab.emit_own("media:on-watch-together", watch_goodbye(std::move(person.mapped()), now_ms()));
+}
+
 void client_left(Tab& tab, const Row& row)
 {
     const std::int64_t id = num(row, "clid");
     tab.part<TabMedia>().client_channels.erase(id);
+    film_person_left(tab, row);
     drop_broadcasts(tab, [id](const Broadcast& broadcast) { return broadcast.client_id == id; });
 }
 
@@ -149,8 +160,16 @@ void stream_state_told(Tab& tab, const Row& row)
 
 void plugin_spoke(Tab& tab, const Row& row)
 {
-    if (std::optional<json> event = watch_event(row, now_ms()))
-        tab.emit_own("media:on-watch-together", std::move(*event));
+    std::optional<json> event = watch_event(row, now_ms());
+    if (!event)
+        return;
+    auto& people = tab.part<TabMedia>().film_people;
+    const std::int64_t client = num(row, "invokerid");
+    if (people.size() < most_film_people || people.contains(client)) {
+        json& person = people[client] = *event;
+        person.erase("message");
+    }
+    tab.emit_own("media:on-watch-together", std::move(*event));
 }
 
 const std::map<std::string_view, void (*)(Tab&, const Row&)> handlers = {

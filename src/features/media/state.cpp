@@ -43,6 +43,8 @@ std::size_t TabMedia::kept_bytes() const
 {
     constexpr std::size_t of_an_entry = 128;
     std::size_t bytes = of_an_entry * (broadcasts.size() + client_channels.size() + live_streams.size());
+    for (const auto& [client, person] : film_people)
+        bytes += of_an_entry + text(person, "clientName").size() + text(person, "clientUniqueId").size();
     for (const auto& [stream, clients] : viewers) {
         bytes += of_an_entry + stream.size();
         for (const auto& [client, nickname] : clients)

@@ -42,6 +42,7 @@ struct TabMedia {
     std::map<std::int64_t, std::int64_t> client_channels;
     std::set<std::string> live_streams; // the ids that the server gave the own broadcasts
     std::map<std::string, std::map<std::int64_t, std::string>> viewers; // stream → client → nickname
+    std::map<std::int64_t, json> film_people; // who watches a film together, by client: how the page knows them
     std::array<OwnVideo, 2> videos;
     AskedLimit asked_limit;
     std::uint64_t channel_epoch = 0; // rises with every own move

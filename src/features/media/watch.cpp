@@ -142,7 +142,11 @@ Task<Reply> send_watch_message(Ctx ctx, json payload)
         co_return fail("error.notConnected");
     CO_TRY(co_await ctx.tab->ask(
         {"plugincmd", {{"name", plugin_name}, {"data", to_text(*message)}, {"targetmode", to_own_channel}}}));
-    co_return nullptr;
+    // As whom the others have heard it: the page knows only the people of the server that it shows.
+    const Row& own = ctx.tab->clients[ctx.tab->own_client_id];
+    co_return json{{"clientId", ctx.tab->own_client_id},
+                   {"clientName", arg(own, "client_nickname")},
+                   {"clientUniqueId", arg(own, "client_unique_identifier")}};
 }
 
 Task<Reply> search_videos(Ctx ctx, json payload)
@@ -190,6 +194,13 @@ std::optional<json> watch_event(const Row& row, std::int64_t now_ms)
                 {"clientUniqueId", arg(row, "invokeruid")},
                 {"message", std::move(*message)},
                 {"timestamp", now_ms}};
+}
+
+json watch_goodbye(json person, std::int64_t now_ms)
+{
+    person["message"] = {{"payload", json::object()}, {"type", "player-closed"}};
+    person["timestamp"] = now_ms;
+    return person;
 }
 
 const Commands watch_commands = {
