@@ -1,6 +1,7 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { backEnd } from '../../testing/backEnd';
-import { lateAnswer, settled, startConnected } from '../../testing/server';
+import { takeSnapshot } from '../../store/connection';
+import { lateAnswer, settled, startConnected, tabs } from '../../testing/server';
 import { followSharing, shareSound, start, stop } from './sharing';
 import { useSharing } from './state';
 
@@ -41,6 +42,7 @@ vi.mock('../rtc-client', () => ({
     limit: () => {},
     negotiate: () => made.negotiate(),
     releaseIfIdle: () => {},
+    forceReset: () => {},
     onTransportFailure: (listener: typeof made.fail) => {
       made.fail = listener;
       return () => {};
@@ -132,4 +134,18 @@ test('a shared screen goes on without its sound, and gets it when there is one',
     ['sharing', false, true],
     [9, undefined],
   ]);
+});
+
+test('what ends with its connection says so, unless the user has left', async () => {
+  made.openCamera = async () => ({ stream: capture() });
+  for (const [after, message] of [
+    [tabs('a', ['a'], 'reconnecting'), 'Kamera: Die Übertragung endete mit der Verbindung zum Server.'],
+    [tabs('b', ['b']), ''],
+  ] as const) {
+    takeSnapshot(tabs('a'));
+    await start(CAMERA);
+    expect(status().camera).toBe('sharing');
+    takeSnapshot(after);
+    expect([status().camera, useSharing.getState().message]).toEqual(['idle', message]);
+  }
 });

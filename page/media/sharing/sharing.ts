@@ -318,7 +318,10 @@ function watchOwner(): void {
     'removed';
   if (state === 'connected') return;
   console.info(`[screen-share] owner connection ${state} — dropping broadcasts`);
+  const mode = SLOTS.flatMap((slot) => (shares[slot] ? [t(`screenShare.${slot}Label`)] : [])).join(' + ');
   dropWithoutWord();
+  // Whoever leaves a server knows it.
+  if (mode && state !== 'removed') complain(t('screenShare.ended.connection', { mode }));
 }
 
 /** Until the result is called, which ends all broadcasts. */
