@@ -44,7 +44,12 @@ function Chips({ all }: { all: Broadcaster[] }) {
 
 function WatchingError() {
   const error = useWatching((state) => state.error);
-  return error ? <Notice kind="error">{error}</Notice> : null;
+  const dismiss = () => useWatching.setState({ error: '' });
+  return error ? (
+    <Notice kind="error" onDismiss={dismiss}>
+      {error}
+    </Notice>
+  ) : null;
 }
 
 /** Tiles in a grid; a click puts one in front. */

@@ -46,6 +46,13 @@ test('the own camera is not watched, though the list of cameras comes before the
   end();
 });
 
+test('what went wrong is forgotten with the connection that it was about', () => {
+  const end = followWatching();
+  useWatching.setState({ error: 'no picture' });
+  end();
+  expect(useWatching.getState().error).toBe('');
+});
+
 test("the sound of somebody's screen is muted only while it is watched", async () => {
   await startConnected();
   const screen = { broadcastId: 5, type: 1, clientId: 2 } as ChannelVideoBroadcast;

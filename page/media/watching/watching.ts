@@ -256,5 +256,6 @@ export function followWatching(): () => void {
     ends.forEach((end) => end());
     cameras.end();
     leaveAll();
+    set({ error: '' });
   };
 }
