@@ -187,7 +187,10 @@ export function OwnTile() {
       camera={camera}
       actions={
         <>
-          <span className="video-viewers" title={namesOf(viewers)}>
+          <span
+            className="video-viewers"
+            title={viewers.length > 0 ? t('channelVideo.viewersHint', { names: namesOf(viewers) }) : undefined}
+          >
             {t('channelVideo.viewers', { count: viewers.length })}
           </span>
           {screen && (
