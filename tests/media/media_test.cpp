@@ -270,14 +270,14 @@ TEST_F(Media, WhoeverLeavesTheServerEndsTheirFilm)
 {
     const json own = rig.get("media:watch-together-send", {{"type", "player-closed"}});
     EXPECT_EQ(own["clientId"], 1);
-    EXPECT_EQ(own["clientName"], "Tester");
+    EXPECT_EQ(own["clientName"], "Me");
     const struct {
         const char* leaves;
         std::size_t events;
     } cases[] = {{"cfid=1 ctid=0 reasonid=3", 1}, {"cfid=1 ctid=0 reasonid=8", 2}, {"cfid=1 ctid=0 reasonid=5", 2}};
     for (const auto& [leaves, events] : cases) {
         SCOPED_TRACE(leaves);
-        all_sent();
+        rig.lines.clear();
         say("notifyplugincmd name=dozevaza-w2g invokerid=2 invokername=Kim invokeruid=kim= "
             R"(data={"type":"update-status"})");
         say(std::string("notifyclientleftview clid=2 ") + leaves);
