@@ -31,16 +31,16 @@ const PLAYER = `<!doctype html><body style="margin:0;height:100vh"><script>
   };
   onmessage = ({ data }) => {
     const { event, func, args } = JSON.parse(data);
-    if (event === 'listening' && line.loads) tell('onReady');
-    else commands[func]?.(...args);
+    if (event === 'listening' && line.loads && state === UNSTARTED) {
+      tell('onReady');
+      load(PLAYS);
+    } else commands[func]?.(...args);
   };
   onclick = () => (state === PLAYS ? commands.pauseVideo() : state === PAUSED && commands.playVideo());
   oncontextmenu = (event) => { event.preventDefault(); commands.seekTo(120); };
   setInterval(() => state === PLAYS && tell('infoDelivery', { currentTime: position(), playerState: state }), 250);
   const look = async () => {
-    const isNew = !line.loads;
     line = await (await fetch('line?state=' + state + '&time=' + position())).json();
-    if (isNew) load(PLAYS);
     if (line.stalls && state === PLAYS) load(PLAYS, position(), line.stalls);
     setTimeout(look, 100);
   };
@@ -54,17 +54,17 @@ class Players {
   lines = {};
   shown = {};
 
-  async serve(t) {
-    const address = await serve(t, ({ url }, response) => {
+  /** Answers what that person's program needs to find its player. */
+  async serve(t, name) {
+    const videoPlayer = await serve(t, ({ url }, response) => {
       const { pathname, searchParams } = new URL(url, 'http://player');
-      const name = pathname.split('/')[1];
       if (!pathname.endsWith('/line')) return response.setHeader('Content-Type', 'text/html').end(PLAYER);
       const { stalls, ...line } = { loads: 300, ...this.lines[name] };
       this.lines[name] = line;
       this.shown[name] = { isPlaying: searchParams.get('state') === '1', time: Number(searchParams.get('time')) };
       response.end(JSON.stringify({ stalls, ...line }));
     });
-    this.envOf = (name) => ({ ORVANE_YORN_SERVICES: JSON.stringify({ videoPlayer: `${address}/${name}` }) });
+    return { ORVANE_YORN_SERVICES: JSON.stringify({ videoPlayer }) };
   }
 
   /** Waits until all of them show the same, at about the same place. */
@@ -110,17 +110,13 @@ async function joins(user) {
 
 test('three people watch a video together', async (t) => {
   const players = new Players();
-  const [server, other, , ...desks] = await Promise.all([
+  const [server, other, ...desks] = await Promise.all([
     standInFor(t),
     standInFor(t),
-    players.serve(t),
     ...['Ann', 'Bob', 'Cid'].map(() => deskFor(t)),
   ]);
-  const start = (desk, at) => {
-    const name = ['Ann', 'Bob', 'Cid'][at];
-    return User.start(desk, name, { env: players.envOf(name) });
-  };
-  const [ann, bob, cid] = await Promise.all(desks.map(start));
+  const start = async (name, at) => User.start(desks[at], name, { env: await players.serve(t, name) });
+  const [ann, bob, cid] = await Promise.all(['Ann', 'Bob', 'Cid'].map(start));
   const step = stepsOf(t, ...desks);
 
   await step('one hosts, another joins from the side panel, and a jump is followed', async () => {
