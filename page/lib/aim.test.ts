@@ -61,9 +61,11 @@ test('a click means what stood under the pointer until just now, and not who has
   const covered = () => document.body.append(document.createElement('div'));
   const scroll = () => document.body.dispatchEvent(new WheelEvent('wheel', at));
   const rightClick = () => kim.dispatchEvent(new MouseEvent('contextmenu', at));
+  const press = (repeat = false) => window.dispatchEvent(new KeyboardEvent('keydown', { key: 'Escape', repeat }));
+  const hold = () => press(true);
   const stir = () => kim.dispatchEvent(new MouseEvent('pointerover', at)); // no hand is still
 
-  for (const [happens, wait, press, acts] of [
+  for (const [happens, wait, choose, acts] of [
     [[moves], 300, () => click(lee), ''],
     [[movesUntold], 300, () => click(lee), ''], // a busy page hears of it late
     [[moves], 600, () => click(lee), 'Lee'],
@@ -74,6 +76,8 @@ test('a click means what stood under the pointer until just now, and not who has
     [[moves, scroll], 300, () => click(lee), 'Lee'],
     [[() => click(kim), stir, moves], 300, () => click(lee), 'Lee'], // the user's own doing
     [[rightClick, stir, covered], 300, () => click(lee), 'Lee'],
+    [[press, stir, moves], 300, () => click(lee), 'Lee'],
+    [[hold, stir, moves], 300, () => click(lee), ''],
     [[covered], 300, () => click(lee), ''],
     [[], 300, () => click(lee), 'Lee'],
   ] as const) {
@@ -81,7 +85,7 @@ test('a click means what stood under the pointer until just now, and not who has
     for (const step of happens) step();
     await Promise.resolve(); // what is laid over the page is told then
     pass(wait);
-    expect(press()).toBe(acts);
+    expect(choose()).toBe(acts);
   }
 
   for (const [happens, acts] of [

@@ -34,7 +34,7 @@ export function keepAim(page: Document): void {
     aim = undefined;
   }
 
-  /** Whoever scrolls, opens a menu or presses expects that things move, also while the pointer is on its way again. */
+  /** Whoever scrolls, types, opens a menu or presses expects that things move, also while the pointer is on its way again. */
   function act(): void {
     actedAt = performance.now();
     forget();
@@ -96,6 +96,8 @@ export function keepAim(page: Document): void {
   }).observe(page.body, { childList: true });
   page.addEventListener('wheel', act, { capture: true, passive: true });
   page.addEventListener('contextmenu', act, true);
+  // An open menu lets no key come as far as the page. A key that is held, such as the one to talk, closes nothing more.
+  page.defaultView!.addEventListener('keydown', ({ repeat }) => repeat || act(), true);
 
   let strays = false;
   page.addEventListener(
