@@ -1,12 +1,12 @@
 // Imported first: other modules read the storage while they load.
 import { installBridge } from './bridge';
 import { keepAim } from './lib/aim';
-import { keepDropDownsInPlace } from './lib/drop-downs';
 import { migrateLegacyKeys } from './lib/legacy-keys';
 import { installMenuKey } from './lib/menu-key';
 import { keepRepeatsTogether } from './lib/repeats';
 import { keepSelectionInTexts } from './lib/text-selection';
 import { installUndo } from './lib/undo';
+import { drawDropDowns } from './ui/drop-downs';
 import { installErrorReporting } from './window/renderer-errors';
 
 installBridge();
@@ -16,5 +16,5 @@ installMenuKey();
 keepSelectionInTexts();
 keepRepeatsTogether();
 keepAim(document);
-keepDropDownsInPlace();
+drawDropDowns();
 installUndo();

@@ -18,18 +18,22 @@ export function insideWindow(wanted: Point, size: Size, margin = 4, view: Window
 }
 
 /**
- * A popover's place: above its button, or below where there is more room, and no higher than that. Over the button, a
- * click there would pick something in place of closing it.
+ * The place of what a button or a field opens: above it or below, where there is room, and no higher than that. Over
+ * the button, a click there would pick something in place of closing it.
  */
-export function besideButton(button: DOMRect, { width, height }: Size): Point & { height: number } {
-  const [gap, margin] = [6, 8];
+function beside(button: DOMRect, { width, height }: Size, gap: number, wantsUp: boolean): Point & { height: number } {
+  const margin = 8;
   const above = button.top - gap - margin;
   const below = window.innerHeight - margin - gap - button.bottom;
-  const goesUp = height <= above || above >= below;
+  const [wanted, other] = wantsUp ? [above, below] : [below, above];
+  const goesUp = (height <= wanted || wanted >= other) === wantsUp;
   const room = Math.min(height, goesUp ? above : below);
   const top = goesUp ? button.top - gap - room : button.bottom + gap;
   return { ...insideWindow({ left: button.left, top }, { width, height: room }, margin), height: room };
 }
+
+export const besideButton = (button: DOMRect, popover: Size) => beside(button, popover, 6, true);
+export const besideField = (field: DOMRect, list: Size) => beside(field, list, 2, false);
 
 /**
  * A submenu's place: after its entry in reading direction, or before it where there is no room. In a narrow window it

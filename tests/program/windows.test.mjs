@@ -233,25 +233,46 @@ test('windows under a window manager', async (t) => {
     }
   });
 
-  await t.test('a list drops down at its field, also where only half of that is in sight', async () => {
-    await program.invoke('app:open-settings-window', { page: 'application' });
-    await program.window('settings');
-    await program.sees('Update channel');
-    const [x, bottom] = await program.run(() => {
-      const field = [...document.querySelectorAll('select')].at(-1);
-      const view = document.querySelector('.settings-content');
-      view.scrollTop += field.getBoundingClientRect().top + 12 - view.getBoundingClientRect().bottom;
-      const place = field.getBoundingClientRect();
-      return [screenX + place.x, screenY + place.bottom].map(Math.round);
-    });
-    desk.run('xdotool', 'mousemove', String(x + 20), String(bottom - 26), 'click', '1');
-    const list = desk.run('xwininfo', '-id', await until(openMenu, 'the list'));
-    assert.match(list, new RegExp(`upper-left X: +${x}\\s+Absolute upper-left Y: +${bottom}\\s`));
-    desk.run('xdotool', 'key', 'r', 'Return');
-    await program.waitFor(() => [...document.querySelectorAll('select')].at(-1).value === 'release');
-    desk.run('wmctrl', '-c', 'Settings');
-    await program.window('');
-  });
+  await t.test(
+    'a press, a small move and a release on a field only open its list, which knows whole words',
+    async () => {
+      await program.invoke('app:open-settings-window', { page: 'application' });
+      await program.window('settings');
+      await program.sees('Update channel');
+      const chosen = () => program.run(() => [...document.querySelectorAll('select')].at(-1).value);
+      const [x, y] = await program.run(() => {
+        const field = [...document.querySelectorAll('select')].at(-1);
+        for (let room = 0; room < 200; room++) field.add(new Option(`Room ${room}`, `room-${room}`));
+        // Half of it is out of sight.
+        const view = document.querySelector('.settings-content');
+        view.scrollTop += field.getBoundingClientRect().top + 12 - view.getBoundingClientRect().bottom;
+        const place = field.getBoundingClientRect();
+        return [screenX + place.x + 20, screenY + place.y + 5].map(Math.round);
+      });
+      const before = await chosen();
+      desk.run(
+        'xdotool',
+        'mousemove',
+        `${x}`,
+        `${y}`,
+        'mousedown',
+        '1',
+        'mousemove_relative',
+        '1',
+        '1',
+        'mouseup',
+        '1',
+      );
+      await program.find('.yorn-drop-down');
+      await program.screenshot('drop-down');
+      assert.equal(await chosen(), before);
+      desk.run('xdotool', 'type', 'release');
+      desk.run('xdotool', 'key', 'Return');
+      await until(async () => (await chosen()) === 'release');
+      desk.run('wmctrl', '-c', 'Settings');
+      await program.window('');
+    },
+  );
 
   await t.test('the desktop hands connect links to the running program', async () => {
     await until(() => /Default.*orvane-yorn/.test(desk.run('gio', 'mime', 'x-scheme-handler/zizodezir')));

@@ -63,16 +63,17 @@ GtkWidget* new_menu(const std::vector<MenuItem>& items, const Choice& choice)
     return menu;
 }
 
-} // namespace
-
-void pop_up(GtkMenu* menu, GdkWindow* window, const GdkRectangle& place, GdkGravity corner, GdkEvent* click)
+void pop_up(GtkMenu* menu, GdkWindow* window, GdkPoint at)
 {
-    // GTK wants one, and the page has often long since taken it.
-    g_autoptr(GdkEvent) made_up = gdk_event_new(GDK_BUTTON_PRESS);
-    made_up->button.window = GDK_WINDOW(g_object_ref(window));
-    gdk_event_set_device(made_up, gdk_seat_get_pointer(gdk_display_get_default_seat(gdk_window_get_display(window))));
-    gtk_menu_popup_at_rect(menu, window, &place, corner, GDK_GRAVITY_NORTH_WEST, click ? click : made_up);
+    // GTK wants the click that asked for it, and the page has long since taken that.
+    g_autoptr(GdkEvent) click = gdk_event_new(GDK_BUTTON_PRESS);
+    click->button.window = GDK_WINDOW(g_object_ref(window));
+    gdk_event_set_device(click, gdk_seat_get_pointer(gdk_display_get_default_seat(gdk_window_get_display(window))));
+    const GdkRectangle place = {at.x, at.y, 1, 1};
+    gtk_menu_popup_at_rect(menu, window, &place, GDK_GRAVITY_NORTH_WEST, GDK_GRAVITY_NORTH_WEST, click);
 }
+
+} // namespace
 
 void show_context_menu(GtkWidget* over, const std::vector<MenuItem>& items, GdkPoint at,
                        std::function<void(std::string)> chosen)
@@ -88,7 +89,7 @@ void show_context_menu(GtkWidget* over, const std::vector<MenuItem>& items, GdkP
             gtk_widget_destroy(Ref<GtkWidget>(menu));
         });
     };
-    pop_up(GTK_MENU(menu), gtk_widget_get_window(over), {at.x, at.y, 1, 1}, GDK_GRAVITY_NORTH_WEST);
+    pop_up(GTK_MENU(menu), gtk_widget_get_window(over), at);
     if (gtk_widget_get_mapped(menu)) {
         connect(menu, "unmap", finish);
     } else {

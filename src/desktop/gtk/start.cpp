@@ -1,7 +1,6 @@
 #include "desktop/gtk/start.hpp"
 
 #include "desktop/gtk/context_menu.hpp"
-#include "desktop/gtk/drop_downs.hpp"
 #include "desktop/gtk/file_dialog.hpp"
 #include "desktop/gtk/message_box.hpp"
 #include "desktop/gtk/page_files.hpp"
@@ -115,7 +114,6 @@ public:
     {
         loop.post([this, light, background] {
             g_object_set(gtk_settings_get_default(), "gtk-application-prefer-dark-theme", gboolean(!light), nullptr);
-            colour_drop_downs(light);
             for (const auto& [label, window] : windows)
                 window->set_common_background(background);
         });

@@ -1,7 +1,6 @@
 #include "desktop/gtk/views.hpp"
 
 #include "base/glib.hpp"
-#include "desktop/gtk/drop_downs.hpp"
 #include "desktop/gtk/page_files.hpp"
 #include "desktop/gtk/signals.hpp"
 #include "desktop/gtk/tooltips.hpp"
@@ -135,7 +134,6 @@ WebKitWebView* Views::for_page(WebKitUserContentManager* content, WebKitWebView*
         // Workers take pictures from tracks, and make tracks of pictures.
         set_feature(webkit_web_view_get_settings(view), "MediaStreamTrackProcessing", true);
         adapt_to_videos(view);
-        show_drop_downs_of(view);
         return view;
     };
     if (related)
