@@ -41,6 +41,18 @@ std::vector<std::string> chosen_paths(GtkFileChooser* chooser)
     return paths;
 }
 
+// What a file dialog asks by itself ("Replace it?") holds up all windows of its group: alone in one, it holds up nobody
+// who mutes the microphone elsewhere, and takes none of their keys for an answer.
+void give_own_group()
+{
+    g_autoptr(GList) windows = gtk_window_list_toplevels();
+    for (GList* window = windows; window; window = window->next)
+        if (GTK_IS_FILE_CHOOSER_DIALOG(window->data) && !gtk_window_has_group(GTK_WINDOW(window->data))) {
+            const Ref<GtkWindowGroup> group(gtk_window_group_new());
+            gtk_window_group_add_window(group, GTK_WINDOW(window->data));
+        }
+}
+
 void cancel(GtkNativeDialog* dialog)
 {
     gtk_native_dialog_hide(dialog);
@@ -87,6 +99,7 @@ void FileDialogs::show(const FileDialog& dialog, GtkWindow* parent,
                                 G_CALLBACK(+[](GtkWidget*, GtkNativeDialog* question) { cancel(question); }), native,
                                 GConnectFlags{});
     gtk_native_dialog_show(GTK_NATIVE_DIALOG(native));
+    give_own_group();
 }
 
 void FileDialogs::end(std::uint64_t visit)
