@@ -1,13 +1,13 @@
 // Imported first: other modules read the storage while they load.
 import { installBridge } from './bridge';
-import { keepAim } from './lib/aim';
 import { migrateLegacyKeys } from './lib/legacy-keys';
 import { installMenuKey } from './lib/menu-key';
-import { keepRepeatsTogether } from './lib/repeats';
 import { keepSelectionInTexts } from './lib/text-selection';
 import { installUndo } from './lib/undo';
 import { drawDropDowns } from './ui/drop-downs';
+import { keepAim } from './window/aim';
 import { installErrorReporting } from './window/renderer-errors';
+import { keepRepeatsTogether } from './window/repeats';
 
 installBridge();
 migrateLegacyKeys();
@@ -15,6 +15,6 @@ installErrorReporting();
 installMenuKey();
 keepSelectionInTexts();
 keepRepeatsTogether();
-keepAim(document);
+keepAim();
 drawDropDowns();
 installUndo();

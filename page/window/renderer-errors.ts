@@ -5,9 +5,11 @@ const RELOADED_KEY = 'orvane.window.autoReloaded';
 const HEALTHY_AFTER_MS = 15_000;
 let reportsLeft = 20;
 
+type Kind = 'error' | 'rejection' | 'render' | 'ignored';
+
 /** Into the program's log. */
-export async function reportError(kind: 'error' | 'rejection' | 'render', message: unknown, stack = ''): Promise<void> {
-  if (reportsLeft-- <= 0) return;
+export async function reportError(kind: Kind, message: unknown, stack = ''): Promise<void> {
+  if (kind !== 'ignored' && reportsLeft-- <= 0) return;
   try {
     await shell().invoke('app:log-renderer-error', {
       window: routeOf() || 'main',

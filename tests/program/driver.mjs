@@ -256,21 +256,20 @@ export class Program {
     }, `${selector} ${text} to take a ${path}`);
   }
 
-  /**
-   * Waits until the element can be pressed, and presses until it has heard of it: the click falls beside what moves
-   * meanwhile, and the page ignores one where something has just taken another one's place.
-   */
+  /** Once, as people do: when the element can be pressed and stands still. */
   async click(selector, text = '') {
-    await until(async () => {
-      const element = await this.find(`:is(${selector}):not(:disabled)`, text);
-      await this.run((it) => {
-        window.isPressed = false;
-        it.addEventListener('click', () => (window.isPressed = true), { capture: true, once: true });
-      }, element);
-      await this.request('POST', `/element/${Object.values(element)[0]}/click`, {});
-      // A window that has closed or begun anew has surely heard of it.
-      return this.run(() => window.isPressed !== false).catch(() => true);
-    }, `${selector} ${text} to be pressed`);
+    const button = `:is(${selector}):not(:disabled)`;
+    const stands = async (it) => {
+      const places = [];
+      for (let look = 0; look < 3; look++) {
+        await new Promise((seen) => setTimeout(seen, 30));
+        const { x, y, width, height } = it.getBoundingClientRect();
+        places.push([it.isConnected, x, y, width, height].join());
+      }
+      return places.every((place) => place === places[0]);
+    };
+    await until(async () => this.run(stands, await this.find(button, text)), `${selector} ${text} to stand still`);
+    return this.onElement(button, text, 'click', {});
   }
 
   /** A user clicks there first: the page gives no keys to what took the focus from a field by itself. */

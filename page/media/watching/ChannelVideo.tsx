@@ -1,5 +1,5 @@
 // The broadcasts of the active connection: in the side panel's dock, else above the panels, or in a window of their own.
-import { useEffect, useState } from 'react';
+import { useEffect, useRef, useState } from 'react';
 import { createPortal } from 'react-dom';
 import { orvaneInvoke, orvaneOn } from '../../bridge';
 import type { VideoWindowState } from '../../contract';
@@ -25,21 +25,30 @@ function Chips({ all }: { all: Broadcaster[] }) {
   const { t } = useI18n();
   const kinds = useKinds();
   const watched = useWatching((state) => state.watched);
-  return all.map((broadcaster) => {
-    const { clientId, nickname, screen } = broadcaster;
-    const on = isWatched(broadcaster, watched);
-    return (
-      <Button
-        key={clientId}
-        title={on ? t('channelVideo.stop') : t('channelVideo.watch')}
-        aria-pressed={on}
-        onClick={() => (on ? leaveAllOf(broadcaster) : void watchAllOf(broadcaster))}
-      >
-        <SpriteIcon id={screen ? 'client-share_screen' : 'client-video_muted'} />
-        {nickname || t('channelVideo.clientFallback', { id: clientId })} · {kinds(broadcaster)}
-      </Button>
-    );
-  });
+  // Whoever is about to press one finds it in its place: while the pointer is there, one that has ended leaves a gap.
+  const [isAimedAt, setAimedAt] = useState(false);
+  const shown = useRef(new Map<number, Broadcaster>());
+  shown.current = new Map([...(isAimedAt ? shown.current : []), ...all.map((one) => [one.clientId, one] as const)]);
+  return (
+    <div className="video-chip-places" onMouseEnter={() => setAimedAt(true)} onMouseLeave={() => setAimedAt(false)}>
+      {[...shown.current.values()].map((broadcaster) => {
+        const { clientId, nickname, screen } = broadcaster;
+        const on = isWatched(broadcaster, watched);
+        return (
+          <Button
+            key={clientId}
+            title={on ? t('channelVideo.stop') : t('channelVideo.watch')}
+            aria-pressed={on}
+            style={{ visibility: all.includes(broadcaster) ? undefined : 'hidden' }}
+            onClick={() => (on ? leaveAllOf(broadcaster) : void watchAllOf(broadcaster))}
+          >
+            <SpriteIcon id={screen ? 'client-share_screen' : 'client-video_muted'} />
+            {nickname || t('channelVideo.clientFallback', { id: clientId })} · {kinds(broadcaster)}
+          </Button>
+        );
+      })}
+    </div>
+  );
 }
 
 function WatchingError() {

@@ -1,6 +1,5 @@
 // Windows whose content the main window draws, through a portal into the element that these hooks give.
 import { useCallback, useEffect, useRef, useState } from 'react';
-import { keepAim } from '../../lib/aim';
 import { THEME_STYLE_ID } from './appearance';
 
 type PopoutName = 'orvane-channel-video' | 'orvane-watch-together';
@@ -57,7 +56,6 @@ function usePopout(address: string, name: PopoutName, open: boolean, onClose: ()
       if (popout.closed || (address && popout.location.pathname !== address) || !popout.document.body) return;
       clearInterval(loading);
       signal.addEventListener('abort', mirrorStyles(popout.document));
-      keepAim(popout.document);
       popout.addEventListener('pagehide', gone);
       setRoot(popout.document.body.appendChild(Object.assign(popout.document.createElement('div'), { id: 'root' })));
     }, 30);

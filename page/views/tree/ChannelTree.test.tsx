@@ -77,17 +77,11 @@ test('the left and right keys fold a channel', async () => {
   expect(row('Ann').getAttribute('aria-level')).toBe('3');
 });
 
-test.each(['Lobby', 'Ann'])('a double click joins, but not right after a click on another row, %s', (other) => {
-  vi.useFakeTimers();
+test('a double click joins a channel, a click only chooses it', () => {
   show();
-  const doubleClick = (name: string) =>
-    [fireEvent.click, fireEvent.click, fireEvent.doubleClick].map((fire) => fire(row(name)));
-  fireEvent.click(row(other));
-  vi.advanceTimersByTime(399);
-  doubleClick('Games');
+  fireEvent.click(row('Lobby'));
   expect(backEnd.sent('connection:join-channel')).toEqual([]);
-  vi.advanceTimersByTime(401);
-  doubleClick('Games');
+  fireEvent.doubleClick(row('Games'));
   expect(backEnd.sent('connection:join-channel')).toMatchObject([{ channelId: 'ch-2' }]);
 });
 

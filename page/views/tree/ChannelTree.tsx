@@ -15,7 +15,7 @@ import { NoServer } from './NoServer';
 import { TreeRow } from './TreeRow';
 import { canBeDragged, useDragging } from './dragging';
 import { useMarquee } from './marquee';
-import { onTreeKey, usePointerActions } from './node-actions';
+import { onTreeKey, pointerActions } from './node-actions';
 import { flatten, ROW_HEIGHT } from './rows';
 
 function Rows() {
@@ -37,7 +37,7 @@ function Rows() {
   const endRenaming = useCallback(() => rename(undefined), []);
   const { draggedId, over, handlers: dragHandlers } = useDragging();
   const marquee = useMarquee(list, rows);
-  const pointerHandlers = usePointerActions(rename, marquee.swallowsClick);
+  const pointerHandlers = pointerActions(rename, marquee.swallowsClick);
   useEffect(endRenaming, [connectedId, endRenaming]);
   useEffect(trackPressedKeys, []);
 

@@ -1,5 +1,5 @@
 // What clicks and keys on a row mean.
-import { type KeyboardEvent, type MouseEvent, useRef } from 'react';
+import { type KeyboardEvent, type MouseEvent } from 'react';
 import { orvaneSend } from '../../bridge';
 import type { TreeNode } from '../../contract';
 import { clamp } from '../../lib/numbers';
@@ -14,8 +14,6 @@ import { indexAfterKey } from '../../ui';
 import { keysOutAndIn } from '../../ui/keys';
 import { nodeOf, within } from './row-events';
 import type { Row } from './rows';
-
-const DOUBLE_CLICK_MS = 400;
 
 const isCollapsed = (node: TreeNode) => mainStore().collapsedTreeNodes.includes(node.id);
 
@@ -34,9 +32,7 @@ function choose(node: TreeNode, event: MouseEvent | KeyboardEvent, rename: (id: 
   else void store.selectNode(node.id, node.type);
 }
 
-export function usePointerActions(rename: (id: string) => void, swallowsClick: () => boolean) {
-  // A quick click on one row and then on another is no wish to open the second: people come and go, and rows move.
-  const lastClick = useRef({ at: -Infinity, candidate: '' });
+export function pointerActions(rename: (id: string) => void, swallowsClick: () => boolean) {
   const nodeUnder = (event: MouseEvent) => (within(event, '.tree-expander:not(.empty)') ? undefined : nodeOf(event));
 
   return {
@@ -44,16 +40,11 @@ export function usePointerActions(rename: (id: string) => void, swallowsClick: (
       const node = nodeOf(event);
       if (swallowsClick() || !node) return;
       if (!nodeUnder(event)) return mainStore().setTreeNodeCollapsed(node.id, !isCollapsed(node));
-      const { at, candidate } = lastClick.current;
-      lastClick.current = {
-        at: performance.now(),
-        candidate: performance.now() - at > DOUBLE_CLICK_MS ? node.id : candidate,
-      };
       choose(node, event, rename);
     },
     onDoubleClick(event: MouseEvent) {
       const node = nodeUnder(event);
-      if (node && lastClick.current.candidate === node.id) open(node);
+      if (node) open(node);
     },
     onAuxClick(event: MouseEvent) {
       const node = event.button === 1 && isConnected() && nodeOf(event);

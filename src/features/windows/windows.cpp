@@ -47,7 +47,12 @@ Reply log_renderer_error(const Ctx& ctx, const json& payload)
 {
     // With a line break a text could pose as an entry of its own.
     auto part = [&](const char* key) { return replace_all(cut_chars(text(payload, key), 1500), "\n", " | "); };
-    log::warn("[ui] {} ({}) {}: {} {}", part("window"), ctx.window, part("kind"), part("message"), part("stack"));
+    const std::string line =
+        fmt::format("{} ({}) {}: {} {}", part("window"), ctx.window, part("kind"), part("message"), part("stack"));
+    if (text(payload, "kind") == "ignored") // a click or a key of the user's
+        log::debug("[ui] {}", line);
+    else
+        log::warn("[ui] {}", line);
     return nullptr;
 }
 

@@ -1,3 +1,5 @@
+import { ignore } from './ignore';
+
 const LAYER = '[role="dialog"], [role="alertdialog"], [role="menu"], .modal-backdrop';
 const layerOf = (event: Event) => (event.target as Element).closest?.(LAYER) ?? null;
 
@@ -8,13 +10,10 @@ const layerOf = (event: Event) => (event.target as Element).closest?.(LAYER) ?? 
 export function keepRepeatsTogether(): void {
   let clicked: Element | null = null;
   let entered: Element | null = null;
-  const swallow = (event: Event) => {
-    event.preventDefault();
-    event.stopImmediatePropagation();
-  };
+  const drop = (event: Event) => ignore(event, 'it began on what a dialog or a menu has covered or uncovered since');
   const onClick = (event: MouseEvent) => {
     if (event.button !== 0) return;
-    if (event.detail > 1 && layerOf(event) !== clicked) swallow(event);
+    if (event.detail > 1 && layerOf(event) !== clicked) drop(event);
     else if (event.type === 'mousedown') clicked = layerOf(event);
   };
   for (const type of ['mousedown', 'click', 'dblclick'] as const) window.addEventListener(type, onClick, true);
@@ -23,7 +22,7 @@ export function keepRepeatsTogether(): void {
     (event) => {
       if (event.key !== 'Enter') return;
       if (!event.repeat) entered = layerOf(event);
-      else if (layerOf(event) !== entered) swallow(event);
+      else if (layerOf(event) !== entered) drop(event);
     },
     true,
   );
