@@ -1,10 +1,5 @@
 import { useMemo, useRef, useState } from 'react';
-import { isSame } from '../lib/compare';
-
-/** Those of the fields for which the test holds. */
-function only<Fields extends object>(fields: Partial<Fields>, holds: (name: keyof Fields) => boolean): Partial<Fields> {
-  return Object.fromEntries(Object.entries(fields).filter(([name]) => holds(name as keyof Fields))) as Partial<Fields>;
-}
+import { isSame, only } from '../lib/compare';
 
 type Typed<Fields> = Partial<Fields>;
 /** What the user has typed, and what changes it. */

@@ -18,7 +18,7 @@ import type {
 } from '../contract';
 import { eventBelongsToPinnedConnection, treeForPinnedConnection } from '../contract/pinned';
 import { t } from '../i18n';
-import { draftPlace, holdsDraft, moveDraft, useKept } from './drafts';
+import { draftPlace, holdsDraft, moveDraft, useKept, useKeptForm } from './drafts';
 import { type Opening, openingNow, useOpening } from './route';
 
 const ENDED: readonly (ConnectionState | undefined)[] = [undefined, 'disconnected', 'error'];
@@ -195,18 +195,24 @@ export function useWindowConnection(): WindowConnection {
   };
 }
 
-/** Like `useState`, for what somebody writes about something on the window's server. */
-export function useServerDraft<Value extends string | object>(
-  about: readonly (string | number | null | undefined)[],
-  empty: Value,
-) {
+type Subject = readonly (string | number | null | undefined)[];
+
+function useServerPlace(about: Subject): string {
   const { server } = useWindowConnection();
   const place = draftPlace(server, ...about);
   const placeBefore = draftPlace('', ...about);
   // The first letters may come before the first answer about the connections.
   useLayoutEffect(() => moveDraft(placeBefore, place), [placeBefore, place]);
-  return useKept(place, empty);
+  return place;
 }
+
+/** Like `useState`, for what somebody writes about something on the window's server. */
+export const useServerDraft = <Value extends string | Record<string, string>>(about: Subject, empty: Value) =>
+  useKept(useServerPlace(about), empty);
+
+/** For a whole form, of which only the words outlive the window. */
+export const useServerForm = <Form extends object>(about: Subject, empty: Form, words: readonly (keyof Form)[]) =>
+  useKeptForm(useServerPlace(about), empty, words);
 
 /** Hears an event of the window's connection only. */
 export function useConnectionEvent<C extends EventChannel>(channel: C, take: (argument: EventArgument<C>) => void) {

@@ -1,6 +1,6 @@
 import { act, renderHook } from '@testing-library/react';
 import { expect, onTestFinished, test } from 'vitest';
-import { draftIn, draftPlace, forgetDrafts, holdsDraft, keepDraft, shareDrafts, useKeptText } from './drafts';
+import { draftIn, draftPlace, forgetDrafts, holdsDraft, keepDraft, shareDrafts, useKeptForm, useKeptText } from './drafts';
 
 /** The keeper's other end: what the other windows hear, and what they say. */
 function otherWindow() {
@@ -51,4 +51,17 @@ test('the main window hands what was written to each window that opens, and that
   expect(await other.hears('draft-kept')).toEqual([place, undefined]);
   expect(holdsDraft()).toBe(false);
   unmount();
+});
+
+test('of a form only the words outlive their window, and no switch that was tried', () => {
+  const open = () => renderHook(() => useKeptForm('form', { topic: '', limit: 0, isDefault: false }, ['topic']));
+  const first = open();
+  act(() => {
+    const [, set] = first.result.current;
+    set((old) => ({ ...old, limit: 7, isDefault: true }));
+    set((old) => ({ ...old, topic: 'Chess' }));
+  });
+  expect(first.result.current[0]).toEqual({ topic: 'Chess', limit: 7, isDefault: true });
+  first.unmount();
+  expect(open().result.current[0]).toEqual({ topic: 'Chess', limit: 0, isDefault: false });
 });

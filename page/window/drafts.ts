@@ -1,8 +1,9 @@
 // What the user has begun to write, under all forms and editors. It belongs to what it is about and not to the window in
 // which it is typed: that may be closed, made anew or pointed elsewhere at any moment. The main window keeps it for the
-// others, letter by letter and in memory only. No password may come here.
+// others, letter by letter and in memory only. It keeps words and nothing else: nobody remembers a switch that was tried,
+// or sees that it would be sent along. No password may come here.
 import { useCallback, useEffect, useReducer, useRef, useSyncExternalStore } from 'react';
-import { isSame } from '../lib/compare';
+import { isSame, only } from '../lib/compare';
 import { keepInSession, keptInSession, sessionKeys } from '../lib/session';
 import { onTold, tell, topic } from './tell';
 import { hasRoute } from './windows';
@@ -110,6 +111,26 @@ export function useKept<Value extends string | object>(place: string, empty: Val
     [place],
   );
   return [kept ?? empty, set] as const;
+}
+
+/** Like `useKept`, for a whole form: of its fields only those that hold words outlive the window. */
+export function useKeptForm<Form extends object>(place: string, empty: Form, words: readonly (keyof Form)[]) {
+  const isWord = (name: keyof Form) => words.includes(name);
+  const [texts, keep] = useKept<Partial<Form>>(place, only(empty, isWord));
+  const others = useRef<Partial<Form>>({});
+  const nothing = useRef(empty);
+  nothing.current = empty;
+  const set = useCallback(
+    (change: Form | ((old: Form) => Form)) =>
+      keep((latest) => {
+        const old = { ...nothing.current, ...others.current, ...latest };
+        const next = typeof change === 'function' ? change(old) : change;
+        others.current = only(next, (name) => !isWord(name) && !isSame(next[name], nothing.current[name]));
+        return only(next, isWord);
+      }),
+    [keep],
+  );
+  return [{ ...empty, ...others.current, ...texts }, set] as const;
 }
 
 export const useKeptText = (place: string) => useKept<string>(place, '');

@@ -20,7 +20,7 @@ import {
   TwoLines,
 } from '../../ui';
 import { confirmRemoval } from '../../ui/confirm';
-import { useServerDraft, useTree } from '../../window/connection';
+import { useServerForm, useTree } from '../../window/connection';
 import { ChannelSelect } from '../shared/ChannelSelect';
 import { ServerTable } from '../shared/ServerTable';
 import { useTool } from './use-tool';
@@ -40,7 +40,7 @@ interface FormProps {
 
 function NewPassword({ tree, busy, create }: FormProps) {
   const { t } = useI18n();
-  const [kept, setKept] = useServerDraft(['temporary-password'], EMPTY);
+  const [kept, setKept] = useServerForm(['temporary-password'], EMPTY, ['description']);
   const [passwords, setPasswords] = useState(NO_PASSWORDS);
   // The channel may go, and with it its number.
   const isThere = channelNameIn(tree, kept.channelId) !== undefined;

@@ -2,7 +2,7 @@ import type { BanEntry } from '../../contract';
 import { useI18n } from '../../i18n';
 import { MAX_REASON, sparingOwnAddress } from '../../store/moderation';
 import { Button, Form, Notice, Row, TextArea, TextField } from '../../ui';
-import { type ConnectionCall, useServerDraft } from '../../window/connection';
+import { type ConnectionCall, useServerForm } from '../../window/connection';
 import { useAction } from '../../window/use-action';
 import { BanDuration } from '../shared/BanDuration';
 import { PresetPicker } from '../shared/PresetPicker';
@@ -21,7 +21,7 @@ interface Props {
 export function BanFormPane({ ban, call, left, onClose, onSaved }: Props) {
   const { t } = useI18n();
   const stored = formOf(ban);
-  const [form, setForm] = useServerDraft(['ban', ban?.banId], stored);
+  const [form, setForm] = useServerForm(['ban', ban?.banId], stored, [...RULES, 'reason']);
   const { busy, error, run } = useAction('', { holdsWindow: true });
   const change = (patch: Partial<typeof form>) => setForm((old) => ({ ...old, ...patch }));
 

@@ -31,21 +31,21 @@ import { exportBookmarks, importBookmarks, takeOverBookmarks } from './transfer'
 type Typed = Record<string, Partial<Draft> | undefined>;
 
 const NEW = '';
-const PASSWORDS = ['password', 'channelPassword'];
+const WORDS = ['label', 'address', 'nickname', 'defaultChannel'];
 
-/** The passwords are forgotten with the window. */
+/** Passwords and choices are forgotten with the window. */
 function useTyped() {
   const [texts, setTexts] = useKept<Typed>(draftPlace('', 'bookmarks'), {});
-  const [passwords, setPasswords] = useState<Typed>({});
+  const [others, setOthers] = useState<Typed>({});
   return {
-    of: (id: string) => (texts[id] || passwords[id] ? { ...texts[id], ...passwords[id] } : undefined),
+    of: (id: string) => (texts[id] || others[id] ? { ...texts[id], ...others[id] } : undefined),
     set(id: string, name: keyof Draft, value: string | boolean) {
-      const setSome = PASSWORDS.includes(name) ? setPasswords : setTexts;
+      const setSome = WORDS.includes(name) ? setTexts : setOthers;
       setSome((old: Typed) => ({ ...old, [id]: { ...old[id], [name]: value } }));
     },
     drop(id: string) {
-      setTexts(({ [id]: _, ...others }) => others);
-      setPasswords(({ [id]: _, ...others }) => others);
+      setTexts(({ [id]: _, ...rest }) => rest);
+      setOthers(({ [id]: _, ...rest }) => rest);
     },
   };
 }

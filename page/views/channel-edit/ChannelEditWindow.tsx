@@ -6,13 +6,15 @@ import { useI18n } from '../../i18n';
 import { channelLabel, findNode } from '../../services/tree/nodes';
 import { Button, Notice, Spacer, Stack, Tabs, useDraft, WindowLayout } from '../../ui';
 import { mayReplaceText } from '../../ui/confirm';
-import { type ConnectionCall, useServerDraft, useServerInfo, useTree } from '../../window/connection';
+import { type ConnectionCall, useServerForm, useServerInfo, useTree } from '../../window/connection';
 import { useOpening } from '../../window/route';
 import { useAction } from '../../window/use-action';
 import { useConnectionLoader } from '../../window/use-loader';
 import { useCloseWhenDone, useDocumentTitle, useEscapeClosesWindow } from '../../window/use-window';
 import { isStillMeant } from '../shared/meant-channel';
+import { Unsaved } from '../shared/Unsaved';
 import * as form from './form';
+import { TEXTS } from './form';
 import { AdvancedTab, AudioTab, type Limits, PermissionsTab, StandardTab } from './tabs';
 
 const SIZE = { width: 820, height: 560 };
@@ -48,9 +50,9 @@ function ChannelEditor() {
   const meant = useRef(givenName);
   const draft = useDraft<form.ChannelForm>(
     { ...form.NEW_CHANNEL, name: givenName },
-    useServerDraft<Partial<form.ChannelForm>>(about, {}),
+    useServerForm<Partial<form.ChannelForm>>(about, {}, TEXTS),
   );
-  const powers = useDraft<form.Powers>(form.NO_POWERS, useServerDraft<Partial<form.Powers>>([...about, 'powers'], {}));
+  const powers = useDraft<form.Powers>(form.NO_POWERS);
   const { busy, error, setError, run } = useAction('', { holdsWindow: true });
   const closeWhenDone = useCloseWhenDone();
 
@@ -187,7 +189,7 @@ function ChannelEditor() {
     ? t('channelEdit.below', { name: channelLabel(parent) })
     : loaded.loading && !loaded.error
       ? t('common.loading')
-      : changed && t('common.unsavedChanges');
+      : undefined;
   // What is typed while it saves is kept, so only what is not known yet is closed.
   const props = { draft: shown, powers, disabled: !isNew && draft.baseline === undefined };
   // Only the server knows the description and the powers: before its answer they look empty.
@@ -205,7 +207,15 @@ function ChannelEditor() {
       }
       footer={
         <>
-          <span className="yorn-hint">{hint}</span>
+          {hint ? (
+            <span className="yorn-hint">{hint}</span>
+          ) : (
+            changed && (
+              <Unsaved
+                fields={TEXTS.filter((name) => name in draft.changes).map((name) => t(`channelEdit.field.${name}`))}
+              />
+            )
+          )}
           <Spacer />
           <Button disabled={busy} onClick={cancel}>
             {t('common.cancel')}

@@ -28,6 +28,9 @@ export const NORMAL_POWERS = ['join', 'view', 'subscribe', 'descriptionView', 'm
 export const FILE_POWERS = ['browse', 'upload', 'download', 'rename', 'directoryCreate'] as const;
 export const NO_POWERS = Object.fromEntries([...NORMAL_POWERS, ...FILE_POWERS].map((name) => [name, 0])) as Powers;
 
+/** All on the first tab, where one sees them. */
+export const TEXTS = ['name', 'topic', 'description'] as const;
+
 /** "4" speaks, "5" plays music. */
 export const PRESETS = {
   mobile: { codec: 4, codecQuality: 3 },

@@ -5,14 +5,15 @@ import type { EditableServerProperties } from '../../contract';
 import { useI18n } from '../../i18n';
 import * as ui from '../../ui';
 import { mayReplaceText } from '../../ui/confirm';
-import { useServerDraft, type WindowConnection } from '../../window/connection';
+import { useServerForm, type WindowConnection } from '../../window/connection';
 import { useAction } from '../../window/use-action';
 import { useConnectionLoader } from '../../window/use-loader';
 import { useCloseWhenDone, useDocumentTitle, useEscapeClosesWindow } from '../../window/use-window';
 import { GroupSelect } from '../shared/GroupSelect';
 import { IconPicker } from '../shared/IconPicker';
 import { ServerNicknames } from '../shared/ServerNicknames';
-import { type Field, type Section, TABS, type TabName } from './fields';
+import { Unsaved } from '../shared/Unsaved';
+import { type Field, type Section, TABS, type TabName, TEXTS } from './fields';
 
 const SIZE = { width: 820, height: 560 };
 
@@ -111,7 +112,7 @@ function Editor({ properties, connection }: { properties: Properties; connection
   const { t } = useI18n();
   const [tab, setTab] = useState<TabName>('general');
   const [password, setPassword] = useState('');
-  const draft = ui.useDraft(properties, useServerDraft<Partial<Properties>>(['server'], {}));
+  const draft = ui.useDraft(properties, useServerForm<Partial<Properties>>(['server'], {}, [...TEXTS.keys()]));
   const { call, connected } = connection;
   const { busy, error, run } = useAction('', { holdsWindow: true });
   const closeWhenDone = useCloseWhenDone();
@@ -164,7 +165,11 @@ function Editor({ properties, connection }: { properties: Properties; connection
       }
       footer={
         <>
-          <span className="yorn-hint">{changed && t('common.unsavedChanges')}</span>
+          {changed && (
+            <Unsaved
+              fields={[...TEXTS].flatMap(([name, label]) => (name in draft.changes ? [t(`serverEdit.${label}`)] : []))}
+            />
+          )}
           <ui.Spacer />
           <ui.Button disabled={busy} onClick={cancel}>
             {t('common.cancel')}

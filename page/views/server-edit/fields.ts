@@ -194,3 +194,13 @@ export const TABS = {
 } satisfies Record<string, Section[]>;
 
 export type TabName = keyof typeof TABS;
+
+const ALL: readonly Field[] = Object.values(TABS as Record<TabName, Section[]>).flatMap((sections) =>
+  sections.flatMap(({ fields }) => fields),
+);
+
+/** What is written in words, with its label. */
+export const TEXTS = new Map<keyof Properties, string>([
+  ['virtualserver_name', 'field.serverName'],
+  ...ALL.flatMap((field) => ('text' in field ? [[field.text, field.label] as const] : [])),
+]);

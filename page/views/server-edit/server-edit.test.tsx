@@ -33,7 +33,7 @@ test('only changes are sent, and what is typed while they are saved is kept', as
   await act(async () => answer.give(null));
   expect(screen.getByLabelText<HTMLInputElement>('Password').value).toBe('');
   expect(screen.getByLabelText<HTMLInputElement>('Server name').value).toBe('Hall');
-  await screen.findByText('Unsaved changes');
+  await screen.findByText('Unsaved changes: Server name');
   expect(backEnd.sent('connection:edit-server')).toEqual([
     {
       virtualserver_codec_encryption_mode: 2,

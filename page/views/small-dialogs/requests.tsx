@@ -16,7 +16,7 @@ import {
   MAX_REASON,
 } from '../../store/moderation';
 import { Checkbox, TextField } from '../../ui';
-import { useKept } from '../../window/drafts';
+import { useKeptText } from '../../window/drafts';
 import { ActionDialog } from '../shared/ActionDialog';
 import { BanDuration } from '../shared/BanDuration';
 import { PresetPicker } from '../shared/PresetPicker';
@@ -47,9 +47,9 @@ export function ChannelPasswordDialog({ channelId, channelName }: { channelId: s
 }
 
 /** What is written about somebody waits for them, also when they or the user have left the server. */
-function usePersonDraft<Value extends string | object>(what: string, person: BanRequest, empty: Value) {
+function usePersonText(what: string, person: BanRequest) {
   const [place] = useState(() => draftPlaceAt(person.at, what, person.clientUniqueId || person.nickname));
-  return useKept(place, empty);
+  return useKeptText(place);
 }
 
 /** Nothing while they are there. */
@@ -62,7 +62,7 @@ function useAbsence(person: BanRequest): string | undefined {
 export function PokeDialog({ at, ...person }: ClientTarget) {
   const { t } = useI18n();
   const { nickname } = person;
-  const [message, setMessage] = usePersonDraft<string>('poke', { at, ...person }, '');
+  const [message, setMessage] = usePersonText('poke', { at, ...person });
   const absence = useAbsence({ at, ...person });
 
   async function poke() {
@@ -122,7 +122,7 @@ function useDeparture(person: BanRequest): string | undefined {
 export function KickDialog({ reasonId, ...person }: KickRequest) {
   const { t } = useI18n();
   const { nickname: name } = person;
-  const [reason, setReason] = usePersonDraft<string>('kick', person, '');
+  const [reason, setReason] = usePersonText('kick', person);
   const absence = useAbsence(person);
   const departure = useDeparture(person);
   const fromChannel = reasonId === 4;
@@ -152,12 +152,11 @@ export function KickDialog({ reasonId, ...person }: KickRequest) {
 
 const BAN_KINDS = ['uid', 'ip', 'hwid', 'name'] as const;
 
-const NO_BAN = { reason: '', duration: 0 };
-
 export function BanDialog({ clientId = 0, ...person }: BanRequest) {
   const { t } = useI18n();
   const { nickname } = person;
-  const [{ reason, duration }, setBan] = usePersonDraft('ban', person, NO_BAN);
+  const [reason, setReason] = usePersonText('ban', person);
+  const [duration, setDuration] = useState(0);
   const [ticked, setTicked] = useState<BanKinds>({ uid: true, ip: true, hwid: true, name: false });
   const allowed = allowedBanOptions(useOwnPermissions());
   const kinds = Object.fromEntries(BAN_KINDS.map((kind) => [kind, ticked[kind] && allowed[kind]])) as BanKinds;
@@ -180,23 +179,14 @@ export function BanDialog({ clientId = 0, ...person }: BanRequest) {
       written={`${nickname}: ${reason}`}
       act={async () => {
         await mainStore().confirmBanRequest(reason, duration, kinds);
-        setBan(NO_BAN);
+        setReason('');
       }}
-      onGiveUp={() => setBan(NO_BAN)}
+      onGiveUp={() => setReason('')}
       onClose={mainStore().clearBanRequest}
     >
       <p className={wrapping(nickname)}>{t('moderation.banBody', { name: nickname })}</p>
-      <Reason
-        category="ban"
-        label={t('moderation.banReasonLabel')}
-        value={reason}
-        onChange={(reason) => setBan((old) => ({ ...old, reason }))}
-      />
-      <BanDuration
-        label={t('moderation.banDurationLabel')}
-        value={duration}
-        onChange={(duration) => setBan((old) => ({ ...old, duration }))}
-      />
+      <Reason category="ban" label={t('moderation.banReasonLabel')} value={reason} onChange={setReason} />
+      <BanDuration label={t('moderation.banDurationLabel')} value={duration} onChange={setDuration} />
       {online && (
         <fieldset className="ban-kinds">
           <legend className="yorn-field-label">{t('moderation.banKinds')}</legend>
