@@ -1,5 +1,5 @@
 import { useCallback, useEffect, useRef } from 'react';
-import { closeWindow, orvaneSend } from '../bridge';
+import { closeWindow, holdWindowOpen, orvaneSend } from '../bridge';
 
 export function useDocumentTitle(title: string): void {
   useEffect(() => {
@@ -35,4 +35,27 @@ export function useRoomForForm(grows?: unknown): void {
     const missing = form ? form.scrollHeight - form.clientHeight : 0;
     if (missing > 0) orvaneSend('app:resize-current-window', { height: innerHeight + missing });
   }, [grows]);
+}
+
+/**
+ * For windows whose fields save by themselves when they are left. Closing such a window leaves its field, and waits for
+ * what is handed to the answer; what the server refuses keeps the window open, with the reason in it.
+ */
+export function useSavedOnClose(): <Work extends Promise<unknown>>(work: Work) => Work {
+  const underWay = useRef(new Set<Promise<unknown>>());
+  useEffect(
+    () =>
+      holdWindowOpen(async () => {
+        (document.activeElement as HTMLElement | null)?.blur();
+        const outcomes = await Promise.allSettled(underWay.current);
+        return outcomes.every(({ status }) => status === 'fulfilled');
+      }),
+    [],
+  );
+  return useCallback((work) => {
+    const done = () => underWay.current.delete(work);
+    underWay.current.add(work);
+    work.then(done, done);
+    return work;
+  }, []);
 }

@@ -3,6 +3,7 @@ import type { AssignedPermission, PermissionCatalog, PermissionInfo } from '../.
 import { useI18n } from '../../i18n';
 import { Badge, classes, formatCount, IconButton } from '../../ui';
 import { useVisibleRows } from '../../ui/visible-rows';
+import { ignore } from '../../window/ignore';
 import { type Change, isSwitch, type Line, linesOf, typedValue } from './values';
 
 const ROW_HEIGHT = 40;
@@ -231,6 +232,10 @@ export function PermissionTable({ catalog, assigned, isShown, applying, disabled
                 entry?.negated && 'is-negated',
               )}
               style={{ top: place * ROW_HEIGHT, height: ROW_HEIGHT }}
+              // The second click of a double click would hit the row that has moved up.
+              onClickCapture={({ nativeEvent }) =>
+                nativeEvent.detail > 1 && ignore(nativeEvent, 'a permission takes one click at a time')
+              }
               onFocus={() => setFocused(place)}
               onBlur={() => setFocused(-1)}
             >

@@ -1,6 +1,7 @@
 import { act, fireEvent, screen, waitFor, within } from '@testing-library/react';
 import userEvent from '@testing-library/user-event';
-import { beforeEach, expect, onTestFinished, test } from 'vitest';
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
+import { closeWindow } from '../../bridge';
 import type { PermissionChapter } from '../../contract';
 import { backEnd } from '../../testing/backEnd';
 import { answerAsServer, client, homeTree, lateAnswer, settled } from '../../testing/server';
@@ -150,6 +151,40 @@ test("a flag that is set leaves another administrator's new value as it is", asy
     expect(backEnd.sent('permissions:set-value')).toMatchObject([{ value: 9, negated: false, skip: true }]),
   );
   await waitFor(() => expect(field('i_client_poke_power: Value').value).toBe('9'));
+});
+
+test('a flag sets nothing that another administrator has taken away, and says so', async () => {
+  await open();
+  backEnd.answer('permissions:list-values', []);
+  fireEvent.click(field('i_client_poke_power: Skip'));
+  await screen.findByText('“i_client_poke_power” has been taken away meanwhile, so nothing was changed');
+  expect([backEnd.sent('permissions:set-value'), field('i_client_poke_power: Value').value]).toEqual([[], '']);
+});
+
+test('a value that was typed last is sent before its window closes', async () => {
+  await open();
+  const server = lateAnswer();
+  backEnd.answer('permissions:set-value', server.ask);
+  const input = field('i_client_poke_power: Value');
+  input.focus();
+  fireEvent.change(input, { target: { value: '71' } });
+  const closed = vi.spyOn(window.yornShell!, 'close');
+  const closing = closeWindow();
+  await waitFor(() => expect(backEnd.sent('permissions:set-value')).toMatchObject([{ value: 71 }]));
+  expect(closed).not.toHaveBeenCalled();
+  await act(async () => server.give(null));
+  await closing;
+  expect(closed).toHaveBeenCalledOnce();
+});
+
+test('a double click on a switch takes one right, though the next row moves up', async () => {
+  backEnd.answer('permissions:list-values', [{ name: 'b_icon_manage', ...entry, value: 1 }]);
+  await open();
+  const click = (detail: number) => fireEvent.click(field('b_icon_manage: Value'), { detail });
+  click(1);
+  click(2);
+  await act(settled);
+  expect([field('b_icon_manage: Value').checked, backEnd.sent('permissions:set-value')]).toEqual([false, []]);
 });
 
 test('a refused change is taken back, and says why', async () => {

@@ -1,7 +1,9 @@
 import { useEffect, useMemo, useRef, useState } from 'react';
 import { errorText } from '../../bridge/errors';
 import type { AssignedPermission, PermissionSubject } from '../../contract';
+import { useI18n } from '../../i18n';
 import { useConnectionLoader } from '../../window/use-loader';
+import { useSavedOnClose } from '../../window/use-window';
 import { type Change, changed, commandFor } from './values';
 
 const NOTHING: AssignedPermission[] = [];
@@ -9,6 +11,8 @@ const FIELDS = ['value', 'negated', 'skip', 'granted'] as const;
 
 /** The subject's permissions. A change shows at once; when the server refuses it, its own values come back. */
 export function usePermissions(subject: PermissionSubject | undefined, onError: (text: string) => void) {
+  const { t } = useI18n();
+  const savedOnClose = useSavedOnClose();
   const key = JSON.stringify(subject);
   const loaded = useConnectionLoader(
     (call) => (subject ? call('permissions:list-values', subject) : Promise.resolve(NOTHING)),
@@ -46,6 +50,8 @@ export function usePermissions(subject: PermissionSubject | undefined, onError: 
     const carries = change.mode === 'value' && change.value !== null;
     const now = carries ? await connection.call('permissions:list-values', of) : [];
     const entry = carries ? now.find(({ name }) => name === change.name) : values.get(change.name);
+    // A flag sets nothing that another administrator has taken away.
+    if (change.value === undefined && !entry) throw new Error(t('permissions.goneMeanwhile', { name: change.name }));
     const { channel, payload } = commandFor(of, entry, change);
     await connection.call(channel, payload as never);
     return entry;
@@ -64,7 +70,7 @@ export function usePermissions(subject: PermissionSubject | undefined, onError: 
       return { of: data, entries };
     });
     const before = newest.current.get(change.name) ?? Promise.resolve();
-    const sent = before.catch(() => {}).then(() => send(change, subject));
+    const sent = savedOnClose(before.catch(() => {}).then(() => send(change, subject)));
     newest.current.set(change.name, sent);
     try {
       const replaced = await sent;

@@ -51,7 +51,7 @@ export function changed(entry: AssignedPermission | undefined, change: Change): 
     return granted === undefined ? undefined : { name, value: 0, negated: false, skip: false, granted };
   return {
     name,
-    value: value ?? entry?.value ?? (isSwitch(name) ? 1 : 0),
+    value: value ?? rest.value,
     negated: change.negated ?? rest.negated,
     skip: change.skip ?? rest.skip,
     ...withGrant(granted),
