@@ -1,6 +1,7 @@
 import { type KeyboardEvent, type ReactNode, useEffect, useRef, type WheelEvent } from 'react';
 import { IconButton, onFirstClick } from './Button';
 import { classes } from './classes';
+import { hasUnclearNumber } from './Form';
 import { indexAfterKey } from './keys';
 
 export interface Tab<Id extends string = string> {
@@ -47,13 +48,19 @@ export function Tabs<Id extends string>({
     row.current!.children[stop]?.scrollIntoView({ block: 'nearest', inline: 'nearest' });
   }, [stop]);
 
+  /** Of a form, a tab takes along what is typed in its fields: one that can't be understood has to be put right first. */
+  function choose(id: Id) {
+    const form = row.current!.closest('form');
+    if (!form || !hasUnclearNumber(form)) onChange(id);
+  }
+
   function onKeyDown(event: KeyboardEvent<HTMLElement>, index: number) {
     if (event.key === 'Delete') return tabs[index].close?.run();
     const next = indexAfterKey(event, index, tabs.length, orientation);
     if (next === undefined) return;
     event.preventDefault();
     row.current!.querySelectorAll<HTMLElement>('[role=tab]')[next].focus();
-    if (tabs[next].id !== value) onChange(tabs[next].id);
+    if (tabs[next].id !== value) choose(tabs[next].id);
   }
 
   /** A wheel that turns up and down moves a row that is too long for its place. */
@@ -84,7 +91,7 @@ export function Tabs<Id extends string>({
             title={tab.title}
             aria-selected={tab.id === value}
             tabIndex={index === stop ? 0 : -1}
-            onClick={() => onChange(tab.id)}
+            onClick={() => choose(tab.id)}
             onKeyDown={(event) => onKeyDown(event, index)}
           >
             {tab.label}

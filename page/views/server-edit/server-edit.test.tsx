@@ -45,6 +45,14 @@ test('only changes are sent, and what is typed while they are saved is kept', as
   await screen.findByText('Unknown (#7)');
 });
 
+test('a number that is none has to be put right before another tab shows', async () => {
+  showInEnglish(<ServerEditWindow />);
+  await userEvent.type(await screen.findByLabelText('Maximum clients'), '{Control>}a{/Control}-5');
+  await userEvent.click(screen.getByRole('tab', { name: 'Security' }));
+  screen.getByText('Only digits are understood here');
+  expect(document.activeElement).toBe(screen.getByLabelText('Maximum clients'));
+});
+
 test("another administrator's words are replaced only when that is wanted", async () => {
   const answer = (virtualserver_welcomemessage: string) =>
     backEnd.answer('connection:get-editable-server-properties', {
