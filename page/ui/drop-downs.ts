@@ -10,7 +10,8 @@ const WORD_MS = 1000;
 const isField = (target: EventTarget | null): target is HTMLSelectElement =>
   target instanceof HTMLSelectElement && !target.multiple && target.size < 2 && !target.matches(':disabled');
 
-const opensList = ({ key, altKey }: KeyboardEvent) => key === ' ' || (altKey && /^Arrow(Up|Down)$/.test(key));
+const opensList = ({ key, altKey }: KeyboardEvent) =>
+  [' ', 'Enter', 'F4'].includes(key) || (altKey && /^Arrow(Up|Down)$/.test(key));
 
 // Not by `labels`: the web view aborts now and then when it frees such a list.
 const nameOf = ({ ariaLabel, id }: HTMLSelectElement) =>
@@ -51,6 +52,7 @@ function open(field: HTMLSelectElement): DropDown {
 
   let word = '';
   let typedAt = -Infinity;
+  let hasClosed = false;
   const current = () => stops.indexOf(document.activeElement as HTMLElement);
 
   function goTo(at: number): void {
@@ -60,10 +62,12 @@ function open(field: HTMLSelectElement): DropDown {
   }
 
   function close(): void {
-    const hasFocus = list.contains(document.activeElement);
+    if (hasClosed) return;
+    hasClosed = true;
     changes.disconnect();
+    // First, for screen readers lose a focus whose row has gone.
+    if (list.contains(document.activeElement)) field.focus({ preventScroll: true });
     list.remove();
-    if (hasFocus) field.focus({ preventScroll: true });
   }
 
   function choose(row?: Element): void {

@@ -21,6 +21,7 @@ import { bindingOf, followBindings, onKeyboardLost, PRESS_ACTIONS, trackPressedK
 import { mainStore, useMainStore } from '../store';
 import { loadConnections } from '../store/start';
 import { hasModal } from '../ui/Modal';
+import { ignore } from '../window/ignore';
 import { routeOf } from '../window/route';
 import { onTold, tell, topic } from '../window/tell';
 import { hasRoute } from '../window/windows';
@@ -198,7 +199,8 @@ function takeForWhisper(event: KeyboardEvent, fresh: boolean): boolean {
 
 function onKeyDown(event: KeyboardEvent): void {
   const fresh = isFresh(event);
-  if (takeForWhisper(event, fresh) || belongsToLostText(event)) return swallow(event);
+  if (takeForWhisper(event, fresh)) return swallow(event);
+  if (belongsToLostText(event)) return ignore(event, 'it belongs to a text whose field has just gone');
   if (!flipSwitch(event) && !isTyping(event.target)) onPress(event, (binding) => matchesKey(binding, event), fresh);
 }
 

@@ -63,4 +63,16 @@ test('a screen reader finds every name and word, and hears the rows that the arr
     await program.type('[role=option].selected', Key.Down);
     await hears('list item', /^Tester/);
   });
+
+  await t.test('a list that a field drops down', async () => {
+    await open(program, 'settings', 'app:open-settings-window', { page: 'application' });
+    await program.run(() => [...document.querySelectorAll('select')].at(-1).focus());
+    await hears('combo box', /^Update channel$/);
+    desk.run('xdotool', 'key', 'space');
+    await hears('list item', /^Beta$/);
+    desk.run('xdotool', 'key', 'Down');
+    await hears('list item', /^Release$/);
+    desk.run('xdotool', 'key', 'Escape');
+    await program.waitFor(() => document.activeElement.matches('select'));
+  });
 });

@@ -1,10 +1,11 @@
 // The windows in which the user sets things up, each at its least size, in both colour schemes and languages.
 import assert from 'node:assert/strict';
-import { readFileSync } from 'node:fs';
+import { readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { deskFor, Key, Program, until } from './driver.mjs';
 import { lookAt, open, resize } from './looks.mjs';
+import { hasKeyboard } from './screen.mjs';
 import { SoundCard } from './soundCard.mjs';
 import { standInFor } from './standin.mjs';
 
@@ -99,5 +100,26 @@ test('a new user sets the program up', async (context) => {
     }
     await program.type('[type=search]', 'mi');
     await lookAt(program, 'settings-search');
+  });
+
+  await context.test('the question whether to replace a file holds up no other window', async () => {
+    const file = join(desk.home, 'mine.json');
+    writeFileSync(file, 'old');
+    await open(program, 'dialog/favorites', 'app:open-dialog-window', { view: 'favorites' });
+    await program.click('button', 'Export');
+    await hasKeyboard(desk, 'Export favorites');
+    desk.run('xdotool', 'key', 'ctrl+a', 'type', file);
+    desk.run('xdotool', 'key', 'Return');
+    await until(() => desk.run('xdotool', 'getactivewindow', 'getwindowname').trim() === '', 'the question');
+    desk.run('wmctrl', '-a', 'Orvane Yorn');
+    await program.window('');
+    const [x, y] = await program.run(() => {
+      const place = document.querySelector('[aria-label="Mute speakers"]').getBoundingClientRect();
+      return [screenX + place.x + 9, screenY + place.y + 9].map(Math.round);
+    });
+    desk.run('xdotool', 'mousemove', `${x}`, `${y}`, 'click', '1');
+    await program.find('[aria-label="Unmute speakers"]');
+    desk.run('xdotool', 'key', 'space');
+    assert.equal(readFileSync(file, 'utf8'), 'old');
   });
 });
