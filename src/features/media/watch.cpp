@@ -140,8 +140,11 @@ Task<Reply> send_watch_message(Ctx ctx, json payload)
         co_return fail("error.invalid", {{"detail", "Ungültige Watch-Together-Nachricht"}});
     if (!ctx.connected_tab())
         co_return fail("error.notConnected");
+    // Reports go out every few seconds. Nobody waits for one, nor wants to hear a sound each time a server refuses it.
     CO_TRY(co_await ctx.tab->ask(
-        {"plugincmd", {{"name", plugin_name}, {"data", to_text(*message)}, {"targetmode", to_own_channel}}}));
+        {.name = "plugincmd",
+         .parameters = {{"name", plugin_name}, {"data", to_text(*message)}, {"targetmode", to_own_channel}},
+         .is_by_itself = (*message)["type"] == "update-status"}));
     // As whom the others have heard it: the page knows only the people of the server that it shows.
     const Row& own = ctx.tab->clients[ctx.tab->own_client_id];
     co_return json{{"clientId", ctx.tab->own_client_id},
