@@ -132,17 +132,13 @@ export class Player {
 
   private takeTime(time: number): void {
     const isNear = (other: number) => Math.abs(time - other) <= JUMP_S;
-    const isAsExpected = isNear(this.time());
+    const isJump = !isNear(this.time());
     const { sought } = this;
-    if (sought && !isAsExpected && isNear(sought.from)) {
-      // Said before it had heard where to go. Should it stay there, that is no jump either.
-      if (performance.now() - sought.at < SEEK_PATIENCE_MS) return;
-      this.sought = undefined;
-      return this.place(time);
-    }
+    // Said before it had heard where to go.
+    if (sought && isJump && isNear(sought.from) && performance.now() - sought.at < SEEK_PATIENCE_MS) return;
     this.sought = undefined;
     this.place(time);
-    if (!isAsExpected) this.move({ isJump: true, byHand: this.isTouched || this.hand.acts() });
+    if (isJump && !sought) this.move({ isJump, byHand: this.isTouched || this.hand.acts() });
   }
 
   private takeState(state: unknown): void {

@@ -18,6 +18,7 @@ const LOOK_MS = 500;
 const DRIFT_S = 3;
 const SMALL_DRIFT_S = 0.5;
 const CORRECTION_PAUSE_MS = 8000;
+const LONGEST_JUMP_S = 10;
 const CONTROL_SEEK_S = 1;
 const AFTER_CONTROL_MS = 250;
 /** Until the player, or the host, has done what was asked. */
@@ -78,6 +79,9 @@ let player: Player | undefined;
 /** What the user, or a guest of theirs, has just asked for: it holds until it has come true. */
 let wish: (Place & { until: number }) | undefined;
 let soughtAt = -Infinity;
+/** How long the own player loads after a jump: the film of others goes on meanwhile, so it aims that far ahead. */
+let jumpTakes = 0;
+let isJumping = false;
 /** Since then the host can be heard. */
 let isInReachSince = 0;
 
@@ -151,8 +155,9 @@ function steer(isNews = false): void {
   if (player.hasEnded() && isPlaying && target > player.time() - DRIFT_S) return; // it would begin anew
   const isDue = drift > (isPlaying ? DRIFT_S : SMALL_DRIFT_S) && now - soughtAt > CORRECTION_PAUSE_MS;
   if (isDue || (isNews && drift > SMALL_DRIFT_S)) {
-    player.seek(target);
+    player.seek(target + (isPlaying && state().host ? jumpTakes : 0));
     soughtAt = now;
+    isJumping = isPlaying;
   }
   player.become(film.status);
 }
@@ -172,6 +177,10 @@ function onMove({ byHand, isJump, isFirst }: Move): void {
   const { mode, host } = state();
   if (!player || !mode) return;
   if (byHand && mode === 'host') wish = undefined;
+  if (isJumping && !isJump && player.status === 'playing') {
+    isJumping = false;
+    jumpTakes = Math.min((performance.now() - soughtAt) / 1000, LONGEST_JUMP_S);
+  }
   const isOwn = byHand && host !== null && (isJump || player.status !== (wished() ?? host).status);
   if (isOwn && host.guestControl) {
     ask(player.status, player.time());
@@ -220,6 +229,7 @@ export function attachPlayer(frame: HTMLIFrameElement): () => void {
   });
   const stop = useMainStore.subscribe(followSpeakers);
   player = own;
+  jumpTakes = 0;
   return () => {
     stop();
     stopWaiting();

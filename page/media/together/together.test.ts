@@ -176,6 +176,23 @@ describe('a session', () => {
     expect(asked()).toHaveLength(3);
   });
 
+  test('a player that loads for long after each jump aims ahead, and is with the others again', async () => {
+    annIs('playing', 20);
+    follow(roomsAt(here())[0]);
+    const player = madeUpPlayer();
+    player.loads(20);
+    await pass(5000);
+    player.orders();
+    player.plays(20);
+    expect(player.orders()).toEqual(['seekTo 30']);
+    player.loads(30);
+    await pass(5000);
+    player.plays(30);
+    annIs('playing', 30);
+    await pass(20_000);
+    expect(player.orders()).toEqual([]);
+  });
+
   test('what the player was told to do is no click, also right after one', async () => {
     annIs('playing', 20);
     follow(roomsAt(here())[0]);
