@@ -6,6 +6,7 @@ import { Button, Form, ListState, Notice, Row, TextField } from '../../ui';
 import type { ConnectionCall } from '../../window/connection';
 import { useAction } from '../../window/use-action';
 import { useConnectionLoader } from '../../window/use-loader';
+import { useSavedOnClose } from '../../window/use-window';
 import { CommitField } from './CommitField';
 
 type Values = Record<string, number>;
@@ -57,6 +58,7 @@ export function PermissionPane({ subject, ofBot, load, listClients, set }: Props
   const loaded = useConnectionLoader((call) => load(call, client), [subject, client]);
   const { busy, error, run } = useAction();
   const [refusal, setRefusal] = useState('');
+  const savedOnClose = useSavedOnClose();
   const lastChange = useRef<Promise<unknown>>(Promise.resolve());
   const { call } = loaded.connection;
   const { general = {}, clientId, client: own = {} } = loaded.data ?? {};
@@ -74,10 +76,12 @@ export function PermissionPane({ subject, ofBot, load, listClients, set }: Props
     if (value === undefined || value === (old ?? null)) return false;
     setRefusal('');
     // One after the other: whoever goes on to the next cell types there already.
-    lastChange.current = lastChange.current
-      .then(() => set(call, { permission, value, clientDatabaseId }))
+    const before = lastChange.current.catch(() => {});
+    const sent = savedOnClose(before.then(() => set(call, { permission, value, clientDatabaseId })));
+    lastChange.current = sent;
+    void sent
       .catch((failure) => setRefusal(errorText(failure)))
-      .then(loaded.reload);
+      .then(() => (lastChange.current === sent ? loaded.reload() : undefined));
     return false;
   }
 

@@ -8,6 +8,7 @@ import { BOT_CHANGED } from '../../store/told';
 import { Button, Checkbox, Field, ListState, Notice, Select } from '../../ui';
 import { useConnectionLoader } from '../../window/use-loader';
 import { tell } from '../../window/tell';
+import { useSavedOnClose } from '../../window/use-window';
 import { CommitField } from './CommitField';
 
 const REPLAY_MODES = ['normal', 'looped', 'singleLooped', 'shuffle'];
@@ -18,6 +19,7 @@ export function SettingsTab({ botId, botDatabaseId }: { botId: string; botDataba
   const loaded = useConnectionLoader((call) => call('bot:get-settings', { botId, botDatabaseId }), [botId]);
   const [changed, setChanged] = useState<Partial<BotSettings>>({});
   const [error, setError] = useState('');
+  const savedOnClose = useSavedOnClose();
   const settings = loaded.data && { ...loaded.data, ...changed };
 
   // What comes anew is how it is now, perhaps since another administrator has changed it.
@@ -27,7 +29,7 @@ export function SettingsTab({ botId, botDatabaseId }: { botId: string; botDataba
     setChanged((old) => ({ ...old, ...patch }));
     setError('');
     try {
-      await loaded.connection.call('bot:edit-settings', { botId, botDatabaseId, ...patch });
+      await savedOnClose(loaded.connection.call('bot:edit-settings', { botId, botDatabaseId, ...patch }));
       tell(BOT_CHANGED, null);
     } catch (failure) {
       await reload();

@@ -1,5 +1,6 @@
 import { act, fireEvent, screen, waitFor } from '@testing-library/react';
 import { beforeEach, expect, test } from 'vitest';
+import { closeWindow } from '../../bridge';
 import { ConfirmHost } from '../../ui/confirm';
 import { backEnd } from '../../testing/backEnd';
 import { answerAsServer, client, homeTree, lateAnswer, tabs } from '../../testing/server';
@@ -158,6 +159,25 @@ test('rights can be typed one after the other, however slow the server is', asyn
   slow.give(null);
   await waitFor(() => expect(backEnd.sent('bot:set-permission')).toMatchObject([{ value: 75 }, { value: 60 }]));
   await screen.findByText('not allowed');
+});
+
+test('what was typed last is sent before the window closes', async () => {
+  const slow = lateAnswer();
+  backEnd.answer('bot:set-permission', slow.ask);
+  open(<ManageWindow />, 'bot-manage');
+  await press('Permissions', 'tab');
+  const cells = await screen.findAllByLabelText<HTMLInputElement>(/^Required value/);
+  for (const [at, value] of ['75', '60'].entries()) {
+    cells[at].focus();
+    fireEvent.change(cells[at], { target: { value } });
+  }
+  const closing = closeWindow();
+  await waitFor(() => expect(backEnd.sent('bot:set-permission')).toMatchObject([{ value: 75 }]));
+  expect(backEnd.windowOperations).toEqual([]);
+  await act(async () => slow.give(null));
+  await closing;
+  expect(backEnd.windowOperations).toEqual(['close']);
+  expect(backEnd.sent('bot:set-permission')).toMatchObject([{ value: 75 }, { value: 60 }]);
 });
 
 test("a playlist's rights are also found by a client's unique id", async () => {
