@@ -7,7 +7,7 @@ import { useViewPreferences } from '../../services/appearance/view-preferences';
 import { Select, Switch } from '../../ui';
 import { SpriteIcon } from '../../ui/SpriteIcon';
 import { entriesOf, type Page, plainLabel, settingKey } from './page';
-import { FieldRow, Group, SwitchRow, useStoredChoice } from './rows';
+import { FieldRow, Group, SwitchRow, useBackEndSetting, useStoredChoice } from './rows';
 
 const ACTIVITY_MS = 5000;
 
@@ -19,35 +19,25 @@ const COLOURS = {
 
 function Startup() {
   const { t } = useI18n();
-  const [autostart, setAutostart] = useState({ supported: false, enabled: false, startHidden: false });
-  const [asked, setAsked] = useState(false);
-  const take = (answer: typeof autostart | null) => answer && setAutostart(answer);
-  const ask = () => orvaneInvoke('app:get-autostart').then(take, () => {});
-  useEffect(() => void ask().then(() => setAsked(true)), []);
-
-  const change = (field: 'enabled' | 'startHidden') => (value: boolean) => {
-    setAutostart((now) => ({ ...now, [field]: value }));
-    orvaneInvoke('app:set-autostart', { [field]: value }).then(take, (error) => {
-      console.warn('[autostart] update failed', error);
-      void ask();
-    });
-  };
-  const { supported, enabled, startHidden } = autostart;
-  const isMissing = asked && !supported;
+  const [{ supported, enabled, startHidden }, change] = useBackEndSetting(
+    { supported: undefined as boolean | undefined, enabled: false, startHidden: false },
+    () => orvaneInvoke('app:get-autostart'),
+    (chosen) => orvaneInvoke('app:set-autostart', chosen),
+  );
   return (
     <Group title={t('settings.application.startup')} description={t('settings.application.startupDescription')}>
       <Switch
         label={t('settings.application.autostart')}
-        hint={isMissing ? t('settings.application.autostartUnsupported') : t('settings.application.autostartHint')}
+        hint={t(`settings.application.${supported === false ? 'autostartUnsupported' : 'autostartHint'}`)}
         disabled={!supported}
         checked={enabled}
-        onChange={change('enabled')}
+        onChange={(on) => change({ enabled: on })}
       />
       <Switch
         label={t('settings.application.autostartHidden')}
         disabled={!supported || !enabled}
         checked={startHidden}
-        onChange={change('startHidden')}
+        onChange={(on) => change({ startHidden: on })}
       />
     </Group>
   );
@@ -130,31 +120,25 @@ function activityText(activity: ClientActivity | null, t: Translate): string {
 
 function Activity() {
   const { t } = useI18n();
-  const [settings, setSettings] = useState({ share: true, games: true, music: true });
   const [activity, setActivity] = useState<ClientActivity | null>(null);
-
   const look = () => orvaneInvoke('activity:get-current').then(setActivity, () => setActivity(null));
-  const ask = () =>
-    orvaneInvoke('activity:get-settings').then(
-      (stored) => setSettings((defaults) => ({ ...defaults, ...stored })),
-      () => {},
-    );
   useEffect(() => {
-    void ask();
     void look();
     const timer = setInterval(look, ACTIVITY_MS);
     return () => clearInterval(timer);
   }, []);
+  const [settings, change] = useBackEndSetting(
+    { share: true, games: true, music: true },
+    () => orvaneInvoke('activity:get-settings'),
+    (chosen) => orvaneInvoke('activity:set-settings', chosen).then(look),
+  );
 
   const row = (name: keyof typeof settings) => (
     <Switch
       label={t(`settings.activity.${name}`)}
       disabled={name !== 'share' && !settings.share}
       checked={settings[name]}
-      onChange={(value) => {
-        setSettings({ ...settings, [name]: value });
-        void orvaneInvoke('activity:set-settings', { [name]: value }).then(look, ask);
-      }}
+      onChange={(on) => change({ [name]: on })}
     />
   );
   const text = activityText(activity, t);
@@ -174,37 +158,13 @@ function Activity() {
   );
 }
 
-type UpdateChannel = 'beta' | 'release';
-
 function Updates() {
   const { t } = useI18n();
-  const [channel, setChannel] = useState<UpdateChannel>('beta');
-  const [hasRelease, setHasRelease] = useState(true);
-  const [busy, setBusy] = useState(false);
-  useEffect(() => {
-    orvaneInvoke('updater:get-channel').then(
-      (answer) => {
-        setChannel(answer?.channel === 'release' && answer.releaseChannelEnabled ? 'release' : 'beta');
-        if (typeof answer?.releaseChannelEnabled === 'boolean') setHasRelease(answer.releaseChannelEnabled);
-      },
-      () => {},
-    );
-  }, []);
-
-  async function choose(next: UpdateChannel) {
-    if (!hasRelease) return;
-    setChannel(next);
-    setBusy(true);
-    try {
-      await orvaneInvoke('updater:set-channel', next);
-    } catch (error) {
-      console.warn('Update channel change failed:', error);
-      const answer = await orvaneInvoke('updater:get-channel').catch(() => null);
-      setChannel(answer?.channel === 'release' ? 'release' : 'beta');
-    }
-    setBusy(false);
-  }
-
+  const [{ channel, releaseChannelEnabled: hasRelease }, change] = useBackEndSetting(
+    { channel: 'beta' as 'beta' | 'release', releaseChannelEnabled: true },
+    () => orvaneInvoke('updater:get-channel'),
+    (chosen) => orvaneInvoke('updater:set-channel', chosen.channel!),
+  );
   return (
     <Group title={t('settings.application.updates')} description={t('settings.application.updatesDescription')}>
       <Select
@@ -220,9 +180,8 @@ function Updates() {
             disabled: !hasRelease,
           },
         ]}
-        value={channel}
-        disabled={busy}
-        onChange={choose}
+        value={hasRelease ? channel : 'beta'}
+        onChange={(next) => change({ channel: next })}
       />
     </Group>
   );

@@ -1,4 +1,4 @@
-import { type KeyboardEvent, useEffect, useState } from 'react';
+import { type KeyboardEvent, useState } from 'react';
 import { orvaneInvoke } from '../../bridge';
 import { useI18n } from '../../i18n';
 import { orderedSender } from '../../lib/ordered-sender';
@@ -12,30 +12,24 @@ import {
 import { Badge, Button, List, Row, Tabs, TextField, TwoLines } from '../../ui';
 import { draftPlace, useKept } from '../../window/drafts';
 import { entriesOf, type Page } from './page';
-import { Group } from './rows';
+import { Group, useBackEndSetting } from './rows';
 
 const LONGEST = 255;
 const CATEGORIES = { away: 'presetAway', kick: 'presetKick', ban: 'presetBan' } as const;
 const HINTS = { away: 'presetsHintAway', kick: 'presetsHintKick', ban: 'presetsHintBan' } as const;
 const PLACEHOLDERS = { away: 'placeholderAway', kick: 'placeholderKick', ban: 'placeholderBan' } as const;
 
-const sendQuitMessage = orderedSender((message: string) => orvaneInvoke('connection:set-quit-message', { message }));
+const sendQuitMessage = orderedSender(({ message = '' }: { message?: string }) =>
+  orvaneInvoke('connection:set-quit-message', { message }),
+);
 
 function Disconnect() {
   const { t } = useI18n();
-  const [message, setMessage] = useState('');
-  useEffect(() => {
-    orvaneInvoke('connection:get-quit-message').then(
-      (answer) => setMessage((typed) => typed || answer?.message || ''),
-      () => {},
-    );
-  }, []);
-
-  function change(typed: string) {
-    const next = typed.slice(0, LONGEST);
-    setMessage(next);
-    sendQuitMessage(next).catch(() => {});
-  }
+  const [{ message }, change] = useBackEndSetting(
+    { message: '' },
+    () => orvaneInvoke('connection:get-quit-message'),
+    sendQuitMessage,
+  );
   return (
     <Group title={t('settings.messages.disconnectTitle')}>
       <TextField
@@ -44,7 +38,7 @@ function Disconnect() {
         maxLength={LONGEST}
         spellCheck
         value={message}
-        onChange={change}
+        onChange={(typed) => change({ message: typed.slice(0, LONGEST) })}
       />
     </Group>
   );

@@ -1,5 +1,5 @@
 // The rows that settings pages are made of. Each keeps its value under a name of the settings storage.
-import { type ReactNode, useId, useState } from 'react';
+import { type ReactNode, useEffect, useId, useRef, useState } from 'react';
 import { useI18n } from '../../i18n';
 import { clamp } from '../../lib/numbers';
 import { useStoredFlag, useStoredNumber, useStoredText, writeSetting } from '../../lib/settings';
@@ -47,6 +47,33 @@ function storing<Value extends string | number | boolean>({ setting, onChange }:
     writeSetting(settingKey(setting), value);
     onChange?.(value);
   };
+}
+
+/**
+ * For a setting that the back end keeps in a document, since it acts on it. A choice shows at once; when it has been
+ * handed in, what is really stored does, so one that couldn't be stored jumps back.
+ */
+export function useBackEndSetting<T extends object>(
+  defaults: T,
+  get: () => Promise<Partial<T> | null>,
+  set: (change: Partial<T>) => Promise<unknown>,
+) {
+  const [value, setValue] = useState(defaults);
+  const underWay = useRef(0);
+
+  async function refresh() {
+    const stored = await get().catch(() => null);
+    if (stored && underWay.current === 0) setValue((now) => ({ ...now, ...stored }));
+  }
+  useEffect(() => void refresh(), []);
+
+  async function change(chosen: Partial<T>) {
+    setValue((now) => ({ ...now, ...chosen }));
+    underWay.current++;
+    await set(chosen).catch((error) => console.warn('[settings] not stored', error));
+    if (--underWay.current === 0) await refresh();
+  }
+  return [value, change] as const;
 }
 
 export function SwitchRow({ label, hint, ...stored }: Stored<boolean> & { label: string; hint?: string }) {

@@ -1,5 +1,5 @@
 import { act, fireEvent, screen, waitFor } from '@testing-library/react';
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { t } from '../../i18n';
 import { bindingOf } from '../../services/keymap/hotkeys';
 import { backEnd } from '../../testing/backEnd';
@@ -162,6 +162,16 @@ test('what the back end does not offer is off, and says why', async () => {
   });
   await screen.findByText(/startup applications/);
   await screen.findByText('Nothing detected');
+});
+
+test('what the back end could not store jumps back', async () => {
+  vi.spyOn(console, 'warn').mockImplementation(() => {});
+  backEnd.answer('connection:get-quit-message', { message: 'Bye' });
+  backEnd.answer('connection:set-quit-message', () => Promise.reject(new Error('disk full')));
+  await open('messages');
+  await screen.findByDisplayValue('Bye');
+  await fillIn('Disconnect message', 'Bye, all');
+  await screen.findByDisplayValue('Bye');
 });
 
 test('messages are cut where the server would cut them, and presets differ in more than letter case', async () => {
