@@ -1,4 +1,4 @@
-import { existsSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { cpSync, existsSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { createInterface } from 'node:readline/promises';
 
 const folder = new URL('../page/i18n/catalogs/', import.meta.url);
@@ -24,6 +24,16 @@ function write(language, text) {
   if (entries.length === 0) return rmSync(fileOf(language), { force: true });
   const lines = entries.map(([name, written]) => `  "${name}": ${written}`);
   writeFileSync(fileOf(language), `{\n${lines.join(',\n')}\n}\n`);
+}
+
+if (key === '--begin') {
+  const [code] = given;
+  if (!/^[a-z]{2}$/.test(code) || languages.includes(code)) stop('Which new language? Such as: tools/text --begin sv');
+  cpSync(new URL('en', folder), new URL(code, folder), { recursive: true });
+  const loader = new URL('../texts/en.ts', folder);
+  writeFileSync(new URL(`${code}.ts`, loader), readFileSync(loader, 'utf8').replaceAll('/en/', `/${code}/`));
+  console.log(`Its texts are in page/i18n/catalogs/${code}. Add it to page/i18n/languages.ts.`);
+  process.exit();
 }
 
 const known = Object.fromEntries(

@@ -1,5 +1,6 @@
 import { readdirSync, readFileSync } from 'node:fs';
 import { expect, test } from 'vitest';
+import { LANGUAGES } from './languages';
 
 const catalogs: Record<string, Record<string, string>> = {};
 const misfiled: string[] = [];
@@ -11,6 +12,14 @@ for (const [path, texts] of Object.entries(files)) {
 }
 
 const placeholders = (text?: string) => text && [...new Set(text.match(/\{\w+\}/g))].sort();
+
+test('every language of the picker has its texts, and every text a language', () => {
+  const loaded = Object.keys(import.meta.glob('./texts/*.ts')).map((path) =>
+    path.slice('./texts/'.length, -'.ts'.length),
+  );
+  const listed = LANGUAGES.map(({ code }) => code).sort();
+  expect([Object.keys(catalogs).sort(), loaded.sort()]).toEqual([listed, listed]);
+});
 
 test('every text stands in the file of its area', () => expect(misfiled).toEqual([]));
 

@@ -1,6 +1,13 @@
 import { createContext, type ReactNode, useContext, useEffect, useMemo, useSyncExternalStore } from 'react';
 import { orvaneInvoke, orvaneOn, orvaneSend } from '../bridge';
-import { intlLocaleOf, isLanguage, type Language, languageOfLocale, languageOfStored } from './languages';
+import {
+  intlLocaleOf,
+  isLanguage,
+  isRightToLeft,
+  type Language,
+  languageOfLocale,
+  languageOfStored,
+} from './languages';
 import { loadLanguage, translate, type Values } from './translate';
 
 export type Translate = (key: string, values?: Values) => string;
@@ -27,7 +34,7 @@ function stored(): string | null {
 function markDocument(): void {
   const root = document.documentElement;
   root.lang = root.dataset.locale = current;
-  root.dir = current === 'fa' ? 'rtl' : 'ltr';
+  root.dir = isRightToLeft(current) ? 'rtl' : 'ltr';
 }
 
 function announce(): void {
@@ -107,7 +114,7 @@ export function I18nProvider({ children }: { children: ReactNode }) {
     () => ({
       locale: current,
       intlLocale: intlLocaleOf(current),
-      rtl: current === 'fa',
+      rtl: isRightToLeft(current),
       t: (key, values) => translate(current, key, values),
       setLocale,
     }),

@@ -1,4 +1,4 @@
-import { intlLocaleOf, type Language } from './languages';
+import { intlLocaleOf, isRightToLeft, type Language } from './languages';
 
 // Making a format costs far more than using one, and some numbers are written anew every second.
 const formats = new Map<string, Intl.NumberFormat>();
@@ -11,4 +11,4 @@ export function writtenNumber(language: Language, value: number, options?: Intl.
 
 /** In a text from right to left, a name, a path or a number with its unit keeps an order of its own. */
 export const isolated = (language: Language, text: string) =>
-  language === 'fa' && text ? `\u2068${text}\u2069` : text;
+  isRightToLeft(language) && text ? `\u2068${text}\u2069` : text;

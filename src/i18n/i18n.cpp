@@ -49,10 +49,7 @@ std::string system_locale()
 std::string language_of(std::string_view locale)
 {
     std::string code = ascii_lower(locale.substr(0, locale.find_first_of("-_")));
-    for (const char* known : {"de", "en", "nl", "pt", "hu", "es", "ru", "it", "tr", "pl", "fa", "be"})
-        if (code == known)
-            return code;
-    return "de";
+    return asset(fmt::format("/catalogs/{}/common.json", code)) ? code : "de";
 }
 
 void Texts::set_locale(std::string_view locale)

@@ -4,7 +4,7 @@ import { useStoredText, writeSetting } from '../../lib/settings';
 import { PopoverButton } from '../../ui/PopoverButton';
 
 const LAST = 'dvk2.chat.lastEmoji';
-const NAMES = import.meta.glob('../../../node_modules/@emoji-mart/data/i18n/{be,de,en,es,fa,it,nl,pl,pt,ru,tr}.json', {
+const NAMES = import.meta.glob('../../../node_modules/@emoji-mart/data/i18n/*.json', {
   import: 'default',
 });
 
