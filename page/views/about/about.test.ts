@@ -41,6 +41,6 @@ test("a component's version is the one of its own branch", () => {
 
 test('all that the page bundles is named', () => {
   const named = new Set(COMPONENTS.map((component) => component.package));
-  const parts = ['react-dom', '@emoji-mart/data', '@mediapipe/selfie_segmentation']; // of something that is
+  const parts = ['react-dom', '@emoji-mart/data']; // of something that is
   expect(Object.keys(dependencies).filter((name) => !named.has(name) && !parts.includes(name))).toEqual([]);
 });

@@ -1,10 +1,9 @@
 // The model that finds a person in a picture. It is part of the program, and loaded when it is first needed.
-import model from '@mediapipe/selfie_segmentation/selfie_segmentation.tflite?url';
-import landscapeModel from '@mediapipe/selfie_segmentation/selfie_segmentation_landscape.tflite?url';
 import { ImageSegmenter } from '@mediapipe/tasks-vision';
 import wasmLoaderPath from '@mediapipe/tasks-vision/vision_wasm_module_internal.js?url';
 import wasmBinaryPath from '@mediapipe/tasks-vision/vision_wasm_module_internal.wasm?url';
-import { withPictureNotes } from './model';
+import landscapeModel from './person-landscape.tflite?url';
+import model from './person.tflite?url';
 import { canvasThatKeepsPictures } from './webgl';
 
 /** Gives how sure the model is of each pixel, 0 to 1, before it returns. */
@@ -16,7 +15,7 @@ export type Segmenter = (
 /** Null when this machine can't run it. */
 export async function loadSegmenter(): Promise<Segmenter | null> {
   for (const address of [landscapeModel, model]) {
-    const modelAssetBuffer = withPictureNotes(await (await fetch(address)).arrayBuffer());
+    const modelAssetBuffer = new Uint8Array(await (await fetch(address)).arrayBuffer());
     try {
       const segmenter = await ImageSegmenter.createFromOptions(
         { wasmLoaderPath, wasmBinaryPath },

@@ -1,31 +1,27 @@
-// The model comes without a word on how it wants its pictures, and the runtime refuses it so. This adds the word.
+// Writes the models that find a person in a picture into the page.
+// They come without a word on how they want their pictures, and the runtime refuses them so. This adds the word.
 // Models are FlatBuffers: tables and vectors that point forward, so what is new stands in front of the old file.
+import { readFileSync, writeFileSync } from 'node:fs';
 
-type Field = { value: number } | Node;
-type Node =
-  | { table: (Field | null)[] }
-  | { vector: Node[] }
-  | { floats: number[] }
-  | { text: string }
-  | { bytes: Uint8Array }
-  /** What stands there in the old file. */
-  | { old: number };
+// A field is a node or { value: number }. A node is one of
+//   { table: [field or null, …] }  { vector: [node, …] }  { floats: [number, …] }  { text }  { bytes }
+//   { old: where it stands in the old file }
 
 const METADATA_NAME = 'TFLITE_METADATA';
 const BUFFERS = 4;
 
 class Writer {
-  private bytes: number[] = [];
-  private references: { from: number; old: number }[] = [];
+  bytes = [];
+  references = [];
 
-  constructor(identifier: string, root: Node) {
+  constructor(identifier, root) {
     this.u32(0);
     this.put(new TextEncoder().encode(identifier));
     this.point(0, root);
   }
 
   /** With the old file behind it. */
-  finish(old = new Uint8Array()): Uint8Array<ArrayBuffer> {
+  finish(old = new Uint8Array()) {
     const start = Math.ceil(this.bytes.length / 16) * 16;
     const whole = new Uint8Array(start + old.length);
     whole.set(this.bytes);
@@ -35,15 +31,15 @@ class Writer {
     return whole;
   }
 
-  private put(bytes: Iterable<number>): void {
+  put(bytes) {
     this.bytes.push(...bytes);
   }
 
-  private u32(value: number, at = this.bytes.length): void {
+  u32(value, at = this.bytes.length) {
     for (let i = 0; i < 4; i++) this.bytes[at + i] = (value >>> (8 * i)) & 255;
   }
 
-  private point(from: number, to: Node): void {
+  point(from, to) {
     if ('old' in to) this.references.push({ from, old: to.old });
     else {
       while (this.bytes.length % 4) this.bytes.push(0);
@@ -53,7 +49,7 @@ class Writer {
   }
 
   /** Answers where it begins. */
-  private write(node: Exclude<Node, { old: number }>): number {
+  write(node) {
     if ('table' in node) return this.writeTable(node.table);
     const start = this.bytes.length;
     if ('vector' in node) {
@@ -72,7 +68,7 @@ class Writer {
   }
 
   /** In front of it stands where its fields are. Each takes four bytes. */
-  private writeTable(fields: (Field | null)[]): number {
+  writeTable(fields) {
     const present = fields.flatMap((field, index) => (field ? [{ field, index }] : []));
     const listSize = Math.ceil((4 + 2 * fields.length) / 4) * 4;
     const places = fields.map((_, index) => 4 + 4 * present.findIndex((entry) => entry.index === index));
@@ -95,19 +91,19 @@ class Writer {
 }
 
 /** Colours from 0 to 1: the model's own scale. */
-function pictureNotes(): Uint8Array {
+function pictureNotes() {
   const normalization = { table: [{ floats: [0] }, { floats: [255] }] };
   const tensor = { table: [null, null, null, null, { vector: [{ table: [{ value: 1 }, normalization] }] }] };
   const graph = { table: [null, null, { vector: [tensor] }] };
   return new Writer('M001', { table: [null, null, null, { vector: [graph] }] }).finish();
 }
 
-export function withPictureNotes(model: ArrayBuffer): Uint8Array<ArrayBuffer> {
+function withPictureNotes(model) {
   const view = new DataView(model);
-  const follow = (at: number) => at + view.getUint32(at, true);
+  const follow = (at) => at + view.getUint32(at, true);
   const root = follow(0);
   const places = root - view.getInt32(root, true);
-  const fieldAt = (index: number) => root + view.getUint16(places + 4 + 2 * index, true);
+  const fieldAt = (index) => root + view.getUint16(places + 4 + 2 * index, true);
   const buffers = follow(fieldAt(BUFFERS));
   const count = view.getUint32(buffers, true);
   const oldBuffers = Array.from({ length: count }, (_, index) => ({ old: follow(buffers + 4 + 4 * index) }));
@@ -122,4 +118,12 @@ export function withPictureNotes(model: ArrayBuffer): Uint8Array<ArrayBuffer> {
       { vector: [{ table: [{ text: METADATA_NAME }, { value: count }] }] },
     ],
   }).finish(new Uint8Array(model));
+}
+
+for (const [source, name] of [
+  ['selfie_segmentation', 'person'],
+  ['selfie_segmentation_landscape', 'person-landscape'],
+]) {
+  const model = new Uint8Array(readFileSync(`node_modules/@mediapipe/selfie_segmentation/${source}.tflite`));
+  writeFileSync(`page/media/sharing/background/${name}.tflite`, withPictureNotes(model.buffer));
 }
