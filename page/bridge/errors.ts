@@ -5,6 +5,7 @@ const PRIVILEGE_KEY_INVALID_ERROR = 'privilege-key-invalid';
 const BANS_OWN_ADDRESS_ERROR = 'bans-own-address';
 const RTC_NOT_OWNER_ERROR = 'rtc-not-owner';
 const VIDEO_BROADCAST_GONE_ERROR = 'video-broadcast-gone';
+const IMPORT_CANCELLED_ERROR = 'Import abgebrochen'; // in every language
 
 export function errorText(error: unknown): string {
   const message = typeof error === 'object' ? (error as Partial<Error> | null)?.message : error;
@@ -28,6 +29,8 @@ export const isPrivilegeKeyInvalidError = containing(PRIVILEGE_KEY_INVALID_ERROR
 export const isOwnAddressError = containing(BANS_OWN_ADDRESS_ERROR);
 export const isRtcNotOwnerError = containing(RTC_NOT_OWNER_ERROR);
 export const isVideoBroadcastGoneError = containing(VIDEO_BROADCAST_GONE_ERROR);
+/** The user has closed the file dialog. */
+export const isImportCancelledError = containing(IMPORT_CANCELLED_ERROR);
 
 /** Servers answer a list without rows with an error. */
 export const isEmptyResultError = (error: unknown) => [1281, 2563].includes(idOf(error));

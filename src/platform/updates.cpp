@@ -27,9 +27,8 @@ const Kind app_image = {"x86_64.AppImage",
                         "\x7f"
                         "ELF"};
 const Kind package_kinds[] = {
-    // dpkg alone would put in a version whose dependencies are missing, and leave apt refusing everything else. The
-    // same
-    // version counts as new, too.
+    // dpkg alone would put in a version whose dependencies are missing, and leave apt refusing everything else.
+    // The same version counts as new, too.
     {"amd64.deb", "!<arch>\n", {"dpkg", "-S"}, {"apt-get", "install", "--yes", "--reinstall"}},
     {"x86_64.rpm", "\xed\xab\xee\xdb", {"rpm", "-qf"}, {"rpm", "-U", "--replacepkgs"}},
 };

@@ -1,10 +1,7 @@
 import { useState } from 'react';
-import { errorText } from '../../bridge/errors';
+import { errorText, isImportCancelledError } from '../../bridge/errors';
 import { useI18n } from '../../i18n';
 import { useAction } from '../../window/use-action';
-
-/** The user has closed a file dialog. The same in every language. */
-const isCancelled = (failure: unknown) => errorText(failure) === 'Import abgebrochen';
 
 /** What a page's buttons do, one at a time: `busy` names it. */
 export function useOperation() {
@@ -20,7 +17,7 @@ export function useOperation() {
       setName(next);
       const unlessCancelled = async () => {
         await action().catch((failure) => {
-          if (!isCancelled(failure)) throw failure;
+          if (!isImportCancelledError(failure)) throw failure;
         });
       };
       return run(unlessCancelled, t(failed));
