@@ -1,4 +1,4 @@
-import { beforeEach, expect, test } from 'vitest';
+import { beforeEach, expect, test, vi } from 'vitest';
 import { mainStore } from '.';
 import { upsertContact, getDefaults } from '../services/contacts/contacts';
 import { backEnd } from '../testing/backEnd';
@@ -20,6 +20,7 @@ const shownIds = () => mainStore().chatMessages.map(({ id }) => id);
 
 beforeEach(async () => {
   await startConnected();
+  vi.spyOn(document, 'hasFocus').mockReturnValue(true);
   mainStore().setChatInFront(true);
 });
 
@@ -101,6 +102,10 @@ test('a chat counts as read only while the user sees it', async () => {
   expect(mainStore().unreadChatTabs).toEqual(['ch-1']);
   mainStore().setChatInFront(true);
   expect(mainStore().unreadChatTabs).toEqual([]);
+
+  vi.mocked(document.hasFocus).mockReturnValue(false);
+  receive('to a minimised window', 'ch-1');
+  expect(mainStore().unreadChatTabs).toEqual(['ch-1']);
 });
 
 test('each connection has its own tabs, which gather news in the background', async () => {

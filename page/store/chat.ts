@@ -65,7 +65,7 @@ export const chatSlice = {
   isWriting: false,
   setWriting: (isWriting: boolean): void => set({ isWriting }),
 
-  /** Whether the user sees the chat. Only then do its messages count as read. */
+  /** Whether the window shows the chat. */
   chatInFront: false,
   setChatInFront(chatInFront: boolean): void {
     set({ chatInFront });
@@ -124,9 +124,12 @@ export const chatSlice = {
   loadServerLog: (): Promise<boolean> => loadInto('serverLog', SERVER_CHAT),
 };
 
+/** What comes while the user has another window in front, or has hidden this one, waits to be read. */
+export const isChatSeen = () => get().chatInFront && document.hasFocus();
+
 /** Without the chat that the user sees. */
 export function unreadOf({ unreadChatTabs, activeChatChannelId }: ChatTabs): string[] {
-  const seen = get().chatInFront && unreadChatTabs.includes(activeChatChannelId ?? '');
+  const seen = isChatSeen() && unreadChatTabs.includes(activeChatChannelId ?? '');
   return seen ? unreadChatTabs.filter((id) => id !== activeChatChannelId) : unreadChatTabs;
 }
 

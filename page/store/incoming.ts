@@ -22,7 +22,16 @@ import {
   uniqueIdOf,
 } from '../services/tree/nodes';
 import { get, isOfActiveConnection, isShown, set } from './access';
-import { asShown, type ChatTabs, FIRST_TABS, KEPT_ELSEWHERE, KEPT_LOG_LINES, unreadOf, withTab } from './chat';
+import {
+  asShown,
+  type ChatTabs,
+  FIRST_TABS,
+  isChatSeen,
+  KEPT_ELSEWHERE,
+  KEPT_LOG_LINES,
+  unreadOf,
+  withTab,
+} from './chat';
 import { draftPlace, moveDraft } from './drafts';
 import { pushLocalEvent } from './event-log';
 import { playSound } from './sounds';
@@ -161,7 +170,7 @@ function takeMessage(given: ChatMessage): void {
       : { otherMessages: { ...otherMessages, [id]: appended(otherMessages[id], message).slice(-KEPT_ELSEWHERE) } }),
     ...(id === SERVER_CHAT && { serverLog: appended(serverLog, message).slice(-KEPT_LOG_LINES) }),
   });
-  announce(message, id, isOpen && get().chatInFront, !unreadChatTabs.includes(id));
+  announce(message, id, isOpen && isChatSeen(), !unreadChatTabs.includes(id));
 }
 
 type Said = ChatMessage | PokeReceived;

@@ -106,12 +106,17 @@ function onDrop(event: DragEvent): void {
   if (image) void sendImage(image);
 }
 
-/** `inFront`: whether the user sees it. */
+/** `inFront`: whether the window shows it. */
 export function Chat({ inFront = true }: { inFront?: boolean }) {
   const connected = useMainStore((state) => state.connectionState === 'connected');
   useEffect(() => {
-    mainStore().setChatInFront(inFront);
-    return () => mainStore().setChatInFront(false);
+    const tell = () => mainStore().setChatInFront(inFront);
+    tell();
+    window.addEventListener('focus', tell);
+    return () => {
+      window.removeEventListener('focus', tell);
+      mainStore().setChatInFront(false);
+    };
   }, [inFront]);
   return (
     <section className="chat-area yorn-panel" onClick={writeAfterClick} onDragOver={onDragOver} onDrop={onDrop}>
