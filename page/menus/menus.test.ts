@@ -72,6 +72,10 @@ test("a client's menu has the groups and channels, and oneself can't be kicked",
   expect(shown['user.moveTo.ch-1'].label).toBe('Lobby');
   expect(Object.values(shown).filter(({ label }) => label?.startsWith('context.'))).toEqual([]);
 
+  useMainStore.setState({ selectedNodeIds: [me.id, ada.id] });
+  await showTreeMenu(ada, 0, 0);
+  expect(shown['user.move'].label).toContain('2');
+
   useMainStore.setState({ connectionState: 'reconnecting' });
   await showTreeMenu(me, 0, 0);
   expect(shown['user.kickServer']).toBeUndefined();

@@ -3,6 +3,7 @@ import type { TreeNode } from '../contract';
 import type { MenuItem } from '../contract/context-menu';
 import { t } from '../i18n';
 import { channelNumberOf, clientIdOf, hasFlag, nicknameOf, uniqueIdOf } from '../services/tree/nodes';
+import { mainStore } from '../store';
 import { isWhisperingTo } from './action';
 import { checkbox, entry, only, separator } from './show';
 
@@ -74,6 +75,8 @@ type Kind = 'user' | 'bot';
 function shared(kind: Kind, node: TreeNode, moveTargets: MenuItem[] = []) {
   const item = (name: string, icon?: string, more?: MenuItem) =>
     entry(`${kind}.${name}`, t(`context.${kind}.${name}`), icon, more);
+  // The only one of these actions that takes all who are selected.
+  const count = mainStore().peopleToMove(node).length;
   const targets = moveTargets.length
     ? moveTargets.map((target) => ({ ...target, id: `${kind}.moveTo.${target.id}` }))
     : [{ id: `${kind}.moveTo.none`, label: t(`context.${kind}.noChannels`), enabled: false }];
@@ -84,7 +87,10 @@ function shared(kind: Kind, node: TreeNode, moveTargets: MenuItem[] = []) {
       ...always,
       submenu: [item('copyNickname', '', always), item('copyUid', '', { enabled: Boolean(uniqueIdOf(node)) })],
     }),
-    move: item('move', MOVE, { submenu: [item('moveOwnChannel', MOVE), item('moveTo', MOVE, { submenu: targets })] }),
+    move: {
+      ...item('move', MOVE, { submenu: [item('moveOwnChannel', MOVE), item('moveTo', MOVE, { submenu: targets })] }),
+      ...(count > 1 && { label: t('context.user.moveAll', { count }) }),
+    },
     kickChannel: item('kickChannel', 'kick_channel'),
     volume: item('volume', 'volume'),
   };

@@ -46,7 +46,7 @@ export default function ManageWindow() {
           }}
         />
       )}
-      {tab === 'playlists' && <PlaylistsTab />}
+      {tab === 'playlists' && <PlaylistsTab botDatabaseId={botDatabaseId} />}
     </WindowLayout>
   );
 }

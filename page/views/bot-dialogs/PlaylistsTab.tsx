@@ -11,8 +11,10 @@ import { PermissionPane } from './PermissionPane';
 
 const text = (value: unknown) => (typeof value === 'string' ? value : '');
 
-/** All playlists of the server. */
-export function PlaylistsTab() {
+const nameOf = ({ title, id }: PlaylistEntry) => title || `#${id}`;
+
+/** All playlists of the server. At first the bot's own is chosen. */
+export function PlaylistsTab({ botDatabaseId }: { botDatabaseId?: number }) {
   const { t } = useI18n();
   const loaded = useConnectionLoader((call) => call('bot:playlist-list'));
   const { busy, error, run } = useAction();
@@ -20,8 +22,8 @@ export function PlaylistsTab() {
   const [page, setPage] = useState<'details' | 'permissions'>('details');
   const { call } = loaded.connection;
   const playlists = loaded.data ?? [];
-  const playlist = playlists.find(({ id }) => id === chosen) ?? playlists.at(0);
-  const nameOf = ({ title, id }: PlaylistEntry) => title || `#${id}`;
+  const own = playlists.find((playlist) => playlist.botDatabaseId === botDatabaseId);
+  const playlist = playlists.find(({ id }) => id === chosen) ?? own ?? playlists.at(0);
 
   const create = () =>
     run(async () => {
@@ -112,7 +114,7 @@ function Details({ playlist, onChanged }: { playlist: PlaylistEntry; onChanged()
     });
 
   async function remove() {
-    const message = t('musicBot.deletePlaylistConfirm');
+    const message = t('musicBot.deletePlaylistConfirm', { name: nameOf(playlist) });
     if (!(await confirmRemoval(message, connection.left))) return;
     await action.run(async () => {
       await connection.call('bot:playlist-delete', { playlistId });

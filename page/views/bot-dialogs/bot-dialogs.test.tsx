@@ -31,12 +31,12 @@ beforeEach(() => {
     ...(client && { clientDatabaseId: Number(client), clientPermissions: {} }),
   }));
   backEnd.answer('bot:list-permission-clients', [42]);
-  backEnd.answer('bot:playlist-list', [{ id: 3, title: 'Night' }, { id: 4 }]);
+  backEnd.answer('bot:playlist-list', [{ id: 3, title: 'Night', botDatabaseId: 9 }, { id: 4 }]);
   backEnd.answer('bot:playlist-info', { playlist_title: 'Night', playlist_description: 'Quiet' });
 });
 
-function open(view: JSX.Element, route: string) {
-  location.hash = `dialog/${route}?botId=u-5&connectionId=b`;
+function open(view: JSX.Element, route: string, more = '') {
+  location.hash = `dialog/${route}?botId=u-5&connectionId=b${more}`;
   showInEnglish(
     <>
       {view}
@@ -194,9 +194,10 @@ test("a playlist's rights are also found by a client's unique id", async () => {
   await screen.findByText('Client #42');
 });
 
-test('a playlist is renamed, which leaves its description alone, and deleted after a question', async () => {
+test('a playlist of the bot is renamed, which leaves its description alone, and deleted after a question', async () => {
+  backEnd.answer('bot:playlist-list', [{ id: 4 }, { id: 3, title: 'Night', botDatabaseId: 9 }]);
   backEnd.answer('bot:playlist-info', () => Promise.reject(new Error('refused')));
-  open(<ManageWindow />, 'bot-manage');
+  open(<ManageWindow />, 'bot-manage', '&botDatabaseId=9');
   await press('Playlists', 'tab');
   await screen.findByText('refused');
   await fillIn('Title', 'Day');
@@ -205,6 +206,7 @@ test('a playlist is renamed, which leaves its description alone, and deleted aft
     expect(backEnd.sent('bot:playlist-edit')).toEqual([{ connectionId: 'b', playlistId: 3, title: 'Day' }]),
   );
   await press('Delete');
+  await screen.findByText(/the playlist “.?Night/);
   fireEvent.click((await screen.findAllByRole('button', { name: 'Delete' })).at(-1)!);
   await waitFor(() => expect(backEnd.sent('bot:playlist-delete')).toEqual([{ connectionId: 'b', playlistId: 3 }]));
 });
