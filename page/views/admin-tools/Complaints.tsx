@@ -20,7 +20,7 @@ import type { ToolProps } from './AdminToolWindow';
 import { useTool } from './use-tool';
 
 /** Servers tell nobody of a new one. */
-const RENEWED = { everyMs: 5000 };
+const RENEWED = { everyMs: 30_000 };
 
 const idOf = ({ targetDatabaseId, fromDatabaseId }: ComplaintEntry) => `${targetDatabaseId} ${fromDatabaseId}`;
 

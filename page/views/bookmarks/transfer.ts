@@ -17,7 +17,8 @@ export async function importBookmarks(): Promise<string> {
   const path = await orvaneInvoke('app:show-open-dialog', { title: t('bookmarks.importTitle'), filters });
   if (typeof path !== 'string') return '';
   takeBookmarks(await orvaneInvoke('bookmarks:import-file', path));
-  return t('bookmarks.imported');
+  // Whoever made the file doesn't decide where this user is at the next start.
+  return `${t('bookmarks.imported')}. ${t('bookmarks.importedStartup')}`;
 }
 
 export async function takeOverBookmarks(): Promise<string> {
