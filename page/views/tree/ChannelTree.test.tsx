@@ -48,12 +48,14 @@ function show(children = CHANNELS) {
 
 const row = (name: string) => screen.getByText(name).closest<HTMLElement>('.tree-row')!;
 
-function drag(from: string, to: string, part = 0.5, startY = -100) {
+/** `way` is how far the pointer goes. */
+function drag(from: string, to: string, part = 0.5, way = 100) {
   const dataTransfer = { setData() {} };
-  row(to).getBoundingClientRect = () => ({ top: 0, height: 100 }) as DOMRect;
-  const at = (clientY: number) => ({ clientX: 0, clientY });
-  fireEvent(row(from), Object.assign(createEvent.dragStart(row(from), { dataTransfer }), at(startY)));
-  fireEvent(row(to), Object.assign(createEvent.drop(row(to), { dataTransfer }), at(part * 100)));
+  const tree = screen.getByRole('tree');
+  const clientY = parseFloat(row(to).style.top) + part * ROW_HEIGHT;
+  const at = (clientX: number) => ({ clientX, clientY });
+  fireEvent(row(from), Object.assign(createEvent.dragStart(row(from), { dataTransfer }), at(way)));
+  fireEvent(tree, Object.assign(createEvent.drop(tree, { dataTransfer }), at(0)));
 }
 
 afterEach(() => void vi.useRealTimers());
@@ -123,9 +125,9 @@ test.each([
 
 test('a slip of the mouse moves no channel, and where one was and went stands in the log', async () => {
   show();
-  drag('Games', 'Lobby', 0.5, 40);
+  drag('Games', 'Lobby', 0.5, 10);
   expect(backEnd.sent('connection:move-channels')).toEqual([]);
-  drag('Games', 'Lobby', 0.5, 20);
+  drag('Games', 'Lobby', 0.5, 30);
   await waitFor(() => expect(useMainStore.getState().eventLog[0]?.text).toMatch(/Games.+→.+Lobby/));
 });
 

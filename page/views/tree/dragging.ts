@@ -1,4 +1,4 @@
-import { type DragEvent, type MouseEvent, useRef, useState } from 'react';
+import { type DragEvent, type RefObject, useEffect, useRef, useState } from 'react';
 import type { TreeNode } from '../../contract';
 import { isMultiSelectHeld } from '../../services/keymap/hotkeys';
 import {
@@ -13,7 +13,8 @@ import {
 } from '../../services/tree/nodes';
 import { mainStore } from '../../store';
 import { isConnected } from '../../store/access';
-import { nodeOf, within } from './row-events';
+import { nodeOf } from './row-events';
+import { type Row, ROW_HEIGHT } from './rows';
 
 export type DropHint = 'top' | 'contain' | 'bottom';
 
@@ -23,17 +24,21 @@ const MODES = { top: 'before', contain: 'child', bottom: 'after' } as const;
 /** In pixels. A shorter way may be a slip of the hand in a click, and would rearrange everybody's channels. */
 const LEAST_WAY = 20;
 
+/** So near to its upper or lower edge the tree scrolls, at first slowly. */
+const EDGE = 1.5 * ROW_HEIGHT;
+const STEP_MS = 40;
+const stepAfter = (steps: number) => Math.min(steps, 60) / 2;
+
 const isChannel = (node: TreeNode) => node.type === 'channel' && node.id.startsWith('ch-');
 const channelOf = (node: TreeNode) => (isChannel(node) ? node.id : channelNodeId(node.parentId ?? ''));
 
 export const canBeDragged = (node: TreeNode) =>
   isChannel(node) || (isClientNode(node) && clientIdOf(node) !== undefined);
 
-function hintFor(event: DragEvent, dragged: TreeNode, target: TreeNode): DropHint | undefined {
+/** `part` is how far down the target's row the pointer is, from 0 to 1. */
+function hintFor(part: number, dragged: TreeNode, target: TreeNode): DropHint | undefined {
   if (isClientNode(dragged)) return isChannel(target) || isClientNode(target) ? 'contain' : undefined;
   if (!isChannel(target) || pathTo(mainStore().tree, target.id).some(({ id }) => id === dragged.id)) return undefined;
-  const row = within(event, '.tree-row')!.getBoundingClientRect();
-  const part = (event.clientY - row.top) / row.height;
   return part <= 0.25 ? 'top' : part <= 0.75 ? 'contain' : 'bottom';
 }
 
@@ -51,31 +56,66 @@ function asItIsNow(picked: TreeNode): TreeNode | undefined {
   return isClientNode(picked) ? findPerson(tree, personOf(picked) ?? {}) : findNode(tree, picked.id);
 }
 
-/** Only what was picked up in this tree can be dropped in it. */
-export function useDragging() {
+interface Point {
+  clientX: number;
+  clientY: number;
+}
+
+/**
+ * Only what was picked up in this tree can be dropped in it. Meanwhile its rows don't hear of the pointer: they may be
+ * scrolled away beneath it, and the web view would tell nobody of a drop on one that is gone.
+ */
+export function useDragging(list: RefObject<HTMLElement>, rows: Row[]) {
   const [picked, setPicked] = useState<TreeNode>();
   const [over, setOver] = useState<{ id: string; hint: DropHint }>();
-  const start = useRef({ x: 0, y: 0 });
+  const start = useRef({ clientX: 0, clientY: 0 });
+  const pointer = useRef<Point>();
 
-  function dropAt(event: DragEvent) {
-    const [dragged, target] = [picked && asItIsNow(picked), nodeOf(event)];
-    const way = Math.hypot(event.clientX - start.current.x, event.clientY - start.current.y);
-    if (way < LEAST_WAY) return undefined;
-    const hint = isConnected() && dragged && target && hintFor(event, dragged, target);
+  function dropAt({ clientX, clientY }: Point) {
+    const dragged = picked && asItIsNow(picked);
+    const way = Math.hypot(clientX - start.current.clientX, clientY - start.current.clientY);
+    if (!dragged || !isConnected() || way < LEAST_WAY) return undefined;
+    const place = (clientY - list.current!.getBoundingClientRect().top) / ROW_HEIGHT;
+    const target = rows[Math.floor(place)]?.node;
+    const hint = target && target.type !== 'spacer' && hintFor(place % 1, dragged, target);
     return hint ? { dragged, target, hint } : undefined;
   }
 
   function end() {
+    pointer.current = undefined;
     setPicked(undefined);
     setOver(undefined);
   }
 
-  function hover(event: DragEvent) {
-    const drop = dropAt(event);
-    if (drop) event.preventDefault();
+  function mark(at: Point) {
+    const drop = dropAt(at);
     if (drop?.target.id !== over?.id || drop?.hint !== over?.hint)
       setOver(drop && { id: drop.target.id, hint: drop.hint });
+    return drop !== undefined;
   }
+
+  function hover(event: DragEvent) {
+    pointer.current = { clientX: event.clientX, clientY: event.clientY };
+    if (mark(event)) event.preventDefault();
+  }
+
+  // The web view tells of no movement while the pointer rests.
+  const scroll = useRef<(steps: number) => boolean>(() => false);
+  scroll.current = (steps) => {
+    const frame = list.current!.parentElement!;
+    const { top, bottom } = frame.getBoundingClientRect();
+    const y = pointer.current?.clientY ?? NaN;
+    const direction = y < top + EDGE ? -1 : y > bottom - EDGE ? 1 : 0;
+    frame.scrollTop += direction * stepAfter(steps);
+    if (direction) mark(pointer.current!);
+    return direction !== 0;
+  };
+  useEffect(() => {
+    if (!picked) return;
+    let steps = 0;
+    const timer = setInterval(() => (steps = scroll.current(steps) ? steps + 1 : 0), STEP_MS);
+    return () => clearInterval(timer);
+  }, [picked]);
 
   const handlers = {
     onDragStart(event: DragEvent) {
@@ -87,12 +127,15 @@ export function useDragging() {
       event.dataTransfer.setData(type, JSON.stringify({ ...data, nodeId: node.id }));
       event.dataTransfer.setData('text/plain', node.name);
       event.dataTransfer.effectAllowed = 'move';
-      start.current = { x: event.clientX, y: event.clientY };
+      start.current = { clientX: event.clientX, clientY: event.clientY };
       setPicked(node);
     },
     onDragEnter: hover,
     onDragOver: hover,
-    onDragLeave: () => setOver(undefined),
+    onDragLeave() {
+      pointer.current = undefined;
+      setOver(undefined);
+    },
     onDrop(event: DragEvent) {
       event.preventDefault();
       const drop = dropAt(event);
@@ -100,17 +143,8 @@ export function useDragging() {
       end();
     },
     onDragEnd: end,
-    /** The web view leaves its hover mark on a row that something was dragged over, until that row is put in anew. */
-    onMouseOver(event: MouseEvent) {
-      if (picked) end(); // of a row that went away under way nobody is told that the dragging is over
-      const under = within(event, '.tree-row');
-      for (const row of event.currentTarget.querySelectorAll<HTMLElement>('.tree-row:hover')) {
-        if (row === under) continue;
-        const hadFocus = row === document.activeElement;
-        row.replaceWith(row);
-        if (hadFocus) row.focus({ preventScroll: true });
-      }
-    },
+    /** Of a row that went away under way nobody is told that the dragging is over. */
+    onMouseOver: () => picked && end(),
   };
   return { draggedId: picked?.id, over, handlers };
 }
