@@ -50,7 +50,16 @@ export const EventLogEntrySchema = z.object({
   level: z.enum(['info', 'warn', 'error', 'system']),
   /** What the line tells of, where the user has switches for it. */
   kind: z
-    .enum(['poke', 'view-enter', 'view-enter-channel', 'moved-kicked', 'server-closed', 'connecting', 'connected'])
+    .enum([
+      'poke',
+      'view-enter',
+      'view-enter-channel',
+      'moved-kicked',
+      'server-message',
+      'server-closed',
+      'connecting',
+      'connected',
+    ])
     .optional(),
 });
 export type EventLogEntry = z.infer<typeof EventLogEntrySchema>;

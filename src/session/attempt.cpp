@@ -76,7 +76,7 @@ void become_connected(Tab& tab)
         tab.t("log.connectedAs", {{"nickname", without_client_links(given_name.empty() ? tab.nickname : given_name)}}),
         Level::System, LogKind::Connected);
     for (auto& [text, level] : std::exchange(tab.server_messages, {}))
-        tab.log(std::move(text), level);
+        tab.log(std::move(text), level, LogKind::ServerMessage);
     tell_of_other_place(tab);
     tab.snapshot(true);
     tab.directory.emit_connection_list();

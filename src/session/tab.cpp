@@ -94,7 +94,8 @@ void Tab::log(std::string text, Level level, LogKind kind)
         text = replace_all(std::move(text), turn, "");
     constexpr std::string_view levels[] = {"info", "warn", "error", "system"};
     constexpr std::string_view kinds[] = {
-        "", "poke", "view-enter", "view-enter-channel", "moved-kicked", "server-closed", "connecting", "connected"};
+        "",           "poke",     "view-enter", "view-enter-channel", "moved-kicked", "server-message", "server-closed",
+        "connecting", "connected"};
     const std::int64_t now = now_ms();
     json line = {{"id", fmt::format("log-{}-{:05x}", now, directory.log_serial++ & 0xFFFFF)},
                  {"level", levels[int(level)]},

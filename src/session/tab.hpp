@@ -18,7 +18,17 @@ std::string_view name_of(State state);
 enum class Level { Info, Warn, Error, System };
 
 // What such a line tells of, as far as the user has switches for it.
-enum class LogKind { Other, Poke, InView, InOwnChannel, MovedOrKicked, ServerClosed, Connecting, Connected };
+enum class LogKind {
+    Other,
+    Poke,
+    InView,
+    InOwnChannel,
+    MovedOrKicked,
+    ServerMessage,
+    ServerClosed,
+    Connecting,
+    Connected
+};
 
 // Under which number somebody is on the server, maybe out of view.
 struct ChatPartner {
@@ -117,6 +127,7 @@ public:
     std::vector<json> chat_messages; // of all chats, oldest first
     std::vector<json> pokes; // the last ones, oldest first
     std::map<std::string, ChatPartner, std::less<>> chat_partners; // by unique id
+    bool keeps_conversations = false; // the server has one for each channel, also for those who aren't in it
     std::set<std::string> history_fetched; // chats whose history is not asked for again; emptied by "initserver"
     std::set<std::string> history_awaited; // those whose history is under way, unless they were cleared meanwhile
 
