@@ -24,6 +24,12 @@ constexpr Loop::Time longest_pause = 30s;
 // A new address comes before the way to the outside and the names.
 constexpr Loop::Time network_settles = 1s;
 
+// After a server's restart all its users would knock at the same moments.
+Loop::Time up_to_a_third_more(Loop::Time pause)
+{
+    return pause + Loop::Time(g_random_int_range(0, static_cast<int>(pause.count() / 3)));
+}
+
 // What the end of an attempt means to the user.
 struct Verdict {
     State next;
@@ -252,7 +258,8 @@ Task<> run_tab(TabRef tab, link::ConnectParams first_params)
             co_return;
         if (link::is_flooding(ending.error)) // a ban of seconds
             pause = longest_pause;
-        if (co_await platform::network_change(std::exchange(pause, std::min(2 * pause, longest_pause)))) {
+        const Loop::Time wait = up_to_a_third_more(std::exchange(pause, std::min(2 * pause, longest_pause)));
+        if (co_await platform::network_change(wait)) {
             pause = first_pause;
             co_await sleep(network_settles);
         }

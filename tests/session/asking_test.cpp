@@ -40,9 +40,9 @@ TEST_F(Asking, FeaturesHearOfEachStayOnAServerOnce)
 {
     const std::string id = connect()->id;
     fall_silent();
-    pass(2s);
+    pass(3s);
     fall_silent();
-    pass(4s);
+    pass(6s);
     accept();
     rig.get("connection:disconnect");
     EXPECT_THAT(happened,

@@ -24,6 +24,7 @@ TEST_F(Connection, EntersAndShowsTheServer)
     accept("virtualserver_welcomemessage=[b]Hello[/b] virtualserver_hostmessage=Hidden virtualserver_uptime=90060");
     EXPECT_THAT(states(), ElementsAre("connecting", "connected"));
     EXPECT_THAT(log(), ElementsAre("Connecting to one.example", "Connected as Me", "Hello"));
+    EXPECT_EQ(last("connection:on-event-log")["kind"], "server-message");
     EXPECT_EQ(shown_tree(), "Lobby(Kim Me) Games(Chess(Lee))");
     EXPECT_EQ(last("connection:on-connections-changed")["connections"][0]["label"], "One");
     EXPECT_EQ(rig.server().asked("channelsubscribeall").size(), 1u);
@@ -111,7 +112,7 @@ TEST_F(Connection, WhereTheNetworkMayComeLaterTheFirstAttemptIsLikeALoss)
         rig.lines.clear();
         dial(request);
         std::exchange(*rig.server().listener, {}).on_end(why);
-        pass(2s);
+        pass(3s);
         accept();
         EXPECT_THAT(states(), ElementsAre("connecting", "reconnecting", "connected"));
     }
@@ -131,12 +132,12 @@ TEST_F(Connection, ABanOfSecondsIsWaitedFor)
 {
     connect();
     fall_silent();
-    pass(2s);
+    pass(3s);
     say(R"(error id=3331 msg=flood\sban extra_msg=you\smay\sretry\sin\s10\sseconds)");
     const std::size_t attempts = rig.connections.size();
     pass(29s);
     EXPECT_EQ(rig.connections.size(), attempts);
-    pass(1s);
+    pass(11s);
     accept();
     EXPECT_THAT(states(), ElementsAre("reconnecting", "connected"));
 }
@@ -197,7 +198,7 @@ TEST_F(Connection, ALostConnectionIsTriedAgainEverMoreSlowlyAndStaysAway)
         fall_silent();
         pass(pause - 100ms);
         ASSERT_EQ(rig.connections.size(), attempts);
-        pass(100ms);
+        pass(100ms + pause / 3);
         ASSERT_EQ(rig.connections.size(), attempts + 1);
     }
     EXPECT_EQ(rig.finish(waiting).error().words, "Connection closed");
@@ -215,7 +216,7 @@ TEST_F(Connection, ALostConnectionIsTriedAgainEverMoreSlowlyAndStaysAway)
     EXPECT_FALSE(rig.voice->view.transmitting);
 
     fall_silent();
-    pass(2s);
+    pass(3s);
     say("error id=3329 msg=banned");
     EXPECT_EQ(states().back(), "error");
     EXPECT_FALSE(tab->away);
@@ -227,12 +228,12 @@ TEST_F(Connection, ANicknameThatTheUserHasChangedOutlastsALoss)
 {
     connect({{"nickname", "Wish"}}); // the server calls them "Me"
     fall_silent();
-    pass(2s);
+    pass(3s);
     EXPECT_EQ(rig.server().params.nickname, "Wish");
     accept();
     say("notifyclientupdated clid=1 client_nickname=New");
     fall_silent();
-    pass(2s);
+    pass(3s);
     EXPECT_EQ(rig.server().params.nickname, "New");
 }
 
@@ -244,7 +245,7 @@ TEST_F(Connection, AWayBackThatLeadsIntoAnotherChannelIsTold)
         if (was_elsewhere)
             say("notifyclientmoved clid=1 ctid=3 reasonid=0");
         fall_silent();
-        pass(2s);
+        pass(3s);
         rig.lines.clear();
         accept();
         const Texts told = was_elsewhere
@@ -260,7 +261,7 @@ TEST_F(Connection, TheEarlierSessionOnTheServerHoldsNobodyUp)
     connect();
     say("notifyclientmoved clid=1 ctid=3 reasonid=0");
     fall_silent();
-    pass(2s);
+    pass(3s);
     EXPECT_EQ(rig.server().params.default_channel, "/3");
     say("error id=768 msg=invalid\\schannelID");
     EXPECT_EQ(rig.server().params.default_channel, "");
@@ -281,7 +282,7 @@ TEST_F(Connection, ATakenNameOfFullLengthIsNotTriedWithoutPause)
     dial({{"nickname", name}});
     accept("", name);
     fall_silent();
-    pass(2s);
+    pass(3s);
     say("error id=513 msg=nickname\\sin\\suse");
     EXPECT_NE(rig.server().params.nickname, name);
 }
@@ -298,7 +299,7 @@ TEST_F(Connection, AServerKnowsOfARecordingForAsLongAsItRuns)
     connect();
     rig.get("connection:set-recording", {{"recording", true}});
     fall_silent();
-    pass(2s);
+    pass(3s);
     accept();
     EXPECT_THAT(told(1), ElementsAre("1"));
 
@@ -527,7 +528,7 @@ TEST_F(Connection, WhatWasBegunOnOneServerNeverReachesTheNextInTheSameTab)
     auto visit = [&] { return rig.get("connection:list")["connections"][0]["visit"]; };
     const json before = visit(), unban = {{"banId", 7}, {"visit", before}};
     fall_silent();
-    pass(2s);
+    pass(3s);
     accept();
     EXPECT_EQ(visit(), before);
     EXPECT_EQ(rig.error_of("connection:delete-ban", unban), "");

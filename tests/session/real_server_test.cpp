@@ -97,12 +97,12 @@ TEST_F(RealServer, AServerThatGoesAndComesBackIsEnteredAgainInTheSameChannel)
     world.stop("Update");
     rig.loop.until([&] { return !tab->connected(); });
     host.switch_off();
-    pass(2s);
+    pass(3s);
     rig.loop.until([&] { return log().back().contains("connection failed"); });
 
     host.server.start();
     world.move(world.client_named("Kim"), 1);
-    pass(4s);
+    pass(6s);
     rig.loop.until([&] { return tab->connected(); });
     await_tree("Lobby(Kim) Games Vault(Me)");
     EXPECT_THAT(states(), ElementsAre("connecting", "connected", "reconnecting", "connected"));
