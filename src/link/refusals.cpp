@@ -105,6 +105,12 @@ std::optional<std::uint8_t> required_security_level(const Error& refusal)
     return parse_integer<std::uint8_t>(std::get<std::string>(refusal.values.front().is));
 }
 
+Error about_nickname(const Error& refusal, std::string_view nickname)
+{
+    const bool is_short = count_chars(nickname) < 3 && says(refusal, {"invalid parameter"});
+    return is_short ? Error{"error.nicknameTooShort", {}, refusal.id} : refusal;
+}
+
 bool is_unanswered(const Error& error)
 {
     return error.key == "error.commandTimeout";

@@ -20,6 +20,8 @@ Error refusal(std::string words, int id);
 
 // The security level that the server demands of an identity.
 std::optional<std::uint8_t> required_security_level(const Error& refusal);
+// Many servers want three characters in a name, and say of a shorter one only that a value is wrong.
+Error about_nickname(const Error& refusal, std::string_view nickname);
 // Not even a refusal came.
 bool is_unanswered(const Error& error);
 

@@ -228,7 +228,7 @@ Task<> run_tab(TabRef tab, link::ConnectParams first_params)
         story.tell(*tab, tab->t("log.connecting", {{"address", tab->address}}), Level::System, LogKind::Connecting);
         if (params.use_forum_identity && tab->directory.hooks.forum_identity)
             params.forum = tab->directory.hooks.forum_identity();
-        const Ending ending = co_await run_link(tab, params);
+        Ending ending = co_await run_link(tab, params);
         if (tab->own_client_id > 0) // accepted, which uses the key up
             params.privilege_key.clear();
         if (tab->reached_connected) {
@@ -251,6 +251,7 @@ Task<> run_tab(TabRef tab, link::ConnectParams first_params)
             }
         }
 
+        ending.error = link::about_nickname(ending.error, params.nickname);
         const Verdict verdict = judge(*tab, ending);
         story.tell(*tab, verdict.line, verdict.level, verdict.kind);
         carry_out(*tab, verdict);

@@ -431,8 +431,7 @@ TEST_F(Connection, PageCommandsBecomeServerCommands)
          R"(clientkick clid=2 reasonid=5 reasonmsg=go\son)"},
         {"connection:kick-client", R"({"clientId":2,"reasonId":6})", "Invalid request (Ungültiger Wert: reasonId)"},
         {"connection:poke", R"({"clientId":2,"message":""})", "clientpoke clid=2 msg"},
-        {"connection:set-own-nickname", R"({"nickname":"Joé"})", "clientupdate client_nickname=Joé"},
-        {"connection:set-own-nickname", R"({"nickname":"Jé"})", "A nickname needs at least three characters"},
+        {"connection:set-own-nickname", R"({"nickname":"Jé"})", "clientupdate client_nickname=Jé"},
         {"connection:set-own-nickname", R"({"nickname":" "})", "Incomplete request (Nickname fehlt)"},
         {"connection:set-recording", R"({"recording":true})", "clientupdate client_is_recording=1"},
         {"connection:delete-channel", R"({"channelId":"ch-3"})", "channeldelete cid=3 force=1"},
@@ -452,6 +451,12 @@ TEST_F(Connection, PageCommandsBecomeServerCommands)
     rig.server().on_command = [&](const auto& command) { rig.server().answer(command, {}, "id=781 msg=locked"); };
     EXPECT_EQ(rig.error_of("connection:move-clients", {{"clientIds", {2, 3}}, {"channelId", "2"}}), "locked");
     EXPECT_EQ(sent(), "clientmove clid=2 cid=2");
+
+    rig.server().on_command = [&](const auto& command) {
+        rig.server().answer(command, {}, R"(id=1541 msg=invalid\sparameter\ssize)");
+    };
+    EXPECT_EQ(rig.error_of("connection:set-own-nickname", {{"nickname", "Jé"}}),
+              "A nickname needs at least three characters");
 
     // Whoever is there already is where they should be.
     rig.server().on_command = [&](const auto& command) {

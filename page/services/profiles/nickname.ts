@@ -25,12 +25,7 @@ const PLACEHOLDERS = new Set(
   ].map((name) => name.toLowerCase()),
 );
 
-/** Servers refuse such a name, and say no more than that a value is wrong. */
-export const isTooShortNickname = (name: string) => [1, 2].includes([...name.trim()].length);
-
-/** What nobody can be known by. */
-export const isPlaceholderNickname = (name?: string | null) =>
-  PLACEHOLDERS.has(name?.trim().toLowerCase() ?? '') || isTooShortNickname(name ?? '');
+export const isPlaceholderNickname = (name?: string | null) => PLACEHOLDERS.has(name?.trim().toLowerCase() ?? '');
 
 export const firstRealNickname = (...names: (string | null | undefined)[]) =>
   names.find((name) => !isPlaceholderNickname(name))?.trim();

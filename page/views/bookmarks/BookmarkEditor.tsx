@@ -3,7 +3,7 @@ import { orvaneInvoke } from '../../bridge';
 import type { ClientIdentity, ForumIdentity } from '../../contract';
 import { useI18n } from '../../i18n';
 import { forumProfileId, isForumProfile } from '../../services/profiles/identities';
-import { FALLBACK_NICKNAME, isTooShortNickname, LONGEST_NICKNAME } from '../../services/profiles/nickname';
+import { FALLBACK_NICKNAME, LONGEST_NICKNAME } from '../../services/profiles/nickname';
 import { useMainStore } from '../../store';
 import { Card, Select, Switch, TextField } from '../../ui';
 import type { Draft } from './draft';
@@ -68,12 +68,7 @@ export function BookmarkEditor({ draft, labelField, onChange }: Props) {
           options={profiles}
           onChange={chooseIdentity}
         />
-        <TextField
-          {...field('nickname')}
-          placeholder={FALLBACK_NICKNAME}
-          maxLength={LONGEST_NICKNAME}
-          error={isTooShortNickname(draft.nickname) && t('nicknamePrompt.errorShort')}
-        />
+        <TextField {...field('nickname')} placeholder={FALLBACK_NICKNAME} maxLength={LONGEST_NICKNAME} />
         <TextField {...field('password')} type="password" placeholder={t('common.optional')} />
         <Switch
           label={t('bookmarks.connectOnStartup')}

@@ -1,7 +1,7 @@
 // The editor's working copy of a bookmark.
 import type { Bookmark, ForumIdentity, SaveBookmark } from '../../contract';
 import { defaultIdentityId, forumProfileId, isForumProfile } from '../../services/profiles/identities';
-import { FALLBACK_NICKNAME, isTooShortNickname } from '../../services/profiles/nickname';
+import { FALLBACK_NICKNAME } from '../../services/profiles/nickname';
 
 export function draftOf(bookmark: Omit<Bookmark, 'id'>, forum: ForumIdentity | null) {
   return {
@@ -23,8 +23,7 @@ export function newDraft(label: string, forum: ForumIdentity | null): Draft {
   return draftOf({ label, address: '', nickname: forum?.username ?? FALLBACK_NICKNAME, identityId }, forum);
 }
 
-export const canBeSaved = (draft: Draft) =>
-  draft.label.trim() !== '' && draft.address.trim() !== '' && !isTooShortNickname(draft.nickname);
+export const canBeSaved = (draft: Draft) => draft.label.trim() !== '' && draft.address.trim() !== '';
 
 /** Emptied fields go as null: the back end keeps what is left out. */
 export function recordOf(draft: Draft, stored: Bookmark | undefined, forum: ForumIdentity | null): SaveBookmark {

@@ -3,7 +3,6 @@ import { useI18n } from '../../i18n';
 import {
   firstRealNickname,
   isPlaceholderNickname,
-  isTooShortNickname,
   LONGEST_NICKNAME,
   registerNicknamePrompt,
 } from '../../services/profiles/nickname';
@@ -22,11 +21,10 @@ interface Props {
 export function NicknamePrompt({ initial, onConfirm, onCancel }: Props) {
   const { t } = useI18n();
   const { busy, error, setError, run } = useAction();
-  const [nickname, setNickname] = useState(isTooShortNickname(initial) ? initial : (firstRealNickname(initial) ?? ''));
+  const [nickname, setNickname] = useState(firstRealNickname(initial) ?? '');
 
   function confirm() {
-    if (isTooShortNickname(nickname)) setError(t('nicknamePrompt.errorShort'));
-    else if (isPlaceholderNickname(nickname)) setError(t('nicknamePrompt.errorRequired'));
+    if (isPlaceholderNickname(nickname)) setError(t('nicknamePrompt.errorRequired'));
     else if (!busy) void run(async () => onConfirm(nickname.trim()));
   }
 

@@ -1,7 +1,6 @@
 import { useEffect, useState } from 'react';
 import type { ClientIdentity, ForumIdentity } from '../../contract';
 import { useI18n } from '../../i18n';
-import { isTooShortNickname } from '../../services/profiles/nickname';
 import { Badge, Button, Card, Row, TextField, TwoLines, useMoment } from '../../ui';
 import { Monogram } from '../shared/Monogram';
 import type { Profile } from './profile-list';
@@ -33,10 +32,8 @@ export function ProfileDetail({ profile, onRename, onFailure, ...roles }: Props)
   const { identity, forum } = profile;
   const [name, setName] = useState(profile.name);
   useEffect(() => setName(profile.name), [profile.name]);
-  const isTooShort = identity !== undefined && isTooShortNickname(name);
 
   function leaveName() {
-    if (isTooShort) return;
     if (name.trim() && name.trim() !== profile.name) onRename(name.trim());
     else setName(profile.name);
   }
@@ -61,7 +58,6 @@ export function ProfileDetail({ profile, onRename, onFailure, ...roles }: Props)
         <TextField
           label={t('common.nickname')}
           hint={forum ? t('profiles.forumGivenNickname') : t('profiles.nicknameHint')}
-          error={isTooShort && t('nicknamePrompt.errorShort')}
           readOnly={!identity}
           value={name}
           onChange={setName}

@@ -9,7 +9,6 @@ import { deviceOf, type Direction, loadMergedAudioPreferences } from '../../serv
 import {
   firstRealNickname,
   isPlaceholderNickname,
-  isTooShortNickname,
   LONGEST_NICKNAME,
   rememberNickname,
 } from '../../services/profiles/nickname';
@@ -81,8 +80,7 @@ export function SetupWizard({ isAside, onFinished }: Props) {
 
   function next() {
     if (busy) return;
-    const problem = isTooShortNickname(nickname) ? 'nicknamePrompt.errorShort' : 'setupWizard.nicknameRequired';
-    if (step !== 'welcome' && isPlaceholderNickname(nickname)) goTo('identity', t(problem));
+    if (step !== 'welcome' && isPlaceholderNickname(nickname)) goTo('identity', t('setupWizard.nicknameRequired'));
     else if (step === 'audio') void run(() => applyDevices().then(() => goTo('finish')));
     else if (step === 'finish') void run(finish);
     else goTo(STEPS[place + 1]);

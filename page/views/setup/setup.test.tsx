@@ -18,9 +18,6 @@ test('a new user is led to a nickname and to devices, although the start has sto
   await fillIn('Nickname', 'New identity');
   await press('Next');
   await screen.findByText('Please enter a nickname.');
-  await fillIn('Nickname', 'Al');
-  await press('Next');
-  await screen.findByText('A nickname needs at least three characters.');
   await fillIn('Nickname', ' Ada ');
   await press('Next');
   await screen.findByRole('option', { name: 'USB' });

@@ -188,8 +188,6 @@ Plan set_own_nickname(const Tab&, const json& payload)
     const std::string nickname = trimmed(text(payload, "nickname"));
     if (nickname.empty())
         return fail("error.missing", {{"detail", "Nickname fehlt"}});
-    if (g_utf8_strlen(nickname.c_str(), -1) < 3) // servers only say that a value is wrong
-        return fail("error.nicknameTooShort");
     return link::Command{"clientupdate", {{"client_nickname", nickname}}};
 }
 
@@ -199,10 +197,18 @@ Plan delete_channel(const Tab&, const json& payload)
     return link::Command{"channeldelete", {{"cid", channel}, {"force", "1"}}};
 }
 
+Task<Reply> rename_self(Ctx ctx, json payload)
+{
+    const Reply named = co_await carry_out(std::move(ctx), payload, set_own_nickname);
+    if (!named)
+        co_return fail(link::about_nickname(named.error(), trimmed(text(payload, "nickname"))));
+    co_return named;
+}
+
 const Commands action_commands = {
     {"connection:join-channel", join_channel},   {"connection:move-client", action<move_client>},
     {"connection:move-clients", move_clients},   {"connection:kick-client", action<kick_client>},
-    {"connection:poke", action<poke>},           {"connection:set-own-nickname", action<set_own_nickname>},
+    {"connection:poke", action<poke>},           {"connection:set-own-nickname", rename_self},
     {"connection:set-recording", set_recording}, {"connection:delete-channel", action<delete_channel>},
     {"chat:send-message", send_message},
 };
