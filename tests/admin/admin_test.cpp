@@ -198,10 +198,9 @@ TEST_F(Admin, ABannedClientIsBannedByAllThatIsKnownOfIt)
                       {{"clientId", 2}, {"banName", true}, {"banOwnAddress", true}, {"reason", " r "}}),
               json::parse(R"({"banned": ["uid", "ip", "hwid", "name"], "missing": []})"));
     EXPECT_THAT(all_sent(),
-                ElementsAre("clientinfo clid=2", "clientdbfind pattern=kim+=", "banadd ip=1.1.1.1 time=0 banreason=r",
-                            "banadd hwid=H time=0 banreason=r",
-                            R"(banadd name=^\\[b\\]K\\.\\[\/b\\]$ time=0 banreason=r)",
-                            "banclient clid=2 time=0 banreason=r"));
+                ElementsAre("clientinfo clid=2", "clientdbfind pattern=kim+=", "banclient clid=2 time=0 banreason=r",
+                            "banadd ip=1.1.1.1 time=0 banreason=r", "banadd hwid=H time=0 banreason=r",
+                            R"(banadd name=^\\[b\\]K\\.\\[\/b\\]$ time=0 banreason=r)"));
     EXPECT_EQ(log().back(), "“K.” banned (UID, IP, HWID, NAME)");
 
     lines.clear();
@@ -216,7 +215,13 @@ TEST_F(Admin, ABannedClientIsBannedByAllThatIsKnownOfIt)
     EXPECT_EQ(all_sent().back(), "clientinfo clid=1");
     const json payload = {{"clientId", 2}, {"banUid", false}, {"banOwnAddress", true}, {"reason", "r"}};
     EXPECT_EQ(rig.error_of("connection:ban-client", payload), "");
-    EXPECT_EQ(all_sent().back(), "clientkick clid=2 reasonid=5 reasonmsg=r");
+    EXPECT_THAT(all_sent(),
+                ElementsAre("clientinfo clid=2", "clientkick clid=2 reasonid=5 reasonmsg=r",
+                            "banadd ip=1.1.1.1 time=0 banreason=r"));
+
+    outcomes["banclient"] = R"(id=2568 msg=insufficient\sclient\spermissions)";
+    EXPECT_NE(rig.error_of("connection:ban-client", {{"clientId", 2}, {"banOwnAddress", true}}), "");
+    EXPECT_EQ(all_sent().back(), "banclient clid=2 time=0"); // and neither address nor computer is banned
 }
 
 TEST_F(Admin, ABanOfTheOwnAddressIsMadeOnlyWhenItIsWanted)
@@ -239,25 +244,26 @@ TEST_F(Admin, WhoLeavesMeanwhileIsBannedAllTheSameAndWhoeverTakesOverTheClientId
     EXPECT_THAT(all_sent(), ElementsAre("clientinfo clid=2"));
 
     lines["clientinfo"] = {"client_unique_identifier=kim+= connection_client_ip=1.1.1.1"};
-    unanswered = {"banadd"};
-    const int call = rig.begin("connection:ban-client", {{"clientId", 2}, {"banHwid", false}, {"banOwnAddress", true}});
+    unanswered = {"clientdbfind"};
+    const int call = rig.begin("connection:ban-client", {{"clientId", 2}, {"banOwnAddress", true}});
     say("notifyclientleftview cfid=1 ctid=0 clid=2");
     say("notifycliententerview ctid=1 clid=2 client_nickname=Newcomer client_unique_identifier=new=");
-    rig.server().answer(rig.server().asked("banadd").back());
-    rig.loop.settle();
-    EXPECT_THAT(rig.server().asked("banclient"), IsEmpty());
-    EXPECT_EQ(sent(), "banadd uid=kim+= time=0");
-    rig.server().answer(rig.server().asked("banadd").back());
+    rig.server().answer(rig.server().asked("clientdbfind").back());
     EXPECT_TRUE(rig.finish(call));
+    EXPECT_THAT(all_sent(),
+                ElementsAre("clientinfo clid=2", "clientdbfind pattern=kim+=", "banadd uid=kim+= time=0",
+                            "banadd ip=1.1.1.1 time=0"));
 
-    // Or the server has thrown them out already, when their address was banned.
+    // Or they leave while the ban is on its way.
     unanswered.clear();
     lines["clientinfo"] = {"client_unique_identifier=new= connection_client_ip=2.2.2.2"};
     outcomes["banclient"] = R"(id=512 msg=invalid\sclientID)";
     EXPECT_EQ(
         rig.get("connection:ban-client", {{"clientId", 2}, {"banHwid", false}, {"banOwnAddress", true}})["banned"],
         json::parse(R"(["uid", "ip"])"));
-    EXPECT_EQ(sent(), "banadd uid=new= time=0");
+    EXPECT_THAT(all_sent(),
+                ElementsAre("clientinfo clid=2", "banclient clid=2 time=0", "banadd uid=new= time=0",
+                            "banadd ip=2.2.2.2 time=0"));
 }
 
 TEST_F(Admin, KeysWithoutAGroupTakeItFromTheirActions)

@@ -71,7 +71,7 @@ Task<Traits> find_traits(Ctx ctx, Row client, Kinds kinds)
     co_return traits;
 }
 
-// One that is banned already still has to go, so a ban that the server has is no failure.
+// The ban of a client may have brought some of these along, so one that the server has is no failure.
 Task<Result<>> ban_traits(Ctx ctx, Traits traits, link::Parameters terms)
 {
     for (const auto& [kind, value] : traits) {
@@ -109,8 +109,7 @@ std::string told(const Ctx& ctx, std::int64_t client_id, const Row& client, cons
                       {{"name", session::without_client_links(session::strip_bbcode(nickname))}, {"kinds", kinds}});
 }
 
-// Throws them out. Whoever has left by now, perhaps since their address was banned first, still gets the ban of their
-// identity.
+// Throws them out. Whoever has left by now still gets the ban of their identity.
 Task<Reply> remove_client(Ctx ctx, session::Person person, bool banning, std::string reason, link::Parameters terms)
 {
     if (const Result<std::int64_t> now = session::client_now(*ctx.tab, person)) {
@@ -153,12 +152,13 @@ Task<Reply> ban_client(Ctx ctx, json payload)
     link::Parameters terms = {{"time", std::to_string(ban_seconds(payload))}};
     if (!reason.empty())
         terms.emplace_back("banreason", reason);
-    CO_TRY(co_await ban_traits(ctx, traits, terms));
     if (kinds.uid)
         banned.insert(banned.begin(), "uid");
     const session::Person person = {.client_id = id, .unique_id = telling(client, {"client_unique_identifier"})};
+    // First: whom the server doesn't let the user throw out keeps their address and computer, too.
     if (Reply removed = co_await remove_client(ctx, person, kinds.uid, reason, terms); !removed)
         co_return removed;
+    CO_TRY(co_await ban_traits(ctx, traits, terms));
     ctx.tab->log(told(ctx, id, client, banned));
     co_return json{{"banned", banned}, {"missing", missing}};
 }
