@@ -15,6 +15,7 @@ TEST(FilePaths, FoldersComeOutInOneForm)
         {"//a///b//", "/a/b", "/a/b/"},
         {"a\\b\\", "/a/b", "/a/b/"},
         {" /Music ", "/Music ", "/Music /"},
+        {"/a\\b", "/a\\b", "/a\\b/"},
     };
     for (const auto& [typed, folder, with_slash] : cases) {
         EXPECT_EQ(normalize_dir(typed), folder) << typed;
@@ -37,6 +38,7 @@ TEST(FilePaths, APathAndANameGiveFolderAndFile)
         {5, "/a/b/", "", "/a/b", "", "/a/b/"},
         {5, "/Music ", "a.mp3", "/Music ", "a.mp3", "/Music /a.mp3"},
         {5, "\\music\\", "song.mp3", "/music", "song.mp3", "/music/song.mp3"},
+        {5, "/", "docs\\a.txt", "/", "docs\\a.txt", "/docs\\a.txt"},
         {5, "/", "avatar", "/", "avatar", "/avatar"},
         {0, "/", "avatar", "", "/avatar", "/avatar"},
         {0, "/", "ICON_-5", "", "/ICON_-5", "/ICON_-5"},

@@ -9,9 +9,11 @@
 namespace orvane_yorn::features::files::paths {
 namespace {
 
+// Only in what people type a backslash stands for a slash. What begins with a slash has come from the server, where a
+// backslash is part of a name.
 std::string with_slashes(std::string_view text)
 {
-    return replace_all(text, "\\", "/");
+    return trim(text).starts_with('/') ? std::string(text) : replace_all(text, "\\", "/");
 }
 
 std::string rooted(std::string text)
@@ -88,10 +90,10 @@ bool is_special(std::string_view path)
 FtPath resolve_args(std::string_view path, std::string_view given_name)
 {
     std::string combined = without_indent(path);
-    if (const std::string name = with_slashes(given_name); name.starts_with('/'))
-        combined = name;
-    else if (!name.empty())
-        combined += '/' + name;
+    if (given_name.starts_with('/'))
+        combined = given_name;
+    else if (!given_name.empty())
+        combined += fmt::format("/{}", given_name);
     const std::string full = collapse_slashes(rooted(combined));
 
     if (is_special(full))

@@ -20,7 +20,7 @@ std::string with_trailing_slash(std::string_view text);
 // Whether it is a server's own icon or avatar file.
 bool is_special(std::string_view path);
 
-// A name that begins with a slash stands for the whole path.
+// A name is meant as it stands; one that begins with a slash is the whole path.
 FtPath resolve_args(std::string_view path, std::string_view name = {});
 // In channel 0, "/avatar" and "/avatar_" are the user's own avatar.
 FtPath resolve_for_channel(std::int64_t channel_id, std::string_view path, std::string_view name = {});
