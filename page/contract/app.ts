@@ -119,9 +119,10 @@ export const appCommands = {
     z.object({ name: text, maxLines: positive }),
     z.object({ name: text, size: count, lines: count, text, truncated: flag }),
   ),
+  /** The end of each; of the one that is named, what stands before that byte. */
   'app:preview-problem-report-logs': command(
-    none,
-    z.object({ files: z.object({ name: text, content: text, size: count }).array() }),
+    z.object({ name: text, before: count }).optional(),
+    z.object({ files: z.object({ name: text, content: text, from: count, size: count }).array() }),
   ),
   'app:send-problem-report': command(SendProblemReportSchema, ReportOutcomeSchema),
   'app:send-feature-request': command(SendFeatureRequestSchema, ReportOutcomeSchema),

@@ -59,8 +59,10 @@ TEST_F(Reports, CarryWhatThePreviewShowed)
     fs::create_symlink("client-short.log", logs / "client-link.log");
     const json files = rig.get("app:preview-problem-report-logs")["files"];
     ASSERT_EQ(files.size(), 2u);
-    EXPECT_EQ(files[1],
-              json({{"name", "client-short.log"}, {"content", "host=<server-2> host=<server-1>"}, {"size", 31}}));
+    EXPECT_EQ(
+        files[1],
+        json(
+            {{"name", "client-short.log"}, {"content", "host=<server-2> host=<server-1>"}, {"from", 0}, {"size", 31}}));
 
     site.serve("POST /bug-report", "", 303, "Location: done\r\nSet-Cookie: c=3");
     site.serve("/done", R"(<DIV class="fr-success">Danke</div>)");
@@ -83,8 +85,13 @@ TEST_F(Reports, OfALongLogOnlyTheEndIsTaken)
     EXPECT_EQ(rig.get("app:preview-problem-report-logs")["files"][0]["content"],
               "[log shortened: only the end of this session is included]\nthe end");
     put_log("client-large.log", std::string(1 << 20, '=') + "\nthe end", 0h);
-    const json shown = rig.get("app:preview-problem-report-logs")["files"][0];
-    EXPECT_EQ(shown, json({{"name", "client-large.log"}, {"content", "the end"}, {"size", (1 << 20) + 8}}));
+    std::string read;
+    for (json piece = {{"from", (1 << 20) + 8}}; piece["from"] > 0;) {
+        const json before = {{"name", "client-large.log"}, {"before", piece["from"]}};
+        piece = rig.get("app:preview-problem-report-logs", before)["files"][0];
+        read.insert(0, text(piece, "content"));
+    }
+    EXPECT_EQ(read, std::string(1 << 20, '=') + "\nthe end");
 }
 
 TEST_F(Reports, AreSentOnlyWhenTheSiteSaysSo)

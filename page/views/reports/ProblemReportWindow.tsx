@@ -11,8 +11,9 @@ const LONGEST = { description: 7000, email: 254 };
 
 interface LogFile {
   name: string;
-  /** The end of a long one. */
+  /** A piece of a long one, at first its end. */
   content: string;
+  from: number;
   /** Of all that would go out. */
   size: number;
 }
@@ -26,9 +27,11 @@ function LogPreview() {
   const { busy, error, run } = useAction();
   const file = files?.find((one) => one.name === name) ?? files?.[0];
 
+  const load = async (before?: { name: string; before: number }) =>
+    setFiles((await orvaneInvoke('app:preview-problem-report-logs', before)).files);
   const toggle = () =>
     run(async () => {
-      if (!shown) setFiles((await orvaneInvoke('app:preview-problem-report-logs')).files);
+      if (!shown) await load();
       setShown(!shown);
     });
 
@@ -51,10 +54,12 @@ function LogPreview() {
                 onChange={setName}
               />
             )}
-            <span className="yorn-hint">
-              {ui.formatBytes(file.size)}
-              {new TextEncoder().encode(file.content).length < file.size && ` · ${t('problemReport.previewEnd')}`}
-            </span>
+            <span className="yorn-hint">{ui.formatBytes(file.size)}</span>
+            {file.from > 0 && (
+              <ui.Button disabled={busy} onClick={() => run(() => load({ name: file.name, before: file.from }))}>
+                {t('adminTools.loadOlder')}
+              </ui.Button>
+            )}
           </ui.Row>
           <textarea
             className="yorn-input report-log"

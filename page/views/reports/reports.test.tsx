@@ -32,18 +32,17 @@ test('a report needs its logs and an address, and unticks the logs once it has g
   await screen.findByText(/did not accept the report \(too many\)\. .* the files there are not redacted/);
 });
 
-test('a preview shows the logs as they are each time, and says when that is only their end', async () => {
-  const sizes = [4, 2048];
-  backEnd.answer('app:preview-problem-report-logs', () => ({
-    files: [{ name: 'a.log', content: 'line', size: sizes.shift()! }],
+test('a preview leads through all that would go out of the logs, from its end', async () => {
+  backEnd.answer('app:preview-problem-report-logs', (from) => ({
+    files: [{ name: 'a.log', ...(from ? { content: 'begin', from: 0 } : { content: 'end', from: 6 }), size: 9 }],
   }));
   showInEnglish(<ProblemReportWindow />);
   await press('Show redacted logs');
-  await screen.findByDisplayValue('line');
-  expect(screen.queryByText(/only the end/)).toBeNull();
-  await press('Hide logs');
-  await press('Show redacted logs');
-  await screen.findByText('2.0 KB · only the end is shown');
+  await screen.findByDisplayValue('end');
+  await press('Load older');
+  await screen.findByDisplayValue('begin');
+  expect(backEnd.sent('app:preview-problem-report-logs').at(-1)).toEqual({ name: 'a.log', before: 6 });
+  expect(screen.queryByRole('button', { name: 'Load older' })).toBeNull();
 });
 
 test('a request keeps the name, which no longer waits to be sent, and explains a refusal', async () => {

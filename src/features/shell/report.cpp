@@ -112,21 +112,29 @@ Task<json> send_form(App* app, std::string path, FormFields fields, std::vector<
     co_return outcome;
 }
 
-// Ten megabytes in a text field hold up all windows for seconds.
-std::string last_lines(const std::string& log)
+// Ten megabytes in a text field hold up all windows for seconds: so the user reads them in pieces, the last one first.
+std::size_t start_of_piece(const std::string& log, std::size_t end)
 {
     constexpr std::size_t most = 100'000;
-    if (log.size() <= most)
-        return log;
-    const std::size_t line_end = log.find('\n', log.size() - most);
-    return line_end == log.npos ? "" : log.substr(line_end + 1);
+    if (end <= most)
+        return 0;
+    const std::size_t line = log.find('\n', end - most) + 1;
+    return line < end ? line : end - most;
 }
 
-Task<Reply> preview_report_logs(Ctx ctx, json)
+Task<Reply> preview_report_logs(Ctx ctx, json payload)
 {
     json files = json::array();
-    for (const Attachment& log : co_await logs_to_attach(ctx.app))
-        files.push_back({{"content", last_lines(log.content)}, {"name", log.name}, {"size", log.content.size()}});
+    for (const Attachment& log : co_await logs_to_attach(ctx.app)) {
+        const bool goes_on = log.name == text(payload, "name");
+        const std::size_t all = log.content.size();
+        const std::size_t end = goes_on ? std::min<std::size_t>(all, integer(payload, "before").value_or(all)) : all;
+        const std::size_t from = start_of_piece(log.content, end);
+        files.push_back({{"content", valid_utf8(log.content.substr(from, end - from))},
+                         {"from", from},
+                         {"name", log.name},
+                         {"size", all}});
+    }
     co_return json{{"files", std::move(files)}};
 }
 
