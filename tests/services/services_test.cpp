@@ -184,7 +184,7 @@ TEST_F(Update, RestartsWhenTheUserHasFinished)
     rig.desktop.take({{"desktop", "load"}});
     rig.get("app:quit");
     rig.loop.until([&] { return rig.events("app:on-quit-confirm").size() == 2; });
-    EXPECT_EQ(rig.events("app:on-quit-confirm")[1], json({{"restart", false}}));
+    EXPECT_EQ(rig.events("app:on-quit-confirm")[1], json());
     rig.get("app:confirm-quit", {{"quit", false}});
 
     rig.get("updater:install");

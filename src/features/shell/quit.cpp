@@ -66,7 +66,7 @@ Task<> ask_the_user(App* app)
     if (std::exchange(state.prompt_open, true))
         co_return;
     windows::raise(*app, "main");
-    app->emit(question, {{"restart", !state.successor.empty()}});
+    app->emit(question, state.successor.empty() ? json() : json{{"restart", true}});
 }
 
 } // namespace
