@@ -22,6 +22,8 @@ export const ServerInfoSchema = z.object({
   hostButtonTooltip: text.nullish(),
   iconId: count.nullish(),
   uniqueId: text.nullish(),
+  /** One for each channel, also for those who aren't in it. Else a message only reaches the sender's own. */
+  keepsConversations: flag.optional(),
 });
 export type ServerInfo = z.infer<typeof ServerInfoSchema>;
 

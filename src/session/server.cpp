@@ -53,6 +53,7 @@ void note_server_start(Tab& tab, const Row& row)
     tab.server_uid = cut_chars(arg(row, "virtualserver_unique_identifier"), longest_unique_id);
     tab.own_client_id = num(row, "aclid");
     tab.history_fetched.clear();
+    tab.keeps_conversations = false;
 
     tab.server_messages.clear();
     add_server_message(tab, arg(row, "virtualserver_welcomemessage"), Level::Info);

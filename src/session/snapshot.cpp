@@ -119,6 +119,7 @@ json server_info(const Tab& tab)
         {"hostButtonTooltip", or_null(tab.host_button_tooltip)},
         {"iconId", std::max<std::int64_t>(tab.server_icon_id, 0)},
         {"uniqueId", or_null(tab.server_uid)},
+        {"keepsConversations", tab.keeps_conversations},
     };
 }
 

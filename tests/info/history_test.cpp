@@ -56,6 +56,19 @@ TEST_F(History, IsAskedForAgainAfterSilenceButNotAfterARefusal)
     EXPECT_EQ(all_sent().size(), 2u);
 }
 
+TEST_F(History, OnlyWhereEachChannelHasAConversationOneWritesInAnothers)
+{
+    const json elsewhere = {{"channelId", "ch-2"}, {"text", "here it is"}};
+    outcomes["conversationhistory"] = R"(id=256 msg=command\snot\sfound)";
+    chat("ch-2");
+    EXPECT_NE(rig.error_of("chat:send-message", elsewhere), "");
+    outcomes.clear();
+    server_keeps({{"who has the key?", 7}});
+    chat("ch-3");
+    EXPECT_EQ(rig.error_of("chat:send-message", elsewhere), "");
+    EXPECT_EQ(all_sent().back(), R"(sendtextmessage targetmode=2 target=2 msg=here\sit\sis)");
+}
+
 TEST_F(History, APageThatWasAwayHearsWhatOthersHaveSaid)
 {
     const std::int64_t heard = hear_live("heard");

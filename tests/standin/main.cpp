@@ -21,6 +21,7 @@ constexpr std::string_view usage = R"(A voice server on 127.0.0.1 to try the cli
   --loss N        so many packets in a hundred are lost, as many doubled, as many out of order
   --password TEXT the server's password
   --level N       the security level that identities need
+  --conversations each channel has a conversation, also for those who aren't in it
   --guests        those who connect are guests, not admins
   --flood N       more than N commands a second are refused, and more than 3 N end in a ban of 10 seconds
   --late MS       answers take up to so many milliseconds, and come in parts
@@ -31,7 +32,7 @@ Each line of the standard input is an order in JSON, and gets one line as its an
 
 std::optional<Row> read_options(std::span<char*> words)
 {
-    const std::set<std::string_view> switches = {"--demo", "--guests", "--licence"};
+    const std::set<std::string_view> switches = {"--conversations", "--demo", "--guests", "--licence"};
     const std::set<std::string_view> numbers = {"--port", "--channels", "--people", "--changes", "--talkers",
                                                 "--loss", "--level",    "--flood",  "--late"};
     Row options;
@@ -51,6 +52,7 @@ void furnish(Control& control, Tasks& tasks, const Row& options)
     World& world = control.host.world;
     world.password = identity::hash_password(arg(options, "--password"));
     world.server["virtualserver_needed_identity_security_level"] = std::to_string(num(options, "--level"));
+    world.keeps_conversations = options.contains("--conversations");
     if (options.contains("--guests"))
         world.server["virtualserver_default_server_group"] = std::to_string(guest_group);
     const double loss = double(num(options, "--loss")) / 100;

@@ -148,6 +148,8 @@ public:
     std::map<int, Client> clients;
     Rows server_groups, channel_groups;
     std::map<int, Rows> conversations; // by channel; 0 is the server's
+    // Else nobody can ask for them, and a message to a channel reaches the sender's own, whichever it names.
+    bool keeps_conversations = false;
     Files files;
     Music music;
     // What a command's handler leaves to be done once its "error" line has gone out.

@@ -117,14 +117,16 @@ Result<> send_text(const Request& request)
             world.tell(world.clients.at(id), "notifytextmessage", {message});
         return {};
     }
-    const int place = mode == 2 ? request.sender.channel : 0;
+    const int place = mode != 2 ? 0 : world.keeps_conversations ? target : request.sender.channel;
+    if (place != 0 && world.keeps_conversations)
+        message["cid"] = to_string(place);
     world.conversations[place].push_back({{"cid", to_string(place)},
                                           {"timestamp", to_string(world.clock_ms())},
                                           {"msg", arg(message, "msg")},
                                           {"sender_name", arg(message, "invokername")},
                                           {"sender_unique_id", arg(message, "invokeruid")}});
     for (int id : world.real_clients())
-        if (place == 0 || world.clients.at(id).channel == place)
+        if (place == 0 || world.clients.at(id).channel == place || (id == request.sender.id && message.contains("cid")))
             world.tell(world.clients.at(id), "notifytextmessage", {message});
     return {};
 }

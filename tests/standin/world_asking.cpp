@@ -63,6 +63,8 @@ Result<> channel_description(const Request& request)
 
 Result<> history(const Request& request)
 {
+    if (!request.world.keeps_conversations)
+        return fail(verbatim("command not found", 256));
     const Rows& all = request.world.conversations[request.number("cid")];
     const auto count = std::clamp<std::int64_t>(request.number("message_count"), 0, std::ssize(all));
     return list(request, "notifyconversationhistory", Rows(all.end() - count, all.end()));

@@ -21,10 +21,11 @@ const isImage = (file: string | File) =>
 
 export const imageDroppedIn = (data: DataTransfer) => filesIn(data).find(isImage);
 
-/** Servers give a channel message to the sender's own channel, so none goes out from the chat of another one. */
+/** Where a server would give a message to the sender's own channel, none goes out from the chat of another one. */
 export function isOfOtherChannel(chatId: string | null | undefined): boolean {
-  const own = ownChannelId(mainStore().tree);
-  return Boolean(chatId?.startsWith('ch-') && own && own !== chatId);
+  const { tree, serverInfo } = mainStore();
+  const own = ownChannelId(tree);
+  return Boolean(!serverInfo?.keepsConversations && chatId?.startsWith('ch-') && own && own !== chatId);
 }
 
 /**

@@ -119,11 +119,11 @@ Task<Reply> move_clients(Ctx ctx, json payload)
     co_return fail("error.notMoved", {{"names", join(left_out, ", ")}});
 }
 
-// Servers hand a message to the channel in which its sender is, whichever it names.
-Result<std::string> own_channel(const Tab& tab, const json& payload)
+// Servers without a conversation for each channel hand a message to the one in which its sender is, whichever it names.
+Result<std::string> channel_to_write_to(const Tab& tab, const json& payload)
 {
     std::string channel = TRY(named_channel(payload));
-    if (tab.own_channel_id > 0 && channel != std::to_string(tab.own_channel_id))
+    if (!tab.keeps_conversations && tab.own_channel_id > 0 && channel != std::to_string(tab.own_channel_id))
         return fail("error.notInChannel");
     return channel;
 }
@@ -140,7 +140,7 @@ Task<Reply> send_message(Ctx ctx, json payload)
         target = std::to_string(CO_TRY(co_await session::find_chat_partner(ctx.tab, chat)));
     } else if (chat != session::server_chat) {
         mode = session::to_channel;
-        target = CO_TRY(own_channel(*ctx.tab, payload));
+        target = CO_TRY(channel_to_write_to(*ctx.tab, payload));
     }
     if (message.empty())
         co_return invalid_value("text");

@@ -56,6 +56,8 @@ Task<> load_history(TabRef tab, std::string chat)
         co_return;
     tab->history_awaited.insert(chat);
     const Result<Rows> rows = co_await fetch_history(tab, *channel);
+    if (rows && !std::exchange(tab->keeps_conversations, true))
+        tab->snapshot();
     if (tab->history_awaited.erase(chat) == 0)
         co_return;
     if (rows && !rows->empty())
