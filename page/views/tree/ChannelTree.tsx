@@ -35,7 +35,7 @@ function Rows() {
   const [focusedId, setFocusedId] = useState<string>();
   const [renamedId, rename] = useState<string>();
   const endRenaming = useCallback(() => rename(undefined), []);
-  const { draggedId, over, handlers: dragHandlers } = useDragging(list, rows);
+  const { draggedId, isUnderWay, over, handlers: dragHandlers } = useDragging(list, rows);
   const marquee = useMarquee(list, rows);
   const pointerHandlers = pointerActions(rename, marquee.swallowsClick);
   useEffect(endRenaming, [connectedId, endRenaming]);
@@ -61,7 +61,7 @@ function Rows() {
   return (
     <div
       ref={scroller}
-      className={classes('channel-tree', marquee.active && 'is-marquee-selecting', draggedId && 'is-dragging')}
+      className={classes('channel-tree', marquee.active && 'is-marquee-selecting', isUnderWay && 'is-dragging')}
       onMouseDown={onMouseDown}
       onKeyDown={(event) =>
         onTreeKey(event, { rows, moveTo, rename, rowsInView: Math.floor(scroller.current!.clientHeight / ROW_HEIGHT) })

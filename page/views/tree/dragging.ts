@@ -67,6 +67,8 @@ interface Point {
  */
 export function useDragging(list: RefObject<HTMLElement>, rows: Row[]) {
   const [picked, setPicked] = useState<TreeNode>();
+  // Not from the start: the web view begins no drag of what the pointer can't hit.
+  const [isUnderWay, setUnderWay] = useState(false);
   const [over, setOver] = useState<{ id: string; hint: DropHint }>();
   const start = useRef({ clientX: 0, clientY: 0 });
   const pointer = useRef<Point>();
@@ -84,6 +86,7 @@ export function useDragging(list: RefObject<HTMLElement>, rows: Row[]) {
   function end() {
     pointer.current = undefined;
     setPicked(undefined);
+    setUnderWay(false);
     setOver(undefined);
   }
 
@@ -96,6 +99,7 @@ export function useDragging(list: RefObject<HTMLElement>, rows: Row[]) {
 
   function hover(event: DragEvent) {
     pointer.current = { clientX: event.clientX, clientY: event.clientY };
+    setUnderWay(picked !== undefined);
     if (mark(event)) event.preventDefault();
   }
 
@@ -146,5 +150,5 @@ export function useDragging(list: RefObject<HTMLElement>, rows: Row[]) {
     /** Of a row that went away under way nobody is told that the dragging is over. */
     onMouseOver: () => picked && end(),
   };
-  return { draggedId: picked?.id, over, handlers };
+  return { draggedId: picked?.id, isUnderWay, over, handlers };
 }
