@@ -31,6 +31,7 @@ export function useKeyCapture({ active, takesMouse = true, deleteClears = true, 
       event.stopImmediatePropagation();
     };
     const onKeyDown = (event: KeyboardEvent) => {
+      if (event.key === 'Unidentified') return;
       swallow(event);
       if (event.repeat) return;
       const binding = captureKeyBinding(event);

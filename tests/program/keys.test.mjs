@@ -89,3 +89,28 @@ test('real keys talk, and the other windows work together with the main one', as
     await program.sees('wake up');
   });
 });
+
+test('on a busy machine a click waits for the letters that were typed before it', async (t) => {
+  const server = await standInFor(t);
+  await server.addPerson('Kim');
+  const desk = await deskFor(t);
+  const program = await Program.start(desk);
+  await program.invoke('connection:connect', { address: server.address, nickname: 'Visitor' });
+  await program.doubleClick('.tree-row', 'Kim');
+  await program.click('.chat-input-row textarea');
+  await program.run(() => {
+    addEventListener('keydown', () => {
+      for (const began = performance.now(); performance.now() - began < 100;);
+    });
+  });
+  const { x, y } = await program.run(() => {
+    const lobby = [...document.querySelectorAll('.chat-tab')].find((tab) => tab.textContent.includes('Lobby'));
+    const { left, top, width, height } = lobby.getBoundingClientRect();
+    return { x: screenX + left + width / 2, y: screenY + top + height / 2 };
+  });
+  desk.run('xdotool', 'mousemove', x, y, 'type', '--delay', '10', 'only for you');
+  desk.run('xdotool', 'key', 'Return', 'click', '1', 'type', '--delay', '10', 'for all');
+  desk.run('xdotool', 'key', 'Return');
+  await server.hears(/^sendtextmessage targetmode=1 .*msg=only\\sfor\\syou( |$)/);
+  await server.hears(/^sendtextmessage targetmode=2 .*msg=for\\sall( |$)/);
+});

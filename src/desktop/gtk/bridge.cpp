@@ -12,12 +12,13 @@ constexpr char world[] = "yorn";
 // A window that doesn't answer must not keep the others waiting.
 constexpr Loop::Time longest_turn = 150ms;
 
-void inject(WebKitUserContentManager* manager, const std::string& file, const char* script_world)
+void inject(WebKitUserContentManager* manager, const std::string& file, const char* script_world,
+            WebKitUserContentInjectedFrames frames = WEBKIT_USER_CONTENT_INJECT_TOP_FRAME)
 {
     const std::string source = asset("/resources/shell/" + file).value();
     const std::string pattern = fmt::format("{}/*", page_origin);
-    const char* allowed[] = {pattern.c_str(), nullptr};
-    constexpr auto frames = WEBKIT_USER_CONTENT_INJECT_TOP_FRAME;
+    const char* own[] = {pattern.c_str(), nullptr};
+    const char** allowed = frames == WEBKIT_USER_CONTENT_INJECT_TOP_FRAME ? own : nullptr;
     constexpr auto moment = WEBKIT_USER_SCRIPT_INJECT_AT_DOCUMENT_START;
     WebKitUserScript* script = script_world
         ? webkit_user_script_new_for_world(source.c_str(), frames, moment, script_world, allowed, nullptr)
@@ -45,6 +46,19 @@ Bridge::~Bridge()
 {
     webkit_user_content_manager_unregister_script_message_handler_in_world(manager, "yorn", world);
     webkit_user_content_manager_remove_all_scripts(manager);
+}
+
+void Bridge::watch_keys(WebKitWebView* view, std::function<void(const json& key)> tell)
+{
+    WebKitUserContentManager* manager = webkit_web_view_get_user_content_manager(view);
+    connect(manager, "script-message-received::keys",
+            [tell = std::move(tell)](WebKitUserContentManager*, WebKitJavascriptResult* message) {
+                const std::string text = take_text(jsc_value_to_string(webkit_javascript_result_get_js_value(message)));
+                if (const std::optional<json> key = parse_json(text))
+                    tell(*key);
+            });
+    webkit_user_content_manager_register_script_message_handler_in_world(manager, "keys", world);
+    inject(manager, "keys.js", world, WEBKIT_USER_CONTENT_INJECT_ALL_FRAMES);
 }
 
 bool Bridge::shows_page() const

@@ -29,6 +29,10 @@ public:
     WebKitUserContentManager* content() const { return manager; }
     void attach(WebKitWebView* shown) { view = shown; }
 
+    // Tells of keys that are pressed where pages of others are shown: in this view, or in frames of it and its
+    // pop-outs.
+    static void watch_keys(WebKitWebView* view, std::function<void(const json& key)> tell);
+
     // Sends those that are for this window. `held` is let go when the page has taken them.
     void deliver(const Letters& letters, std::shared_ptr<void> held);
     bool listens(std::string_view channel) const { return channels.contains(channel) && shows_page(); }

@@ -47,9 +47,19 @@ Window::Window(const WindowOptions& options, const MakeView& make_view, const Su
     view = Ref<WebKitWebView>(g_object_ref_sink(make_view(bridge ? bridge->content() : nullptr)));
     if (bridge) {
         bridge->attach(view);
-        watch_releases();
-        pass_on_side_buttons();
         pass_on_dragged_files();
+    }
+    // A pop-out shares the scripts of the main window.
+    if (sort != View::PopOut && sort != View::PluginHost)
+        Bridge::watch_keys(view, [this](const json& key) {
+            if (const Window* main = this->surroundings.main())
+                main->evaluate(
+                    fmt::format("dispatchEvent(new CustomEvent('yorn:key', {{ detail: {} }}));", to_text(key)));
+        });
+    if (bridge || sort == View::PopOut) {
+        // The page hears of releases too, but not while it stands still.
+        input.emplace(GTK_WIDGET(view.get()), [this] { report(Released); });
+        pass_on_side_buttons();
     }
     gtk_window_set_title(window, options.title.c_str());
     gtk_window_set_decorated(window, !bridge);
@@ -219,15 +229,6 @@ void Window::pass_on_dragged_files()
         });
 }
 
-// The page hears of them too, but not while it stands still.
-void Window::watch_releases()
-{
-    connect(view, "key-release-event",
-            [this](GtkWidget*, GdkEventKey*) -> gboolean { return report(Released), false; });
-    connect(view, "button-release-event",
-            [this](GtkWidget*, GdkEventButton*) -> gboolean { return report(Released), false; });
-}
-
 // The web view reports the back and forward buttons to the page as the left one.
 void Window::pass_on_side_buttons()
 {
@@ -260,7 +261,7 @@ void Window::report(WindowEvent::Kind kind, std::string detail)
         surroundings.core.on_window({label, kind, state, std::move(detail), serial});
 }
 
-void Window::evaluate(const std::string& script)
+void Window::evaluate(const std::string& script) const
 {
     webkit_web_view_evaluate_javascript(view, script.c_str(), -1, nullptr, nullptr, nullptr, nullptr, nullptr);
 }

@@ -1,5 +1,6 @@
 #pragma once
 #include "desktop/gtk/bridge.hpp"
+#include "desktop/gtk/input_order.hpp"
 #include "desktop/gtk/notifications.hpp"
 
 namespace orvane_yorn::desktop {
@@ -60,11 +61,10 @@ private:
     void watch_end();
     void watch_frame();
     void watch_loading();
-    void watch_releases();
     void pass_on_side_buttons();
     void pass_on_dragged_files();
     void report(WindowEvent::Kind kind, std::string detail = "");
-    void evaluate(const std::string& script);
+    void evaluate(const std::string& script) const;
     Result<json> operate(std::string_view operation, const json& argument);
     void set_visible(bool visible);
     void start_dragging();
@@ -108,6 +108,7 @@ private:
     bool has_mailed_unasked = false;
     bool is_wished = false; // what is loading: by the program or a click, not by the document before
     std::optional<std::string> late_route;
+    std::optional<InputOrder> input;
     Loop::Timer revival;
     bool ending = false;
 };

@@ -1,0 +1,45 @@
+#pragma once
+#include "base/glib.hpp"
+#include "runtime/loop.hpp"
+
+#include <deque>
+#include <gtk/gtk.h>
+#include <memory>
+
+namespace orvane_yorn::desktop {
+
+// A web view hands its page one key at a time, each after the answer to the last, and clicks likewise, but neither
+// waits for the other. On a busy machine a click would overtake the letters that were typed before it, and they would
+// land in another field or be left out of what is sent. So a click waits here until the page has had all keys, and a
+// key until it has had all clicks.
+class InputOrder {
+public:
+    // `on_release` is called at once, also while what was let go waits here.
+    InputOrder(GtkWidget* view, std::function<void()> on_release);
+    InputOrder(const InputOrder&) = delete;
+
+private:
+    struct Free {
+        void operator()(GdkEvent* event) const { gdk_event_free(event); }
+    };
+
+    bool holds(GdkEvent* event);
+    bool is_returned(const GdkEvent& event) const;
+    void send_mark();
+    void ask_page();
+    void go_on();
+    void hand_on(GdkEvent* event);
+
+    GtkWidget* const view;
+    const std::function<void()> on_release;
+    std::deque<std::unique_ptr<GdkEvent, Free>> waiting;
+    bool is_handing_on = false;
+    bool has_new_keys = false; // since a mark came back
+    int new_clicks = 0; // presses and releases that the page may not have had yet
+    bool loses_marks = false;
+    std::optional<guint32> last_key_at; // of those that the web view has got
+    Loop::Timer patience;
+    const std::shared_ptr<InputOrder*> self = std::make_shared<InputOrder*>(this);
+};
+
+} // namespace orvane_yorn::desktop
