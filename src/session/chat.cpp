@@ -5,6 +5,7 @@
 #include "base/text.hpp"
 #include "base/url.hpp"
 #include "link/refusals.hpp"
+#include "session/people.hpp"
 
 namespace orvane_yorn::session {
 namespace {
@@ -15,8 +16,6 @@ constexpr std::string_view by_client_id = "pm-";
 // A tab stays open for weeks; beyond this the fullest chat loses its oldest messages. Private ones can't be fetched
 // again.
 constexpr std::size_t most_messages = 10'000;
-// Where a server doesn't say who has a number, whoever has just written is taken to have theirs still.
-constexpr Loop::Time just_now = 5min;
 
 std::string private_chat(std::int64_t client_id, std::string_view unique_id)
 {
@@ -33,15 +32,15 @@ void note_partner(Tab& tab, const std::string& unique_id, std::int64_t client_id
 {
     if (tab.chat_partners.size() >= most_messages)
         tab.chat_partners.clear();
-    std::erase_if(tab.chat_partners, [&](const auto& partner) { return partner.second.client_id == client_id; });
-    tab.chat_partners[unique_id] = {client_id, Loop::here().now()};
+    std::erase_if(tab.chat_partners, [&](const auto& partner) { return partner.second == client_id; });
+    tab.chat_partners[unique_id] = client_id;
 }
 
 std::string unique_id_of(const Tab& tab, std::int64_t client_id)
 {
     if (const Row* client = tab.clients.find(client_id))
         return arg(*client, "client_unique_identifier");
-    auto is_theirs = [&](const auto& partner) { return partner.second.client_id == client_id; };
+    auto is_theirs = [&](const auto& partner) { return partner.second == client_id; };
     const auto partner = std::ranges::find_if(tab.chat_partners, is_theirs);
     return partner == tab.chat_partners.end() ? "" : partner->first;
 }
@@ -84,7 +83,7 @@ std::optional<std::int64_t> chat_partner(const Tab& tab, std::string_view chat)
     if (const std::string unique_id = partner_in(chat); !unique_id.empty()) {
         // One identity may be here twice.
         const auto writer = tab.chat_partners.find(unique_id);
-        const Row* client = writer == tab.chat_partners.end() ? nullptr : tab.clients.find(writer->second.client_id);
+        const Row* client = writer == tab.chat_partners.end() ? nullptr : tab.clients.find(writer->second);
         if (!client || arg(*client, "client_unique_identifier") != unique_id)
             client = tab.client_with_uid(unique_id);
         id = client ? num(*client, "clid") : 0;
@@ -106,17 +105,19 @@ Task<Result<std::int64_t>> find_chat_partner(TabRef tab, std::string chat)
                                                   .about = {{"cluid", unique_id}},
                                                   .is_by_itself = true});
     const auto known = tab->chat_partners.find(unique_id);
-    const ChatPartner writer = known == tab->chat_partners.end() ? ChatPartner() : known->second;
+    const std::int64_t last = known == tab->chat_partners.end() ? 0 : known->second;
     if (!found && !link::lacks_permission(found.error()))
         co_return fail(found.error());
-    if (!found && (writer.client_id == 0 || Loop::here().now() - writer.seen_at > just_now))
-        co_return fail("error.partnerOutOfView");
-    if (!found)
-        co_return writer.client_id;
+    if (!found) {
+        // It may not say where somebody is, and yet who has a number.
+        if (last == 0 || co_await unique_id_of(tab, last) != unique_id)
+            co_return fail("error.partnerOutOfView");
+        co_return last;
+    }
 
     std::int64_t id = 0;
     for (const Row& row : *found)
-        if (const std::int64_t theirs = num(row, "clid"); id == 0 || theirs == writer.client_id)
+        if (const std::int64_t theirs = num(row, "clid"); id == 0 || theirs == last)
             id = theirs;
     if (id <= 0)
         co_return fail("error.partnerGone");

@@ -52,6 +52,16 @@ Result<std::int64_t> client_now(const Tab& tab, const Person& person)
     return fail("error.personGone", {{"name", person.nickname}});
 }
 
+Task<std::string> unique_id_of(TabRef tab, std::int64_t client_id)
+{
+    const Result<Rows> told = co_await tab->ask({.name = "clientgetuidfromclid",
+                                                 .parameters = {{"clid", std::to_string(client_id)}},
+                                                 .gather = {"notifyclientuidfromclid"},
+                                                 .is_by_itself = true},
+                                                2s);
+    co_return told && !told->empty() ? arg(told->front(), "cluid") : "";
+}
+
 Result<> find_person(const Tab& tab, json& payload)
 {
     if (!payload.is_object() || !tab.connected())

@@ -20,6 +20,10 @@ std::vector<Person> people_in(const json& payload);
 // The number that they have now. Fails when they are no longer in sight.
 Result<std::int64_t> client_now(const Tab& tab, const Person& person);
 
+// Of somebody out of sight, as the server knows them; "" when it doesn't tell. None says when they leave and another
+// gets their number.
+Task<std::string> unique_id_of(TabRef tab, std::int64_t client_id);
+
 // Puts the present number into a call's "clientId", or into its "botId" when it tells the "botDatabaseId".
 Result<> find_person(const Tab& tab, json& payload);
 

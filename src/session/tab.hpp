@@ -30,12 +30,6 @@ enum class LogKind {
     Connected
 };
 
-// Under which number somebody is on the server, maybe out of view.
-struct ChatPartner {
-    std::int64_t client_id = 0;
-    Loop::Time seen_at{}; // when they wrote, or the server confirmed it
-};
-
 struct MuteState {
     bool input_muted = false;
     bool output_muted = false;
@@ -87,6 +81,7 @@ public:
     std::string address;
     std::string label;
     std::string nickname; // with which the connection was opened
+    std::string identity_id; // and as whom, by the stored record
     std::string privilege_key;
     std::string channel_password; // the last that let the user into a channel
     State state = State::Connecting;
@@ -126,7 +121,8 @@ public:
 
     std::vector<json> chat_messages; // of all chats, oldest first
     std::vector<json> pokes; // the last ones, oldest first
-    std::map<std::string, ChatPartner, std::less<>> chat_partners; // by unique id
+    // By unique id the number that somebody has on the server, maybe out of view; others get it when they have left.
+    std::map<std::string, std::int64_t, std::less<>> chat_partners;
     bool keeps_conversations = false; // the server has one for each channel, also for those who aren't in it
     std::set<std::string> history_fetched; // chats whose history is not asked for again; emptied by "initserver"
     std::set<std::string> history_awaited; // those whose history is under way, unless they were cleared meanwhile

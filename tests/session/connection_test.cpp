@@ -491,10 +491,12 @@ TEST_F(Connection, AnActionReachesWhomTheUserSaw)
 TEST_F(Connection, WhoWritesFromOutOfSightIsAnsweredAndNobodyElse)
 {
     connect();
-    std::string holders, refusal = "id=0 msg=ok";
+    std::string holders, refusal = "id=0 msg=ok", holder_of_9;
     rig.server().on_command = [&](const codec::ParsedCommand& command) {
         if (command.name == "clientgetids" && !holders.empty())
             rig.server().say("notifyclientids cluid=far= " + holders);
+        if (command.name == "clientgetuidfromclid" && !holder_of_9.empty())
+            rig.server().say(fmt::format("notifyclientuidfromclid clid=9 cluid={}", holder_of_9));
         rig.server().answer(command, {}, command.name == "clientgetids" ? refusal : "id=0 msg=ok");
     };
     auto answer = [&] {
@@ -513,13 +515,15 @@ TEST_F(Connection, WhoWritesFromOutOfSightIsAnsweredAndNobodyElse)
     holders = "", refusal = "id=1281 msg=empty";
     EXPECT_EQ(answer(), gone);
 
-    // Where one may not ask, the number counts for a while.
+    // Where one may not ask for them, the server says who has their number now.
     refusal = "id=2568 msg=no";
-    EXPECT_EQ(answer(), reaches(9));
-    pass(301s);
     EXPECT_THAT(answer(), HasSubstr("out of view"));
+    holder_of_9 = "mia=";
+    EXPECT_THAT(answer(), HasSubstr("out of view"));
+    holder_of_9 = "far=";
+    EXPECT_EQ(answer(), reaches(9));
 
-    say("notifycliententerview ctid=1 clid=9 client_nickname=Newcomer client_unique_identifier=new=");
+    holder_of_9 = "new=";
     EXPECT_THAT(answer(), HasSubstr("out of view"));
     say("notifycliententerview ctid=1 clid=5 client_nickname=Far client_unique_identifier=far="
         "|clid=6 client_nickname=Far1 client_unique_identifier=far=");
