@@ -28,6 +28,9 @@ export const ConnectionTabInfoSchema = z.object({
   state: ConnectionStateSchema,
   /** Changes when the tab enters another server, which keeps the id. */
   visit: count.optional(),
+  /** As whom the user is there. */
+  identity: text.optional(),
+  nickname: text.optional(),
   away: flag.optional(),
   awayMessage: text.optional(),
   /** Why the tab has no server any more. */

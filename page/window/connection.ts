@@ -69,14 +69,17 @@ const homes = new WeakMap<Opening, ConnectionTabInfo>();
 
 /**
  * The active tab, or that of a pinned window: the tab that its route names while that is at the same server, else
- * another one there. Whoever was thrown out comes back in a new tab, and goes on with what they were writing.
+ * another one of the same person there. Whoever was thrown out comes back in a new tab, and goes on with what they were
+ * writing; somebody's second identity must not speak for the first.
  */
 function tabOf(opening: Opening, snapshot: ConnectionsSnapshot | null): ConnectionTabInfo | undefined {
   const { connections = [], activeConnectionId } = snapshot ?? {};
   const pinned = pinnedIn(opening.query);
   if (!pinned) return connections.find(({ id }) => id === activeConnectionId);
   const home = homes.get(opening);
-  const there = connections.filter(({ address }) => !home || address === home.address);
+  const there = connections.filter(
+    ({ address, identity }) => !home || (address === home.address && identity === home.identity),
+  );
   const named = there.find(({ id }) => id === (home?.id ?? pinned));
   const tab = hasServer(named?.state) ? named : ((home && there.find(({ state }) => hasServer(state))) ?? named);
   if (tab && hasServer(tab.state)) homes.set(opening, tab);

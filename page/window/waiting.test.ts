@@ -141,7 +141,7 @@ test('a pinned window takes the tree, the events and the end of its own connecti
   expect(backEnd.windowOperations).toEqual(['close']);
 });
 
-test('with something unsent a pinned window outlives its connection, and goes on in the next tab at that server', async () => {
+test('with something unsent a pinned window outlives its connection, and goes on in their next tab at that server', async () => {
   onTestFinished(() => void (location.hash = ''));
   location.hash = '#channel-edit?connectionId=b';
   answerAsServer();
@@ -153,12 +153,16 @@ test('with something unsent a pinned window outlives its connection, and goes on
   const become = (...ids: string[]) =>
     act(async () => {
       const { connections, ...rest } = tabs('a', ids);
-      for (const tab of connections) if (tab.id === 'c') tab.address = 'b.test';
-      backEnd.emit('connection:on-connections-changed', { ...rest, connections });
+      const listed = connections.map((tab) => ({
+        ...tab,
+        address: 'cd'.includes(tab.id) ? 'b.test' : tab.address,
+        identity: tab.id === 'd' ? 'second' : undefined,
+      }));
+      backEnd.emit('connection:on-connections-changed', { ...rest, connections: listed });
     });
-  await act(settled);
+  await become('a', 'b');
   act(() => result.current.text[1]('half'));
-  await become('a');
+  await become('a', 'd'); // the same user's other identity
   const { visit } = result.current.connection;
   expect(result.current).toMatchObject({
     connection: { id: null, isLost: true, server: 'b.test' },

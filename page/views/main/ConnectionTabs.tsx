@@ -17,7 +17,10 @@ export function ConnectionTabs() {
   if (connections.length < 2) return null;
 
   function tabOf({ id, state, ...tab }: ConnectionTabInfo): Tab {
-    const label = tab.label || tab.address || t('connect.tabFallback');
+    const server = tab.label || tab.address || t('connect.tabFallback');
+    // Somebody with two identities on one server must see as whom they are about to speak.
+    const hasTwin = connections.some((other) => other.id !== id && other.label === tab.label);
+    const label = hasTwin && tab.nickname ? `${tab.nickname} · ${server}` : server;
     const unread = id !== activeId && chats[id]?.unreadChatTabs.some(isPrivateChatId);
     return {
       id,
