@@ -2,6 +2,7 @@ import { create } from 'zustand';
 import { filesIn, orvaneInvoke } from '../../bridge';
 import { errorText } from '../../bridge/errors';
 import { t } from '../../i18n';
+import { isPrivateChatId } from '../../services/chat/chat-ids';
 import { linkToUpload } from '../../services/chat-text/channel-images';
 import { IMAGE_NAME } from '../../services/chat-text/links';
 import { shrinkImage } from '../../services/chat-text/shrink';
@@ -62,6 +63,7 @@ export async function sendImage(chosen: Blob | string | Promise<Blob | undefined
     const { cid, path, name, size = 0 } = await orvaneInvoke('chat:upload-image', { channelId, ...at, ...image });
     const text = linkToUpload({ cid: Number(cid), path, name, size }, serverInfo?.address);
     await orvaneInvoke('chat:send-message', { channelId: chatId, text, ...at });
+    if (isPrivateChatId(chatId)) mainStore().pushLocalEvent(t('chat.imageIsInChannel'));
   };
   const mine = upToNow.then(send).catch((error) => pushError(`${t('chat.imageUploadFailed')}: ${errorText(error)}`));
   upToNow = mine;

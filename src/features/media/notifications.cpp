@@ -7,6 +7,7 @@
 #include "features/media/ownership.hpp"
 #include "features/media/watch.hpp"
 #include "session/allowance.hpp"
+#include "session/event_log.hpp"
 #include "session/reasons.hpp"
 
 namespace orvane_yorn::features::media {
@@ -87,8 +88,11 @@ void client_moved(Tab& tab, const Row& row)
     if (!is_own)
         return;
     (void)tab.ask({.name = "requeststreaminfo", .is_by_itself = true});
-    if (media.is_sharing())
-        tab.tasks.spawn(broadcast_again(tab.shared_from_this()));
+    if (!media.is_sharing())
+        return;
+    tab.tasks.spawn(broadcast_again(tab.shared_from_this()));
+    // Somebody else may have moved the user.
+    tab.log(tab.t("log.sharesHere", {{"channel", session::channel_name(tab, to)}}), session::Level::Warn);
 }
 
 // Its stream and its client, when the row names both.
