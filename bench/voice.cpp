@@ -180,7 +180,7 @@ void crowd_on_the_wire(const Samples& speech)
     fmt::print("100 talkers over the wire, frames not heard: {} (limit: 0)\n", frames * talkers - heard);
 }
 
-TransmitControls with_all_stages(std::function<void(Uplink)> send)
+TransmitControls with_all_stages(Voice::Send send)
 {
     return {.prefs = {.voice_activation = false,
                       .noise_suppression_strength = 100,
@@ -194,7 +194,7 @@ void own_voice(const Samples& speech)
 {
     EchoReference reference;
     Transmitter transmitter(reference, {[](TalkEvent) {}});
-    transmitter.control(with_all_stages([](Uplink) {}));
+    transmitter.control(with_all_stages([](const std::string&, Uplink) {}));
 
     EchoReference bare_reference;
     EchoCanceller canceller(bare_reference);
@@ -253,7 +253,7 @@ double ms_to_packet(std::size_t onset)
     }
     std::vector<Uplink> sent;
     std::vector<Clock::time_point> sent_at;
-    transmitter.control(with_all_stages([&](Uplink frame) {
+    transmitter.control(with_all_stages([&](const std::string&, Uplink frame) {
         sent_at.push_back(Clock::now());
         sent.push_back(std::move(frame));
     }));

@@ -86,8 +86,6 @@ export const SetWhisperListRequestSchema = z.object({
 export const WhisperHoldSchema = z.object({
   id: filled,
   binding: filled,
-  clientIds: positive.array(),
-  channelIds: positive.array(),
   targetUids: text.array(),
   targetChannelIds: positive.array(),
   targetCount: count,
@@ -181,7 +179,9 @@ export const voiceCommands = {
   'voice:start-whisper': command(WhisperTargetSchema.nullable()),
   'voice:stop-whisper': command(none),
   'voice:set-whisper-held': command(flag),
-  /** The user may still hold it: what they are saying stays a whisper until they pause. */
+  /** A list's key went down or up. */
+  'voice:set-whisper-key': command(z.object({ listId: filled, down: flag })),
+  /** The user may still hold them: what they are saying stays a whisper until they pause. */
   'voice:lose-whisper-key': command(none),
   'voice:configure-whisper-holds': command(z.object({ holds: WhisperHoldSchema.array() })),
   'voice:configure-hotkey-actions': command(

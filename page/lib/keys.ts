@@ -71,6 +71,17 @@ export function captureMouseBinding(event: MousePress): string {
 
 export const isMouseBinding = (binding: string) => /^mouse[345]$/.test(lastPartOf(binding) ?? '');
 
+const EDITING =
+  /^(?:arrow(?:left|right|up|down)|backspace|dead|delete|end|enter|home|insert|pagedown|pageup|plus|space|tab)$/;
+
+/** Whether somebody who writes needs that key: for a letter, to move about in the text or to copy and paste. */
+export function writesText(binding: string): boolean {
+  const parts = partsOf(binding);
+  const main = parts.pop() ?? '';
+  if (main.length !== 1) return EDITING.test(main);
+  return !parts.some((part) => part !== 'shift') || /^ctrl\+[acvxyz]$/.test(normalizeBinding(binding));
+}
+
 export function matchesMouse(binding: string, event: MousePress): boolean {
   return isMouseBinding(binding) && normalizeBinding(binding) === captureMouseBinding(event);
 }

@@ -33,16 +33,22 @@ export function needed<T>(value: T | null | undefined, action: string): T {
 export const copy = (name: string, text: string) => copyText(t('action.copyName', { what: t(name) }), text);
 export const copyUniqueId = (name: string, id?: string | null) => copy(name, needed(id, 'action.copyUniqueId'));
 
+export async function whisperTo(target: WhisperTarget, entry: string): Promise<void> {
+  if (isWhisperingTo(target)) return;
+  await mainStore().setWhisper(target);
+  mainStore().pushLocalEvent(t('whisper.begun', { name: target.label ?? '', entry }));
+}
+
 /** Chosen a second time, it ends the whisper. */
 export async function toggleWhisperTo(target: WhisperTarget, entry: string): Promise<void> {
-  const { setWhisper, pushLocalEvent } = mainStore();
-  const ends = isWhisperingTo(target);
-  await setWhisper(ends ? null : target);
-  const name = target.label ?? '';
-  pushLocalEvent(ends ? t('whisper.ended', { name }) : t('whisper.begun', { name, entry }));
+  if (!isWhisperingTo(target)) return whisperTo(target, entry);
+  await mainStore().setWhisper(null);
+  mainStore().pushLocalEvent(t('whisper.ended', { name: target.label ?? '' }));
 }
 
 export function isWhisperingTo({ clientIds, channelIds }: Pick<WhisperTarget, 'clientIds' | 'channelIds'>): boolean {
   const { whisperHeld, whisperTarget: now } = mainStore().voiceState;
-  return Boolean(whisperHeld && now && `${now.clientIds}/${now.channelIds}` === `${clientIds}/${channelIds}`);
+  return Boolean(
+    whisperHeld && now && !now.listId && `${now.clientIds}/${now.channelIds}` === `${clientIds}/${channelIds}`,
+  );
 }

@@ -15,7 +15,16 @@ import { serverLeft } from '../store/endings';
 import { confirmOwnRights, mayReplaceText } from '../ui/confirm';
 import { type DialogParams, openDialog } from '../window/dialogs';
 import { prompt, promptToSend } from '../window/prompt';
-import { type Actions, copy, copyUniqueId, needed, NotAvailable, type Subject, toggleWhisperTo } from './action';
+import {
+  type Actions,
+  copy,
+  copyUniqueId,
+  needed,
+  NotAvailable,
+  type Subject,
+  toggleWhisperTo,
+  whisperTo,
+} from './action';
 
 const { nicknameOf, uniqueIdOf } = nodes;
 
@@ -77,13 +86,15 @@ export async function askForOwnNickname(question: { title: string; label: string
   });
 }
 
-function whisperToClient({ node, at }: Subject) {
-  if (nodes.hasFlag(node, 'self')) return;
-  const person = personOf(node, 'context.user.whisper');
-  const { clientId, nickname } = person;
-  const target = { userId: node.id, nickname, clientIds: [clientId], channelIds: [], label: nickname };
-  return toggleWhisperTo({ ...target, people: [person], ...at }, t('context.user.whisper'));
-}
+const whisper =
+  (begin: typeof whisperTo) =>
+  ({ node, at }: Subject) => {
+    if (nodes.hasFlag(node, 'self')) return;
+    const person = personOf(node, 'context.user.whisper');
+    const { clientId, nickname } = person;
+    const target = { userId: node.id, nickname, clientIds: [clientId], channelIds: [], label: nickname };
+    return begin({ ...target, people: [person], ...at }, t('context.user.whisper'));
+  };
 
 const STATUS_TEXTS = {
   friend: { name: 'action.friend', given: 'event.friendAdded', taken: 'event.friendRemoved' },
@@ -234,7 +245,8 @@ export const CLIENT_ACTIONS: Actions = {
   copyNickname: ({ node }) => copy('action.nickname', nicknameOf(node)),
   copyUid: ({ node }) => copyUniqueId('action.uniqueId', uniqueIdOf(node)),
   poke: ({ node, store }) => store.openPokeSend(personOf(node, 'context.user.poke')),
-  whisper: whisperToClient,
+  whisper: whisper(toggleWhisperTo),
+  whisperBack: whisper(whisperTo),
 
   contacts: ({ node }) => openDialog('contacts', { focus: uniqueIdOf(node) }),
   friend: contactStatus('friend'),

@@ -219,7 +219,7 @@ test('nobody takes a group from themselves without being asked', async () => {
 test('whispering to a channel ends when it is chosen again, and failures reach the log', async () => {
   await handleContextAction('channel.whisper', lobby);
   await handleContextAction('channel.whisper', lobby);
-  expect(backEnd.sent('voice:set-whisper-held')).toEqual([true, false]);
+  expect([backEnd.sent('voice:set-whisper-held'), backEnd.sent('voice:stop-whisper')]).toEqual([[true], [null]]);
 
   backEnd.answer('connection:set-client-talker', () => Promise.reject(new Error('no')));
   await handleContextAction('user.talkPowerGrant', ada);

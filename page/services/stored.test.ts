@@ -2,7 +2,7 @@ import { expect, onTestFinished, test, vi } from 'vitest';
 import { TREE_CACHE_KEY, writeSetting } from '../lib/settings';
 import { t } from '../i18n';
 import { backEnd } from '../testing/backEnd';
-import { client, homeTree } from '../testing/server';
+import { client } from '../testing/server';
 import { watchStorage } from '../window/storage-trouble';
 import { addPreset, editPreset, readPresets } from './chat/message-presets';
 import {
@@ -14,7 +14,7 @@ import {
   upsertContact,
 } from './contacts/contacts';
 import { contactTreeLabel } from './contacts/rules';
-import { loadWhisperLists, migrateWhisperLists, resolveWhisperList } from './whisper/lists';
+import { loadWhisperLists, migrateWhisperLists, whisperListTargets } from './whisper/lists';
 
 const store = (key: string, value: unknown) => localStorage.setItem(key, JSON.stringify(value));
 
@@ -70,10 +70,9 @@ test('a setting that finds no room is reported, the tree cache is not', () => {
   expect(backEnd.windowOperations).toEqual(['storage refused']);
 });
 
-test('a whisper list reaches only others, and only on the server of each target', () => {
+test('a whisper list has its targets only on the server of each', () => {
   const serverKey = 'uid:home';
   const targets = [
-    { id: 'u-1', uid: 'uid-Me', serverKey },
     { id: 'u-2', uid: 'uid-Kim', serverKey },
     { id: 'u-3', uid: 'uid-Sam' },
     { channelId: 2, serverKey },
@@ -82,8 +81,8 @@ test('a whisper list reaches only others, and only on the server of each target'
   store('orvane.whisperLists', [{ id: 'w', targets }]);
   expect([migrateWhisperLists(), migrateWhisperLists()]).toEqual([true, false]);
   const [list] = loadWhisperLists();
-  expect(list.targets[2].needsReadd).toBe(true);
-  expect(resolveWhisperList(list, serverKey, homeTree(client(3, 'Sam')))).toEqual({ clientIds: [2], channelIds: [2] });
+  expect(list.targets[1].needsReadd).toBe(true);
+  expect(whisperListTargets(list, serverKey)).toEqual({ uids: ['uid-Kim'], channelIds: [2] });
 });
 
 test('presets take over the older away list, keep it up to date, and refuse doubles', () => {

@@ -4,9 +4,8 @@ import type { Visit, VoiceState, WhisperTarget } from '../contract';
 import type { EventArgument } from '../contract/calls';
 import { t } from '../i18n';
 import { readText, writeSetting } from '../lib/settings';
-import { sendPttHeld, sendWhisper, syncNativePtt } from '../services/audio/transmit';
+import { sendPttHeld, syncNativePtt } from '../services/audio/transmit';
 import { AWAY_MESSAGE_KEY } from '../services/chat/message-presets';
-import { clientIdOf } from '../services/tree/nodes';
 import { loadWhisperLists } from '../services/whisper/lists';
 import { get, here, isShown, news, set } from './access';
 import { pushLocalEvent, showToast } from './event-log';
@@ -49,19 +48,6 @@ export const voiceSlice = {
     const mode = { voiceActivation: enabled, pushToTalk, activationThreshold: threshold };
     await refreshVoiceState({ ...mode, pttHeld: false, ...(pushToTalk && { muted: false }) });
     await syncNativePtt(pushToTalk);
-  },
-
-  /** Ends any whisper; else chooses the target without sending yet. */
-  async toggleWhisper(client?: { userId?: string; nickname: string }): Promise<void> {
-    const { whisperTarget, whisperHeld } = get().voiceState;
-    if (whisperTarget || whisperHeld) return setWhisper(null);
-    if (!client?.userId) return pushLocalEvent(t('event.whisperNoTarget'), 'warn');
-    const { userId, nickname } = client;
-    const clientId = clientIdOf({ id: userId });
-    const target = { userId, nickname, clientIds: clientId ? [clientId] : [], channelIds: [], label: nickname };
-    await orvaneInvoke('voice:start-whisper', target);
-    patchVoiceState({ whisperTarget: target });
-    pushLocalEvent(t('event.whisperReady', { name: nickname }));
   },
 };
 
@@ -133,9 +119,10 @@ async function setAway(
   await refreshVoiceState();
 }
 
-/** Whispers to the target from now on; null ends it and forgets the target. */
+/** Whispers to the target from now on; null ends the whisper that is shown. */
 async function setWhisper(target: WhisperTarget | null): Promise<void> {
-  await sendWhisper(target);
+  if (target) await orvaneInvoke('voice:start-whisper', target);
+  await (target ? orvaneInvoke('voice:set-whisper-held', true) : orvaneInvoke('voice:stop-whisper'));
   await refreshVoiceState({ whisperTarget: target, whisperHeld: target !== null });
 }
 
@@ -157,12 +144,11 @@ export function takeReplacedDevice({ isInput, chosen, used }: EventArgument<'voi
 }
 
 export function takeWhisperError({ code, message }: { code: string; message?: string }): void {
-  const { whisperHeld, whisperTarget } = get().voiceState;
-  const earlierGoesOn = whisperHeld && (code === 'list_empty' || code === 'targets_unresolved');
+  const { whisperTarget } = get().voiceState;
   const list = loadWhisperLists().find(({ id }) => id === whisperTarget?.listId);
   const isOfGroups = list?.targetMode === 'groups';
   const emptyBecause = isOfGroups ? 'groups' : list?.targets.length ? 'no_server_targets' : code;
   const known = WHISPER_ERRORS[code === 'list_empty' ? emptyBecause : code];
   const text = known ? t(known) : message;
-  if (text && !earlierGoesOn) pushLocalEvent(text, 'warn');
+  if (text) pushLocalEvent(text, 'warn');
 }

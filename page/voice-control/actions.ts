@@ -13,10 +13,17 @@ async function toggleChannelCommander(): Promise<void> {
   await orvaneInvoke('connection:set-own-channel-commander', { enabled: !hasFlag(ownNode(tree), 'channel-commander') });
 }
 
+/** Whoever is heard on another server presses it to be silent. The toolbar's button fetches the microphone. */
+async function toggleMute(): Promise<void> {
+  const { voiceState, setMuted, toggleMuted } = mainStore();
+  if (voiceState.muted && voiceState.micElsewhereActive) return setMuted(true, { playSound: true });
+  return toggleMuted();
+}
+
 const ACTIONS: Partial<Record<HotkeyAction, () => Promise<void>>> = {
   disconnect: () => mainStore().disconnect(),
   disconnectAll: () => mainStore().disconnectAll(),
-  toggleMute: () => mainStore().toggleMuted(),
+  toggleMute,
   muteOn: () => mainStore().setMuted(true, { playSound: true }),
   muteOff: () => mainStore().setMuted(false, { playSound: true }),
   toggleDeafen: () => mainStore().toggleDeafened(),

@@ -1,141 +1,103 @@
-// Keys and mouse buttons of a window: push-to-talk, whisper holds and the other hotkeys.
-import type { WhisperTarget } from '../contract';
-import {
-  isMouseBinding,
-  lastPartOf,
-  matchesKey,
-  matchesLastPart,
-  matchesMouse,
-  mouseButtonName,
-  normalizeBinding,
-} from '../lib/keys';
+// Keys and mouse buttons of all windows: push-to-talk, whispering to lists, and the other hotkeys.
+import { orvaneInvoke } from '../bridge';
+import { isMouseBinding, matchesKey, matchesMouse, mouseButtonName, writesText } from '../lib/keys';
+import { inEveryPage } from '../lib/pages';
 import { isCapturingKey } from '../lib/use-key-capture';
+import { isPttBackgroundCapable, sendPttHeld, syncNativePtt } from '../services/audio/transmit';
 import {
-  isPttBackgroundCapable,
-  sendHoldGoesOn,
-  sendPttHeld,
-  sendWhisper,
-  syncNativePtt,
-} from '../services/audio/transmit';
-import { bindingOf, followBindings, onKeyboardLost, PRESS_ACTIONS, trackPressedKeys } from '../services/keymap/hotkeys';
+  bindingOf,
+  followBindings,
+  type HotkeyAction,
+  onKeyboardLost,
+  PRESS_ACTIONS,
+  trackPressedKeys,
+} from '../services/keymap/hotkeys';
 import { mainStore, useMainStore } from '../store';
 import { loadConnections } from '../store/start';
 import { hasModal } from '../ui/Modal';
 import { ignore } from '../window/ignore';
 import { routeOf } from '../window/route';
-import { onTold, tell, topic } from '../window/tell';
 import { hasRoute } from '../window/windows';
 import { isHandledGlobally, runHotkeyAction } from './actions';
-import { followWhoIsThere, holdOf, listsWithHotkey } from './whisper-holds';
+import { listsWithHotkey } from './whisper-holds';
 import { belongsToLostText, followWriting, isInTextField } from './writing';
 
 const isTyping = (target?: EventTarget | null) => isInTextField(target) || routeOf() === 'dialog/favorites';
 
-/** What became of a whisper list's key. Only who lets go of it wants to be heard by everybody again. */
-type WhisperKey = { listId: string } | 'let go' | 'lost';
-
-/** In another window. */
-const WHISPER_KEY = topic<WhisperKey>('whisper-key');
-
-type Hold = 'ptt' | 'whisper';
-
+/** A key that goes down, or a mouse button. */
 interface Press {
-  binding: string;
-  /** A key's place. What it types may be something else by its release: "#" becomes "'" with Shift. */
-  code?: string;
+  event: Event;
+  /** The key's place: what it types may be something else by its release, as "#" becomes "'" with Shift. */
+  place: string;
+  matches(binding: string): boolean;
+  /** Not a key's repeat, so it may begin something. */
+  fresh: boolean;
 }
 
-/** What holds each. This decides, not the store, whose copy arrives later than the next key. */
-const held = new Map<Hold, Press>();
+const TALK = { is: 'talk' } as const;
+type Hold = typeof TALK | { is: 'whisper'; listId: string };
+
+/** What is down and means something while it is, by its place. */
+const held = new Map<string, Hold>();
 
 const warn = (error: unknown) => console.warn('[voice] hold failed', error);
 
-/** Whether it released any. */
-function release(how: 'let go' | 'lost', which: (press: Press, hold: Hold) => boolean): boolean {
-  const ending = [...held].filter(([hold, press]) => which(press, hold));
-  for (const [hold] of ending) {
-    held.delete(hold);
-    if (hold === 'ptt') sendPttHeld(false).catch(warn);
-    else onWhisperKey(how);
-  }
-  return ending.length > 0;
+function begin(place: string, hold: Hold): void {
+  held.set(place, hold);
+  if (hold.is === 'talk') sendPttHeld(true).catch(warn);
+  else orvaneInvoke('voice:set-whisper-key', { listId: hold.listId, down: true }).catch(warn);
 }
 
-function onRelease(event: Event, which: (press: Press) => boolean): void {
-  if (release('let go', which)) event.preventDefault();
-  if (held.size > 0) sendHoldGoesOn().catch(warn);
+function onRelease(event: Event, place: string): void {
+  const hold = held.get(place);
+  held.delete(place);
+  if (hold) event.preventDefault();
+  if (hold?.is === 'talk') sendPttHeld(false).catch(warn);
+  else if (hold) orvaneInvoke('voice:set-whisper-key', { listId: hold.listId, down: false }).catch(warn);
+  // Without a word the engine would take the page for one that hangs.
+  if (held.size > 0) orvaneInvoke('voice:hold-goes-on').catch(warn);
+}
+
+/** Nobody here will see them go up. */
+function lose(isLost: (hold: Hold, place: string) => boolean): void {
+  const lost = [...held].filter(([place, hold]) => isLost(hold, place));
+  for (const [place] of lost) held.delete(place);
+  if (lost.some(([, hold]) => hold.is === 'talk')) sendPttHeld(false).catch(warn);
+  if (lost.some(([, hold]) => hold.is === 'whisper')) orvaneInvoke('voice:lose-whisper-key').catch(warn);
 }
 
 /** The engine's own hook sees the release also when this window does not. */
-const releaseUnwatched = () => release('lost', (_, hold) => hold !== 'ptt' || !isPttBackgroundCapable());
-
-const isTalkKey = ({ binding }: Press, hold: Hold) => hold === 'ptt' && !isMouseBinding(binding);
+const loseUnwatched = () => lose(({ is }) => is === 'whisper' || !isPttBackgroundCapable());
 
 function mayTalk(): boolean {
-  const { connectionState, away } = mainStore();
-  return connectionState === 'connected' && away === false;
+  const { connectionState, away, voiceState } = mainStore();
+  return connectionState === 'connected' && away === false && Boolean(voiceState.pushToTalk);
 }
 
 /** While the space bar is for talking, Enter does what it would do to a switch. */
 function flipSwitch(event: KeyboardEvent): boolean {
-  const isSwitch = event.target instanceof HTMLInputElement && /checkbox|radio/.test(event.target.type);
-  const isTaken = mayTalk() && mainStore().voiceState.pushToTalk && bindingOf('ptt') === 'space';
-  if (event.key !== 'Enter' || event.repeat || !isSwitch || !isTaken) return false;
+  const target = event.target as Partial<HTMLInputElement>;
+  const isSwitch = target.matches?.('input[type="checkbox"], input[type="radio"]');
+  if (event.key !== 'Enter' || event.repeat || !isSwitch || !mayTalk() || bindingOf('ptt') !== 'space') return false;
   swallow(event);
-  (event.target as HTMLInputElement).click();
+  target.click?.();
   return true;
 }
 
-/** Whether the press means a hold. Only a `fresh` press begins one, not a key's repeats. */
-function hold(matches: (binding: string) => boolean, fresh: boolean, code?: string): boolean {
+function talk({ place, matches, fresh }: Press): boolean {
   const ptt = bindingOf('ptt');
-  if (mayTalk() && mainStore().voiceState.pushToTalk && matches(ptt)) {
-    if (!fresh || held.has('ptt') || (isMouseBinding(ptt) && isPttBackgroundCapable())) return true;
-    held.set('ptt', { binding: ptt, code });
-    sendPttHeld(true).catch(warn);
-    return true;
-  }
-  return holdWhisper(matches, fresh, code);
+  if (!mayTalk() || !matches(ptt)) return false;
+  const isSeen = [...held.values()].includes(TALK) || (isMouseBinding(ptt) && isPttBackgroundCapable());
+  if (fresh && !isSeen) begin(place, TALK);
+  return true;
 }
 
 /** Also while the server is away: when it is back, nobody else may hear what is said with the key down. */
-function holdWhisper(matches: (binding: string) => boolean, fresh: boolean, code?: string): boolean {
-  const list = listsWithHotkey().find(({ hotkey }) => matches(hotkey));
-  if (list && fresh) {
-    held.set('whisper', { binding: normalizeBinding(list.hotkey), code });
-    onWhisperKey({ listId: list.id });
-  }
+function whisper({ place, matches, fresh }: Press, isWriting = false): boolean {
+  const list = listsWithHotkey().find(({ hotkey }) => matches(hotkey) && !(isWriting && writesText(hotkey)));
+  if (list && fresh) begin(place, { is: 'whisper', listId: list.id });
   return list !== undefined;
 }
-
-/** Whose key is down, in whatever window. */
-let whisperedList: string | undefined;
-
-/** Who is on the list right now stands in the channel tree, which most windows do without. */
-function onWhisperKey(key: WhisperKey): void {
-  if (hasRoute()) return tell(WHISPER_KEY, key);
-  whisperedList = typeof key === 'object' ? key.listId : undefined;
-  sendWhisper(key === 'lost' ? 'key lost' : key === 'let go' ? null : targetOf(key.listId)).catch(warn);
-}
-
-function targetOf(listId: string): WhisperTarget | null {
-  const list = listsWithHotkey().find(({ id }) => id === listId);
-  if (!list) return null;
-  const { clientIds, channelIds, label } = holdOf(list);
-  return { clientIds, channelIds, listId, label };
-}
-
-const hasListeners = (target?: WhisperTarget | null) =>
-  Boolean(target?.clientIds?.length || target?.channelIds?.length);
-
-/** Whom the list names may come, or be back with the server, while the key is down and nobody hears the whisper. */
-function findListeners(): void {
-  if (whisperedList === undefined || hasListeners(mainStore().voiceState.whisperTarget)) return;
-  const target = targetOf(whisperedList);
-  if (hasListeners(target)) sendWhisper(target).catch(warn);
-}
-
-export const startAskedWhispers = () => [onTold(WHISPER_KEY, onWhisperKey), followWhoIsThere(findListeners)];
 
 /** What has the focus must not act on it too: the space bar would press a button, or rename a row of the tree. */
 function swallow(event: Event): void {
@@ -145,91 +107,116 @@ function swallow(event: Event): void {
 
 let holdsOnly = false;
 
-const isCharacter = (event: Event): event is KeyboardEvent =>
-  event instanceof KeyboardEvent && event.key.length === 1 && !event.ctrlKey && !event.altKey && !event.metaKey;
+const isCharacter = (event: Partial<KeyboardEvent>) =>
+  event.key?.length === 1 && !event.ctrlKey && !event.altKey && !event.metaKey;
 
 /** Letters beside an open chat are meant for it, and those beside a dialog for nobody: they must not mute anybody. */
-function takeAsText(event: Event): boolean {
-  if (!isCharacter(event) || event.key === ' ') return false;
+function takeAsText({ event, place }: Press): boolean {
+  if (!isCharacter(event) || place === 'Space') return false;
   const isCovered = hasModal() || document.querySelector('[role="menu"]') !== null;
   // The field gets the focus before the letter arrives.
   if (!isCovered && mainStore().chatInFront) mainStore().callToWrite();
   return isCovered || mainStore().chatInFront;
 }
 
-function onPress(event: Event, matches: (binding: string) => boolean, fresh = true): void {
-  if (hold(matches, fresh, event instanceof KeyboardEvent ? event.code : undefined)) return swallow(event);
-  if (holdsOnly || takeAsText(event)) return;
-  const action = PRESS_ACTIONS.find((candidate) => matches(bindingOf(candidate)));
+function act({ event, matches, fresh }: Press, actions: HotkeyAction[]): void {
+  const action = actions.find((candidate) => matches(bindingOf(candidate)));
   if (!action || !fresh || isHandledGlobally(action)) return;
   swallow(event);
   runHotkeyAction(action);
 }
 
-function listen<Type extends keyof WindowEventMap>(type: Type, listener: (event: WindowEventMap[Type]) => unknown) {
-  const unlessCaptured = (event: WindowEventMap[Type]) => isCapturingKey() || listener(event);
-  window.addEventListener(type, unlessCaptured, true);
-  return () => window.removeEventListener(type, unlessCaptured, true);
+function onPress(press: Press): void {
+  if (talk(press) || whisper(press)) swallow(press.event);
+  else if (!holdsOnly && !takeAsText(press)) act(press, PRESS_ACTIONS);
 }
 
-/** Those that went down since the window got the keyboard. */
-const heardDown = new Set<string>();
+const SILENCING: HotkeyAction[] = ['toggleMute', 'muteOn', 'toggleDeafen'];
 
-/**
- * For the web view the first press is a repeat when the last one was let go in another window. One that arrives after
- * the window has lost the keyboard would never be let go.
- */
-function isFresh({ code, repeat }: KeyboardEvent): boolean {
-  const isKnown = heardDown.has(code);
-  heardDown.add(code);
-  return (!repeat || !isKnown) && document.hasFocus();
-}
-
-function listenForKeyboard(): () => void {
-  const onKeyboard = () => heardDown.clear();
-  window.addEventListener('focus', onKeyboard);
-  return () => window.removeEventListener('focus', onKeyboard);
-}
-
-/** A text field may have got the focus since it went down, and function keys type nothing anyway. */
-function takeForWhisper(event: KeyboardEvent, fresh: boolean): boolean {
-  if (event.repeat && held.get('whisper')?.code === event.code) return true;
-  return /^F\d+$/.test(event.key) && holdWhisper((binding) => matchesKey(binding, event), fresh, event.code);
-}
-
-function onKeyDown(event: KeyboardEvent): void {
-  const fresh = isFresh(event);
-  if (takeForWhisper(event, fresh)) return swallow(event);
+function onKeyDown(press: Press, event: KeyboardEvent): void {
+  // A text field may have got the focus since it went down.
+  const goesOn = event.repeat && held.get(press.place)?.is === 'whisper';
+  if (goesOn || whisper(press, true)) return swallow(event);
   if (belongsToLostText(event)) return ignore(event, 'it belongs to a text whose field has just gone');
-  if (!flipSwitch(event) && !isTyping(event.target)) onPress(event, (binding) => matchesKey(binding, event), fresh);
+  if (flipSwitch(event)) return;
+  if (!isTyping(event.target)) return onPress(press);
+  // Whoever writes can still be silent at once, with a key that a text has no use for.
+  if (!holdsOnly)
+    act(
+      press,
+      SILENCING.filter((action) => !writesText(bindingOf(action))),
+    );
 }
 
-function onKeyUp(event: KeyboardEvent): void {
-  onRelease(event, ({ binding, code }) => code === event.code || matchesLastPart(binding, event));
+function hearPage(page: Window): () => void {
+  const ending = new AbortController();
+  const { signal } = ending;
+  function listen<Type extends keyof WindowEventMap>(type: Type, listener: (event: WindowEventMap[Type]) => unknown) {
+    page.addEventListener(type, (event) => isCapturingKey() || listener(event), { capture: true, signal });
+  }
+
+  /** Those that went down since the window got the keyboard. */
+  const heardDown = new Set<string>();
+
+  /**
+   * For the web view the first press is a repeat when the last one was let go in another window. One that arrives after
+   * the window has lost the keyboard would never be let go.
+   */
+  function isFresh({ code, repeat }: KeyboardEvent): boolean {
+    const isKnown = heardDown.has(code);
+    heardDown.add(code);
+    return (!repeat || !isKnown) && page.document.hasFocus();
+  }
+
+  listen('keydown', (event) => {
+    if (event.key === 'Unidentified') return; // the window's own mark among the keys, which has to come back to it
+    const matches = (binding: string) => matchesKey(binding, event);
+    onKeyDown({ event, place: event.code, matches, fresh: isFresh(event) }, event);
+  });
+  listen('keyup', (event) => onRelease(event, event.code));
+  listen('mousedown', (event) => {
+    const matches = (binding: string) => matchesMouse(binding, event);
+    onPress({ event, place: mouseButtonName(event.button) ?? '', matches, fresh: true });
+  });
+  listen('mouseup', (event) => onRelease(event, mouseButtonName(event.button) ?? ''));
+  listen(
+    'focusin',
+    ({ target }) => isTyping(target) && lose(({ is }, place) => is === 'talk' && !isMouseBinding(place)),
+  );
+  page.addEventListener('focus', () => heardDown.clear(), { signal });
+  signal.addEventListener('abort', onKeyboardLost(loseUnwatched, page));
+  // The key may be down already: a poke takes the keyboard while the user speaks.
+  if (holdsOnly) void loadConnections().then(() => heardDown.clear());
+  return () => ending.abort();
+}
+
+/** From a page of others, such as a player in a window of ours: there letters are the page's, and others do as here. */
+function onForeignKey({ detail }: CustomEvent<KeyboardEventInit & { type: string }>): void {
+  const event = new KeyboardEvent(detail.type, detail);
+  const matches = (binding: string) => !writesText(binding) && matchesKey(binding, event);
+  // It may have gone down before that page got the keyboard.
+  const press = { event, place: event.code, matches, fresh: !held.has(event.code) };
+  if (event.type === 'blur') loseUnwatched();
+  else if (event.type === 'keyup') onRelease(event, event.code);
+  else if (!talk(press) && !whisper(press) && !event.repeat) act(press, SILENCING);
 }
 
 /** For windows without the channel tree: there a letter must not mute anybody. */
 export function startHoldKeys(): void {
   holdsOnly = true;
   startKeys();
-  // The key may be down already: a poke takes the keyboard while the user speaks.
-  void loadConnections().then(() => heardDown.clear());
 }
 
+/** The one place that hears keys, for this window and for those that it draws. */
 export function startKeys(): (() => void)[] {
   trackPressedKeys();
+  const foreign = onForeignKey as unknown as EventListener;
+  if (!hasRoute()) window.addEventListener('yorn:key', foreign);
   return [
-    listen('keydown', onKeyDown),
-    listen('keyup', onKeyUp),
-    listen('mousedown', (event) => onPress(event, (binding) => matchesMouse(binding, event))),
-    listen('mouseup', (event) =>
-      onRelease(event, ({ binding }) => lastPartOf(binding) === mouseButtonName(event.button)),
-    ),
-    listen('focusin', (event) => isTyping(event.target) && release('lost', isTalkKey)),
-    onKeyboardLost(releaseUnwatched),
-    listenForKeyboard(),
-    ...followWriting(),
-    releaseUnwatched,
+    inEveryPage(hearPage),
+    inEveryPage(followWriting),
+    () => window.removeEventListener('yorn:key', foreign),
+    loseUnwatched,
   ];
 }
 
@@ -243,10 +230,17 @@ export function startNativePtt(): (() => void)[] {
     if (told !== `${wanted} ${binding}`) void syncNativePtt(wanted);
     told = `${wanted} ${binding}`;
   };
+  const followFocus = (page: Window) => {
+    page.addEventListener('focusin', tell, true);
+    page.addEventListener('focusout', tell, true);
+    return () => {
+      page.removeEventListener('focusin', tell, true);
+      page.removeEventListener('focusout', tell, true);
+    };
+  };
   tell();
   return [
-    listen('focusin', tell),
-    listen('focusout', tell),
+    inEveryPage(followFocus),
     followBindings(tell),
     useMainStore.subscribe((now, before) => {
       if (now.voiceState.pushToTalk !== before.voiceState.pushToTalk) tell();

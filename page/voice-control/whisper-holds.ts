@@ -1,13 +1,11 @@
-// A whisper list with a hotkey is a hold: while its key is down, the voice goes to the list's targets.
+// The voice engine knows who is on each whisper list that has a key, and looks for them when it goes down.
 import { orvaneInvoke } from '../bridge';
-import type { WhisperHold } from '../contract';
 import { serverKeyOf } from '../lib/address';
 import { normalizeBinding } from '../lib/keys';
 import {
   followWhisperLists,
   loadWhisperLists,
   migrateWhisperLists,
-  resolveWhisperList,
   type WhisperList,
   whisperListTargets,
 } from '../services/whisper/lists';
@@ -15,15 +13,12 @@ import { mainStore, useMainStore } from '../store';
 
 export const listsWithHotkey = () => loadWhisperLists().filter(({ hotkey }) => normalizeBinding(hotkey));
 
-/** With the ids that its targets have on the active server right now. */
-export function holdOf(list: WhisperList): WhisperHold {
-  const { connectionState, serverInfo, tree } = mainStore();
-  const serverKey = connectionState === 'connected' ? serverKeyOf(serverInfo) : '';
+function holdOf(list: WhisperList) {
+  const serverKey = serverKeyOf(mainStore().serverInfo);
   const { uids, channelIds } = whisperListTargets(list, serverKey);
   return {
     id: list.id,
     binding: normalizeBinding(list.hotkey),
-    ...resolveWhisperList(list, serverKey, tree),
     targetUids: uids,
     targetChannelIds: channelIds,
     targetCount: list.targets.length,
@@ -31,12 +26,6 @@ export function holdOf(list: WhisperList): WhisperHold {
     serverKey,
   };
 }
-
-/** Tells when a list may have other ids on the server. */
-export const followWhoIsThere = (changed: () => void) =>
-  useMainStore.subscribe((now, before) => {
-    if ((['tree', 'serverInfo', 'connectionState'] as const).some((field) => now[field] !== before[field])) changed();
-  });
 
 export function startWhisperHolds(): (() => void)[] {
   let sent: string | undefined;
@@ -52,5 +41,8 @@ export function startWhisperHolds(): (() => void)[] {
   };
   migrateWhisperLists();
   configure();
-  return [followWhisperLists(configure), followWhoIsThere(configure)];
+  return [
+    followWhisperLists(configure),
+    useMainStore.subscribe((now, before) => now.serverInfo !== before.serverInfo && configure()),
+  ];
 }

@@ -1,5 +1,6 @@
 // Who writes looks at the words and not at the focus. When the field goes away by itself, or something takes the focus
 // from it, the rest of the sentence must do nothing: no hotkey, no talking, no answer to a notice.
+import { documentInUse, isElement } from '../lib/pages';
 import { onTold, tell, topic } from '../window/tell';
 
 /** When nobody has typed for so long, whoever wrote has seen what happened. */
@@ -13,10 +14,13 @@ const TEXT_ENTRY =
 const LEAVING = /^(Alt|AltGraph|Control|Meta|Escape|Tab)$/;
 
 const isEntry = (target?: EventTarget | null) =>
-  target instanceof Element && target.closest(TEXT_ENTRY)?.matches(':disabled') === false;
+  isElement(target) && target.closest(TEXT_ENTRY)?.matches(':disabled') === false;
 
 /** The emoji picker keeps its search field in a shadow tree. */
-const focused = () => document.activeElement?.shadowRoot?.activeElement ?? document.activeElement;
+function focused(): Element | null {
+  const { activeElement } = documentInUse();
+  return activeElement?.shadowRoot?.activeElement ?? activeElement;
+}
 
 export const isInTextField = (target?: EventTarget | null) => isEntry(target) || isEntry(focused());
 
@@ -38,11 +42,11 @@ function hasArrived(node: Node | null): boolean {
 
 /** A screen reader moves the focus without any key that the page would hear. */
 const wasMovedByUser = (entry: Element) =>
-  entry.isConnected && isEntry(entry) && focused() !== document.body && !hasArrived(focused());
+  entry.isConnected && isEntry(entry) && focused() !== documentInUse().body && !hasArrived(focused());
 
 const holdsFocus = (entry: Element) => entry === focused() && isEntry(entry);
 const leaves = ({ key, target }: KeyboardEvent) =>
-  LEAVING.test(key) || (key === 'Enter' && target instanceof HTMLInputElement);
+  LEAVING.test(key) || (key === 'Enter' && isElement(target) && target.matches('input'));
 
 const hasRested = () => Date.now() - lastStir > REST_MS;
 
@@ -90,7 +94,7 @@ function onOtherLost(at: number): void {
   isCutOff = true;
 }
 
-export function followWriting(): (() => void)[] {
+export function followWriting(page: Window): () => void {
   const noteArrivals = (changes: MutationRecord[]) => {
     if (field) for (const { addedNodes } of changes) addedNodes.forEach((node) => arrived.add(node));
   };
@@ -103,23 +107,19 @@ export function followWriting(): (() => void)[] {
     noteArrivals(changes);
     noteLoss();
   });
-  watcher.observe(document, { subtree: true, childList: true, attributeFilter: ['disabled'] });
-  const listeners = [
-    ['mousedown', onClick, true],
-    ['focusin', onFocus, true],
-    // Not on their way down: there the fields' own would come by.
-    ['blur', onWindowLost, false],
-    ['pagehide', onWindowLost, false],
-  ] as const;
-  for (const [type, listener, early] of listeners) window.addEventListener(type, listener, early);
-  return [
-    () => watcher.disconnect(),
-    ...listeners.map(
-      ([type, listener, early]) =>
-        () =>
-          window.removeEventListener(type, listener, early),
-    ),
-    onTold(WINDOW_LOST, onOtherLost),
-    onClick,
-  ];
+  watcher.observe(page.document, { subtree: true, childList: true, attributeFilter: ['disabled'] });
+  const ending = new AbortController();
+  const { signal } = ending;
+  page.addEventListener('mousedown', onClick, { capture: true, signal });
+  page.addEventListener('focusin', onFocus, { capture: true, signal });
+  // Not on their way down: there the fields' own would come by.
+  page.addEventListener('blur', onWindowLost, { signal });
+  page.addEventListener('pagehide', onWindowLost, { signal });
+  const stopHearing = onTold(WINDOW_LOST, onOtherLost);
+  return () => {
+    ending.abort();
+    watcher.disconnect();
+    stopHearing();
+    onClick();
+  };
 }

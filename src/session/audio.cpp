@@ -19,20 +19,20 @@ void remember(Directory& directory, PreferredAudio choice)
                     choice.input_muted, choice.output_muted, choice.mic_muted_before_deafen));
 }
 
-bool is_open(const TabRef& tab)
+bool is_open(const Tab& tab)
 {
-    return !tab->input_muted && !tab->output_muted;
+    return !tab.input_muted && !tab.output_muted;
 }
 
 bool can_transmit(const TabRef& tab)
 {
-    return tab && tab->connected() && is_open(tab);
+    return tab && tab->connected() && is_open(*tab);
 }
 
 bool is_open_beside(const Directory& directory, const Tab* tab)
 {
     return std::ranges::any_of(directory.tabs,
-                               [&](const TabRef& other) { return other.get() != tab && is_open(other); });
+                               [&](const TabRef& other) { return other.get() != tab && is_open(*other); });
 }
 
 void mute_siblings(Tab& keep)
@@ -44,6 +44,13 @@ void mute_siblings(Tab& keep)
         tab->muted_for = keep.id;
         sync_audio_flags_to(*tab);
     }
+}
+
+void open_again(Tab& tab)
+{
+    tab.muted_for.clear();
+    (tab.away_saved_audio ? tab.away_saved_audio->input_muted : tab.input_muted) = false;
+    sync_audio_flags_to(tab);
 }
 
 void set_input_muted(Tab& tab, PreferredAudio& choice, bool muted)
@@ -116,22 +123,23 @@ Task<> report_failure(Later<Result<Rows>> answer)
         log::warn("mute sync failed: {}", i18n::plain(rows.error()));
 }
 
-bool may_whisper(const Directory& directory)
-{
-    return directory.transmit == directory.active
-        && (directory.whisper_tab.empty() || directory.whisper_tab == directory.transmit);
-}
-
 void route_uplink(Directory& directory, const TabRef& sender)
 {
     directory.transmit = sender ? sender->id : "";
-    directory.uplink->lead_to(directory.transmit, sender ? sender->connection : nullptr, may_whisper(directory));
+    directory.uplink->lead_to(directory.transmit, sender ? sender->connection : nullptr);
 }
 
 } // namespace
 
 void set_muted(Directory& directory, bool muted)
 {
+    // Who wants silence means it wherever they are heard.
+    for (const TabRef& tab : directory.tabs) {
+        if (!muted || tab->id == directory.active || std::exchange(tab->input_muted, true))
+            continue;
+        tab->muted_for.clear();
+        sync_audio_flags_to(*tab);
+    }
     switch_audio(directory, &PreferredAudio::input_muted, muted, muted ? mute : unmute);
 }
 
@@ -185,41 +193,40 @@ void audio_changed(Directory& directory)
         .mic_elsewhere = active && is_open_beside(directory, active.get()),
         .transmitting = sender != nullptr,
         .transmitting_connection = directory.transmit,
-        .may_whisper = may_whisper(directory),
         .any_connected = directory.any_connected(),
     };
     for (const TabRef& tab : directory.tabs)
         if (tab->output_muted)
             view.deafened_connections.push_back(tab->id);
+    aim_voice(directory, sender, view);
     directory.voice->set_audio_view(std::move(view));
-
-    // It would keep all that the user says from the people who are to hear it now.
-    if (sender && !directory.whisper_tab.empty() && directory.whisper_tab != sender->id
-        && directory.voice->end_lasting_whisper())
-        (active ? active : sender)->log(directory.texts.t("log.whisperEnded", {{"server", sender->server_title()}}));
+    tell_of_whisper(directory);
 }
 
-void aim_whisper(Directory& directory, std::string tab_id)
-{
-    directory.whisper_tab = std::move(tab_id);
-    audio_changed(directory);
-    directory.uplink->end_burst();
-}
-
-void return_microphone(Tab& tab)
+void return_microphone(Tab& tab, bool at_once)
 {
     const std::string holder = std::exchange(tab.muted_for, "");
+    // Who has closed it here wants silence.
+    const bool was_open = holder.empty() && is_open(tab);
     for (const TabRef& other : tab.directory.tabs) {
         if (other->muted_for != tab.id)
             continue;
-        other->muted_for = holder;
-        // Who has closed it here wants silence.
-        if (!holder.empty() || tab.input_muted || tab.output_muted)
-            continue;
-        tab.input_muted = true;
-        (other->away_saved_audio ? other->away_saved_audio->input_muted : other->input_muted) = false;
-        sync_audio_flags_to(*other);
+        if (!was_open) {
+            other->muted_for = holder;
+        } else if (at_once) {
+            tab.input_muted = true;
+            open_again(*other);
+        }
     }
+}
+
+void turn_microphone_to(Tab& tab)
+{
+    const TabRef holder = tab.directory.find(tab.muted_for);
+    if (holder && !holder->busy())
+        return_microphone(*holder, true);
+    else if (!holder && !tab.muted_for.empty() && !is_open_beside(tab.directory, &tab))
+        open_again(tab);
 }
 
 PreferredAudio load_preferred_audio(store::Store& store)
@@ -240,7 +247,8 @@ void set_first_audio_flags(Tab& tab, bool beside_others)
     if (beside_others) {
         const TabRef active = tab.directory.active_tab();
         const bool deafened = active ? active->output_muted : flags.output_muted;
-        flags = {deafened, deafened, deafened};
+        // Whoever has muted the microphone is heard by no other server either.
+        flags = {flags.input_muted || deafened, deafened, deafened};
     }
     tab.input_muted = flags.input_muted || flags.output_muted;
     tab.output_muted = flags.output_muted;
@@ -255,9 +263,7 @@ void drop_voice(Tab& tab)
     if (directory.transmit == tab.id)
         route_uplink(directory, nullptr);
     directory.voice->drop_connection(tab.id);
-    // The tab that takes its place has the same id, and mostly another server.
-    if (tab.closed && directory.whisper_tab == tab.id)
-        directory.whisper_tab = "closed";
+    forget_numbers(tab);
 }
 
 } // namespace orvane_yorn::session

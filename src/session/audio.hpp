@@ -19,14 +19,11 @@ void sync_audio_flags_to(Tab& tab);
 // Works out which tab transmits, and what the voice engine is to do. After every change of tabs, states or flags.
 void audio_changed(Directory& directory);
 
-// Call it whenever whisper targets are set or a hold begins: they are ids on this tab's server. Whispers reach no
-// other tab from then on, and the hold ends with this tab's connection.
-void aim_whisper(Directory& directory, std::string tab_id);
-
 PreferredAudio load_preferred_audio(store::Store& store);
-// The tab's connection has ended for good. Whoever it took the open microphone from gets that back: at once when the
-// user has ended it or it never stood, else when they turn to that tab.
-void return_microphone(Tab& tab);
+// The tab's connection has ended for good. Whoever it took the open microphone from gets that back: at once when it
+// never stood or the user goes back there, else when they turn to that tab. They may be in the middle of a sentence.
+void return_microphone(Tab& tab, bool at_once = true);
+void turn_microphone_to(Tab& tab);
 // For a tab that is about to join the list.
 void set_first_audio_flags(Tab& tab, bool beside_others);
 // No voice comes from this tab's connection or goes to it any more.

@@ -196,7 +196,6 @@ void carry_out(Tab& tab, const Verdict& verdict)
         tab.away_message.clear();
         tab.part<Commander>().is_on = false;
         restore_away_audio(tab, false);
-        // Who was on this server may be in the middle of a sentence, which is not for another one.
         if (tab.connection_count == 0)
             return_microphone(tab);
     }

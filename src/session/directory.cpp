@@ -21,9 +21,15 @@ Task<> say_goodbye(Directory* directory, std::shared_ptr<link::Connection> conne
 
 json listed(Tab& tab)
 {
-    json entry = {{"address", tab.address}, {"away", tab.away},   {"awayMessage", tab.away_message},
-                  {"id", tab.id},           {"label", tab.label}, {"state", name_of(tab.state)},
-                  {"visit", tab.visit}};
+    json entry = {{"address", tab.address},
+                  {"away", tab.away},
+                  {"awayMessage", tab.away_message},
+                  {"id", tab.id},
+                  {"label", tab.label},
+                  {"state", name_of(tab.state)},
+                  {"visit", tab.visit},
+                  {"identity", tab.identity_id},
+                  {"nickname", tab.nickname}};
     if (std::string server = server_before(tab); !server.empty())
         entry["serverBefore"] = std::move(server);
     if (const LastWords& words = tab.part<LastWords>(); !tab.busy())
@@ -48,7 +54,9 @@ void show_active_tab(Directory& directory, std::string_view gone = {})
 void Directory::start()
 {
     preferred = load_preferred_audio(store);
-    voice->set_uplink([route = uplink](voice::Uplink frame) { route->send(std::move(frame)); });
+    voice->set_uplink(
+        [route = uplink](const std::string& tab, voice::Uplink frame) { route->send(tab, std::move(frame)); });
+    voice->set_pause_events([this](bool is_silent) { end_with_pause(*this, is_silent); });
     voice->set_talk_events([this](voice::TalkEvent event) { route_talk_event(*this, event); });
     voice->set_hardware_events([this](voice::Hardware now) {
         hardware = now;
@@ -76,6 +84,7 @@ TabRef Directory::open_tab(link::ConnectParams params, std::string id, std::stri
     tab->address = params.address;
     tab->label = std::move(label);
     tab->nickname = params.nickname;
+    tab->identity_id = params.identity_id;
     tab->privilege_key = params.privilege_key;
     set_first_audio_flags(*tab, beside_others);
     tabs.push_back(tab);
@@ -93,8 +102,7 @@ void Directory::set_active(std::string_view id)
     if (!tab)
         return;
     active = id;
-    if (const TabRef holder = find(tab->muted_for); holder && !holder->busy())
-        return_microphone(*holder);
+    turn_microphone_to(*tab);
     show_active_tab(*this);
 }
 
@@ -121,9 +129,11 @@ void Directory::close_tab(std::string_view id)
     if (!tab)
         return;
     close_link(tab->id);
-    return_microphone(*tab);
+    return_microphone(*tab, tab->connection_count == 0);
     if (!active_tab())
         active = tabs.empty() ? "" : tabs.back()->id;
+    if (const TabRef shown = active_tab(); shown && shown->muted_for == tab->id)
+        shown->log(shown->t("log.microphoneWaits"));
     show_active_tab(*this, tab->id);
 }
 

@@ -3,6 +3,7 @@
 #include "runtime/wait.hpp"
 #include "session/tab.hpp"
 #include "session/uplink.hpp"
+#include "session/whispers.hpp"
 #include "store/store.hpp"
 #include "voice/voice.hpp"
 
@@ -74,7 +75,7 @@ public:
     std::vector<TabRef> tabs; // in the order of opening
     std::string active; // the id of the tab that the user looks at
     std::string transmit; // the id of the tab that gets the own voice
-    std::string whisper_tab; // the id of the tab whose clients and channels the whisper targets name
+    Whispers whispers;
     PreferredAudio preferred;
     // As the people on all servers are to be told.
     bool recording = false;

@@ -3,6 +3,7 @@
 #include "base/system.hpp"
 #include "base/text.hpp"
 #include "session/allowance.hpp"
+#include "session/audio.hpp"
 #include "session/directory.hpp"
 #include "session/notifications.hpp"
 #include "session/watch.hpp"
@@ -57,6 +58,8 @@ void Tab::deliver(const std::vector<codec::ParsedCommand>& rows, const std::func
     finish_line(*this);
     if (changed)
         snapshot();
+    if (changed && !directory.whispers.wishes.empty())
+        audio_changed(directory);
     if (label != old_label)
         directory.emit_connection_list();
 }

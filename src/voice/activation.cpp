@@ -39,11 +39,6 @@ bool Activation::speech_step(float probability)
     return speech_frames > 0;
 }
 
-bool is_silence(const AudioPrefs& prefs, float level, float speech_probability)
-{
-    return level < prefs.activation_threshold && speech_probability < speech_goes_on;
-}
-
 void AutoGain::process(dsp::Block& block)
 {
     constexpr float silence = 0.003f, wanted_loudness = 0.1f, highest_peak = 0.95f;

@@ -21,9 +21,6 @@ private:
     int speech_frames = 0;
 };
 
-// Whether the user says nothing, whatever opens the microphone.
-bool is_silence(const AudioPrefs& prefs, float level, float speech_probability);
-
 // Moves the voice toward an even loudness: down at once, up slowly.
 class AutoGain {
 public:

@@ -36,10 +36,10 @@ Engine::Engine(store::Store& store, Outbox& outbox, const i18n::Texts& texts, So
                            });
                        },
                    .on_pause =
-                       [this] {
-                           on_core([](Engine& it) {
-                               if (it.whisper.ends_with_pause())
-                                   it.end_lasting_whisper();
+                       [this](bool is_silent) {
+                           on_core([is_silent](Engine& it) {
+                               if (it.view.whisper.awaits_pause)
+                                   it.tell_pause(is_silent);
                            });
                        }})
 {
@@ -94,16 +94,10 @@ Devices::Owner Engine::device_owner()
 // After every change, and before anybody is told of it.
 void Engine::update_threads()
 {
-    // The microphone has closed with the keys, and the next press of the talk key is meant for everybody.
-    if (whisper.ends_with_pause() && prefs().push_to_talk && !controls.ptt_held) {
-        whisper.release();
-        whisper.target = nullptr;
-    }
     // While the microphone is being tested, the user talks to themself.
-    controls.audience =
-        controls.level_test ? std::nullopt : whisper.audience(view.transmitting_connection, view.may_whisper);
-    controls.whisper_held = whisper.opens_microphone();
-    controls.awaits_pause = whisper.ends_with_pause();
+    controls.audience = controls.level_test ? std::nullopt : view.audience;
+    controls.whisper_held = view.whisper.opens_microphone;
+    controls.awaits_pause = view.whisper.awaits_pause;
     const Terms now{controls.audience, controls.ptt_held || !prefs().push_to_talk, controls.whisper_held};
     if (std::exchange(terms, now) != now)
         controls.since_position = capture->position();
@@ -154,8 +148,8 @@ json Engine::state() const
                   {"micConnectionId", view.transmitting_connection},
                   {"talking", talking},
                   {"pttHeld", controls.ptt_held},
-                  {"whisperTarget", whisper.present_target()},
-                  {"whisperHeld", whisper.is_held() && (view.may_whisper || whisper.has_lost_everybody())},
+                  {"whisperTarget", view.whisper.target},
+                  {"whisperHeld", view.whisper.is_held},
                   {"audioError", said(audio_error)},
                   {"nativeVoice", true}}; // else the page would open the microphone itself
     for (const char* key : {"inputDeviceId", "outputDeviceId", "voiceActivation", "pushToTalk", "activationThreshold"})
@@ -171,18 +165,13 @@ void Engine::emit_state()
 void Engine::set_audio_view(AudioView next)
 {
     auto flags = [](const AudioView& it) {
-        return std::tuple(it.muted, it.deafened, it.mic_elsewhere, it.transmitting_connection, it.may_whisper);
+        return std::tuple(it.muted, it.deafened, it.mic_elsewhere, it.transmitting_connection, it.whisper);
     };
     const bool changed = flags(view) != flags(next);
-    // The user looks at another tab. What they say openly goes on, so they would take it that this does, too.
-    const bool pauses = whisper.is_held() && view.may_whisper && !next.may_whisper
-        && view.transmitting_connection == next.transmitting_connection;
     view = std::move(next);
     update_threads();
     if (changed)
         emit_state();
-    if (pauses)
-        outbox.emit("voice:on-whisper-error", {{"code", "paused"}});
 }
 
 // Preferences and devices
@@ -225,7 +214,7 @@ void Engine::set_level_test(bool running)
 
 // The own voice
 
-void Engine::set_uplink(std::function<void(Uplink)> send)
+void Engine::set_uplink(Send send)
 {
     controls.send = std::move(send);
     update_threads();
@@ -246,122 +235,11 @@ void Engine::set_ptt_held(bool held)
     emit_state();
 }
 
-void Engine::lose_keys()
-{
-    set_ptt_held(false);
-    lose_whisper_key();
-}
-
-void Engine::start_whisper(json target)
-{
-    whisper.target = std::move(target);
-    emit_state();
-}
-
-bool Engine::hold_whisper(const std::string& connection_id, bool meant_by_user)
-{
-    if (whisper.target.is_null()) {
-        log::warn("[whisper] hold ignored — no whisper target set");
-        return false;
-    }
-    const bool ends_another = whisper.ends_with_pause();
-    if (!whisper.hold(connection_id, meant_by_user)) {
-        outbox.emit("voice:on-whisper-error",
-                    {{"code", "list_empty"}, {"message", texts.t("error.whisperListEmpty")}, {"targetCount", 0}});
-        update_threads();
-        if (ends_another)
-            emit_state();
-        return false;
-    }
-    update_threads();
-    emit_state();
-    if (meant_by_user && view.muted)
-        outbox.emit("voice:on-whisper-error", {{"code", "mic_muted"}, {"message", texts.t("event.whisperMicMuted")}});
-    return true;
-}
-
-void Engine::end_whisper_hold()
-{
-    const bool was_held = whisper.release();
-    update_threads();
-    if (was_held)
-        emit_state();
-}
-
-void Engine::lose_whisper_key()
-{
-    if (!whisper.lose_key())
-        return;
-    update_threads();
-    emit_state();
-}
-
-void Engine::end_whisper_with_pause()
-{
-    if (whisper.is_held())
-        whisper.end_with_pause();
-    else
-        whisper.target = nullptr;
-    update_threads();
-    emit_state();
-}
-
-bool Engine::end_lasting_whisper()
-{
-    if (!whisper.lasts())
-        return false;
-    whisper.target = nullptr;
-    end_whisper_hold();
-    return true;
-}
-
-void Engine::set_whisper_list(const std::string& connection_id, protocol::WhisperTargets targets)
-{
-    whisper.set_list(connection_id, std::move(targets));
-    update_threads();
-}
-
-void Engine::configure_whisper_holds(const json& holds)
-{
-    hotkeys.holds = hotkeys::named_bindings(holds);
-    if (whisper.is_held_list_missing_from(holds))
-        lose_whisper_key();
-}
-
 void Engine::client_left(const std::string& connection_id, std::uint16_t client_id)
 {
-    if (whisper.client_left(connection_id, client_id))
-        on_whisper_lost();
     forget_plugins_clients(
         [client = StreamKey{client_id, connection_id}](const StreamKey& it) { return it == client; });
     mixer.forget({client_id, connection_id});
-}
-
-void Engine::channel_removed(const std::string& connection_id, std::uint64_t channel_id)
-{
-    if (whisper.channel_removed(connection_id, channel_id))
-        on_whisper_lost();
-}
-
-void Engine::on_whisper_lost()
-{
-    update_threads();
-    emit_state();
-    if (!whisper.has_lost_everybody())
-        return;
-    const std::string nickname = text(whisper.target, "nickname");
-    const std::string name = nickname.empty() ? text(whisper.target, "label") : nickname;
-    outbox.emit("voice:on-whisper-error",
-                {{"code", "nobody_left"}, {"message", texts.t("whisper.unheard", {{"name", name}})}});
-}
-
-bool Engine::whisper_finds(const StreamKey& client, std::string_view unique_id)
-{
-    if (!whisper.client_returned(client.connection_id, client.client_id, unique_id))
-        return false;
-    update_threads();
-    emit_state();
-    return true;
 }
 
 void Engine::set_incoming_whispers(bool heard, WhisperExceptions exceptions)
@@ -414,12 +292,7 @@ void Engine::keep_watch()
 void Engine::drop_connection(const std::string& connection_id)
 {
     tell_stopped(mixer.drop(connection_id));
-    const bool reached_somebody = !whisper.has_lost_everybody();
-    whisper.connection_lost(connection_id);
     forget_plugins_clients([&](const StreamKey& client) { return client.connection_id == connection_id; });
-    update_threads();
-    if (reached_somebody && whisper.has_lost_everybody())
-        on_whisper_lost();
 }
 
 std::set<std::uint16_t> Engine::remote_talkers(const std::string& connection_id) const

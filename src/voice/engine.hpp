@@ -6,7 +6,7 @@
 #include "voice/devices.hpp"
 #include "voice/hotkeys.hpp"
 #include "voice/spatial_ui.hpp"
-#include "voice/whisper.hpp"
+#include "voice/transmitter.hpp"
 
 namespace orvane_yorn::voice {
 
@@ -21,11 +21,11 @@ public:
 
     void push_downlink(const std::string& connection_id, const protocol::VoiceFrame& frame) override;
     void drop_connection(const std::string& connection_id) override;
-    void set_uplink(std::function<void(Uplink)> send) override;
+    void set_uplink(Send send) override;
     void set_talk_events(std::function<void(TalkEvent)> tell) override { tell_talk = std::move(tell); }
     void set_hardware_events(std::function<void(Hardware)> tell) override { tell_hardware = std::move(tell); }
     void set_audio_view(AudioView next) override;
-    bool end_lasting_whisper() override;
+    void set_pause_events(std::function<void(bool is_silent)> tell) override { tell_pause = std::move(tell); }
     std::set<std::uint16_t> remote_talkers(const std::string& connection_id) const override;
     bool own_talking() const override { return talking; }
     json state() const override;
@@ -44,37 +44,13 @@ public:
     void set_level_test(bool running);
 
     void set_ptt_held(bool held);
-    // Nobody knows whether the user has let go of them.
-    void lose_keys();
-    bool is_key_held() const { return controls.ptt_held || whisper.has_key(); }
-    void start_whisper(json target);
-    const json& whisper_target() const { return whisper.target; }
-    // For as long as the user holds a key or has chosen somebody.
-    bool user_whispers() const { return whisper.is_meant_by_user(); }
-    // The target's ids are those of that connection. False when they name nobody. Without `meant_by_user` only what
-    // the user says anyway goes to them.
-    bool hold_whisper(const std::string& connection_id, bool meant_by_user = true);
-    // At once, as the user wants it.
-    void end_whisper_hold();
-    // What the user is saying stays a whisper. One that needs no key goes on.
-    void lose_whisper_key();
-    // What the user is saying stays a whisper, whoever held it.
-    void end_whisper_with_pause();
-    protocol::WhisperTargets whispered_on(const std::string& connection_id) const
-    {
-        return whisper.held_on(connection_id);
-    }
-    // True when the user's whisper was meant for them, and reaches them again.
-    bool whisper_finds(const StreamKey& client, std::string_view unique_id);
-    void set_whisper_list(const std::string& connection_id, protocol::WhisperTargets targets);
-    void configure_whisper_holds(const json& holds);
+    bool is_ptt_held() const { return controls.ptt_held; }
     // Whether whispers are heard; from people with these unique ids the opposite holds. Whoever is there already has to
     // enter anew.
     using WhisperExceptions = std::set<std::string, std::less<>>;
     void set_incoming_whispers(bool heard, WhisperExceptions exceptions);
-    // Out of view. The next who comes, or is made, may get the id.
+    // Out of view. The next who comes may get the id.
     void client_left(const std::string& connection_id, std::uint16_t client_id);
-    void channel_removed(const std::string& connection_id, std::uint64_t channel_id);
     hotkeys::Hotkeys hotkeys;
 
     // Each only where it is given. The volume is in percent.
@@ -119,7 +95,6 @@ private:
     void on_core(std::function<void(Engine&)> work);
     Devices::Owner device_owner();
     void update_threads();
-    void on_whisper_lost();
     void on_devices_changed();
     std::string said(const std::optional<Error>& error) const { return error ? texts.t(*error) : ""; }
     void on_own_talk(const TalkEvent& event);
@@ -138,7 +113,6 @@ private:
     TransmitControls controls;
     Terms terms;
     AudioView view;
-    Whisper whisper;
     std::map<StreamKey, std::string> client_audio_owners; // by unique id
     WhisperExceptions whisper_exceptions;
     spatial_ui::Room room;
@@ -146,6 +120,7 @@ private:
     std::optional<Error> audio_error, microphone_error, speaker_error;
     std::function<void(TalkEvent)> tell_talk = [](TalkEvent) {};
     std::function<void(Hardware)> tell_hardware = [](Hardware) {};
+    std::function<void(bool is_silent)> tell_pause = [](bool) {};
     std::function<void(StreamKey)> tell_stranger = [this](const StreamKey& client) { let_in(client); };
     Loop::Timer next_watch;
 

@@ -10,8 +10,10 @@ namespace {
 constexpr int longest_packet = 1275;
 // As much as listeners buffer anyway.
 constexpr std::size_t longest_onset = 5;
-// A second; who takes a breath goes on with the same sentence.
+// A second; who takes a breath goes on with the same sentence. A talk key that is up ends it at once.
 constexpr int shortest_pause = 50;
+// Five seconds. A microphone that is always open tells of no pause where there is music in the room.
+constexpr int longest_wait = 250;
 
 // Keeps a stage for as long as it is wanted; one that comes back starts without history.
 template <typename Stage, typename... Arguments>
@@ -91,8 +93,7 @@ void Transmitter::clean(const TransmitControls& now, dsp::Block& block, unsigned
     if (auto* canceller = stage_if(prefs.echo_cancellation, signal->echo_canceller, echo_reference))
         canceller->process(block, ms_since_microphone);
     const unsigned strength = prefs.noise_suppression_strength;
-    const bool listens = now.awaits_pause || Activation::listens_for_speech(prefs);
-    if (auto* denoiser = stage_if(strength > 0 || listens, signal->denoiser))
+    if (auto* denoiser = stage_if(strength > 0 || Activation::listens_for_speech(prefs), signal->denoiser))
         signal->speech_probability = std::max(signal->speech_probability, denoiser->process(block, strength));
     if (prefs.auto_gain)
         auto_gain.process(block);
@@ -109,10 +110,7 @@ void Transmitter::process_frame(const TransmitControls& now, Frame& frame, bool 
     const bool speaks = activation.is_open(now.prefs, now.ptt_held, level, speech) || now.whisper_held;
     const bool has_new_terms = std::exchange(since_position, now.since_position) != now.since_position;
 
-    const bool is_silent = !is_overtaken && !has_new_terms && is_silence(now.prefs, level, speech);
-    silent_frames = now.awaits_pause && is_silent ? silent_frames + 1 : 0;
-    if (silent_frames >= shortest_pause)
-        listener.on_pause();
+    await_pause(now, speaks, !is_overtaken && !has_new_terms);
 
     const bool has_sound = now.sound && !now.sound->is_over();
     if (has_sound) {
@@ -140,6 +138,17 @@ void Transmitter::process_frame(const TransmitControls& now, Frame& frame, bool 
     onset.clear();
 }
 
+void Transmitter::await_pause(const TransmitControls& now, bool speaks, bool is_present)
+{
+    const bool never_closes = !now.prefs.voice_activation && !now.prefs.push_to_talk;
+    awaiting_frames = now.awaits_pause && is_present ? awaiting_frames + 1 : 0;
+    silent_frames = awaiting_frames > 0 && !speaks ? silent_frames + 1 : 0;
+    if (silent_frames >= (now.prefs.push_to_talk ? 1 : shortest_pause))
+        listener.on_pause(true);
+    else if (never_closes && awaiting_frames >= longest_wait)
+        listener.on_pause(false);
+}
+
 void Transmitter::drop_onset(const TransmitControls& now, std::size_t kept)
 {
     for (; onset.size() > kept; onset.erase(onset.begin()))
@@ -163,7 +172,7 @@ void Transmitter::send_frame(const TransmitControls& now, const Frame& frame)
     if (size <= 0)
         return;
     if (now.send)
-        now.send({{packet.begin(), packet.begin() + size}, audience.whisper});
+        now.send(audience.connection_id, {{packet.begin(), packet.begin() + size}, audience.whisper});
     if (!sending_to)
         listener.on_talk({.own = true,
                           .connection_id = audience.connection_id,
@@ -178,7 +187,7 @@ void Transmitter::stop_sending(const TransmitControls& now)
         return;
     const Audience last = *std::exchange(sending_to, {});
     if (now.send)
-        now.send({{}, last.whisper});
+        now.send(last.connection_id, {{}, last.whisper});
     activation = {};
     listener.on_talk({.own = true, .connection_id = last.connection_id});
 }

@@ -10,14 +10,6 @@ struct OpusEncoder;
 
 namespace orvane_yorn::voice {
 
-// Who hears the own voice.
-struct Audience {
-    std::string connection_id;
-    std::optional<protocol::WhisperTargets> whisper;
-
-    bool operator==(const Audience&) const = default;
-};
-
 // All that the core tells the encoder's thread.
 struct TransmitControls {
     AudioPrefs prefs;
@@ -32,7 +24,7 @@ struct TransmitControls {
     std::shared_ptr<Sound> sound;
     bool sound_replaces_voice = false;
     std::shared_ptr<Recording> recording;
-    std::function<void(Uplink)> send;
+    Voice::Send send;
 };
 
 struct Captured {
@@ -48,7 +40,7 @@ public:
     struct Listener {
         std::function<void(TalkEvent)> on_talk;
         std::function<void(float)> on_level;
-        std::function<void()> on_pause; // again and again while it is awaited
+        std::function<void(bool is_silent)> on_pause; // see Voice::set_pause_events
     };
 
     Transmitter(EchoReference& echo_reference, Listener listener);
@@ -83,6 +75,7 @@ private:
     void process_block(const TransmitControls& now, dsp::Block& block, const Captured& source);
     void clean(const TransmitControls& now, dsp::Block& block, unsigned ms_since_microphone);
     void process_frame(const TransmitControls& now, Frame& frame, bool is_overtaken);
+    void await_pause(const TransmitControls& now, bool speaks, bool is_present);
     void drop_onset(const TransmitControls& now, std::size_t kept = 0);
     void send_frame(const TransmitControls& now, const Frame& frame);
     void stop_sending(const TransmitControls& now);
@@ -96,7 +89,7 @@ private:
     Activation activation;
     std::vector<Frame> onset; // the last frames that weren't sent, as long as they may still be
     std::uint64_t since_position = 0; // that of the last frame's controls
-    int silent_frames = 0; // while a pause is awaited
+    int silent_frames = 0, awaiting_frames = 0; // while a pause is awaited
     std::uint64_t frame_count = 0;
     std::optional<Audience> sending_to; // of the last frame, while a transmission runs
 };

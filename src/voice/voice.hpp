@@ -25,6 +25,24 @@ struct Hardware {
     bool operator==(const Hardware&) const = default;
 };
 
+// Who hears the own voice.
+struct Audience {
+    std::string connection_id;
+    std::optional<protocol::WhisperTargets> whisper;
+
+    bool operator==(const Audience&) const = default;
+};
+
+// The newest one that the user or a plugin wants.
+struct WhisperView {
+    json target; // as the page shows it; null when none was ever chosen
+    bool is_held = false;
+    bool opens_microphone = false; // whatever keys and level say
+    bool awaits_pause = false; // to end it
+
+    bool operator==(const WhisperView&) const = default;
+};
+
 // What the tabs together want of the engine.
 struct AudioView {
     bool muted = false;
@@ -32,7 +50,8 @@ struct AudioView {
     bool mic_elsewhere = false;
     bool transmitting = false;
     std::string transmitting_connection;
-    bool may_whisper = true; // false while the user looks at another tab than the one that transmits
+    std::optional<Audience> audience; // nothing for nobody
+    WhisperView whisper;
     bool any_connected = false; // the microphone is open only while it is wanted
     std::vector<std::string> deafened_connections;
 
@@ -48,16 +67,18 @@ public:
     virtual void push_downlink(const std::string& connection_id, const protocol::VoiceFrame& frame) = 0;
     virtual void drop_connection(const std::string& connection_id) = 0;
 
-    // `send` is called on the encoder's thread.
-    virtual void set_uplink(std::function<void(Uplink)> send) = 0;
+    // `send` is called on the encoder's thread, with the connection that the frame is for.
+    using Send = std::function<void(const std::string& connection_id, Uplink)>;
+    virtual void set_uplink(Send send) = 0;
     // `tell` is called on the core.
     virtual void set_talk_events(std::function<void(TalkEvent)> tell) = 0;
     // Likewise, when that has changed. Until then there is everything.
     virtual void set_hardware_events(std::function<void(Hardware)> tell) = 0;
 
     virtual void set_audio_view(AudioView view) = 0;
-    // Ends one that lasts until it is ended, and not only while a key is down. True when there was one.
-    virtual bool end_lasting_whisper() = 0;
+    // `tell` is called on the core, once and again while a whisper awaits a pause: the user is silent, or sends without
+    // pauses and has done so for long.
+    virtual void set_pause_events(std::function<void(bool is_silent)> tell) = 0;
 
     virtual std::set<std::uint16_t> remote_talkers(const std::string& connection_id) const = 0;
     virtual bool own_talking() const = 0;

@@ -285,7 +285,7 @@ TEST_F(Voice, AWhisperWithoutAKeyEndsWhenAnotherServerGetsTheVoice)
         rig.get("voice:set-whisper-held", true);
         const auto ear = connect(second);
         rig.get("voice:set-muted", false);
-        EXPECT_EQ(engine().user_whispers(), has_key);
+        EXPECT_EQ(state()["whisperHeld"], has_key);
         EXPECT_THAT(rig.events("connection:on-event-log"), SizeIs(1));
         if (!has_key)
             EXPECT_EQ(next_frame(*ear).whisper, std::nullopt);
@@ -310,7 +310,7 @@ TEST_F(Voice, NewHoldsEndOnlyAHoldWhoseListIsGone)
         rig.get("voice:start-whisper", target);
         rig.get("voice:set-whisper-held", true);
         rig.get("voice:configure-whisper-holds", {{"holds", json::array({hold})}});
-        return state()["whisperHeld"] == true;
+        return text(state()["whisperTarget"], "listId") == text(target, "listId");
     };
     const json friends = {{"clientIds", {5}}, {"listId", "friends"}};
     EXPECT_TRUE(survives(friends, {{"id", " friends "}, {"binding", "no key"}}));

@@ -173,7 +173,6 @@ TEST_P(LostKey, LeavesTheRestOfTheSentencePrivate)
         say_in_private();
     EXPECT_EQ(state()["whisperHeld"], true);
     fall_silent();
-    EXPECT_EQ(state()["whisperTarget"], nullptr);
     say_openly(*ear);
     EXPECT_LT(loudest(*ear), 3 * quiet);
     EXPECT_FALSE(ear->heard().back().whisper);
@@ -196,7 +195,8 @@ TEST_F(Privacy, ABreathEndsNoWhisperButTheTalkKeyDoes)
         rig.loop.until([&] { return state()["talking"] == false; });
     }
     rig.get("voice:set-voice-activation", {{"enabled", false}, {"pushToTalk", true}});
-    EXPECT_EQ(state()["whisperHeld"], false);
+    sound.speak(tone(2 * frame_size));
+    rig.loop.until([&] { return state()["whisperHeld"] == false; });
     press(*this);
     EXPECT_FALSE(next_frame(*ear).whisper);
 }
@@ -245,6 +245,8 @@ TEST_F(Privacy, AWhisperThatTheEncoderHasNotReachedIsNotSaidAloud)
 
 TEST_F(Privacy, WhoeverGetsTheIdOfOneWhoLeftDoesNotHearTheWhisperToHim)
 {
+    rig.server().say("notifycliententerview ctid=1 clid=5 client_nickname=Carl");
+    settle();
     whisper(*this);
     say_openly(*ear);
     rig.server().say("notifyclientleftview clid=5");
@@ -346,8 +348,10 @@ TEST_F(Privacy, AWhisperNeverReachesAnotherServer)
     const auto first = ear;
     const auto second = connect("b");
     press(*this);
-    // "b" is muted, so "a" transmits; the ids are those of "b".
-    rig.get("voice:set-muted", true);
+    // The user looks at "b" while "a" transmits; the ids are those of "b".
+    rig.get("connection:set-active", {{"connectionId", "a"}});
+    rig.get("voice:set-muted", false);
+    rig.get("connection:set-active", {{"connectionId", "b"}});
     EXPECT_NE(rig.error_of("voice:start-whisper", {{"clientIds", {5}}}), "");
     whisper(*this);
     say_in_private();

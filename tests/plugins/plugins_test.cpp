@@ -533,6 +533,18 @@ TEST_F(Plugins, AWhisperTakesOnlyWhatTheUserSays)
     EXPECT_THAT(refusal("voice.setWhisperTargets", {{"clientIds", {3}}}), HasSubstr("selbst"));
     ask("voice.clearWhisper");
     EXPECT_EQ(next_frame(*ear).whisper, (protocol::WhisperTargets{.clients = {5}}));
+
+    // Nor is another plugin's.
+    rig.get("voice:stop-whisper");
+    session::Wish others{.asker = "plugin other",
+                         .tab = rig.app->directory.active_tab(),
+                         .record = json::object(),
+                         .is_users_own = false};
+    session::add_client(others, 7);
+    session::begin_whisper(rig.app->directory, others);
+    EXPECT_THAT(refusal("voice.setWhisperTargets", {{"clientIds", {3}}}), HasSubstr("anderes Plugin"));
+    ask("voice.clearWhisper");
+    EXPECT_EQ(next_frame(*ear).whisper, (protocol::WhisperTargets{.clients = {7}}));
 }
 
 TEST_F(Plugins, WhenItEndsTheRestOfTheSentenceStaysAWhisper)

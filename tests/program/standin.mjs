@@ -65,7 +65,7 @@ export class StandIn {
   /** As if the network had lost that client's video. */
   cutVideo = (who) => this.order('cutVideo', { who });
 
-  /** [{ id, nickname, channel, voiceFrames, properties }] */
+  /** [{ id, nickname, channel, voiceFrames, properties, said: { Lobby: 250, 'Ann, Bob': 50 } }] */
   clients = (who) => this.order('clients', { who });
   /** The lines that clients have sent so far. */
   heard = () => this.order('heard');

@@ -41,22 +41,22 @@ class MadeUpVoice final : public voice::Voice {
 public:
     void push_downlink(const std::string&, const protocol::VoiceFrame&) override { ++frames_heard; }
     void drop_connection(const std::string& id) override { dropped.push_back(id); }
-    void set_uplink(std::function<void(voice::Uplink)> send) override { speak = std::move(send); }
+    void set_uplink(Send send) override { speak = std::move(send); }
     void set_talk_events(std::function<void(voice::TalkEvent)> tell) override { tell_talk = std::move(tell); }
     void set_hardware_events(std::function<void(voice::Hardware)> tell) override { tell_hardware = std::move(tell); }
     void set_audio_view(voice::AudioView next) override { view = std::move(next); }
-    bool end_lasting_whisper() override { return std::exchange(whispers, false); }
+    void set_pause_events(std::function<void(bool is_silent)> tell) override { tell_pause = std::move(tell); }
     std::set<std::uint16_t> remote_talkers(const std::string&) const override { return talkers; }
     bool own_talking() const override { return talking; }
     json state() const override { return {{"muted", view.muted}, {"deafened", view.deafened}}; }
 
-    std::function<void(voice::Uplink)> speak;
+    Send speak;
+    std::function<void(bool is_silent)> tell_pause;
     std::function<void(voice::TalkEvent)> tell_talk;
     std::function<void(voice::Hardware)> tell_hardware;
     voice::AudioView view;
     std::atomic<int> frames_heard = 0;
     std::vector<std::string> dropped;
-    bool whispers = false;
     std::set<std::uint16_t> talkers;
     bool talking = false;
 };

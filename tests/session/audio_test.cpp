@@ -30,12 +30,14 @@ struct Microphone : Session {
     }
 
     // Which connection got the frame: "0", "1", or "" for none.
-    std::string speak(bool whisper = false, std::vector<std::uint8_t> opus = {1})
+    std::string speak()
     {
-        rig.voice->speak({opus, whisper ? std::optional(protocol::WhisperTargets{{}, {2}}) : std::nullopt});
+        if (const auto& audience = rig.voice->view.audience)
+            rig.voice->speak(audience->connection_id, {{1}});
         std::string got;
         for (std::size_t index = 0; index < rig.connections.size(); ++index)
-            if (std::ranges::count(std::exchange(rig.connections[index]->frames, {}), opus, &protocol::Uplink::opus))
+            if (std::ranges::any_of(std::exchange(rig.connections[index]->frames, {}),
+                                    [](const protocol::Uplink& frame) { return !frame.opus.empty(); }))
                 got += std::to_string(index);
         return got;
     }
@@ -127,8 +129,7 @@ TEST_F(Microphone, ItComesBackFromAConnectionThatEnds)
             if (is_muted)
                 press("m");
             end(two);
-            if (two->state == session::State::Disconnected
-                && !two->closed) { // what they were saying was for that server
+            if (enters) { // what they were saying was for that server
                 EXPECT_EQ(speak(), "");
                 directory.set_active(one->id);
             }
@@ -144,6 +145,8 @@ TEST_F(Microphone, ItComesBackFromAConnectionThatEnds)
     close(two);
     EXPECT_EQ(told(0), "10");
     close(three);
+    EXPECT_EQ(speak(), "");
+    directory.set_active(one->id);
     EXPECT_EQ(told(0), "00");
 }
 
@@ -188,26 +191,38 @@ TEST_F(Microphone, OthersAreToldWhenThereIsNone)
     EXPECT_THAT(told_of_hardware(2), ElementsAre());
 }
 
-TEST_F(Microphone, AWhisperNeverReachesAnotherServer)
+TEST_F(Microphone, AFrameReachesOnlyTheServerThatItIsFor)
 {
-    TabRef one = connect(), two = second_tab();
-    EXPECT_EQ(speak(true), "1");
+    const TabRef one = connect(), two = second_tab();
+    auto got = [&](std::size_t server) { return std::exchange(rig.connections[server]->frames, {}).size(); };
+    rig.voice->speak(one->id, {{1}});
+    rig.voice->speak(two->id, {{1}, protocol::WhisperTargets{{}, {2}}});
+    EXPECT_EQ(got(0), 0u);
+    EXPECT_EQ(got(1), 1u);
     directory.set_active(one->id);
-    EXPECT_EQ(speak(true), "");
-    EXPECT_FALSE(rig.voice->view.may_whisper);
     press("M");
-    EXPECT_EQ(speak(true), "");
-    EXPECT_EQ(speak(true, {}), "");
-    EXPECT_EQ(speak(true), "0");
-
-    session::aim_whisper(directory, two->id);
-    EXPECT_EQ(speak(true), "");
-    EXPECT_EQ(speak(), "0");
+    EXPECT_EQ(got(1), 1u); // the end of what it heard
+    rig.voice->speak(two->id, {{1}, protocol::WhisperTargets{{}, {2}}});
+    EXPECT_EQ(got(0) + got(1), 0u);
 
     rig.server().listener->on_voice({});
     EXPECT_EQ(rig.voice->frames_heard, 1);
     fall_silent();
     EXPECT_THAT(rig.voice->dropped, ElementsAre(two->id));
+}
+
+TEST_F(Microphone, WhoMutesItIsHeardNowhere)
+{
+    const TabRef one = connect(), two = second_tab();
+    directory.set_active(one->id);
+    EXPECT_EQ(speak(), "1");
+    press("m");
+    EXPECT_EQ(speak(), "");
+    EXPECT_EQ(told(1), "10");
+    second_tab(); // nor on the next server
+    EXPECT_EQ(speak(), "");
+    press("M");
+    EXPECT_EQ(speak(), "2");
 }
 
 } // namespace

@@ -52,7 +52,7 @@ TEST_F(RealServer, TheUserEntersJoinsChatsTalksAndLeaves)
 
     const std::uint8_t opus[] = {1, 2, 3};
     rig.loop.until([&] {
-        std::jthread([&] { rig.voice->speak({{1, 2, 3}}); }).join();
+        std::jthread([&] { rig.voice->speak(tab->id, {{1, 2, 3}}); }).join();
         world.take_voice(kim, {.codec = 4, .payload = opus});
         return world.clients.at(me).voice_frames > 0 && rig.voice->frames_heard > 0;
     });

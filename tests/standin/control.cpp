@@ -131,6 +131,7 @@ json clients(Control& control, const json& order)
                         {"nickname", arg(client.row, "client_nickname")},
                         {"channel", client.channel},
                         {"voiceFrames", client.voice_frames},
+                        {"said", client.said},
                         {"properties", client.row}});
     }
     return list;

@@ -363,6 +363,17 @@ void World::show_channels(const Client& viewer, const std::vector<int>& channel_
              Rows(people.begin() + at, people.begin() + std::min(at + rows_a_line, std::ssize(people))));
 }
 
+// "Ann, Bob, #Lobby": whoever has these numbers now.
+std::string World::names_of(const protocol::WhisperTargets& targets) const
+{
+    std::vector<std::string> names;
+    for (const int id : targets.clients)
+        names.push_back(clients.contains(id) ? arg(clients.at(id).row, "client_nickname") : "nobody");
+    for (const std::uint64_t id : targets.channels)
+        names.push_back("#" + (channels.contains(int(id)) ? arg(channels.at(int(id)).row, "channel_name") : "nowhere"));
+    return join(names, ", ");
+}
+
 void World::take_voice(int client_id, protocol::VoiceFrame frame, const protocol::WhisperTargets& targets)
 {
     auto found = clients.find(client_id);
@@ -370,6 +381,10 @@ void World::take_voice(int client_id, protocol::VoiceFrame frame, const protocol
         return;
     Client& speaker = found->second;
     ++speaker.voice_frames;
+    std::string audience = arg(channels.at(speaker.channel).row, "channel_name");
+    if (frame.whisper)
+        audience = names_of(targets);
+    ++speaker.said[audience];
     frame.client_id = client_id;
     const bool may_talk = num(speaker.row, "client_is_talker")
         || num(speaker.row, "client_talk_power") >= num(channels.at(speaker.channel).row, "channel_needed_talk_power");

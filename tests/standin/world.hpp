@@ -31,6 +31,7 @@ struct Client {
     std::set<int> subscribed;
     std::optional<Seat> seat;
     std::size_t voice_frames = 0; // how many it has sent
+    std::map<std::string, std::size_t> said; // how many to whom: a channel, or the people of a whisper
     std::deque<Loop::Time> lately; // when it sent the commands of the last second
 
     bool sees(int channel_id) const { return channel_id == channel || subscribed.contains(channel_id); }
@@ -99,6 +100,7 @@ public:
     int arrive(Seat seat);
     // One command, from a real client or in the name of a simulated one.
     void take(int client_id, std::string_view line);
+    std::string names_of(const protocol::WhisperTargets& targets) const;
     // Hands the frame to those who may hear it.
     void take_voice(int client_id, protocol::VoiceFrame frame, const protocol::WhisperTargets& targets = {});
     void remove(int client_id, Reason reason, const Row& details = {});

@@ -52,7 +52,7 @@ TEST(AutoGain, RaisesAQuietVoiceSlowlyButNeverSilenceOrAPeak)
 struct Transmitting : testing::Test {
     void say(std::span<const float> samples, unsigned rate = 48000)
     {
-        controls.send = [this](Uplink frame) {
+        controls.send = [this](const std::string&, Uplink frame) {
             story += frame.opus.empty() ? (frame.whisper ? 'W' : 'V') : (frame.whisper ? 'w' : 'v');
             sent.push_back(std::move(frame));
         };

@@ -1,5 +1,6 @@
 // Windows whose content the main window draws, through a portal into the element that these hooks give.
 import { useCallback, useEffect, useRef, useState } from 'react';
+import { addPage } from '../../lib/pages';
 import { THEME_STYLE_ID } from './appearance';
 
 type PopoutName = 'orvane-channel-video' | 'orvane-watch-together';
@@ -56,6 +57,7 @@ function usePopout(address: string, name: PopoutName, open: boolean, onClose: ()
       if (popout.closed || (address && popout.location.pathname !== address) || !popout.document.body) return;
       clearInterval(loading);
       signal.addEventListener('abort', mirrorStyles(popout.document));
+      signal.addEventListener('abort', addPage(popout));
       popout.addEventListener('pagehide', gone);
       setRoot(popout.document.body.appendChild(Object.assign(popout.document.createElement('div'), { id: 'root' })));
     }, 30);

@@ -1,6 +1,5 @@
 // Telling the engine when to send. A release must never overtake its press, or the microphone stays open.
 import { orvaneInvoke } from '../../bridge';
-import type { WhisperTarget } from '../../contract';
 import { orderedSender } from '../../lib/ordered-sender';
 import { bindingOf } from '../keymap/hotkeys';
 
@@ -21,21 +20,3 @@ export const syncNativePtt = orderedSender(async (enabled: boolean) => {
 });
 
 export const sendPttHeld = orderedSender((held: boolean) => orvaneInvoke('voice:set-ptt-held', held));
-
-/** Something else was let go than what holds. Without a word the engine would take the page for one that hangs. */
-export const sendHoldGoesOn = () => orvaneInvoke('voice:hold-goes-on');
-
-/** Whispers to the target until the next call; null ends it at once, a lost key when the user pauses. */
-export const sendWhisper = orderedSender(async (target: WhisperTarget | 'key lost' | null) => {
-  if (target === 'key lost') {
-    await orvaneInvoke('voice:lose-whisper-key');
-  } else if (target) {
-    await orvaneInvoke('voice:start-whisper', target);
-    await orvaneInvoke('voice:set-whisper-held', true);
-  } else {
-    await orvaneInvoke('voice:set-whisper-held', false).catch(() => {});
-    await orvaneInvoke('voice:stop-whisper');
-    // Stopping leaves the target in the engine's state.
-    await orvaneInvoke('voice:start-whisper', null);
-  }
-});

@@ -58,13 +58,13 @@ function treeMultiSelectBinding(): string {
 }
 
 /** The window hears of no key that is let go while it is in the background. */
-export function onKeyboardLost(lost: () => void): () => void {
-  const onVisibility = () => document.hidden && lost();
-  window.addEventListener('blur', lost);
-  document.addEventListener('visibilitychange', onVisibility);
+export function onKeyboardLost(lost: () => void, page: Window = window): () => void {
+  const onVisibility = () => page.document.hidden && lost();
+  page.addEventListener('blur', lost);
+  page.document.addEventListener('visibilitychange', onVisibility);
   return () => {
-    window.removeEventListener('blur', lost);
-    document.removeEventListener('visibilitychange', onVisibility);
+    page.removeEventListener('blur', lost);
+    page.document.removeEventListener('visibilitychange', onVisibility);
   };
 }
 

@@ -1,16 +1,7 @@
 // Named sets of clients and channels. A target belongs to one server, and finds its ids anew on every connection.
-import type { TreeNode } from '../../contract';
 import { newId } from '../../lib/numbers';
 import { asList, asRecord, asText, cachedJson, followSetting, readJson, writeJson } from '../../lib/settings';
-import {
-  channelNodes,
-  channelNumberOf,
-  clientIdOf,
-  clientNodes,
-  hasFlag,
-  positiveInteger,
-  uniqueIdOf,
-} from '../tree/nodes';
+import { positiveInteger } from '../tree/nodes';
 
 /** Written by another window to have the lists shown. */
 export const LISTS_ASKED_KEY = 'orvane.requestOpenWhisperLists';
@@ -90,17 +81,5 @@ export function whisperListTargets(list: WhisperList, serverKey: string): { uids
   return {
     uids: [...new Set(here.flatMap(({ uid }) => uid ?? []))],
     channelIds: [...new Set(here.flatMap(({ channelId }) => channelId ?? []))],
-  };
-}
-
-export function resolveWhisperList(list: WhisperList, serverKey: string, tree: TreeNode[]) {
-  const { uids, channelIds } = whisperListTargets(list, serverKey);
-  const clients = clientNodes(tree).filter((node) => !hasFlag(node, 'self') && uids.includes(uniqueIdOf(node) ?? ''));
-  const channels = channelNodes(tree).flatMap(
-    (node) => positiveInteger(node.meta?.cid) ?? channelNumberOf(node.id) ?? [],
-  );
-  return {
-    clientIds: clients.flatMap((node) => clientIdOf(node) ?? []).filter((id) => id <= 65535),
-    channelIds: channels.filter((id) => channelIds.includes(id)),
   };
 }

@@ -133,7 +133,7 @@ test('a whisper begun in a menu shows in the toolbar, and ends there', async () 
   whisperTo([]);
   expect(screen.getByTitle(t('whisper.stop')).textContent).toContain(t('whisper.unheard', { name: 'Ada' }));
   await userEvent.click(screen.getByTitle(t('whisper.stop')));
-  expect(backEnd.sent('voice:set-whisper-held')).toEqual([false]);
+  expect(backEnd.sent('voice:stop-whisper')).toHaveLength(1);
   expect(screen.queryByTitle(t('whisper.stop'))).toBeNull();
 });
 

@@ -84,20 +84,22 @@ function VoiceButtons({ connected }: { connected: boolean }) {
   );
 }
 
-/** A whisper that was begun in a menu goes on until the user ends it, also while it reaches nobody. */
+/** One that was begun in a menu goes on until the user ends it, also while it reaches nobody; a key ends its own. */
 function WhisperSign() {
   const { t } = useI18n();
   const { whisperHeld, whisperTarget: target } = useMainStore((state) => state.voiceState);
-  if (!whisperHeld || !target || target.listId) return null;
+  if (!whisperHeld || !target) return null;
+  const hasKey = Boolean(target.listId);
   return (
     <Button
       className="toolbar-whisper"
-      title={t('whisper.stop')}
+      title={hasKey ? undefined : t('whisper.stop')}
+      disabled={hasKey}
       onClick={() => mainStore().setWhisper(null).catch(pushError)}
     >
       <SpriteIcon id="client-whisper" />
       <span className="yorn-ellipsis">{whisperTitle(target, t)}</span>
-      <span aria-hidden>×</span>
+      {!hasKey && <span aria-hidden>×</span>}
     </Button>
   );
 }

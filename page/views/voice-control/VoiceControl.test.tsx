@@ -2,6 +2,7 @@ import { act, fireEvent, render, screen } from '@testing-library/react';
 import { beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest';
 import { I18nProvider } from '../../i18n';
 import { UNTIL_ANSWERED } from '../../lib/endings';
+import { addPage } from '../../lib/pages';
 import { showMenu } from '../../menus/show';
 import { writeBindings } from '../../services/keymap/hotkeys';
 import { newWhisperList, saveWhisperLists } from '../../services/whisper/lists';
@@ -196,94 +197,114 @@ test('Ctrl+D closes one tab', async () => {
   expect(backEnd.sent('connection:disconnect')).toHaveLength(1);
 });
 
-test("a whisper list's key whispers to whoever is there, and leaves no target behind", async () => {
+test('the engine knows who is on a whisper list that has a key', () => {
   const target = { id: 't', kind: 'client', label: 'Sam', uid: 'uid-Sam', serverKey: 'uid:home' } as const;
-  saveWhisperLists([{ ...newWhisperList('Team'), id: 'w', hotkey: 'F5', targets: [target] }]);
   backEnd.calls = [];
+  saveWhisperLists([
+    { ...newWhisperList('Team'), id: 'w', hotkey: 'F5', targets: [target] },
+    { ...newWhisperList('Others'), targets: [target] },
+  ]);
   backEnd.emit('connection:on-tree-changed', homeTree(client(3, 'Sam')));
-  backEnd.emit('connection:on-tree-changed', homeTree(client(3, 'Sam', ['away'])));
-  expect(backEnd.sent('voice:configure-whisper-holds')).toMatchObject([{ holds: [{ binding: 'f5', clientIds: [3] }] }]);
-
-  backEnd.calls = [];
-  fireEvent.keyDown(window, { key: 'F5', code: 'F5' });
-  fireEvent.keyUp(window, { key: 'F5', code: 'F5' });
-  await settled();
-  const toEngine = backEnd.calls.filter(({ channel }) => channel.startsWith('voice:'));
-  expect(toEngine.map(({ channel, payload }) => [channel, payload])).toEqual([
-    ['voice:start-whisper', { clientIds: [3], channelIds: [], listId: 'w', label: 'Team' }],
-    ['voice:set-whisper-held', true],
-    ['voice:set-whisper-held', false],
-    ['voice:stop-whisper', null],
-    ['voice:start-whisper', null],
+  expect(backEnd.sent('voice:configure-whisper-holds')).toMatchObject([
+    { holds: [{ id: 'w', binding: 'f5', label: 'Team', serverKey: 'uid:home', targetUids: ['uid-Sam'] }] },
   ]);
 });
 
-describe('with the key of a whisper list down', () => {
+describe('the key of a whisper list', () => {
   const F5 = { key: 'F5', code: 'F5' };
-  const toEngine = async () => {
+  const J = { key: 'j', code: 'KeyJ' };
+  /** Such as "+w", "-w" for the key of that list going down and up, and "?" for keys that were lost. */
+  async function told(): Promise<string> {
     await settled();
-    return backEnd.calls.map(({ channel }) => channel).filter((channel) => /whisper(-held|-key)?$/.test(channel));
-  };
-  const BEGUN = ['voice:start-whisper', 'voice:set-whisper-held'];
-  const ENDED = ['voice:set-whisper-held', 'voice:stop-whisper', 'voice:start-whisper'];
+    const words = backEnd.calls.map(({ channel, payload }) => {
+      if (channel === 'voice:lose-whisper-key') return '?';
+      const { listId, down } = { ...(payload as { listId: string; down: boolean }) };
+      return channel === 'voice:set-whisper-key' && `${down ? '+' : '-'}${listId}`;
+    });
+    return words.filter(Boolean).join(' ');
+  }
 
   beforeEach(() => {
     saveWhisperLists([
       { ...newWhisperList('Team'), id: 'w', hotkey: 'F5' },
-      { ...newWhisperList('Friends'), id: 'x', hotkey: 'w' },
+      { ...newWhisperList('Friends'), id: 'x', hotkey: 'j' },
+      { ...newWhisperList('Ann'), id: 'y', hotkey: 'ctrlleft' },
+      { ...newWhisperList('Bob'), id: 'z', hotkey: 'alt+1' },
     ]);
     backEnd.calls = [];
   });
 
-  test('only letting go of it ends the whisper at once', async () => {
+  test('ends its own whisper, not that of another key', async () => {
+    fireEvent.keyDown(window, F5);
+    fireEvent.keyDown(window, J);
+    fireEvent.keyUp(window, J);
+    fireEvent.keyUp(window, F5);
+    expect(await told()).toBe('+w +x -x -w');
+  });
+
+  test('is lost with the keyboard', async () => {
     fireEvent.keyDown(window, F5);
     fireEvent.blur(window);
-    expect(await toEngine()).toEqual([...BEGUN, 'voice:lose-whisper-key']);
-  });
-
-  test('a text field gets the focus and none of its letters', async () => {
-    type('w');
-    field().focus();
-    expect(fireEvent.keyDown(field(), { key: 'w', code: 'KeyW', repeat: true })).toBe(false);
-    expect(await toEngine()).toEqual(BEGUN);
-    fireEvent.keyUp(field(), { key: 'w', code: 'KeyW' });
-    expect(await toEngine()).toEqual([...BEGUN, ...ENDED]);
-    expect(fireEvent.keyDown(field(), { key: 'w', code: 'KeyW' })).toBe(true);
-  });
-
-  test('the whisper finds whoever comes, as long as it is down', async () => {
-    const target = { id: 't', kind: 'client', label: 'Sam', uid: 'uid-Sam', serverKey: 'uid:home' } as const;
-    saveWhisperLists([{ ...newWhisperList('Team'), id: 'w', hotkey: 'F5', targets: [target] }]);
-    fireEvent.keyDown(window, F5);
-    await settled();
-    backEnd.emit('connection:on-tree-changed', homeTree(client(3, 'Sam')));
-    await settled();
     fireEvent.keyUp(window, F5);
-    await settled();
-    backEnd.emit('connection:on-tree-changed', homeTree(client(4, 'Sam')));
-    await settled();
-    expect(backEnd.sent('voice:start-whisper')).toMatchObject([{ clientIds: [] }, { clientIds: [3] }, null]);
+    expect(await told()).toBe('+w ?');
+  });
+
+  test('goes on when a text field gets the focus, which gets none of its letters', async () => {
+    fireEvent.keyDown(window, J);
+    field().focus();
+    expect(fireEvent.keyDown(field(), { ...J, repeat: true })).toBe(false);
+    fireEvent.keyUp(field(), J);
+    expect(fireEvent.keyDown(field(), J)).toBe(true);
+    expect(await told()).toBe('+x -x');
   });
 
   test.each([
-    ['from a text field', () => field().focus()],
-    [
-      'while the server is away',
-      () => backEnd.emit('connection:on-state-changed', { connectionId: 'a', state: 'reconnecting' }),
-    ],
-  ])('it whispers %s too', async (_, happens) => {
-    happens();
-    backEnd.calls = [];
-    fireEvent.keyDown(document.activeElement!, F5);
-    expect(await toEngine()).toEqual(BEGUN);
+    ['F5', F5, '+w'],
+    ['a modifier', { key: 'Control', code: 'ControlLeft', ctrlKey: true }, '+y'],
+    ['a combination', { key: '1', code: 'Digit1', altKey: true }, '+z'],
+    ['a letter', J, ''],
+  ])('works beside a text that it writes nothing into: %s', async (_, key, expected) => {
+    field().focus();
+    expect(fireEvent.keyDown(field(), key)).toBe(expected === '');
+    expect(await told()).toBe(expected);
   });
+
+  test('works in the windows that this one draws, and so do all hotkeys', async () => {
+    const frame = document.body.appendChild(document.createElement('iframe'));
+    onTestFinished(() => frame.remove());
+    const page = frame.contentWindow!;
+    vi.spyOn(page.document, 'hasFocus').mockReturnValue(true);
+    const remove = addPage(page);
+    fireEvent.keyDown(page.document.body, F5);
+    fireEvent.keyUp(page.document.body, F5);
+    fireEvent.keyDown(page.document.body, { key: 'm', code: 'KeyM' });
+    remove();
+    fireEvent.keyDown(page.document.body, F5);
+    expect([await told(), muted()]).toEqual(['+w -w', 1]);
+  });
+
+  test('works while the server is away', async () => {
+    backEnd.emit('connection:on-state-changed', { connectionId: 'a', state: 'reconnecting' });
+    fireEvent.keyDown(window, F5);
+    expect(await told()).toBe('+w');
+  });
+});
+
+test('who writes can mute with a key that a text has no use for', async () => {
+  writeBindings({ toggleMute: 'ctrl+alt+m', muteOn: 'f9', disconnect: 'f10' });
+  field().focus();
+  fireEvent.keyDown(field(), { key: 'm', code: 'KeyM', ctrlKey: true, altKey: true });
+  fireEvent.keyDown(field(), { key: 'F9', code: 'F9' });
+  fireEvent.keyDown(field(), { key: 'F10', code: 'F10' });
+  await settled();
+  expect([muted(), backEnd.sent('connection:disconnect')]).toEqual([2, []]);
 });
 
 test('a whisper list set to groups whispers to none of the people that it had before', () => {
   const target = { id: 't', kind: 'client', label: 'Sam', uid: 'uid-Sam', serverKey: 'uid:home' } as const;
   backEnd.emit('connection:on-tree-changed', homeTree(client(3, 'Sam')));
   saveWhisperLists([{ ...newWhisperList('Team'), id: 'w', hotkey: 'F5', targetMode: 'groups', targets: [target] }]);
-  expect(backEnd.sent('voice:configure-whisper-holds').at(-1)).toMatchObject({ holds: [{ clientIds: [] }] });
+  expect(backEnd.sent('voice:configure-whisper-holds').at(-1)).toMatchObject({ holds: [{ targetUids: [] }] });
   backEnd.emit('voice:on-state-changed', { whisperTarget: { listId: 'w' } });
   backEnd.emit('voice:on-whisper-error', { code: 'list_empty', message: 'empty' });
   expect(mainStore().eventLog[0].text).toMatch('Clients & Channels');

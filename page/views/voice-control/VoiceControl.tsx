@@ -1,7 +1,7 @@
 import { useEffect } from 'react';
 import { startGlobalHotkeys } from '../../voice-control/actions';
 import { startIncomingWhispers } from '../../voice-control/incoming-whispers';
-import { startKeys, startNativePtt, startAskedWhispers } from '../../voice-control/keys';
+import { startKeys, startNativePtt } from '../../voice-control/keys';
 import { startSpatialSeeding } from '../../voice-control/spatial-seeding';
 import { startWhisperHolds } from '../../voice-control/whisper-holds';
 import { hasRoute } from '../../window/windows';
@@ -11,7 +11,6 @@ const IN_MAIN_WINDOW = [
   startNativePtt,
   startGlobalHotkeys,
   startWhisperHolds,
-  startAskedWhispers,
   startIncomingWhispers,
   startSpatialSeeding,
 ];

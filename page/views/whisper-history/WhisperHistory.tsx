@@ -45,7 +45,7 @@ function followWhisperers(noted: () => void): () => void {
 function whisperBack(whisperer: Whisperer): void {
   const { tree, pushLocalEvent } = mainStore();
   const node = findWhisperer(whisperer, tree);
-  if (node) void handleContextAction('user.whisper', node);
+  if (node) void handleContextAction('user.whisperBack', node);
   else pushLocalEvent(t('whisperHistory.gone', { nickname: whisperer.nickname }), 'warn');
 }
 

@@ -4,7 +4,7 @@ import type { TreeNode } from '../../contract';
 import { useI18n } from '../../i18n';
 import { serverKeyOf } from '../../lib/address';
 import { UNTIL_ANSWERED } from '../../lib/endings';
-import { normalizeBinding } from '../../lib/keys';
+import { normalizeBinding, writesText } from '../../lib/keys';
 import { displayBinding } from '../../services/keymap/shown';
 import { useKeyCapture } from '../../lib/use-key-capture';
 import {
@@ -124,6 +124,7 @@ function Editor({ list, onChange }: { list: WhisperList; onChange(change: Partia
       <div className="whisper-fields">
         <HotkeyField
           label={t('whisperLists.hotkey')}
+          hint={list.hotkey && writesText(list.hotkey) ? t('whisperLists.writingNote') : undefined}
           binding={list.hotkey}
           onChange={(hotkey) => onChange({ hotkey })}
         />

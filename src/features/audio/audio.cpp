@@ -1,6 +1,7 @@
 #include "features/audio/audio.hpp"
 
 #include "features/app.hpp"
+#include "features/audio/keys.hpp"
 #include "features/audio/recordings.hpp"
 #include "session/audio.hpp"
 #include "session/people.hpp"
@@ -21,9 +22,6 @@ struct Audio {
 
     std::shared_ptr<voice::Engine> engine;
     SpatialKeeper spatial_keeper = [](const json*) { return std::nullopt; };
-    // The windows that asked for these last. A page that is gone can't let go.
-    std::string ptt_window, whisper_window;
-    int words_of_holds = 0; // how often a page has said something of them
     std::set<std::string> level_test_windows;
 };
 
@@ -46,32 +44,14 @@ std::string connection_of(const Ctx& ctx)
     return ctx.tab ? ctx.tab->id : "";
 }
 
-// A page that works says what the release meant: that of the talk key, or of another one while that is still down. Of
-// one that stands still the core hears nothing, and the microphone would stay open.
-Task<> release_unless_told(App* app)
-{
-    constexpr Loop::Time patience = 1s;
-    const int& words = app->part<Audio>().words_of_holds;
-    const int before = words;
-    co_await sleep(patience);
-    if (words == before)
-        engine(*app).lose_keys();
-}
-
 void on_window(App& app, const desktop::WindowEvent& event)
 {
     using enum desktop::WindowEvent::Kind;
-    const auto& running = app.part<Audio>().engine;
-    if ((event.kind == Released || event.kind == Blurred) && running && running->is_key_held())
-        return app.tasks.spawn(release_unless_told(&app));
-    if (event.kind != LoadStarted && event.kind != PageCrashed && event.kind != Destroyed)
+    if (!app.part<Audio>().engine)
         return;
-    const Audio& audio = app.part<Audio>();
-    if (event.label == audio.ptt_window)
-        engine(app).set_ptt_held(false);
-    if (event.label == audio.whisper_window)
-        engine(app).lose_whisper_key();
-    if (audio.level_test_windows.contains(event.label))
+    keep_keys(app, event);
+    const bool is_gone = event.kind == LoadStarted || event.kind == PageCrashed || event.kind == Destroyed;
+    if (is_gone && app.part<Audio>().level_test_windows.contains(event.label))
         set_level_test(app, event.label, false);
 }
 
@@ -86,17 +66,9 @@ void introduce(Tab& tab, const Row& client)
     voice::Engine* running = engine_of(tab);
     if (!running)
         return;
-    const voice::StreamKey key{std::uint16_t(num(client, "clid")), tab.id};
-    const std::string& unique_id = arg(client, "client_unique_identifier");
-    running->client_entered(key, unique_id);
-    if (tab.directory.whisper_tab == tab.id && running->whisper_finds(key, unique_id)) {
-        const i18n::Texts& texts = tab.directory.texts;
-        tab.log(texts.t("whisper.begun",
-                        {{"name", arg(client, "client_nickname")}, {"entry", texts.t("context.user.whisper")}}));
-    }
+    running->client_entered({std::uint16_t(num(client, "clid")), tab.id}, arg(client, "client_unique_identifier"));
 }
 
-// No server tells when somebody out of view leaves and another gets their number.
 Task<> ask_who_whispers(TabRef tab, std::uint16_t client_id)
 {
     voice::Engine* running = engine_of(*tab);
@@ -104,13 +76,8 @@ Task<> ask_who_whispers(TabRef tab, std::uint16_t client_id)
         co_return;
     if (const Row* client = tab->clients.find(client_id))
         co_return introduce(*tab, *client);
-    const Result<Rows> told = co_await tab->ask({.name = "clientgetuidfromclid",
-                                                 .parameters = {{"clid", std::to_string(client_id)}},
-                                                 .gather = {"notifyclientuidfromclid"},
-                                                 .is_by_itself = true},
-                                                2s);
+    const std::string unique_id = co_await session::unique_id_of(tab, client_id);
     const voice::StreamKey key{client_id, tab->id};
-    const std::string unique_id = told && !told->empty() ? arg(told->front(), "cluid") : "";
     if (unique_id.empty())
         running->let_in(key);
     else
@@ -128,20 +95,10 @@ void lose_sight(const Tab& tab, std::int64_t channel_id)
     voice::Engine* running = engine_of(tab);
     if (!running)
         return;
-    auto is_out_of_sight = [&](const Row& client) {
-        const std::int64_t where = num(client, "cid");
-        return !tab.channels.find(where) || (where == channel_id && where != tab.own_channel_id);
-    };
     for (const Row& client : tab.clients)
-        if (is_out_of_sight(client))
+        if (const std::int64_t where = num(client, "cid");
+            !tab.channels.find(where) || (where == channel_id && where != tab.own_channel_id))
             running->forget({std::uint16_t(num(client, "clid")), tab.id});
-    const protocol::WhisperTargets whispered = running->whispered_on(tab.id);
-    for (const std::uint64_t id : whispered.channels)
-        if (!tab.channels.find(std::int64_t(id)))
-            running->channel_removed(tab.id, id);
-    for (const std::uint16_t id : whispered.clients)
-        if (is_out_of_sight(tab.clients[id]))
-            running->client_left(tab.id, id);
 }
 
 void on_row(Tab& tab, const codec::ParsedCommand& item)
@@ -301,94 +258,6 @@ Reply set_rnnoise(const Ctx& ctx, const json& payload)
     return set_noise_strength(ctx, boolean(payload, bare) ? voice::usual_strength : 0);
 }
 
-// Keys and whispering
-
-Reply configure_ptt(const Ctx& ctx, const json& payload)
-{
-    const bool enabled = boolean(payload, "enabled");
-    auto& hotkeys = engine(ctx).hotkeys;
-    hotkeys.ptt = voice::hotkeys::Binding::parse(text(payload, "binding"));
-    hotkeys.ptt_enabled = enabled && hotkeys.ptt;
-    if (!enabled)
-        engine(ctx).set_ptt_held(false);
-    return json{{"backgroundCapable", false}};
-}
-
-Reply hold_goes_on(const Ctx& ctx, const json&)
-{
-    ++ctx.app->part<Audio>().words_of_holds;
-    return nullptr;
-}
-
-Reply set_ptt_held(const Ctx& ctx, const json& payload)
-{
-    ++ctx.app->part<Audio>().words_of_holds;
-    ctx.app->part<Audio>().ptt_window = ctx.window;
-    engine(ctx).set_ptt_held(boolean(payload, bare));
-    return nullptr;
-}
-
-Reply configure_actions(const Ctx& ctx, const json& payload)
-{
-    engine(ctx).hotkeys.actions = voice::hotkeys::named_bindings(member(payload, "actions"));
-    return json{{"globalCapable", false}};
-}
-
-Reply configure_whisper_holds(const Ctx& ctx, const json& payload)
-{
-    engine(ctx).configure_whisper_holds(member(payload, "holds"));
-    return json{{"backgroundCapable", false}};
-}
-
-Reply start_whisper(const Ctx& ctx, const json& payload)
-{
-    // The voice would go on to the people there, and the user take it for a whisper.
-    const TabRef speaking = ctx.app->directory.find(ctx.app->directory.transmit);
-    if (payload.is_object() && text(payload, "listId").empty() && speaking && ctx.tab && speaking != ctx.tab)
-        return fail("error.microphoneElsewhere", {{"server", speaking->server_title()}});
-    json target = payload;
-    if (ctx.tab && member(payload, "people").is_array()) {
-        target["clientIds"] = json::array();
-        for (const session::Person& person : session::people_in(payload)) {
-            const std::int64_t client = TRY(session::client_now(*ctx.tab, person));
-            target["clientIds"].push_back(client);
-        }
-    }
-    engine(ctx).start_whisper(std::move(target));
-    return Reply(std::in_place, payload);
-}
-
-Reply lose_whisper_key(const Ctx& ctx, const json&)
-{
-    ++ctx.app->part<Audio>().words_of_holds;
-    engine(ctx).lose_whisper_key();
-    return nullptr;
-}
-
-Reply stop_whisper(const Ctx& ctx, const json&)
-{
-    engine(ctx).end_whisper_hold();
-    return nullptr;
-}
-
-Reply set_whisper_held(const Ctx& ctx, const json& payload)
-{
-    ++ctx.app->part<Audio>().words_of_holds;
-    if (!boolean(payload, bare))
-        return stop_whisper(ctx, payload);
-    ctx.app->part<Audio>().whisper_window = ctx.window;
-    if (engine(ctx).hold_whisper(connection_of(ctx)))
-        session::aim_whisper(ctx.app->directory, connection_of(ctx));
-    return nullptr;
-}
-
-Reply set_whisper_list(const Ctx& ctx, const json& payload)
-{
-    engine(ctx).set_whisper_list(connection_of(ctx), voice::whisper_targets(payload, 0));
-    session::aim_whisper(ctx.app->directory, connection_of(ctx));
-    return nullptr;
-}
-
 // What is heard
 
 Reply set_incoming_whispers(const Ctx& ctx, const json& payload)
@@ -494,16 +363,6 @@ const Commands commands = {
     {"voice:set-echo-cancellation", set_switch<&AudioPrefs::echo_cancellation>},
     {"voice:set-noise-suppression-strength", set_noise_strength},
     {"voice:set-rnnoise", set_rnnoise},
-    {"voice:configure-ptt", configure_ptt},
-    {"voice:set-ptt-held", set_ptt_held},
-    {"voice:hold-goes-on", hold_goes_on},
-    {"voice:configure-hotkey-actions", configure_actions},
-    {"voice:configure-whisper-holds", configure_whisper_holds},
-    {"voice:start-whisper", start_whisper},
-    {"voice:stop-whisper", stop_whisper},
-    {"voice:set-whisper-held", set_whisper_held},
-    {"voice:lose-whisper-key", lose_whisper_key},
-    {"voice:set-whisper-list", set_whisper_list},
     {"voice:set-incoming-whispers", set_incoming_whispers},
     {"voice:set-client-local-audio", set_client_audio},
     {"voice:get-spatial-state", get_spatial},
@@ -513,7 +372,7 @@ const Commands commands = {
 
 const Feature feature = {
     .name = "audio",
-    .commands = {&commands, &recording_commands},
+    .commands = {&commands, &key_commands, &recording_commands},
     .on_row = on_row,
     .on_window = on_window,
     .on_connected = on_connected,

@@ -60,6 +60,9 @@ Task<Reply> set_away(Ctx ctx, json payload)
     for (const TabRef& tab : tabs)
         change_away(*tab, away, away ? text(payload, "message") : "", all);
     directory.emit_connection_list();
+    if (const TabRef speaking = directory.find(directory.transmit); away && speaking)
+        tabs.front()->log(tabs.front()->t("log.stillHeard", {{"server", speaking->server_title()}}),
+                          session::Level::Warn);
 
     std::vector<Later<bool>> answers;
     for (const TabRef& tab : tabs)

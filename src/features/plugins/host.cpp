@@ -61,8 +61,7 @@ void give_back_voice(App& app, Host& host, const char* reason)
         log::info("[spatial] restored {} client gain(s) set by {} (plugin {})", volumes, host.id, reason);
     if (app.part<Hosts>().transmitting == host.id)
         audio::engine(app).stop_transmit_sound();
-    if (!host.whisper_target.is_null())
-        end_whisper(app, host);
+    end_whisper(app, host);
 }
 
 } // namespace
@@ -177,16 +176,18 @@ void give_back(App& app, Host& host, const char* reason)
         answer(fail("error.pluginEnded", {{"id", host.id}}));
 }
 
-void end_whisper(App& app, Host& host)
+std::string whisperer(const Host& host)
 {
-    const json target = std::exchange(host.whisper_target, nullptr);
-    voice::Engine& engine = audio::engine(app);
-    if (target.is_null() || engine.whisper_target() != target)
-        return;
-    if (!host.activated || host.crashed)
-        return engine.end_whisper_with_pause();
-    engine.end_whisper_hold();
-    engine.start_whisper(nullptr);
+    return "plugin " + host.id;
+}
+
+void end_whisper(App& app, const Host& host)
+{
+    const std::string asker = whisperer(host);
+    if (host.activated && !host.crashed)
+        session::end_whisper(app.directory, asker);
+    else
+        session::let_whispers_fade(app.directory, [&](const session::Wish& wish) { return wish.asker == asker; });
 }
 
 void tear_down(App& app, const HostRef& host, bool crashed)

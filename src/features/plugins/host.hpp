@@ -84,7 +84,6 @@ struct Host {
     std::map<std::uint16_t, std::unique_ptr<Server>> servers;
     std::map<std::uint64_t, std::string> windows; // their labels
     Shortcuts shortcuts;
-    json whisper_target;
 
     Host();
     ~Host();
@@ -125,9 +124,10 @@ void give_back(App& app, Host& host, const char* reason);
 // The same, and ends it at once.
 void tear_down(App& app, const HostRef& host, bool crashed = false);
 void tear_down_all(App& app);
-// Only its own. The user's goes on: what is meant for one person must not go to the whole channel. Nor must the rest of
-// a sentence when the plugin ends, so then it lasts until the user pauses.
-void end_whisper(App& app, Host& host);
+// As whom it asks for whispers.
+std::string whisperer(const Host& host);
+// When the plugin itself has ended, the rest of a sentence must not go to the whole channel.
+void end_whisper(App& app, const Host& host);
 
 // The id of the error for a page that has not answered in time.
 inline constexpr int host_is_silent = -1;

@@ -136,22 +136,22 @@ Outcome clear_whisper(const Caller& caller, const json&)
 // The user is told the plugin's name, and can end it. The plugin can't open the microphone.
 Outcome aim_whisper(const Caller& caller, const json& arguments)
 {
-    json ids = json::array();
-    for (const std::uint64_t id : id_list(arguments, "clientIds", 1, INT64_MAX))
-        if (std::ranges::count(ids, json(id)) == 0)
-            ids.push_back(id);
+    const std::vector<std::uint64_t> ids = id_list(arguments, "clientIds", 1, UINT16_MAX);
     if (ids.empty())
         return clear_whisper(caller, arguments);
     const auto& [app, host] = caller;
-    if (engine(caller).user_whispers())
-        return refuse("Der Nutzer flüstert gerade selbst");
+    const std::string asker = whisperer(*host);
+    for (const session::Wish& wish : app->directory.whispers.wishes)
+        if (wish.is_shown() && wish.asker != asker)
+            return refuse(wish.is_users_own ? "Der Nutzer flüstert gerade selbst"
+                                            : "Ein anderes Plugin lässt den Nutzer gerade flüstern");
     const TabRef tab = voice_tab(*app);
     if (!tab) // nobody is there who could be meant, and plugins start before the first connection
         return nullptr;
-    host->whisper_target = {{"channelIds", json::array()}, {"clientIds", ids}, {"label", host->manifest.name}};
-    engine(caller).start_whisper(host->whisper_target);
-    if (engine(caller).hold_whisper(tab->id, false))
-        session::aim_whisper(app->directory, tab->id);
+    session::Wish wish{.asker = asker, .tab = tab, .record = {{"label", host->manifest.name}}, .is_users_own = false};
+    for (const std::int64_t id : ids)
+        session::add_client(wish, id);
+    session::begin_whisper(app->directory, std::move(wish));
     return nullptr;
 }
 

@@ -1,0 +1,254 @@
+#include "session/whispers.hpp"
+
+#include "base/payload.hpp"
+#include "base/text.hpp"
+#include "session/audio.hpp"
+
+#include <algorithm>
+
+namespace orvane_yorn::session {
+namespace {
+
+// As the page writes it into the targets of a list.
+std::string server_key(const Tab& tab)
+{
+    const std::string unique_id = trimmed(tab.server_uid);
+    return unique_id.empty() ? "addr:" + lower(trimmed(tab.address)) : "uid:" + unique_id;
+}
+
+void add(protocol::WhisperTargets& targets, std::int64_t client_id)
+{
+    if (client_id >= 0 && client_id <= UINT16_MAX && std::ranges::count(targets.clients, client_id) == 0)
+        targets.clients.push_back(std::uint16_t(client_id));
+}
+
+void add_people_on(const WhisperList& list, const Tab& tab, protocol::WhisperTargets& targets)
+{
+    if (list.server_key != server_key(tab))
+        return;
+    for (const Row& client : tab.clients)
+        if (const std::int64_t id = tab.clients.id_of(client);
+            id != tab.own_client_id && list.people.contains(arg(client, "client_unique_identifier")))
+            add(targets, id);
+    for (const std::int64_t id : list.channels)
+        if (tab.channels.find(id))
+            targets.channels.push_back(std::uint64_t(id));
+}
+
+bool is_named(const Person& person)
+{
+    return !person.unique_id.empty() || person.database_id > 0;
+}
+
+// Of some nothing but a number is known. The next who comes, or is made, may get it: it is good until something happens
+// to it.
+bool is_lost(const Listener& listener, const Tab& tab)
+{
+    if (is_named(listener.person))
+        return false;
+    const bool is_in_view = listener.channel_id > 0 ? tab.channels.find(listener.channel_id) != nullptr
+                                                    : tab.clients.find(listener.person.client_id) != nullptr;
+    return is_in_view != listener.is_in_view;
+}
+
+void look_up(Wish& wish, const Whispers& whispers)
+{
+    wish.reached = {};
+    const TabRef tab = wish.tab.lock();
+    if (!tab || tab->closed)
+        return;
+    std::erase_if(wish.listeners, [&](const Listener& it) { return is_lost(it, *tab); });
+    for (const Listener& listener : wish.listeners) {
+        if (listener.channel_id > 0)
+            wish.reached.channels.push_back(std::uint64_t(listener.channel_id));
+        else if (const Result<std::int64_t> client = client_now(*tab, listener.person))
+            add(wish.reached, *client);
+    }
+    if (const auto list = whispers.lists.find(wish.list_id); list != whispers.lists.end())
+        add_people_on(list->second, *tab, wish.reached);
+}
+
+bool reaches_somebody(const Wish& wish)
+{
+    return wish.reached != protocol::WhisperTargets();
+}
+
+std::string name_of(const Wish& wish)
+{
+    const std::string nickname = text(wish.record, "nickname");
+    return nickname.empty() ? text(wish.record, "label") : nickname;
+}
+
+void warn(const Directory& directory, const json& event)
+{
+    directory.outbox.emit("voice:on-whisper-error", event);
+}
+
+void warn_of_nobody(const Directory& directory)
+{
+    warn(directory,
+         {{"code", "list_empty"}, {"message", directory.texts.t("error.whisperListEmpty")}, {"targetCount", 0}});
+}
+
+// What needs no key would keep all that the user says from the people who are to hear it now.
+bool end_those_elsewhere(Whispers& whispers, const TabRef& sender)
+{
+    return std::erase_if(
+               whispers.wishes,
+               [&](const Wish& wish) { return wish.is_shown() && wish.window.empty() && wish.tab.lock() != sender; })
+        > 0;
+}
+
+} // namespace
+
+void add_client(Wish& wish, std::int64_t client_id)
+{
+    const TabRef tab = wish.tab.lock();
+    const Row* client = tab ? tab->clients.find(client_id) : nullptr;
+    Listener& listener = wish.listeners.emplace_back();
+    listener = {.person = {.client_id = client_id}, .is_in_view = client != nullptr};
+    if (client)
+        listener.person = {.client_id = client_id,
+                           .unique_id = arg(*client, "client_unique_identifier"),
+                           .database_id = num(*client, "client_database_id")};
+}
+
+void add_channel(Wish& wish, std::int64_t channel_id)
+{
+    const TabRef tab = wish.tab.lock();
+    wish.listeners.push_back({.channel_id = channel_id, .is_in_view = tab && tab->channels.find(channel_id)});
+}
+
+void begin_whisper(Directory& directory, Wish wish)
+{
+    std::vector<Wish>& wishes = directory.whispers.wishes;
+    auto is_theirs = [&](const Wish& before) { return before.asker == wish.asker; };
+    // An earlier one goes on.
+    if (wish.listeners.empty() && wish.list_id.empty() && std::ranges::any_of(wishes, is_theirs))
+        return warn_of_nobody(directory);
+    std::erase_if(wishes, is_theirs);
+    look_up(wish, directory.whispers);
+    const bool is_heard = wish.was_heard = reaches_somebody(wish), is_users_own = wish.is_users_own;
+    // What isn't shown is for all speech that nothing else is wished for.
+    wishes.insert(wish.is_shown() ? wishes.end() : wishes.begin(), std::move(wish));
+    audio_changed(directory);
+    if (is_users_own && !is_heard)
+        return warn_of_nobody(directory);
+    if (const TabRef active = directory.active_tab(); is_users_own && active && active->input_muted)
+        warn(directory, {{"code", "mic_muted"}, {"message", directory.texts.t("event.whisperMicMuted")}});
+}
+
+void end_whispers(Directory& directory, const std::function<bool(const Wish&)>& are_over)
+{
+    if (std::erase_if(directory.whispers.wishes, are_over) > 0)
+        audio_changed(directory);
+}
+
+void end_whisper(Directory& directory, std::string_view asker)
+{
+    end_whispers(directory, [&](const Wish& wish) { return wish.asker == asker; });
+}
+
+void let_whispers_fade(Directory& directory, const std::function<bool(const Wish&)>& have_ended)
+{
+    for (Wish& wish : directory.whispers.wishes) {
+        if (!have_ended(wish))
+            continue;
+        wish.window.clear();
+        wish.record.erase("listId");
+        wish.ends_with_pause = true;
+    }
+    audio_changed(directory);
+}
+
+void set_whisper_lists(Directory& directory, WhisperLists lists)
+{
+    directory.whispers.lists = std::move(lists);
+    let_whispers_fade(directory, [&](const Wish& wish) {
+        return !wish.list_id.empty() && !directory.whispers.lists.contains(wish.list_id);
+    });
+}
+
+void end_with_pause(Directory& directory, bool is_silent)
+{
+    end_whispers(directory, [](const Wish& wish) { return wish.ends_with_pause; });
+    const TabRef sender = directory.find(directory.transmit);
+    if (is_silent || !sender || shown_whisper(directory))
+        return;
+    sender->log(sender->t("log.whisperOver"));
+    sender->queue_sound("microphone.activated");
+}
+
+const Wish* shown_whisper(const Directory& directory)
+{
+    const std::vector<Wish>& wishes = directory.whispers.wishes;
+    return wishes.empty() || !wishes.back().is_shown() ? nullptr : &wishes.back();
+}
+
+bool is_whisper_key_down(const Directory& directory)
+{
+    return std::ranges::any_of(directory.whispers.wishes, [](const Wish& wish) { return !wish.window.empty(); });
+}
+
+void aim_voice(Directory& directory, const TabRef& sender, voice::AudioView& view)
+{
+    Whispers& whispers = directory.whispers;
+    if (sender && end_those_elsewhere(whispers, sender))
+        (directory.active_tab() ? directory.active_tab() : sender)
+            ->log(directory.texts.t("log.whisperEnded", {{"server", sender->server_title()}}));
+    for (Wish& wish : whispers.wishes)
+        look_up(wish, whispers);
+
+    if (sender)
+        view.audience = {sender->id};
+    view.whisper.target = whispers.chosen.record;
+    if (whispers.wishes.empty())
+        return;
+    const Wish& wish = whispers.wishes.back();
+    // The user looks at another tab. What they say openly goes on, so they would take it that this does, too.
+    const bool is_elsewhere = sender && (wish.tab.lock() != sender || sender->id != directory.active);
+    if (is_elsewhere || !reaches_somebody(wish))
+        view.audience.reset();
+    else if (view.audience)
+        view.audience->whisper = wish.reached;
+    if (!wish.is_shown())
+        return;
+    const protocol::WhisperTargets shown = is_elsewhere ? protocol::WhisperTargets() : wish.reached;
+    view.whisper = {.target = wish.record,
+                    .is_held = true,
+                    .opens_microphone = wish.is_users_own && !wish.ends_with_pause,
+                    .awaits_pause = wish.ends_with_pause};
+    view.whisper.target["clientIds"] = shown.clients;
+    view.whisper.target["channelIds"] = shown.channels;
+}
+
+void tell_of_whisper(Directory& directory)
+{
+    Whispers& whispers = directory.whispers;
+    const TabRef sender = directory.find(directory.transmit);
+    const bool is_shown = shown_whisper(directory) && sender && whispers.wishes.back().tab.lock() == sender;
+    const bool is_paused = is_shown && sender->id != directory.active;
+    if (!std::exchange(whispers.is_paused, is_paused) && is_paused)
+        warn(directory, {{"code", "paused"}});
+    if (!is_shown)
+        return;
+    Wish& wish = whispers.wishes.back();
+    const bool is_heard = reaches_somebody(wish);
+    if (std::exchange(wish.was_heard, is_heard) == is_heard)
+        return;
+    if (!is_heard)
+        warn(directory,
+             {{"code", "nobody_left"}, {"message", directory.texts.t("whisper.unheard", {{"name", name_of(wish)}})}});
+    else if (wish.window.empty())
+        sender->log(
+            sender->t("whisper.begun", {{"name", name_of(wish)}, {"entry", sender->t("context.user.whisper")}}));
+}
+
+void forget_numbers(Tab& tab)
+{
+    for (Wish& wish : tab.directory.whispers.wishes)
+        if (wish.tab.lock().get() == &tab)
+            std::erase_if(wish.listeners, [](const Listener& it) { return !is_named(it.person); });
+}
+
+} // namespace orvane_yorn::session
