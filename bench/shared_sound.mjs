@@ -1,9 +1,9 @@
 // The sound of a shared screen: what it costs, and how far it is from its picture.
 import { Desk, sleep, until } from '../tests/program/driver.mjs';
-import { rate } from '../tests/program/soundCard.mjs';
 import { PipeWire, PulseAudio } from '../tests/program/soundServers.mjs';
 import { StandIn } from '../tests/program/standin.mjs';
 import { User } from '../tests/program/user.mjs';
+import { Beats, samplesOf } from './support/beats.mjs';
 import { clockInTile, showClock } from './support/clock.mjs';
 import { family, loadOf, median, sum } from './support/processes.mjs';
 
@@ -44,34 +44,17 @@ async function costOfSound({ program }) {
   return median(loads.on) - median(loads.off);
 }
 
-/** Collects the times at which beats begin in a sound that comes in pieces; the end of each piece has just sounded. */
-class Beats {
-  times = [];
-  silence = 0;
-
-  take(samples, now = performance.now()) {
-    samples.forEach((sample, at) => {
-      if (Math.abs(sample) < 0.05) return void this.silence++;
-      if (this.silence > rate / 3) this.times.push(now - (1000 * (samples.length - at)) / rate);
-      this.silence = 0;
-    });
-  }
-}
-
 /** How much later a beat leaves the viewer's speakers than it left the broadcaster's, in ms. */
 async function delayOfSound(sound, { card }) {
   const [here, there] = [new Beats(), new Beats()];
   card.forget();
   const polling = setInterval(() => there.take(card.take()), 5);
-  let odd = Buffer.alloc(0);
-  for await (const piece of sound.listen(10)) {
-    const bytes = Buffer.concat([odd, piece]);
-    odd = bytes.subarray(bytes.length & ~1);
-    here.take(Array.from({ length: bytes.length >> 1 }, (_, at) => bytes.readInt16LE(2 * at) / 32768));
+  for await (const samples of samplesOf(sound.listen({ latencyMs: 10 }))) {
+    here.take(samples);
     if (here.times.length > 12) break;
   }
   clearInterval(polling);
-  const delays = here.times.flatMap((time) => there.times.find((it) => it > time && it < time + 900) - time || []);
+  const delays = here.delaysTo(there);
   if (delays.length < 6) throw new Error(`only ${delays.length} beats were heard on the other side`);
   return median(delays);
 }

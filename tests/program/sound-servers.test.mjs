@@ -50,10 +50,10 @@ for (const Server of [PulseAudio, PipeWire])
     });
 
     await step('a server that stumbles is heard again, also where it hands over much at once', async () => {
-      if (Server === PipeWire) sound.desk.run('pw-metadata', '-n', 'settings', '0', 'clock.force-quantum', '4096');
+      if (Server === PipeWire) sound.setQuantum(4096);
       await sound.stumble(6);
       await isHeardBothWays();
-      if (Server === PipeWire) sound.desk.run('pw-metadata', '-n', 'settings', '0', 'clock.force-quantum', '0');
+      if (Server === PipeWire) sound.setQuantum(0);
     });
 
     if (Server === PipeWire)

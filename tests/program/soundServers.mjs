@@ -93,10 +93,10 @@ class SoundServer {
       }
   }
 
-  /** What the speakers play, as it comes: 16 bits each. */
-  async *listen(latencyMs = 100) {
+  /** What the speakers play, or another sink, as it comes: 16 bits each. */
+  async *listen({ sink = 'speakers', latencyMs = 100 } = {}) {
     const format = ['--raw', `--rate=${rate}`, '--channels=1', '--format=s16le', `--latency-msec=${latencyMs}`];
-    const recorder = spawn('parec', ['--device=speakers.monitor', ...format], { env: this.desk.env });
+    const recorder = spawn('parec', [`--device=${sink}.monitor`, ...format], { env: this.desk.env });
     try {
       yield* recorder.stdout;
     } finally {
@@ -169,6 +169,11 @@ export class PipeWire extends SoundServer {
       this.desk.spawn('wireplumber'),
       this.desk.spawn('pipewire', ['-c', join(servers, 'share/pipewire/pipewire-pulse.conf')]),
     ];
+  }
+
+  /** How many frames all programs hand over at once; 0 lets them say so. */
+  setQuantum(frames) {
+    this.desk.run('pw-metadata', '-n', 'settings', '0', 'clock.force-quantum', `${frames}`);
   }
 
   /** All of the program's, as under a session manager that was too busy to make them. */
