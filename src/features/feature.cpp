@@ -32,13 +32,13 @@ Result<TabRef> Ctx::connected_tab() const
     return tab;
 }
 
-Later<Result<Rows>> Ctx::ask(const link::Command& command, Loop::Time patience) const
+Later<Result<Rows>> Ctx::ask(link::Command command, Loop::Time patience) const
 {
     if (!connected_tab())
         return Later<Result<Rows>>(not_connected());
     if (command.name == "clientupdate")
         return session::tell_server(*tab, command.parameters);
-    return tab->ask(command, patience);
+    return tab->ask(std::move(command), patience);
 }
 
 Task<Result<Rows>> Ctx::collect(link::Command command, const session::Gathering& how) const

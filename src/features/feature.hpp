@@ -25,7 +25,7 @@ struct Ctx {
     // The call's tab, while it is connected.
     Result<TabRef> connected_tab() const;
     // Asks the server of that tab.
-    Later<Result<Rows>> ask(const link::Command& command, Loop::Time patience = link::usual_patience) const;
+    Later<Result<Rows>> ask(link::Command command, Loop::Time patience = link::usual_patience) const;
     // The same for a list. A command that gathers nothing gathers the notifications of its own name.
     Task<Result<Rows>> collect(link::Command command, const session::Gathering& how = {}) const;
     void emit(std::string channel, const json& argument) const;

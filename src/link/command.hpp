@@ -2,6 +2,8 @@
 #include "base/result.hpp"
 #include "base/row.hpp"
 
+#include <functional>
+
 namespace orvane_yorn::link {
 
 // A pair named "|" begins the next row.
@@ -19,8 +21,13 @@ struct Command {
     // Rows that give one of these another value answer somebody else. For a command that names its subject ("cid",
     // "clid", "sgid", …) that holds anyway.
     Parameters about = {};
-    // Nobody has asked for it, so nobody is told when the server refuses it.
+    // Nobody has asked for it: what the user does passes it, and nobody is told when the server refuses it.
     bool is_by_itself = false;
+    // Not needed for what is on the screen: all such commands together get a fifth of what the server bears.
+    bool can_wait = false;
+    // Asked before each sending. Once it isn't wanted any more, since a newer one says something else, it counts as
+    // done.
+    std::function<bool()> is_wanted = {};
 };
 
 // name a=1 return_code=yorn-7|a=2 -flag

@@ -44,16 +44,15 @@ std::string return_code_of(const Questions::Line& line)
 
 } // namespace
 
-Questions::Asked Questions::ask(const Command& command, Loop::Time patience)
+std::string Questions::ask(const Command& command, Loop::Time patience, Answered answered)
 {
     const std::string code = fmt::format("yorn-{}", ++count);
-    Asked asked{build_command(command, code)};
     // A server that never answers must not fill the memory either.
     if (pending.size() >= most_questions)
         std::erase_if(pending, [](const auto& entry) { return entry.second.asked_at == given_up; });
-    pending[code] = {command, subjects_of(command), code, lines_taken, asked.answer.giver(), {}};
+    pending[code] = {command, subjects_of(command), code, lines_taken, std::move(answered), {}};
     wait_for_answer(code, patience, patience, Loop::here().now() + 3 * patience);
-    return asked;
+    return build_command(command, code);
 }
 
 // In a gap of the network a command is sent again and again. It would be carried out after its failure had been told,
@@ -66,7 +65,8 @@ void Questions::wait_for_answer(const std::string& code, Loop::Time patience, Lo
         Pending& late = pending.at(code);
         take_lines_of(late, Claim::Possible);
         late.asked_at = given_up;
-        late.give(fail("error.commandTimeout", {{"command", late.command.name}}));
+        // Whoever hears it may ask the next question at once.
+        std::exchange(late.give, {})(fail("error.commandTimeout", {{"command", std::string(late.command.name)}}));
     });
 }
 
@@ -178,7 +178,8 @@ void Questions::fail_all(const Error& error)
     held.clear();
     held_bytes = 0;
     for (auto& [code, question] : std::exchange(pending, {}))
-        question.give(fail(error));
+        if (question.asked_at != given_up)
+            question.give(fail(error));
 }
 
 } // namespace orvane_yorn::link

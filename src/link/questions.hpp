@@ -10,10 +10,7 @@ inline constexpr Loop::Time usual_patience = 15s;
 // The commands of one connection that still wait for their "error" line, and which lines belong to which of them.
 class Questions {
 public:
-    struct Asked {
-        std::string line;
-        Later<Result<Rows>> answer;
-    };
+    using Answered = std::function<void(Result<Rows>)>;
     // The rows of one line.
     using Line = std::vector<codec::ParsedCommand>;
 
@@ -25,7 +22,8 @@ public:
     Questions(const Questions&) = delete;
     ~Questions() { fail_all({"error.connectionClosed"}); }
 
-    Asked ask(const Command& command, Loop::Time patience);
+    // The line to send.
+    std::string ask(const Command& command, Loop::Time patience, Answered answered);
     // Every line from the server, in order.
     void take(const Line& line);
     void fail_all(const Error& error);
@@ -40,7 +38,7 @@ private:
         Parameters subjects; // what its rows may not contradict
         std::string code;
         std::uint64_t asked_at; // before the line of that number
-        Later<Result<Rows>>::Giver give;
+        Answered give;
         Loop::Timer deadline;
     };
     struct Held {

@@ -34,7 +34,7 @@ constexpr Known known_refusals[] = {
     {"error.refusedDuplicatePermission", "duplicate entry"},
     {"error.refusedEmpty", "empty result set"},
     {"error.refusedFamilyFull", "channel maxfamily reached"},
-    {"error.refusedFileExists", "file already exists"},
+    {"error.refusedFileExists", "file already exists", 2050},
     {"error.refusedFileMissing", "file not found"},
     {"error.refusedFilePath", "invalid file path"},
     {"error.refusedFlood", "client is flooding", 524},

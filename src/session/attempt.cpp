@@ -7,7 +7,6 @@
 #include "session/lamps.hpp"
 #include "session/limits.hpp"
 #include "session/own_state.hpp"
-#include "session/pace.hpp"
 #include "session/server.hpp"
 #include "session/snapshot.hpp"
 #include "session/subscriptions.hpp"
@@ -85,7 +84,7 @@ void become_connected(Tab& tab)
 
 Task<> fetch_variables(TabRef tab)
 {
-    Result<Rows> rows = co_await ask_patiently(*tab, {.name = "servergetvariables", .is_by_itself = true});
+    Result<Rows> rows = co_await tab->ask({.name = "servergetvariables", .is_by_itself = true});
     const std::string old_label = tab->label;
     for (const Row& row : rows.value_or(Rows()))
         note_server_patch(*tab, row);
@@ -104,7 +103,7 @@ Task<> fetch_groups(TabRef tab, tree::Table Tab::* groups, std::string command)
 {
     if (!(*tab.*groups).empty())
         co_return;
-    Result<Rows> rows = co_await ask_patiently(*tab, {command});
+    Result<Rows> rows = co_await tab->ask({.name = command, .is_by_itself = true});
     for (const Row& row : rows.value_or(Rows()))
         (*tab.*groups).merge(row);
     tab->snapshot();
@@ -122,7 +121,7 @@ void take_name_back(Tab& tab)
             == arg(tab.clients[tab.own_client_id], "client_unique_identifier");
     });
     if (std::exchange(given.has_twin, has_twin) && !has_twin)
-        tell_server(tab, {{"client_nickname", tab.nickname}});
+        tell_unasked(tab, {{"client_nickname", tab.nickname}});
 }
 
 Task<> fetch_lists(TabRef tab, Later<Rows>::Giver done)

@@ -1,7 +1,5 @@
 #include "session/collect.hpp"
 
-#include "session/pace.hpp"
-
 namespace orvane_yorn::session {
 namespace {
 
@@ -13,7 +11,7 @@ Row name_of(const Row& row, const std::vector<std::string>& identity)
     return row;
 }
 
-Task<Result<Rows>> without_repeats(Task<Result<Rows>> answer, std::vector<std::string> identity)
+Task<Result<Rows>> without_repeats(Later<Result<Rows>> answer, std::vector<std::string> identity)
 {
     Result<Rows> rows = co_await answer;
     if (std::set<Row> seen; rows)
@@ -22,7 +20,7 @@ Task<Result<Rows>> without_repeats(Task<Result<Rows>> answer, std::vector<std::s
 }
 
 // A row without an id is about the one who was asked for.
-Task<Result<Row>> about_client(Task<Result<Rows>> answer, std::string id, std::string unique_id)
+Task<Result<Row>> about_client(Later<Result<Rows>> answer, std::string id, std::string unique_id)
 {
     const Rows rows = CO_TRY(co_await answer);
     auto agrees = [](const Row& row, std::string_view property, const std::string& value) {
@@ -41,17 +39,18 @@ Task<Result<Row>> about_client(Task<Result<Rows>> answer, std::string id, std::s
 
 Task<Result<Rows>> collect(Tab& tab, const link::Command& command, const Gathering& how)
 {
-    return without_repeats(ask_patiently(tab, command, how.patience), how.identity);
+    return without_repeats(tab.ask(command, how.patience), how.identity);
 }
 
-Task<Result<Row>> client_row(Tab& tab, std::int64_t client_id, Loop::Time patience)
+Task<Result<Row>> client_row(Tab& tab, std::int64_t client_id, Loop::Time patience, bool can_wait)
 {
     const std::string id = std::to_string(client_id);
-    const link::Command question{.name = "clientinfo",
-                                 .parameters = {{"clid", id}},
-                                 .gather = {"notifyclientinfo", "clientinfo"},
-                                 .is_by_itself = true};
-    return about_client(ask_patiently(tab, question, patience), id,
+    link::Command question{.name = "clientinfo",
+                           .parameters = {{"clid", id}},
+                           .gather = {"notifyclientinfo", "clientinfo"},
+                           .is_by_itself = true,
+                           .can_wait = can_wait};
+    return about_client(tab.ask(std::move(question), patience), id,
                         arg(tab.clients[client_id], "client_unique_identifier"));
 }
 

@@ -11,13 +11,14 @@ struct Gathering {
     Loop::Time patience = link::usual_patience;
 };
 
-// Sends the command at once, as `Tab::ask` does. The command says which refusals are harmless, such as
+// Asks as `Tab::ask` does. The command says which refusals are harmless, such as
 // `link::is_empty_or_partial`; without such a rule none is.
 Task<Result<Rows>> collect(Tab& tab, const link::Command& command, const Gathering& how = {});
 
 // What the server knows of exactly this client; an error when it says nothing of them, or when somebody else has got
-// that id by now. The question is sent at once.
-Task<Result<Row>> client_row(Tab& tab, std::int64_t client_id, Loop::Time patience = link::usual_patience);
+// that id by now.
+Task<Result<Row>> client_row(Tab& tab, std::int64_t client_id, Loop::Time patience = link::usual_patience,
+                             bool can_wait = false);
 
 // Later rows win.
 Row merge_rows(const Rows& rows);

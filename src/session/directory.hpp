@@ -82,6 +82,8 @@ public:
     voice::Hardware hardware;
     std::shared_ptr<UplinkRoute> uplink = std::make_shared<UplinkRoute>();
 
+    // What a server is taken to bear until it says otherwise.
+    std::size_t commands_in_a_second = 10;
     // How much of the core's time a server may use beyond half of it.
     std::chrono::nanoseconds most_strain = 4s;
     std::uint64_t visits = 0; // so far

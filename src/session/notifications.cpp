@@ -248,8 +248,10 @@ link::Parameters connection_info_reply(const link::Ping& ping)
 
 void connection_info_requested(Tab& tab, const Item&)
 {
-    if (tab.connected() && tab.connection)
-        tab.connection->send(link::build_command({"setconnectioninfo", connection_info_reply(tab.connection->ping())}));
+    if (tab.connected() && tab.connection && !tab.awaits("setconnectioninfo"))
+        (void)tab.ask({.name = "setconnectioninfo",
+                       .parameters = connection_info_reply(tab.connection->ping()),
+                       .is_by_itself = true});
 }
 
 void command_ended(Tab& tab, const Item& item)

@@ -3,7 +3,6 @@
 #include "link/refusals.hpp"
 #include "runtime/wait.hpp"
 #include "session/audio.hpp"
-#include "session/pace.hpp"
 
 #include <algorithm>
 
@@ -20,31 +19,43 @@ constexpr std::string_view switches[] = {"client_input_muted", "client_away", "c
                                          "client_input_hardware"};
 
 // Whoever waits hears of a refusal after half a minute. A switch is told again all the same.
-Task<> tell(TabRef tab, link::Parameters properties, std::function<bool()> is_newest, Later<Result<Rows>>::Giver give)
+Task<> tell(TabRef tab, link::Command command, Later<Result<Rows>>::Giver give)
 {
-    const link::Command command{.name = "clientupdate", .parameters = std::move(properties), .is_by_itself = true};
     const bool is_switch = std::ranges::count(switches, command.parameters.front().first) > 0;
     for (;;) {
-        Result<Rows> answer = co_await ask_patiently(*tab, command, link::usual_patience, is_newest);
+        Result<Rows> answer = co_await tab->ask(command);
         const bool is_too_early = !answer && link::is_flooding(answer.error());
         give(std::move(answer));
-        if (!is_switch || !is_too_early || !is_newest())
+        if (!is_switch || !is_too_early || !command.is_wanted())
             co_return;
         co_await sleep(10s);
     }
+}
+
+Later<Result<Rows>> begin_to_tell(Tab& tab, link::Parameters properties, bool is_by_itself)
+{
+    const std::string about = properties.front().first;
+    auto& newest = tab.part<Told>().newest;
+    link::Command command{.name = "clientupdate",
+                          .parameters = std::move(properties),
+                          .is_by_itself = is_by_itself,
+                          .is_wanted = [&newest, about, mine = ++newest[about]] { return newest.at(about) == mine; }};
+    Later<Result<Rows>> answer;
+    // The directory's task: whoever waits gets an answer after the tab has been closed, too.
+    tab.directory.tasks.spawn(tell(tab.shared_from_this(), std::move(command), answer.giver()));
+    return answer;
 }
 
 } // namespace
 
 Later<Result<Rows>> tell_server(Tab& tab, link::Parameters properties)
 {
-    const std::string about = properties.front().first;
-    auto& newest = tab.part<Told>().newest;
-    auto is_newest = [&newest, about, mine = ++newest[about]] { return newest.at(about) == mine; };
-    Later<Result<Rows>> answer;
-    // The directory's task: whoever waits gets an answer after the tab has been closed, too.
-    tab.directory.tasks.spawn(tell(tab.shared_from_this(), std::move(properties), is_newest, answer.giver()));
-    return answer;
+    return begin_to_tell(tab, std::move(properties), false);
+}
+
+Later<Result<Rows>> tell_unasked(Tab& tab, link::Parameters properties)
+{
+    return begin_to_tell(tab, std::move(properties), true);
 }
 
 Task<> tell_away(TabRef tab)
@@ -59,8 +70,8 @@ Task<> tell_away(TabRef tab)
 void tell_hardware(Tab& tab)
 {
     const auto& [microphone, speakers] = tab.directory.hardware;
-    tell_server(tab,
-                {{"client_input_hardware", microphone ? "1" : "0"}, {"client_output_hardware", speakers ? "1" : "0"}});
+    tell_unasked(tab,
+                 {{"client_input_hardware", microphone ? "1" : "0"}, {"client_output_hardware", speakers ? "1" : "0"}});
 }
 
 void tell_own_state(Tab& tab)
@@ -70,9 +81,9 @@ void tell_own_state(Tab& tab)
     if (tab.away)
         tab.tasks.spawn(tell_away(tab.shared_from_this()));
     if (tab.part<Commander>().is_on)
-        tell_server(tab, {{"client_is_channel_commander", "1"}});
+        tell_unasked(tab, {{"client_is_channel_commander", "1"}});
     if (tab.directory.recording)
-        tell_server(tab, {{"client_is_recording", "1"}});
+        tell_unasked(tab, {{"client_is_recording", "1"}});
     if (tab.directory.hardware != voice::Hardware())
         tell_hardware(tab);
 }

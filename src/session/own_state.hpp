@@ -4,9 +4,11 @@
 // What a server is to know of its user: muted, away, recording, nickname, badges, …
 namespace orvane_yorn::session {
 
-// Says these properties ("clientupdate") as `ask_patiently` does. What is said later of the first of them takes their
+// Says these properties ("clientupdate"), as the user wants it. What is said later of the first of them takes their
 // place. That the user is muted, away or recording is said until the server takes it.
 Later<Result<Rows>> tell_server(Tab& tab, link::Parameters properties);
+// The same of the program's own accord: nobody is told when the server refuses it.
+Later<Result<Rows>> tell_unasked(Tab& tab, link::Parameters properties);
 // The tab's away state, without its message when that is too long for the server.
 Task<> tell_away(TabRef tab);
 // Whether the user has a microphone and speakers.

@@ -1,7 +1,5 @@
 #include "session/subscriptions.hpp"
 
-#include "session/pace.hpp"
-
 namespace orvane_yorn::session {
 namespace {
 
@@ -11,7 +9,7 @@ struct Subscriptions {
     bool is_following = false;
 };
 
-Task<Result<Rows>> settle(TabRef tab, bool wanted, Task<Result<Rows>> answer)
+Task<Result<Rows>> settle(TabRef tab, bool wanted, Later<Result<Rows>> answer)
 {
     Result<Rows> outcome = co_await answer;
     if (!outcome && !wanted)
@@ -31,7 +29,8 @@ Task<> follow(TabRef tab)
                 command.parameters.emplace_back("|", "");
             command.parameters.emplace_back("cid", std::to_string(id));
         }
-        std::ignore = co_await ask_patiently(*tab, command, link::usual_patience, [&own] { return own.to_all; });
+        command.is_wanted = [&own] { return own.to_all; };
+        std::ignore = co_await tab->ask(std::move(command));
     }
     own.is_following = false;
 }
@@ -44,8 +43,8 @@ Task<Result<Rows>> subscribe_to_all(Tab& tab, bool wanted)
     own.to_all = wanted;
     own.new_channels.clear();
     return settle(tab.shared_from_this(), wanted,
-                  ask_patiently(tab, {wanted ? "channelsubscribeall" : "channelunsubscribeall"}, link::usual_patience,
-                                [&own, wanted] { return own.to_all == wanted; }));
+                  tab.ask({.name = wanted ? "channelsubscribeall" : "channelunsubscribeall",
+                           .is_wanted = [&own, wanted] { return own.to_all == wanted; }}));
 }
 
 void note_new_channel(Tab& tab, std::int64_t id)

@@ -22,6 +22,9 @@ Tab::Tab(Directory& directory, std::string id)
     : directory(directory)
     , id(std::move(id))
     , visit(++directory.visits)
+    , commands([this](std::string line) { connection->send(std::move(line)); },
+               [this] { return connection ? connection->steady_for() : Loop::Time::max(); },
+               directory.commands_in_a_second)
 {
 }
 
@@ -31,13 +34,11 @@ Tab::~Tab()
     drop_parts();
 }
 
-Later<Result<Rows>> Tab::ask(const link::Command& command, Loop::Time patience)
+Later<Result<Rows>> Tab::ask(link::Command command, Loop::Time patience)
 {
     if (!connection)
         return Later<Result<Rows>>(closed ? fail("error.connectionClosed") : fail("error.notConnected"));
-    link::Questions::Asked asked = questions.ask(command, patience);
-    connection->send(std::move(asked.line));
-    return std::move(asked.answer);
+    return commands.ask(std::move(command), patience);
 }
 
 void Tab::deliver(const std::vector<codec::ParsedCommand>& rows, const std::function<bool(const Row&)>& may_go_on)
@@ -48,13 +49,13 @@ void Tab::deliver(const std::vector<codec::ParsedCommand>& rows, const std::func
         complete = !closed && (!may_go_on || may_go_on(item.row));
         if (!complete)
             break;
-        if (!questions.ends_own_question(item))
+        if (!commands.questions.ends_own_question(item))
             changed |= apply_core_notify(*this, item);
         feed_watches(*this, item);
         directory.hooks.on_row(*this, item);
     }
     if (complete)
-        questions.take(rows);
+        commands.questions.take(rows);
     finish_line(*this);
     if (changed)
         snapshot();
@@ -67,7 +68,7 @@ void Tab::deliver(const std::vector<codec::ParsedCommand>& rows, const std::func
 void Tab::lost()
 {
     const bool was_on_server = std::exchange(connection, nullptr) && reached_connected;
-    questions.fail_all({"error.connectionClosed"});
+    commands.end({"error.connectionClosed"});
     end_watches(*this);
     if (was_on_server)
         directory.hooks.on_lost(*this);

@@ -2,8 +2,8 @@
 #include "base/json.hpp"
 #include "base/parts.hpp"
 #include "i18n/i18n.hpp"
+#include "link/command_queue.hpp"
 #include "link/connection.hpp"
-#include "link/questions.hpp"
 #include "tree/tree.hpp"
 
 namespace orvane_yorn::session {
@@ -42,13 +42,14 @@ public:
     Tab(Directory& directory, std::string id);
     ~Tab();
 
-    // Sends the command at once. The answer is its rows, the server's error, or an error when `patience` runs out.
-    Later<Result<Rows>> ask(const link::Command& command, Loop::Time patience = link::usual_patience);
+    // The command's rows, the server's error, or an error when `patience` runs out. All commands take this way; one
+    // that the user waits for passes those that say `is_by_itself`.
+    Later<Result<Rows>> ask(link::Command command, Loop::Time patience = link::usual_patience);
     // The rows of one line from the server: each changes the mirror, then goes to the features, then to whoever asked.
     // Stops early when `may_go_on` says no.
     void deliver(const std::vector<codec::ParsedCommand>& rows, const std::function<bool(const Row&)>& may_go_on = {});
     // Whether a command of that name still waits for its answer: its rows are on their way.
-    bool awaits(std::string_view command_name) const { return questions.awaits(command_name); }
+    bool awaits(std::string_view command_name) const { return commands.questions.awaits(command_name); }
     // The connection is gone; whoever asked gets this error.
     void lost();
 
@@ -148,7 +149,7 @@ public:
     Tasks tasks;
 
 private:
-    link::Questions questions{[this] { return connection ? connection->steady_for() : Loop::Time::max(); }};
+    link::CommandQueue commands;
 };
 
 using TabRef = std::shared_ptr<Tab>;

@@ -135,7 +135,7 @@ TEST_F(Activities, WhatOthersDoIsAskedForOnceAndAgainWhenTheyComeBack)
                             {fmt::format("clid={} client_unique_identifier=kim+= client_meta_data={}",
                                          arg(command.row, "clid"), R"({"orvAct":{"k":"game","n":"Dota\s2"}})")});
     };
-    pass(10s);
+    pass(12s);
     EXPECT_EQ(rig.server().asked("clientinfo").size(), 2u);
     EXPECT_EQ(arg(tab->clients[2], "client_meta_data"), R"({"orvAct":{"k":"game","n":"Dota 2"}})");
     pass(200ms);

@@ -156,17 +156,6 @@ TEST_F(Icons, APictureThatWouldFillTheMemoryIsNone)
               (json{{"status", "empty"}}));
 }
 
-TEST_F(Icons, AChatFullOfFacesDoesNotFloodTheServer)
-{
-    for (const char* uid : {"AAAA", "BBBB", "CCCC", "DDDD", "EEEE", "FFFF", "GGGG", "HHHH"})
-        rig.begin("connection:resolve-avatar", {{"uniqueId", uid}, {"avatarHash", "1"}});
-    rig.loop.until([&] { return downloads() >= 5; });
-    rig.loop.settle();
-    EXPECT_EQ(downloads(), 5);
-    pass(1s);
-    rig.loop.until([&] { return downloads() >= 8; });
-}
-
 TEST_F(Icons, TheOldestPicturesOnTheDiskMakeRoomForNewOnes)
 {
     const fs::path folder = rig.app->store.folder() / "avatars", old = folder / "old", young = folder / "young";

@@ -53,7 +53,7 @@ TEST_F(History, IsAskedForAgainAfterSilenceButNotAfterARefusal)
     outcomes["conversationhistory"] = denied;
     chat("ch-1");
     chat("ch-1");
-    EXPECT_EQ(all_sent().size(), 2u);
+    EXPECT_EQ(rig.server().asked("conversationhistory").size(), 2u);
 }
 
 TEST_F(History, OnlyWhereEachChannelHasAConversationOneWritesInAnothers)

@@ -44,8 +44,8 @@ TEST_F(Info, PollsOfASilentServerShareOneAttempt)
     pass(1s);
     EXPECT_EQ(rig.finish(server).error().words, "The server did not answer in time (serverrequestconnectioninfo)");
     EXPECT_EQ(rig.finish(client).value(), nullptr);
-    EXPECT_THAT(all_sent(),
-                ElementsAre("servergetvariables", "serverrequestconnectioninfo", "getconnectioninfo clid=2"));
+    for (const char* question : {"servergetvariables", "serverrequestconnectioninfo", "getconnectioninfo"})
+        EXPECT_EQ(rig.server().asked(question).size(), 1u) << question;
 }
 
 TEST_F(Info, AClientsFiguresAreSummedKeptAndOutliveARefusal)

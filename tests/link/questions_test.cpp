@@ -30,7 +30,13 @@ TEST(ServerError, IsReadFromItsLine)
 struct Asking : testing::Test {
     Asking() { loop->advance(0s); }
 
-    Later<Result<Rows>> ask(const Command& command) { return questions.ask(command, usual_patience).answer; }
+    Later<Result<Rows>> ask(const Command& command) { return ask(questions, command); }
+    static Later<Result<Rows>> ask(Questions& asked, const Command& command)
+    {
+        Later<Result<Rows>> answer;
+        std::ignore = asked.ask(command, usual_patience, answer.giver());
+        return answer;
+    }
     Result<Rows> answer(Later<Result<Rows>>& asked) { return loop.wait(std::move(asked)); }
     void hear(std::initializer_list<std::string> lines)
     {
@@ -68,8 +74,8 @@ TEST_F(Asking, AnAnswerIsWholeHoweverItsLinesAreCutAndInterleaved)
     };
     for (const std::vector<std::string>& lines : cases) {
         Questions asked;
-        auto about_2 = asked.ask({"list", {{"cid", "2"}}, {"notifylist"}}, 1s).answer;
-        auto about_3 = asked.ask({"list", {{"cid", "3"}}, {"notifylist"}}, 1s).answer;
+        auto about_2 = ask(asked, {"list", {{"cid", "2"}}, {"notifylist"}});
+        auto about_3 = ask(asked, {"list", {{"cid", "3"}}, {"notifylist"}});
         for (const std::string& line : lines)
             asked.take(codec::parse(line));
         auto numbers = [&](Later<Result<Rows>>& answer) {
@@ -99,7 +105,7 @@ TEST_F(Asking, TheTimeToAnswerBeginsWhenTheServerIsWithinReach)
 {
     Loop::Time steady = 0s;
     Questions asked([&] { return steady; });
-    auto heeded = asked.ask({"say"}, usual_patience).answer, ignored = asked.ask({"list"}, usual_patience).answer;
+    auto heeded = ask(asked, {"say"}), ignored = ask(asked, {"list"});
     loop->advance(20s);
     steady = 1s; // it came back
     asked.take(codec::parse("error id=0 return_code=yorn-1"));

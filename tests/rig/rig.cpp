@@ -33,6 +33,7 @@ Rig::Rig(const std::function<void(Setup&)>& adjust)
     if (adjust)
         adjust(setup);
     app = std::make_unique<App>(std::move(setup));
+    app->directory.commands_in_a_second = 1000; // the clock of a test stands still
     app->start();
 }
 

@@ -187,7 +187,7 @@ TEST_F(Mirror, TheServerIsAnsweredAndItsWishForEncryptionFollowed)
     connect();
     say("notifyconnectioninforequest invokerid=2");
     const Row figures = rig.server().asked("setconnectioninfo").at(0).row;
-    EXPECT_EQ(figures.size(), 30u);
+    EXPECT_EQ(figures.size(), 30u + 1); // and the return code
     EXPECT_EQ(arg(figures, "connection_ping") + " " + arg(figures, "connection_ping_deviation"), "25.0000 1.5");
 
     const std::pair<std::string, bool> steps[] = {

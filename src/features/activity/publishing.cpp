@@ -4,7 +4,6 @@
 #include "features/activity/detect.hpp"
 #include "features/activity/settings.hpp"
 #include "features/app.hpp"
-#include "link/refusals.hpp"
 #include "platform/build.hpp"
 #include "platform/http.hpp"
 #include "session/own_state.hpp"
@@ -14,9 +13,10 @@ namespace orvane_yorn::features::activity {
 namespace {
 
 constexpr Loop::Time between_detections = 10s;
-constexpr Loop::Time between_questions = 2s;
+// Whoever enters a server wants other things of it first.
+constexpr Loop::Time before_questions = 10s;
+constexpr Loop::Time between_looks = 2s;
 constexpr Loop::Time patience = 5s;
-constexpr std::size_t most_questions = 15; // in a row, for servers ban who asks too much
 constexpr std::int64_t catalog_lasts_ms = 7 * 24 * 3600 * 1000;
 constexpr std::size_t fewest_games = 100; // a shorter list is a broken one
 const std::string catalog_document = "game-catalog.json";
@@ -76,7 +76,7 @@ Task<> tell(TabRef tab, std::string record)
 {
     TabActivity& own = tab->part<TabActivity>();
     own.under_way = record;
-    const Result<Rows> answer = co_await session::tell_server(*tab, {{"client_meta_data", record}});
+    const Result<Rows> answer = co_await session::tell_unasked(*tab, {{"client_meta_data", record}});
     if (own.under_way != record) // a newer one is
         co_return;
     own.under_way.reset();
@@ -134,48 +134,44 @@ Task<> keep_publishing(App* app)
     }
 }
 
-std::vector<std::pair<std::int64_t, std::string>> unasked(Tab& tab)
+// Somebody who hasn't been asked about; null when there is nobody left.
+const Row* next_in(const Tab& tab, const std::set<std::pair<std::int64_t, std::string>>& asked)
 {
-    std::vector<std::pair<std::int64_t, std::string>> clients;
-    const auto& asked = tab.part<TabActivity>().asked;
-    for (const Row& row : tab.clients) {
-        const std::pair client(tab.clients.id_of(row), arg(row, "client_unique_identifier"));
-        if (client.first != tab.own_client_id && arg(row, "client_type") != "1" && !asked.contains(client))
-            clients.push_back(client);
-        if (clients.size() == most_questions)
-            break;
-    }
-    return clients;
+    const auto next = std::ranges::find_if(tab.clients, [&](const Row& row) {
+        const std::int64_t id = tab.clients.id_of(row);
+        return id != tab.own_client_id && arg(row, "client_type") != "1"
+            && !asked.contains({id, arg(row, "client_unique_identifier")});
+    });
+    return next == tab.clients.end() ? nullptr : &*next;
 }
 
-// False when the server wants to be left alone.
-Task<bool> ask_about(TabRef tab, std::int64_t client_id, std::string unique_id)
+Task<> ask_about(TabRef tab, std::int64_t client_id)
 {
+    constexpr bool can_wait = true;
     const std::uint64_t connection = tab->connection_count;
-    const Result<Row> answer = co_await session::client_row(*tab, client_id, patience);
-    if (!tab->connected() || tab->connection_count != connection || (!answer && link::is_flooding(answer.error())))
-        co_return false;
-    Row* row = tab->clients.find(client_id);
-    if (row)
-        tab->part<TabActivity>().asked.emplace(client_id, unique_id);
+    const Result<Row> answer = co_await session::client_row(*tab, client_id, patience, can_wait);
+    Row* row = tab->connection_count == connection ? tab->clients.find(client_id) : nullptr;
     if (row && answer && answer->contains("client_meta_data")
         && arg(*row, "client_meta_data") != arg(*answer, "client_meta_data")) {
         (*row)["client_meta_data"] = arg(*answer, "client_meta_data");
         tab->snapshot();
     }
-    co_return true;
 }
 
 Task<> keep_asking(TabRef tab)
 {
     const std::uint64_t connection = tab->connection_count;
-    for (;;) {
-        co_await sleep(between_questions);
-        if (!tab->connected() || tab->connection_count != connection)
-            co_return;
-        for (const auto& [client_id, unique_id] : unasked(*tab))
-            if (const bool may_go_on = co_await ask_about(tab, client_id, unique_id); !may_go_on)
-                break;
+    auto& asked = tab->part<TabActivity>().asked;
+    co_await sleep(before_questions);
+    while (tab->connected() && tab->connection_count == connection) {
+        const Row* next = next_in(*tab, asked);
+        if (!next) {
+            co_await sleep(between_looks);
+            continue;
+        }
+        const std::int64_t client_id = tab->clients.id_of(*next);
+        asked.emplace(client_id, arg(*next, "client_unique_identifier"));
+        co_await ask_about(tab, client_id);
     }
 }
 

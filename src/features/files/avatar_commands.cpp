@@ -49,8 +49,8 @@ json loaded_answer(std::string_view bytes)
 
 Task<Reply> fetch_avatar(App* app, TabRef tab, std::string file_id, std::string hash, fs::path kept)
 {
-    co_await turn_for_picture(tab);
-    const std::string bytes = CO_TRY(co_await download_bytes(app, tab, paths::resolve_args("/avatar_" + file_id)));
+    const FtPath file = paths::resolve_args("/avatar_" + file_id);
+    const std::string bytes = CO_TRY(co_await download_bytes(app, tab, download_attempts(0, file, "")));
     if (bytes.empty())
         co_return empty_answer();
     // Else a picture that was changed meanwhile would be shown for the old one for ever.

@@ -37,7 +37,7 @@ struct Source {
     std::uint64_t size() const { return file ? file->size() : bytes.size(); }
 };
 
-// With all that the user sees and hears of it.
-Task<Reply> upload_file(Ctx ctx, Place place, std::string name, Source source);
+// With all that the user sees and hears of it. Without `replaces` a file that is there stays.
+Task<Reply> upload_file(Ctx ctx, Place place, std::string name, Source source, bool replaces = true);
 
 } // namespace orvane_yorn::features::files

@@ -63,16 +63,18 @@ Task<Reply> upload_channel_file(Ctx ctx, json payload)
 {
     const Place place = CO_TRY(requested_place(ctx, payload));
     const std::string path = text(payload, "sourcePath");
+    const bool replaces = boolean(payload, "replaces", true);
     if (carries_bytes(payload, "data")) {
         const std::string name = paths::local_basename(opt_text(payload, "name").value_or(path));
         if (name.empty())
             co_return fail("error.fileNameInvalid");
-        co_return co_await upload_file(ctx, place, name, {.file = {}, .bytes = payload_bytes(payload, "data")});
+        co_return co_await upload_file(ctx, place, name, {.file = {}, .bytes = payload_bytes(payload, "data")},
+                                       replaces);
     }
     if (path.empty())
         co_return fail("error.fileNotGiven");
     Source source = CO_TRY(co_await open_source(ctx.app, path_named(*ctx.app, path)));
-    co_return co_await upload_file(ctx, place, paths::local_basename(path), std::move(source));
+    co_return co_await upload_file(ctx, place, paths::local_basename(path), std::move(source), replaces);
 }
 
 Task<Reply> download_channel_file(Ctx ctx, json payload)
@@ -84,7 +86,7 @@ Task<Reply> download_channel_file(Ctx ctx, json payload)
         co_return fail("error.invalid", {{"detail", "Ungültige Anfrage"}});
     const FtPath file = paths::resolve_args(place.dir, name);
     const FtInfo info = CO_TRY(
-        co_await ft_init(ctx.app, ctx.tab, "ftinitdownload", download_attempts(place.channel, file, place.password)));
+        co_await ft_init(ctx.app, ctx.tab, {"ftinitdownload"}, download_attempts(place.channel, file, place.password)));
     const auto progress = begin_progress(ctx, "download", place, name, info.size);
     const Result<> received =
         co_await transfer::download(ctx.app, info.endpoint, info.size, destination, telling(ctx.app, progress));
@@ -93,14 +95,14 @@ Task<Reply> download_channel_file(Ctx ctx, json payload)
 
 } // namespace
 
-Task<Reply> upload_file(Ctx ctx, Place place, std::string name, Source source)
+Task<Reply> upload_file(Ctx ctx, Place place, std::string name, Source source, bool replaces)
 {
     const std::uint64_t size = source.size();
     if (size == 0)
         co_return fail("error.fileEmpty");
     const FtPath file = paths::resolve_for_channel(place.channel, place.dir, name);
-    const FtInfo info = CO_TRY(
-        co_await ft_init(ctx.app, ctx.tab, "ftinitupload", upload_attempts(file, place.channel, place.password, size)));
+    const FtInfo info = CO_TRY(co_await ft_init(ctx.app, ctx.tab, {"ftinitupload"},
+                                                upload_attempts(file, place.channel, place.password, size, replaces)));
     const auto progress = begin_progress(ctx, "upload", place, name, size);
     const auto on_progress = telling(ctx.app, progress);
     Task<Result<>> sending = source.file

@@ -81,7 +81,6 @@ Task<Reply> fetch_chat_image(Ctx ctx, json payload)
     if (!channel || *channel < 0 || name.empty() || name.find_first_of("/\\") != name.npos)
         co_return fail("error.invalid", {{"detail", "Ungültige Anfrage"}});
     const FtPath file = paths::resolve_args(paths::normalize_dir(text(payload, "path")), name);
-    co_await turn_for_picture(tab);
     Result<std::string> bytes = co_await download_bytes(
         ctx.app, tab, download_attempts(*channel, file, known_password(*tab, *channel)), largest_image);
     pictures::Picture picture = co_await pictures::prepare(ctx.app, pictures::chat, std::move(bytes).value_or(""));

@@ -10,11 +10,7 @@
 namespace orvane_yorn::features::files::icons {
 namespace {
 
-constexpr Loop::Time between_downloads = 350ms;
-constexpr Loop::Time pause_on_entering = 3s;
-constexpr Loop::Time pause_after_flood = 60s;
 constexpr Loop::Time before_second_try = 200ms;
-constexpr Loop::Time before_second_name = 400ms;
 constexpr Loop::Time rest_after_failure = 8s;
 constexpr Loop::Time rest_after_news = 2s;
 constexpr std::size_t most_kept_bytes = 64 << 20;
@@ -30,11 +26,9 @@ struct Failed {
     std::optional<Loop::Time> until; // none: for as long as the server says nothing new
 };
 
-// What one tab's server has refused, and when it may be asked again.
+// What one tab's server has refused.
 struct TabIcons {
     std::map<std::uint32_t, Failed> failures;
-    Gate gate;
-    Loop::Time paused_until = Loop::Time::min();
 };
 
 std::string cache_key(const std::string& server_uid, std::uint32_t id)
@@ -55,12 +49,6 @@ void remember(App& app, const std::string& key, const IconResult& result)
     loaded.by_key[key] = result;
 }
 
-void pause_until(Tab& tab, Loop::Time time)
-{
-    Loop::Time& until = tab.part<TabIcons>().paused_until;
-    until = std::max(until, time);
-}
-
 // The call's own tab first.
 TabRef tab_on(const Ctx& ctx, const std::string& server_uid)
 {
@@ -79,25 +67,16 @@ const Failed* standing_failure(Tab& tab, std::uint32_t id)
     return stands ? &found->second : nullptr;
 }
 
-Task<> wait_for_turn(TabRef tab)
-{
-    TabIcons& icons = tab->part<TabIcons>();
-    while (icons.paused_until > Loop::here().now())
-        co_await sleep(icons.paused_until - Loop::here().now());
-    icons.paused_until = Loop::here().now() + between_downloads;
-}
-
 // A server that is just busy gets a second chance.
 Task<Result<std::string>> download(App* app, TabRef tab, std::string path)
 {
-    const FtPath file = paths::resolve_args(path);
-    Result<std::string> bytes = co_await download_bytes(app, tab, file);
+    constexpr bool can_wait = true;
+    const Attempts attempts = download_attempts(0, paths::resolve_args(path), "");
+    Result<std::string> bytes = co_await download_bytes(app, tab, attempts, most_bytes_in_memory, can_wait);
     if (!bytes && is_retryable(bytes.error())) {
         co_await sleep(before_second_try);
-        bytes = co_await download_bytes(app, tab, file);
+        bytes = co_await download_bytes(app, tab, attempts, most_bytes_in_memory, can_wait);
     }
-    if (!bytes && link::is_flood_ban(bytes.error()))
-        pause_until(*tab, Loop::here().now() + pause_after_flood);
     co_return bytes;
 }
 
@@ -118,13 +97,9 @@ IconResult note_failure(Tab& tab, std::uint32_t id, const std::string& path, con
 
 Task<IconResult> load_remote_icon(Ctx ctx, TabRef tab, std::uint32_t id)
 {
-    const Gate::Pass pass = co_await tab->part<TabIcons>().gate.enter();
-    co_await wait_for_turn(tab);
     Error problem;
     std::string path;
     for (const std::string& name : remote_paths(id)) {
-        if (!path.empty())
-            co_await sleep(before_second_name);
         path = name;
         const Result<std::string> bytes = co_await download(ctx.app, tab, path);
         if (bytes) {
@@ -277,8 +252,6 @@ void on_row(Tab& tab, const codec::ParsedCommand& item, bool is_new_port)
     TabIcons& icons = tab.part<TabIcons>();
     if (is_new_port || item.name == "initserver")
         forgive_failures(icons);
-    if (item.name == "initserver")
-        pause_until(tab, Loop::here().now() + pause_on_entering);
     if (const std::string_view property = icon_property(item.name); item.row.contains(property))
         icons.failures.erase(icon_id(num(item.row, property)));
 }

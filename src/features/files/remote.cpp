@@ -15,13 +15,7 @@ namespace {
 constexpr std::uint16_t usual_port = 30303;
 constexpr Loop::Time patience_for_start = 5s;
 constexpr Loop::Time patience_for_verdict = 200ms;
-constexpr Loop::Time between_pictures = 200ms;
-constexpr int pictures_at_once = 5;
 constexpr Loop::Time longest_in_memory = 2min;
-
-struct Pictures {
-    Loop::Time next_turn = Loop::Time::min();
-};
 
 std::vector<std::string> dir_forms(const FtPath& file)
 {
@@ -77,10 +71,12 @@ Task<Result<Row>> start_row(TabRef tab, link::Command command, std::shared_ptr<P
 
 } // namespace
 
-Attempts upload_attempts(const FtPath& file, std::int64_t channel_id, const std::string& password, std::uint64_t size)
+Attempts upload_attempts(const FtPath& file, std::int64_t channel_id, const std::string& password, std::uint64_t size,
+                         bool replaces)
 {
-    return attempts_for("ftinitupload", file, channel_id, password,
-                        {{"size", std::to_string(size)}, {"overwrite", "1"}, {"resume", "0"}, {"proto", "1"}});
+    return attempts_for(
+        "ftinitupload", file, channel_id, password,
+        {{"size", std::to_string(size)}, {"overwrite", replaces ? "1" : "0"}, {"resume", "0"}, {"proto", "1"}});
 }
 
 Attempts download_attempts(std::int64_t channel_id, const FtPath& file, const std::string& password)
@@ -93,15 +89,15 @@ Attempts delete_attempts(const FtPath& file, std::int64_t channel_id, const std:
     return attempts_for("ftdeletefile", file, channel_id, password);
 }
 
-Task<Result<FtInfo>> ft_init(App* app, TabRef tab, std::string command, Attempts attempts, bool is_by_itself)
+Task<Result<FtInfo>> ft_init(App* app, TabRef tab, link::Command command, Attempts attempts)
 {
     Error problem{"error.transferFailed"};
     for (link::Parameters& parameters : attempts) {
         const auto start = std::make_shared<PendingStart>(*app, tab);
-        const Result<Row> row = co_await start_row(
-            tab, {.name = command, .parameters = std::move(parameters), .is_by_itself = is_by_itself}, start);
+        command.parameters = std::move(parameters);
+        const Result<Row> row = co_await start_row(tab, command, start);
         if (row) {
-            Result<FtInfo> info = info_from_row(*app, *tab, *row, command);
+            Result<FtInfo> info = info_from_row(*app, *tab, *row, command.name);
             if (info)
                 info->start = start;
             co_return info;
@@ -140,32 +136,20 @@ Task<Result<>> upload_verdict(FtInfo info, Task<Result<>> sending)
 
 Task<Result<>> upload_bytes(App* app, TabRef tab, FtPath file, std::string bytes)
 {
-    const FtInfo info = CO_TRY(co_await ft_init(app, tab, "ftinitupload", upload_attempts(file, 0, "", bytes.size())));
+    const FtInfo info =
+        CO_TRY(co_await ft_init(app, tab, {"ftinitupload"}, upload_attempts(file, 0, "", bytes.size())));
     co_return co_await upload_verdict(info, transfer::upload(app, info.endpoint, std::move(bytes)));
 }
 
-Task<Result<std::string>> download_bytes(App* app, TabRef tab, Attempts attempts, std::uint64_t most)
+Task<Result<std::string>> download_bytes(App* app, TabRef tab, Attempts attempts, std::uint64_t most, bool can_wait)
 {
-    const FtInfo info = CO_TRY(co_await ft_init(app, std::move(tab), "ftinitdownload", std::move(attempts), true));
+    const link::Command command{.name = "ftinitdownload", .is_by_itself = true, .can_wait = can_wait};
+    const FtInfo info = CO_TRY(co_await ft_init(app, std::move(tab), command, std::move(attempts)));
     if (info.size > most)
         co_return fail("error.fileTooLarge", {{"size", info.size}});
     // A server may send a byte now and then, for as long as it likes.
     auto bytes = co_await within(longest_in_memory, transfer::download(app, info.endpoint, info.size));
     co_return bytes ? std::move(*bytes) : fail("error.transferTimeout");
-}
-
-Task<Result<std::string>> download_bytes(App* app, TabRef tab, FtPath file)
-{
-    return download_bytes(app, std::move(tab), download_attempts(0, file, ""));
-}
-
-Task<> turn_for_picture(TabRef tab)
-{
-    Loop::Time& next = tab->part<Pictures>().next_turn;
-    const Loop::Time now = Loop::here().now(), turn = std::max(next, now - between_pictures * (pictures_at_once - 1));
-    next = turn + between_pictures;
-    if (turn > now)
-        co_await sleep(turn - now);
 }
 
 Task<Result<>> ft_delete(TabRef tab, FtPath file, std::int64_t channel_id, std::string password)

@@ -11,7 +11,9 @@ using paths::FtPath;
 // Ways of naming the same file, to be tried in this order: servers differ in how they know a folder.
 using Attempts = std::vector<link::Parameters>;
 
-Attempts upload_attempts(const FtPath& file, std::int64_t channel_id, const std::string& password, std::uint64_t size);
+// Without `replaces` the server refuses a name that is taken.
+Attempts upload_attempts(const FtPath& file, std::int64_t channel_id, const std::string& password, std::uint64_t size,
+                         bool replaces = true);
 Attempts download_attempts(std::int64_t channel_id, const FtPath& file, const std::string& password);
 Attempts delete_attempts(const FtPath& file, std::int64_t channel_id, const std::string& password);
 
@@ -22,8 +24,8 @@ struct FtInfo {
     std::shared_ptr<PendingStart> start;
 };
 
-// `command` is "ftinitupload" or "ftinitdownload". A file that nobody has asked for is refused in silence.
-Task<Result<FtInfo>> ft_init(App* app, TabRef tab, std::string command, Attempts attempts, bool is_by_itself = false);
+// `command` is "ftinitupload" or "ftinitdownload".
+Task<Result<FtInfo>> ft_init(App* app, TabRef tab, link::Command command, Attempts attempts);
 // How an upload ends that is sent like this. The server's own word counts, whenever it comes: it alone knows whether it
 // has all, and why it hung up. Not every server says it.
 Task<Result<>> upload_verdict(FtInfo info, Task<Result<>> sending);
@@ -34,12 +36,9 @@ Result<std::string> transfer_host(const App& app, Tab& tab);
 // Whole small files of channel 0, in memory.
 Task<Result<>> upload_bytes(App* app, TabRef tab, FtPath file, std::string bytes);
 inline constexpr std::uint64_t most_bytes_in_memory = 16 << 20;
+// Nobody has asked for them, so a refusal is silent.
 Task<Result<std::string>> download_bytes(App* app, TabRef tab, Attempts attempts,
-                                         std::uint64_t most = most_bytes_in_memory);
-Task<Result<std::string>> download_bytes(App* app, TabRef tab, FtPath file);
-
-// For pictures that a chat shows by itself, perhaps fifty at once: a server bans who asks for that much.
-Task<> turn_for_picture(TabRef tab);
+                                         std::uint64_t most = most_bytes_in_memory, bool can_wait = false);
 
 Task<Result<>> ft_delete(TabRef tab, FtPath file, std::int64_t channel_id, std::string password);
 

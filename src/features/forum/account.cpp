@@ -39,7 +39,7 @@ Result<json> read_reply(const platform::HttpResponse& response)
 
 Task<> show_on_server(TabRef tab, std::string badges)
 {
-    const Result<Rows> told = co_await session::tell_server(*tab, {{"client_badges", badges}});
+    const Result<Rows> told = co_await session::tell_unasked(*tab, {{"client_badges", badges}});
     if (!told)
         log::warn("[forum] client_badges sync failed: {}", i18n::plain(told.error()));
 }

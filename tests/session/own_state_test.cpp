@@ -7,7 +7,7 @@ namespace {
 constexpr const char* flooding = R"(id=524 msg=client\sis\sflooding extra_msg=please\swait\s1\sseconds)";
 
 // A server that refuses commands for their pace as long as the test says.
-struct Pace : Session {
+struct OwnState : Session {
     void SetUp() override
     {
         Session::SetUp();
@@ -31,7 +31,7 @@ struct Pace : Session {
     bool is_flooded = true;
 };
 
-TEST_F(Pace, WhatIsToldOfTheUserIsToldAgainUntilTheServerTakesItAndOnlyTheNewest)
+TEST_F(OwnState, WhatIsToldOfTheUserIsToldAgainUntilTheServerTakesItAndOnlyTheNewest)
 {
     const int away = rig.begin("connection:set-away", {{"away", true}, {"message", "Tea"}});
     rig.loop.settle();
@@ -53,7 +53,7 @@ TEST_F(Pace, WhatIsToldOfTheUserIsToldAgainUntilTheServerTakesItAndOnlyTheNewest
     EXPECT_THAT(told("client_nickname"), ElementsAre("Jo", "Joe", "Joe"));
 }
 
-TEST_F(Pace, AMuteStateIsToldHoweverLateTheServerTakesIt)
+TEST_F(OwnState, AMuteStateIsToldHoweverLateTheServerTakesIt)
 {
     rig.get("voice:set-deafened", true);
     const auto name = session::tell_server(*ctx().tab, {{"client_nickname", "Jo"}});
@@ -65,31 +65,7 @@ TEST_F(Pace, AMuteStateIsToldHoweverLateTheServerTakesIt)
     EXPECT_TRUE(told("client_nickname").empty()); // its refusal has been told long ago
 }
 
-TEST_F(Pace, QuestionsWaitForThePauseAndThenGoOneAfterAnother)
-{
-    Tasks asking;
-    std::vector<Result<Rows>> answers;
-    auto ask = [&](const char* name) {
-        asking.spawn([](Task<Result<Rows>> answer, std::vector<Result<Rows>>* answers) -> Task<> {
-            answers->push_back(co_await answer);
-        }(ctx().collect({name}), &answers));
-    };
-    ask("banlist");
-    pass(500ms);
-    ask("complainlist");
-    ask("tokenlist");
-    EXPECT_EQ(rig.server().lines.size(), 1u);
-    rig.server().on_command = nullptr;
-    pass(600ms);
-    EXPECT_EQ(rig.server().lines.size(), 2u);
-    rig.server().answer(rig.server().asked("banlist").back());
-    rig.loop.settle();
-    EXPECT_EQ(rig.server().asked("complainlist").size(), 1u);
-    EXPECT_TRUE(rig.server().asked("tokenlist").empty());
-    EXPECT_EQ(answers.size(), 1u);
-}
-
-TEST_F(Pace, AQuestionEndsWithItsConnectionAndWithItsTime)
+TEST_F(OwnState, AQuestionEndsWithItsConnectionAndWithItsTime)
 {
     const int call = rig.begin("connection:list-bans");
     pass(29s);
@@ -104,7 +80,7 @@ TEST_F(Pace, AQuestionEndsWithItsConnectionAndWithItsTime)
     EXPECT_EQ(rig.finish(cut_off).error().words, "Connection closed");
 }
 
-TEST_F(Pace, NewChannelsAreSubscribedToWhileAllAre)
+TEST_F(OwnState, NewChannelsAreSubscribedToWhileAllAre)
 {
     is_flooded = false;
     auto make = [&](int id) {
