@@ -217,6 +217,7 @@ async function moveClientsToChannel(people: Person[], channelId: string, at = he
       })
     : undefined;
   if (password === null) return;
+  const { selectedNodeIds } = get();
   set({ selectedNodeIds: [] });
   try {
     if (people.length === 1) {
@@ -228,5 +229,6 @@ async function moveClientsToChannel(people: Person[], channelId: string, at = he
     }
   } catch (error) {
     reportSwitchFailure(error);
+    if (get().selectedNodeIds.length === 0) set({ selectedNodeIds });
   }
 }

@@ -426,7 +426,7 @@ TEST_F(Connection, PageCommandsBecomeServerCommands)
          R"(clientmove clid=1 cid=2 cpw=hvfkN\/qlp\/zhXR3cuerq6jd2Z7g=)"},
         {"connection:join-channel", R"({"channelId":"ch-0"})", "Invalid request (Ungültiger Channel)"},
         {"connection:move-client", R"({"clientId":0,"channelId":"2"})", "Invalid request (Ungültige Client-ID)"},
-        {"connection:move-clients", R"({"clientIds":[2,3],"channelId":"2"})", "clientmove clid=3 cid=2"},
+        {"connection:move-clients", R"({"clientIds":[2,3],"channelId":"2"})", "clientmove clid=2 cid=2"},
         {"connection:kick-client", R"({"clientId":2,"reasonId":5,"reason":"go on"})",
          R"(clientkick clid=2 reasonid=5 reasonmsg=go\son)"},
         {"connection:kick-client", R"({"clientId":2,"reasonId":6})", "Invalid request (Ungültiger Wert: reasonId)"},
@@ -448,9 +448,18 @@ TEST_F(Connection, PageCommandsBecomeServerCommands)
         EXPECT_EQ(error.empty() ? sent() : error, expected);
     }
 
+    // Several are moved by one command, and who is left behind is named.
+    rig.server().lines.clear();
     rig.server().on_command = [&](const auto& command) { rig.server().answer(command, {}, "id=781 msg=locked"); };
     EXPECT_EQ(rig.error_of("connection:move-clients", {{"clientIds", {2, 3}}, {"channelId", "2"}}), "locked");
-    EXPECT_EQ(sent(), "clientmove clid=2 cid=2");
+    EXPECT_EQ(rig.server().lines.size(), 1u);
+    EXPECT_THAT(rig.server().lines.back(), testing::EndsWith("|clid=3 cid=2"));
+    rig.server().on_command = [&](const auto& command) {
+        const bool is_for_one = rig.server().lines.size() > 2;
+        rig.server().answer(command, {},
+                            is_for_one && arg(command.row, "clid") == "2" ? "id=0 msg=ok" : "id=512 msg=gone");
+    };
+    EXPECT_EQ(rig.error_of("connection:move-clients", {{"clientIds", {2, 3}}, {"channelId", "2"}}), "Not moved: Lee");
 
     rig.server().on_command = [&](const auto& command) {
         rig.server().answer(command, {}, R"(id=1541 msg=invalid\sparameter\ssize)");
@@ -485,7 +494,7 @@ TEST_F(Connection, AnActionReachesWhomTheUserSaw)
         const std::string error = rig.error_of(channel, json::parse(payload));
         EXPECT_EQ(error.empty() ? sent() : error, expected);
     }
-    EXPECT_EQ(sent(), "clientmove clid=3 cid=2");
+    EXPECT_THAT(rig.server().lines.back(), testing::EndsWith("|clid=3 cid=2"));
 }
 
 TEST_F(Connection, WhoWritesFromOutOfSightIsAnsweredAndNobodyElse)

@@ -35,15 +35,15 @@ std::string name_of(const Tab& tab, const session::Person& person)
     return !person.nickname.empty() ? person.nickname : !known.empty() ? known : std::to_string(person.client_id);
 }
 
-// What is wrong with the channel, or with too many commands, is so for whoever would be next.
-bool holds_for_all(const Error& refusal)
-{
-    return link::is_flooding(refusal) || link::is_about_channel(refusal);
-}
-
 bool is_there_already(const Error& refusal)
 {
     return refusal.id == 770;
+}
+
+// What is wrong with the channel, or with too many commands, is so for whoever would be next.
+bool holds_for_all(const Error& refusal)
+{
+    return link::is_flooding(refusal) || (link::is_about_channel(refusal) && !is_there_already(refusal));
 }
 
 Plan plan_move_of(Result<std::string> client, const json& payload)
@@ -91,32 +91,79 @@ Task<Reply> set_recording(Ctx ctx, json payload)
     return carry_out(std::move(ctx), std::move(payload), announce_recording);
 }
 
+struct Move {
+    session::Person person;
+    std::int64_t client;
+    link::Command command;
+};
+
+struct LeftOut {
+    void add(const Tab& tab, const session::Person& person, const Error& refusal)
+    {
+        names.push_back(name_of(tab, person));
+        if (!first_refusal)
+            first_refusal = refusal;
+    }
+
+    std::vector<std::string> names;
+    std::optional<Error> first_refusal;
+};
+
+// Each row is whole: servers may look for what they have in common in any of them.
+link::Command in_rows(std::span<const Move> moves)
+{
+    link::Command all = moves.front().command;
+    for (const Move& move : moves.subspan(1)) {
+        all.parameters.emplace_back("|", "");
+        all.parameters.insert(all.parameters.end(), move.command.parameters.begin(), move.command.parameters.end());
+        all.is_harmless = nullptr; // for one of them; the server may have stopped there
+    }
+    return all;
+}
+
+// Many commands in a row would be more than a server bears, so they go as one. Whom that hasn't moved is moved alone.
+Task<> move_together(Ctx ctx, std::span<const Move> moves, std::string channel, LeftOut* left_out)
+{
+    const Result<Rows> all = co_await ctx.ask(in_rows(moves));
+    if (all)
+        co_return;
+    const bool is_final = moves.size() == 1 || holds_for_all(all.error());
+    for (const Move& move : moves) {
+        if (arg(ctx.tab->clients[move.client], "cid") == channel)
+            continue;
+        const Result<Rows> moved = is_final ? all : co_await ctx.ask(move.command);
+        if (!moved)
+            left_out->add(*ctx.tab, move.person, moved.error());
+    }
+}
+
 Task<Reply> move_clients(Ctx ctx, json payload)
 {
+    constexpr std::size_t most_rows = 100;
     const std::vector<session::Person> people = session::people_in(payload);
     if (people.empty())
         co_return invalid_value("clientIds");
-    std::vector<std::string> left_out;
-    std::optional<Error> first_refusal;
+    if (!ctx.connected_tab())
+        co_return not_connected();
+    const std::string channel = CO_TRY(named_channel(payload));
+    LeftOut left_out;
+    std::vector<Move> moves;
     for (const session::Person& person : people) {
-        if (!ctx.connected_tab())
-            co_return not_connected();
         const Result<std::int64_t> client = session::client_now(*ctx.tab, person);
         payload["clientId"] = client.value_or(0);
-        const Reply moved = client ? co_await carry_out(ctx, payload, move_client) : fail(client.error());
-        if (moved)
-            continue;
-        if (holds_for_all(moved.error()))
-            co_return moved;
-        if (!first_refusal)
-            first_refusal = moved.error();
-        left_out.push_back(name_of(*ctx.tab, person));
+        const Plan command = client ? move_client(*ctx.tab, payload) : fail(client.error());
+        if (!command)
+            left_out.add(*ctx.tab, person, command.error());
+        else if (arg(ctx.tab->clients[*client], "cid") != channel)
+            moves.push_back({person, *client, *command});
     }
-    if (left_out.empty())
+    for (std::span<const Move> rest = moves; !rest.empty(); rest = rest.subspan(std::min(rest.size(), most_rows)))
+        co_await move_together(ctx, rest.first(std::min(rest.size(), most_rows)), channel, &left_out);
+    if (left_out.names.empty())
         co_return nullptr;
-    if (left_out.size() == people.size())
-        co_return fail(*first_refusal);
-    co_return fail("error.notMoved", {{"names", join(left_out, ", ")}});
+    if (left_out.names.size() == people.size())
+        co_return fail(*left_out.first_refusal);
+    co_return fail("error.notMoved", {{"names", join(left_out.names, ", ")}});
 }
 
 // Servers without a conversation for each channel hand a message to the one in which its sender is, whichever it names.
