@@ -139,9 +139,8 @@ PictureSize h264_size(std::string_view sets)
 
 bool is_too_large(PictureSize size)
 {
-    constexpr std::uint64_t longer_side = 4096, shorter_side = 2304;
-    const auto [shorter, longer] = std::minmax(size.first, size.second);
-    return longer > longer_side || shorter > shorter_side;
+    constexpr std::uint64_t most_pixels = 4096 * 2304, longest_side = 8192;
+    return std::max(size.first, size.second) > longest_side || size.first * size.second > most_pixels;
 }
 
 } // namespace orvane_yorn::video

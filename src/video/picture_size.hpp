@@ -13,7 +13,7 @@ PictureSize vp8_size(std::string_view frame);
 // From H.264's parameter sets, as "avcC" has them; (0, 0) when they can't be read.
 PictureSize h264_size(std::string_view sets);
 
-// Some 4K, lying or standing.
+// More pixels than 4K has, in whatever form.
 bool is_too_large(PictureSize size);
 
 } // namespace orvane_yorn::video

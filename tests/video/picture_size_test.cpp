@@ -28,9 +28,9 @@ TEST(PictureSizes, AreReadBeforeAnythingIsDecoded)
     EXPECT_EQ(h264_size(from_hex("0142c01effe2000f6742c01e8c8d405017fcb00f08846a000b6742c03356800400002006").value()),
               PictureSize(16'384, 16'384));
 
-    for (const PictureSize& fits : {PictureSize(4096, 2304), PictureSize(2304, 4096), PictureSize(1, 1)})
+    for (const PictureSize& fits : {PictureSize(4096, 2304), PictureSize(2304, 4096), PictureSize(5120, 1440)})
         EXPECT_FALSE(is_too_large(fits));
-    for (const PictureSize& vast : {PictureSize(4097, 16), PictureSize(16, 4097), PictureSize(2305, 2305)})
+    for (const PictureSize& vast : {PictureSize(8193, 16), PictureSize(16, 8193), PictureSize(4096, 2305)})
         EXPECT_TRUE(is_too_large(vast));
 }
 

@@ -59,7 +59,8 @@ test('offers that go on adding sections are refused, and so is one too long to b
   await startConnected();
   backEnd.answer('media:open-road', { address: 'ws://127.0.0.1:1/x', localAddress: '' });
   const ignore = () => {};
-  const events = { onCandidate: ignore, onState: ignore, onTrack: ignore, onSound: ignore, onProgramSoundLost: ignore };
+  const onState = vi.fn();
+  const events = { onCandidate: ignore, onState, onTrack: ignore, onSound: ignore, onProgramSoundLost: ignore };
   const peer = new PeerConnection(events, {});
   await vi.waitUntil(() => workers.length === 4);
   workers[3].take({ own: { ufrag: 'abcd', password: 'secret', fingerprint: '0a' } });
@@ -74,7 +75,9 @@ test('offers that go on adding sections are refused, and so is one too long to b
     peer.takeOffer(offer(name));
     peer.answer();
   }
+  expect(onState).not.toHaveBeenCalled();
   expect(() => peer.takeOffer(offer('c'))).toThrow('zu lang');
+  expect(onState).toHaveBeenCalledWith('failed', '270 sections'); // whoever watches begins anew
   expect(() => peer.takeOffer(offer('a') + 'a=x\n'.repeat(100_000))).toThrow('zu lang');
   expect(peer.transceivers).toHaveLength(180);
 });

@@ -296,7 +296,11 @@ export class PeerConnection {
     const remote = readDescription(sdp);
     const known = new Set(this.transceivers.map(({ mid }) => mid));
     const added = remote.sections.filter(({ mid }) => !known.has(mid)).length;
-    if (this.transceivers.length + added > MOST_SECTIONS) throw new Error(t('screenShare.descriptionTooLong'));
+    if (this.transceivers.length + added > MOST_SECTIONS) {
+      // A new session begins with none.
+      this.become('failed', `${this.transceivers.length + added} sections`);
+      throw new Error(t('screenShare.descriptionTooLong'));
+    }
     if (!this.isDescribed) this.start(remote);
     this.isDescribed = true;
     this.remote = remote;
