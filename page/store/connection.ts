@@ -9,6 +9,7 @@ import type {
   ServerInfo,
 } from '../contract';
 import { t } from '../i18n';
+import { storeSightings } from '../services/contacts/contacts';
 import { showOsNotification } from '../services/events/notifications';
 import {
   applyNicknameToIdentity,
@@ -261,7 +262,10 @@ export function takeState(state: ConnectionState): void {
   });
   const tab = get().connections.find(({ id }) => id === get().activeConnectionId);
   if (tab && state === 'connecting') showConnecting(tab.address);
-  if (state !== 'connected') return dropRequests();
+  if (state !== 'connected') {
+    if (!hasRoute()) storeSightings();
+    return dropRequests();
+  }
   // Trees that came before this were passed over for the cached one.
   if (get().treeFromCache) void loadActiveConnection();
   else void askAgain();

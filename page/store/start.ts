@@ -3,6 +3,7 @@ import { orvaneInvoke, orvaneOn, orvaneSend } from '../bridge';
 import type { EventArgument, EventChannel } from '../contract';
 import { onLanguageChanged, t } from '../i18n';
 import { CLIENT_AUDIO_PREFIX } from '../services/audio/client-audio';
+import { storeSightings } from '../services/contacts/contacts';
 import { onTold } from '../window/tell';
 import { isMainWindow } from '../window/windows';
 import { get, isOfActiveConnection, news, sameConnection, set, subscribe, unlessOvertaken } from './access';
@@ -29,6 +30,7 @@ import { takeChannelInfo, takeUserInfo } from './selection';
 import {
   CHAT_BEGUN,
   CONTACT_MUTED,
+  CONTACTS_LOOKED_AT,
   DIALOG_ASKED,
   LOGGED,
   NODE_CHOSEN,
@@ -181,6 +183,7 @@ function listenInMainWindow(): void {
   onTold(OFFLINE_MESSAGES_COUNTED, takeUnreadOfflineMessages);
   onTold(LOGGED, ({ text, level }) => pushLocalEvent(text, level));
   onTold(RECORDING_TOGGLED, () => void get().toggleRecording());
+  onTold(CONTACTS_LOOKED_AT, storeSightings);
   onTold(CONTACT_MUTED, ({ uniqueId, muted }) => get().applyContactLocalMute(uniqueId, muted));
   onTold(DIALOG_ASKED, set);
   onTold(NODE_CHOSEN, (node) => isOfActiveConnection(node) && void get().selectNode(node.id, node.type));

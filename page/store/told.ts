@@ -11,5 +11,7 @@ export const RECORDING_TOGGLED = topic('recording-toggled');
 export const DIALOG_ASKED = topic<Partial<MainStore>>('dialog-asked');
 /** Another window has changed the music bot that may be shown. */
 export const BOT_CHANGED = topic('bot-changed');
+/** Somebody looks at the contact book. */
+export const CONTACTS_LOOKED_AT = topic('contacts-looked-at');
 export const CONTACT_MUTED = topic<{ uniqueId: string; muted: boolean }>('contact-muted');
 export const OFFLINE_MESSAGES_COUNTED = topic<{ connectionId: string; unread: number }>('offline-messages-counted');

@@ -24,6 +24,12 @@ test('time stamps age together, but not while the user types', async () => {
   expect(result.current).toContain('10');
   for (const other of others) expect(other.result.current).toBe(result.current);
   expect(later.result.current).toBe(fresh);
+
+  await pass(60_000);
+  vi.setSystemTime(Date.now() - 3_600_000); // it was an hour ahead
+  const sinceThen = renderHook(() => useTimeStamp(written - 3_600_000 + 71_000));
+  await pass(200_000);
+  expect(sinceThen.result.current).toContain('3');
 });
 
 test('times follow the computer into another time zone', () => {

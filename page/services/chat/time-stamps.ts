@@ -57,7 +57,8 @@ async function renewStamps(): Promise<void> {
   const [young, old]: (() => void)[][] = [[], []];
   for (const [renew, timestamp] of stamps) (clock - timestamp < YOUNG_MS ? young : old).push(renew);
   young.forEach((renew) => renew());
-  if (clock - renewedAllAt >= RENEWAL_MS - 1000) {
+  // The clock may have been set back.
+  if (Math.abs(clock - renewedAllAt) >= RENEWAL_MS - 1000) {
     renewedAllAt = clock;
     for (const [at, renew] of old.entries()) {
       if (at % STAMPS_AT_ONCE === 0) await breath().then(userAtRest);

@@ -1,11 +1,25 @@
 // The contact book: how it is stored and changed. What follows from it stands in rules.ts.
 import { useSyncExternalStore } from 'react';
-import { asList, asRecord, asText, cachedJson, followSetting, readJson, readText, writeJson } from '../../lib/settings';
+import {
+  asList,
+  asRecord,
+  asText,
+  cachedJson,
+  followSetting,
+  readJson,
+  readText,
+  writeJson,
+  writeSetting,
+} from '../../lib/settings';
 
 const CONTACTS_KEY = 'orvane.contacts.v1';
 const DEFAULTS_KEY = 'orvane.contacts.defaults.v1';
 const CHANGED = 'orvane-contacts-changed';
 const SEEN_STEP_MS = 30_000;
+// People come and go all day, and until the program ends the web view's journal keeps every book that was replaced: so
+// a megabyte a day at most for who was seen when.
+const FIRST_PAUSE_MS = 60_000;
+const PAUSE_MS_PER_CHARACTER = 86;
 
 // The first of each is the default.
 const STATUSES = ['acquaintance', 'friend', 'blocked'] as const;
@@ -72,7 +86,21 @@ export const contactBook = cachedJson(CONTACTS_KEY, (stored): ContactBook => {
   return new Map(contacts.filter(({ uniqueId }) => uniqueId).map((contact) => [contact.uniqueId, contact]));
 });
 
-const write = (book: ContactBook) => writeJson(CONTACTS_KEY, [...book.values()], CHANGED);
+/** What the stored book doesn't know yet. */
+const sightings = new Map<string, Pick<Contact, 'nickname' | 'lastSeenAt' | 'lastSeenServer'>>();
+let storing: number | undefined;
+let notBefore = 0;
+
+function write(book: ContactBook): void {
+  const text = JSON.stringify(
+    [...book.values()].map((contact) => ({ ...contact, ...sightings.get(contact.uniqueId) })),
+  );
+  clearTimeout(storing);
+  storing = undefined;
+  notBefore = performance.now() + text.length * PAUSE_MS_PER_CHARACTER;
+  sightings.clear();
+  writeSetting(CONTACTS_KEY, text, CHANGED);
+}
 
 export const subscribeContacts = (changed: () => void) => followSetting([CONTACTS_KEY, DEFAULTS_KEY], changed);
 export const useContactBook = () => useSyncExternalStore(subscribeContacts, contactBook);
@@ -86,10 +114,12 @@ export const setDefaults = (defaults: ContactDefaults) => writeJson(DEFAULTS_KEY
 
 export function upsertContact(uniqueId: string, patch: Partial<Contact>): Contact {
   if (!normalizeUniqueId(uniqueId)) throw new Error('uniqueId required');
-  const old = findContact(uniqueId);
+  const stored = findContact(uniqueId);
+  const old = stored && { ...stored, ...sightings.get(stored.uniqueId) };
   const given = Object.fromEntries(Object.entries(patch).filter(([, value]) => value !== undefined));
   const nickname = patch.nickname?.trim() || old?.nickname;
   const contact = normalizeContact({ ...(old ?? getDefaults()), ...given, uniqueId, nickname });
+  sightings.delete(contact.uniqueId);
   write(new Map(contactBook()).set(contact.uniqueId, contact));
   return contact;
 }
@@ -118,20 +148,26 @@ export function importContacts(list: unknown[], defaults?: unknown): { imported:
   return { imported: book.size - before, skipped: list.length - (book.size - before) };
 }
 
+/** Stored now and then; see `storeSightings`. */
 export function touchLastSeen(seen: { uniqueId: string; nickname: string }[], serverName?: string | null): void {
-  const book = new Map(contactBook());
   const now = Date.now();
-  let changed = false;
   for (const { uniqueId, nickname } of seen) {
-    const old = findContact(uniqueId, book);
-    if (!old) continue;
+    const stored = findContact(uniqueId);
+    if (!stored) continue;
+    const old = { ...stored, ...sightings.get(stored.uniqueId) };
     const news = {
       nickname: nickname || old.nickname,
       lastSeenServer: serverName || old.lastSeenServer,
-      lastSeenAt: old.lastSeenAt !== null && now - old.lastSeenAt < SEEN_STEP_MS ? old.lastSeenAt : now,
+      lastSeenAt: Math.abs(now - (old.lastSeenAt ?? 0)) < SEEN_STEP_MS ? old.lastSeenAt : now,
     };
-    changed ||= Object.entries(news).some(([name, value]) => old[name as keyof Contact] !== value);
-    book.set(old.uniqueId, { ...old, ...news });
+    if (Object.entries(news).some(([name, value]) => old[name as keyof Contact] !== value))
+      sightings.set(stored.uniqueId, news);
   }
-  if (changed) write(book);
+  if (sightings.size > 0)
+    storing ??= window.setTimeout(storeSightings, Math.max(FIRST_PAUSE_MS, notBefore - performance.now()));
+}
+
+/** When a server is left, and for somebody who looks at the book. */
+export function storeSightings(): void {
+  if (sightings.size > 0) write(contactBook());
 }

@@ -8,7 +8,7 @@ import * as book from '../../services/contacts/contacts';
 import { lastSeenText } from '../../services/contacts/rules';
 import { DRAGGED_CLIENT, findNode, hasFlag, isClientNode, nicknameOf, uniqueIdOf } from '../../services/tree/nodes';
 import { pushLocalEvent } from '../../store/event-log';
-import { CONTACT_MUTED } from '../../store/told';
+import { CONTACT_MUTED, CONTACTS_LOOKED_AT } from '../../store/told';
 import * as ui from '../../ui';
 import { confirmRemoval } from '../../ui/confirm';
 import { useTree, useWindowConnection } from '../../window/connection';
@@ -94,6 +94,12 @@ export default function ContactsWindow() {
   // Else another one would take its place, and what is typed, as soon as the order changes.
   const shownId = selected?.uniqueId;
   useEffect(() => select(shownId), [shownId]);
+  useEffect(() => {
+    const ask = () => tell(CONTACTS_LOOKED_AT, null);
+    ask();
+    window.addEventListener('focus', ask);
+    return () => window.removeEventListener('focus', ask);
+  }, []);
   const countOf = (status: Filter) =>
     status === 'all' ? contacts.size : [...contacts.values()].filter((contact) => contact.status === status).length;
 

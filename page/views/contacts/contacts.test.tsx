@@ -1,6 +1,7 @@
 import { act, createEvent, fireEvent, screen, waitFor } from '@testing-library/react';
 import { expect, test } from 'vitest';
 import { contactBook, findContact, upsertContact } from '../../services/contacts/contacts';
+import { CONTACT_MUTED } from '../../store/told';
 import { answerAsServer, settled } from '../../testing/server';
 import { fillIn, press, showInEnglish } from '../../testing/views';
 import { ConfirmHost } from '../../ui/confirm';
@@ -24,7 +25,7 @@ test('a client that is dropped becomes a contact, and muting it is told to the m
   answerAsServer();
   const mainWindow = new BroadcastChannel('orvane.windows');
   const told: unknown[] = [];
-  mainWindow.onmessage = ({ data }) => told.push(data);
+  mainWindow.onmessage = ({ data }) => data.topic === CONTACT_MUTED.name && told.push(data);
   showInEnglish([<ContactsWindow key={0} />, <ConfirmHost key={1} />]);
   await act(settled);
   const list = document.querySelector('.yorn-list')!;
