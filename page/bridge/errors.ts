@@ -22,6 +22,8 @@ export const isRefusal = (error: unknown) => idOf(error) > 0;
 /** The server is too old for it, or has it switched off. */
 export const isUnknownCommandError = (error: unknown) => idOf(error) === 256;
 
+export const isTakenFileNameError = (error: unknown) => idOf(error) === 2050;
+
 /** Too many questions in a short time. The back end has waited already, as long as the server wanted. */
 export const isFloodingError = (error: unknown) => idOf(error) === 524;
 

@@ -25,7 +25,13 @@ export const DownloadChannelFileRequestSchema = z.object({
   destinationPath: filled,
 });
 
-const uploadTo = z.object({ channelId: filled, path: text.default('/'), password: text.optional() });
+const uploadTo = z.object({
+  channelId: filled,
+  path: text.default('/'),
+  password: text.optional(),
+  /** Else the server refuses a name that is taken. */
+  replaces: flag.default(true),
+});
 
 /** A local file, or the contents of one that was dropped on a window. */
 export const UploadChannelFileRequestSchema = z.union([

@@ -165,6 +165,8 @@ Result<> begin_upload(const Request& request)
     const auto size = parse_integer<std::uint64_t>(arg(request.row, "size"));
     if (!size || request.world.files.port == 0)
         return refuse(request, verbatim("invalid parameter", 1538));
+    if (arg(request.row, "overwrite") == "0" && request.world.files.stored.contains(place(request)))
+        return refuse(request, verbatim("file already exists", 2050));
     return permit(request, "notifystartupload", {.upload = true, .place = place(request), .size = *size});
 }
 

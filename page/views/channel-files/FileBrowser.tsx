@@ -82,7 +82,8 @@ export function FileBrowser({ channel, botId, botDatabaseId }: FilesOf) {
   });
 
   const toggle = (wanted: typeof field) => setField(field === wanted ? null : wanted);
-  const problem = files.error || listing.error;
+  // Where one may store files but not look, the list fails all the same.
+  const problem = files.error || (!status && listing.error);
   return (
     <div className="file-browser-page">
       <Toolbar
@@ -116,7 +117,8 @@ export function FileBrowser({ channel, botId, botDatabaseId }: FilesOf) {
           </EmptyState>
         )}
       </DropZone>
-      {problem ? <Notice kind="error">{problem}</Notice> : status && <Notice kind="success">{status}</Notice>}
+      {problem && <Notice kind="error">{problem}</Notice>}
+      {status && <Notice kind="success">{status}</Notice>}
       <TransferBar batch={files.batch} />
       <Footer {...{ botId, shown }} downloadFolder={files.downloadFolder} selectedCount={selected.length} />
     </div>

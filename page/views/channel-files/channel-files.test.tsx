@@ -221,7 +221,7 @@ test('dropped files go up under their own names, empty ones stay here', async ()
   fireEvent.drop(screen.getByRole('listbox'), { dataTransfer: { files: dropped, types: ['Files'] } });
   await screen.findByText('“hi.txt” uploaded');
   expect(backEnd.sent('connection:upload-channel-file')).toEqual([
-    { connectionId: 'a', channelId: 'ch-1', path: '/', name: 'hi.txt', data: { __bytes: [72, 105] } },
+    { connectionId: 'a', channelId: 'ch-1', path: '/', name: 'hi.txt', data: { __bytes: [72, 105] }, replaces: false },
   ]);
 });
 
@@ -264,21 +264,48 @@ test('the channel is changed by opening the window on another one', async () => 
   await press('Refresh');
 });
 
-test('a file of the same name is replaced only when that is wanted', async () => {
+const refusal = (message: string, id: number) => () => {
+  throw Object.assign(new Error(message), { id });
+};
+
+test('one question is asked for all files that are there, and another for those that come meanwhile', async () => {
+  const late = ['late.txt', 'later.txt'];
+  backEnd.answer('connection:upload-channel-file', (request) => {
+    const { name, replaces } = request as { name: string; replaces: boolean };
+    if (late.includes(name) && !replaces) refusal('file already exists', 2050)();
+    if (name.startsWith('bad')) refusal('disk full', 99)();
+    return null;
+  });
   await open();
-  stored['/'] = [...stored['/'], file('late.txt')]; // somebody else's, since the list was shown
-  const upload = async (name: string, answer: string) => {
-    const bytes = { arrayBuffer: async () => new TextEncoder().encode('Hi').buffer };
-    const files = [Object.assign(new File(['Hi'], name), bytes)];
-    fireEvent.drop(screen.getByRole('listbox'), { dataTransfer: { files, types: ['Files'] } });
-    await screen.findByText(`There is already a “${name}”`, { exact: false });
-    await press(answer);
-  };
-  await upload('late.txt', 'Cancel');
-  await waitFor(() => expect(screen.getByRole('listbox').ariaDisabled).not.toBe('true'));
-  expect(backEnd.sent('connection:upload-channel-file')).toEqual([]);
-  await upload('notes.txt', 'Replace');
+  const names = ['notes.txt', 'new.txt', ...late, 'bad1', 'song.mp3', 'bad2'];
+  const bytes = { arrayBuffer: async () => new TextEncoder().encode('Hi').buffer };
+  const files = names.map((name) => Object.assign(new File(['Hi'], name), bytes));
+  const sent = () =>
+    backEnd
+      .sent('connection:upload-channel-file')
+      .map((request) => request as { name: string; replaces: boolean })
+      .map(({ name, replaces }) => `${name}${replaces ? '!' : ''}`);
+  fireEvent.drop(screen.getByRole('listbox'), { dataTransfer: { files, types: ['Files'] } });
+
+  await screen.findByText('already in this folder (2): notes.txt, song.mp3.', { exact: false });
+  await waitFor(() => expect(sent()).toEqual(['new.txt', ...late, 'bad1', 'bad2']));
+  await press('Replace');
+  await screen.findByText('already in this folder (2): late.txt, later.txt.', { exact: false });
+  await press('Cancel');
+  await screen.findByText('3 files uploaded');
+  await screen.findByText('Not done (2): bad1, bad2. disk full');
+  expect(sent().slice(5)).toEqual(['notes.txt!', 'song.mp3!']);
+});
+
+test('where one may store files but not look, nothing is replaced and the success shows', async () => {
+  await open();
+  backEnd.answer('connection:list-channel-files', refusal('no permission', 2568));
+  const bytes = { arrayBuffer: async () => new TextEncoder().encode('Hi').buffer };
+  const files = [Object.assign(new File(['Hi'], 'notes.txt'), bytes)];
+  fireEvent.drop(screen.getByRole('listbox'), { dataTransfer: { files, types: ['Files'] } });
   await screen.findByText('“notes.txt” uploaded');
+  expect(backEnd.sent('connection:upload-channel-file')).toMatchObject([{ replaces: false }]);
+  expect(screen.queryByText('no permission')).toBeNull();
 });
 
 test('the chosen view stays for other channels', async () => {

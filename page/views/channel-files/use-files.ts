@@ -1,5 +1,6 @@
 import { useEffect, useMemo, useState } from 'react';
 import { orvaneInvoke } from '../../bridge';
+import { isTakenFileNameError } from '../../bridge/errors';
 import { t } from '../../i18n';
 import { endWith } from '../../lib/endings';
 import { useStoredText, writeSetting } from '../../lib/settings';
@@ -18,7 +19,7 @@ import {
   type Selection,
   validName,
 } from './entries';
-import { type BatchTexts, useBatch } from './use-batch';
+import { type BatchTexts, listed, useBatch } from './use-batch';
 import { useChannelPassword } from './use-password';
 
 /** Without its path a dropped file is read by the page, which has no room for a film. */
@@ -70,11 +71,14 @@ const shownNameOf = ({ shownName }: Entry) => shownName;
 const nameOfSource = (source: string | File) =>
   typeof source === 'string' ? source.split(/[/\\]/).at(-1)! : source.name;
 
-/** The file may be somebody else's. */
-const mayReplace = (name: string, signal: AbortSignal) =>
+/** They may be somebody else's. */
+const mayReplace = (names: string[], signal: AbortSignal) =>
   askConfirm({
     title: t('common.replace'),
-    message: t('channelFiles.replaceConfirm', { name }),
+    message:
+      names.length === 1
+        ? t('channelFiles.replaceConfirm', { name: names[0] })
+        : t('channelFiles.replaceSeveral', { count: names.length, names: listed(names) }),
     confirmLabel: t('common.replace'),
     danger: true,
     signal,
@@ -142,27 +146,46 @@ export function useFiles({ channel, botId, botDatabaseId }: FilesOf) {
     return begin(() => each(files, downloadOne, shownNameOf, texts));
   }
 
-  /** Asks anew, since somebody else may have stored a file of that name meanwhile. */
-  async function isTaken(name: string) {
-    const listed = await call('connection:list-channel-files', here()).catch(() => listing.data);
-    return listed?.some((entry) => entry.name === name);
+  /** Each is the path of a local file, or a file that was dropped here. */
+  async function uploadEach(sources: (string | File)[]) {
+    const place = here();
+    // Where nobody may look, the server itself says which names are taken.
+    const inFolder = await call('connection:list-channel-files', place).catch(() => []);
+    const taken = new Set(inFolder.map(({ name }) => name));
+    const isTaken = (source: string | File) => taken.has(nameOfSource(source));
+    const known = sources.filter(isTaken);
+    // What is new needn't wait for the answer. What somebody else stores meanwhile is asked about at the end.
+    const queue = [...sources.filter((source) => !isTaken(source)), ...known];
+    const mayReplaceKnown = known.length > 0 && mayReplace(known.map(nameOfSource), connection.left);
+    const late: (string | File)[] = [];
+    let mayReplaceLate: Promise<boolean> | undefined;
+
+    async function uploadOne(source: string | File) {
+      if (late.includes(source)) {
+        mayReplaceLate ??= mayReplace(late.map(nameOfSource), connection.left);
+        return (await mayReplaceLate) && send(source, { ...place, replaces: true });
+      }
+      if (isTaken(source)) return (await mayReplaceKnown) && send(source, { ...place, replaces: true });
+      try {
+        return await send(source, { ...place, replaces: false });
+      } catch (error) {
+        if (!isTakenFileNameError(error)) throw error;
+        late.push(source);
+        queue.push(source);
+        return false;
+      }
+    }
+
+    await each(queue, uploadOne, nameOfSource, UPLOADED);
+    setSelection(NOTHING_SELECTED);
+    await listing.reload();
   }
 
-  async function uploadOne(source: string | File) {
-    const name = nameOfSource(source);
-    if ((await isTaken(name)) && !(await mayReplace(name, connection.left))) return false;
-    const place = here();
+  async function send(source: string | File, place: ReturnType<typeof here> & { replaces: boolean }) {
     if (typeof source === 'string') return call('connection:upload-channel-file', { ...place, sourcePath: source });
     if (source.size > MAX_READ_BYTES) throw new Error(t('channelFiles.tooLargeToDrop'));
     const data = new Uint8Array(await source.arrayBuffer());
-    return call('connection:upload-channel-file', { ...place, name, data });
-  }
-
-  /** Each is the path of a local file, or a file that was dropped here. */
-  async function uploadEach(sources: (string | File)[]) {
-    await each(sources, uploadOne, nameOfSource, UPLOADED);
-    setSelection(NOTHING_SELECTED);
-    await listing.reload();
+    return call('connection:upload-channel-file', { ...place, name: source.name, data });
   }
 
   const upload = (sources: (string | File)[]) => begin(() => uploadEach(sources));
