@@ -59,6 +59,7 @@ struct WindowEvent {
         PoppedOut, // the main window's page has opened this one
         Focused,
         Blurred,
+        Pressed, // a key went down in it; the detail names it, such as "ctrl+f8"
         Released, // a key or a mouse button was let go in it
         Resized,
         Changed, // anything else in its state

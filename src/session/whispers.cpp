@@ -138,6 +138,15 @@ void begin_whisper(Directory& directory, Wish wish)
         warn(directory, {{"code", "mic_muted"}, {"message", directory.texts.t("event.whisperMicMuted")}});
 }
 
+void silence_before(Directory& directory, const std::string& asker)
+{
+    std::vector<Wish>& wishes = directory.whispers.wishes;
+    if (std::ranges::count(wishes, asker, &Wish::asker) > 0)
+        return;
+    wishes.push_back({.asker = asker, .ends_with_pause = true});
+    audio_changed(directory);
+}
+
 void end_whispers(Directory& directory, const std::function<bool(const Wish&)>& are_over)
 {
     if (std::erase_if(directory.whispers.wishes, are_over) > 0)
@@ -182,7 +191,8 @@ void end_with_pause(Directory& directory, bool is_silent)
 const Wish* shown_whisper(const Directory& directory)
 {
     const std::vector<Wish>& wishes = directory.whispers.wishes;
-    return wishes.empty() || !wishes.back().is_shown() ? nullptr : &wishes.back();
+    const auto shown = std::ranges::find_if(wishes.rbegin(), wishes.rend(), &Wish::is_shown);
+    return shown == wishes.rend() ? nullptr : &*shown;
 }
 
 bool is_whisper_key_down(const Directory& directory)
@@ -206,27 +216,31 @@ void aim_voice(Directory& directory, const TabRef& sender, voice::AudioView& vie
         return;
     const Wish& wish = whispers.wishes.back();
     // The user looks at another tab. What they say openly goes on, so they would take it that this does, too.
-    const bool is_elsewhere = sender && (wish.tab.lock() != sender || sender->id != directory.active);
+    auto is_for_others = [&](const Wish& wish) { return wish.tab.lock() != sender || sender->id != directory.active; };
+    const bool is_elsewhere = sender && is_for_others(wish);
     if (is_elsewhere || !reaches_somebody(wish))
         view.audience.reset();
     else if (view.audience)
         view.audience->whisper = wish.reached;
-    if (!wish.is_shown())
+    view.whisper.awaits_pause = wish.ends_with_pause;
+    const Wish* shown = shown_whisper(directory);
+    if (!shown)
         return;
-    const protocol::WhisperTargets shown = is_elsewhere ? protocol::WhisperTargets() : wish.reached;
-    view.whisper = {.target = wish.record,
-                    .is_held = true,
-                    .opens_microphone = wish.is_users_own && !wish.ends_with_pause,
-                    .awaits_pause = wish.ends_with_pause};
-    view.whisper.target["clientIds"] = shown.clients;
-    view.whisper.target["channelIds"] = shown.channels;
+    const protocol::WhisperTargets listeners =
+        sender && is_for_others(*shown) ? protocol::WhisperTargets() : shown->reached;
+    view.whisper.is_held = true;
+    view.whisper.opens_microphone = shown == &wish && wish.is_users_own && !wish.ends_with_pause;
+    view.whisper.target = shown->record;
+    view.whisper.target["clientIds"] = listeners.clients;
+    view.whisper.target["channelIds"] = listeners.channels;
 }
 
 void tell_of_whisper(Directory& directory)
 {
     Whispers& whispers = directory.whispers;
     const TabRef sender = directory.find(directory.transmit);
-    const bool is_shown = shown_whisper(directory) && sender && whispers.wishes.back().tab.lock() == sender;
+    const Wish* shown = shown_whisper(directory);
+    const bool is_shown = shown && shown == &whispers.wishes.back() && sender && shown->tab.lock() == sender;
     const bool is_paused = is_shown && sender->id != directory.active;
     if (!std::exchange(whispers.is_paused, is_paused) && is_paused)
         warn(directory, {{"code", "paused"}});

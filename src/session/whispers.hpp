@@ -52,6 +52,8 @@ struct Whispers {
 };
 
 void begin_whisper(Directory& directory, Wish wish);
+// Until that whisper begins, or the user pauses, nobody hears them.
+void silence_before(Directory& directory, const std::string& asker);
 // At once: by the hand or the word of whoever asked.
 void end_whisper(Directory& directory, std::string_view asker);
 void end_whispers(Directory& directory, const std::function<bool(const Wish&)>& are_over);

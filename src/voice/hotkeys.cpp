@@ -22,6 +22,8 @@ const std::map<std::string_view, Key> named_keys = {
     {"backspace", {8}}, {"insert", {45}}, {"delete", {46}},
     {"home", {36}}, {"end", {35}}, {"pageup", {33}}, {"pagedown", {34}},
     {"arrowup", {38}}, {"arrowdown", {40}}, {"arrowleft", {37}}, {"arrowright", {39}},
+    {"control_l", {162}}, {"control_r", {163}}, {"shift_l", {160}}, {"shift_r", {161}}, {"alt_l", {164}},
+    {"alt_r", {165}}, {"iso_level3_shift", {165}}, {"scroll_lock", {145}}, {"caps_lock", {20}}, {"num_lock", {144}},
     {"pause", {19}}, {"capslock", {20}}, {"numlock", {144}}, {"scrolllock", {145}},
     {"mouse3", {4}}, {"mouse4", {5}}, {"mouse5", {6}}, {"*", {106}}, {"-", {189, 109}},
 };
@@ -64,6 +66,15 @@ std::optional<Binding> Binding::parse(std::string_view text)
         binding.mouse = name.starts_with("mouse");
     }
     return binding.keys.empty() ? std::nullopt : std::optional(binding);
+}
+
+bool Binding::writes_nothing() const
+{
+    // Shift, Control, Alt, Pause and Caps Lock; all from F1 on.
+    auto is_silent = [](std::uint16_t code) { return (code >= 16 && code <= 20) || code >= 112; };
+    constexpr std::uint16_t control = 17, alt = 18;
+    const std::uint16_t first = keys.front().front();
+    return !mouse && (first == control || first == alt || std::ranges::all_of(keys.back(), is_silent));
 }
 
 NamedBindings named_bindings(const json& list)

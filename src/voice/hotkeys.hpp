@@ -16,6 +16,9 @@ struct Binding {
 
     // Nothing when a name is no key's, or there is none.
     static std::optional<Binding> parse(std::string_view text);
+
+    // Whether it does its work also while somebody writes, because no text has a use for it.
+    bool writes_nothing() const;
 };
 
 using NamedBindings = std::vector<std::pair<std::string, Binding>>;

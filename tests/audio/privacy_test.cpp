@@ -122,6 +122,14 @@ const Way ways[] = {
     {"WhisperingToAListWithNobodyThere",
      command("voice:set-voice-activation", {{"enabled", false}, {"pushToTalk", false}}),
      [](Private& user) { user.whisper_to({{"listId", "friends"}}); }, command("voice:stop-whisper")},
+    {"AWhisperKeyOfWhichABusyPageHasNotHeard",
+     command("voice:set-voice-activation", {{"enabled", false}, {"pushToTalk", false}}),
+     [](Private& user) {
+         const json hold = {{"id", "friends"}, {"binding", "ctrl+f8"}};
+         user.rig.get("voice:configure-whisper-holds", {{"holds", json::array({hold})}});
+         features::audio::feature.on_window(*user.rig.app, {"main", Kind::Pressed, {}, "ctrl+f8"});
+     },
+     command("voice:set-whisper-key", {{"listId", "friends"}, {"down", false}})},
     {"RemovingTheWhisperList", whisper, command("voice:configure-whisper-holds")},
     {"ACrashDuringAWhisper", whisper, event(Kind::PageCrashed)},
 };

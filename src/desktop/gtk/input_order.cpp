@@ -32,9 +32,9 @@ bool is_of_pointer(const GdkEvent& event)
 
 } // namespace
 
-InputOrder::InputOrder(GtkWidget* view, std::function<void()> on_release)
+InputOrder::InputOrder(GtkWidget* view, std::function<void(const GdkEvent&)> on_input)
     : view(view)
-    , on_release(std::move(on_release))
+    , on_input(std::move(on_input))
 {
     connect(view, "event", [this](GtkWidget*, GdkEvent* event) -> gboolean { return holds(event); });
 }
@@ -56,8 +56,7 @@ bool InputOrder::holds(GdkEvent* event)
     }
     if (is_returned(*event))
         return false;
-    if (event->type == GDK_KEY_RELEASE || event->type == GDK_BUTTON_RELEASE)
-        on_release();
+    on_input(*event);
     waiting.emplace_back(gdk_event_copy(event));
     if (waiting.size() == 1)
         go_on();

@@ -14,8 +14,8 @@ namespace orvane_yorn::desktop {
 // key until it has had all clicks.
 class InputOrder {
 public:
-    // `on_release` is called at once, also while what was let go waits here.
-    InputOrder(GtkWidget* view, std::function<void()> on_release);
+    // `on_input` is called at once, also for what has to wait here.
+    InputOrder(GtkWidget* view, std::function<void(const GdkEvent&)> on_input);
     InputOrder(const InputOrder&) = delete;
 
 private:
@@ -31,7 +31,7 @@ private:
     void hand_on(GdkEvent* event);
 
     GtkWidget* const view;
-    const std::function<void()> on_release;
+    const std::function<void(const GdkEvent&)> on_input;
     std::deque<std::unique_ptr<GdkEvent, Free>> waiting;
     bool is_handing_on = false;
     bool has_new_keys = false; // since a mark came back

@@ -56,10 +56,12 @@ Window::Window(const WindowOptions& options, const MakeView& make_view, const Su
                 main->evaluate(
                     fmt::format("dispatchEvent(new CustomEvent('yorn:key', {{ detail: {} }}));", to_text(key)));
         });
+    auto on_input = [this](const GdkEvent& event) { tell_of_keys(event); };
     if (bridge || sort == View::PopOut) {
-        // The page hears of releases too, but not while it stands still.
-        input.emplace(GTK_WIDGET(view.get()), [this] { report(Released); });
+        input.emplace(GTK_WIDGET(view.get()), on_input);
         pass_on_side_buttons();
+    } else {
+        connect(view, "event", [on_input](GtkWidget*, GdkEvent* event) -> gboolean { return on_input(*event), false; });
     }
     gtk_window_set_title(window, options.title.c_str());
     gtk_window_set_decorated(window, !bridge);
@@ -227,6 +229,22 @@ void Window::pass_on_dragged_files()
             evaluate(
                 fmt::format("dispatchEvent(new CustomEvent('yorn:dragged-files', {{ detail: {} }}));", to_text(paths)));
         });
+}
+
+// A page hears of them too, but later when it is busy, and not while it stands still.
+void Window::tell_of_keys(const GdkEvent& event)
+{
+    if (event.type == GDK_KEY_RELEASE || event.type == GDK_BUTTON_RELEASE)
+        return report(Released);
+    if (event.type != GDK_KEY_PRESS)
+        return;
+    constexpr std::pair<guint, const char*> modifiers[] = {
+        {GDK_CONTROL_MASK, "ctrl+"}, {GDK_MOD1_MASK, "alt+"}, {GDK_SHIFT_MASK, "shift+"}};
+    std::string name;
+    for (const auto& [mask, modifier] : modifiers)
+        name += event.key.state & mask ? modifier : "";
+    const char* key = gdk_keyval_name(event.key.keyval);
+    report(Pressed, name + ascii_lower(key ? key : ""));
 }
 
 // The web view reports the back and forward buttons to the page as the left one.

@@ -61,6 +61,7 @@ private:
     void watch_end();
     void watch_frame();
     void watch_loading();
+    void tell_of_keys(const GdkEvent& event);
     void pass_on_side_buttons();
     void pass_on_dragged_files();
     void report(WindowEvent::Kind kind, std::string detail = "");

@@ -199,11 +199,24 @@ Reply set_whisper_list(const Ctx& ctx, const json& payload)
     return nullptr;
 }
 
+// The page may be busy, and hear of the key only in a second. Nobody hears what is said until then.
+void expect_whisper(App& app, std::string_view key)
+{
+    const auto pressed = voice::hotkeys::Binding::parse(key);
+    if (!pressed || !pressed->writes_nothing())
+        return;
+    for (const auto& [id, binding] : audio::engine(app).hotkeys.holds)
+        if (binding.keys == pressed->keys)
+            session::silence_before(app.directory, list + id);
+}
+
 } // namespace
 
 void keep_keys(App& app, const desktop::WindowEvent& event)
 {
     using enum desktop::WindowEvent::Kind;
+    if (event.kind == Pressed)
+        return expect_whisper(app, event.detail);
     if (event.kind == Released || event.kind == Blurred) {
         if (audio::engine(app).is_ptt_held() || session::is_whisper_key_down(app.directory))
             app.tasks.spawn(release_unless_told(&app));
