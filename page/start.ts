@@ -6,8 +6,10 @@ import { keepSelectionInTexts } from './lib/text-selection';
 import { installUndo } from './lib/undo';
 import { drawDropDowns } from './ui/drop-downs';
 import { keepAim } from './window/aim';
+import { keepFirstLetters } from './window/first-letters';
 import { installErrorReporting } from './window/renderer-errors';
 import { keepRepeatsTogether } from './window/repeats';
+import { routeOf } from './window/route';
 
 installBridge();
 migrateLegacyKeys();
@@ -18,3 +20,4 @@ keepRepeatsTogether();
 keepAim();
 drawDropDowns();
 installUndo();
+if (routeOf() === 'connect') keepFirstLetters();

@@ -1,5 +1,5 @@
 import './connect.css';
-import { useEffect, useRef, useState } from 'react';
+import { useEffect, useLayoutEffect, useRef, useState } from 'react';
 import { closeWindow, orvaneInvoke } from '../../bridge';
 import { errorText } from '../../bridge/errors';
 import type { ClientIdentity, ForumIdentity } from '../../contract';
@@ -91,7 +91,7 @@ function ConnectForm(start: Start) {
   const form = useRef<HTMLFormElement>(null);
   useWindowFits(form, asking !== null);
   // What is typed replaces the last address. The web view puts the cursor behind it once the field has the focus.
-  useEffect(() => form.current!.querySelector('input')!.select(), []);
+  useLayoutEffect(() => form.current!.querySelector('input')!.select(), []);
 
   const change = (patch: Partial<typeof fields>) => setFields((before) => ({ ...before, ...patch }));
   const field = (name: keyof typeof fields) => ({
