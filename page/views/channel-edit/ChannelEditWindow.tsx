@@ -106,6 +106,7 @@ function ChannelEditor() {
   const isKnown = isNew || draft.baseline !== undefined;
   const ready = !busy && !loaded.loading && Boolean(loaded.connection.id) && isKnown && isThere;
   const changed = draft.changed || powers.changed || password.trim() !== '';
+  const written = TEXTS.filter((name) => name in draft.changes);
 
   // A refusal is about what was sent.
   const typed = JSON.stringify([draft.changes, powers.changes, password]);
@@ -212,7 +213,8 @@ function ChannelEditor() {
           ) : (
             changed && (
               <Unsaved
-                fields={TEXTS.filter((name) => name in draft.changes).map((name) => t(`channelEdit.field.${name}`))}
+                fields={written.map((name) => t(`channelEdit.field.${name}`))}
+                more={powers.changed || password !== '' || Object.keys(draft.changes).length > written.length}
               />
             )
           )}

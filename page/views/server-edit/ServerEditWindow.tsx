@@ -119,6 +119,7 @@ function Editor({ properties, connection }: { properties: Properties; connection
   const { receive, value, set } = draft;
   useEffect(() => receive(properties), [receive, properties]);
   const changed = draft.changed || password !== '';
+  const written = [...TEXTS.keys()].filter((name) => name in draft.changes);
 
   /** Only the long texts: of a number or a switch nobody minds who was last. */
   async function mayReplace(sent: Partial<Properties>): Promise<boolean> {
@@ -167,7 +168,8 @@ function Editor({ properties, connection }: { properties: Properties; connection
         <>
           {changed && (
             <Unsaved
-              fields={[...TEXTS].flatMap(([name, label]) => (name in draft.changes ? [t(`serverEdit.${label}`)] : []))}
+              fields={written.map((name) => t(`serverEdit.${TEXTS.get(name)}`))}
+              more={password !== '' || Object.keys(draft.changes).length > written.length}
             />
           )}
           <ui.Spacer />
