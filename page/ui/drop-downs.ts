@@ -129,6 +129,7 @@ export function drawDropDowns(): void {
     (event) => {
       if (isInside(event)) return;
       const wasOpen = shown?.list.isConnected && shown.field === event.target;
+      if (wasOpen && event.detail > 1) return event.preventDefault(); // a double click opens it, too
       shown?.close();
       if (event.button !== 0 || !isField(event.target)) return;
       event.preventDefault();
@@ -150,4 +151,6 @@ export function drawDropDowns(): void {
     true,
   );
   window.addEventListener('resize', () => shown?.close());
+  // The field would move away from its list.
+  window.addEventListener('wheel', (event) => isInside(event) || shown?.close(), { capture: true, passive: true });
 }

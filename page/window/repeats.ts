@@ -1,11 +1,11 @@
 import { ignore } from './ignore';
 
-const LAYER = '[role="dialog"], [role="alertdialog"], [role="menu"], .modal-backdrop';
+const LAYER = '[role="dialog"], [role="alertdialog"], [role="menu"], [popover], .modal-backdrop';
 const layerOf = (event: Event) => (event.target as Element).closest?.(LAYER) ?? null;
 
 /**
  * A double click belongs to what its first half hit, and a held Enter to what it was pressed for. Where that closed or
- * opened a dialog or a menu, the rest would fall on what lies there now: a channel that one enters, or a "yes".
+ * opened a dialog, a menu or a list, the rest would fall on what lies there now: a channel that one enters, or a "yes".
  */
 export function keepRepeatsTogether(): void {
   let clicked: Element | null = null;

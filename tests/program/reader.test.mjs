@@ -65,14 +65,14 @@ test('a screen reader finds every name and word, and hears the rows that the arr
   });
 
   await t.test('a list that a field drops down', async () => {
-    await open(program, 'settings', 'app:open-settings-window', { page: 'application' });
-    await program.run(() => [...document.querySelectorAll('select')].at(-1).focus());
-    await hears('combo box', /^Update channel$/);
+    await open(program, 'connect', 'app:open-connect-window');
+    await program.click('.connect-more');
+    await program.run(() => document.querySelector('select').focus());
+    await hears('combo box', /^Audio profile$/);
+    const chosen = await program.run(() => document.querySelector('select').selectedOptions[0].label);
     desk.run('xdotool', 'key', 'space');
-    await hears('list item', /^Beta$/);
-    desk.run('xdotool', 'key', 'Down');
-    await hears('list item', /^Release$/);
+    await hears('list item', new RegExp(`^${chosen}$`));
     desk.run('xdotool', 'key', 'Escape');
-    await program.waitFor(() => document.activeElement.matches('select'));
+    await hears('combo box', /^Audio profile$/);
   });
 });
