@@ -89,9 +89,9 @@ export const ServerNicknameResolveSchema = z.object({ nickname: filled });
 export const forumCommands = {
   'server-nicknames:resolve': command(ServerNicknameResolveSchema, ServerNicknameResolveResultSchema),
   'server-nicknames:list': command(none, ServerNicknameListResultSchema),
-  'server-nicknames:create': command(ServerNicknameCreateSchema, ServerNicknameListResultSchema),
-  'server-nicknames:update': command(ServerNicknameUpdateSchema, ServerNicknameListResultSchema),
-  'server-nicknames:delete': command(ServerNicknameDeleteSchema, ServerNicknameListResultSchema),
+  'server-nicknames:create': command(ServerNicknameCreateSchema, ServerNicknameListResultSchema.nullable()),
+  'server-nicknames:update': command(ServerNicknameUpdateSchema, ServerNicknameListResultSchema.nullable()),
+  'server-nicknames:delete': command(ServerNicknameDeleteSchema, ServerNicknameListResultSchema.nullable()),
   'forum:login': command(ForumLoginSchema, ForumIdentitySchema),
   'forum:logout': command(none),
   'forum:get-identity': command(none, ForumIdentitySchema.nullable()),

@@ -38,6 +38,10 @@ export function ServerNicknames({ readOnly = false }: { readOnly?: boolean }) {
   // eslint-disable-next-line react-hooks/exhaustive-deps
   useEffect(() => void run(load), []);
 
+  /** What was changed stays changed, also when the new list hasn't come with the answer. */
+  const show = async (changed: ServerNicknameListResult | null) =>
+    setList(changed ?? { ...NOTHING, ...(await orvaneInvoke('server-nicknames:list')) });
+
   function save(event: FormEvent) {
     event.preventDefault();
     event.stopPropagation();
@@ -47,19 +51,19 @@ export function ServerNicknames({ readOnly = false }: { readOnly?: boolean }) {
     if (!nickname || !host || port < 1) return setError(t('serverNicknames.requiredFields'));
     const entry = { nickname, targetType, host, port };
     void run(async () => {
-      setList(
-        await (id === undefined
-          ? orvaneInvoke('server-nicknames:create', entry)
-          : orvaneInvoke('server-nicknames:update', { id, ...entry })),
-      );
+      const changed = await (id === undefined
+        ? orvaneInvoke('server-nicknames:create', entry)
+        : orvaneInvoke('server-nicknames:update', { id, ...entry }));
       setDraft(EMPTY);
+      await show(changed);
     });
   }
 
   const remove = ({ id }: ServerNicknameEntry) =>
     run(async () => {
-      setList(await orvaneInvoke('server-nicknames:delete', { id }));
+      const changed = await orvaneInvoke('server-nicknames:delete', { id });
       if (draft.id === id) setDraft(EMPTY);
+      await show(changed);
     });
 
   function details({ host, port, targetType, expiresAt }: ServerNicknameEntry): string {

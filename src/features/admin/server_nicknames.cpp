@@ -90,6 +90,12 @@ Task<Reply> list_nicknames(Ctx ctx, json)
     co_return list_result(*envelope);
 }
 
+// After a change. When the list doesn't come, the change has been made all the same: the answer is null.
+Task<Reply> list_if_possible(Ctx ctx)
+{
+    co_return (co_await list_nicknames(ctx, {})).value_or(nullptr);
+}
+
 // The new name leads to its server at once, also before the service's directory has it.
 Task<Reply> save(Ctx ctx, Result<json> wanted, json action, Error if_it_gives_no_reason)
 {
@@ -100,7 +106,7 @@ Task<Reply> save(Ctx ctx, Result<json> wanted, json action, Error if_it_gives_no
         co_return saved;
     ctx.app->nicknames.remember(text(*wanted, "nickname"), *wanted);
     ctx.app->nicknames.refresh_in_background(true);
-    co_return co_await list_nicknames(ctx, {});
+    co_return co_await list_if_possible(ctx);
 }
 
 Result<std::int64_t> nickname_id(const json& payload)
@@ -129,7 +135,7 @@ Task<Reply> delete_nickname(Ctx ctx, json payload)
     if (Reply deleted = co_await ask_service(ctx, action, {"error.nicknameNotDeleted"}); !deleted)
         co_return deleted;
     ctx.app->nicknames.refresh_in_background(true);
-    co_return co_await list_nicknames(ctx, {});
+    co_return co_await list_if_possible(ctx);
 }
 
 Task<Reply> resolve_nickname(Ctx ctx, json payload)

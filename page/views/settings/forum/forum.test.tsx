@@ -99,3 +99,17 @@ test('a server nickname needs a name and a host, and an emptied port is the usua
     ]),
   );
 });
+
+test('a server nickname counts as made when only the list after it fails', async () => {
+  backEnd.answer('forum:get-identity', ANN);
+  backEnd.answer('server-nicknames:list', { items: [], max: 5, expiryDays: 30 });
+  backEnd.answer('server-nicknames:create', null);
+  act(() => takeForumIdentity(ANN));
+  showInEnglish(<forumPage.View />);
+  await fillIn('Nickname', 'clan');
+  await fillIn('Host', 'a.example');
+  backEnd.answer('server-nicknames:list', () => Promise.reject(new Error('no list')));
+  await press('Create');
+  expect((await screen.findByRole('alert')).textContent).toContain('no list');
+  expect(screen.getByLabelText<HTMLInputElement>('Nickname').value).toBe('');
+});
