@@ -82,14 +82,10 @@ Task<Result<Target>> find_target()
     co_return fail("error.updateNotHere", {{"error", download_hint()}});
 }
 
-// A package goes into a folder that no other user can write to: root installs what it finds there. An AppImage comes to
-// lie beside the one that it replaces.
-Result<fs::path> place_for(const Target& target, const std::string& version, const std::string& name)
+// It comes to lie beside the one that it replaces.
+fs::path unfinished_image(const fs::path& image)
 {
-    if (target.kind == &app_image)
-        return target.program.parent_path() / fmt::format(".{}.update", target.program.filename().string());
-    Temporary folder = TRY(Temporary::folder("orvane-yorn-" + version));
-    return std::exchange(folder.path, {}) / name; // so it stays
+    return image.parent_path() / fmt::format(".{}.update", image.filename().string());
 }
 
 // Programs with data folders of their own may run from one AppImage. Each would put what another one has half
@@ -132,6 +128,8 @@ bool begins_with(const fs::path& file, std::string_view bytes)
 Task<Result<std::string>> fetch_package(Installation job, const Kind* kind, fs::path file, std::string url,
                                         bool https_only)
 {
+    if (std::error_code ignored; job.waiting->url == url && fs::exists(file, ignored))
+        co_return job.waiting->sha256_hex;
     Download fetched = CO_TRY(co_await download(job.pool, file,
                                                 {.url = url,
                                                  .whole_limit = {},
@@ -152,6 +150,8 @@ Task<Result<std::string>> fetch_package(Installation job, const Kind* kind, fs::
         co_return fail("error.downloadIncomplete", {{"received", fetched.size}, {"size", "?"}});
     if (!co_await on(*job.pool, [file, kind] { return begins_with(file, kind->first_bytes); }))
         co_return fail("error.updateNoPackage", {{"error", download_hint()}});
+    if (kind != &app_image)
+        *job.waiting = {url, fetched.sha256_hex};
     co_return fetched.sha256_hex;
 }
 
@@ -187,6 +187,7 @@ Task<Result<>> install_package(Installation job, const Kind* kind, std::string p
                        {{"detail", exit.error()}, {"path", package}, {"error", download_hint()}});
     if (exit->status == 126 || exit->status == 127)
         co_return fail("error.updateDenied");
+    *job.waiting = {}; // should it be damaged, the next try brings another one
     if (!exit->succeeded())
         co_return fail("error.updateFailed", {{"detail", exit->text()}, {"path", package}});
     co_return Result<>();
@@ -242,27 +243,27 @@ Task<Result<fs::path>> install_update(Installation job)
     const std::string name = fmt::format("OrvaneYorn-{}-{}", job.version, target.kind->file_ending);
     const std::string package_url = Url::parse(pointer->url).value().resolve(name).value().text();
     job.log("Downloading " + package_url);
-    const Result<fs::path> package = place_for(target, job.version, name);
-    if (!package)
-        co_return fail(package.error());
     const bool is_image = target.kind == &app_image;
+    const fs::path package = is_image ? unfinished_image(target.program) : job.folder / name;
+    std::error_code ignored;
+    if (!is_image && fs::create_directory(job.folder, ignored))
+        fs::permissions(job.folder, fs::perms::owner_all, ignored);
     std::optional<ImageLock> lock;
     if (is_image && lock.emplace(target.program).is_taken())
         co_return image_not_replaced(target.program, verbatim(g_strerror(EBUSY)));
-    const Result<std::string> fetched = co_await fetch_package(job, target.kind, *package, package_url, https_only);
+    const Result<std::string> fetched = co_await fetch_package(job, target.kind, package, package_url, https_only);
     Result<> done;
     if (fetched && is_image)
-        done = replace_app_image(target.program, *package);
+        done = replace_app_image(target.program, package);
     else if (fetched)
-        done = co_await install_package(job, target.kind, *package, *fetched);
+        done = co_await install_package(job, target.kind, package, *fetched);
     else if (is_image && fetched.error().id == http_not_stored)
         done = image_not_replaced(target.program, fetched.error());
     else
         done = fail(fetched.error());
-    // A whole package stays: the user is told where it lies.
-    std::error_code ignored;
-    if (!done && (is_image || !fetched))
-        fs::remove_all(is_image ? *package : package->parent_path(), ignored);
+    // A whole package stays when it isn't installed: for the next try, or for the user, who is told where it lies.
+    if (is_image ? !done : done || !fetched)
+        fs::remove(package, ignored);
     if (!done)
         co_return fail(done.error());
     if (is_image)
@@ -276,6 +277,14 @@ void restart_after_exit(const fs::path& program)
                                       "orvane-yorn-restart", std::to_string(getpid()), program});
     if (!started)
         log::warn("[updater] restart failed: {}", i18n::plain(started.error()));
+}
+
+void clear_unfinished_updates(const fs::path& folder)
+{
+    std::error_code ignored;
+    fs::remove_all(folder, ignored);
+    if (const std::optional<fs::path> image = own_app_image(); image && !ImageLock(*image).is_taken())
+        fs::remove(unfinished_image(*image), ignored);
 }
 
 } // namespace orvane_yorn::platform

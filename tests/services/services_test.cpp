@@ -1,6 +1,6 @@
 #include "base/system.hpp"
 #include "base/text.hpp"
-#include "platform/build.hpp"
+#include "platform/updates.hpp"
 #include "rig/rig.hpp"
 #include "support/web_server.hpp"
 
@@ -134,6 +134,7 @@ struct Update : Services {
     }
 
     const std::string path_before = environment("PATH");
+    const fs::path packages = rig.folder.path / "update";
     TempFolder tools;
 };
 
@@ -194,6 +195,18 @@ TEST_F(Update, RestartsWhenTheUserHasFinished)
     EXPECT_THAT(restarted(), testing::EndsWith(image.string()));
 }
 
+TEST_F(Update, WhatOneHasLeftGoesAtTheNextStart)
+{
+    const fs::path image = tools.path / "yorn.AppImage", half = tools.path / ".yorn.AppImage.update";
+    put_file(image, "old");
+    put_file(half, "half");
+    put_file(packages / "OrvaneYorn-5.0.0-amd64.deb", "!<arch>");
+    setenv("APPIMAGE", image.c_str(), 1);
+    platform::clear_unfinished_updates(packages);
+    EXPECT_FALSE(fs::exists(half));
+    EXPECT_FALSE(fs::exists(packages));
+}
+
 TEST_F(Update, LeavesTheImageToAnotherProgramThatReplacesIt)
 {
     const fs::path image = tools.path / "yorn.AppImage";
@@ -212,9 +225,13 @@ TEST_F(Update, InstallsThePackageOfItsKind)
     tool("rpm", 0);
     EXPECT_THAT(rig.error_of("updater:install"), StartsWith("pkexec nicht verfügbar"));
     tool("pkexec", 126);
-    EXPECT_THAT(rig.error_of("updater:install"), StartsWith("Update abgebrochen"));
+    server.serve("/files/5/OrvaneYorn-5.1.0-x86_64.rpm", "gone", 404);
+    EXPECT_THAT(rig.error_of("updater:install"), StartsWith("Update abgebrochen")); // with the package that is there
     tool("pkexec", 1);
     EXPECT_THAT(rig.error_of("updater:install"), StartsWith("Installation fehlgeschlagen (exit status: 1)"));
+    EXPECT_TRUE(fs::exists(packages / "OrvaneYorn-5.1.0-x86_64.rpm")); // the message has said so
+    EXPECT_THAT(rig.error_of("updater:install"), HasSubstr("404"));
+    EXPECT_TRUE(fs::is_empty(packages));
 
     tool("dpkg", 0);
     allow_root();
@@ -228,6 +245,7 @@ TEST_F(Update, InstallsThePackageOfItsKind)
     rig.get("updater:install");
     EXPECT_THAT(contents(tools.path / "root/calls"), StartsWith("apt-get install --yes --reinstall /"));
     EXPECT_EQ(contents(tools.path / "root/installed"), "!<arch>\n");
+    EXPECT_TRUE(fs::is_empty(packages));
     EXPECT_THAT(restarted(), testing::EndsWith("test-services"));
 }
 
@@ -235,7 +253,7 @@ TEST_F(Update, InstallsNoPackageThatWasSwappedAfterItCame)
 {
     tool("dpkg", 1);
     tool("rpm", 0);
-    allow_root("for package in \"$TMPDIR\"/orvane-yorn-5.1.0*/*.rpm; do echo swapped > \"$package\"; done");
+    allow_root(fmt::format("for package in '{}'/*.rpm; do echo swapped > \"$package\"; done", packages.string()));
     EXPECT_THAT(rig.error_of("updater:install"), StartsWith("Installation fehlgeschlagen"));
     EXPECT_FALSE(fs::exists(tools.path / "root/calls"));
     allow_root();

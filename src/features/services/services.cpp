@@ -53,6 +53,7 @@ const Commands commands = {{"weblist:list-servers", list_servers}};
 const Feature feature = {
     .name = "services",
     .commands = {&commands, &update_commands},
+    .start = clear_unfinished_updates,
 };
 
 } // namespace orvane_yorn::features::services

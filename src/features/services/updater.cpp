@@ -14,8 +14,14 @@ using platform::Version;
 struct Run {
     std::vector<Later<Reply>::Giver> waiting;
     fs::path installed; // the program to start in place of this one
+    platform::Package package;
     std::optional<Reply> success;
 };
+
+fs::path packages(const App& app)
+{
+    return app.store.folder() / "update";
+}
 
 std::string channel_of(App& app)
 {
@@ -76,8 +82,12 @@ Task<Reply> update(App* app)
             report_progress(*app, "Download", 0.05 + 0.85 * done);
     };
     const platform::Installation job{platform::download_request_url(app->setup.services, **offer, channel),
-                                     (*offer)->text(), progress,
-                                     [app](const std::string& line) { report_line(*app, line); }, &app->pool};
+                                     (*offer)->text(),
+                                     progress,
+                                     [app](const std::string& line) { report_line(*app, line); },
+                                     packages(*app),
+                                     &app->part<Run>().package,
+                                     &app->pool};
     report_line(*app, job.request_url);
     const Result<fs::path> program = co_await platform::install_update(job);
     if (!program) {
@@ -144,6 +154,11 @@ Task<Reply> download_update(Ctx ctx, json)
 }
 
 } // namespace
+
+void clear_unfinished_updates(App& app)
+{
+    app.pool.post([folder = packages(app)] { platform::clear_unfinished_updates(folder); });
+}
 
 const Commands update_commands = {
     {"updater:get-channel", get_channel},  {"updater:set-channel", set_channel}, {"updater:refresh", refresh_status},

@@ -5,5 +5,6 @@
 namespace orvane_yorn::features::services {
 
 extern const Commands update_commands;
+void clear_unfinished_updates(App& app);
 
 } // namespace orvane_yorn::features::services
