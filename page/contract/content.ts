@@ -54,6 +54,8 @@ export const InstalledPluginSchema = PluginManifestSchema.extend({
   /** Whether "plugins:open-ui" has something to show. */
   canOpenUi: flag,
   path: text,
+  /** Why it doesn't run. */
+  problem: text.optional(),
 });
 export type InstalledPlugin = z.infer<typeof InstalledPluginSchema>;
 const PluginListSchema = InstalledPluginSchema.array();

@@ -64,11 +64,17 @@
   // Bytes go ahead of the call whose `data` they are: as a part of its text they would be copied time and again.
   const MOST_BYTES_INSIDE = 1 << 16;
   const BYTES_IN_PIECE = (LONGEST_PIECE / 4) * 3;
+  const goAhead = (bytes) => bytes?.length > MOST_BYTES_INSIDE;
+
+  function written(op, args = null, bytes = undefined) {
+    const isInside = bytes && !goAhead(bytes);
+    return `${stringify({ op: `${op}`, args: isInside ? { ...args, data: bytesToBase64(bytes) } : args })}`;
+  }
 
   /** Routes and texts, one after the other; the last one is the call itself. */
-  function* requestsFor(op, args, bytes) {
-    const isLong = bytes?.length > MOST_BYTES_INSIDE;
-    const parts = split(written(op, bytes && !isLong ? { ...args, data: bytesToBase64(bytes) } : args));
+  function* requestsFor(call, bytes) {
+    const isLong = goAhead(bytes);
+    const parts = split(call);
     const name = isLong || parts.length > 1 ? `${++pieces}` : '';
     for (let at = 0; isLong && at < bytes.length; at += BYTES_IN_PIECE) {
       yield [`data/${name}/${bytes.length}`, bytesToBase64(bytes.subarray(at, at + BYTES_IN_PIECE))];
@@ -77,18 +83,18 @@
     yield [name ? `rpc/${name}` : 'rpc', parts[parts.length - 1]];
   }
 
-  const written = (op, args) => `${stringify({ op: `${op}`, args: args === undefined ? null : args })}`;
-
   /** What was to come as bytes does, unless it has failed. */
-  function valueOf(it, wantsBytes) {
+  function replyOf(it, wantsBytes) {
     const bytes = wantsBytes && apply(response, it, []);
-    if (bytes && apply(getResponseHeader, it, ['Content-Type']) === 'application/octet-stream') return bytes;
-    let reply;
+    if (bytes && apply(getResponseHeader, it, ['Content-Type']) === 'application/octet-stream') return { value: bytes };
     try {
-      reply = parse(wantsBytes ? decoder.decode(bytes) : apply(responseText, it, []));
+      return parse(wantsBytes ? decoder.decode(bytes) : apply(responseText, it, []));
     } catch {
       throw new Error(`Plugin-Bridge: ungültige Antwort (${apply(status, it, [])})`);
     }
+  }
+
+  function valueIn(reply) {
     if (reply.ok !== false) return reply.value;
     const error = new Error(reply.error || 'Plugin-Bridge-Fehler');
     if (reply.code) error.code = reply.code;
@@ -97,7 +103,9 @@
 
   function rpcSync(op, args, bytes) {
     let answer;
-    for (const [route, text] of requestsFor(op, args, bytes)) answer = valueOf(post(route, text, false));
+    for (const [route, text] of requestsFor(written(op, args, bytes), bytes)) {
+      answer = valueIn(replyOf(post(route, text, false)));
+    }
     return answer;
   }
 
@@ -105,7 +113,7 @@
     new Pledge((resolve, reject) => {
       const done = (it) => {
         try {
-          resolve(valueOf(it, wantsBytes));
+          resolve(replyOf(it, wantsBytes));
         } catch (error) {
           reject(error);
         }
@@ -113,16 +121,114 @@
       post(route, text, true, done, wantsBytes);
     });
 
+  /** The last reply, or the first that refuses. */
+  async function sentInPieces(call, bytes) {
+    let reply = {};
+    for (const [route, text] of requestsFor(call, bytes)) {
+      const before = await reply; // while it was on its way, the next one has been written
+      if (before.ok === false) return before;
+      reply = sent(route, text);
+    }
+    return reply;
+  }
+
+  // Plugins look at 25,000 files at once, and move sixty people twenty times a second. So of each sort of call only some
+  // are under way; the others wait here, and then go together. They take effect in the order in which they were made.
+
+  const MOST_TOGETHER = 200;
+
+  class Lane {
+    #most; // at a time, one by one
+    #left;
+    #waiting = [];
+    #newest = new Map(); // the waiting call about each subject
+
+    constructor(most) {
+      this.#most = this.#left = most;
+    }
+
+    /**
+     * `text` is the call, or `send` sends one that is long. Of the waiting calls with the same `subject` only the newest
+     * counts, and answers them all.
+     */
+    call({ text, send, subject }) {
+      return new Pledge((resolve, reject) => {
+        const call = { text, send, subject, callers: [{ resolve, reject }] };
+        const earlier = subject && this.#newest.get(subject);
+        if (earlier) {
+          earlier.text = text;
+          earlier.callers.push(...call.callers);
+        } else if (text && this.#waiting.length === 0 && this.#left > 0) {
+          this.#send([call], 1);
+        } else {
+          if (subject) this.#newest.set(subject, call);
+          else this.#newest.clear(); // what is said from now on comes after this
+          this.#waiting.push(call);
+          this.#goOn();
+        }
+      });
+    }
+
+    #goOn() {
+      if (this.#waiting.length === 0 || this.#left < this.#most) return;
+      let length = 0;
+      const end = this.#waiting.findIndex(({ text, send }) => send || (length += text.length) > LONGEST_PIECE);
+      const calls = this.#waiting.splice(0, Math.min(end < 0 ? MOST_TOGETHER : Math.max(end, 1), MOST_TOGETHER));
+      for (const { subject } of calls) this.#newest.delete(subject);
+      this.#send(calls, this.#most);
+    }
+
+    async #send(calls, room) {
+      this.#left -= room;
+      const [{ text, send }] = calls;
+      let replies;
+      try {
+        if (calls.length > 1) replies = await sent('rpc', `[${calls.map((call) => call.text).join()}]`);
+        else replies = [await (send ? send() : sent('rpc', text))];
+        if (!Array.isArray(replies)) valueIn(replies);
+        this.#waiting.unshift(...calls.splice(replies.length)); // together the answers would have been too long
+      } catch (error) {
+        replies = calls.map(() => ({ ok: false, error: error.message, code: error.code }));
+      }
+      this.#left += room;
+      this.#goOn();
+      calls.forEach(({ callers }, at) => {
+        for (const { resolve, reject } of callers) {
+          try {
+            resolve(valueIn(replies[at]));
+          } catch (error) {
+            reject(error);
+          }
+        }
+      });
+    }
+  }
+
+  const lanes = new Map(
+    Object.entries({ fs: 8, storage: 8, log: 8, voice: 1 }).map(([of, most]) => [of, new Lane(most)]),
+  );
+
+  /** The others may wait for somebody's answer, and would hold up what comes after them. */
+  function laneOf(op) {
+    const [family, name] = `${op}`.split('.');
+    return family !== 'voice' || /Client|Listener|Spatial/.test(name) ? lanes.get(family) : undefined;
+  }
+
+  const subjectOf = (op, args) =>
+    /^voice.set(Client|ListenerPose)/.test(op) ? `${op} ${args.clientId} ${args.connectionId}` : undefined;
+
   /** For an ArrayBuffer: no text has to be written, passed on and read for it. */
-  const rpcForBytes = (op, args) => sent('rpc', written(op, { ...args, asBytes: true }), true);
+  async function rpcForBytes(op, args) {
+    const call = written(op, { ...args, asBytes: true });
+    return laneOf(op).call({ send: () => sent('rpc', call, true) });
+  }
 
   async function rpc(op, args, bytes) {
-    let answer;
-    for (const [route, text] of requestsFor(op, args, bytes)) {
-      await answer; // while it was on its way, the next one has been written
-      answer = sent(route, text);
-    }
-    return answer;
+    const call = written(op, args, bytes);
+    const lane = laneOf(op);
+    if (!lane) return valueIn(await sentInPieces(call, bytes));
+    const isLong = goAhead(bytes) || call.length > LONGEST_PIECE;
+    return lane.call(isLong ? { send: () => sentInPieces(call, bytes) } : { text: call, subject: subjectOf(op, args) });
   }
 
   // Bytes

@@ -53,10 +53,8 @@ struct Plugins : testing::Test, Studio {
     // By choosing it in the menu, after its page has crashed.
     void start_again()
     {
-        const std::string before = host()->token;
         const int call = rig.begin("plugins:open-ui", "own");
-        rig.loop.until([&] { return host() && host()->token != before; });
-        ask("host.ready");
+        start_page();
         EXPECT_EQ(rig.finish(call).error().words, "no");
     }
 
@@ -524,6 +522,8 @@ TEST_F(Plugins, AWhisperTakesOnlyWhatTheUserSays)
     rig.get("voice:set-ptt-held", true);
     EXPECT_EQ(next_frame(*ear).whisper, (protocol::WhisperTargets{.clients = {3}}));
     EXPECT_EQ(ear->heard().size(), 1u);
+    EXPECT_EQ(refusal("voice.setWhisperTargets", {{"clientIds", {"4"}}}), "Ungültige Client-IDs");
+    EXPECT_EQ(next_frame(*ear).whisper, (protocol::WhisperTargets{.clients = {3}}));
     ask("voice.clearWhisper");
     EXPECT_EQ(next_frame(*ear).whisper, std::nullopt);
 
@@ -567,20 +567,49 @@ TEST_F(Plugins, WhenItEndsTheRestOfTheSentenceStaysAWhisper)
             return state()["whisperTarget"] == nullptr;
         });
         EXPECT_EQ(next_frame(*ear).whisper, std::nullopt);
-        if (host())
+        if (&ends == ways)
             start_again();
     }
 }
 
-TEST_F(Plugins, ACrashedPageKeepsNothing)
+TEST_F(Plugins, ACrashedPageKeepsNothingAndTheUserReadsWhy)
 {
-    const int port = ask("http.listen")["port"];
-    rig.desktop.take({{"desktop", "crash"}, {"window", host()->label}});
-    rig.loop.settle();
-    EXPECT_TRUE(host()->servers.empty()) << port;
-    EXPECT_EQ(rig.get("plugins:list")[0]["running"], true);
-
+    connect("a");
+    rig.app->directory.active_tab()->clients.put({{"clid", "3"}});
+    const plugins::HostRef before = host();
+    ask("http.listen");
+    ask("voice.setClientPose", {{"clientId", 4}, {"pose", {{"x", 1}}}});
+    wait(200ms);
+    hear("a", 3, tone(6 * frame_size));
+    EXPECT_LT(loudness(sound.listen(8 * frame_size)), 0.001); // nobody has placed them
+    rig.desktop.take({{"desktop", "crash"}, {"window", before->label}});
+    // What it had asked for and still waits is too late.
+    rig.loop.wait(plugins::operate({rig.app.get(), before}, "voice.setListenerPose", {}));
+    wait(200ms);
+    hear("a", 3, tone(6 * frame_size));
+    EXPECT_GT(loudness(sound.listen(8 * frame_size)), 0.01);
+    EXPECT_TRUE(before->servers.empty());
+    const json plugin = rig.events("plugins:on-changed").back()[0];
+    EXPECT_EQ(plugin["running"], false);
+    EXPECT_EQ(plugin["problem"], "Plugin own ist abgestürzt");
     start_again();
+    EXPECT_FALSE(rig.get("plugins:list")[0].contains("problem"));
+}
+
+TEST_F(Plugins, CallsThatWereMadeTogetherAreAnsweredTogether)
+{
+    put_file(folder() / "a", "A");
+    put_file(folder() / "long", std::string(900'000, 'x'));
+    const json read = {{"op", "fs.readFile"}, {"args", {{"path", "a"}}}},
+               none = {{"op", "fs.readFile"}, {"args", {{"path", "none"}}}},
+               too_long = {{"op", "fs.readFile"}, {"args", {{"path", "long"}, {"most", 10}}}},
+               whole = {{"op", "fs.readFile"}, {"args", {{"path", "long"}}}};
+    const json answers = json::parse(fetch("rpc", to_text({read, none, too_long, 7, whole, read})).body);
+    ASSERT_EQ(answers.size(), 5u); // then it is long enough, and the page asks for the rest again
+    EXPECT_EQ(answers[0], R"({"ok": true, "value": "QQ=="})"_json);
+    EXPECT_EQ(answers[1]["code"], "ENOENT");
+    EXPECT_EQ(answers[2], R"({"ok": true, "value": null})"_json);
+    EXPECT_EQ(answers[3]["ok"], false);
 }
 
 TEST_F(Plugins, CanBeStoppedWhateverItDoes)
@@ -628,7 +657,9 @@ TEST_F(Plugins, APackageReplacesThePluginButNotItsData)
 
     // Another plugin with that id must not start by itself.
     put_file(package / "manifest.json", replace_all(manifest("own", "[]"), "The", "Not the"));
-    EXPECT_EQ(rig.get("plugins:install", package.string())[0]["enabled"], false);
+    const json renamed = rig.get("plugins:install", package.string())[0];
+    EXPECT_EQ(renamed["enabled"], false);
+    EXPECT_THAT(text(renamed, "problem"), HasSubstr("„The <own>“"));
     EXPECT_EQ(rig.error_of("plugins:install", rig.folder.path.string()).substr(0, 28), "manifest.json nicht lesbar: ");
 
     // Not one of those that are installed already.

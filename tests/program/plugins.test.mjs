@@ -301,6 +301,62 @@ test('plugins run beside the page', async (t) => {
     assert.equal(await isRunning(program, 'probe'), true);
   });
 
+  await step('it asks for as much at once as it would in Node', async () => {
+    const answers = await inPlugin(program, async (context, require) => {
+      const fs = require('fs').promises;
+      fs.writeFile('a', 'A');
+      const order = [];
+      for (let at = 0; at < 300; at++) context.storage.set('last', at).then(() => order.push(at));
+      const sizes = await Promise.all(Array.from({ length: 25_000 }, async () => (await fs.stat('a')).size));
+      const texts = await Promise.all(Array.from({ length: 3000 }, () => fs.readFile('a', 'utf8')));
+      const failures = await Promise.allSettled(Array.from({ length: 100 }, () => fs.stat('none')));
+      return {
+        size: sizes.reduce((sum, size) => sum + size),
+        text: texts.join('').length,
+        codes: [...new Set(failures.map(({ reason }) => reason.code))],
+        last: [await context.storage.get('last'), order.every((at, place) => at === place)],
+      };
+    });
+    assert.deepEqual(answers, { size: 25_000, text: 3000, codes: ['ENOENT'], last: [299, true] });
+  });
+
+  await step('what a page in its window keeps outlasts the window', async () => {
+    const opened = await inPlugin(program, async (context, require) => {
+      const { BrowserWindow } = require('electron');
+      const counts = [];
+      for (let time = 0; time < 2; time++) {
+        const window = new BrowserWindow({ show: false });
+        await window.loadURL(`http://localhost:${require('fs').readFileSync('port', 'utf8')}/`);
+        const heard = new Promise((done) => (globalThis.heard = done));
+        await window.webContents.executeJavaScript(`
+          localStorage.count = 1 + Number(localStorage.count ?? 0);
+          void fetch('/', { method: 'POST', body: \`heard(\${localStorage.count})\` });`);
+        counts.push(await heard);
+        const closed = new Promise((done) => window.once('closed', done));
+        window.close();
+        await closed;
+      }
+      return counts;
+    });
+    assert.deepEqual(opened, [1, 2]);
+  });
+
+  await step('when its page has crashed, the settings say so, and start it again', async () => {
+    await program.invoke('plugins:disable', 'probe');
+    const others = webProcesses(program);
+    await program.invoke('plugins:enable', 'probe');
+    for (const id of webProcesses(program)) if (!others.includes(id)) process.kill(Number(id), 'SIGKILL');
+    await until(async () => !(await isRunning(program, 'probe')), 'its end');
+    await program.invoke('app:open-settings-window', { page: 'extensions' });
+    await program.window('settings');
+    await program.sees('Plugin probe has crashed', '.extension');
+    await program.run(() => document.querySelector('.extension .yorn-notice').scrollIntoView({ block: 'center' }));
+    await program.screenshot('crashed-plugin');
+    await program.click('.extension button', 'Try again');
+    await until(() => inPlugin(program, () => true), 'its new start');
+    await program.window('');
+  });
+
   await step('a flood of calls leaves the windows alone', async () => {
     await inPlugin(program, () => {
       setTimeout(async () => {

@@ -3,6 +3,7 @@ import { fileURLToPath } from './url.js';
 
 const { Buffer, EventEmitter, rpc, rpcForBytes, rpcSync, info } = window.__oyn;
 const LARGEST = 2 ** 28; // bytes that are written at once; for more, the web view would end the whole page
+const SHORT = 2 ** 16; // what is longer comes alone
 const separator = info.platform === 'win32' ? '\\' : '/';
 
 export const constants = { F_OK: 0, R_OK: 4, W_OK: 2, X_OK: 1, COPYFILE_EXCL: 1 };
@@ -181,7 +182,7 @@ const stat = promising('stat');
 export const promises = {
   async readFile(...args) {
     const [op, request, decoded] = requests.readFile(...args);
-    return decoded(await rpcForBytes(op, request));
+    return decoded((await rpc(op, { ...request, most: SHORT })) ?? (await rpcForBytes(op, request)));
   },
   writeFile: promising('writeFile'),
   appendFile: promising('appendFile'),

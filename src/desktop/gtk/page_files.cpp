@@ -2,6 +2,7 @@
 
 #include "base/assets.hpp"
 #include "base/glib.hpp"
+#include "base/log.hpp"
 #include "base/text.hpp"
 #include "base/url.hpp"
 #include "desktop/gtk/window.hpp"
@@ -93,12 +94,13 @@ bool may_have_body(WebKitURISchemeRequest* request, const HeaderList& headers)
            });
 }
 
-// Of each plugin's page. One that asks without end would stop all windows, and with long texts fill the memory.
+// Of each plugin's page. What is too much at a time is refused: it would fill the memory, and hold up all windows.
 struct OpenRequests {
     static constexpr int most = 10'000;
     static constexpr std::size_t most_bytes = 128 << 20, most_unsent = 256 << 20;
 
     int count = 0;
+    bool refuses = false;
     std::size_t bytes = 0;
     std::atomic<std::size_t> unsent = 0; // of answers
 };
@@ -130,9 +132,13 @@ void ask_the_core(WebKitURISchemeRequest* request, gpointer data)
     const auto& [scheme, core] = *static_cast<Served*>(data);
     WebKitWebView* view = webkit_uri_scheme_request_get_web_view(request);
     const std::shared_ptr<OpenRequests> open = view ? open_requests(view) : std::make_shared<OpenRequests>();
-    if (scheme.view == View::PluginHost && open->count >= OpenRequests::most)
-        return webkit_web_view_terminate_web_process(view);
     SchemeRequest copy = copy_of(request);
+    if (scheme.view == View::PluginHost && open->count >= OpenRequests::most) {
+        if (!std::exchange(open->refuses, true))
+            log::warn("[plugins] {} asks for more than {} things at a time: the rest is refused", copy.window,
+                      OpenRequests::most);
+        return finish(request, {503, "text/plain", "Too many requests at a time"});
+    }
     const bool reads_body = scheme.most_body && may_have_body(request, copy.headers);
     std::optional<std::string> body = "";
     if (reads_body)
@@ -146,7 +152,8 @@ void ask_the_core(WebKitURISchemeRequest* request, gpointer data)
     open->bytes += size;
     auto answer = [request, open, size, home = Loop::here().address()](SchemeResponse response) {
         home.post([request, open, size, response = std::move(response)]() mutable {
-            --open->count;
+            if (--open->count < OpenRequests::most / 2)
+                open->refuses = false;
             open->bytes -= size;
             const std::size_t length = response.body.size();
             if (open->unsent > 0 && open->unsent + length > OpenRequests::most_unsent)

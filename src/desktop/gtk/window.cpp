@@ -200,7 +200,7 @@ void Window::watch_loading()
     connect(view, "web-process-terminated", [this](WebKitWebView*, WebKitWebProcessTerminationReason why) {
         if (!ending)
             log::error("[windows] the page of \"{}\" has ended ({})", label, int(why));
-        report(PageCrashed);
+        report(PageCrashed, why == WEBKIT_WEB_PROCESS_EXCEEDED_MEMORY_LIMIT ? too_much_memory : "");
         has_document = is_held = false;
         if (is_popout(label)) // what it showed was drawn by its opener
             report(CloseRequested);

@@ -18,6 +18,8 @@ constexpr std::string_view modules[] = {"electron.js", "fs.js",     "fs-promises
                                         "util.js",     "buffer.js", "process.js"};
 // What is longer is read and written on the pool.
 constexpr std::size_t most_on_core = 64 << 10;
+// Of answers that go out as one.
+constexpr std::size_t most_together = 1 << 20;
 // Of one plugin's long calls, until they have come as a whole.
 constexpr std::size_t most_held = 512 << 20, most_begun = 1000;
 constexpr char html[] = "text/html; charset=utf-8", as_json[] = "application/json; charset=utf-8";
@@ -124,7 +126,7 @@ SchemeResponse server_body(Host& host, std::string_view number)
 json read_request(const std::string& body)
 {
     json request = parse_json(valid_utf8(body)).value_or(json());
-    if (!request.is_object())
+    if (!request.is_object() && !request.is_array())
         request = json::object();
     return request; // which may be long, so it isn't copied
 }
@@ -209,12 +211,18 @@ Task<SchemeResponse> keep_data(App* app, HostRef host, std::string route, std::s
     co_return respond(200, as_json, "{}");
 }
 
-bool is_long(const Outcome& outcome)
+// Many calls in one request, and their answers in one: [{"op", "args"}, …] → [{"ok", "value"}, …]. Once the answer is
+// long it ends, and the page asks for the rest again.
+Task<SchemeResponse> call_all(App* app, HostRef host, json calls)
 {
-    if (!outcome)
-        return false;
-    return (outcome->is_string() && outcome->get_ref<const std::string&>().size() > most_on_core)
-        || (outcome->is_binary() && outcome->get_binary().size() > most_on_core);
+    std::vector<Outcome> outcomes = co_await operate_all({app, host}, std::move(calls), most_together);
+    std::string replies = co_await on(app->pool, [outcomes = std::move(outcomes)]() mutable {
+        const std::vector<Outcome> own = std::move(outcomes);
+        std::vector<std::string> replies;
+        std::ranges::transform(own, std::back_inserter(replies), write_reply);
+        return "[" + join(replies, ",") + "]";
+    });
+    co_return respond(200, as_json, std::move(replies));
 }
 
 // {"op", "args"} → {"ok", "value"}, bytes alone, or {"ok", "error", "code"}. Long texts are read and written on the
@@ -229,13 +237,15 @@ Task<SchemeResponse> call(App* app, HostRef host, LongCall given)
         });
     else
         request = read_request(given.text.joined());
+    if (request.is_array())
+        co_return co_await call_all(app, host, std::move(request));
     json& arguments = request["args"];
     if (!given.data.empty() && arguments.is_object())
         arguments["data"] = json::binary(std::move(given.data));
     Outcome outcome = co_await operate({app, host}, text(request, "op"), std::move(arguments));
     const std::string type = is_bytes(outcome) ? "application/octet-stream" : as_json;
     std::string reply;
-    if (is_long(outcome))
+    if (length_of(outcome) > most_on_core)
         reply = co_await on(app->pool, [outcome = std::move(outcome)]() mutable {
             const Outcome own = std::move(outcome);
             return write_reply(own);
@@ -244,6 +254,18 @@ Task<SchemeResponse> call(App* app, HostRef host, LongCall given)
         reply = write_reply(outcome);
     co_return respond(200, type, std::move(reply));
 }
+
+struct Request {
+    explicit Request(Host& host)
+        : host(host)
+    {
+        ++host.requests;
+    }
+    Request(const Request&) = delete;
+    ~Request() { --host.requests; }
+
+    Host& host;
+};
 
 } // namespace
 
@@ -256,7 +278,8 @@ Task<SchemeResponse> serve(App* app, SchemeRequest request)
     if (!host)
         co_return not_found();
     const std::string_view route = std::string_view(path).substr(parts[3].data() - path.data());
-    if (const Loop::Time pause = host->pace.take(); pause > 0ms)
+    const Request counted(*host);
+    if (const Loop::Time pause = host->requests > Pace::some ? host->pace.take() : 0ms; pause > 0ms)
         co_await sleep(pause);
 
     if (route == "index.html")

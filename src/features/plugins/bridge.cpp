@@ -114,7 +114,44 @@ const Operation* find(std::string_view name)
     return found == all.end() ? nullptr : &found->second;
 }
 
+// One after the other for each plugin.
+Task<std::vector<Outcome>> work_on_files(Caller caller, std::vector<Deed> deeds, std::size_t most)
+{
+    const Gate::Pass turn = co_await caller.host->file_work.enter();
+    if (caller.host->torn_down)
+        co_return std::vector<Outcome>(deeds.size(), nullptr);
+    co_return co_await on(caller.app->pool, [deeds = std::move(deeds), most]() mutable {
+        std::vector<Deed> own = std::move(deeds); // their texts may be long, so they are freed there too
+        std::vector<Outcome> outcomes;
+        for (std::size_t length = 0; Deed & deed : own) {
+            outcomes.push_back(deed());
+            if ((length += length_of(outcomes.back())) > most)
+                break;
+        }
+        return outcomes;
+    });
+}
+
+bool is_about_files(const json& call)
+{
+    const Operation* operation = find(text(call, "op"));
+    return operation && operation->planned;
+}
+
+json arguments_of(json& call)
+{
+    return call.is_object() ? std::move(call["args"]) : json();
+}
+
 } // namespace
+
+std::size_t length_of(const Outcome& outcome)
+{
+    return !outcome            ? 0
+        : outcome->is_string() ? outcome->get_ref<const std::string&>().size()
+        : outcome->is_binary() ? outcome->get_binary().size()
+                               : 0;
+}
 
 std::unexpected<Refusal> unknown_operation(std::string_view name)
 {
@@ -138,7 +175,29 @@ Task<Outcome> operate(Caller caller, std::string name, json arguments)
         co_return nullptr;
     if (operation->immediate)
         co_return operation->immediate(caller, arguments);
-    co_return co_await operation->waiting(caller, std::move(arguments));
+    if (operation->waiting)
+        co_return co_await operation->waiting(caller, std::move(arguments));
+    std::vector<Deed> deed;
+    deed.push_back(operation->planned(caller, std::move(arguments)));
+    std::vector<Outcome> outcome = co_await work_on_files(caller, std::move(deed), 0);
+    co_return std::move(outcome.front());
+}
+
+Task<std::vector<Outcome>> operate_all(Caller caller, json calls, std::size_t most)
+{
+    if (std::ranges::all_of(calls, is_about_files)) {
+        std::vector<Deed> deeds;
+        for (json& call : calls)
+            deeds.push_back(find(text(call, "op"))->planned(caller, arguments_of(call)));
+        co_return co_await work_on_files(caller, std::move(deeds), most);
+    }
+    std::vector<Outcome> outcomes;
+    for (std::size_t length = 0; json & call : calls) {
+        outcomes.push_back(co_await operate(caller, text(call, "op"), arguments_of(call)));
+        if ((length += length_of(outcomes.back())) > most)
+            break;
+    }
+    co_return outcomes;
 }
 
 std::optional<std::string> read_base64(std::string_view text)

@@ -31,6 +31,9 @@ struct Caller {
     HostRef host;
 };
 
+// Work on the plugin's files. It happens on the pool.
+using Deed = std::move_only_function<Outcome()>;
+
 // As a command's handler: a coroutine when it has to wait, and a plain function when it hasn't.
 struct Operation {
     Operation(Task<Outcome> (*waiting)(Caller, json))
@@ -41,13 +44,22 @@ struct Operation {
         : immediate(immediate)
     {
     }
+    Operation(Deed (*planned)(const Caller&, json))
+        : planned(planned)
+    {
+    }
 
     Task<Outcome> (*waiting)(Caller, json) = nullptr;
     Outcome (*immediate)(const Caller&, const json&) = nullptr;
+    Deed (*planned)(const Caller&, json) = nullptr;
 };
 using Operations = std::vector<std::pair<std::string_view, Operation>>;
 
 Task<Outcome> operate(Caller caller, std::string name, json arguments);
+// The same for many, [{"op", "args"}, …], in their order. It ends early once the outcomes are that long.
+Task<std::vector<Outcome>> operate_all(Caller caller, json calls, std::size_t most);
+// Of an outcome that may be long.
+std::size_t length_of(const Outcome& outcome);
 
 // Base64 as plugins must send it: padded, and without bits that belong to no byte.
 std::optional<std::string> read_base64(std::string_view text);

@@ -48,6 +48,8 @@ Outcome read(const fs::path& path, const fs::path&, const json& arguments)
     std::error_code problem;
     if (!fs::is_regular_file(path, problem)) // a pipe would never end
         return file_problem(problem ? problem.value() : EISDIR, path);
+    if (const auto most = integer(arguments, "most"); most && fs::file_size(path, problem) > std::uintmax_t(*most))
+        return nullptr; // it comes as bytes, alone
     const auto bytes = store::read_file(path, largest_file);
     if (!bytes)
         return disk_problem(bytes.error(), path);
@@ -176,27 +178,24 @@ std::expected<fs::path, Refusal> allowed(const Host& host, const json& arguments
     return fits ? path : std::unexpected(no_access(*path).error());
 }
 
-// One at a time for each plugin, and in order.
+Deed already(Outcome outcome)
+{
+    return [outcome = std::move(outcome)] { return outcome; };
+}
+
 template <FileWork work, Access access, Access target_access = Access::Look>
-Task<Outcome> with_file(Caller caller, json arguments)
+Deed with_file(const Caller& caller, json arguments)
 {
     const bool has_target = target_access != Access::Look;
     const auto path = allowed(*caller.host, arguments, has_target ? "from" : "path", access);
     const auto target = has_target ? allowed(*caller.host, arguments, "to", target_access) : path;
     if (!path && access == Access::Look && path.error().code != std::string_view("ENOENT"))
-        co_return false;
+        return already(false);
     if (!path || !target)
-        co_return std::unexpected((path ? target : path).error());
+        return already(std::unexpected((path ? target : path).error()));
     if (work == FileWork(remove_any) && *path == normalized(caller.host->folder))
-        co_return no_access(*path);
-    Gate::Pass turn = co_await caller.host->file_work.enter();
-    if (caller.host->torn_down)
-        co_return nullptr;
-    co_return co_await on(caller.app->pool,
-                          [path = *path, target = *target, arguments = std::move(arguments)]() mutable {
-                              const json own = std::move(arguments); // which may be long, so it is freed there too
-                              return work(path, target, own);
-                          });
+        return already(no_access(*path));
+    return [path = *path, target = *target, arguments = std::move(arguments)] { return work(path, target, arguments); };
 }
 
 Task<Outcome> digest(Caller caller, json arguments)

@@ -101,11 +101,8 @@ Task<Result<HostRef>> host_for(App* app, Installed plugin)
 {
     Hosts& hosts = app->part<Hosts>();
     const std::string id = plugin.manifest.id;
-    if (const HostRef before = hosts.by_id(id)) {
-        if (!before->crashed)
-            co_return before;
-        tear_down(*app, before, true);
-    }
+    if (const HostRef before = hosts.by_id(id))
+        co_return before;
     const std::optional<fs::path> entry = inside(plugin.folder, plugin.manifest.entry);
     const bool is_there = co_await on(app->pool, [entry, folder = plugin.folder, id] {
         std::error_code ignored;
@@ -132,12 +129,12 @@ Task<Result<>> activate(App* app, HostRef host)
     Reply activated = fail("error.pluginNotLoaded", {{"id", host->id}});
     if (came.value_or(false))
         activated = co_await call_host(app, host, "activate", json::object(), 60s);
+    if (!activated)
+        tear_down(*app, host, activated.error());
+    if (host->failure)
+        co_return fail(*host->failure);
     if (host->torn_down)
         co_return {};
-    if (!activated) {
-        tear_down(*app, host, true);
-        co_return fail(activated.error());
-    }
     host->activated = true;
     host->opens_ui = member(*activated, "hasOpenUi") == json(true);
     log::info("[plugins] started {} v{}", host->id, host->manifest.version);
@@ -154,26 +151,9 @@ Task<> stop_host(App* app, std::string id)
         deactivated = co_await call_host(app, host, "deactivate", json::object(), 5s);
     if (!deactivated)
         log::warn("[plugins] deactivate failed for {}: {}", id, i18n::plain(deactivated.error()));
-    tear_down(*app, host, !deactivated);
+    tear_down(*app, host, deactivated ? std::nullopt : std::optional(deactivated.error()));
     // What it was just writing must not come back after its folder has gone.
     std::ignore = co_await within(10s, host->file_work.enter());
-}
-
-void give_back(App& app, Host& host, const char* reason)
-{
-    Hosts& hosts = app.part<Hosts>();
-    host.servers.clear();
-    host.shortcuts.clear();
-    host.subscriptions.clear();
-    for (const auto& [number, label] : std::exchange(host.windows, {}))
-        app.close_window(label);
-    give_back_voice(app, host, reason);
-    if (hosts.scene.release(host.id)) {
-        apply_scene(app);
-        publish_scene(app);
-    }
-    for (const auto& [number, answer] : std::exchange(host.calls, {}))
-        answer(fail("error.pluginEnded", {{"id", host.id}}));
 }
 
 std::string whisperer(const Host& host)
@@ -184,21 +164,36 @@ std::string whisperer(const Host& host)
 void end_whisper(App& app, const Host& host)
 {
     const std::string asker = whisperer(host);
-    if (host.activated && !host.crashed)
+    if (host.activated)
         session::end_whisper(app.directory, asker);
     else
         session::let_whispers_fade(app.directory, [&](const session::Wish& wish) { return wish.asker == asker; });
 }
 
-void tear_down(App& app, const HostRef& host, bool crashed)
+void tear_down(App& app, const HostRef& host, std::optional<Error> failure)
 {
     if (std::exchange(host->torn_down, true))
         return;
-    const char* reason = crashed ? "crashed" : "stopped";
-    std::erase(app.part<Hosts>().running, host);
+    Hosts& hosts = app.part<Hosts>();
+    const char* reason = failure ? "crashed" : "stopped";
+    host->failure = std::move(failure);
+    host->activated = false;
+    std::erase(hosts.running, host);
     app.close_window(host->label);
-    give_back(app, *host, reason);
+    host->servers.clear();
+    host->shortcuts.clear();
+    host->subscriptions.clear();
+    for (const auto& [number, label] : std::exchange(host->windows, {}))
+        app.close_window(label);
+    give_back_voice(app, *host, reason);
+    if (hosts.scene.release(host->id)) {
+        apply_scene(app);
+        publish_scene(app);
+    }
     host->on_ready(false);
+    const Error ended = host->failure.value_or(Error{"error.pluginEnded", {{"id", host->id}}});
+    for (const auto& [number, answer] : std::exchange(host->calls, {}))
+        answer(fail(ended));
     log::info("[plugins] {} {}", reason, host->id);
 }
 
@@ -212,8 +207,6 @@ Task<Reply> call_host(App* app, HostRef host, std::string method, json arguments
 {
     if (host->torn_down)
         co_return fail("error.pluginNotRunning", {{"id", host->id}});
-    if (host->crashed)
-        co_return fail("error.pluginHostMissing");
     const std::uint64_t number = app->part<Hosts>().counter++;
     Later<Reply> answer;
     host->calls.emplace(number, answer.giver());

@@ -12,10 +12,13 @@ namespace orvane_yorn::features::plugins {
 
 class Server;
 
-// Lets a plugin ask as often as any sensible one would. A flood of calls would starve the others.
+// A flood of requests would starve the other plugins and the windows. The program's own scripts send only some at a
+// time, and wait for nothing here.
 class Pace {
 public:
-    // How long this call has to wait.
+    static constexpr int some = 50;
+
+    // How long this request has to wait.
     Loop::Time take();
 
 private:
@@ -62,8 +65,8 @@ struct Host {
     bool key_taken = false;
     bool activated = false; // and not being stopped
     bool opens_ui = false;
-    bool crashed = false; // its page has ended, and answers nothing more
     bool torn_down = false;
+    std::optional<Error> failure; // why it has ended, unless somebody has stopped it
     Gate starting;
     bool has_page = false;
     Later<bool> ready; // its page can be called
@@ -72,6 +75,7 @@ struct Host {
     std::map<std::uint64_t, std::string> bodies; // of requests to its servers, for its page to fetch
     std::map<std::string, LongCall> begun;
     Pace pace;
+    int requests = 0; // that are being answered
     std::size_t logged = 0; // bytes
     std::size_t most_stored = 256 << 20; // bytes of its "storage.json"
     Loop::Time next_link{}; // a loop of links would fill the screen with browser windows
@@ -103,6 +107,7 @@ struct Hosts {
     spatial::Scene scene;
     std::optional<spatial::Scene::Gains> applied; // as the voice engine has them
     std::string transmitting; // whose sound went into the user's voice last
+    std::map<std::string, Error> failures; // why plugins don't run that should, by their ids
     // Whether a key combination is down now. This desktop tells no program about keys pressed elsewhere.
     std::function<bool(const voice::hotkeys::Binding&)> is_down;
     Loop::Timer next_tick;
@@ -119,10 +124,9 @@ Task<> stop_host(App* app, std::string id);
 // Runs the plugin's own code, which may take a minute, or never come back. Being stopped meanwhile is no failure.
 Task<Result<>> activate(App* app, HostRef host);
 
-// Its windows and servers go, and all that it has changed is the user's again.
-void give_back(App& app, Host& host, const char* reason);
-// The same, and ends it at once.
-void tear_down(App& app, const HostRef& host, bool crashed = false);
+// Ends it at once, whatever it does. Its windows and servers go, all that it has changed is the user's again, and
+// nothing that it has asked for before takes any of that back.
+void tear_down(App& app, const HostRef& host, std::optional<Error> failure = {});
 void tear_down_all(App& app);
 // As whom it asks for whispers.
 std::string whisperer(const Host& host);

@@ -15,9 +15,12 @@ namespace {
 Task<json> list(App* app)
 {
     json list = json::array();
+    const Hosts& hosts = app->part<Hosts>();
     for (const Installed& plugin : co_await installed(app)) {
-        const HostRef host = app->part<Hosts>().by_id(plugin.manifest.id);
-        list.push_back(described(plugin, host != nullptr, host && host->opens_ui));
+        const HostRef host = hosts.by_id(plugin.manifest.id);
+        json& entry = list.emplace_back(described(plugin, host != nullptr, host && host->opens_ui));
+        if (const auto failure = hosts.failures.find(plugin.manifest.id); failure != hosts.failures.end())
+            entry["problem"] = app->texts.t(failure->second);
     }
     co_return list;
 }
@@ -29,8 +32,13 @@ Task<json> emit_changed(App* app)
     co_return plugins;
 }
 
+Task<> tell_changes(App* app)
+{
+    co_await emit_changed(app);
+}
+
 // Ends the turn before the plugin's own code runs, which may never come back: nobody else waits for that.
-Task<Result<>> start_plugin(App* app, Installed plugin, Gate::Pass turn)
+Task<Result<>> begin_plugin(App* app, Installed plugin, Gate::Pass turn)
 {
     const Result<HostRef> host = co_await host_for(app, plugin);
     {
@@ -42,6 +50,18 @@ Task<Result<>> start_plugin(App* app, Installed plugin, Gate::Pass turn)
     co_return co_await activate(app, *host);
 }
 
+Task<Result<>> start_plugin(App* app, Installed plugin, Gate::Pass turn)
+{
+    std::map<std::string, Error>& failures = app->part<Hosts>().failures;
+    const std::string id = plugin.manifest.id;
+    failures.erase(id);
+    const Result<> started = co_await begin_plugin(app, std::move(plugin), std::move(turn));
+    if (!started)
+        failures.insert_or_assign(id, started.error());
+    co_await emit_changed(app);
+    co_return started;
+}
+
 Task<> start_in_turn(App* app, std::string id, std::string when, Later<bool>::Giver done)
 {
     Gate::Pass turn = co_await app->part<Hosts>().operations.enter();
@@ -51,7 +71,6 @@ Task<> start_in_turn(App* app, std::string id, std::string when, Later<bool>::Gi
         started = fail(plugin.error());
     } else if (plugin->enabled && app->window("main")) { // the user may have switched it off meanwhile
         started = co_await start_plugin(app, *plugin, std::move(turn));
-        co_await emit_changed(app);
     }
     if (!started)
         log::error("[plugins] failed to start {}{}: {}", id, when, i18n::plain(started.error()));
@@ -107,11 +126,8 @@ Task<Reply> enable(Ctx ctx, json payload)
     const std::string id = CO_TRY(checked_id(payload));
     Gate::Pass turn = co_await ctx.app->part<Hosts>().operations.enter();
     const Installed plugin = CO_TRY(co_await mark(ctx.app, id, true));
-    const Result<> started = co_await start_plugin(ctx.app, plugin, std::move(turn));
-    json plugins = co_await emit_changed(ctx.app);
-    if (!started)
-        co_return fail(started.error());
-    co_return plugins;
+    CO_TRY(co_await start_plugin(ctx.app, plugin, std::move(turn)));
+    co_return co_await list(ctx.app);
 }
 
 Task<Reply> disable(Ctx ctx, json payload)
@@ -120,6 +136,7 @@ Task<Reply> disable(Ctx ctx, json payload)
     const Gate::Pass turn = co_await ctx.app->part<Hosts>().operations.enter();
     CO_TRY(co_await mark(ctx.app, id, false));
     co_await stop_host(ctx.app, id);
+    ctx.app->part<Hosts>().failures.erase(id);
     co_return co_await emit_changed(ctx.app);
 }
 
@@ -143,14 +160,13 @@ Task<Reply> install_from_url(Ctx ctx, json payload)
 // It may have been disabled, or removed, while this waited for its turn.
 Task<Result<HostRef>> running_host(App* app, std::string id)
 {
-    if (HostRef host = app->part<Hosts>().by_id(id); host && host->activated && !host->crashed)
+    if (HostRef host = app->part<Hosts>().by_id(id); host && host->activated)
         co_return host;
     Gate::Pass turn = co_await app->part<Hosts>().operations.enter();
     const Installed plugin = CO_TRY(co_await find(app, id));
     if (!plugin.enabled)
         co_return fail("error.pluginDisabled", {{"id", id}});
     CO_TRY(co_await start_plugin(app, plugin, std::move(turn)));
-    co_await emit_changed(app);
     if (HostRef host = app->part<Hosts>().by_id(id))
         co_return host;
     co_return fail("error.pluginNotRunning", {{"id", id}});
@@ -211,16 +227,20 @@ void on_plugin_window(App& app, const desktop::WindowEvent& event)
     send_event(app, *host, "__window", {{"event", name->second}, {"winId", number}});
 }
 
-// The plugin counts as running until the user stops it, but it can't let go of anything any more.
-void on_page_crashed(App& app, const std::string& label)
+// The settings say why, until it is started again.
+void on_host_ended(App& app, const desktop::WindowEvent& event)
 {
-    for (const HostRef& host : std::vector(app.part<Hosts>().running))
-        if (host->label == label) {
-            log::warn("[plugins] the page of {} has crashed", host->id);
-            host->crashed = true;
-            host->on_ready(false);
-            give_back(app, *host, "crashed");
-        }
+    Hosts& hosts = app.part<Hosts>();
+    const auto host = std::ranges::find(hosts.running, event.label, &Host::label);
+    if (host == hosts.running.end())
+        return;
+    const std::string id = (*host)->id;
+    const bool was_too_large = event.detail == desktop::too_much_memory;
+    const Error failure{was_too_large ? TextKey("error.pluginMemory") : TextKey("error.pluginCrashed"), {{"id", id}}};
+    log::warn("[plugins] {}", i18n::plain(failure));
+    tear_down(app, HostRef(*host), failure);
+    hosts.failures.insert_or_assign(id, failure);
+    app.tasks.spawn(tell_changes(&app));
 }
 
 // Whoever gets these ids next is somebody else.
@@ -240,10 +260,12 @@ void on_lost(App& app, Tab& tab)
 
 void on_window(App& app, const desktop::WindowEvent& event)
 {
-    if (event.label == "main" && event.kind == desktop::WindowEvent::Kind::Destroyed)
+    using enum desktop::WindowEvent::Kind;
+    if (event.label == "main" && event.kind == Destroyed)
         tear_down_all(app);
-    else if (event.kind == desktop::WindowEvent::Kind::PageCrashed)
-        on_page_crashed(app, event.label);
+    else if (desktop::view_of(event.label) == desktop::View::PluginHost
+             && (event.kind == PageCrashed || event.kind == Destroyed))
+        on_host_ended(app, event);
     else if (desktop::view_of(event.label) == desktop::View::PluginWindow)
         on_plugin_window(app, event);
 }

@@ -1,6 +1,6 @@
-import type { ReactNode } from 'react';
+import { type ReactNode, useState } from 'react';
 import { useI18n } from '../../../i18n';
-import { Button, classes, TwoLines } from '../../../ui';
+import { Button, classes, Notice, TwoLines } from '../../../ui';
 import { PageIcon } from '../rows';
 
 /** One installed extension, or one that is offered. */
@@ -10,13 +10,21 @@ export function ExtensionRow(props: {
   icon: string;
   imageUrl?: string | null;
   active?: boolean;
+  problem?: string;
   children: ReactNode;
 }) {
+  const [missing, setMissing] = useState<string | null>();
+  const picture = props.imageUrl !== missing && props.imageUrl;
   return (
     <li className={classes('extension', props.active && 'is-active')}>
-      {props.imageUrl ? <img src={props.imageUrl} alt="" /> : <PageIcon path={props.icon} size={28} />}
+      {picture ? (
+        <img src={picture} alt="" onError={() => setMissing(picture)} />
+      ) : (
+        <PageIcon path={props.icon} size={28} />
+      )}
       <TwoLines name={props.name}>{props.details}</TwoLines>
       {props.children}
+      {props.problem && <Notice kind="warn">{props.problem}</Notice>}
     </li>
   );
 }

@@ -41,9 +41,9 @@ export function Plugins({ query, operation: { busy, run, show } }: Shown) {
       if (chosen) await orvaneInvoke('plugins:install', chosen);
     });
 
-  const toggle = ({ id, enabled }: InstalledPlugin) =>
+  const turn = ({ id }: InstalledPlugin, on: boolean) =>
     run(id, 'extensions.pluginActionFailed', async () => {
-      const done = orvaneInvoke(enabled ? 'plugins:disable' : 'plugins:enable', id);
+      const done = orvaneInvoke(on ? 'plugins:enable' : 'plugins:disable', id);
       const isSlow = new Promise((tell) => setTimeout(tell, PATIENCE_MS, 'slow'));
       if ((await Promise.race([done, isSlow])) === 'slow')
         done.catch((failure) => show(failure, 'extensions.pluginActionFailed'));
@@ -79,10 +79,18 @@ export function Plugins({ query, operation: { busy, run, show } }: Shown) {
               .filter(Boolean)
               .join(' · ')}
             active={plugin.enabled}
+            problem={plugin.running ? undefined : plugin.problem}
           >
-            {plugin.enabled && !plugin.running && <Badge kind="error">{t('extensions.notRunning')}</Badge>}
+            {plugin.enabled && !plugin.running && (
+              <>
+                <Badge kind="error">{t('extensions.notRunning')}</Badge>
+                <Button variant="quiet" disabled={!!busy} onClick={() => void turn(plugin, true)}>
+                  {t('updater.retry')}
+                </Button>
+              </>
+            )}
             <UninstallButton busy={!!busy} onClick={() => void remove(plugin)} />
-            <Button disabled={!!busy} onClick={() => void toggle(plugin)}>
+            <Button disabled={!!busy} onClick={() => void turn(plugin, !plugin.enabled)}>
               {t(plugin.enabled ? 'common.deactivate' : 'extensions.activate')}
             </Button>
           </ExtensionRow>
