@@ -31,23 +31,28 @@ std::vector<std::string> texts_of(const json& list)
     return texts;
 }
 
+// Else nobody would know who asks.
+std::string title_of(const Host& host, const json& arguments)
+{
+    const std::string title = trimmed(text(arguments, "title"));
+    return title.empty() ? host.manifest.name : title;
+}
+
 // Whoever closes the question without a button has chosen "cancelId".
 Task<Outcome> show_message(Caller caller, json arguments)
 {
     constexpr std::size_t most_buttons = 8;
     const Gate::Pass turn = co_await caller.host->dialogs.enter();
-    const std::string title = trimmed(text(arguments, "title"));
     std::vector<std::string> buttons = texts_of(member(arguments, "buttons"));
     buttons.resize(std::min(buttons.size(), most_buttons));
     int pressed = -1;
     const Open dialog(*caller.host);
     if (!caller.host->torn_down)
-        pressed =
-            co_await caller.app->desktop.show_message({.text = text(arguments, "message"),
-                                                       .title = title.empty() ? caller.host->manifest.name : title,
-                                                       .parent = caller.host->label,
-                                                       .is_warning = false,
-                                                       .buttons = std::move(buttons)});
+        pressed = co_await caller.app->desktop.show_message({.text = text(arguments, "message"),
+                                                             .title = title_of(*caller.host, arguments),
+                                                             .parent = caller.host->label,
+                                                             .is_warning = false,
+                                                             .buttons = std::move(buttons)});
     co_return json{{"response", pressed < 0 ? integer(arguments, "cancelId").value_or(0) : pressed}};
 }
 
@@ -87,7 +92,7 @@ Task<std::vector<std::string>> choose(Caller caller, json arguments, desktop::Fi
     std::vector<std::string> paths =
         co_await caller.app->desktop.choose_files({.kind = kind,
                                                    .parent = caller.host->label,
-                                                   .title = trimmed(text(arguments, "title")),
+                                                   .title = title_of(*caller.host, arguments),
                                                    .default_path = is_folder ? place : place.filename(),
                                                    .filters = filters_of(member(arguments, "filters"))});
     for (const std::string& path : paths)

@@ -137,6 +137,8 @@ Outcome clear_whisper(const Caller& caller, const json&)
 Outcome aim_whisper(const Caller& caller, const json& arguments)
 {
     const std::vector<std::uint64_t> ids = id_list(arguments, "clientIds", 1, UINT16_MAX);
+    if (const json& given = member(arguments, "clientIds"); ids.empty() && given.is_array() && !given.empty())
+        return refuse("Ungültige Client-IDs"); // else what was meant for a few would go to the whole channel
     if (ids.empty())
         return clear_whisper(caller, arguments);
     const auto& [app, host] = caller;
