@@ -130,8 +130,13 @@ Result<fs::path> folder_for(const std::vector<Installed>& plugins, const fs::pat
     return folder;
 }
 
-// The new folder is whole before it takes the old one's place. Answers whether the plugin is enabled.
-Result<bool> commit(const fs::path& target, const Staged& staged)
+struct Committed {
+    bool enabled = false;
+    std::string name_before; // of an enabled plugin that went by another name, so the new one waits for the user
+};
+
+// The new folder is whole before it takes the old one's place.
+Result<Committed> commit(const fs::path& target, const Staged& staged)
 {
     const fs::path aside = target.parent_path() / (replaced + target.filename().string());
     std::error_code problem, ignored;
@@ -139,7 +144,7 @@ Result<bool> commit(const fs::path& target, const Staged& staged)
     const bool replaces = fs::exists(target, ignored);
     // Another plugin with the same id must not start unasked.
     const Result<Manifest> old = replaces ? read_manifest(target) : fail(Error());
-    const bool enabled = old && old->name == staged.manifest.name && read_enabled(target);
+    const bool was_enabled = old && read_enabled(target), enabled = was_enabled && old->name == staged.manifest.name;
     TRY(replaces ? keep_user_files(target, staged.root) : Result<>());
     TRY(write_enabled(staged.root, enabled));
     ensure_package_json(staged.root, staged.manifest.id);
@@ -155,7 +160,7 @@ Result<bool> commit(const fs::path& target, const Staged& staged)
         return fail(verbatim(problem.message()));
     }
     fs::remove_all(aside, ignored);
-    return enabled;
+    return Committed{enabled, was_enabled && !enabled ? old->name : ""};
 }
 
 void report_progress(App& app, const std::string& catalog_id, std::string message, double progress)
@@ -206,18 +211,22 @@ Task<Result<>> install(App* app, std::string path)
         co_return fail(target.error());
     const bool was_running = app->part<Hosts>().by_id(id) != nullptr;
     co_await stop_host(app, id);
-    const Result<bool> enabled = co_await on(app->pool, [target = *target, package = std::move(staged)]() mutable {
-        const Result<bool> committed = commit(target, *package);
-        package.reset(); // removes what is left of it
-        return committed;
-    });
+    const Result<Committed> committed =
+        co_await on(app->pool, [target = *target, package = std::move(staged)]() mutable {
+            const Result<Committed> committed = commit(target, *package);
+            package.reset(); // removes what is left of it
+            return committed;
+        });
+    if (committed && !committed->name_before.empty())
+        app->part<Hosts>().failures.insert_or_assign(id,
+                                                     Error{"error.pluginRenamed", {{"name", committed->name_before}}});
     {
         const Gate::Pass over = std::move(turn);
     }
-    if (enabled ? *enabled : was_running)
-        co_await start_enabled(app, id, enabled ? " after install" : " after a failed install");
-    if (!enabled)
-        co_return fail(enabled.error());
+    if (committed ? committed->enabled : was_running)
+        co_await start_enabled(app, id, committed ? " after install" : " after a failed install");
+    if (!committed)
+        co_return fail(committed.error());
     co_return {};
 }
 
