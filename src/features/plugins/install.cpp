@@ -261,8 +261,9 @@ Task<Result<>> uninstall(App* app, std::string id)
     const Gate::Pass turn = co_await app->part<Hosts>().operations.enter();
     const Installed plugin = CO_TRY(co_await find(app, id));
     co_await stop_host(app, id);
-    co_return co_await on(app->pool, [folder = plugin.folder]() -> Result<> {
-        std::error_code problem;
+    co_return co_await on(app->pool, [folder = plugin.folder, pages = browsing_data(*app, id)]() -> Result<> {
+        std::error_code problem, ignored;
+        fs::remove_all(pages, ignored);
         fs::remove_all(folder, problem);
         return problem ? fail("error.pluginFolder", {{"error", problem.message()}}) : Result<>();
     });

@@ -277,6 +277,11 @@ fs::path plugins_folder(App& app)
     return app.store.folder() / "plugins";
 }
 
+fs::path browsing_data(App& app, const std::string& id)
+{
+    return app.store.folder() / "plugin-pages" / id;
+}
+
 Task<std::vector<Installed>> installed(App* app)
 {
     std::vector<Installed> found = co_await on(app->pool, [folder = plugins_folder(*app)] { return scan(folder); });

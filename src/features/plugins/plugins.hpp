@@ -8,6 +8,8 @@ namespace orvane_yorn::features::plugins {
 extern const Feature feature;
 
 fs::path plugins_folder(App& app);
+// What the pages in its windows keep for themselves.
+fs::path browsing_data(App& app, const std::string& id);
 // By name, and those that still run although their manifest can't be used any more.
 Task<std::vector<Installed>> installed(App* app);
 // One of them.

@@ -4,6 +4,7 @@
 #include "desktop/page_view.hpp"
 #include "desktop/policy.hpp"
 #include "features/plugins/bridge.hpp"
+#include "features/plugins/plugins.hpp"
 #include "features/windows/windows.hpp"
 
 namespace orvane_yorn::features::plugins {
@@ -75,6 +76,7 @@ Outcome open_window(const Caller& caller, const json& arguments)
     desktop::WindowOptions options = window_options(*host, member(arguments, "options"));
     options.label = desktop::plugin_window_prefix + std::to_string(app->part<Hosts>().counter++);
     options.address = url->text();
+    options.browsing_data = browsing_data(*app, host->id);
     host->windows[number] = options.label;
     const std::string label = options.label;
     app->open_window(std::move(options));
