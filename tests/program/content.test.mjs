@@ -1,7 +1,7 @@
 // Sound packs and themes, from the catalog and of one's own, and cards for links.
 import assert from 'node:assert/strict';
 import { execFileSync } from 'node:child_process';
-import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { copyFileSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { deskFor, stepsOf, until } from './driver.mjs';
@@ -147,9 +147,26 @@ test('the program looks and sounds like its user', async (context) => {
     assert.deepEqual(await program.run(look), before);
   });
 
+  await step('a theme brings its own pictures and fonts', async () => {
+    const css = `
+      @font-face { font-family: Own; src: url('own.ttf') }
+      .status-bar { font-family: Own; background: url("pictures/sky.png") }`;
+    const font = (file) => copyFileSync(desk.run('fc-match', '-f', '%{file}', 'DejaVu Sans:fontformat=TrueType'), file);
+    zipOf(desk.home, 'Own', { 'theme.css': css, 'own.ttf': font, 'pictures/sky.png': picture });
+    await program.invoke('theme:import', { path: join(desk.home, 'Own.zip') });
+    await program.waitFor(async () => (await document.fonts.load('12px Own'))[0]?.status === 'loaded');
+    await program.waitFor(async () => {
+      const shown = getComputedStyle(document.querySelector('.status-bar')).backgroundImage;
+      const image = Object.assign(new Image(), { src: shown.slice(5, -2) });
+      await image.decode();
+      return image.naturalWidth === 64;
+    });
+    await program.screenshot('theme-with-a-picture');
+    await program.invoke('theme:set-active', '');
+  });
+
   await step('a theme calls nobody, however it writes it', async () => {
     const spy = (name) => `${web}/spy/${name}`;
-    const dot = "url(\"data:image/svg+xml,%3Csvg xmlns='http://www.w3.org/2000/svg' fill='url(%23a)'/%3E\")";
     const css = `
       @import "${spy('import')}";
       @\\69mport url(${spy('escaped-import')});
@@ -160,11 +177,10 @@ test('the program looks and sounds like its user', async (context) => {
       .toolbar { --picture: url("${spy('variable')}"); background: var(--picture) }
       .menu-bar { background: url(yorn-picture://localhost/chat/?${encodeURIComponent(spy('by-the-back-end'))}) }
       .side-panel { background: src("${spy('src')}") }
-      .status-bar { background: ${dot} }`;
+      .status-bar { background: url(dot.png); mask-image: url(${spy('mask')}) }`;
     zipOf(desk.home, 'Spy', { 'theme.css': css });
     await program.invoke('theme:import', { path: join(desk.home, 'Spy.zip') });
     await program.waitFor(() => getComputedStyle(document.querySelector('.status-bar')).backgroundImage !== 'none');
-    assert.equal(await program.run(() => getComputedStyle(document.querySelector('.status-bar')).backgroundImage), dot);
     await program.run((last) => fetch(last, { mode: 'no-cors' }).then(() => true), spy('last'));
     assert.deepEqual(spied, ['/spy/last']);
     await program.invoke('theme:set-active', '');

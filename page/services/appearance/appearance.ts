@@ -3,7 +3,7 @@ import type { ActiveTheme } from '../../contract';
 import { clamp } from '../../lib/numbers';
 import { followSetting, readNumber, readText } from '../../lib/settings';
 import { chooseInstalledFonts } from './fonts';
-import { withoutLoads } from './theme-rules';
+import { withOwnLoads } from './theme-rules';
 
 export const THEME_STYLE_ID = 'dvk-ui-theme';
 
@@ -57,18 +57,18 @@ function glowProperties(glow: Glow): Record<string, string> {
 }
 
 /** Last in the document, so that it wins over every sheet of the page. */
-function showThemeStyle(css: string): void {
+function showThemeStyle({ id = '', css }: ActiveTheme): void {
   const style =
     document.getElementById(THEME_STYLE_ID) ??
     document.documentElement.appendChild(Object.assign(document.createElement('style'), { id: THEME_STYLE_ID }));
-  const text = css.trim() && withoutLoads(css);
+  const text = css.trim() && withOwnLoads(css, id);
   if (style.textContent !== text) style.textContent = text;
 }
 
 /** Without an argument the theme stays. */
 export function applyAppearance(theme = activeTheme): void {
   activeTheme = theme;
-  showThemeStyle(theme?.css ?? '');
+  showThemeStyle(theme ?? { css: '' });
   const { style, dataset } = document.documentElement;
   const wanted = [theme?.colorScheme, readText(SCHEME)].find((name) => name === 'light' || name === 'dark');
   const scheme = wanted === 'light' ? 'light' : 'dark';

@@ -10,6 +10,9 @@ extern const Commands download_commands, pack_commands, theme_commands, preview_
 
 Task<desktop::SchemeResponse> serve_pack_file(App* app, desktop::SchemeRequest request);
 Task<desktop::SchemeResponse> serve_catalog_picture(App* app, desktop::SchemeRequest request);
+Task<desktop::SchemeResponse> serve_theme_file(App* app, desktop::SchemeRequest request);
+desktop::SchemeResponse found(std::string media_type, std::string bytes, const char* caching);
+desktop::SchemeResponse not_found();
 
 // What changes packs or themes runs in the pool, one after the other. Listing packs changes them too.
 struct Turns {

@@ -74,19 +74,6 @@ void start(App& app)
     });
 }
 
-desktop::SchemeResponse not_found()
-{
-    return {404, "text/plain", "Not found", {}};
-}
-
-desktop::SchemeResponse found(std::string media_type, std::string bytes, const char* caching)
-{
-    return {200,
-            std::move(media_type),
-            std::move(bytes),
-            {{"Cache-Control", caching}, {"Access-Control-Allow-Origin", "*"}}};
-}
-
 Task<> return_to_standard_look(App* app)
 {
     (void)co_await app->call("main", "theme:set-active", "");
@@ -114,6 +101,19 @@ std::optional<fs::path> requested_pack_file(const SoundPacks& packs, std::string
 }
 
 } // namespace
+
+desktop::SchemeResponse not_found()
+{
+    return {404, "text/plain", "Not found", {}};
+}
+
+desktop::SchemeResponse found(std::string media_type, std::string bytes, const char* caching)
+{
+    return {200,
+            std::move(media_type),
+            std::move(bytes),
+            {{"Cache-Control", caching}, {"Access-Control-Allow-Origin", "*"}}};
+}
 
 Task<desktop::SchemeResponse> serve_pack_file(App* app, desktop::SchemeRequest request)
 {
@@ -167,6 +167,7 @@ const Feature feature = {
     .on_launch = on_launch,
     .schemes = {{"dvk-soundpack", serve_pack_file},
                 {"dvk-catalog-img", serve_catalog_picture},
+                {"yorn-theme", serve_theme_file},
                 {"yorn-picture", pictures::serve}},
 };
 
