@@ -18,6 +18,8 @@ constexpr auto time_before_rest = 5s;
 // time, since this program may have stood still itself.
 constexpr std::uint64_t microseconds_between_looks = 250'000;
 constexpr int most_looks_in_vain = 4;
+// The buffer grows by so many frames with each gap, and shrinks again after a minute without one.
+constexpr int buffer_step = 480, looks_before_less = 240;
 
 // It has a connection and a thread of its own: where both directions share a connection, PipeWire holds back what is
 // recorded, for seconds or for good.
@@ -106,11 +108,7 @@ private:
         pa_stream_set_state_callback(stream, on_state, this);
         pa_stream_set_latency_update_callback(stream, on_timing, this);
 
-        const pa_buffer_attr buffer = {.maxlength = UINT32_MAX,
-                                       .tlength = timing.buffer * frame_bytes,
-                                       .prebuf = UINT32_MAX,
-                                       .minreq = timing.request * frame_bytes,
-                                       .fragsize = timing.piece * frame_bytes};
+        const pa_buffer_attr buffer = buffer_of(timing.buffer);
         const auto flags = pa_stream_flags_t(PA_STREAM_ADJUST_LATENCY | PA_STREAM_AUTO_TIMING_UPDATE
                                              | (device.empty() ? PA_STREAM_NOFLAGS : PA_STREAM_DONT_MOVE));
         const char* name = device.empty() ? nullptr : device.c_str();
@@ -120,12 +118,35 @@ private:
             auto on_start = [](pa_stream*, void* self) { static_cast<ServerStream*>(self)->flow(); };
             pa_stream_set_write_callback(stream, on_request, this);
             pa_stream_set_started_callback(stream, on_start, this);
+            auto on_gap = [](pa_stream*, void* self) { static_cast<ServerStream*>(self)->change_buffer(buffer_step); };
+            pa_stream_set_underflow_callback(stream, on_gap, this);
             pa_stream_connect_playback(stream, name, &buffer, flags, nullptr, nullptr);
         } else {
             auto on_sound = [](pa_stream*, std::size_t, void* self) { static_cast<ServerStream*>(self)->record(); };
             pa_stream_set_read_callback(stream, on_sound, this);
             pa_stream_connect_record(stream, name, &buffer, flags);
         }
+    }
+
+    pa_buffer_attr buffer_of(unsigned frames) const
+    {
+        return {.maxlength = UINT32_MAX,
+                .tlength = frames * frame_bytes,
+                .prebuf = UINT32_MAX,
+                .minreq = timing.request * frame_bytes,
+                .fragsize = timing.piece * frame_bytes};
+    }
+
+    // Without a gap.
+    void change_buffer(int frames)
+    {
+        const unsigned wanted = buffered + frames;
+        if (rests || state != State::Flowing || wanted < timing.buffer || wanted > timing.largest_buffer)
+            return;
+        buffered = wanted;
+        looks_since_change = 0;
+        const pa_buffer_attr buffer = buffer_of(buffered);
+        forget(pa_stream_set_buffer_attr(stream, &buffer, nullptr, nullptr));
     }
 
     void play()
@@ -201,6 +222,8 @@ private:
     // one.
     void look()
     {
+        if (++looks_since_change % looks_before_less == 0)
+            change_buffer(-buffer_step);
         if (rests || state == State::Lost || ++looks_in_vain < most_looks_in_vain)
             return;
         const bool is_suspended = stream && pa_stream_is_suspended(stream) == 1;
@@ -256,7 +279,8 @@ private:
     State state = State::Starting;
     std::string failure;
     unsigned delay_ms = 0;
-    int looks_in_vain = 0;
+    unsigned buffered = timing.buffer; // frames
+    int looks_since_change = 0, looks_in_vain = 0;
     bool is_held = false, rests = false; // by another program; for want of sound
     Clock::time_point last_needed = Clock::now();
 };

@@ -6,6 +6,7 @@ namespace orvane_yorn::voice {
 // In frames.
 struct ServerTiming {
     unsigned buffer, request, piece;
+    unsigned largest_buffer; // up to which it grows where a busy machine lets it run dry
 };
 
 // Sound from or to a server that speaks PulseAudio's protocol. Without a device it is what the user has chosen on the

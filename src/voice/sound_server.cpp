@@ -13,11 +13,11 @@ using Clock = std::chrono::steady_clock;
 
 constexpr std::chrono::milliseconds longest_wait = 1s, shortest_pause = 500ms;
 
-constexpr ServerTiming pulseaudio = {2880, 480, 480};
+constexpr ServerTiming pulseaudio = {2880, 480, 480, 7200};
 // PipeWire gives all programs the shortest period that any of them asks for: half of what the buffer holds beyond two
 // requests, or a recorded piece. This asks for the 1024 frames that it uses by itself; with less, a busy machine breaks
 // up what others play, too.
-constexpr ServerTiming pipewire = {2 * 1024 + 2 * 480, 480, 1024};
+constexpr ServerTiming pipewire = {2 * 1024 + 2 * 480, 480, 1024, 0};
 
 // Behind this name a stream moves to whatever speakers the user chooses, on the desktop or in its mixer.
 const std::string chosen_on_desktop = "default";
