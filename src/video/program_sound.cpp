@@ -20,6 +20,7 @@ constexpr pa_sample_spec format = {PA_SAMPLE_FLOAT32LE, rate, 2};
 // Smaller ones would wake the server, and on a busy machine break up what others play.
 constexpr std::size_t portion = 2 * 2048;
 constexpr std::size_t cushion = portion + piece_size, most_waiting = 2 * cushion;
+constexpr double longest_lag_ms = 500;
 
 std::string text_of(pa_proplist* properties, const char* name)
 {
@@ -88,8 +89,12 @@ struct ProgramSound::Program {
             newest += timing->sink_usec - timing->source_usec; // the server has it before the speakers play it
     }
 
-    // How long ago it sounded what comes next, in microseconds.
-    std::uint64_t age(std::uint64_t now) const { return now - newest + waiting.size() * 1'000'000 / (2 * rate); }
+    // How long ago it sounded what comes next. What the speakers haven't played yet is no older than now.
+    double age_ms(std::uint64_t now) const
+    {
+        const double queued_ms = double(waiting.size()) * 1000 / (2 * rate);
+        return std::clamp((double(now) - double(newest)) / 1000 + queued_ms, 0., longest_lag_ms);
+    }
 
     void add_to(std::array<float, piece_size>& sum)
     {
@@ -235,7 +240,7 @@ void ProgramSound::mix_piece()
     std::array<float, piece_size> sum{};
     const std::uint64_t now = pa_rtclock_now();
     for (const auto& [index, program] : programs) {
-        const double age_ms = double(program->age(now)) / 1000;
+        const double age_ms = program->age_ms(now);
         program->add_to(sum);
         if (program->flows)
             smooth_lag_ms = smooth_lag_ms + (age_ms - smooth_lag_ms) / 50;
