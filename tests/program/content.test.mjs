@@ -150,17 +150,19 @@ test('the program looks and sounds like its user', async (context) => {
   await step('a theme brings its own pictures and fonts', async () => {
     const css = `
       @font-face { font-family: Own; src: url('own.ttf') }
+      .toolbar { background: url("data:image/svg+xml,%3Csvg xmlns='http://www.w3.org/2000/svg' width='9' height='9'/%3E") }
       .status-bar { font-family: Own; background: url("pictures/sky.png") }`;
     const font = (file) => copyFileSync(desk.run('fc-match', '-f', '%{file}', 'DejaVu Sans:fontformat=TrueType'), file);
     zipOf(desk.home, 'Own', { 'theme.css': css, 'own.ttf': font, 'pictures/sky.png': picture });
     await program.invoke('theme:import', { path: join(desk.home, 'Own.zip') });
     await program.waitFor(async () => (await document.fonts.load('12px Own'))[0]?.status === 'loaded');
-    await program.waitFor(async () => {
-      const shown = getComputedStyle(document.querySelector('.status-bar')).backgroundImage;
+    const width = async (css) => {
+      const shown = getComputedStyle(document.querySelector(css)).backgroundImage;
       const image = Object.assign(new Image(), { src: shown.slice(5, -2) });
       await image.decode();
-      return image.naturalWidth === 64;
-    });
+      return image.naturalWidth;
+    };
+    assert.deepEqual([await program.run(width, '.status-bar'), await program.run(width, '.toolbar')], [64, 9]);
     await program.screenshot('theme-with-a-picture');
     await program.invoke('theme:set-active', '');
   });

@@ -25,6 +25,12 @@ const char* font_type(std::string_view address)
     return type == font_types.end() ? nullptr : type->second;
 }
 
+// The web view runs no scripts in one, and loads nothing for it.
+bool is_drawing(std::string_view bytes)
+{
+    return trim(bytes.substr(0, 1000)).starts_with('<') && bytes.substr(0, 1000).contains("<svg");
+}
+
 std::string in_data_url(std::string_view address)
 {
     const std::size_t comma = std::min(address.find(','), address.size() - 1);
@@ -61,6 +67,8 @@ Task<desktop::SchemeResponse> serve_theme_file(App* app, desktop::SchemeRequest 
     }
     if (const char* type = font_type(address))
         co_return found(type, std::move(bytes), "no-cache");
+    if (is_drawing(bytes))
+        co_return found("image/svg+xml", std::move(bytes), "no-cache");
     pictures::Picture picture = co_await pictures::prepare(app, place, std::move(bytes));
     if (picture.type.empty()) {
         log::warn("[themes] {} of {} is no picture that can be shown", shown, id);
