@@ -1,8 +1,7 @@
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { backEnd } from '../../testing/backEnd';
-import { chooseDevice } from './devices';
-import { applySink, findSink } from './output-routing';
-import { forgetSink, SINK_KEY } from './preferences';
+import { findSink } from './output-routing';
+import { forgetSink } from './preferences';
 
 const SINKS = { default: 'Default', usb: 'Acme Studio Mk2 Analog', hdmi: 'Monitor (HDMI 2)' };
 
@@ -27,19 +26,4 @@ test.each([
 ])('the device "%s" named "%s" plays on "%s"', async (id, name, sink) => {
   withSinks();
   expect(await findSink({ id, name })).toBe(sink);
-});
-
-test('a remembered sink is given up when it fails, and when another device is chosen', async () => {
-  withSinks();
-  vi.spyOn(console, 'warn').mockImplementation(() => {});
-  const setSinkId = vi.fn(async (id: string) => void (id in SINKS || (await Promise.reject(new Error('gone')))));
-  const element = { setSinkId } as unknown as HTMLMediaElement;
-  await chooseDevice('output', { id: 'ma-1', name: 'Monitor' });
-  localStorage.setItem(SINK_KEY, 'gone');
-  await applySink(element);
-  await applySink(element);
-  localStorage.setItem(SINK_KEY, 'hdmi');
-  await chooseDevice('output', { id: 'ma-2', name: 'Acme Studio' });
-  await applySink(element);
-  expect(setSinkId.mock.calls.flat()).toEqual(['gone', 'hdmi', 'usb']);
 });

@@ -1,7 +1,7 @@
 // Sound that the page plays itself follows the voice engine's output device. The web view has names and ids of its own
 // for the devices (its "sinks"), so the two are matched by name.
 import { type DeviceSelection, isSystemDefaultDeviceId } from '../../contract/audio-devices';
-import { followSetting, readText, writeSetting } from '../../lib/settings';
+import { followSetting, readText } from '../../lib/settings';
 import {
   type AudioDevice,
   isNativeDeviceId,
@@ -11,7 +11,7 @@ import {
   NO_DEVICES,
   webViewDevices,
 } from './devices';
-import { forgetSink, SINK_KEY, storedDevice } from './preferences';
+import { SINK_KEY, storedDevice } from './preferences';
 
 const KEPT_MS = 30_000;
 const GENERIC_WORDS =
@@ -59,28 +59,4 @@ export async function findSink(device = storedDevice('output')): Promise<string>
   if (found?.pair !== pair || performance.now() - found.at >= KEPT_MS)
     found = { pair, sink: await searchSink(device), at: performance.now() };
   return found.sink;
-}
-
-async function findSinkAnew(device?: DeviceSelection): Promise<string> {
-  found = undefined;
-  const sink = await findSink(device);
-  if (sink) writeSetting(SINK_KEY, sink);
-  return sink;
-}
-
-/** A media element or an audio context. */
-export interface SinkPlayer {
-  setSinkId?(sink: string): Promise<void>;
-}
-
-/** A web view that can't choose outputs plays on the system's default. */
-export async function applySink(player: SinkPlayer, device?: DeviceSelection): Promise<void> {
-  if (!player.setSinkId) return;
-  const sink = readText(SINK_KEY) || (await findSink(device)) || (await findSinkAnew(device));
-  try {
-    if (sink) await player.setSinkId(sink);
-  } catch (error) {
-    console.warn('[audio] setSinkId failed, clearing cached sink', error);
-    forgetSink();
-  }
 }
