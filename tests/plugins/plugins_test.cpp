@@ -591,6 +591,7 @@ TEST_F(Plugins, ACrashedPageKeepsNothingAndTheUserReadsWhy)
     EXPECT_TRUE(before->servers.empty());
     const json plugin = rig.events("plugins:on-changed").back()[0];
     EXPECT_EQ(plugin["running"], false);
+    EXPECT_EQ(plugin["canOpenUi"], true);
     EXPECT_EQ(plugin["problem"], "Plugin own ist abgestürzt");
     start_again();
     EXPECT_FALSE(rig.get("plugins:list")[0].contains("problem"));

@@ -18,7 +18,8 @@ Task<json> list(App* app)
     const Hosts& hosts = app->part<Hosts>();
     for (const Installed& plugin : co_await installed(app)) {
         const HostRef host = hosts.by_id(plugin.manifest.id);
-        json& entry = list.emplace_back(described(plugin, host != nullptr, host && host->opens_ui));
+        json& entry = list.emplace_back(described(
+            plugin, host != nullptr, host ? host->opens_ui : hosts.crashed_with_ui.contains(plugin.manifest.id)));
         if (const auto failure = hosts.failures.find(plugin.manifest.id); failure != hosts.failures.end())
             entry["problem"] = app->texts.t(failure->second);
     }
@@ -55,6 +56,7 @@ Task<Result<>> start_plugin(App* app, Installed plugin, Gate::Pass turn)
     std::map<std::string, Error>& failures = app->part<Hosts>().failures;
     const std::string id = plugin.manifest.id;
     failures.erase(id);
+    app->part<Hosts>().crashed_with_ui.erase(id);
     const Result<> started = co_await begin_plugin(app, std::move(plugin), std::move(turn));
     if (!started)
         failures.insert_or_assign(id, started.error());
@@ -235,6 +237,8 @@ void on_host_ended(App& app, const desktop::WindowEvent& event)
     if (host == hosts.running.end())
         return;
     const std::string id = (*host)->id;
+    if ((*host)->opens_ui)
+        hosts.crashed_with_ui.insert(id);
     const bool was_too_large = event.detail == desktop::too_much_memory;
     const Error failure{was_too_large ? TextKey("error.pluginMemory") : TextKey("error.pluginCrashed"), {{"id", id}}};
     log::warn("[plugins] {}", i18n::plain(failure));
