@@ -30,11 +30,13 @@ struct Media : Info {
             all.push_back(text(entry, "nickname"));
         return join(all, " ");
     }
-    // Without the questions about rights, which come before the first broadcast.
+    // Without the questions about rights, which come before the first broadcast, and those about people, which can
+    // wait.
     Texts video_lines()
     {
         Texts kept = all_sent();
-        std::erase_if(kept, [](const std::string& line) { return line.starts_with("perm"); });
+        std::erase_if(
+            kept, [](const std::string& line) { return line.starts_with("perm") || line.starts_with("clientinfo "); });
         return kept;
     }
 
