@@ -5,7 +5,7 @@ import { test } from 'node:test';
 import { deskFor, ownAddress, Program, sleep, until } from './driver.mjs';
 import { standInFor } from './standin.mjs';
 import { User } from './user.mjs';
-import { hasProperty, noWindowTitled, serve, windowsOn, windowTitled } from './screen.mjs';
+import { hasKeyboard, hasProperty, noWindowTitled, serve, windowsOn, windowTitled } from './screen.mjs';
 
 // Runs as a foreign site, and reports what it got hold of.
 async function intruder() {
@@ -273,6 +273,18 @@ test('windows under a window manager', async (t) => {
       await program.window('');
     },
   );
+
+  await t.test('what is typed as soon as a new window has the keyboard comes into its first field', async () => {
+    desk.run('wmctrl', '-a', 'Orvane Yorn');
+    await hasKeyboard(desk, 'Orvane Yorn');
+    desk.run('xdotool', 'key', 'ctrl+s');
+    await hasKeyboard(desk, 'Connect');
+    desk.run('xdotool', 'type', 'voice.example.org');
+    await program.window('connect');
+    await program.waitFor(() => document.querySelector('[name=address]')?.value === 'voice.example.org');
+    desk.run('xdotool', 'key', 'Escape');
+    await program.window('');
+  });
 
   await t.test('the desktop hands connect links to the running program', async () => {
     await until(() => /Default.*orvane-yorn/.test(desk.run('gio', 'mime', 'x-scheme-handler/zizodezir')));

@@ -13,6 +13,9 @@ namespace {
 // the page has had all keys before it.
 constexpr guint mark = GDK_KEY_VoidSymbol;
 
+// A page that is broken gets its keys, too.
+constexpr Loop::Time longest_start = 3s;
+
 bool is_key(const GdkEvent& event)
 {
     return event.type == GDK_KEY_PRESS || event.type == GDK_KEY_RELEASE;
@@ -32,9 +35,10 @@ bool is_of_pointer(const GdkEvent& event)
 
 } // namespace
 
-InputOrder::InputOrder(GtkWidget* view, std::function<void(const GdkEvent&)> on_input)
+InputOrder::InputOrder(GtkWidget* view, std::function<void(const GdkEvent&)> on_input, std::function<bool()> is_there)
     : view(view)
     , on_input(std::move(on_input))
+    , is_there(std::move(is_there))
 {
     connect(view, "event", [this](GtkWidget*, GdkEvent* event) -> gboolean { return holds(event); });
 }
@@ -98,6 +102,11 @@ void InputOrder::ask_page()
 void InputOrder::go_on()
 {
     patience = nullptr;
+    if (is_there && !is_there() && Loop::here().now() - made_at < longest_start) {
+        patience = Loop::here().after(10ms, [this] { go_on(); });
+        return;
+    }
+    is_there = nullptr;
     while (!waiting.empty()) {
         if (waiting.front()->type == GDK_BUTTON_PRESS && has_new_keys && !loses_marks)
             return send_mark();

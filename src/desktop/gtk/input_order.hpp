@@ -14,8 +14,9 @@ namespace orvane_yorn::desktop {
 // key until it has had all clicks.
 class InputOrder {
 public:
-    // `on_input` is called at once, also for what has to wait here.
-    InputOrder(GtkWidget* view, std::function<void(const GdkEvent&)> on_input);
+    // `on_input` is called at once, also for what has to wait here: until `is_there` says that the page can hear it,
+    // too, for a new window has the keyboard before its page has any code.
+    InputOrder(GtkWidget* view, std::function<void(const GdkEvent&)> on_input, std::function<bool()> is_there);
     InputOrder(const InputOrder&) = delete;
 
 private:
@@ -32,6 +33,8 @@ private:
 
     GtkWidget* const view;
     const std::function<void(const GdkEvent&)> on_input;
+    std::function<bool()> is_there; // nothing once it was
+    const Loop::Time made_at = Loop::here().now();
     std::deque<std::unique_ptr<GdkEvent, Free>> waiting;
     bool is_handing_on = false;
     bool has_new_keys = false; // since a mark came back

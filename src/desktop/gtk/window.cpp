@@ -58,7 +58,7 @@ Window::Window(const WindowOptions& options, const MakeView& make_view, const Su
         });
     auto on_input = [this](const GdkEvent& event) { tell_of_keys(event); };
     if (bridge || sort == View::PopOut) {
-        input.emplace(GTK_WIDGET(view.get()), on_input);
+        input.emplace(GTK_WIDGET(view.get()), on_input, [this] { return !bridge || bridge->has_listener(); });
         pass_on_side_buttons();
     } else {
         connect(view, "event", [on_input](GtkWidget*, GdkEvent* event) -> gboolean { return on_input(*event), false; });
