@@ -19,8 +19,9 @@ export function ConnectionTabs() {
   function tabOf({ id, state, ...tab }: ConnectionTabInfo): Tab {
     const server = tab.label || tab.address || t('connect.tabFallback');
     // Somebody with two identities on one server must see as whom they are about to speak.
-    const hasTwin = connections.some((other) => other.id !== id && other.label === tab.label);
-    const label = hasTwin && tab.nickname ? `${tab.nickname} · ${server}` : server;
+    const twins = connections.filter((other) => other.id !== id && other.label === tab.label);
+    const mark = twins.some(({ nickname }) => nickname === tab.nickname) ? tab.address : tab.nickname;
+    const label = twins.length > 0 && mark ? `${mark} · ${server}` : server;
     const unread = id !== activeId && chats[id]?.unreadChatTabs.some(isPrivateChatId);
     return {
       id,
