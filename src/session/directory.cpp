@@ -132,9 +132,9 @@ void Directory::close_tab(std::string_view id)
     return_microphone(*tab, tab->connection_count == 0);
     if (!active_tab())
         active = tabs.empty() ? "" : tabs.back()->id;
+    show_active_tab(*this, tab->id);
     if (const TabRef shown = active_tab(); shown && shown->muted_for == tab->id)
         shown->log(shown->t("log.microphoneWaits"));
-    show_active_tab(*this, tab->id);
 }
 
 void Directory::close_all()
