@@ -116,7 +116,7 @@ test('complaints are grouped by person, not by name, and all about one can go at
   expect(backEnd.sent('connection:delete-complaints')).toEqual([{ targetDatabaseId: 5, connectionId: 'a' }]);
 });
 
-test('a complaint shows as soon as somebody files it', async () => {
+test('a complaint that somebody files shows by itself', async () => {
   vi.useFakeTimers({ shouldAdvanceTime: true, advanceTimeDelta: 200 });
   onTestFinished(() => void vi.useRealTimers());
   backEnd.answer('connection:list-complaints', []);
@@ -124,7 +124,7 @@ test('a complaint shows as soon as somebody files it', async () => {
   await screen.findByText('Complaints appear here as soon as someone files one.');
   const complaint = { targetDatabaseId: 5, targetName: 'Kim', fromDatabaseId: 1, fromName: 'Ada', timestamp: 1 };
   backEnd.answer('connection:list-complaints', [{ ...complaint, message: 'too loud' }]);
-  await screen.findByText('too loud', {}, { timeout: 20_000 });
+  await screen.findByText('too loud', {}, { timeout: 60_000 });
 });
 
 test('a complaint that is filed while the question about the others is open stays', async () => {

@@ -112,6 +112,7 @@ test('on a large server few rows are drawn, and whoever only walks about changes
   showInEnglish(<SpatialWindow />);
   await screen.findByTitle('Person 999');
   expect(screen.getAllByRole('option').length).toBeLessThan(100);
+  await act(settled);
   const asked = backEnd.sent('voice:get-spatial-state').length;
   const tree = serverTree(channel(1, 'Lobby', others), channel(2, 'Attic', [walker]));
   await act(async () => backEnd.emit('connection:on-tree-changed', { connectionId: 'a', tree }));
