@@ -124,7 +124,8 @@ test('a complaint that somebody files shows by itself', async () => {
   await screen.findByText('Complaints appear here as soon as someone files one.');
   const complaint = { targetDatabaseId: 5, targetName: 'Kim', fromDatabaseId: 1, fromName: 'Ada', timestamp: 1 };
   backEnd.answer('connection:list-complaints', [{ ...complaint, message: 'too loud' }]);
-  await screen.findByText('too loud', {}, { timeout: 60_000 });
+  await act(async () => void (await vi.advanceTimersByTimeAsync(30_000)));
+  await screen.findByText('too loud');
 });
 
 test('a complaint that is filed while the question about the others is open stays', async () => {
