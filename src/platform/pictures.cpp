@@ -2,6 +2,9 @@
 
 #include <algorithm>
 #include <cmath>
+#include <csetjmp>
+#include <cstdio>
+#include <jpeglib.h>
 #include <numbers>
 #include <numeric>
 
@@ -59,26 +62,89 @@ bool is_opaque(GdkPixbuf* picture)
     return true;
 }
 
-} // namespace
-
-Ref<GdkPixbuf> decode_picture(std::string_view bytes, std::int64_t most_pixels)
+std::pair<int, int> fitting(int width, int height, int longest_side)
 {
-    const char* format = bytes.starts_with("\x89PNG") ? "png" : bytes.starts_with("\xff\xd8") ? "jpeg" : nullptr;
-    const Ref<GdkPixbufLoader> loader(format ? gdk_pixbuf_loader_new_with_type(format, nullptr) : nullptr);
+    const double scale = std::min(1.0, double(longest_side) / std::max(width, height));
+    auto side = [&](int full) { return std::max(1, int(std::round(full * scale))); };
+    return {side(width), side(height)};
+}
+
+// Half, a quarter or an eighth of its size while it is unpacked, as long as that is large enough. Nothing for the few
+// with the colours of printers. The loader below would draw a photo that comes in ten scans ten times.
+Ref<GdkPixbuf> read_photo(std::string_view bytes, int longest_side)
+{
+    jpeg_decompress_struct photo{};
+    jpeg_error_mgr errors;
+    std::jmp_buf way_out;
+    GdkPixbuf* volatile picture = nullptr;
+    photo.err = jpeg_std_error(&errors);
+    errors.emit_message = [](j_common_ptr, int) {};
+    errors.error_exit = [](j_common_ptr photo) { std::longjmp(*static_cast<std::jmp_buf*>(photo->client_data), 1); };
+    photo.client_data = &way_out;
+    if (setjmp(way_out) == 0) {
+        jpeg_create_decompress(&photo);
+        jpeg_mem_src(&photo, reinterpret_cast<const unsigned char*>(bytes.data()), bytes.size());
+        jpeg_read_header(&photo, true);
+        if (photo.num_components == 4)
+            std::longjmp(way_out, 1);
+        const int longest = int(std::max(photo.image_width, photo.image_height));
+        photo.scale_num = photo.scale_denom = 1;
+        while (photo.scale_denom < 8 && longest / int(photo.scale_denom * 2) >= longest_side)
+            photo.scale_denom *= 2;
+        photo.out_color_space = JCS_EXT_RGBA;
+        jpeg_start_decompress(&photo);
+        picture = gdk_pixbuf_new(GDK_COLORSPACE_RGB, true, 8, int(photo.output_width), int(photo.output_height));
+        while (picture && photo.output_scanline < photo.output_height) {
+            JSAMPROW row =
+                gdk_pixbuf_get_pixels(picture) + std::size_t(gdk_pixbuf_get_rowstride(picture)) * photo.output_scanline;
+            jpeg_read_scanlines(&photo, &row, 1);
+        }
+    } else if (picture) {
+        g_object_unref(picture);
+        picture = nullptr;
+    }
+    jpeg_destroy_decompress(&photo);
+    return Ref<GdkPixbuf>(picture);
+}
+
+Ref<GdkPixbuf> load(const Picture& picture, int longest_side)
+{
+    const std::string format(picture.media_type.substr(picture.media_type.find('/') + 1));
+    const Ref<GdkPixbufLoader> loader(gdk_pixbuf_loader_new_with_type(format.c_str(), nullptr));
     if (!loader)
         return {};
-    auto check_size = +[](GdkPixbufLoader* asking, int width, int height, gpointer most) {
-        if (std::int64_t(width) * height > *static_cast<std::int64_t*>(most))
-            gdk_pixbuf_loader_set_size(asking, 0, 0); // ends the loading
+    auto make_fit = +[](GdkPixbufLoader* asking, int width, int height, gpointer most) {
+        const auto [new_width, new_height] = fitting(width, height, *static_cast<int*>(most));
+        if (new_width < width || new_height < height)
+            gdk_pixbuf_loader_set_size(asking, new_width, new_height);
     };
-    g_signal_connect(loader, "size-prepared", GCallback(check_size), &most_pixels);
-    const bool written =
-        gdk_pixbuf_loader_write(loader, reinterpret_cast<const guchar*>(bytes.data()), bytes.size(), nullptr);
-    if (!gdk_pixbuf_loader_close(loader, nullptr) || !written || !gdk_pixbuf_loader_get_pixbuf(loader))
+    g_signal_connect(loader, "size-prepared", GCallback(make_fit), &longest_side);
+    const auto* bytes = reinterpret_cast<const guchar*>(picture.bytes.data());
+    const bool written = gdk_pixbuf_loader_write(loader, bytes, picture.bytes.size(), nullptr);
+    GdkPixbuf* loaded =
+        gdk_pixbuf_loader_close(loader, nullptr) && written ? gdk_pixbuf_loader_get_pixbuf(loader) : nullptr;
+    return Ref<GdkPixbuf>(loaded ? GDK_PIXBUF(g_object_ref(loaded)) : nullptr);
+}
+
+} // namespace
+
+Ref<GdkPixbuf> decode_picture(const Picture& picture, int longest_side)
+{
+    Ref<GdkPixbuf> read =
+        picture.media_type == "image/jpeg" ? read_photo(picture.bytes, longest_side) : Ref<GdkPixbuf>();
+    if (!read)
+        read = load(picture, longest_side);
+    if (!read)
         return {};
     // Cameras note how they were held instead of turning the picture.
-    const Ref<GdkPixbuf> upright(gdk_pixbuf_apply_embedded_orientation(gdk_pixbuf_loader_get_pixbuf(loader)));
-    return Ref<GdkPixbuf>(gdk_pixbuf_add_alpha(upright, false, 0, 0, 0));
+    gdk_pixbuf_set_option(read, "orientation", std::to_string(picture.orientation).c_str());
+    const Ref<GdkPixbuf> upright(gdk_pixbuf_apply_embedded_orientation(read));
+    const int width = gdk_pixbuf_get_width(upright), height = gdk_pixbuf_get_height(upright);
+    const auto [new_width, new_height] = fitting(width, height, longest_side);
+    if (new_width == width && new_height == height)
+        return Ref<GdkPixbuf>(gdk_pixbuf_add_alpha(upright, false, 0, 0, 0));
+    const Ref<GdkPixbuf> small(gdk_pixbuf_scale_simple(upright, new_width, new_height, GDK_INTERP_BILINEAR));
+    return Ref<GdkPixbuf>(small ? gdk_pixbuf_add_alpha(small, false, 0, 0, 0) : nullptr);
 }
 
 std::string encode_picture(GdkPixbuf* picture, std::optional<int> jpeg_quality)
@@ -94,14 +160,10 @@ std::string encode_picture(GdkPixbuf* picture, std::optional<int> jpeg_quality)
     return bytes;
 }
 
-std::string encode_fitting(GdkPixbuf* picture, int longest_side)
+std::string encode_briefly(GdkPixbuf* picture)
 {
     constexpr int quality = 86;
-    const int width = gdk_pixbuf_get_width(picture), height = gdk_pixbuf_get_height(picture);
-    const double scale = std::min(1.0, double(longest_side) / std::max(width, height));
-    auto side = [&](int full) { return std::max(1, int(std::round(full * scale))); };
-    const Ref<GdkPixbuf> small(gdk_pixbuf_scale_simple(picture, side(width), side(height), GDK_INTERP_BILINEAR));
-    return small ? encode_picture(small, is_opaque(small) ? std::optional(quality) : std::nullopt) : "";
+    return encode_picture(picture, is_opaque(picture) ? std::optional(quality) : std::nullopt);
 }
 
 std::vector<Pixel> resample(GdkPixbuf* source, int width, int height, Filter filter)

@@ -1,11 +1,9 @@
 #pragma once
 #include "base/glib.hpp"
+#include "platform/picture_reader.hpp"
 
 #include <array>
 #include <gdk-pixbuf/gdk-pixbuf.h>
-#include <optional>
-#include <string>
-#include <string_view>
 #include <vector>
 
 // Photos and drawings as dots. Work for the pool.
@@ -15,15 +13,15 @@ namespace orvane_yorn::platform {
 // lends no colour to its neighbours.
 using Pixel = std::array<float, 4>;
 
-// PNG or JPEG, with four channels; null for all else. A few bytes can claim to be gigabytes of pixels, so anything
-// with more than `most_pixels` is refused by its header.
-Ref<GdkPixbuf> decode_picture(std::string_view bytes, std::int64_t most_pixels);
+// With four channels; null when it can't be unpacked. A larger one is made to fit into a square of that side while it
+// is read, and of a moving one it is the first frame.
+Ref<GdkPixbuf> decode_picture(const Picture& picture, int longest_side);
 
 // As JPEG or, without a quality, as PNG, which keeps what is transparent. "" when it can't be written.
 std::string encode_picture(GdkPixbuf* picture, std::optional<int> jpeg_quality = {});
 
-// Made to fit into a square of that side: as JPEG, or as PNG when parts are transparent. "" when it can't be written.
-std::string encode_fitting(GdkPixbuf* picture, int longest_side);
+// As JPEG, or as PNG when parts are transparent.
+std::string encode_briefly(GdkPixbuf* picture);
 
 enum class Filter { Lanczos, CatmullRom };
 

@@ -196,9 +196,10 @@ TEST(ReplacedPacks, ComeBackUnlessTheNewOneIsWhole)
     EXPECT_FALSE(fs::exists(folder.path / "cache/replaced-c"));
 }
 
-TEST_F(Packs, GiveTheirFilesToThePageAndNoOthers)
+TEST_F(Packs, GiveTheirPicturesToThePageAndNothingElse)
 {
-    put_file(kept("my pack/pack-image.PNG"), "picture");
+    const std::string picture("GIF89a\x10\0\x10\0\0\0\0,\0\0\0\0\x10\0\x10\0\0\2\2\x44\1\0;", 29);
+    put_file(kept("my pack/pack-image.PNG"), picture + "and more");
     put_file(kept("my pack/sub/a.wav"), "a");
     put_file(rig.folder.path / "identities.json", "secret");
     auto fetch = [&](const std::string& path) {
@@ -208,11 +209,11 @@ TEST_F(Packs, GiveTheirFilesToThePageAndNoOthers)
         rig.loop.until([&] { return response.has_value(); });
         return *response;
     };
-    EXPECT_EQ(fetch("/imported/my%20pack/pack%2Dimage%2EPNG").body, "picture");
-    EXPECT_EQ(fetch("/my%20pack/pack-image.PNG").media_type, "image/png");
-    EXPECT_EQ(fetch("/my%20pack/sub/a.wav").body, "a");
-    for (const char* path : {"", "/my%20pack", "/my%20pack/", "/my%20pack/..%2F..%2Fidentities.json",
-                             "/..%2F/identities.json", "/.%00/x/identities.json"})
+    EXPECT_EQ(fetch("/imported/my%20pack/pack%2Dimage%2EPNG").body, picture);
+    EXPECT_EQ(fetch("/my%20pack/pack-image.PNG").media_type, "image/gif");
+    for (const char* path :
+         {"/my%20pack/sub/a.wav", "", "/my%20pack", "/my%20pack/", "/my%20pack/..%2F..%2Fidentities.json",
+          "/..%2F/identities.json", "/.%00/x/identities.json"})
         EXPECT_EQ(fetch(path).status, 404) << path;
 }
 

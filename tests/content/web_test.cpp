@@ -1,12 +1,13 @@
 #include "base/text.hpp"
 #include "features/content/link_preview.hpp"
-#include "platform/picture_kind.hpp"
 #include "platform/pictures.hpp"
 #include "rig/rig.hpp"
 #include "support/web_server.hpp"
 
 namespace orvane_yorn::tests {
 namespace {
+
+using namespace std::string_literals;
 
 using namespace features::content;
 using testing::HasSubstr;
@@ -199,7 +200,9 @@ TEST_F(Previews, NeverReachIntoTheUsersNetwork)
 
 TEST_F(Previews, PicturesOfStrangersComeThroughTheBackEndInPlainFormatsOnly)
 {
-    const std::string gif("GIF89a\x10\0\x10\0\0\0\0;", 14), vast("GIF89a\xff\xff\xff\xff\0\0\0;", 14);
+    const std::string head = "GIF89a\x10\0\x10\0\x80\0\0RGBRGB"s, frame = ",\0\0\0\0\x10\0\x10\0\0\2\2\x44\1\0"s,
+                      large_frame = ",\0\0\0\0\xb8\x0b\xb8\x0b\0\2\2\x44\1\0"s; // of 3000 by 3000
+    const std::string gif = head + frame + ";";
     auto fetch = [&](const std::string& place, const std::string& address) {
         std::optional<desktop::SchemeResponse> response;
         rig.desktop.fetch({.address = "yorn-picture://localhost" + place + "?" + url_encode(address)},
@@ -208,9 +211,8 @@ TEST_F(Previews, PicturesOfStrangersComeThroughTheBackEndInPlainFormatsOnly)
         return *response;
     };
     server.serve("/a.gif", gif);
-    server.serve("/vast.gif", vast);
-    const std::string frame(",\0\0\0\0\xb8\x0b\xb8\x0b\0\2\0", 12); // of 3000 by 3000
-    server.serve("/moving.gif", gif.substr(0, 13) + frame + frame + ";");
+    server.serve("/vast.gif", "GIF89a\xff\xff\xff\xff" + gif.substr(10));
+    server.serve("/moving.gif", head + large_frame + large_frame + ";");
     server.serve("/a.svg", "<svg xmlns='http://www.w3.org/2000/svg'/>", 200, "Content-Type: image/svg+xml");
     server.serve("/moved", "", 302, "Location: " + inside.address() + "/a.gif");
     inside.serve("/a.gif", gif);
@@ -219,9 +221,8 @@ TEST_F(Previews, PicturesOfStrangersComeThroughTheBackEndInPlainFormatsOnly)
         const desktop::SchemeResponse found = fetch(place, server.address() + "/a.gif");
         EXPECT_EQ(found.media_type, "image/gif");
         EXPECT_EQ(found.body, gif);
-        for (const std::string& refused :
-             {server.address() + "/vast.gif", server.address() + "/moving.gif", server.address() + "/a.svg",
-              server.address() + "/moved", inside.address() + "/a.gif"})
+        for (const std::string& refused : {server.address() + "/vast.gif", server.address() + "/a.svg",
+                                           server.address() + "/moved", inside.address() + "/a.gif"})
             EXPECT_EQ(fetch(place, refused).status, 404) << refused;
     }
     EXPECT_TRUE(inside.requests().empty());
@@ -229,9 +230,12 @@ TEST_F(Previews, PicturesOfStrangersComeThroughTheBackEndInPlainFormatsOnly)
     const Ref<GdkPixbuf> photo(gdk_pixbuf_new(GDK_COLORSPACE_RGB, true, 8, 3000, 1500));
     gdk_pixbuf_fill(photo, 0x336699ff);
     server.serve("/photo.png", platform::encode_picture(photo));
-    const auto small = platform::kind_of_picture(fetch("/card/", server.address() + "/photo.png").body);
+    const auto small = platform::read_picture(fetch("/card/", server.address() + "/photo.png").body);
     ASSERT_TRUE(small);
     EXPECT_EQ(std::tuple(small->media_type, small->width, small->height), std::tuple("image/jpeg", 1448, 724));
+    const auto still = platform::read_picture(fetch("/song/", server.address() + "/moving.gif").body);
+    ASSERT_TRUE(still);
+    EXPECT_EQ(std::tuple(still->frames, still->width, still->height), std::tuple(1, 1024, 1024));
     // A server in the user's own network may have its pictures there. What people write may not lead there even then.
     rig.add_tab("tab-1");
     rig.server().address = resolve::Address{"192.168.1.5"};

@@ -8,12 +8,13 @@
 namespace orvane_yorn::tests {
 namespace {
 
+using namespace std::string_literals;
 namespace icons = features::files::icons;
 
 // 16 by 16.
-const std::string gif("GIF89a\x10\0\x10\0\0\0\0;", 14);
+const std::string gif = "GIF89a\x10\0\x10\0\0\0\0,\0\0\0\0\x10\0\x10\0\0\2\2\x44\1\0;"s;
 // 23,000 by 23,000 dots, which would take two gigabytes.
-const std::string vast("\x89PNG\r\n\x1a\n\0\0\0\x0dIHDR\0\0\x59\xd8\0\0\x59\xd8\x01\0\0\0\0", 29);
+const std::string vast = "GIF89a\xd8\x59\xd8\x59\0\0\0,\0\0\0\0\xd8\x59\xd8\x59\0\2\2\x44\1\0;"s;
 
 // A picture that doesn't compress well.
 std::string noisy_png(int width, int height)
@@ -129,7 +130,7 @@ TEST_F(Icons, AnAvatarIsMadeToFitAndOthersSeeIt)
                       uid = arg(tab->clients[tab->own_client_id], "client_unique_identifier");
     const std::string& stored = files().stored.at({0, "/avatar_" + standin::avatar_name(uid)}).bytes;
     EXPECT_LE(stored.size(), 200'000u);
-    const Ref<GdkPixbuf> picture = platform::decode_picture(stored, 1 << 20);
+    const Ref<GdkPixbuf> picture = platform::decode_picture(platform::read_picture(stored).value(), 1000);
     ASSERT_TRUE(picture);
     EXPECT_EQ(gdk_pixbuf_get_width(picture), 2 * gdk_pixbuf_get_height(picture));
     EXPECT_EQ(arg(world->clients.at(int(tab->own_client_id)).row, "client_flag_avatar"), hash);
@@ -153,7 +154,7 @@ TEST_F(Icons, APictureThatWouldFillTheMemoryIsNone)
     // One that was kept before is looked at as well.
     put_file(rig.app->store.folder() / "avatars/BBBB-1.bin", vast);
     EXPECT_EQ(rig.get("connection:resolve-avatar", {{"uniqueId", "BBBB"}, {"avatarHash", "1"}}),
-              (json{{"status", "empty"}}));
+              (json{{"status", "error"}, {"errorMessage", "file not found"}}));
 }
 
 TEST_F(Icons, TheOldestPicturesOnTheDiskMakeRoomForNewOnes)
@@ -198,7 +199,7 @@ TEST_F(Icons, PicturesInTheChatAreFilesOfTheChannel)
     const json sent =
         rig.get("chat:upload-image", {{"channelId", 1}, {"filePath", (local.path / "wide.png").string()}});
     const std::string& stored = files().stored.at({1, "/chat-images/" + sent["name"].get<std::string>()}).bytes;
-    const Ref<GdkPixbuf> picture = platform::decode_picture(stored, 1 << 20);
+    const Ref<GdkPixbuf> picture = platform::decode_picture(platform::read_picture(stored).value(), 3000);
     ASSERT_TRUE(picture);
     EXPECT_EQ(gdk_pixbuf_get_width(picture), 1920);
     EXPECT_TRUE(stored.starts_with("\xff\xd8"));

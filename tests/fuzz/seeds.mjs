@@ -53,11 +53,33 @@ function wav(channels, bits, rate) {
   return Buffer.concat([head, sounds]);
 }
 
+// A still and a moving picture of each kind.
+function pictures() {
+  const made = (...words) => execFileSync('convert', ['-size', '8x8', 'xc:red', ...words]);
+  const png = made('png:-');
+  const frame = pngChunk(
+    'fcTL',
+    Buffer.from([...[0, 8, 8, 0, 0].flatMap((number) => [0, 0, 0, number]), 0, 1, 0, 9, 0, 0]),
+  );
+  const data = pngChunk('fdAT', Buffer.from('0000 some picture'));
+  const moving = [png.subarray(0, 33), pngChunk('acTL', Buffer.alloc(8)), frame, png.subarray(33, -12), frame, data];
+  const others = ['jpeg:-', 'gif:-', 'webp:-'].flatMap((kind) => [made(kind), made('xc:blue', kind)]);
+  return [png, Buffer.concat(moving), ...others];
+}
+
+// SIZE NAME BODY CHECKSUM
+function pngChunk(name, body) {
+  const size = Buffer.alloc(4);
+  size.writeUInt32BE(body.length);
+  return Buffer.concat([size, Buffer.from(name), body, Buffer.alloc(4)]);
+}
+
 const linkedPage = `<head><title>A &amp; B</title><meta property="og:title" content='C'><meta name=description content=D>
   <meta property="og:image" content="/i.png"></head>`;
 
 const seeds = {
   pack: packs(),
+  picture: pictures(),
   preview: [Buffer.from(linkedPage)],
   packet: [...packetSteps, Buffer.concat(packetSteps)],
   command: [handshake.newer.answer, ...compressed.pairs.map((pair) => base64(pair.plain).subarray(0, 2000))],

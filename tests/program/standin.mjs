@@ -53,6 +53,9 @@ export class StandIn {
   /** The command gets this error from now on; without an id, no longer. */
   refuse = (command, id, message) => this.order('refuse', { command, id, message });
 
+  /** The server's own pictures lie in channel 0: "/icons/icon_5000", "/avatar_abc". */
+  putFile = (path, bytes, channel = 0) =>
+    this.order('putFile', { path, channel, base64: Buffer.from(bytes).toString('base64') });
   /** Each quarter of a megabyte takes { delay } ms, and a transfer ends after { breaksOffAfter } bytes. */
   treatFiles = (how = {}) => this.order('treatFiles', how);
 

@@ -9,7 +9,7 @@
 #include "features/plugins/http_request.hpp"
 #include "features/shell/logger.hpp"
 #include "features/shell/redact.hpp"
-#include "platform/picture_kind.hpp"
+#include "platform/picture_reader.hpp"
 #include "session/event_log.hpp"
 #include "session/texts.hpp"
 
@@ -42,7 +42,11 @@ const std::pair<const char*, Read> readers[] = {
          features::shell::Redaction("/home/ann")
              .redact_log_text(features::shell::log_line(log::Level::Info, "orvane_yorn", text));
      }},
-    {"a picture", [](const std::string& text) { (void)platform::kind_of_picture("GIF89a" + text); }},
+    {"a picture",
+     [](const std::string& text) {
+         for (const char* begin : {"\x89PNG\r\n\x1a\n", "\xff\xd8\xff", "GIF89a", "RIFFsizeWEBP"})
+             (void)platform::read_picture(begin + text);
+     }},
 };
 
 constexpr std::string_view pieces[] = {" ",

@@ -1,6 +1,7 @@
 #include "standin/control.hpp"
 
 #include "base/payload.hpp"
+#include "base/text.hpp"
 #include "runtime/wait.hpp"
 #include "standin/broadcasts.hpp"
 
@@ -68,6 +69,13 @@ json refuse(Control& control, const json& order)
     refusals.erase(text(order, "command"));
     if (const auto id = integer(order, "id"))
         refusals[text(order, "command")] = verbatim(text(order, "message"), int(*id));
+    return {};
+}
+
+json put_file(Control& control, const json& order)
+{
+    control.host.world.files.put(int(integer(order, "channel").value_or(0)), text(order, "path"),
+                                 from_base64(text(order, "base64")).value());
     return {};
 }
 
@@ -184,6 +192,7 @@ const std::map<std::string, json (*)(Control&, const json&)> orders = {
     {"addChannel", add_channel},
     {"addPerson", add_person},
     {"refuse", refuse},
+    {"putFile", put_file},
     {"treatFiles", treat_files},
     {"talk", talk},
     {"hush", hush},

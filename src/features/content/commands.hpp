@@ -2,17 +2,20 @@
 #include "features/app.hpp"
 #include "features/content/sound_packs.hpp"
 #include "features/content/themes.hpp"
+#include "features/pictures.hpp"
 
 // The commands of this feature, and what they share.
 namespace orvane_yorn::features::content {
 
 extern const Commands download_commands, pack_commands, theme_commands, preview_commands;
 
-Task<desktop::SchemeResponse> serve_pack_file(App* app, desktop::SchemeRequest request);
+Task<desktop::SchemeResponse> serve_pack_picture(App* app, desktop::SchemeRequest request);
 Task<desktop::SchemeResponse> serve_catalog_picture(App* app, desktop::SchemeRequest request);
 Task<desktop::SchemeResponse> serve_theme_file(App* app, desktop::SchemeRequest request);
 desktop::SchemeResponse found(std::string media_type, std::string bytes, const char* caching);
 desktop::SchemeResponse not_found();
+// Not found is also what isn't understood as a picture.
+Task<desktop::SchemeResponse> found_picture(App* app, pictures::Place place, std::string bytes, const char* caching);
 
 // What changes packs or themes runs in the pool, one after the other. Listing packs changes them too.
 struct Turns {

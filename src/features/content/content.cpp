@@ -115,18 +115,20 @@ desktop::SchemeResponse found(std::string media_type, std::string bytes, const c
             {{"Cache-Control", caching}, {"Access-Control-Allow-Origin", "*"}}};
 }
 
-Task<desktop::SchemeResponse> serve_pack_file(App* app, desktop::SchemeRequest request)
+Task<desktop::SchemeResponse> found_picture(App* app, pictures::Place place, std::string bytes, const char* caching)
+{
+    Result<pictures::Picture> picture = co_await pictures::prepare(app, place, std::move(bytes));
+    co_return picture ? found(std::string(picture->media_type), std::move(picture->bytes), caching) : not_found();
+}
+
+Task<desktop::SchemeResponse> serve_pack_picture(App* app, desktop::SchemeRequest request)
 {
     const std::string path = Url::parse(request.address).value_or(Url{}).path;
-    return on(app->pool, [packs = SoundPacks{app->store.folder()}, path]() -> desktop::SchemeResponse {
+    auto read = [packs = SoundPacks{app->store.folder()}, path] {
         const auto file = requested_pack_file(packs, path);
-        if (!file)
-            return not_found();
-        const auto bytes = store::read_file(*file);
-        if (!bytes || !*bytes)
-            return {500, "text/plain", "Error", {}};
-        return found(media_type_of(platform::extension(*file)), **bytes, "no-cache");
-    });
+        return file ? store::read_file(*file, pictures::pack.most_bytes).value_or(std::nullopt).value_or("") : "";
+    };
+    co_return co_await found_picture(app, pictures::pack, co_await on(app->pool, read), "no-cache");
 }
 
 Task<desktop::SchemeResponse> serve_catalog_picture(App* app, desktop::SchemeRequest request)
@@ -135,10 +137,8 @@ Task<desktop::SchemeResponse> serve_catalog_picture(App* app, desktop::SchemeReq
     const auto picture = hash ? co_await app->part<CatalogPictures>().load(*hash) : std::nullopt;
     if (!picture)
         co_return not_found();
-    const auto bytes = co_await on(app->pool, [path = picture->path] { return store::read_file(path); });
-    if (!bytes || !*bytes)
-        co_return not_found();
-    co_return found(picture->media_type, **bytes, "public, max-age=604800");
+    auto read = [path = picture->path] { return store::read_file(path).value_or(std::nullopt).value_or(""); };
+    co_return co_await found_picture(app, pictures::pack, co_await on(app->pool, read), "public, max-age=604800");
 }
 
 Task<Result<fs::path>> file_to_import(Ctx ctx, json payload, desktop::FileDialog dialog)
@@ -165,7 +165,7 @@ const Feature feature = {
     .commands = {&commands, &download_commands, &pack_commands, &theme_commands, &preview_commands},
     .start = start,
     .on_launch = on_launch,
-    .schemes = {{"dvk-soundpack", serve_pack_file},
+    .schemes = {{"dvk-soundpack", serve_pack_picture},
                 {"dvk-catalog-img", serve_catalog_picture},
                 {"yorn-theme", serve_theme_file},
                 {"yorn-picture", pictures::serve}},

@@ -11,24 +11,17 @@ namespace orvane_yorn::features::content {
 namespace {
 
 constexpr std::size_t largest_file = 32 << 20;
-constexpr pictures::Place place{"theme", 25'000'000, largest_file, 9'000'000};
 
-const std::map<std::string_view, const char*> font_types = {
-    {"ttf", "font/ttf"}, {"otf", "font/otf"}, {"woff", "font/woff"}, {"woff2", "font/woff2"}};
-
-// "data:font/woff2;base64,…" says so too.
-const char* font_type(std::string_view address)
+// By its first bytes, which are no picture's: a name could send a picture past its reader.
+const char* font_type(std::string_view bytes)
 {
-    if (address.starts_with("data:"))
-        address = address.substr(0, address.find_first_of(";,"));
-    const auto type = font_types.find(ascii_lower(address.substr(address.find_last_of("./-") + 1)));
-    return type == font_types.end() ? nullptr : type->second;
-}
-
-// The web view runs no scripts in one, and loads nothing for it.
-bool is_drawing(std::string_view bytes)
-{
-    return trim(bytes.substr(0, 1000)).starts_with('<') && bytes.substr(0, 1000).contains("<svg");
+    const std::pair<std::string_view, const char*> kinds[] = {{"wOFF", "font/woff"},
+                                                              {"wOF2", "font/woff2"},
+                                                              {"OTTO", "font/otf"},
+                                                              {"true", "font/ttf"},
+                                                              {std::string_view("\0\1\0\0", 4), "font/ttf"}};
+    const auto* kind = std::ranges::find(kinds, bytes.substr(0, 4), &std::pair<std::string_view, const char*>::first);
+    return kind == std::end(kinds) ? nullptr : kind->second;
 }
 
 std::string in_data_url(std::string_view address)
@@ -65,16 +58,12 @@ Task<desktop::SchemeResponse> serve_theme_file(App* app, desktop::SchemeRequest 
         log::warn("[themes] {} has no file \"{}\"", id, shown);
         co_return not_found();
     }
-    if (const char* type = font_type(address))
+    if (const char* type = font_type(bytes))
         co_return found(type, std::move(bytes), "no-cache");
-    if (is_drawing(bytes))
-        co_return found("image/svg+xml", std::move(bytes), "no-cache");
-    pictures::Picture picture = co_await pictures::prepare(app, place, std::move(bytes));
-    if (picture.type.empty()) {
+    desktop::SchemeResponse picture = co_await found_picture(app, pictures::theme, std::move(bytes), "no-cache");
+    if (picture.status != 200)
         log::warn("[themes] {} of {} is no picture that can be shown", shown, id);
-        co_return not_found();
-    }
-    co_return found(std::string(picture.type), std::move(picture.bytes), "no-cache");
+    co_return picture;
 }
 
 } // namespace orvane_yorn::features::content

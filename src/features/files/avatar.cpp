@@ -11,7 +11,7 @@ namespace {
 
 constexpr std::uint64_t usual_limit = 200000, highest_limit = 1 << 20;
 constexpr int longest_edge = 320, shortest_edge = 48;
-constexpr std::int64_t most_pixels = (512 << 20) / 4;
+constexpr int unpacked_side = 1280; // from there the finer filter goes on
 
 Ref<GdkPixbuf> scaled(GdkPixbuf* picture, int width, int height)
 {
@@ -42,7 +42,8 @@ Result<std::uint64_t> effective_max(std::optional<std::int64_t> permitted)
 
 std::string prepare_upload(const std::string& bytes, std::uint64_t limit)
 {
-    const Ref<GdkPixbuf> picture = platform::decode_picture(bytes, most_pixels);
+    const auto read = platform::read_picture(bytes);
+    const Ref<GdkPixbuf> picture = read ? platform::decode_picture(*read, unpacked_side) : Ref<GdkPixbuf>();
     if (!picture)
         return bytes;
     const double width = gdk_pixbuf_get_width(picture), height = gdk_pixbuf_get_height(picture);

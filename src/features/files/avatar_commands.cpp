@@ -23,13 +23,6 @@ std::string md5_hex(std::string_view bytes)
     return to_hex(protocol::md5(bytes));
 }
 
-// "" for what isn't a picture, or too large for one.
-std::string avatar_url(std::string_view bytes)
-{
-    const std::string_view type = pictures::type_in(pictures::avatar, bytes);
-    return type.empty() ? "" : pictures::data_url(type == "image/jpeg" ? type : "image/png", bytes);
-}
-
 // One file for each picture that a client ever had.
 fs::path avatar_cache_path(const App& app, const std::string& unique_id, const std::string& hash)
 {
@@ -41,23 +34,23 @@ json empty_answer()
     return {{"status", "empty"}};
 }
 
-json loaded_answer(std::string_view bytes)
+json loaded_answer(const pictures::Picture& picture)
 {
-    std::string url = avatar_url(bytes);
-    return url.empty() ? empty_answer() : json{{"status", "loaded"}, {"url", std::move(url)}};
+    return {{"status", "loaded"}, {"url", pictures::data_url(picture)}};
 }
 
 Task<Reply> fetch_avatar(App* app, TabRef tab, std::string file_id, std::string hash, fs::path kept)
 {
     const FtPath file = paths::resolve_args("/avatar_" + file_id);
-    const std::string bytes = CO_TRY(co_await download_bytes(app, tab, download_attempts(0, file, "")));
-    if (bytes.empty())
-        co_return empty_answer();
+    std::string bytes = CO_TRY(co_await download_bytes(app, tab, download_attempts(0, file, "")));
     // Else a picture that was changed meanwhile would be shown for the old one for ever.
-    json answer = loaded_answer(bytes);
-    if (answer["status"] == "loaded" && (hash.size() != 32 || ascii_lower(hash) == md5_hex(bytes)))
-        co_await keep_on_disk(app, kept, bytes);
-    co_return answer;
+    const bool is_current = hash.size() != 32 || ascii_lower(hash) == md5_hex(bytes);
+    const Result<pictures::Picture> picture = co_await pictures::prepare(app, pictures::avatar, std::move(bytes));
+    if (!picture)
+        co_return empty_answer();
+    if (is_current)
+        co_await keep_on_disk(app, kept, picture->bytes);
+    co_return loaded_answer(*picture);
 }
 
 Task<Reply> upload_avatar(Ctx ctx, json payload)
@@ -86,7 +79,8 @@ Task<Reply> upload_avatar(Ctx ctx, json payload)
     const Row& own = ctx.tab->clients[ctx.tab->own_client_id];
     if (const std::string unique_id = arg(own, "client_unique_identifier"); !unique_id.empty())
         co_await keep_on_disk(ctx.app, avatar_cache_path(*ctx.app, unique_id, hash), prepared);
-    co_return json{{"avatarHash", hash}, {"avatarUrl", avatar_url(prepared)}};
+    const Result<pictures::Picture> picture = co_await pictures::prepare(ctx.app, pictures::avatar, prepared);
+    co_return json{{"avatarHash", hash}, {"avatarUrl", picture ? pictures::data_url(*picture) : ""}};
 }
 
 Task<Reply> delete_avatar(Ctx ctx, json)
@@ -104,7 +98,8 @@ Task<Reply> resolve_avatar(Ctx ctx, json payload)
     const fs::path kept = avatar_cache_path(*ctx.app, unique_id, hash);
     const auto stored = co_await on(ctx.app->pool, [kept] { return store::read_file(kept); });
     if (stored && *stored && !(*stored)->empty())
-        co_return loaded_answer(**stored);
+        if (const auto picture = co_await pictures::prepare(ctx.app, pictures::avatar, **stored))
+            co_return loaded_answer(*picture);
     const Result<TabRef> tab = ctx.connected_tab();
     const std::optional<std::string> file_id = paths::avatar_file_id(unique_id);
     if (!tab || !file_id)

@@ -26,14 +26,12 @@ std::string shrunk(const std::string& bytes)
 {
     constexpr int longest_side = 1920;
     constexpr std::size_t small_enough = 1'500'000;
-    constexpr std::int64_t most_pixels = 100'000'000;
-    const Ref<GdkPixbuf> picture = platform::decode_picture(bytes, most_pixels);
-    if (!picture)
+    const auto picture = platform::read_picture(bytes);
+    const bool fits = picture && std::max(picture->width, picture->height) <= longest_side;
+    if (!picture || picture->frames > 1 || (fits && bytes.size() <= small_enough))
         return bytes;
-    const bool fits = std::max(gdk_pixbuf_get_width(picture), gdk_pixbuf_get_height(picture)) <= longest_side;
-    if (fits && bytes.size() <= small_enough)
-        return bytes;
-    std::string encoded = platform::encode_fitting(picture, longest_side);
+    const Ref<GdkPixbuf> small = platform::decode_picture(*picture, longest_side);
+    std::string encoded = small ? platform::encode_briefly(small) : "";
     return encoded.empty() || encoded.size() >= bytes.size() ? bytes : encoded;
 }
 
@@ -55,15 +53,14 @@ Task<Reply> upload_chat_image(Ctx ctx, json payload)
         co_return fail("error.pictureEmpty");
     if (bytes.size() > largest_image)
         co_return fail(too_large);
-    const std::string_view type = pictures::type_in(pictures::chat, bytes);
-    if (type.empty())
-        co_return fail("error.pictureFormat");
+    auto read = [bytes] { return pictures::read(pictures::chat, bytes); };
+    const pictures::Picture picture = CO_TRY(co_await on(ctx.app->pool, std::move(read)));
     const Place root = CO_TRY(requested_place(ctx, {{"channelId", member(payload, "channelId")}}));
 
     // Refused whenever it is there already. Without it the upload says what is wrong.
     const Reply made = co_await create_folder(ctx, root, folder);
     const Place place{.channel = root.channel, .dir = paths::remote_path("/", folder), .password = root.password};
-    const std::string name = stored_name(type);
+    const std::string name = stored_name(picture.media_type);
     const std::size_t size = bytes.size();
     if (const Reply sent = co_await upload_file(ctx, place, name, {.file = {}, .bytes = std::move(bytes)}); !sent)
         co_return sent;
@@ -83,12 +80,13 @@ Task<Reply> fetch_chat_image(Ctx ctx, json payload)
     const FtPath file = paths::resolve_args(paths::normalize_dir(text(payload, "path")), name);
     Result<std::string> bytes = co_await download_bytes(
         ctx.app, tab, download_attempts(*channel, file, known_password(*tab, *channel)), largest_image);
-    pictures::Picture picture = co_await pictures::prepare(ctx.app, pictures::chat, std::move(bytes).value_or(""));
-    if (picture.type.empty())
+    Result<pictures::Picture> picture =
+        bytes ? co_await pictures::prepare(ctx.app, pictures::chat, std::move(*bytes)) : fail(bytes.error());
+    if (!picture)
         co_return nullptr;
     // It can be eleven million letters long; to look for those that JSON escapes takes the core too long.
-    auto encode = [picture = std::move(picture)] {
-        return already_written(fmt::format("\"{}\"", pictures::data_url(picture.type, picture.bytes)));
+    auto encode = [picture = std::move(*picture)] {
+        return already_written(fmt::format("\"{}\"", pictures::data_url(picture)));
     };
     co_return co_await on(ctx.app->pool, std::move(encode));
 }

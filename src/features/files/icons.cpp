@@ -49,6 +49,22 @@ void remember(App& app, const std::string& key, const IconResult& result)
     loaded.by_key[key] = result;
 }
 
+// Remembers what can be shown, and keeps it in the data folder when it is new there.
+Task<IconResult> take(App* app, std::string key, std::string bytes, bool is_new)
+{
+    if (bytes.empty())
+        co_return IconResult::error("Icon-Download leer");
+    const Result<pictures::Picture> picture = co_await pictures::prepare(app, pictures::icon, std::move(bytes));
+    if (!picture)
+        co_return IconResult::error("Unbekanntes Icon-Format");
+    const IconResult result{
+        .status = "loaded", .url = pictures::data_url(*picture), .sprite_id = {}, .error_message = {}};
+    remember(*app, key, result);
+    if (is_new)
+        co_await keep_on_disk(app, disk_path(*app, key), picture->bytes);
+    co_return result;
+}
+
 // The call's own tab first.
 TabRef tab_on(const Ctx& ctx, const std::string& server_uid)
 {
@@ -101,12 +117,10 @@ Task<IconResult> load_remote_icon(Ctx ctx, TabRef tab, std::uint32_t id)
     std::string path;
     for (const std::string& name : remote_paths(id)) {
         path = name;
-        const Result<std::string> bytes = co_await download(ctx.app, tab, path);
+        Result<std::string> bytes = co_await download(ctx.app, tab, path);
         if (bytes) {
-            const IconResult result = buffer_to_result(*bytes);
-            if (result.status == "loaded")
-                co_await keep(ctx.app, tab->server_uid, id, *bytes);
-            else
+            const IconResult result = co_await take(ctx.app, cache_key(tab->server_uid, id), std::move(*bytes), true);
+            if (result.status != "loaded")
                 tab->part<TabIcons>().failures[id] = {result, {}};
             co_return result;
         }
@@ -123,10 +137,8 @@ Task<Reply> load(Ctx ctx, std::string server_uid, std::uint32_t id)
     auto read = [path = disk_path(*ctx.app, key)] { return store::read_file(path); };
     const auto stored = co_await on(ctx.app->pool, read);
     if (stored && *stored)
-        if (const IconResult result = buffer_to_result(**stored); result.status == "loaded") {
-            remember(*ctx.app, key, result);
+        if (const IconResult result = co_await take(ctx.app, key, **stored, false); result.status == "loaded")
             co_return result.to_json();
-        }
     const TabRef tab = tab_on(ctx, server_uid);
     if (!tab)
         co_return IconResult().to_json();
@@ -189,16 +201,6 @@ IconResult local_sprite(std::uint32_t id)
     return {.status = "loaded", .url = {}, .sprite_id = fmt::format("client-group_{}", id), .error_message = {}};
 }
 
-IconResult buffer_to_result(std::string_view bytes)
-{
-    if (bytes.empty())
-        return IconResult::error("Icon-Download leer");
-    const std::string_view type = pictures::type_in(pictures::icon, bytes);
-    if (type.empty())
-        return IconResult::error("Unbekanntes Icon-Format");
-    return {.status = "loaded", .url = pictures::data_url(type, bytes), .sprite_id = {}, .error_message = {}};
-}
-
 std::string sanitize(std::string_view text)
 {
     std::string safe;
@@ -228,12 +230,7 @@ Task<json> resolve(Ctx ctx, std::string server_uid, std::uint32_t id)
 
 Task<> keep(App* app, std::string server_uid, std::uint32_t id, std::string bytes)
 {
-    const std::string key = cache_key(server_uid, id);
-    const IconResult result = buffer_to_result(bytes);
-    if (result.status != "loaded")
-        co_return;
-    remember(*app, key, result);
-    co_await keep_on_disk(app, disk_path(*app, key), std::move(bytes));
+    co_await take(app, cache_key(server_uid, id), std::move(bytes), true);
 }
 
 Task<> forget(App* app, std::string server_uid, std::uint32_t id)

@@ -28,7 +28,6 @@ inline std::uint32_t icon_id(std::int64_t number)
 // "/icon_3000000000" and, as other servers call it, "/icon_-1294967296".
 std::vector<std::string> remote_paths(std::uint32_t id);
 IconResult local_sprite(std::uint32_t id);
-IconResult buffer_to_result(std::string_view bytes);
 // Letters, digits, "-", "." and "_"; each run of others becomes one "_".
 std::string sanitize(std::string_view text);
 

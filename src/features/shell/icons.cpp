@@ -14,7 +14,8 @@ namespace {
 
 using desktop::Rgba;
 
-constexpr std::int64_t largest_side = 4096;
+// From there the finer filter goes on.
+constexpr int most_unpacked_side = 512;
 
 void append_straight(Rgba& image, const platform::Pixel& pixel)
 {
@@ -56,12 +57,11 @@ Icon render_svg(std::string_view text)
 
 Icon decode_raster(std::string_view bytes, int side)
 {
-    const Ref<GdkPixbuf> picture = platform::decode_picture(bytes, largest_side * largest_side);
+    const auto read = platform::read_picture(bytes);
+    const Ref<GdkPixbuf> picture = read ? platform::decode_picture(*read, most_unpacked_side) : Ref<GdkPixbuf>();
     if (!picture)
         return {};
     Rgba image{gdk_pixbuf_get_width(picture), gdk_pixbuf_get_height(picture)};
-    if (std::max(image.width, image.height) > largest_side)
-        return {};
     if (std::max(image.width, image.height) > side)
         image = {side, side};
     for (const platform::Pixel& pixel :
