@@ -8,28 +8,36 @@
 namespace orvane_yorn::video {
 namespace {
 
-constexpr GstClockTime longest_wait = 5 * GST_SECOND;
+constexpr auto longest_time = 5s; // altogether, on one of the threads that all share
 
-// GStreamer reads much else, playlists that lead to the net among it.
-bool is_known(const std::filesystem::path& path)
+// The decoders by name. GStreamer would find them by itself, and much else: playlists that lead to the net among it.
+const char* decoders_for(const std::filesystem::path& path)
 {
-    std::string begin(4, '\0');
+    constexpr std::size_t first_page_head = 28;
+    std::string begin(64, '\0');
     std::ifstream(path, std::ios::binary).read(begin.data(), std::streamsize(begin.size()));
+    const std::string_view stream = std::string_view(begin).substr(first_page_head);
+    if (begin.starts_with("OggS"))
+        return stream.starts_with("\x01vorbis") ? "oggdemux ! vorbisdec"
+            : stream.starts_with("OpusHead")    ? "oggdemux ! opusdec"
+                                                : nullptr;
     const bool is_mpeg_frame = begin[0] == '\xff' && (begin[1] & '\xe0') == '\xe0';
-    return begin == "OggS" || begin.starts_with("ID3") || is_mpeg_frame;
+    return begin.starts_with("ID3") || is_mpeg_frame ? "id3demux ! mpegaudioparse ! mpg123audiodec" : nullptr;
 }
 
 } // namespace
 
 std::optional<std::vector<float>> read_compressed_sound(const std::filesystem::path& path, std::size_t most_samples)
 {
-    if (!is_known(path))
+    const char* decoders = decoders_for(path);
+    if (!decoders)
         return {};
     gst_init(nullptr, nullptr);
     const Result<GstElement*> parsed =
-        parse_pipeline("filesrc name=file ! decodebin ! audioconvert ! audioresample"
-                       " ! audio/x-raw,format=F32LE,layout=interleaved,rate=48000,channels=1"
-                       " ! appsink name=samples sync=false max-buffers=16");
+        parse_pipeline(fmt::format("filesrc name=file ! {} ! audioconvert ! audioresample"
+                                   " ! audio/x-raw,format=F32LE,layout=interleaved,rate=48000,channels=1"
+                                   " ! appsink name=samples sync=false max-buffers=16",
+                                   decoders));
     if (!parsed)
         return {};
     GstElement* pipeline = *parsed;
@@ -37,8 +45,11 @@ std::optional<std::vector<float>> read_compressed_sound(const std::filesystem::p
     auto* sink = GST_APP_SINK(part_of(pipeline, "samples"));
     gst_element_set_state(pipeline, GST_STATE_PLAYING);
     std::vector<float> sound;
+    const auto latest = std::chrono::steady_clock::now() + longest_time;
     while (sound.size() < most_samples) {
-        g_autoptr(GstSample) piece = gst_app_sink_try_pull_sample(sink, longest_wait);
+        const std::chrono::nanoseconds left = latest - std::chrono::steady_clock::now();
+        g_autoptr(GstSample) piece =
+            gst_app_sink_try_pull_sample(sink, GstClockTime(std::max<std::int64_t>(left.count(), 0)));
         if (!piece)
             break;
         with_bytes(gst_sample_get_buffer(piece), [&](std::string_view bytes) {

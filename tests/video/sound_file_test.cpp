@@ -17,4 +17,7 @@ TEST(SoundFile, is_read_when_it_is_ogg_and_only_as_far_as_wanted)
     EXPECT_NEAR(std::ranges::max(*samples), 0.1, 0.02);
     EXPECT_EQ(video::read_compressed_sound(ogg, 24000)->size(), 24000u);
     EXPECT_FALSE(video::read_compressed_sound(other, 48000));
+    // A playlist that begins like a sound leads nowhere.
+    tests::put_file(other, std::string("ID3\3\0\0\0\0\0\0", 10) + "#EXTM3U\n#EXTINF:1,\nhttp://127.0.0.1:1/a.ts\n");
+    EXPECT_FALSE(video::read_compressed_sound(other, 48000));
 }
