@@ -24,7 +24,6 @@ public:
 private:
     void run(const std::string& page_origin, const OpenSpeaker& open_speaker, std::promise<std::string> address);
 
-    int guests = 0; // connections, on that thread
     std::atomic<int> count = 0;
     std::atomic<bool> is_over = false;
     std::string own_address;
