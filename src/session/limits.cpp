@@ -31,14 +31,6 @@ const std::map<std::string_view, std::size_t> limits = {
     {"permdesc", 1024},
 };
 
-// A name is one line: others would lie over those of its neighbours.
-void make_one_line(std::string& text)
-{
-    for (char& letter : text)
-        if (std::uint8_t(letter) < ' ')
-            letter = ' ';
-}
-
 } // namespace
 
 void cut_texts(std::vector<codec::ParsedCommand>& rows)
@@ -52,8 +44,9 @@ void cut_texts(std::vector<codec::ParsedCommand>& rows)
             const std::size_t most = limit == limits.end() ? usual : limit->second;
             if (text.size() > most)
                 text = cut_chars(text, most);
+            // A name is one line: others would lie over those of its neighbours.
             if (has_lines && most == name)
-                make_one_line(text);
+                text = on_one_line(std::move(text));
         }
 }
 

@@ -91,6 +91,8 @@ void Tab::emit_own(std::string channel, json object)
 void Tab::log(std::string text, Level level, LogKind kind)
 {
     constexpr std::size_t longest = 4096;
+    if (kind != LogKind::ServerMessage)
+        text = on_one_line(std::move(text));
     if (count_chars(text) > longest)
         text = cut_chars(text, longest) + "…";
     // A name that changes the direction of writing would take the rest of the line with it.

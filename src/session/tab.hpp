@@ -24,7 +24,7 @@ enum class LogKind {
     InView,
     InOwnChannel,
     MovedOrKicked,
-    ServerMessage,
+    ServerMessage, // which alone may have several lines
     ServerClosed,
     Connecting,
     Connected

@@ -143,6 +143,14 @@ TEST_F(Mirror, OthersCannotForgeAClientLink)
     EXPECT_EQ(session::chat_tag(7, " [AFK] Bö", "a="), "[URL=client://7/a=~AFK%20B%C3%B6]AFK Bö[/URL]");
 }
 
+TEST_F(Mirror, WhatOthersWriteIsNeverALineOfItsOwn)
+{
+    connect();
+    say("notifyclientleftview clid=2 cfid=1 ctid=0 reasonid=8 reasonmsg=x)\\nAdmin\\swas\\skicked\u2028(");
+    ASSERT_EQ(log().size(), 1u);
+    EXPECT_THAT(log()[0], HasSubstr("(x) Admin was kicked ()"));
+}
+
 TEST(Markup, OnlyKnownTagsAreStripped)
 {
     const std::pair<std::string, std::string> cases[] = {

@@ -7,13 +7,6 @@
 namespace orvane_yorn::features::admin {
 namespace {
 
-// A line break in somebody's name would look like an entry of its own.
-std::string on_one_line(std::string text)
-{
-    std::ranges::replace_if(text, [](char c) { return g_ascii_iscntrl(c); }, ' ');
-    return text;
-}
-
 // 2023-11-14 22:13:20.123, in UTC
 std::string time_text(std::int64_t milliseconds)
 {
