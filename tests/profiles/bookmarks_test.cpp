@@ -112,6 +112,25 @@ TEST(Bookmarks, GoOutToAFileAndComeBackWithoutDoubles)
     }
 }
 
+TEST(Bookmarks, AnImportedListTakesNoPasswordToAnotherServer)
+{
+    ProfilesRig rig;
+    const json secrets = {{"password", "p"}, {"channelPassword", "c"}, {"useForumIdentity", true}};
+    for (const char* id : {"clan", "home"}) {
+        json bookmark = {{"id", id}, {"label", id}, {"address", "voice.example"}};
+        bookmark.update(secrets);
+        rig.get("bookmarks:save", bookmark);
+    }
+    put_file(rig.folder.path / "in.json",
+             R"([{"id": "clan", "label": "clan", "address": "elsewhere.example"},
+                 {"id": "home", "label": "home", "address": "Voice.example"}])");
+    const json merged = rig.get("bookmarks:import-file", rig.folder.path / "in.json");
+    for (const auto& [key, value] : secrets.items()) {
+        EXPECT_FALSE(merged[1].contains(key)) << key;
+        EXPECT_EQ(merged[2][key], value);
+    }
+}
+
 TEST(Bookmarks, AnImportCountsEqualLabelsAndFillsTheGapsThatItLeaves)
 {
     ProfilesRig rig;

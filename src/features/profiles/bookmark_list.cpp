@@ -91,6 +91,15 @@ void Upserts::put(json bookmark, const json& source)
     stored.update(bookmark);
 }
 
+void Upserts::put_imported(json bookmark, const json& source)
+{
+    const auto known = places.find(text(bookmark, "id"));
+    if (known != places.end() && host_of(list[known->second]) != host_of(bookmark))
+        for (const auto& [key, type] : optional_keys)
+            list[known->second].erase(key);
+    put(std::move(bookmark), source);
+}
+
 std::optional<json> normalize(const json& value, std::string id)
 {
     const bool has_nickname = !member(value, "nickname").is_null();

@@ -37,6 +37,9 @@ public:
     // Adds the bookmark, or updates the one with its id: keys that are null in `source` go, keys it leaves out stay.
     // Its label is made unique.
     void put(json bookmark, const json& source);
+    // The same for a list that somebody else may have made: when it leads the bookmark to another server, that one gets
+    // nothing that was meant for the former, such as a password.
+    void put_imported(json bookmark, const json& source);
 
 private:
     List& list;

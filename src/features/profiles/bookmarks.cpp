@@ -102,7 +102,7 @@ Reply merge_export(Doc& doc, std::string_view exported)
         if (entry.is_object()) // whoever made the file doesn't decide where this user is at the next start
             entry.erase("connectOnStartup");
         if (std::optional<json> bookmark = normalize(entry, id_for(entry))) {
-            upserts.put(std::move(*bookmark), entry);
+            upserts.put_imported(std::move(*bookmark), entry);
             any = true;
         }
     }
