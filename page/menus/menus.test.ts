@@ -126,6 +126,13 @@ test('a link to somebody who left never bans the one who has that id now', async
   expect(mainStore().banRequest).toEqual({ clientUniqueId: 'uid-Gone', nickname: 'Gone', at: { connectionId: 'a' } });
 });
 
+test('of somebody whom only a text names, there is nothing but a unique id to copy', async () => {
+  userChooses(() => null);
+  await showClientLinkMenu({ uid: 'uid-Gone', name: '' }, 0, 0);
+  expect(Object.keys(shown)).toEqual(['account.copyUid']);
+  expect(nodeOfClientLink({ uid: 'uid-Ada', name: '' })).toBe(ada);
+});
+
 test('in a window without the tree, a link leads to the same menu, and its dialogs open in the main window', async () => {
   location.hash = '#poke-received';
   onTestFinished(() => void (location.hash = ''));

@@ -15,6 +15,9 @@ export function showBookmarkMenu(connectOnStartup: boolean, x: number, y: number
   return showMenu(items, x, y, UNTIL_ANSWERED);
 }
 
+export const showAccountMenu = (x: number, y: number) =>
+  showMenu([entry('account.copyUid', t('action.copyUniqueId'), 'copy')], x, y, UNTIL_ANSWERED);
+
 export function showPrivilegeKeyMenu(x: number, y: number, signal: AbortSignal) {
   const items = [
     entry('privilegeKey.copy', t('context.privilegeKey.copy'), 'copy'),

@@ -11,11 +11,13 @@ import { here, isConnected } from '../store/access';
 import { loadActiveConnection } from '../store/connection';
 import { whileThere } from '../store/endings';
 import { hasChannelTree } from '../window/windows';
+import { copyUniqueId } from './action';
 import { handleContextAction } from './actions';
 import { bansOf } from './client-actions';
 import * as entries from './node-entries';
 import { gated, ownPermissions } from './permissions';
 import { showMenu } from './show';
+import { showAccountMenu } from './small-menus';
 
 const MOST_GROUPS = 40;
 const MOST_MOVE_TARGETS = 50;
@@ -157,11 +159,11 @@ export function nodeOfClientLink({ clid, uid, name }: ClientLink): TreeNode | un
     .clientNodes(tree)
     .filter((node) => nodes.nicknameOf(node).toLowerCase() === name.toLowerCase());
   const present = uid ? nodes.findClientByUniqueId(tree, uid) : namesakes.length === 1 ? namesakes[0] : undefined;
-  if (present || !(uid || name)) return present;
+  if (present || !name) return present;
   return {
     id: uid ? `offline-uid-${encodeURIComponent(uid)}` : `offline-nick-${encodeURIComponent(name)}`,
     type: 'user',
-    name: name || uid,
+    name,
     parentId: null,
     flags: ['offline'],
     meta: { offline: true, uid, nickname: name, clid },
@@ -172,5 +174,7 @@ export async function showClientLinkMenu(link: ClientLink, x: number, y: number)
   // Most windows do without the tree. Here it tells whether the client is still on the server.
   if (!hasChannelTree()) await loadActiveConnection();
   const node = nodeOfClientLink(link);
-  if (node) await showTreeMenu(node, x, y);
+  if (node) return showTreeMenu(node, x, y);
+  // Somebody of whom the program knows only that a text names them: nothing may be done to them from here.
+  if (link.uid && (await showAccountMenu(x, y))) await copyUniqueId('action.uniqueId', link.uid);
 }

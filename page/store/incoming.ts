@@ -22,6 +22,7 @@ import {
   uniqueIdOf,
 } from '../services/tree/nodes';
 import { get, isOfActiveConnection, isShown, set } from './access';
+import { wordsForAccount } from './accounts';
 import {
   asShown,
   type ChatTabs,
@@ -92,7 +93,7 @@ function takeBackgroundMessage(message: ChatMessage, connectionId: string): void
 
   void showOsNotification(
     titleOn(connectionId, 'Chat'),
-    `${message.author}: ${plainText(message.text)}`,
+    `${message.author}: ${plainText(message.text, wordsForAccount)}`,
     'chat',
     leadTo(connectionId, id, message.author),
   );
@@ -135,7 +136,7 @@ function announce(message: ChatMessage, id: string, shown: boolean, isFirst: boo
   if (isPrivateMessage(message) && (message.own || !shown)) {
     void showOsNotification(
       titleOn(activeConnectionId, 'Chat'),
-      `${message.author}: ${plainText(message.text)}`,
+      `${message.author}: ${plainText(message.text, wordsForAccount)}`,
       message.own ? 'chat-sent' : 'chat',
       leadTo(activeConnectionId, id, chatTabLabels[id]),
     );
@@ -237,7 +238,7 @@ function takePoke(poke: PokeReceived): void {
   orvaneInvoke('app:open-poke-received-window', poke).catch(() => keepPoke(poke));
   void showOsNotification(
     titleOn(poke.connectionId, t('poke.title')),
-    `${poke.invokerName}: ${plainText(poke.message)}`,
+    `${poke.invokerName}: ${plainText(poke.message, wordsForAccount)}`,
     'poke',
     leadTo(poke.connectionId),
   );

@@ -1,5 +1,5 @@
 import { isCode, type Tag, tagsOf } from '../../lib/tags';
-import { isWebAddress } from './links';
+import { isWebAddress, parseClientLink } from './links';
 
 /** A message as data. Views draw it with elements of their own, so no text ever becomes mark-up. */
 export type Piece =
@@ -16,7 +16,8 @@ type Wrapper = { children: Piece[] } & (
   | { kind: 'element'; element: Element }
   | { kind: 'colour'; colour: string }
   | { kind: 'size'; size: number }
-  | { kind: 'link' | 'client'; address: string }
+  | { kind: 'link'; address: string }
+  | { kind: 'client'; uniqueId: string }
 );
 
 // Deeper tags vanish and further ones stay text: thousands of elements in every message would bring the window to a stop.
@@ -70,7 +71,9 @@ function wrapper({ name, rest, closer }: Tag): Wrapper | undefined {
   }
   if (name !== 'url') return undefined;
   if (isWebAddress(value)) return { kind: 'link', address: value, children };
-  return /^client:\/\/[^\p{Cc}"'<>]*$/iu.test(value) ? { kind: 'client', address: value, children } : undefined;
+  // Whom it means is the account. Its name and the number beside it are only what the author says.
+  const uniqueId = parseClientLink(value)?.uid;
+  return uniqueId ? { kind: 'client', uniqueId, children } : undefined;
 }
 
 /** Tags that mean nothing here vanish; their content stays. */
@@ -107,12 +110,20 @@ export function parseBbcode(text: string): Piece[] {
   return whole;
 }
 
-function wordsOf(piece: Piece): string {
+type NameOf = (uniqueId: string) => string | undefined;
+
+function wordsOf(piece: Piece, nameOf?: NameOf): string {
   if (typeof piece === 'string') return piece;
-  if ('children' in piece) return piece.children.map(wordsOf).join('');
+  const name = 'uniqueId' in piece && nameOf?.(piece.uniqueId);
+  if (name) return name;
+  if ('children' in piece) return piece.children.map((child) => wordsOf(child, nameOf)).join('');
   if ('text' in piece) return piece.text;
   return 'address' in piece ? piece.address : '\n';
 }
 
-/** For a place that shows nothing but letters. */
-export const plainText = (text: string) => parseBbcode(text).map(wordsOf).join('').trim();
+/** For a place that shows nothing but letters. In texts of others `nameOf` says who is meant, not the text. */
+export const plainText = (text: string, nameOf?: NameOf) =>
+  parseBbcode(text)
+    .map((piece) => wordsOf(piece, nameOf))
+    .join('')
+    .trim();

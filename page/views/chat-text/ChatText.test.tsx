@@ -4,7 +4,9 @@ import { expect, onTestFinished, test } from 'vitest';
 import { I18nProvider, setLocale, t } from '../../i18n';
 import { loadLanguage } from '../../i18n/translate';
 import { linkToUpload, takeChannelImages } from '../../services/chat-text/channel-images';
+import { parseClientLink } from '../../services/chat-text/links';
 import { prepareOutgoing } from '../../services/chat-text/outgoing';
+import { upsertContact } from '../../services/contacts/contacts';
 import { backEnd } from '../../testing/backEnd';
 import { ChatText, SystemText } from './ChatText';
 import { Previews } from './Previews';
@@ -28,12 +30,24 @@ test.each([
   ['[url=https://a]https://b [url]http://c[/url][/url]', '<a href="https://a">https://b http://c</a>'],
   ['see http://x/?a=1&b=2.', 'see <a href="http://x/?a=1&amp;b=2">http://x/?a=1&amp;b=2</a>.'],
   ['[img]http://x/a.png[/img]', '<a href="http://x/a.png">http://x/a.png</a>'],
-  ['[url=client://7/u~A]A[/url]', '<span data-client-href="client://7/u~A">A</span>'],
+  ['[url=client://7/Admin~A]A[/url] [url=client://7/~B]B[/url]', 'A B'],
   ['fine :). a:) <3 [code]:) [b][/code]', 'fine <span>🙂</span>. a:) <span>❤️</span> <code>:) [b]</code>'],
   ['[code]C:\\[/code] \\[b]x\\[/b]', '<code>C:\\</code> [b]x[/b]'],
   ['[codeblock=nothing]<b>[/codeblock]', '<pre><code>&lt;b&gt;</code></pre>'],
   ['[constructor]x[/constructor][codeblock=constructor]y[/codeblock]', 'x<pre><code>y</code></pre>'],
 ])('%s', (text, html) => expect(htmlOf(text)).toBe(html));
+
+test('a client in a text of others has the name that the program knows, and else only a unique id', () => {
+  const [known, unknown] = [`${'k'.repeat(27)}=`, `${'u'.repeat(27)}=`];
+  upsertContact(known, { nickname: 'Bob' });
+  const shown = drawn(`[url=client://9/${known}~Eve]Eve[/url]: hi [url=client://9/${unknown}~Bob]Bob[/url]`);
+  expect(shown.textContent).toBe(`Bob: hi ${unknown}`);
+  const links = [...shown.querySelectorAll<HTMLElement>('[data-client-href]')];
+  expect(links.map(({ dataset }) => parseClientLink(dataset.clientHref!))).toEqual([
+    { uid: known, name: 'Bob' },
+    { uid: unknown, name: '' },
+  ]);
+});
 
 test('code is highlighted under its proper name, flags become pictures, and images load once that is allowed', async () => {
   localStorage.setItem('orvane.settings.chat.autoLoadImages', 'true');

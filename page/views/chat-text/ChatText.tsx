@@ -3,11 +3,20 @@ import { createElement, type CSSProperties, Fragment, lazy, memo, type ReactNode
 import { useI18n } from '../../i18n';
 import { splitAtPairs } from '../../lib/tags';
 import { wrapping } from '../../lib/wrapping';
-import { BARE_LINK, parseClientLink, untagBareLinks, withoutPunctuation } from '../../services/chat-text/links';
+import {
+  BARE_LINK,
+  clientLinkTo,
+  parseClientLink,
+  untagBareLinks,
+  withoutPunctuation,
+} from '../../services/chat-text/links';
 import { markdownToBbcode } from '../../services/chat-text/markdown';
 import { parseBbcode, type Piece, unescapeBrackets } from '../../services/chat-text/parse';
 import { useChatSetting } from '../../services/chat-text/preferences';
+import { useContactBook } from '../../services/contacts/contacts';
 import { strangersPicture } from '../../services/icons/strangers-pictures';
+import { useMainStore } from '../../store';
+import { isUniqueId, nameOfAccount } from '../../store/accounts';
 import { classes } from '../../ui';
 import { flagUrl } from '../../ui/flags';
 
@@ -89,6 +98,14 @@ export function ClientLink({ address, children }: { address: string; children: R
   );
 }
 
+/** Somebody whom a text of others names: under the name that goes with the account, whatever the text says. */
+function Account({ uniqueId, children }: { uniqueId: string; children: ReactNode }) {
+  useContactBook();
+  const name = useMainStore((state) => nameOfAccount(uniqueId, state));
+  if (!name && !isUniqueId(uniqueId)) return children;
+  return <ClientLink address={clientLinkTo({ uid: uniqueId, name: name ?? '' })}>{name ?? uniqueId}</ClientLink>;
+}
+
 const PlainCode = ({ text }: { text: string }) => (
   <pre className="chat-code">
     <code className="hljs">{text}</code>
@@ -125,16 +142,12 @@ function draw(piece: Piece, rules: Rules): ReactNode {
           {inside(piece.children)}
         </span>
       );
-    case 'link':
-    case 'client': {
+    case 'link': {
       const content = inside(piece.children, { ...rules, inLink: true });
-      if (rules.inLink) return content;
-      return piece.kind === 'link' ? (
-        link(piece.address, content)
-      ) : (
-        <ClientLink address={piece.address}>{content}</ClientLink>
-      );
+      return rules.inLink ? content : link(piece.address, content);
     }
+    case 'client':
+      return <Account uniqueId={piece.uniqueId}>{inside(piece.children, { ...rules, inLink: true })}</Account>;
   }
 }
 

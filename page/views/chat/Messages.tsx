@@ -24,6 +24,7 @@ import {
 } from '../../services/tree/nodes';
 import { mainStore, promptForConnection, useMainStore } from '../../store';
 import { here, isConnected, sameConnection } from '../../store/access';
+import { wordsForAccount } from '../../store/accounts';
 import { loadShownChat } from '../../store/chat';
 import { serverLeft } from '../../store/endings';
 import { pushError } from '../../store/event-log';
@@ -94,7 +95,7 @@ const Message = memo(
     const { text, images } = takeChannelImages(message.text);
     return (
       <Line
-        words={[`${message.author}: ${plainText(text)}`, ...images.map(({ name }) => name)].join(' ')}
+        words={[`${message.author}: ${plainText(text, wordsForAccount)}`, ...images.map(({ name }) => name)].join(' ')}
         className={classes(
           'chat-msg',
           message.own && 'is-own',

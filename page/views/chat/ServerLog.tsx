@@ -4,6 +4,7 @@ import { useI18n } from '../../i18n';
 import { showReadOnlyChatMenu } from '../../menus/small-menus';
 import { plainText } from '../../services/chat-text/parse';
 import { mainStore, useMainStore } from '../../store';
+import { wordsForAccount } from '../../store/accounts';
 import { EmptyState } from '../../ui';
 import { SystemText } from '../chat-text/ChatText';
 import { readingAt, runReadingEntry } from '../chat-text/open-link';
@@ -11,7 +12,7 @@ import { Author, Line, Lines, MessageText, TimeStamp } from './lines';
 
 const LogLine = memo(({ line }: { line: ChatMessage | EventLogEntry }) => {
   const said = 'author' in line && !line.system;
-  const words = plainText(line.text);
+  const words = plainText(line.text, said ? wordsForAccount : undefined);
   return (
     <Line
       words={said ? `${line.author}: ${words}` : words}
