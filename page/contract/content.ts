@@ -115,6 +115,8 @@ export const contentCommands = {
   'theme:list': command(none, ThemeSchema.array()),
   'theme:get-active': command(none, ActiveThemeSchema.nullable()),
   'theme:set-active': command(text),
+  /** The name of a theme with which pages kept ending; "" when there is none, or it was told already. */
+  'theme:take-left-out': command(none, text),
   'theme:create-from-template': command(text.optional(), ThemeFolderSchema),
   'theme:import': command(none, ThemeSchema),
   'theme:delete': command(text),

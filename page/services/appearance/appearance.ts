@@ -57,23 +57,35 @@ function glowProperties(glow: Glow): Record<string, string> {
 }
 
 /** Last in the document, so that it wins over every sheet of the page. */
-function showThemeStyle({ id = '', css }: ActiveTheme): void {
+function showThemeStyle({ id = '', css }: ActiveTheme): HTMLStyleElement {
   const style =
-    document.getElementById(THEME_STYLE_ID) ??
+    document.querySelector<HTMLStyleElement>(`#${THEME_STYLE_ID}`) ??
     document.documentElement.appendChild(Object.assign(document.createElement('style'), { id: THEME_STYLE_ID }));
   const text = css.trim() && withOwnLoads(css, id);
   if (style.textContent !== text) style.textContent = text;
+  return style;
+}
+
+/** Which is for the web view to say: only it knows where a theme's comments end. */
+function changesAccent(style: HTMLStyleElement): boolean {
+  const accent = () => getComputedStyle(document.documentElement).getPropertyValue('--accent');
+  if (!style.sheet || !style.textContent) return false;
+  const themed = accent();
+  style.sheet.disabled = true;
+  const own = accent();
+  style.sheet.disabled = false;
+  return themed !== own;
 }
 
 /** Without an argument the theme stays. */
 export function applyAppearance(theme = activeTheme): void {
   activeTheme = theme;
-  showThemeStyle(theme ?? { css: '' });
+  const themeStyle = showThemeStyle(theme ?? { css: '' });
   const { style, dataset } = document.documentElement;
   const wanted = [theme?.colorScheme, readText(SCHEME)].find((name) => name === 'light' || name === 'dark');
   const scheme = wanted === 'light' ? 'light' : 'dark';
   dataset.theme = style.colorScheme = scheme;
-  dataset.accent = /--accent\s*:/.test(theme?.css.replace(/\/\*[^]*?\*\//g, '') ?? '') ? 'theme' : '';
+  dataset.accent = changesAccent(themeStyle) ? 'theme' : '';
 
   for (const glow of GLOWS) {
     for (const [end, value] of Object.entries(glowProperties(glow))) style.setProperty(`--${glow.name}${end}`, value);

@@ -21,7 +21,7 @@ import { VoiceControl } from '../voice-control/VoiceControl';
 import { WhisperHistory } from '../whisper-history/WhisperHistory';
 import { ApiGate } from './ApiGate';
 import { ConnectionTabs } from './ConnectionTabs';
-import { HiddenPictures } from './HiddenPictures';
+import { LeftOut } from './LeftOut';
 import { QuitQuestion } from './QuitQuestion';
 import { Workspace } from './Workspace';
 import { usePaneKeys } from './panes';
@@ -74,7 +74,7 @@ function Shell() {
       <WhisperHistory />
       <MenuBar />
       {view.showToolbar && <Toolbar showMasterVolume={view.showMasterVolume} />}
-      <HiddenPictures />
+      <LeftOut />
       {view.showServerTabs && <ConnectionTabs />}
       <VideoEntry />
       <main className="main-area">

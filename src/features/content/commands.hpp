@@ -32,6 +32,9 @@ template <typename Kind, typename Work> Task<std::invoke_result_t<Work&, const K
 // Imports it, tells every window, and answers the theme.
 Task<Reply> add_theme(Ctx ctx, fs::path path, std::string catalog_id, std::string name);
 
+// For the feature's `.on_window`.
+void leave_out_theme_when_pages_end(App& app, const desktop::WindowEvent& event);
+
 // The payload's path, else the user's choice.
 Task<Result<fs::path>> file_to_import(Ctx ctx, json payload, desktop::FileDialog dialog);
 // Opens the folder in the desktop's file manager, and answers that.

@@ -164,6 +164,7 @@ const Feature feature = {
     .name = "content",
     .commands = {&commands, &download_commands, &pack_commands, &theme_commands, &preview_commands},
     .start = start,
+    .on_window = leave_out_theme_when_pages_end,
     .on_launch = on_launch,
     .schemes = {{"dvk-soundpack", serve_pack_picture},
                 {"dvk-catalog-img", serve_catalog_picture},

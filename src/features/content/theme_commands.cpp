@@ -1,3 +1,4 @@
+#include "base/log.hpp"
 #include "features/content/commands.hpp"
 
 namespace orvane_yorn::features::content {
@@ -30,7 +31,31 @@ Task<Reply> list_themes(Ctx ctx, json)
 
 Task<Reply> get_active_theme(Ctx ctx, json)
 {
-    return on(ctx.app->pool, [themes = Themes{ctx.app->store.folder()}] { return Reply(themes.active()); });
+    return in_turn<Themes>(ctx.app, [](const Themes& themes) { return Reply(themes.active()); });
+}
+
+// A theme may end every page that shows it, the one with the settings among them.
+struct LeftOut {
+    std::optional<Loop::Time> page_ended;
+    std::string name; // until the page has told the user
+};
+
+Task<> leave_out_theme(App* app)
+{
+    auto give_up = [](const Themes& themes) {
+        const std::string name = text(themes.active(), "name");
+        return name.empty() || !themes.set_active("") ? "" : name;
+    };
+    const std::string name = co_await in_turn<Themes>(app, give_up);
+    if (!name.empty())
+        log::warn("[theme] {} is left out: the page has ended twice in a row with it", name);
+    app->part<LeftOut>().name = name;
+}
+
+Task<Reply> take_left_out_theme(Ctx ctx, json)
+{
+    co_await in_turn<Themes>(ctx.app, [](const Themes&) { return true; }); // it may just be leaving
+    co_return std::exchange(ctx.app->part<LeftOut>().name, "");
 }
 
 Task<Reply> set_active_theme(Ctx ctx, json payload)
@@ -82,10 +107,23 @@ Task<Reply> add_theme(Ctx ctx, fs::path path, std::string catalog_id, std::strin
     });
 }
 
+void leave_out_theme_when_pages_end(App& app, const desktop::WindowEvent& event)
+{
+    if (event.label != "main" || event.kind != desktop::WindowEvent::Kind::PageCrashed)
+        return;
+    // The first time the pictures of others are what is left out.
+    constexpr Loop::Time in_a_row = 90s;
+    const Loop::Time now = Loop::here().now();
+    const auto before = std::exchange(app.part<LeftOut>().page_ended, now);
+    if (before && now - *before < in_a_row)
+        app.tasks.spawn(leave_out_theme(&app));
+}
+
 const Commands theme_commands = {
     {"theme:list", list_themes},
     {"theme:get-active", get_active_theme},
     {"theme:set-active", set_active_theme},
+    {"theme:take-left-out", take_left_out_theme},
     {"theme:import", import_theme},
     {"theme:delete", delete_theme},
     {"theme:open-folder", open_theme_folder},
