@@ -13,7 +13,7 @@ struct Picture {
     std::int64_t width = 0, height = 0; // which each frame fits into; a drawing has none
     std::size_t frames = 1;
     std::string bytes;
-    int orientation = 1; // how the camera was held, 1 to 8
+    int orientation = 1; // of the camera, 1 to 8
 
     std::int64_t pixels() const { return width * height; }
 };

@@ -198,7 +198,7 @@ TEST(ReplacedPacks, ComeBackUnlessTheNewOneIsWhole)
 
 TEST_F(Packs, GiveTheirPicturesToThePageAndNothingElse)
 {
-    const std::string picture("GIF89a\x10\0\x10\0\0\0\0,\0\0\0\0\x10\0\x10\0\0\2\2\x44\1\0;", 29);
+    const std::string picture = small_picture();
     put_file(kept("my pack/pack-image.PNG"), picture + "and more");
     put_file(kept("my pack/sub/a.wav"), "a");
     put_file(rig.folder.path / "identities.json", "secret");

@@ -67,11 +67,11 @@ TEST_F(Catalog, APackReplacesItsEarlierDownloadOrLeavesItWhole)
     serve_pack("old");
     json wanted = wish("/p.zip");
     wanted["imageUrl"] = server.address() + "/cover";
-    server.serve("/cover", "jpeg bytes", 200, "Content-Type: image/jpeg");
+    server.serve("/cover", small_picture(), 200, "Content-Type: image/jpeg");
     const json first = rig.get("soundpack:download", wanted);
     EXPECT_EQ(first["catalogId"], "7");
     EXPECT_EQ(first["imageFile"], "pack-image.jpg");
-    EXPECT_EQ(fetch(first["imageUrl"]).body, "jpeg bytes");
+    EXPECT_EQ(fetch(first["imageUrl"]).body, small_picture());
     EXPECT_EQ(rig.get("soundpack:get-active")["id"], "speech");
     rig.get("soundpack:set-active", first["id"]);
     const json last_step = rig.events("soundpack:on-download-progress").back();
@@ -114,7 +114,7 @@ TEST_F(Catalog, PicturesAreKeptAndAskedForAnewAfterAWeek)
                  fmt::format(R"({{"items": [{{"name": "A", "download_url": "http://x/",
         "image_url": "{}/a.png#part"}}]}})",
                              server.address()));
-    server.serve("/a.png", "first", 200, "Content-Type: image/png\r\nETag: \"1\"");
+    server.serve("/a.png", small_picture('1'), 200, "Content-Type: image/png\r\nETag: \"1\"");
     const std::string address = rig.get("soundpack:list-available")[0]["imageUrl"];
     ASSERT_THAT(address, StartsWith("dvk-catalog-img://localhost/cache/"));
     const fs::path folder = rig.folder.path / "cache/catalog-images";
@@ -122,8 +122,8 @@ TEST_F(Catalog, PicturesAreKeptAndAskedForAnewAfterAWeek)
     put_file(folder / "old.png", "old");
     fs::resize_file(folder / "old.png", 257 << 20);
     fs::last_write_time(folder / "old.png", fs::file_time_type::clock::now() - 24h);
-    EXPECT_EQ(fetch(address).body, "first");
-    EXPECT_EQ(fetch(address).body, "first");
+    EXPECT_EQ(fetch(address).body, small_picture('1'));
+    EXPECT_EQ(fetch(address).body, small_picture('1'));
     EXPECT_FALSE(fs::exists(folder / "old.png"));
     EXPECT_EQ(asked("/a.png"), 1u);
 
@@ -135,16 +135,16 @@ TEST_F(Catalog, PicturesAreKeptAndAskedForAnewAfterAWeek)
     };
     grow_old();
     server.serve("/a.png", "<html>log in</html>", 200, "Content-Type: text/html");
-    EXPECT_EQ(fetch(address).body, "first");
+    EXPECT_EQ(fetch(address).body, small_picture('1'));
     EXPECT_THAT(server.requests().back().headers, testing::Contains("If-None-Match: \"1\""));
     grow_old(99'999'999'999'999); // by a clock that was wrong
-    server.serve("/a.png", "second", 200, "Content-Type: image/webp");
-    EXPECT_EQ(fetch(address).body, "second");
+    server.serve("/a.png", small_picture('2'), 200, "Content-Type: image/webp");
+    EXPECT_EQ(fetch(address).body, small_picture('2'));
     EXPECT_FALSE(fs::exists(folder / (hash + ".png")));
 
     // Without the picture the server must send it whole.
     fs::remove(folder / (hash + ".webp"));
-    EXPECT_EQ(fetch(address).body, "second");
+    EXPECT_EQ(fetch(address).body, small_picture('2'));
     EXPECT_EQ(fetch("dvk-catalog-img://localhost/cache/" + std::string(40, 'a')).status, 404);
     EXPECT_EQ(fetch("dvk-catalog-img://localhost/cache/x").status, 404);
 }

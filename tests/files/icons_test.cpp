@@ -12,7 +12,7 @@ using namespace std::string_literals;
 namespace icons = features::files::icons;
 
 // 16 by 16.
-const std::string gif = "GIF89a\x10\0\x10\0\0\0\0,\0\0\0\0\x10\0\x10\0\0\2\2\x44\1\0;"s;
+const std::string gif = small_picture();
 // 23,000 by 23,000 dots, which would take two gigabytes.
 const std::string vast = "GIF89a\xd8\x59\xd8\x59\0\0\0,\0\0\0\0\xd8\x59\xd8\x59\0\2\2\x44\1\0;"s;
 

@@ -230,13 +230,14 @@ TEST_F(Transfers, AServerCannotUseTheClientAgainstTheUser)
 TEST_F(Transfers, TheOwnChannelsPasswordIsKnown)
 {
     const int vault = world->add_channel("Vault", 0, {{"channel_password", identity::hash_password("sesame")}});
-    const json list = {{"channelId", vault}},
-               picture = {{"channelId", vault}, {"data", {{"__bytes", {255, 216, 255, 192, 0, 11, 8, 0, 1, 0, 1}}}}};
+    const std::string gif = small_picture();
+    const json list = {{"channelId", vault}}, bytes = {{"__bytes", std::vector<std::uint8_t>(gif.begin(), gif.end())}},
+               picture = {{"channelId", vault}, {"data", bytes}};
     EXPECT_NE(rig.error_of("connection:list-channel-files", list), "");
     rig.get("connection:join-channel", {{"channelId", vault}, {"password", "sesame"}});
     EXPECT_EQ(rig.get("connection:list-channel-files", list), json::array());
     EXPECT_THAT(text(rig.get("chat:fetch-image", rig.get("chat:upload-image", picture)), bare),
-                HasSubstr("data:image/jpeg"));
+                HasSubstr("data:image/gif"));
 }
 
 TEST_F(Transfers, FoldersAreMadeRenamedAndDeleted)

@@ -53,7 +53,8 @@ bool holds(std::string_view bytes, std::string_view piece)
 
 TEST(Pictures, OfOthersAreWrittenAnewFromWhatIsUnderstood)
 {
-    const std::string png = filled(16, 16), head = png.substr(0, 33), data = png.substr(33);
+    const std::string png = platform::read_picture(filled(16, 16))->bytes, head = png.substr(0, 33),
+                      data = png.substr(33);
     const std::string place = big(16) + big(16) + big(0) + big(0) + "\0\1\0\x0a\0\0"s;
     const std::string second = chunk("fcTL", big(1) + place) + chunk("fdAT", big(2) + "packed");
     auto moving = [&](std::uint32_t announced) {
