@@ -132,15 +132,6 @@ std::string replace_all(std::string_view text, std::string_view from, std::strin
     return replaced += text;
 }
 
-std::string on_one_line(std::string text)
-{
-    std::ranges::replace_if(text, [](char c) { return std::uint8_t(c) < ' ' || c == '\x7f'; }, ' ');
-    for (const char* line_break : {"\u0085", "\u2028", "\u2029"})
-        if (text.contains(line_break))
-            text = replace_all(text, line_break, " ");
-    return text;
-}
-
 std::string to_hex(std::string_view bytes)
 {
     std::string digits;

@@ -27,8 +27,6 @@ std::string cut_chars(std::string_view text, std::size_t most);
 std::vector<std::string_view> split(std::string_view text, char separator);
 std::string join(const std::vector<std::string>& pieces, std::string_view separator);
 std::string replace_all(std::string_view text, std::string_view from, std::string_view to);
-// With blanks for line breaks and other control characters: what others write can't pose as lines of its own.
-std::string on_one_line(std::string text);
 
 std::string to_hex(std::string_view bytes);
 std::optional<std::string> from_hex(std::string_view digits);

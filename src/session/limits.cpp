@@ -1,6 +1,7 @@
 #include "session/limits.hpp"
 
 #include "base/text.hpp"
+#include "session/texts.hpp"
 
 #include <algorithm>
 

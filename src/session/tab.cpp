@@ -6,6 +6,7 @@
 #include "session/audio.hpp"
 #include "session/directory.hpp"
 #include "session/notifications.hpp"
+#include "session/texts.hpp"
 #include "session/watch.hpp"
 
 #include <algorithm>

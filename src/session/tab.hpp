@@ -24,7 +24,7 @@ enum class LogKind {
     InView,
     InOwnChannel,
     MovedOrKicked,
-    ServerMessage, // which alone may have several lines
+    ServerMessage,
     ServerClosed,
     Connecting,
     Connected

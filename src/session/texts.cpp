@@ -34,6 +34,15 @@ std::string strip_bbcode(std::string_view text)
     return plain += text.substr(at);
 }
 
+std::string on_one_line(std::string text)
+{
+    std::ranges::replace_if(text, [](char c) { return std::uint8_t(c) < ' ' || c == '\x7f'; }, ' ');
+    for (const char* line_break : {"\u0085", "\u2028", "\u2029"})
+        if (text.contains(line_break))
+            text = replace_all(text, line_break, " ");
+    return text;
+}
+
 Duration::Duration(std::int64_t total_seconds)
 {
     const std::int64_t total = std::max<std::int64_t>(total_seconds, 0);

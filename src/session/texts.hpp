@@ -10,6 +10,9 @@ namespace orvane_yorn::session {
 // Without the tags that the page knows; the text between them stays.
 std::string strip_bbcode(std::string_view text);
 
+// With blanks for line breaks and other control characters: what others write can't pose as lines of its own.
+std::string on_one_line(std::string text);
+
 struct Duration {
     // Less than nothing counts as nothing.
     explicit Duration(std::int64_t total_seconds);

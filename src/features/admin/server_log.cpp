@@ -1,6 +1,7 @@
 #include "base/text.hpp"
 #include "features/admin/commands.hpp"
 #include "features/admin/readers.hpp"
+#include "session/texts.hpp"
 
 #include <fmt/chrono.h>
 
@@ -39,7 +40,7 @@ json line(const Row& row)
         if (!value.empty() && !shown_elsewhere.contains(name))
             text += fmt::format(" {}={}", name, value);
     constexpr std::size_t longest = 4096;
-    return on_one_line(cut_chars(text, longest));
+    return session::on_one_line(cut_chars(text, longest));
 }
 
 Task<Reply> view_server_log(Ctx ctx, json payload)
