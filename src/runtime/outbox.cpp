@@ -5,9 +5,8 @@
 namespace orvane_yorn {
 namespace {
 
-constexpr Loop::Time shortest_rest = 100ms;
-// A window that hangs must not keep the others from their news.
-constexpr Loop::Time longest_rest = 2s;
+// A page that hangs is loaded anew before that.
+constexpr Loop::Time longest_way = 30s;
 
 } // namespace
 
@@ -43,63 +42,106 @@ void Outbox::answer(std::string window, std::string call, const Result<json>& re
     add({answer_message(std::move(window), std::move(call), reply)});
 }
 
-void Outbox::emit_latest(const std::string& key, std::string channel, std::function<std::string()> write)
+void Outbox::emit_recent(const std::string& key, std::size_t most, std::string channel, const json& argument)
 {
-    withdraw(key);
-    add({{PageMessage::Kind::Event, "", std::move(channel), "", key}, std::move(write)});
+    add({{PageMessage::Kind::Event, "", std::move(channel), "[" + to_text(argument) + "]"}, key}, most);
+}
+
+void Outbox::emit_latest(const std::string& key, std::string channel, std::function<std::string()> write,
+                         Loop::Time rest)
+{
+    add({{PageMessage::Kind::Event, "", std::move(channel), "", key}, key, std::move(write), rest});
 }
 
 void Outbox::withdraw(const std::string& key)
 {
-    entries.remove_if([&](const Entry& entry) { return entry.write && entry.message.series == key; });
+    for (const Entries::iterator place : places[key])
+        entries.erase(place);
+    places.erase(key);
 }
 
-void Outbox::add(Entry entry)
+void Outbox::add(Entry entry, std::size_t most)
 {
+    const std::string key = entry.key;
     entries.push_back(std::move(entry));
-    if (!std::exchange(flush_due, true))
-        tasks.spawn(flush_soon());
+    if (!key.empty()) {
+        std::deque<Entries::iterator>& same = places[key];
+        same.push_back(std::prev(entries.end()));
+        if (same.size() > most) {
+            entries.erase(same.front());
+            same.pop_front();
+        }
+    }
+    send_soon();
 }
 
-Task<> Outbox::flush_soon()
+void Outbox::send_soon()
+{
+    if (under_way == 0 && !entries.empty() && !std::exchange(is_due, true))
+        tasks.spawn(send_in_turn());
+}
+
+// When the running job is over: much of what belongs together comes in one.
+Task<> Outbox::send_in_turn()
 {
     Later<bool> turn;
     Loop::here().post([give = turn.giver()] { give(true); });
     co_await turn;
-    flush_due = false;
+    is_due = false;
     flush();
 }
 
 void Outbox::flush()
 {
     std::vector<PageMessage> leaving;
-    std::vector<std::string> keys;
-    for (Entry& entry : std::exchange(entries, {})) {
-        if (!entry.write) {
+    std::map<std::string, Loop::Time> rests;
+    Entries states;
+    places.clear();
+    for (Entry& entry : std::exchange(entries, {}))
+        if (entry.write)
+            states.push_back(std::move(entry));
+        else
             leaving.push_back(std::move(entry.message));
-        } else if (resting.contains(entry.message.series)) {
+    for (Entry& entry : states) {
+        if (resting.contains(entry.key)) {
             entries.push_back(std::move(entry));
-        } else {
-            keys.push_back(entry.message.series); // finding out that nothing has changed takes as long
-            if (std::string argument = entry.write(); !argument.empty()) {
-                entry.message.text = "[" + std::move(argument) + "]";
-                leaving.push_back(std::move(entry.message));
-            }
+            places[entries.back().key] = {std::prev(entries.end())};
+            continue;
         }
+        std::string argument = entry.write();
+        if (entry.rest > 0ms)
+            resting.insert(entry.key);
+        if (argument.empty()) { // to find that out has taken as long
+            tasks.spawn(end_rest(entry.key, entry.rest));
+            continue;
+        }
+        rests[entry.key] = entry.rest;
+        entry.message.text = "[" + std::move(argument) + "]";
+        leaving.push_back(std::move(entry.message));
     }
-    Later<bool> taken = leaving.empty() ? Later<bool>(true) : courier(std::move(leaving));
-    if (!keys.empty())
-        tasks.spawn(rest(std::move(keys), std::move(taken)));
+    if (!leaving.empty())
+        tasks.spawn(carry(std::move(leaving), std::move(rests)));
 }
 
-Task<> Outbox::rest(std::vector<std::string> keys, Later<bool> taken)
+Task<> Outbox::carry(std::vector<PageMessage> messages, std::map<std::string, Loop::Time> rests)
 {
-    resting.insert(keys.begin(), keys.end());
-    co_await sleep(shortest_rest);
-    co_await within(longest_rest, std::move(taken));
-    for (const std::string& key : keys)
-        resting.erase(key);
-    flush();
+    const Loop::Time began = Loop::here().now();
+    ++under_way;
+    co_await within(longest_way, courier(std::move(messages)));
+    --under_way;
+    const Loop::Time took = Loop::here().now() - began;
+    for (const auto& [key, rest] : rests)
+        tasks.spawn(end_rest(key, took < rest ? rest - took : took));
+    send_soon();
+}
+
+Task<> Outbox::end_rest(std::string key, Loop::Time rest)
+{
+    if (!resting.contains(key))
+        co_return;
+    co_await sleep(rest);
+    resting.erase(key);
+    send_soon();
 }
 
 } // namespace orvane_yorn

@@ -2,8 +2,9 @@
 
 #include "base/system.hpp"
 #include "link/refusals.hpp"
-#include "session/allowance.hpp"
 #include "session/event_log.hpp"
+#include "session/intake.hpp"
+#include "session/kept.hpp"
 #include "session/lamps.hpp"
 #include "session/limits.hpp"
 #include "session/own_state.hpp"
@@ -174,6 +175,15 @@ Task<> stay(TabRef tab)
 
 // What the connection's listener works on.
 struct Attempt {
+    void add(std::vector<codec::ParsedCommand> rows)
+    {
+        std::size_t bytes = 0;
+        for (const codec::ParsedCommand& item : rows)
+            bytes += bytes_of(item.row);
+        if (!intake.add(bytes, [this, rows = std::move(rows)] { take(rows); }))
+            end({Ending::Kind::Overrun, {"connectionEnd.overrun"}});
+    }
+
     void take(const std::vector<codec::ParsedCommand>& rows)
     {
         if (over || rows.empty())
@@ -184,10 +194,13 @@ struct Attempt {
         if (!tab->connection && rows.front().name == "error" && arg(rows.front().row, "id") != "0")
             return end({Ending::Kind::Failed, link::server_error(rows.front().row)});
 
-        allowance.begin_line();
-        tab->deliver(rows, [this](const Row& row) { return allowance.covers(row); });
-        allowance.end_line();
-        if (allowance.exceeded)
+        const auto latest = thread_time() + tab->directory.longest_line;
+        bool is_too_much = false;
+        tab->deliver(rows, [&](const Row& row) {
+            is_too_much = !has_room(*tab, row) || thread_time() > latest;
+            return !is_too_much;
+        });
+        if (is_too_much)
             end({Ending::Kind::Overrun, {"connectionEnd.overrun"}});
         else if (tab->self_leave)
             end({Ending::Kind::Removed});
@@ -203,7 +216,7 @@ struct Attempt {
     }
 
     TabRef tab;
-    Allowance allowance{*tab};
+    Intake intake;
     Later<Ending> ended;
     bool over = false;
     Tasks tasks;
@@ -217,12 +230,15 @@ link::Listener listener_for(const std::shared_ptr<Attempt>& attempt)
             [weak = std::weak_ptr(attempt)](std::vector<codec::ParsedCommand> rows) {
                 cut_texts(rows);
                 if (auto alive = weak.lock())
-                    alive->take(rows);
+                    alive->add(std::move(rows));
             },
         .on_end =
             [weak = std::weak_ptr(attempt)](Error error) {
+                // Behind what the server has said before, such as why.
                 if (auto alive = weak.lock())
-                    alive->end({Ending::Kind::Failed, std::move(error)});
+                    std::ignore = alive->intake.add(0, [attempt = alive.get(), error = std::move(error)] {
+                        attempt->end({Ending::Kind::Failed, error});
+                    });
             },
         .on_voice =
             [weak = std::weak_ptr(tab.directory.voice), id = tab.id](const protocol::VoiceFrame& frame) {

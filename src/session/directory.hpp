@@ -84,8 +84,8 @@ public:
 
     // What a server is taken to bear until it says otherwise.
     std::size_t commands_in_a_second = 10;
-    // How much of the core's time a server may use beyond half of it.
-    std::chrono::nanoseconds most_strain = 4s;
+    // How much of the core's time one line of a server may take. The worst of a server with 3,000 people takes a tenth.
+    std::chrono::nanoseconds longest_line = 4s;
     std::uint64_t visits = 0; // so far
     std::uint32_t log_serial = g_random_int();
     Gate goodbyes;

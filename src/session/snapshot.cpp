@@ -1,7 +1,6 @@
 #include "session/snapshot.hpp"
 
 #include "base/system.hpp"
-#include "session/allowance.hpp"
 #include "session/directory.hpp"
 #include "session/server.hpp"
 #include "session/texts.hpp"
@@ -26,9 +25,7 @@ json or_null(const std::string& text)
 // The event's argument; "" when the page shows this already.
 std::string write_tree_event(Tab& tab)
 {
-    const auto began = thread_time();
     tree::Tree tree = tree::build(tree_input(tab));
-    tab.part<Allowance::Debt>().time += thread_time() - began;
     tree::Look& shown = tab.part<Shown>().tree;
     if (tree.look == shown)
         return "";
@@ -88,14 +85,22 @@ json current_tree(Tab& tab)
 
 void show_lamp(Tab& tab, std::int64_t client_id)
 {
-    auto& lamps = tab.part<Shown>().tree.lamps;
-    auto shown = lamps.find(client_id);
-    const Row* client = tab.clients.find(client_id);
-    if (shown == lamps.end() || !client)
+    if (tab.closed)
+        return;
+    if (!tab.part<Shown>().tree.lamps.contains(client_id) || !tab.clients.find(client_id))
         return tab.snapshot();
-    const tree::Lamp lamp = shown->second = tree::lamp_of(tree_input(tab), *client);
-    tab.emit_own("connection:on-talking-changed",
-                 {{"clientId", client_id}, {"talking", lamp.talking}, {"whispering", lamp.whispering}});
+    auto write = [client_id](Tab& tab) -> json {
+        auto& lamps = tab.part<Shown>().tree.lamps;
+        const auto shown = lamps.find(client_id);
+        const Row* client = tab.clients.find(client_id);
+        if (shown == lamps.end() || !client)
+            return nullptr;
+        const tree::Lamp lamp = tree::lamp_of(tree_input(tab), *client);
+        if (std::exchange(shown->second, lamp) == lamp)
+            return nullptr;
+        return {{"clientId", client_id}, {"talking", lamp.talking}, {"whispering", lamp.whispering}};
+    };
+    tab.emit_latest("connection:on-talking-changed", std::to_string(client_id), write, 0ms);
 }
 
 json server_info(const Tab& tab)
@@ -125,9 +130,12 @@ json server_info(const Tab& tab)
 
 void show_server_info(Tab& tab)
 {
-    json info = server_info(tab);
-    if (info != std::exchange(tab.part<Shown>().server_info, info))
-        tab.emit_own("connection:on-server-info-changed", {{"serverInfo", std::move(info)}});
+    tab.emit_latest("connection:on-server-info-changed", "", [](Tab& tab) -> json {
+        json info = server_info(tab);
+        if (info == std::exchange(tab.part<Shown>().server_info, info))
+            return nullptr;
+        return {{"serverInfo", std::move(info)}};
+    });
 }
 
 } // namespace orvane_yorn::session

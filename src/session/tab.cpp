@@ -2,7 +2,6 @@
 
 #include "base/system.hpp"
 #include "base/text.hpp"
-#include "session/allowance.hpp"
 #include "session/audio.hpp"
 #include "session/directory.hpp"
 #include "session/notifications.hpp"
@@ -12,6 +11,11 @@
 #include <algorithm>
 
 namespace orvane_yorn::session {
+
+// The page's log has no room for more.
+constexpr std::size_t most_shown_lines = 200;
+// Whoever hears them late needs no more.
+constexpr std::size_t most_sounds = 4;
 
 std::string_view name_of(State state)
 {
@@ -75,18 +79,32 @@ void Tab::lost()
         directory.hooks.on_lost(*this);
 }
 
-void Tab::emit(std::string channel, const json& argument)
+void Tab::emit(const std::string& channel, const json& argument, std::size_t most_waiting)
 {
     if (closed)
         return;
-    part<Allowance::Debt>().time += Allowance::time_to_show(argument);
-    directory.outbox.emit(std::move(channel), argument);
+    directory.outbox.emit_recent(id + channel, most_waiting, channel, argument);
 }
 
-void Tab::emit_own(std::string channel, json object)
+void Tab::emit_own(const std::string& channel, json object, std::size_t most_waiting)
 {
     object["connectionId"] = id;
-    emit(std::move(channel), object);
+    emit(channel, object, most_waiting);
+}
+
+void Tab::emit_latest(const std::string& channel, std::string_view subject, std::function<json(Tab&)> write,
+                      Loop::Time rest)
+{
+    auto write_event = [weak = weak_from_this(), write = std::move(write)]() -> std::string {
+        const TabRef tab = weak.lock();
+        json event = tab && !tab->closed ? write(*tab) : json();
+        if (event.is_null())
+            return "";
+        event["connectionId"] = tab->id;
+        return to_text(event);
+    };
+    if (!closed)
+        directory.outbox.emit_latest(fmt::format("{} {} {}", id, channel, subject), channel, write_event, rest);
 }
 
 void Tab::log(std::string text, Level level, LogKind kind)
@@ -110,12 +128,12 @@ void Tab::log(std::string text, Level level, LogKind kind)
                  {"timestamp", now}};
     if (kind != LogKind::Other)
         line["kind"] = kinds[int(kind)];
-    emit_own("connection:on-event-log", std::move(line));
+    emit_own("connection:on-event-log", std::move(line), most_shown_lines);
 }
 
 void Tab::queue_sound(std::string_view key)
 {
-    emit_own("connection:on-sound-event", {{"key", key}});
+    emit_own("connection:on-sound-event", {{"key", key}}, most_sounds);
 }
 
 std::string Tab::t(std::string_view key, const Values& values) const

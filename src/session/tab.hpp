@@ -4,6 +4,7 @@
 #include "i18n/i18n.hpp"
 #include "link/command_queue.hpp"
 #include "link/connection.hpp"
+#include "runtime/outbox.hpp"
 #include "tree/tree.hpp"
 
 namespace orvane_yorn::session {
@@ -53,10 +54,14 @@ public:
     // The connection is gone; whoever asked gets this error.
     void lost();
 
-    // A closed tab is silent.
-    void emit(std::string channel, const json& argument);
+    // A closed tab is silent. For a page that is behind only the last ones of each channel wait.
+    void emit(const std::string& channel, const json& argument, std::size_t most_waiting = 1000);
     // The same for an object, with the tab's "connectionId" added.
-    void emit_own(std::string channel, json object);
+    void emit_own(const std::string& channel, json object, std::size_t most_waiting = 1000);
+    // The same for what only the newest counts of. `write` makes it when the page is ready; null sends nothing.
+    // `subject` tells apart what goes by one channel.
+    void emit_latest(const std::string& channel, std::string_view subject, std::function<json(Tab&)> write,
+                     Loop::Time rest = Outbox::usual_rest);
     // Tells the page what has changed of state, tree and server information; all three when forced. Cheap: the tree
     // is built when its turn comes.
     void snapshot(bool force = false);

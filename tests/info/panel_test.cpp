@@ -87,13 +87,14 @@ TEST_F(Info, ThePanelIsToldOfWhatItShows)
         {"u-2", "notifyclientupdated clid=3 client_away=1", 0, 0},
         {"u-2", "notifyclientupdated clid=2 client_away=1", 0, 1},
         {"u-2", "notifychanneledited cid=1 channel_name=Hall", 0, 1},
-        {"u-2", "notifyclientmoved clid=2 ctid=2", 0, 2},
+        {"u-2", "notifyclientmoved clid=2 ctid=2", 0, 1},
         {"u-2", "initserver aclid=1", 0, 0},
     };
     for (const auto& [node, line, channel_records, user_records] : cases) {
         EXPECT_EQ(rig.get("connection:select-node", node), node);
         rig.lines.clear();
         say(line);
+        pass(200ms);
         EXPECT_EQ(rig.events("connection:on-channel-info-changed").size(), channel_records) << line;
         EXPECT_EQ(rig.events("connection:on-user-info-changed").size(), user_records) << line;
     }

@@ -8,6 +8,7 @@ namespace orvane_yorn::tests {
 namespace {
 
 using testing::ElementsAre;
+using testing::IsEmpty;
 
 struct Runtime : testing::Test {
     Runtime() { loop->advance(0ms); }
@@ -61,52 +62,68 @@ TEST_F(Runtime, WorkThatOutlastsItsLimitIsLeftBehind)
     go.set_value();
 }
 
-TEST_F(Runtime, OnlyTheNewestTreeLeavesAndOnlyWhenThePageTookTheLast)
-{
-    std::vector<Later<bool>::Giver> takers;
-    Outbox outbox([&](std::vector<PageMessage> messages) {
+// What the page got, and a way for the test to take it.
+struct Pages : Runtime {
+    void take(bool last = true)
+    {
+        std::exchange(taken, {})(last);
+        pass(0ms);
+    }
+    void tree(int number, std::string text = "")
+    {
+        outbox.emit_latest("tab", "tree", [this, number, text] { return ++written, text + std::to_string(number); });
+    }
+
+    Later<bool>::Giver taken;
+    int written = 0;
+    Outbox outbox{[this](std::vector<PageMessage> messages) {
         for (const PageMessage& message : messages)
             seen.push_back(message.subject + message.text);
-        Later<bool> taken;
-        takers.push_back(taken.giver());
-        return taken;
-    });
-    int written = 0;
-    auto tree = [&](int number) {
-        outbox.emit_latest("tab", "tree", [&, number] { return ++written, std::to_string(number); });
-    };
+        Later<bool> answer;
+        taken = answer.giver();
+        return answer;
+    }};
+};
 
+TEST_F(Pages, GetMoreWhenTheyHaveTakenTheLastAndThenWhatCountsNow)
+{
     tree(1);
     outbox.emit("event", 1);
     tree(2);
     outbox.answer("main", "call", json(1));
     pass(0ms);
-    EXPECT_THAT(std::exchange(seen, {}), ElementsAre("event[1]", "tree[2]", "call1"));
+    EXPECT_THAT(std::exchange(seen, {}), ElementsAre("event[1]", "call1", "tree[2]"));
 
     tree(3);
+    for (int line = 1; line <= 500; ++line)
+        outbox.emit_recent("log", 3, "line", line);
     outbox.emit("event", 2);
     tree(4);
-    pass(500ms);
-    EXPECT_THAT(std::exchange(seen, {}), ElementsAre("event[2]"));
-    takers[0](true);
-    pass(0ms);
+    pass(5s);
+    EXPECT_THAT(seen, IsEmpty());
+    take();
+    EXPECT_THAT(std::exchange(seen, {}), ElementsAre("line[498]", "line[499]", "line[500]", "event[2]"));
+    take();
+    EXPECT_THAT(seen, IsEmpty()); // the page gets as long to itself as it took for the last tree
+    outbox.answer("main", "call", json(2));
+    pass(4900ms);
+    EXPECT_THAT(std::exchange(seen, {}), ElementsAre("call2"));
+    take();
+    pass(100ms);
     EXPECT_THAT(std::exchange(seen, {}), ElementsAre("tree[4]"));
+    EXPECT_EQ(written, 2);
+}
 
-    // A page that hangs never takes it.
-    tree(5);
-    pass(100ms);
-    pass(2s);
-    EXPECT_THAT(seen, ElementsAre("tree[5]"));
-    EXPECT_EQ(written, 3);
-
-    // To find out that nothing has changed costs as much.
-    pass(100ms);
-    pass(2s);
-    for (int number = 0; number < 5; ++number) {
-        outbox.emit_latest("tab", "tree", [&] { return ++written, ""; });
+TEST_F(Pages, AreAskedAboutAStateAtMostTenTimesASecond)
+{
+    for (int number = 0; number < 50; ++number) {
+        outbox.emit_latest("tab", "tree", [&] { return ++written, ""; }); // to find out that nothing has changed
         pass(10ms);
     }
-    EXPECT_EQ(written, 4);
+    EXPECT_EQ(written, 6);
+    outbox.withdraw("tab");
+    pass(1s);
+    EXPECT_EQ(written, 6);
 }
 
 } // namespace

@@ -6,7 +6,7 @@ namespace orvane_yorn::tests {
 namespace {
 
 struct HostileServer : Session {
-    HostileServer() { rig.app->directory.most_strain = 1h; }
+    HostileServer() { rig.app->directory.longest_line = 1h; }
 
     const std::string overrun = "The server sends more data than can be processed";
 };
@@ -130,10 +130,10 @@ TEST_F(HostileServer, CannotFillTheMemoryWithPermissions)
     EXPECT_LT(to_text(own).size(), 1u << 20);
 }
 
-TEST_F(HostileServer, CannotKeepTheCoreBusy)
+TEST_F(HostileServer, CannotKeepTheCoreBusyWithOneLine)
 {
     TabRef tab = connect();
-    rig.app->directory.most_strain = 50ms;
+    rig.app->directory.longest_line = 50ms;
     std::vector<codec::ParsedCommand> rows; // each one has all channels looked through
     for (int id = 10; id < 30'000; ++id)
         rows.push_back({"notifychannelcreated", {{"cid", std::to_string(id)}}});
@@ -141,44 +141,27 @@ TEST_F(HostileServer, CannotKeepTheCoreBusy)
     EXPECT_LT(tab->channels.size(), rows.size());
     rig.loop.settle();
     EXPECT_EQ(tab->error, overrun);
+    // It is left alone for a while, and then gets another chance.
+    const std::size_t connections = rig.connections.size();
+    pass(20s);
+    EXPECT_EQ(rig.connections.size(), connections);
+    pass(20s);
+    EXPECT_EQ(rig.connections.size(), connections + 1);
 }
 
-TEST_F(HostileServer, CannotKeepTheWindowsBusy)
+// The user and the other servers get their turn in between.
+TEST_F(HostileServer, CannotHoldUpAnAnswer)
 {
     TabRef tab = connect();
-    rig.app->directory.most_strain = 4s;
     const codec::ParsedCommand poke = {"notifyclientpoke", {{"invokerid", "2"}, {"msg", "Wake up"}}};
-    rig.server().listener->on_rows(std::vector(300, poke));
-    rig.loop.settle();
+    for (int count = 0; count < 5000; ++count)
+        rig.server().listener->on_rows({poke});
+    const int call = rig.begin("connection:get-tree");
+    for (int turn = 0; turn < 20 && !rig.is_answered(call); ++turn)
+        rig.loop.poll();
+    EXPECT_TRUE(rig.is_answered(call));
+    EXPECT_LT(rig.events("connection:on-poke").size(), 5000u);
     EXPECT_TRUE(tab->connected());
-    rig.server().listener->on_rows(std::vector(5000, poke));
-    rig.loop.settle();
-    EXPECT_EQ(tab->error, overrun);
-    EXPECT_LT(rig.events("connection:on-poke").size(), 3000u);
-}
-
-TEST_F(HostileServer, IsNoneThatHasBeenQuietForLong)
-{
-    dial();
-    accept("virtualserver_uptime=1"); // its time online is shown anew each second
-    rig.app->directory.most_strain = 100ms;
-    pass(2min);
-    say("notifyclientupdated clid=1 client_description=Morning");
-    EXPECT_EQ(last("connection:on-state-changed")["state"], "connected");
-}
-
-TEST_F(HostileServer, CannotKeepTheCoreBusyWithTreesThatNeverChange)
-{
-    TabRef tab = connect();
-    for (int id = 10; id < 3000; ++id)
-        tab->channels.put({{"cid", std::to_string(id)}, {"channel_name", "x"}});
-    rig.app->directory.most_strain = 50ms;
-    for (int count = 0; tab->connected() && count < 500; ++count) {
-        say("notifyclientupdated clid=2 client_description=" + std::to_string(count));
-        rig.loop->advance(100ms);
-        rig.loop.settle();
-    }
-    EXPECT_EQ(tab->error, overrun);
 }
 
 } // namespace

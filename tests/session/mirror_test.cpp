@@ -95,6 +95,7 @@ TEST_F(Mirror, TheCountFollowsWhoConnectsAndLeavesFromTheFirstSecond)
     };
     for (const auto& [line, count] : steps) {
         say(line);
+        pass(200ms);
         EXPECT_EQ(last("connection:on-server-info-changed")["serverInfo"]["currentClients"], count) << line;
     }
 }

@@ -9,7 +9,7 @@ namespace orvane_yorn::desktop {
 namespace {
 
 constexpr char world[] = "yorn";
-// A window that doesn't answer must not keep the others waiting.
+// A window that is slow must not keep the others waiting.
 constexpr Loop::Time longest_turn = 150ms;
 
 void inject(WebKitUserContentManager* manager, const std::string& file, const char* script_world,
@@ -80,14 +80,9 @@ void Bridge::receive(std::string_view text)
     } else if (kind == "hello") {
         channels.clear();
         writer = {};
-        for (Job& taken : std::exchange(sent, {})) // the document before will answer no more
-            taken();
+        end_batch(); // the document before will answer no more
     } else if (kind == "taken") {
-        if (!sent.empty()) {
-            Job next = std::move(sent.front());
-            sent.pop_front();
-            next();
-        }
+        end_batch();
     } else if (kind == "listen") {
         channels.insert(name);
     } else if (kind == "unlisten") {
@@ -109,13 +104,26 @@ void Bridge::deliver(const Letters& letters, std::shared_ptr<void> held)
     if (waiting.size() == before)
         return;
     held_for_waiting.push_back(std::move(held));
-    if (before == 0)
+    send_next();
+}
+
+void Bridge::end_batch()
+{
+    if (taken)
+        std::exchange(taken, {})();
+    send_next();
+}
+
+void Bridge::send_next()
+{
+    if (!waiting.empty() && !taken && !std::exchange(has_turn, true))
         tasks.spawn(send_in_turn());
 }
 
 Task<> Bridge::send_in_turn()
 {
     Gate::Pass pass = co_await owner.turns.enter();
+    has_turn = false;
     co_await within(longest_turn, send_waiting());
 }
 
@@ -123,20 +131,21 @@ Later<bool> Bridge::send_waiting()
 {
     const Letters letters = take_batch(waiting);
     auto held = waiting.empty() ? std::exchange(held_for_waiting, {}) : held_for_waiting;
-    if (!waiting.empty())
-        tasks.spawn(send_in_turn());
-    if (!shows_page())
+    if (!shows_page()) {
+        waiting.clear();
+        held_for_waiting.clear();
         return Later<bool>(false);
+    }
 
     GVariantBuilder builder;
     g_variant_builder_init(&builder, G_VARIANT_TYPE_VARDICT);
     g_variant_builder_add(&builder, "{sv}", "batch", g_variant_new_string(writer.write(letters).c_str()));
     g_autoptr(GVariant) arguments = g_variant_ref_sink(g_variant_builder_end(&builder));
-    Later<bool> taken;
-    sent.push_back([give = taken.giver(), held] { give(true); });
+    Later<bool> answer;
+    taken = [give = answer.giver(), held] { give(true); };
     webkit_web_view_call_async_javascript_function(view, "globalThis.deliver?.(batch)", -1, arguments, world, nullptr,
                                                    nullptr, nullptr, nullptr);
-    return taken;
+    return answer;
 }
 
 } // namespace orvane_yorn::desktop

@@ -41,6 +41,9 @@ public:
 private:
     void receive(std::string_view text);
     bool shows_page() const;
+    void end_batch();
+    // When the page has taken the last one.
+    void send_next();
     Task<> send_in_turn();
     Later<bool> send_waiting();
 
@@ -51,7 +54,8 @@ private:
     Letters waiting;
     std::vector<std::shared_ptr<void>> held_for_waiting;
     BatchWriter writer;
-    std::deque<Job> sent; // one for each batch that the page hasn't taken yet
+    bool has_turn = false;
+    Job taken; // to be called when the page has taken the batch that it has; empty when it has none
     Tasks tasks;
 };
 

@@ -1,6 +1,6 @@
 #include "features/bots/player.hpp"
 
-#include "session/allowance.hpp"
+#include "session/kept.hpp"
 #include "tree/client.hpp"
 
 namespace orvane_yorn::features::bots {
@@ -242,9 +242,7 @@ void on_row(Tab& tab, const codec::ParsedCommand& item)
     TabBots& bots = tab.part<TabBots>();
     if (name == "initserver") {
         bots = {};
-        tab.part<session::Allowance::Kept>().by_feature["bots"] = [](Tab& it) {
-            return it.part<TabBots>().kept_bytes();
-        };
+        tab.part<session::Kept>().by_feature["bots"] = [](Tab& it) { return it.part<TabBots>().kept_bytes(); };
     }
     if (name.starts_with("notifymusic"))
         take_player(tab, num(item.row, "bot_id"), item.row);

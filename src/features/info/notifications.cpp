@@ -3,7 +3,7 @@
 #include "features/info/model/values.hpp"
 #include "features/info/queries.hpp"
 #include "features/info/state.hpp"
-#include "session/allowance.hpp"
+#include "session/kept.hpp"
 #include "session/node_ids.hpp"
 
 namespace orvane_yorn::features::info {
@@ -16,9 +16,7 @@ struct DescriptionFetches {
 void server_started(Tab& tab, const Row& row)
 {
     tab.part<TabInfo>() = {};
-    tab.part<session::Allowance::Kept>().by_feature["info"] = [](Tab& it) {
-        return bytes_of(it.part<TabInfo>().variables);
-    };
+    tab.part<session::Kept>().by_feature["info"] = [](Tab& it) { return bytes_of(it.part<TabInfo>().variables); };
     patch_server_props(tab, row);
 }
 

@@ -13,20 +13,26 @@ namespace {
 // A server has about a hundred variables, none of them long.
 constexpr std::size_t most_variables = 512, longest_variable = 32 << 10;
 
-struct PanelPush {
-    bool due = false;
-};
-
 void push_shown_channel(Tab& tab)
 {
-    const json record = model::channel_info(tab.channels, tab.clients, tab.part<TabInfo>().selected);
-    if (!record.is_null())
-        tab.emit_own("connection:on-channel-info-changed", {{"channelInfo", record}});
+    tab.emit_latest("connection:on-channel-info-changed", "", [](Tab& tab) -> json {
+        json record = model::channel_info(tab.channels, tab.clients, tab.part<TabInfo>().selected);
+        return record.is_null() ? json() : json{{"channelInfo", std::move(record)}};
+    });
 }
 
 std::int64_t shown_client(Tab& tab)
 {
     return session::tree_client(tab.part<TabInfo>().selected).value_or(0);
+}
+
+void push_shown_user(Tab& tab)
+{
+    tab.emit_latest("connection:on-user-info-changed", "", [](Tab& tab) -> json {
+        if (!tab.clients.find(shown_client(tab)))
+            return nullptr;
+        return {{"userInfo", shown_user(tab, tab.part<TabInfo>().selected)}};
+    });
 }
 
 bool shows_user_in(Tab& tab, std::int64_t channel_id)
@@ -51,31 +57,21 @@ void broadcast_side_info(Tab& tab, std::int64_t channel_id)
     if (session::tree_channel(tab.part<TabInfo>().selected) == channel_id)
         push_shown_channel(tab);
     if (shows_user_in(tab, channel_id))
-        broadcast_user_if_selected(tab, shown_client(tab));
+        push_shown_user(tab);
 }
 
 void broadcast_user_if_selected(Tab& tab, std::int64_t client_id)
 {
-    const std::string& selected = tab.part<TabInfo>().selected;
-    if (session::tree_client(selected) == client_id && tab.clients.find(client_id))
-        tab.emit_own("connection:on-user-info-changed", {{"userInfo", shown_user(tab, selected)}});
+    if (client_id > 0 && shown_client(tab) == client_id)
+        push_shown_user(tab);
 }
 
 void broadcast_coming_and_going(Tab& tab, std::int64_t channel_id)
 {
-    const std::string& selected = tab.part<TabInfo>().selected;
-    if ((!session::tree_channel(selected) && !shows_user_in(tab, channel_id))
-        || std::exchange(tab.part<PanelPush>().due, true))
-        return;
-    Loop::here().first([weak = tab.weak_from_this()] {
-        if (const TabRef tab = weak.lock()) {
-            tab->part<PanelPush>().due = false;
-            if (session::tree_channel(tab->part<TabInfo>().selected))
-                push_shown_channel(*tab);
-            else
-                broadcast_user_if_selected(*tab, shown_client(*tab));
-        }
-    });
+    if (session::tree_channel(tab.part<TabInfo>().selected))
+        push_shown_channel(tab);
+    else if (shows_user_in(tab, channel_id))
+        push_shown_user(tab);
 }
 
 void merge_channel_row(Tab& tab, std::int64_t channel_id, const Row& fetched)

@@ -22,8 +22,7 @@ void patch_server_props(Tab& tab, const Row& row);
 // These tell the page when the panel shows what has changed. A channel is also shown beside a client who is in it.
 void broadcast_side_info(Tab& tab, std::int64_t channel_id);
 void broadcast_user_if_selected(Tab& tab, std::int64_t client_id);
-// Somebody has entered or left this channel. A shown channel is sent whichever it is, a shown user when in this one;
-// both once for all the rows of a line.
+// Somebody has entered or left this channel. A shown channel is sent whichever it is, a shown user when in this one.
 void broadcast_coming_and_going(Tab& tab, std::int64_t channel_id);
 
 // Takes what a server has answered about a channel into the tab's row.

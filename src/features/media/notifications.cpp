@@ -6,8 +6,8 @@
 #include "features/media/broadcasts.hpp"
 #include "features/media/ownership.hpp"
 #include "features/media/watch.hpp"
-#include "session/allowance.hpp"
 #include "session/event_log.hpp"
+#include "session/kept.hpp"
 #include "session/reasons.hpp"
 
 namespace orvane_yorn::features::media {
@@ -195,9 +195,7 @@ const std::map<std::string_view, void (*)(Tab&, const Row&)> handlers = {
 void on_row(Tab& tab, const codec::ParsedCommand& item)
 {
     if (item.name == "initserver")
-        tab.part<session::Allowance::Kept>().by_feature["media"] = [](Tab& it) {
-            return it.part<TabMedia>().kept_bytes();
-        };
+        tab.part<session::Kept>().by_feature["media"] = [](Tab& it) { return it.part<TabMedia>().kept_bytes(); };
     if (item.name != list_name)
         end_list(tab);
     if (const auto handler = handlers.find(item.name); handler != handlers.end())

@@ -10,12 +10,7 @@ namespace {
 // A server tells of broadcasts and viewers one after the other, perhaps of thousands. Only the newest list leaves.
 void tell_newest(Tab& tab, const char* channel, const char* name, json (*list)(Tab&))
 {
-    auto write = [weak = tab.weak_from_this(), name, list]() -> std::string {
-        const TabRef shown = weak.lock();
-        return shown && !shown->closed ? to_text({{"connectionId", shown->id}, {name, list(*shown)}}) : "";
-    };
-    if (!tab.closed)
-        tab.directory.outbox.emit_latest(fmt::format("{} {}", name, tab.id), channel, write);
+    tab.emit_latest(channel, name, [name, list](Tab& shown) -> json { return {{name, list(shown)}}; });
 }
 
 json viewers_json(Tab& tab)

@@ -7,7 +7,7 @@
 #include "features/permissions/members.hpp"
 #include "features/permissions/state.hpp"
 #include "features/permissions/values.hpp"
-#include "session/allowance.hpp"
+#include "session/kept.hpp"
 #include "session/people.hpp"
 
 namespace orvane_yorn::features::permissions {
@@ -87,7 +87,7 @@ void take_name(Tab& tab, const Row& row)
 void server_started(Tab& tab, const Row&)
 {
     tab.part<TabPermissions>().learnt = {};
-    tab.part<session::Allowance::Kept>().by_feature["permissions"] = [](Tab& it) {
+    tab.part<session::Kept>().by_feature["permissions"] = [](Tab& it) {
         std::size_t bytes = 0;
         for (const auto& [id, group] : it.part<TabPermissions>().learnt.groups)
             bytes += sizeof group + group.name.size();
