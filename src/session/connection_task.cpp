@@ -142,7 +142,7 @@ Verdict judge(Tab& tab, const Ending& ending)
         return verdict;
     }
     if (ending.kind == Ending::Kind::Overrun)
-        return failed(tab, ending.error, State::Error);
+        return failed(tab, ending.error, State::Reconnecting);
     if (tab.reached_connected)
         return lost(tab);
     const bool is_unreached =
@@ -256,7 +256,8 @@ Task<> run_tab(TabRef tab, link::ConnectParams first_params)
         carry_out(*tab, verdict);
         if (tab->state != State::Reconnecting)
             co_return;
-        if (link::is_flooding(ending.error)) // a ban of seconds
+        // A ban of seconds, or a server that would soon be too much again.
+        if (link::is_flooding(ending.error) || ending.kind == Ending::Kind::Overrun)
             pause = longest_pause;
         const Loop::Time wait = up_to_a_third_more(std::exchange(pause, std::min(2 * pause, longest_pause)));
         if (co_await platform::network_change(wait)) {
