@@ -22,19 +22,23 @@ bool Intake::add(std::size_t bytes, Job job)
 void Intake::work()
 {
     const auto began = thread_time();
-    while (!waiting.empty() && thread_time() - began < longest_turn) {
+    while (!waiting.empty() && worked + thread_time() - began < longest_turn) {
         auto [bytes, job] = std::move(waiting.front());
         waiting.pop_front();
         waiting_bytes -= bytes;
         job();
     }
+    const std::chrono::nanoseconds took = thread_time() - began;
     const protocol::Moment now = protocol::Clock::now();
-    throttle.spend(std::chrono::duration_cast<protocol::Clock::duration>(thread_time() - began), now);
-    next_turn.reset();
-    if (waiting.empty())
+    throttle.spend(std::chrono::duration_cast<protocol::Clock::duration>(took), now);
+    if ((worked += took) < longest_turn)
         return;
     const auto rest = std::chrono::ceil<Loop::Time>(throttle.rests_until() - now);
-    next_turn = Loop::here().after(std::max<Loop::Time>(rest, 0ms), [this] { work(); });
+    next_turn = Loop::here().after(std::max<Loop::Time>(rest, 0ms), [this] {
+        worked = {};
+        next_turn.reset();
+        work();
+    });
 }
 
 } // namespace orvane_yorn::session

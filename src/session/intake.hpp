@@ -16,6 +16,7 @@ private:
 
     std::deque<std::pair<std::size_t, Job>> waiting;
     std::size_t waiting_bytes = 0;
+    std::chrono::nanoseconds worked{}; // since the others had their turn
     link::Throttle throttle{2500ms};
     Loop::Timer next_turn;
 };
