@@ -229,6 +229,15 @@ void turn_microphone_to(Tab& tab)
         open_again(tab);
 }
 
+void keep_microphone(Tab& tab)
+{
+    const TabRef holder = tab.directory.find(tab.muted_for);
+    if (!holder || holder->connected())
+        return;
+    open_again(tab);
+    mute_siblings(tab);
+}
+
 PreferredAudio load_preferred_audio(store::Store& store)
 {
     const json document = store.read(preferences_document);

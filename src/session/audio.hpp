@@ -24,6 +24,8 @@ PreferredAudio load_preferred_audio(store::Store& store);
 // never stood or the user goes back there, else when they turn to that tab. They may be in the middle of a sentence.
 void return_microphone(Tab& tab, bool at_once = true);
 void turn_microphone_to(Tab& tab);
+// For whoever begins to whisper there: a server that is still being entered doesn't get the microphone any more.
+void keep_microphone(Tab& tab);
 // For a tab that is about to join the list.
 void set_first_audio_flags(Tab& tab, bool beside_others);
 // No voice comes from this tab's connection or goes to it any more.

@@ -127,6 +127,8 @@ void begin_whisper(Directory& directory, Wish wish)
     if (wish.listeners.empty() && wish.list_id.empty() && std::ranges::any_of(wishes, is_theirs))
         return warn_of_nobody(directory);
     std::erase_if(wishes, is_theirs);
+    if (const TabRef tab = wish.tab.lock(); tab && wish.is_users_own)
+        keep_microphone(*tab);
     look_up(wish, directory.whispers);
     const bool is_heard = wish.was_heard = reaches_somebody(wish), is_users_own = wish.is_users_own;
     // What isn't shown is for all speech that nothing else is wished for.

@@ -96,6 +96,8 @@ test('on a busy machine a click waits for the letters that were typed before it'
   const desk = await deskFor(t);
   const program = await Program.start(desk);
   await program.invoke('connection:connect', { address: server.address, nickname: 'Visitor' });
+  // A key before it doesn't make three clicks of two.
+  desk.run('xdotool', 'key', 'shift');
   await program.doubleClick('.tree-row', 'Kim');
   await program.click('.chat-input-row textarea');
   await program.run(() => {

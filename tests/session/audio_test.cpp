@@ -89,7 +89,7 @@ TEST_F(Microphone, OnlyOneTabHasItOpen)
     EXPECT_TRUE(rig.voice->view.muted && rig.voice->view.mic_elsewhere);
     EXPECT_EQ(speak(), "1");
     press("M");
-    EXPECT_EQ(told(1), "10");
+    EXPECT_TRUE(two->input_muted);
     EXPECT_EQ(speak(), "0");
 
     // A tab that was away and ends doesn't take the microphone from the one in use.
@@ -103,7 +103,7 @@ TEST_F(Microphone, OnlyOneTabHasItOpen)
 
     // A tab that is used again starts open, so the others close.
     connect();
-    EXPECT_EQ(told(1), "10");
+    EXPECT_TRUE(two->input_muted);
     EXPECT_EQ(speak(), "2");
 }
 
@@ -148,6 +148,19 @@ TEST_F(Microphone, ItComesBackFromAConnectionThatEnds)
     EXPECT_EQ(speak(), "");
     directory.set_active(one->id);
     EXPECT_EQ(told(0), "00");
+}
+
+TEST_F(Microphone, WhoeverWhispersKeepsItFromAServerThatIsStillBeingEntered)
+{
+    const TabRef one = connect(), two = dial({{"address", "two.example"}, {"newTab", true}});
+    directory.set_active(one->id);
+    EXPECT_EQ(speak(), "");
+    rig.get("voice:start-whisper", {{"connectionId", one->id}, {"clientIds", {2}}, {"nickname", "Kim"}});
+    rig.get("voice:set-whisper-held", true);
+    EXPECT_EQ(speak(), "0");
+    accept();
+    EXPECT_TRUE(two->input_muted);
+    EXPECT_EQ(speak(), "0");
 }
 
 // From a server that hasn't let them in, or keeps silent.
@@ -218,7 +231,7 @@ TEST_F(Microphone, WhoMutesItIsHeardNowhere)
     EXPECT_EQ(speak(), "1");
     press("m");
     EXPECT_EQ(speak(), "");
-    EXPECT_EQ(told(1), "10");
+    EXPECT_TRUE(two->input_muted);
     second_tab(); // nor on the next server
     EXPECT_EQ(speak(), "");
     press("M");

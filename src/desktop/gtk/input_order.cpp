@@ -21,6 +21,12 @@ bool is_key(const GdkEvent& event)
     return event.type == GDK_KEY_PRESS || event.type == GDK_KEY_RELEASE;
 }
 
+// The press with which a double or triple click is complete.
+bool is_repeated_press(const GdkEvent& event)
+{
+    return event.type == GDK_2BUTTON_PRESS || event.type == GDK_3BUTTON_PRESS;
+}
+
 bool is_click(const GdkEvent& event)
 {
     return event.type == GDK_BUTTON_PRESS || event.type == GDK_BUTTON_RELEASE;
@@ -114,6 +120,10 @@ void InputOrder::go_on()
             return ask_page();
         const auto event = std::move(waiting.front());
         waiting.pop_front();
+        // GDK sends the second press of a double click twice, and the web view leaves out the plain one when it sees the
+        // other behind it. Here it can't, and would count three.
+        if (event->type == GDK_BUTTON_PRESS && !waiting.empty() && is_repeated_press(*waiting.front()))
+            continue;
         if (is_key(*event)) {
             has_new_keys = true;
             last_key_at = event->key.time;
