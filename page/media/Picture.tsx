@@ -1,6 +1,6 @@
 import { type ReactNode, useEffect, useRef, useState } from 'react';
 import { classes } from '../ui';
-import { keepWhileShown } from './ending';
+import { keepWhileShown } from './end-track';
 import { captureOf, followPreview } from './peer/screen-capture';
 import { useMovingPictures } from './shown';
 

@@ -2,7 +2,7 @@
 import { orvaneInvoke } from '../bridge';
 import type { ChatMessage, PokeReceived, PrivateChatStatusEvent } from '../contract';
 import { t } from '../i18n';
-import { keepInSession, keptInSession } from '../lib/session';
+import { keepInSession, keptInSession } from '../lib/outlive';
 import {
   clientIdOfChat,
   isPrivateMessage,

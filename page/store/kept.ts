@@ -2,7 +2,7 @@
 import type { MainStore } from '.';
 import type { EventLogEntry } from '../contract';
 import { asList, asRecord } from '../lib/settings';
-import { keepInSession, keptInSession } from '../lib/session';
+import { keepInSession, keptInSession } from '../lib/outlive';
 import { get, set, subscribe } from './access';
 import type { ChatTabs } from './chat';
 

@@ -4,7 +4,7 @@
 // or sees that it would be sent along. No password may come here.
 import { useCallback, useEffect, useReducer, useRef, useSyncExternalStore } from 'react';
 import { isSame, only } from '../lib/compare';
-import { keepInSession, keptInSession, sessionKeys } from '../lib/session';
+import { keepInSession, keptInSession, sessionKeys } from '../lib/outlive';
 import { onTold, tell, topic } from './tell';
 import { hasRoute } from './windows';
 

@@ -1,6 +1,6 @@
 #pragma once
 #include "link/handshake.hpp"
-#include "link/limits.hpp"
+#include "link/times.hpp"
 #include "protocol/voice_packet.hpp"
 
 namespace orvane_yorn::link {

@@ -1,6 +1,6 @@
 #pragma once
 #include "link/connection.hpp"
-#include "link/limits.hpp"
+#include "link/times.hpp"
 #include "resolve/resolve.hpp"
 
 namespace orvane_yorn::link {

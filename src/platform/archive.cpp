@@ -85,7 +85,7 @@ Result<> finish(std::ofstream& file)
     return file ? Result<>() : Result<>(system_error({errno ? errno : EIO, std::generic_category()}));
 }
 
-Result<> copy_data(const Reader& reader, const fs::path& target, Allowance& left)
+Result<> copy_data(const Reader& reader, const fs::path& target, Room& left)
 {
     std::ofstream file = TRY(create(target));
     char block[65536];
@@ -102,7 +102,7 @@ Result<> copy_data(const Reader& reader, const fs::path& target, Allowance& left
     return finish(file);
 }
 
-Result<> copy_file(const fs::path& source, const fs::path& target, Allowance& left)
+Result<> copy_file(const fs::path& source, const fs::path& target, Room& left)
 {
     std::error_code problem;
     const std::uintmax_t size = fs::file_size(source, problem);
@@ -148,7 +148,7 @@ std::optional<fs::path> enclosed_name(std::string_view name)
 }
 
 Result<> unpack_entry(const Reader& reader, archive_entry* entry, const fs::path& folder, const fs::path& name,
-                      ArchiveKind kind, Allowance& left)
+                      ArchiveKind kind, Room& left)
 {
     const fs::path target = folder / name;
     const auto type = archive_entry_filetype(entry);
@@ -173,7 +173,7 @@ Result<> unpack_entry(const Reader& reader, archive_entry* entry, const fs::path
     return finish(file);
 }
 
-Result<> copy_below(const fs::path& source, const fs::path& target, Allowance& left, int levels = most_levels)
+Result<> copy_below(const fs::path& source, const fs::path& target, Room& left, int levels = most_levels)
 {
     if (levels == 0)
         return fail("error.folderTooMany");
@@ -199,7 +199,7 @@ Result<> copy_below(const fs::path& source, const fs::path& target, Allowance& l
 
 } // namespace
 
-Result<> unpack(const fs::path& archive, const fs::path& folder, ArchiveKind kind, BadNames bad_names, Allowance left)
+Result<> unpack(const fs::path& archive, const fs::path& folder, ArchiveKind kind, BadNames bad_names, Room left)
 {
     const Utf8Names names;
     const Reader reader = open_reader(kind);
@@ -229,7 +229,7 @@ Result<> unpack(const fs::path& archive, const fs::path& folder, ArchiveKind kin
     }
 }
 
-Result<> copy_folder(const fs::path& source, const fs::path& target, Allowance left)
+Result<> copy_folder(const fs::path& source, const fs::path& target, Room left)
 {
     if (is_inside(source, target))
         return fail("error.folderInItself");

@@ -14,7 +14,7 @@ enum class ArchiveKind { Zip, Tar };
 enum class BadNames { Skip, Refuse };
 
 // What an archive or a folder may cause. Its methods answer false when that is used up.
-struct Allowance {
+struct Room {
     std::size_t entries = 20'000;
     std::uint64_t bytes = 1 << 30;
 
@@ -29,9 +29,9 @@ inline constexpr int bad_name = -3;
 
 // Makes plain files and folders only: no links, no stored permissions. What was written before a failure stays.
 Result<> unpack(const fs::path& archive, const fs::path& folder, ArchiveKind kind, BadNames bad_names = BadNames::Skip,
-                Allowance left = {});
+                Room left = {});
 
 // Without links, devices and the like. A folder can't be copied into itself.
-Result<> copy_folder(const fs::path& source, const fs::path& target, Allowance left = {});
+Result<> copy_folder(const fs::path& source, const fs::path& target, Room left = {});
 
 } // namespace orvane_yorn::platform

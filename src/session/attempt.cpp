@@ -2,11 +2,11 @@
 
 #include "base/system.hpp"
 #include "link/refusals.hpp"
+#include "session/cut_texts.hpp"
 #include "session/event_log.hpp"
 #include "session/intake.hpp"
 #include "session/kept.hpp"
 #include "session/lamps.hpp"
-#include "session/limits.hpp"
 #include "session/own_state.hpp"
 #include "session/server.hpp"
 #include "session/snapshot.hpp"

@@ -123,7 +123,7 @@ TEST_F(Archives, EncryptedOrDamagedOnesFail)
 
 TEST_F(Archives, AreBoundedInEntriesAndSize)
 {
-    auto error_id = [&](const fs::path& archive, ArchiveKind kind, Allowance most) {
+    auto error_id = [&](const fs::path& archive, ArchiveKind kind, Room most) {
         const Result<> unpacked = unpack(archive, target(), kind, BadNames::Skip, most);
         return unpacked ? 0 : unpacked.error().id;
     };

@@ -3,7 +3,7 @@
 import type { Visit } from '../../contract';
 import { t } from '../../i18n';
 import { type Deferred, deferred } from '../../lib/deferred';
-import { endTrack } from '../ending';
+import { endTrack } from '../end-track';
 import {
   type Credentials,
   type Direction,

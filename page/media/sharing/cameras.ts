@@ -1,7 +1,7 @@
 // Opening a camera: another one when the chosen one is busy or gone, and one sentence when none opens.
 import { t } from '../../i18n';
 import { errorText } from '../../bridge/errors';
-import { endTrack } from '../ending';
+import { endTrack } from '../end-track';
 import { deferred } from '../../lib/deferred';
 import { mediaDevices } from '../../lib/media-devices';
 

@@ -36,7 +36,7 @@ Result<Found> read_pack(const fs::path& folder)
 Result<SoundMapping> copy_sounds(const SoundMapping& files, const fs::path& source, const fs::path& target)
 {
     SoundMapping copied;
-    platform::Allowance left; // a picked sound may lie in a folder with all of the user's music
+    platform::Room left; // a picked sound may lie in a folder with all of the user's music
     std::map<fs::path, std::string> names;
     std::set<std::string> taken;
     std::map<std::string, int> numbers; // the last that each name got

@@ -1,7 +1,7 @@
 // Hides what is behind the person in front of the camera. A worker does it all: loading the model alone takes seconds.
 import { t } from '../../../i18n';
 import { deferred } from '../../../lib/deferred';
-import { endTrack } from '../../ending';
+import { endTrack } from '../../end-track';
 import { paintFor } from '../../painter';
 import { closeCamera } from '../cameras';
 import { useSharing } from '../state';

@@ -1,4 +1,4 @@
-#include "session/limits.hpp"
+#include "session/cut_texts.hpp"
 
 #include "base/text.hpp"
 #include "session/texts.hpp"
