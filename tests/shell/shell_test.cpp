@@ -229,11 +229,11 @@ TEST(Icons, FromDataUrls)
     EXPECT_THAT(pixel(shrunk, 15, 0), ElementsAre(0, 0, 255, 255));
     EXPECT_THAT(pixel(shrunk, 0, 8), ElementsAre(0, 0, 255, testing::Lt(128)));
 
-    EXPECT_FALSE(from_data_url("data:image/"
-                               "png;base64,iVBORw0KGgoAAAANSUhEUgAAE4gAAAABCAYAAAAyEUSIAAAAK0lEQVR42u3BIQEAAAACIP+"
-                               "f1hsGIAUAAAAAAAAAAAAAAAAAAAAAAADgwgCfUtZkd6AkxgAAAABJRU5ErkJggg=="))
+    EXPECT_TRUE(from_data_url("data:image/"
+                              "png;base64,iVBORw0KGgoAAAANSUhEUgAAE4gAAAABCAYAAAAyEUSIAAAAK0lEQVR42u3BIQEAAAACIP+"
+                              "f1hsGIAUAAAAAAAAAAAAAAAAAAAAAAADgwgCfUtZkd6AkxgAAAABJRU5ErkJggg=="))
         << "5000 × 1";
-    EXPECT_FALSE(from_data_url("data:image/gif;base64,R0lGODlhAQABAIAAAP8AAAAAACwAAAAAAQABAAACAkQBADs="));
+    EXPECT_TRUE(from_data_url("data:image/gif;base64,R0lGODlhAQABAIAAAP8AAAAAACwAAAAAAQABAAACAkQBADs="));
     EXPECT_FALSE(from_data_url(R"(data:image/svg+xml,<svg xmlns="http://www.w3.org/2000/svg"/>)"));
 }
 

@@ -16,6 +16,7 @@ using desktop::Rgba;
 
 // From there the finer filter goes on.
 constexpr int most_unpacked_side = 512;
+constexpr std::int64_t most_pixels = 1 << 24;
 
 void append_straight(Rgba& image, const platform::Pixel& pixel)
 {
@@ -58,7 +59,8 @@ Icon render_svg(std::string_view text)
 Icon decode_raster(std::string_view bytes, int side)
 {
     const auto read = platform::read_picture(bytes);
-    const Ref<GdkPixbuf> picture = read ? platform::decode_picture(*read, most_unpacked_side) : Ref<GdkPixbuf>();
+    const Ref<GdkPixbuf> picture =
+        read && read->pixels() <= most_pixels ? platform::decode_picture(*read, most_unpacked_side) : Ref<GdkPixbuf>();
     if (!picture)
         return {};
     Rgba image{gdk_pixbuf_get_width(picture), gdk_pixbuf_get_height(picture)};

@@ -10,10 +10,10 @@ inline constexpr int menu_icon_size = 16;
 
 // By its name in the page's icon sheet.
 Icon from_sprite(std::string_view name);
-// SVG, PNG or JPEG.
+// SVG, or any picture that a server may have.
 Icon from_data_url(std::string_view url);
 
-// PNG or JPEG, made a square of `side` when it is larger.
+// Made a square of `side` when it is larger.
 Icon decode_raster(std::string_view bytes, int side);
 
 } // namespace orvane_yorn::features::shell
