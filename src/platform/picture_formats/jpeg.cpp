@@ -1,5 +1,7 @@
 #include "platform/picture_formats/formats.hpp"
 
+#include <utility>
+
 namespace orvane_yorn::platform {
 namespace {
 
@@ -54,7 +56,7 @@ std::string_view packed_data(Source& source)
     for (; end != source.rest.npos && end + 1 < source.rest.size(); end = source.rest.find('\xff', end + 2))
         if (const auto next = std::uint8_t(source.rest[end + 1]); next != 0 && (next < FirstRestart || next >= Start))
             return source.take(end);
-    return source.take(source.rest.size());
+    return source.take(end); // without the half of a marker that may end the file
 }
 
 // How the camera was held, 1 to 8: "Exif" 0 0, then a list of notes in either order of bytes.

@@ -2,7 +2,9 @@
 #include "base/text.hpp"
 #include "platform/picture_formats/formats.hpp"
 
+#include <map>
 #include <set>
+#include <vector>
 
 namespace orvane_yorn::platform {
 namespace {
