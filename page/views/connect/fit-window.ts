@@ -7,7 +7,7 @@ const AROUND_PROMPT = 32;
 export function useWindowFits(form: RefObject<HTMLElement>, promptIsOpen: boolean): void {
   useEffect(() => {
     const element = form.current!;
-    const prompt = document.querySelector<HTMLElement>('.nickname-prompt');
+    const prompt = document.querySelector<HTMLElement>('.nickname-prompt > form');
     let asked = 0;
     const fit = () => {
       const titleBar = document.querySelector<HTMLElement>('.yorn-window-titlebar')?.offsetHeight ?? 0;
