@@ -90,27 +90,30 @@ test('real keys talk, and the other windows work together with the main one', as
   });
 });
 
-test('on a busy machine a click waits for the letters that were typed before it', async (t) => {
+test('on a busy machine clicks wait for the keys before them, and two of them stay a double click', async (t) => {
   const server = await standInFor(t);
   await server.addPerson('Kim');
   const desk = await deskFor(t);
   const program = await Program.start(desk);
   await program.invoke('connection:connect', { address: server.address, nickname: 'Visitor' });
-  // A key before it doesn't make three clicks of two.
-  desk.run('xdotool', 'key', 'shift');
-  await program.doubleClick('.tree-row', 'Kim');
-  await program.click('.chat-input-row textarea');
+  await program.sees('Kim', '.tree-row');
   await program.run(() => {
     addEventListener('keydown', () => {
       for (const began = performance.now(); performance.now() - began < 100;);
     });
   });
-  const { x, y } = await program.run(() => {
-    const lobby = [...document.querySelectorAll('.chat-tab')].find((tab) => tab.textContent.includes('Lobby'));
-    const { left, top, width, height } = lobby.getBoundingClientRect();
-    return { x: screenX + left + width / 2, y: screenY + top + height / 2 };
-  });
-  desk.run('xdotool', 'mousemove', x, y, 'type', '--delay', '10', 'only for you');
+  const placeOf = async (selector, text) => {
+    const middle = (it) => {
+      const { left, top, width, height } = it.getBoundingClientRect();
+      return [screenX + left + width / 2, screenY + top + height / 2].map(Math.round);
+    };
+    return (await program.run(middle, await program.find(selector, text))).map(String);
+  };
+  const kim = await placeOf('.tree-row', 'Kim');
+  desk.run('xdotool', 'mousemove', ...kim, 'key', 'shift', 'click', '--repeat', '2', '--delay', '20', '1');
+  await program.click('.chat-input-row textarea');
+  const lobby = await placeOf('.chat-tab', 'Lobby');
+  desk.run('xdotool', 'mousemove', ...lobby, 'type', '--delay', '10', 'only for you');
   desk.run('xdotool', 'key', 'Return', 'click', '1', 'type', '--delay', '10', 'for all');
   desk.run('xdotool', 'key', 'Return');
   await server.hears(/^sendtextmessage targetmode=1 .*msg=only\\sfor\\syou( |$)/);
