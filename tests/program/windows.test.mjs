@@ -274,12 +274,10 @@ test('windows under a window manager', async (t) => {
     },
   );
 
-  await t.test('what is typed as soon as a new window has the keyboard comes into its first field', async () => {
+  await t.test('what is typed right after the key that opens a window comes into its first field', async () => {
     desk.run('wmctrl', '-a', 'Orvane Yorn');
     await hasKeyboard(desk, 'Orvane Yorn');
-    desk.run('xdotool', 'key', 'ctrl+s');
-    await hasKeyboard(desk, 'Connect');
-    desk.run('xdotool', 'type', 'voice.example.org');
+    desk.run('xdotool', 'key', 'ctrl+s', 'type', '--delay', '40', 'voice.example.org');
     await program.window('connect');
     await program.waitFor(() => document.querySelector('[name=address]')?.value === 'voice.example.org');
     desk.run('xdotool', 'key', 'Escape');

@@ -10,6 +10,7 @@ import { here, isConnected } from '../../store/access';
 import { draftPlaceAt } from '../../store/drafts';
 import { serverLeft } from '../../store/endings';
 import { openDialog } from '../../window/dialogs';
+import { typeAhead } from '../../window/first-letters';
 import { promptToSend } from '../../window/prompt';
 
 export const openSettings = (page?: string) => orvaneInvoke('app:open-settings-window', { page });
@@ -18,7 +19,10 @@ const openPermissionEditor = (tab: PermissionEditorTab) =>
 
 /** Ctrl+D is not among them: it is the hotkey "disconnect", and a second handler would close two tabs. */
 export const SHORTCUTS = {
-  'Ctrl+S': () => orvaneInvoke('app:open-connect-window'),
+  'Ctrl+S': () => {
+    typeAhead();
+    return orvaneInvoke('app:open-connect-window');
+  },
   'Ctrl+Shift+L': () => orvaneInvoke('app:open-server-list-window'),
   'Ctrl+Q': () => orvaneInvoke('app:quit'),
   'Ctrl+B': () => openDialog('favorites'),
