@@ -436,11 +436,8 @@ TEST_F(ServerNicknames, OfTheOwnAccountLeadToTheirServersAtOnce)
               json::parse(R"({"nickname": "CLAN", "host": "v.example", "port": 9988, "targetType": "domain"})"));
 
     // The list after a change needn't come: the change has been made.
-    const std::size_t before = service.requests().size();
-    const int call = rig.begin("server-nicknames:create", wanted);
-    rig.loop.until([&] { return service.requests().size() > before; });
-    service.serve(path, "", 503);
-    EXPECT_EQ(rig.finish(call), json());
+    service.serve(path + R"( {"action":"list"})", "", 503);
+    EXPECT_EQ(rig.get("server-nicknames:create", wanted), json());
     EXPECT_EQ(rig.error_of("server-nicknames:list"), "Server nickname service: error (503)");
     service.serve(path, "{}");
     EXPECT_EQ(rig.error_of("server-nicknames:delete", {{"id", 3}}), "The server nickname could not be deleted");

@@ -212,6 +212,7 @@ TEST_F(Info, WhatTheServerSaysRightBehindAnAnswerIsNotUndoneByIt)
     newest("channelinfo", "connection:refresh-channel-info", "ch-2", "notifychanneledited cid=2 channel_name=Play");
     newest("channeledit", "connection:edit-channel", {{"channelId", "ch-1"}, {"name", "Hall"}},
            "notifychanneledited cid=1 channel_name=Foyer");
+    rig.loop.settle();
     EXPECT_EQ(shown_tree(), "Foyer(Jo Me) Play(Chess(Lee))");
 }
 
@@ -248,6 +249,7 @@ TEST_F(Info, AChangedDescriptionIsFetchedOnceWhileItsChannelIsShown)
     say("notifychanneldescriptionchanged cid=2");
     say("notifychanneldescriptionchanged cid=1");
     EXPECT_THAT(all_sent(), ElementsAre("channelgetdescription cid=1"));
+    pass(Outbox::usual_rest);
     EXPECT_EQ(last("connection:on-channel-info-changed")["channelInfo"]["description"], "new");
 
     // Not kept waiting by another channel's.

@@ -100,7 +100,7 @@ void WebServer::answer(int connection)
     std::pair<std::string, bool> reply{"HTTP/1.1 404 X\r\nConnection: close\r\nContent-Length: 0\r\n\r\n", false};
     const std::string path = request->target.substr(0, request->target.find('?'));
     held.lock();
-    for (const std::string& key : {path, request->target, request->method + " " + path})
+    for (const std::string& key : {path, request->target, request->method + " " + path, path + " " + request->body})
         if (answers.contains(key))
             reply = answers[key];
     seen.push_back(*request);

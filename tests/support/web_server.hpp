@@ -24,7 +24,8 @@ public:
     // "http://127.0.0.1:PORT"
     const std::string& address() const { return base; }
 
-    // `what` is a target, perhaps without its query, perhaps with "POST " before it. All else is not found.
+    // `what` is a target, perhaps without its query, perhaps with "POST " before it or the request's body behind it.
+    // All else is not found.
     void serve(const std::string& what, std::string_view body, int status = 200, std::string_view header_lines = "");
     // Sends these bytes as they are. With `then_stall` the connection stays open, and silent.
     void serve_raw(const std::string& what, std::string bytes, bool then_stall = false);
