@@ -131,6 +131,16 @@ function onPress(press: Press): void {
   else if (!holdsOnly && !takeAsText(press)) act(press, PRESS_ACTIONS);
 }
 
+/** A modifier that is down for a whisper or to talk need not be meant for the next key. */
+function means(binding: string, event: KeyboardEvent): boolean {
+  const isHeld = (name: string) => [...held.keys()].some((place) => place.startsWith(name));
+  const { key, code, metaKey } = event;
+  const ctrlKey = event.ctrlKey && !isHeld('Control');
+  const altKey = event.altKey && !isHeld('Alt');
+  const shiftKey = event.shiftKey && !isHeld('Shift');
+  return matchesKey(binding, event) || matchesKey(binding, { key, code, metaKey, ctrlKey, altKey, shiftKey });
+}
+
 const SILENCING: HotkeyAction[] = ['toggleMute', 'muteOn', 'toggleDeafen'];
 
 function onKeyDown(press: Press, event: KeyboardEvent): void {
@@ -170,7 +180,7 @@ function hearPage(page: Window): () => void {
 
   listen('keydown', (event) => {
     if (event.key === 'Unidentified') return; // the window's own mark among the keys, which has to come back to it
-    const matches = (binding: string) => matchesKey(binding, event);
+    const matches = (binding: string) => means(binding, event);
     onKeyDown({ event, place: event.code, matches, fresh: isFresh(event) }, event);
   });
   listen('keyup', (event) => onRelease(event, event.code));
@@ -193,7 +203,7 @@ function hearPage(page: Window): () => void {
 /** From a page of others, such as a player in a window of ours: there letters are the page's, and others do as here. */
 function onForeignKey({ detail }: CustomEvent<KeyboardEventInit & { type: string }>): void {
   const event = new KeyboardEvent(detail.type, detail);
-  const matches = (binding: string) => !writesText(binding) && matchesKey(binding, event);
+  const matches = (binding: string) => !writesText(binding) && means(binding, event);
   // It may have gone down before that page got the keyboard.
   const press = { event, place: event.code, matches, fresh: !held.has(event.code) };
   if (event.type === 'blur') loseUnwatched();

@@ -242,6 +242,13 @@ describe('the key of a whisper list', () => {
     expect(await told()).toBe('+w +x -x -w');
   });
 
+  test('leaves the next key its meaning, also when it is a modifier', async () => {
+    fireEvent.keyDown(window, { key: 'Control', code: 'ControlLeft', ctrlKey: true });
+    fireEvent.keyDown(window, { ...F5, ctrlKey: true });
+    fireEvent.keyDown(window, { key: 'm', code: 'KeyM', ctrlKey: true });
+    expect([await told(), muted()]).toEqual(['+y +w', 1]);
+  });
+
   test('is lost with the keyboard', async () => {
     fireEvent.keyDown(window, F5);
     fireEvent.blur(window);
