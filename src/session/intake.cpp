@@ -19,25 +19,29 @@ bool Intake::add(std::size_t bytes, Job job)
     return waiting_bytes <= most_waiting_bytes;
 }
 
+// Whoever has waited for it goes on before the next one is taken in: what they do with an answer must not undo the news
+// behind it.
 void Intake::work()
 {
     const auto began = thread_time();
-    while (!waiting.empty() && worked + thread_time() - began < longest_turn) {
-        auto [bytes, job] = std::move(waiting.front());
-        waiting.pop_front();
-        waiting_bytes -= bytes;
-        job();
-    }
+    auto [bytes, job] = std::move(waiting.front());
+    waiting.pop_front();
+    waiting_bytes -= bytes;
+    job();
     const std::chrono::nanoseconds took = thread_time() - began;
     const protocol::Moment now = protocol::Clock::now();
     throttle.spend(std::chrono::duration_cast<protocol::Clock::duration>(took), now);
-    if ((worked += took) < longest_turn)
-        return;
-    const auto rest = std::chrono::ceil<Loop::Time>(throttle.rests_until() - now);
-    next_turn = Loop::here().after(std::max<Loop::Time>(rest, 0ms), [this] {
+    Loop::Time rest{};
+    if ((worked += took) >= longest_turn) {
         worked = {};
+        rest = std::max(rest, std::chrono::ceil<Loop::Time>(throttle.rests_until() - now));
+    } else if (waiting.empty()) {
+        return;
+    }
+    next_turn = Loop::here().after(rest, [this] {
         next_turn.reset();
-        work();
+        if (!waiting.empty())
+            work();
     });
 }
 
