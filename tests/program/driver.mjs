@@ -1,6 +1,6 @@
 // Starts the real program on a display, a session bus and folders of its own, and drives it through its pages.
 import { execFileSync, spawn } from 'node:child_process';
-import { generateKeyPairSync } from 'node:crypto';
+import { createECDH } from 'node:crypto';
 import { existsSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -131,14 +131,17 @@ export class Desk {
 export function giveIdentity(data) {
   const file = join(data, 'identities.json');
   if (existsSync(file)) return;
-  const { x, y, d } = generateKeyPairSync('ec', { namedCurve: 'P-256' }).privateKey.export({ format: 'jwk' });
+  // Not as a key pair to export: Debian's Node hangs for good when it collects garbage meanwhile.
+  const keys = createECDH('prime256v1');
+  const point = keys.generateKeys();
+  const numbers = [point.subarray(1, 33), point.subarray(33), keys.getPrivateKey()];
   const der = (tag, bytes) => [tag, bytes.length, ...bytes];
-  const integer = (text) => {
-    const bytes = [0, ...Buffer.from(text, 'base64url')];
+  const integer = (number) => {
+    const bytes = [0, ...number];
     while (bytes[0] === 0 && bytes[1] < 0x80) bytes.shift();
     return der(2, bytes);
   };
-  const key = Buffer.from(der(0x30, [...der(3, [7, 0x80]), ...der(2, [32]), ...[x, y, d].flatMap(integer)]));
+  const key = Buffer.from(der(0x30, [...der(3, [7, 0x80]), ...der(2, [32]), ...numbers.flatMap(integer)]));
   mkdirSync(data, { recursive: true });
   writeFileSync(
     file,
