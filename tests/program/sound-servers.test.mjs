@@ -29,6 +29,7 @@ for (const Server of [PulseAudio, PipeWire])
       const stop = sound.play(3500, 'mouth');
       await until(async () => (await framesDuring(() => sleep(500))) > 15, 'the voice at the server');
       stop();
+      await until(async () => (await framesDuring(() => sleep(300))) === 0, 'the end of the voice');
     };
 
     await step('a server that starts after the program is found', async () => {
