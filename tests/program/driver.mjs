@@ -83,9 +83,9 @@ export class Desk {
     return desk;
   }
 
-  /** The child's `output` collects what it prints. */
+  /** From the home folder, as a launcher does. The child's `output` collects what it prints. */
   spawn(command, args = [], env = {}) {
-    const child = spawn(command, args, { env: { ...this.env, ...env }, detached: true });
+    const child = spawn(command, args, { env: { ...this.env, ...env }, cwd: this.home, detached: true });
     child.output = '';
     for (const stream of [child.stdout, child.stderr]) stream.on('data', (text) => (child.output += text));
     this.children.push(child);

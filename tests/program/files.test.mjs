@@ -4,7 +4,7 @@ import { readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { build, deskFor, sleep, stepsOf, until } from './driver.mjs';
-import { hasKeyboard, pickFile } from './screen.mjs';
+import { pickFile, saveFile } from './screen.mjs';
 import { standInFor } from './standin.mjs';
 import { User } from './user.mjs';
 
@@ -33,8 +33,7 @@ test('files go up and down, and pictures show', async (context) => {
     await program.window('channel-files');
     await program.doubleClick('.file-entry', 'songs');
     await program.doubleClick('.file-entry', 'Evening bell.wav');
-    await hasKeyboard(desk, 'Save file');
-    press('Return');
+    await saveFile(desk, 'Save file');
     await program.sees('“Evening bell.wav” downloaded');
     assert.equal(readFileSync(local).toString('latin1', 0, 4), 'RIFF');
   });

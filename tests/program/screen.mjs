@@ -17,24 +17,36 @@ export const windowTitled = (desk, title) =>
 export const noWindowTitled = (desk, title) =>
   until(() => windowsOn(desk).every((it) => it.title !== title), `the window "${title}" to go`);
 
+/** Of the window to which the keys go. */
+const activeTitle = (desk) => desk.run('xdotool', 'getactivewindow', 'getwindowname').trim();
+
 /** Waits until the keys go there. That is a moment after it shows. */
-export const hasKeyboard = (desk, title) =>
-  until(
-    () => desk.run('xdotool', 'getactivewindow', 'getwindowname').trim() === title,
-    `"${title}" to have the keyboard`,
-  );
+export const hasKeyboard = (desk, title) => until(() => activeTitle(desk) === title, `"${title}" to have the keyboard`);
 
 /** In the desktop's own dialog. */
 export async function pickFile(desk, title, path) {
+  const isGone = () => windowsOn(desk).every((it) => it.title !== title);
   await hasKeyboard(desk, title);
   desk.run('xdotool', 'key', 'ctrl+l');
   await until(async () => {
-    // The field takes the keys a moment later than it shows, and the first Return may only close its suggestions.
+    // The field takes the keys a moment later than it shows.
     desk.run('xdotool', 'key', 'ctrl+a', 'type', '--delay', '20', path);
+    await sleep(200); // a Return right behind the last letter only takes what the field suggests
     desk.run('xdotool', 'key', 'Return');
-    await sleep(1000);
-    return windowsOn(desk).every((it) => it.title !== title);
+    return until(isGone, 'its end', 2000).catch(() => false);
   }, `"${title}" to take the file`);
+}
+
+/**
+ * Presses "Save" in the desktop's own dialog until it takes the name that it shows, or asks whether to replace that file.
+ * At first it may not know its folder yet. Return would also answer what it asks.
+ */
+export async function saveFile(desk, title) {
+  await hasKeyboard(desk, title);
+  await until(() => {
+    desk.run('xdotool', 'key', 'alt+s');
+    return activeTitle(desk) !== title;
+  }, `"${title}" to take the name`);
 }
 
 /** Waits until the window's properties match. */

@@ -5,7 +5,7 @@ import { join } from 'node:path';
 import { test } from 'node:test';
 import { deskFor, Key, Program, until } from './driver.mjs';
 import { lookAt, open, resize } from './looks.mjs';
-import { hasKeyboard } from './screen.mjs';
+import { hasKeyboard, saveFile } from './screen.mjs';
 import { SoundCard } from './soundCard.mjs';
 import { standInFor } from './standin.mjs';
 
@@ -103,15 +103,14 @@ test('a new user sets the program up', async (context) => {
   });
 
   await context.test('the question whether to replace a file holds up no other window', async () => {
-    const file = join(desk.home, 'mine.json');
+    const file = join(desk.home, 'orvane-bookmarks.json'); // the name that the dialog proposes
     writeFileSync(file, 'old');
     await open(program, 'dialog/favorites', 'app:open-dialog-window', { view: 'favorites' });
     await program.click('button', 'Export');
-    await hasKeyboard(desk, 'Export favorites');
-    desk.run('xdotool', 'key', 'ctrl+a', 'type', file);
-    desk.run('xdotool', 'key', 'Return');
-    await until(() => desk.run('xdotool', 'getactivewindow', 'getwindowname').trim() === '', 'the question');
+    await saveFile(desk, 'Export favorites');
+    await hasKeyboard(desk, ''); // the question
     desk.run('wmctrl', '-a', 'Orvane Yorn');
+    await hasKeyboard(desk, 'Orvane Yorn');
     await program.window('');
     const [x, y] = await program.run(() => {
       const place = document.querySelector('[aria-label="Mute speakers"]').getBoundingClientRect();
@@ -119,7 +118,9 @@ test('a new user sets the program up', async (context) => {
     });
     desk.run('xdotool', 'mousemove', `${x}`, `${y}`, 'click', '1');
     await program.find('[aria-label="Unmute speakers"]');
-    desk.run('xdotool', 'key', 'space');
+    desk.run('xdotool', 'keydown', 'space');
+    await until(async () => (await program.invoke('voice:get-state')).pttHeld, 'the talk key to be held');
+    desk.run('xdotool', 'keyup', 'space');
     assert.equal(readFileSync(file, 'utf8'), 'old');
   });
 });
