@@ -9,8 +9,8 @@ import { DropZone } from './DropZone';
 import { EntryList, type View } from './EntryList';
 import { type Entry, insideFolder, parentFolder, selectAt, shownEntries } from './entries';
 import { NewFolderField } from './NewFolderField';
+import { ProgressBar } from './ProgressBar';
 import { Toolbar } from './Toolbar';
-import { TransferBar } from './TransferBar';
 import { type FilesOf, useFiles } from './use-files';
 
 const VIEW_KEY = 'orvane.fileBrowser.view';
@@ -119,7 +119,7 @@ export function FileBrowser({ channel, botId, botDatabaseId }: FilesOf) {
       </DropZone>
       {problem && <Notice kind="error">{problem}</Notice>}
       {status && <Notice kind="success">{status}</Notice>}
-      <TransferBar batch={files.batch} />
+      <ProgressBar batch={files.batch} />
       <Footer {...{ botId, shown }} downloadFolder={files.downloadFolder} selectedCount={selected.length} />
     </div>
   );

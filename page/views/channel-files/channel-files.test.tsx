@@ -237,19 +237,40 @@ test('for a music bot only folders and songs show, and Enter adds the chosen one
   ]);
 });
 
+const TRANSFER = {
+  ...{ connectionId: 'a', id: 1, direction: 'upload', path: '/', name: 'big', status: 'running' },
+  ...{ percent: 50, bytesTransferred: 1024, totalBytes: 2048 },
+};
+
 test("a transfer of this server shows its progress, another server's doesn't", async () => {
   await open();
-  const event = { id: 1, direction: 'upload', path: '/', name: 'big', bytesTransferred: 1024, totalBytes: 2048 };
   const tell = (more: object) =>
-    act(() =>
-      backEnd.emit('connection:on-file-transfer-progress', { ...event, percent: 50, status: 'running', ...more }),
-    );
+    act(() => backEnd.emit('connection:on-file-transfer-progress', { ...TRANSFER, ...more }));
   tell({ connectionId: 'b' });
   expect(screen.queryByRole('progressbar')).toBeNull();
-  tell({ connectionId: 'a' });
+  tell({});
   expect(screen.getByText('50% · 1.00 KiB / 2.00 KiB')).toBeTruthy();
-  tell({ connectionId: 'a', status: 'error', error: 'disk full' });
+  tell({ status: 'error', error: 'disk full' });
   expect(screen.getByText('disk full')).toBeTruthy();
+});
+
+test('what is done to several files shows how far it is', async () => {
+  const answers = ['docs', 'notes.txt', 'song.mp3'].map((name) => ({ name, ...lateAnswer() }));
+  backEnd.answer('connection:delete-channel-file', ({ name }) => answers.find((it) => it.name === name)!.ask());
+  await open();
+  fireEvent.keyDown(document.body, { key: 'a', ctrlKey: true });
+  fireEvent.keyDown(document.body, { key: 'Delete' });
+  fireEvent.click(within(await screen.findByRole('alertdialog')).getByRole('button', { name: 'Delete' }));
+  for (const [at, { name, give }] of answers.entries()) {
+    const bar = await screen.findByRole<HTMLProgressElement>('progressbar', { name });
+    expect([bar.position * 3, bar.parentElement!.textContent]).toEqual([at, `Delete: ${name}${at + 1}/3`]);
+    // Somebody else's transfer, or the file before's, says nothing of this one.
+    act(() => backEnd.emit('connection:on-file-transfer-progress', { ...TRANSFER, name: 'else', status: 'finished' }));
+    expect(bar.position * 3).toBe(at);
+    await act(async () => give(null));
+  }
+  await screen.findByText('3 entries deleted');
+  expect(screen.queryByRole('progressbar')).toBeNull();
 });
 
 test('the channel is changed by opening the window on another one', async () => {
@@ -293,7 +314,10 @@ test('one question is asked for all files that are there, and another for those 
   await screen.findByText('already in this folder (2): late.txt, later.txt.', { exact: false });
   await press('Cancel');
   await screen.findByText('3 files uploaded');
-  await screen.findByText('Not done (2): bad1, bad2. disk full');
+  await screen.findByText('Not done (2): bad1, bad2. disk full', { exact: false });
+  await screen.findByText('Not done (2): late.txt, later.txt. What was already on the server was kept.', {
+    exact: false,
+  });
   expect(sent().slice(5)).toEqual(['notes.txt!', 'song.mp3!']);
 });
 

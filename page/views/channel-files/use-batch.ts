@@ -5,18 +5,18 @@ import { t } from '../../i18n';
 import { UNTIL_ANSWERED } from '../../lib/endings';
 import { askConfirm } from '../../ui/confirm';
 import { useAction } from '../../window/use-action';
+import type { Work } from './works';
 
+/** The file that it is at. */
 export interface Batch {
+  work: Work;
+  name: string;
   index: number;
   count: number;
 }
 
-/** What the user reads of one that went well, of several, and of each that failed. */
-export interface BatchTexts {
-  one(name: string): string;
-  several(count: number): string;
-  failure(name: string, error: string): string;
-}
+/** What an act gives for a file whose turn comes again after all others. */
+export const LATER = Symbol();
 
 /** As many names as a message has room for. */
 export function listed(names: string[]): string {
@@ -26,10 +26,10 @@ export function listed(names: string[]): string {
 }
 
 /** The names of all that failed for the same reason stand together. */
-function told(failures: [name: string, error: string][], texts: BatchTexts): string {
+function told(failures: [name: string, error: string][], work: Work): string {
   const lines = [...new Set(failures.map(([, error]) => error))].map((error) => {
     const names = failures.filter(([, why]) => why === error).map(([name]) => name);
-    if (names.length === 1) return texts.failure(names[0], error);
+    if (names.length === 1) return work.failure(names[0], error);
     return t('channelFiles.severalFailed', { count: names.length, names: listed(names), error });
   });
   return lines.join(' ');
@@ -49,28 +49,37 @@ export function useBatch() {
   const [batch, setBatch] = useState<Batch>();
   const [status, setStatus] = useState('');
 
-  /** `act` answers false for what isn't done after all, and may add to `items`. Gives those that went well. */
+  /** `act` answers false for what isn't done after all. Gives those that went well. */
   async function each<Item>(
+    work: Work,
     items: Item[],
-    act: (item: Item) => Promise<unknown>,
     nameOf: (item: Item) => string,
-    texts: BatchTexts,
+    act: (item: Item) => Promise<unknown>,
   ): Promise<Item[]> {
+    const queue = [...items];
     const done: Item[] = [];
     const failures: [string, string][] = [];
     const letGo = holdWindowOpen(mayClose);
-    for (const [at, item] of items.entries()) {
-      if (items.length > 1) setBatch({ index: at + 1, count: items.length });
+    let index = 1;
+    for (const item of queue) {
+      const name = nameOf(item);
+      if (items.length > 1) setBatch({ work, name, index, count: items.length });
       try {
-        if ((await act(item)) !== false) done.push(item);
+        const outcome = await act(item);
+        if (outcome === LATER) {
+          queue.push(item);
+          continue;
+        }
+        if (outcome !== false) done.push(item);
       } catch (problem) {
-        failures.push([nameOf(item), errorText(problem)]);
-        setError(told(failures, texts));
+        failures.push([name, errorText(problem)]);
+        setError(told(failures, work));
       }
+      index++;
     }
     letGo();
     setBatch(undefined);
-    if (done.length > 0) setStatus(done.length === 1 ? texts.one(nameOf(done[0])) : texts.several(done.length));
+    if (done.length > 0) setStatus(done.length === 1 ? work.one(nameOf(done[0])) : work.several(done.length));
     return done;
   }
 

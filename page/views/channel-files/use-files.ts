@@ -19,33 +19,13 @@ import {
   type Selection,
   validName,
 } from './entries';
-import { type BatchTexts, listed, useBatch } from './use-batch';
+import { LATER, listed, useBatch } from './use-batch';
 import { useChannelPassword } from './use-password';
+import { ADDING, DELETING, DOWNLOADING, UPLOADING } from './works';
 
 /** Without its path a dropped file is read by the page, which has no room for a film. */
 const MAX_READ_BYTES = 32 * 1024 * 1024;
 const DOWNLOAD_FOLDER_KEY = 'dvk2.fileBrowser.downloadDir';
-
-const DOWNLOADED: BatchTexts = {
-  one: (name) => t('channelFiles.downloadStatus', { name }),
-  several: (count) => t('channelFiles.downloadedMultiple', { count }),
-  failure: (name, error) => t('channelFiles.downloadFailed', { name, error }),
-};
-const UPLOADED: BatchTexts = {
-  one: (name) => t('channelFiles.uploadedSingle', { name }),
-  several: (count) => t('channelFiles.uploadedMultiple', { count }),
-  failure: (name, error) => t('channelFiles.uploadFailed', { name, error }),
-};
-const DELETED: BatchTexts = {
-  one: (name) => t('channelFiles.deletedSingle', { name }),
-  several: (count) => t('channelFiles.deletedMultiple', { count }),
-  failure: (name, error) => t('channelFiles.deleteFailed', { name, error }),
-};
-const ADDED: BatchTexts = {
-  one: (name) => t('channelFiles.addedSingle', { name }),
-  several: (count) => t('channelFiles.addedMultiple', { count }),
-  failure: (name, error) => t('channelFiles.addFailed', { name, error }),
-};
 
 export interface Channel {
   id: string;
@@ -142,8 +122,8 @@ export function useFiles({ channel, botId, botDatabaseId }: FilesOf) {
   }
 
   function download(files: Entry[]) {
-    const texts = files.length === 1 ? { ...DOWNLOADED, failure: (_: string, error: string) => error } : DOWNLOADED;
-    return begin(() => each(files, downloadOne, shownNameOf, texts));
+    const work = files.length === 1 ? { ...DOWNLOADING, failure: (_: string, error: string) => error } : DOWNLOADING;
+    return begin(() => each(work, files, shownNameOf, downloadOne));
   }
 
   /** Each is the path of a local file, or a file that was dropped here. */
@@ -154,29 +134,35 @@ export function useFiles({ channel, botId, botDatabaseId }: FilesOf) {
     const taken = new Set(inFolder.map(({ name }) => name));
     const isTaken = (source: string | File) => taken.has(nameOfSource(source));
     const known = sources.filter(isTaken);
-    // What is new needn't wait for the answer. What somebody else stores meanwhile is asked about at the end.
-    const queue = [...sources.filter((source) => !isTaken(source)), ...known];
-    const mayReplaceKnown = known.length > 0 && mayReplace(known.map(nameOfSource), connection.left);
+    // What somebody else has stored since.
     const late: (string | File)[] = [];
-    let mayReplaceLate: Promise<boolean> | undefined;
+    const answers = new Map<string | File, Promise<boolean>>();
+
+    function askAbout(files: (string | File)[]) {
+      const answer = mayReplace(files.map(nameOfSource), connection.left);
+      for (const file of files) answers.set(file, answer);
+    }
 
     async function uploadOne(source: string | File) {
-      if (late.includes(source)) {
-        mayReplaceLate ??= mayReplace(late.map(nameOfSource), connection.left);
-        return (await mayReplaceLate) && send(source, { ...place, replaces: true });
+      if (late.includes(source) && !answers.has(source)) askAbout(late);
+      const answer = answers.get(source);
+      if (answer && !(await answer)) {
+        if (sources.length === 1) return false;
+        throw new Error(t('channelFiles.notReplaced'));
       }
-      if (isTaken(source)) return (await mayReplaceKnown) && send(source, { ...place, replaces: true });
       try {
-        return await send(source, { ...place, replaces: false });
+        await send(source, { ...place, replaces: answer !== undefined });
       } catch (error) {
-        if (!isTakenFileNameError(error)) throw error;
+        if (answer || !isTakenFileNameError(error)) throw error;
         late.push(source);
-        queue.push(source);
-        return false;
+        return LATER;
       }
     }
 
-    await each(queue, uploadOne, nameOfSource, UPLOADED);
+    if (known.length > 0) askAbout(known);
+    // What is new needn't wait for the answer.
+    const queue = [...sources.filter((source) => !isTaken(source)), ...known];
+    await each(UPLOADING, queue, nameOfSource, uploadOne);
     setSelection(NOTHING_SELECTED);
     await listing.reload();
   }
@@ -235,7 +221,7 @@ export function useFiles({ channel, botId, botDatabaseId }: FilesOf) {
     const removeOne = (entry: Entry) =>
       call('connection:delete-channel-file', { ...placeOf(entry), password: password() });
     await begin(async () => {
-      const gone = new Set((await each(doomed, removeOne, shownNameOf, DELETED)).map(({ name }) => name));
+      const gone = new Set((await each(DELETING, doomed, shownNameOf, removeOne)).map(({ name }) => name));
       setSelection(({ names }) => ({ names: new Set([...names].filter((left) => !gone.has(left))) }));
       await listing.reload();
     });
@@ -246,7 +232,7 @@ export function useFiles({ channel, botId, botDatabaseId }: FilesOf) {
     if (songs.length === 0) return setError(t('channelFiles.noAudioSelected'));
     const addOne = (song: Entry) => call('bot:add-file-song', { botId, botDatabaseId, ...placeOf(song) });
     return begin(async () => {
-      if ((await each(songs, addOne, shownNameOf, ADDED)).length > 0) tell(BOT_CHANGED, null);
+      if ((await each(ADDING, songs, shownNameOf, addOne)).length > 0) tell(BOT_CHANGED, null);
     });
   }
 
