@@ -14,7 +14,8 @@ interface Entry<Answer> {
 
 /**
  * Makes a hook that asks each question once in the life of the page, and one that failed again when it is shown anew
- * a while later. It gives undefined until the answer is there, and null for a failure or without a question.
+ * a while later. It gives undefined until the answer is there, and null for a failure or without a question. What isn't
+ * `wanted` yet is not asked, but shown when it is known.
  */
 export function askedOnce<Question, Answer>(ask: (question: Question) => Promise<Answer | null | undefined>) {
   const known = new Map<string, Entry<Answer>>();
@@ -50,16 +51,16 @@ export function askedOnce<Question, Answer>(ask: (question: Question) => Promise
     return entry && !isOutdated ? entry : start(key);
   }
 
-  return function useAnswer(question: Question | null): Answer | null | undefined {
+  return function useAnswer(question: Question | null, wanted = true): Answer | null | undefined {
     const key = question === null ? '' : JSON.stringify(question);
     const [last, answered] = useState<{ key: string; answer?: Answer | null }>();
     useEffect(() => {
-      if (!key) return;
-      let wanted = true;
+      if (!key || !wanted) return;
+      let isShown = true;
       const entry = entryFor(key);
-      void entry.done.then(() => wanted && answered({ key, answer: entry.answer }));
-      return () => void (wanted = false);
-    }, [key]);
+      void entry.done.then(() => isShown && answered({ key, answer: entry.answer }));
+      return () => void (isShown = false);
+    }, [key, wanted]);
     if (!key) return null;
     return last?.key === key ? last.answer : known.get(key)?.answer;
   };

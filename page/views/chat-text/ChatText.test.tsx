@@ -144,6 +144,19 @@ test('links to channel pictures leave the text, other files stay', () => {
   });
 });
 
+test('a channel picture is asked for when it comes into sight', async () => {
+  backEnd.answer('chat:fetch-image', null);
+  const preview = (name: string) => <Previews text="" stored={[{ cid: 4, path: '/', name }]} />;
+  render(
+    <I18nProvider>
+      <div hidden>{preview('old.png')}</div>
+      {preview('new.png')}
+    </I18nProvider>,
+  );
+  await screen.findByText(t('chat.image.unavailable'));
+  expect(backEnd.sent('chat:fetch-image')).toEqual([{ cid: 4, path: '/', name: 'new.png' }]);
+});
+
 test('previews ask once for at most two links, and pictures but those of cards load when the reader says so', async () => {
   backEnd.answer('chat:get-link-preview', ({ url }) => ({ title: `About ${url}`, image: 'http://x/card.png' }));
   const previews = <Previews text="http://a/ http://x/p.png?s=1 [url=http://b/]b[/url], http://c/" stored={[]} />;

@@ -11,6 +11,7 @@ import { strangersPicture } from '../../services/icons/strangers-pictures';
 import { Button, Spinner } from '../../ui';
 import { Modal } from '../../ui/Modal';
 import { SpriteIcon } from '../../ui/SpriteIcon';
+import { useSeen } from '../../ui/use-seen';
 
 const MOST_LINK_PREVIEWS = 2;
 // Each channel picture is a request to the server, which bans for too many.
@@ -64,14 +65,16 @@ function WebImage({ address, autoLoad }: { address: string; autoLoad: boolean })
   );
 }
 
+/** Loaded when it comes into sight: a server that bears little would give those of long ago first. */
 function StoredImage({ image, connectionId }: { image: ChannelImage; connectionId?: string }) {
-  const address = useChannelImage({ image, connectionId });
-  if (address === null) return <Unavailable />;
+  const { seen, place } = useSeen();
+  const address = useChannelImage({ image, connectionId }, seen);
+  if (seen && address === null) return <Unavailable />;
   if (address) return <Thumbnail address={address} name={image.name} />;
   return (
-    <span className="chat-image-placeholder">
+    <span ref={place} className="chat-image-placeholder is-coming">
       <Spinner />
-      {image.name}
+      <span className="yorn-ellipsis">{image.name}</span>
     </span>
   );
 }
