@@ -50,6 +50,8 @@ export class StandIn {
   /** A line from the server, just as it stands. */
   say = (text, who) => this.order('say', { line: text, who });
   kick = (message = '', who) => this.order('kick', { message, who });
+  /** Of the people of { people: 3000 }, { timeOut: 2500 } are gone at once, or { return: 2500 } come back. */
+  crowd = (what) => this.order('crowd', what);
   /** The command gets this error from now on; without an id, no longer. */
   refuse = (command, id, message) => this.order('refuse', { command, id, message });
 
@@ -63,7 +65,7 @@ export class StandIn {
   talk = (who, how = {}) => this.order('talk', { who, ...how });
   hush = (who) => this.order('hush', { who });
 
-  /** That person shows a screen, or with { camera: true } a camera; { pattern: 'red' } is all red. */
+  /** That person shows a screen, or with { camera: true } a camera; { pattern: 'red', width: 5120, height: 2880 } is red and large. */
   showVideo = (who, how = {}) => this.order('showVideo', { who, ...how });
   /** As if the network had lost that client's video. */
   cutVideo = (who) => this.order('cutVideo', { who });

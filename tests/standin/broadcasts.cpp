@@ -20,7 +20,7 @@ struct Broadcast {
     Picture kind = Picture::Camera;
     std::uint32_t ssrc = 0; // 0 for a simulated person's
     std::uint32_t sound = 0; // the SSRC of what is heard with it
-    std::string pattern = "";
+    Pattern pattern;
     GstElement* studio = nullptr; // which paints a simulated person's picture
 };
 
@@ -192,11 +192,13 @@ struct Broadcasts::Inside {
         Broadcast& broadcast = broadcasts.at(id);
         if (broadcast.studio || broadcast.ssrc)
             return;
+        const auto& [name, width, height] = broadcast.pattern;
+        const int rate = width > 2000 ? 2 : 30; // a large one takes long to encode
         broadcast.studio = *video::parse_pipeline(fmt::format(
-            "videotestsrc is-live=true pattern={} horizontal-speed=4 ! video/x-raw,width=960,height=540,framerate=30/1"
+            "videotestsrc is-live=true pattern={} horizontal-speed=4 ! video/x-raw,width={},height={},framerate={}/1"
             " ! vp8enc deadline=1 cpu-used=8 target-bitrate=1000000 keyframe-max-dist=90"
             " ! appsink name=frames sync=false async=false",
-            broadcast.pattern));
+            name, width, height, rate));
         video::on_samples(video::part_of(broadcast.studio, "frames"),
                           [this, id, road = home.road()](GstSample* sample) {
                               Frame frame;
@@ -280,7 +282,7 @@ Broadcasts::Broadcasts(World& world)
 
 Broadcasts::~Broadcasts() = default;
 
-void Broadcasts::show(int client_id, Picture kind, std::string pattern)
+void Broadcasts::show(int client_id, Picture kind, Pattern pattern)
 {
     gst_init(nullptr, nullptr); // now, and not when somebody waits for a picture
     inside->broadcasts[++inside->last_broadcast] = {.client = client_id, .kind = kind, .pattern = std::move(pattern)};

@@ -6,6 +6,12 @@ namespace orvane_yorn::standin {
 
 enum class Picture { Camera = 0, Screen = 1 }; // by the server's numbers
 
+// Of GStreamer's test picture.
+struct Pattern {
+    std::string name = "smpte";
+    int width = 960, height = 540;
+};
+
 // The video side of a world: it takes in what clients broadcast, and hands it to those who watch.
 class Broadcasts {
 public:
@@ -13,8 +19,8 @@ public:
     Broadcasts(const Broadcasts&) = delete;
     ~Broadcasts();
 
-    // A simulated person shows something to whoever watches: a pattern of GStreamer's test picture.
-    void show(int client_id, Picture kind, std::string pattern = "smpte");
+    // A simulated person shows something to whoever watches.
+    void show(int client_id, Picture kind, Pattern pattern = {});
     // Somebody else answers for the video side, and reads what clients say.
     void leave_to_others();
     bool is_elsewhere() const;

@@ -4,6 +4,7 @@
 #include "base/text.hpp"
 #include "runtime/wait.hpp"
 #include "standin/broadcasts.hpp"
+#include "standin/people.hpp"
 
 namespace orvane_yorn::standin {
 namespace {
@@ -48,6 +49,14 @@ json kick(Control& control, const json& order)
     const Row details = {{"invokerid", "0"}, {"invokername", "Server"}, {"reasonmsg", text(order, "message")}};
     for (int id : addressed(control.host.world, order))
         control.host.world.remove(id, Reason::Kick, details);
+    return {};
+}
+
+json crowd(Control& control, const json& order)
+{
+    World& world = control.host.world;
+    leave_together(world, int(integer(order, "timeOut").value_or(0)), Reason::TimedOut);
+    come_back_together(world, int(integer(order, "return").value_or(0)));
     return {};
 }
 
@@ -111,9 +120,13 @@ json hush(Control& control, const json& order)
 
 json show_video(Control& control, const json& order)
 {
+    const Pattern usual;
+    const Pattern pattern{opt_text(order, "pattern").value_or(usual.name),
+                          int(integer(order, "width").value_or(usual.width)),
+                          int(integer(order, "height").value_or(usual.height))};
     for (int id : addressed(control.host.world, order))
         control.host.world.part<Broadcasts>().show(id, boolean(order, "camera") ? Picture::Camera : Picture::Screen,
-                                                   opt_text(order, "pattern").value_or("smpte"));
+                                                   pattern);
     return {};
 }
 
@@ -189,6 +202,7 @@ const std::map<std::string, json (*)(Control&, const json&)> orders = {
     {"say", say},
     {"act", act},
     {"kick", kick},
+    {"crowd", crowd},
     {"addChannel", add_channel},
     {"addPerson", add_person},
     {"refuse", refuse},

@@ -17,7 +17,9 @@ constexpr std::string_view usage = R"(A voice server on 127.0.0.1 to try the cli
   --channels N    so many channels in all
   --people N      so many people, spread over the channels
   --changes N     so many of them move or change each second
+  --visitors N    so many of them come or go each second
   --talkers N     so many people in the default channel who never stop talking
+  --cheerers N    so many there who talk in short bursts
   --loss N        so many packets in a hundred are lost, as many doubled, as many out of order
   --password TEXT the server's password
   --level N       the security level that identities need
@@ -33,8 +35,9 @@ Each line of the standard input is an order in JSON, and gets one line as its an
 std::optional<Row> read_options(std::span<char*> words)
 {
     const std::set<std::string_view> switches = {"--conversations", "--demo", "--guests", "--licence"};
-    const std::set<std::string_view> numbers = {"--port", "--channels", "--people", "--changes", "--talkers",
-                                                "--loss", "--level",    "--flood",  "--late"};
+    const std::set<std::string_view> numbers = {"--port",     "--channels", "--people",   "--changes",
+                                                "--visitors", "--talkers",  "--cheerers", "--loss",
+                                                "--level",    "--flood",    "--late"};
     Row options;
     for (std::size_t at = 0; at < words.size(); ++at) {
         const std::string name = words[at];
@@ -69,7 +72,10 @@ void furnish(Control& control, Tasks& tasks, const Row& options)
     settle_crowd(world, int(num(options, "--channels")), int(num(options, "--people")));
     if (const int changes = int(num(options, "--changes")))
         tasks.spawn(stir(&world, changes));
-    settle_talkers(world, control.mouths, int(num(options, "--talkers")));
+    if (const int visitors = int(num(options, "--visitors")))
+        tasks.spawn(come_and_go(&world, visitors));
+    settle_talkers(world, control.mouths, int(num(options, "--talkers")), false);
+    settle_talkers(world, control.mouths, int(num(options, "--cheerers")), true);
 }
 
 void print_line(std::string_view line)

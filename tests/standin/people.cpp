@@ -98,6 +98,26 @@ void return_to(World& world)
     }
 }
 
+struct Absent {
+    std::deque<std::string> nicknames;
+};
+
+std::vector<int> some_of_crowd(const World& world, int count, std::mt19937& dice)
+{
+    std::vector<int> crowd, chosen;
+    for (const auto& [id, client] : world.clients)
+        if (arg(client.row, "client_nickname").starts_with("Person "))
+            crowd.push_back(id);
+    std::ranges::sample(crowd, std::back_inserter(chosen), count, dice);
+    return chosen;
+}
+
+Task<> wait_for_turn(Loop::Time began, std::int64_t number, int turns_a_second)
+{
+    const Loop::Time due = began + Loop::Time(1000 * (number + 1) / turns_a_second);
+    co_await sleep(std::max(0ms, due - Loop::here().now()));
+}
+
 } // namespace
 
 void settle_community(World& world)
@@ -187,35 +207,62 @@ void settle_crowd(World& world, int channels, int people)
 
 Task<> stir(World* world, int changes_a_second)
 {
-    std::vector<int> crowd;
-    for (const auto& [id, client] : world->clients)
-        if (arg(client.row, "client_nickname").starts_with("Person "))
-            crowd.push_back(id);
     std::mt19937 dice;
     const Loop::Time began = Loop::here().now();
-    for (std::int64_t done = 0; !crowd.empty(); ++done) {
-        const Loop::Time due = began + Loop::Time(1000 * (done + 1) / changes_a_second);
-        co_await sleep(std::max(0ms, due - Loop::here().now()));
-        const int person = any_of(crowd, dice);
-        if (!world->clients.contains(person))
-            continue;
-        const int channel = any_of(world->channels, dice).first;
-        if (done % 2 == 0 && channel != world->clients.at(person).channel)
-            world->move(person, channel);
-        else
-            flip(*world, person, done % 4 == 1 ? "client_input_muted" : "client_away");
+    for (std::int64_t done = 0;; ++done) {
+        co_await wait_for_turn(began, done, changes_a_second);
+        for (int person : some_of_crowd(*world, 1, dice)) {
+            const int channel = any_of(world->channels, dice).first;
+            if (done % 2 == 0 && channel != world->clients.at(person).channel)
+                world->move(person, channel);
+            else
+                flip(*world, person, done % 4 == 1 ? "client_input_muted" : "client_away");
+        }
     }
 }
 
-void settle_talkers(World& world, Mouths& mouths, int count)
+Task<> come_and_go(World* world, int times_a_second)
 {
+    const Loop::Time began = Loop::here().now();
+    for (std::int64_t done = 0;; ++done) {
+        co_await wait_for_turn(began, done, times_a_second);
+        done % 2 == 0 ? leave_together(*world, 1, Reason::Left) : come_back_together(*world, 1);
+    }
+}
+
+void leave_together(World& world, int count, Reason reason)
+{
+    std::mt19937 dice(unsigned(world.clock_ms()));
+    for (int person : some_of_crowd(world, count, dice)) {
+        world.part<Absent>().nicknames.push_back(arg(world.clients.at(person).row, "client_nickname"));
+        world.remove(person, reason);
+    }
+}
+
+void come_back_together(World& world, int count)
+{
+    auto& nicknames = world.part<Absent>().nicknames;
+    for (; count > 0 && !nicknames.empty(); --count) {
+        world.add_person(nicknames.front(), world.default_channel(), {{"client_servergroups", "8"}});
+        nicknames.pop_front();
+    }
+}
+
+void settle_talkers(World& world, Mouths& mouths, int count, bool in_bursts)
+{
+    constexpr std::size_t burst = 12, breath = 25; // frames of 20 ms
     std::vector<Recording> recordings;
     for (int number = 0; number < count; ++number) {
         if (recordings.size() < speakers)
             recordings.push_back(speak(residents[number].voice, residents[number].sentences[0]));
-        Recording own = recordings[number % speakers];
-        std::ranges::rotate(own, own.begin() + number * 7 % std::ssize(own));
-        mouths.begin(world.add_person(fmt::format("Talker {}", number + 1), world.default_channel()), {own, true});
+        Mouths::Speech speech{recordings[number % speakers], true};
+        speech.begins_at = std::size_t(number) * 7;
+        if (in_bursts) {
+            speech.recording.resize(burst);
+            speech.pause = breath;
+        }
+        const std::string nickname = fmt::format("{} {}", in_bursts ? "Cheerer" : "Talker", number + 1);
+        mouths.begin(world.add_person(nickname, world.default_channel()), speech);
     }
 }
 

@@ -19,7 +19,14 @@ void settle_crowd(World& world, int channels, int people);
 // Somebody of the crowd moves, mutes, goes away or comes back, so many times a second.
 Task<> stir(World* world, int changes_a_second);
 
-// So many people in the default channel who never stop talking.
-void settle_talkers(World& world, Mouths& mouths, int count);
+// Somebody of the crowd leaves, or comes back, so many times a second.
+Task<> come_and_go(World* world, int times_a_second);
+// So many at once. Those who come back are known by their accounts.
+void leave_together(World& world, int count, Reason reason);
+void come_back_together(World& world, int count);
+
+// So many people in the default channel who never stop talking, or only to take a breath after each quarter of a
+// second.
+void settle_talkers(World& world, Mouths& mouths, int count, bool in_bursts);
 
 } // namespace orvane_yorn::standin

@@ -73,13 +73,13 @@ void Mouths::begin(int client_id, Speech speech)
         due = Loop::here().now();
         timer = Loop::here().after(0ms, [this] { tick(); });
     }
-    talking[client_id] = {std::move(speech)};
+    talking[client_id] = {speech, speech.begins_at};
 }
 
 void Mouths::end(int client_id)
 {
     if (auto talk = talking.extract(client_id))
-        send(client_id, talk.mapped(), {});
+        send(client_id, talk.mapped().speech, talk.mapped().sent, {});
 }
 
 void Mouths::tick()
@@ -87,11 +87,13 @@ void Mouths::tick()
     std::vector<int> finished;
     for (auto& [id, talk] : talking) {
         const Recording& frames = talk.speech.recording;
-        if (talk.sent >= frames.size() && !talk.speech.endless)
+        const std::size_t at = talk.sent++ % (frames.size() + talk.speech.pause);
+        if (talk.sent > frames.size() && !talk.speech.endless)
             finished.push_back(id);
-        else
-            send(id, talk, frames[talk.sent % frames.size()]);
-        ++talk.sent;
+        else if (at < frames.size())
+            send(id, talk.speech, at, frames[at]);
+        else if (at == frames.size())
+            send(id, talk.speech, at, {});
     }
     for (int id : finished)
         end(id);
@@ -100,14 +102,14 @@ void Mouths::tick()
         timer = Loop::here().after(std::max(0ms, due - Loop::here().now()), [this] { tick(); });
 }
 
-void Mouths::send(int client_id, const Talk& talk, std::span<const std::uint8_t> opus)
+void Mouths::send(int client_id, const Speech& speech, std::size_t at, std::span<const std::uint8_t> opus)
 {
     const protocol::VoiceFrame frame{.voice_id = voice_ids[client_id]++,
                                      .codec = 4,
-                                     .whisper = talk.speech.whisper.has_value(),
-                                     .reset_hint = talk.sent < 5,
+                                     .whisper = speech.whisper.has_value(),
+                                     .reset_hint = at < 5,
                                      .payload = opus};
-    world.take_voice(client_id, frame, talk.speech.whisper.value_or(protocol::WhisperTargets()));
+    world.take_voice(client_id, frame, speech.whisper.value_or(protocol::WhisperTargets()));
 }
 
 } // namespace orvane_yorn::standin

@@ -21,6 +21,8 @@ public:
     struct Speech {
         Recording recording;
         bool endless = false;
+        std::size_t pause = 0; // frames, before an endless one begins again
+        std::size_t begins_at = 0; // frames after its start, so that not all say the same
         std::optional<protocol::WhisperTargets> whisper;
     };
 
@@ -34,7 +36,7 @@ private:
     };
 
     void tick();
-    void send(int client_id, const Talk& talk, std::span<const std::uint8_t> opus);
+    void send(int client_id, const Speech& speech, std::size_t at, std::span<const std::uint8_t> opus);
 
     World& world;
     std::map<int, Talk> talking;
