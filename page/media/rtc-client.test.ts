@@ -111,9 +111,9 @@ test('a picture is shown once the server says whose it is, and a failed session 
     },
   );
   const client = await connectedClient();
-  const videos: Partial<RemoteVideo>[] = [];
+  const videos: Omit<RemoteVideo, 'stream'>[] = [];
   const failures: unknown[] = [];
-  client.onRemoteVideo(({ clientId, type }) => videos.push({ clientId, type }));
+  client.onRemoteVideo(({ stream: _, ...about }) => videos.push(about));
   client.onTransportFailure((id) => failures.push(id));
   const negotiated = client.negotiate();
   await settled();
@@ -124,7 +124,11 @@ test('a picture is shown once the server says whose it is, and a failed session 
   backEnd.emit('media:on-rtc-stream-assignment', { streamid: '500', sclid: '3', media: '3', connectionId: 'a' });
   backEnd.emit('media:on-rtc-stream-assignment', { streamid: '500', sclid: '4', media: '3', connectionId: 'b' });
   expect(videos).toEqual([{ clientId: 3, type: 1 }]);
-  Object.assign(client.videoOf(3, 1)!, { active: false });
+  peer.events.onTooLarge(500, '5120 × 2880');
+  expect([videos[1], client.videoOf(3, 1)!.stream]).toEqual([{ ...videos[0], tooLarge: '5120 × 2880' }, null]);
+  peer.events.onTooLarge(500, '');
+  expect(videos[2]).toEqual(videos[0]);
+  Object.assign(client.videoOf(3, 1)!.stream!, { active: false });
   expect(client.videoOf(3, 1)).toBeUndefined();
   peer.events.onState('failed', 'no path');
   peer.events.onState('failed', 'no path');

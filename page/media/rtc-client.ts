@@ -16,10 +16,16 @@ import { ownClientId } from './watching/broadcasts';
 import { PeerConnection, type SendLimits, type Transceiver } from './peer/peer-connection';
 import type { VideoSlot } from './slots';
 
-export interface RemoteVideo {
+export interface Pictures {
+  /** Null while none can be shown. */
+  stream: MediaStream | null;
+  /** The size of what comes, when it can't be shown. */
+  tooLarge?: string;
+}
+
+export interface RemoteVideo extends Pictures {
   clientId: number;
   type: VideoBroadcastType;
-  stream: MediaStream;
 }
 
 /** Voices come to the voice engine on their own way. What is known neither as one nor as a screen's sound may be either. */
@@ -93,6 +99,7 @@ export class RtcClient {
   private theirCandidates: string[] = [];
   private streams = new Map<number, { clientId: number; media: Media }>();
   private pictures = new Map<number, MediaStream>();
+  private tooLarge = new Map<number, string>();
   private resetAt = -Infinity;
   private resetTimer?: ReturnType<typeof setTimeout>;
 
@@ -126,11 +133,11 @@ export class RtcClient {
   }
 
   /** What already comes from that client. */
-  videoOf(clientId: number, type: VideoBroadcastType): MediaStream | undefined {
+  videoOf(clientId: number, type: VideoBroadcastType): Pictures | undefined {
     const media = type === 1 ? Media.Screen : Media.Camera;
     const found = [...this.streams].find(([, owner]) => owner.clientId === clientId && owner.media === media);
-    const stream = found && this.pictures.get(found[0]);
-    return stream?.active ? stream : undefined; // it may have ended since
+    const pictures = found && this.picturesFrom(found[0]);
+    return pictures?.stream?.active || pictures?.tooLarge ? pictures : undefined; // it may have ended since
   }
 
   ssrcOf(slot: VideoSlot): number {
@@ -212,6 +219,7 @@ export class RtcClient {
           if (peer === this.peer && state === 'failed') this.onFailure(why);
         },
         onTrack: (transceiver, track) => peer === this.peer && this.onTrack(transceiver, track),
+        onTooLarge: (ssrc, size) => peer === this.peer && this.onTooLarge(ssrc, size),
         onSound: () => peer === this.peer && this.sounds.tell(),
         onProgramSoundLost: () => peer === this.peer && this.soundLosses.tell(),
       },
@@ -342,11 +350,22 @@ export class RtcClient {
     this.showVideo(remoteSsrc);
   }
 
+  private onTooLarge(ssrc: number, size: string): void {
+    this.tooLarge.set(ssrc, size);
+    this.showVideo(ssrc);
+  }
+
+  private picturesFrom(ssrc: number): Pictures | undefined {
+    const tooLarge = this.tooLarge.get(ssrc);
+    const stream = this.pictures.get(ssrc);
+    return tooLarge ? { stream: null, tooLarge } : stream && { stream };
+  }
+
   private showVideo(ssrc: number): void {
     const owner = this.streams.get(ssrc);
-    const stream = this.pictures.get(ssrc);
-    if (!owner || !stream || (owner.media !== Media.Camera && owner.media !== Media.Screen)) return;
-    this.videos.tell({ clientId: owner.clientId, type: owner.media === Media.Screen ? 1 : 0, stream });
+    const pictures = this.picturesFrom(ssrc);
+    if (!owner || !pictures || (owner.media !== Media.Camera && owner.media !== Media.Screen)) return;
+    this.videos.tell({ clientId: owner.clientId, type: owner.media === Media.Screen ? 1 : 0, ...pictures });
   }
 
   private onFailure(why: string): void {
@@ -381,6 +400,7 @@ export class RtcClient {
     this.theirCandidates = [];
     this.streams.clear();
     this.pictures.clear();
+    this.tooLarge.clear();
     for (const waiter of this.waiters) waiter.reject(released());
     this.sounds.tell();
   }

@@ -99,6 +99,15 @@ void Line::open_peer(const json& wanted)
                                                 tell({{"state", names[int(state)]}, {"why", valid_utf8(why)}});
                                             },
                                         .on_frame = [this](Frame frame) { hand_up_in_order(frame); },
+                                        .on_left_out =
+                                            [this](std::uint32_t ssrc, PictureSize size) {
+                                                const auto [width, height] = size;
+                                                const std::string said =
+                                                    width ? fmt::format("{} × {}", width, height) : "";
+                                                if (width)
+                                                    log::info("[video] pictures of {} are too large", said);
+                                                tell({{"ssrc", ssrc}, {"tooLarge", said}});
+                                            },
                                         .on_sound =
                                             [this](std::uint32_t ssrc, std::span<const float> stereo) {
                                                 if (const auto speaker = speakers.find(ssrc); speaker != speakers.end())

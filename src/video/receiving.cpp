@@ -1,6 +1,4 @@
 // The receiving half of a transport: packets in, encoded pictures and decoded sound out.
-#include "base/log.hpp"
-#include "video/picture_size.hpp"
 #include "video/transport.hpp"
 
 namespace orvane_yorn::video {
@@ -38,8 +36,10 @@ Frame frame_of(FrameHead head, GstSample* sample)
 // out are of no use either.
 class SizeGuard {
 public:
-    explicit SizeGuard(const std::string& codec)
-        : codec(codec)
+    // Told of the size that is left out, and of none when pictures pass again.
+    SizeGuard(std::string codec, std::function<void(PictureSize)> on_left_out)
+        : codec(std::move(codec))
+        , on_left_out(std::move(on_left_out))
     {
     }
 
@@ -50,16 +50,18 @@ public:
             size = vp8_size(frame.bytes);
         else if (codec == "H264" && frame.head.key)
             size = h264_size(std::string_view(frame.bytes).substr(0, frame.head.description_size));
-        if (size != PictureSize() && is_too_large(size) && !std::exchange(leaves_out, true))
-            log::warn("[rtc] pictures of {}x{} are left out", size.first, size.second);
-        else if (size != PictureSize())
-            leaves_out = is_too_large(size);
-        return !leaves_out;
+        if (size != PictureSize()) {
+            const PictureSize unfit = is_too_large(size) ? size : PictureSize();
+            if (std::exchange(left_out, unfit) != unfit)
+                on_left_out(unfit);
+        }
+        return left_out == PictureSize();
     }
 
 private:
     std::string codec;
-    bool leaves_out = false;
+    std::function<void(PictureSize)> on_left_out;
+    PictureSize left_out{};
 };
 
 // What belongs to a picture is kept until its last packet comes, which a stranger may never send.
@@ -92,10 +94,13 @@ void Transport::add_receiver(GstPad* pad)
     GstElement* bin = add((is_known ? unpacker->second : "fakesink") + " name=end sync=false async=false");
     if (!bin)
         return;
+    auto on_left_out = [this, ssrc](PictureSize size) {
+        home.post([this, ssrc, size] { events.on_left_out(ssrc, size); });
+    };
     if (is_known)
         on_samples(part_of(bin, "end"),
                    [this, ssrc, type, is_sound = codec->second == "OPUS",
-                    guard = SizeGuard(codec->second)](GstSample* sample) mutable {
+                    guard = SizeGuard(codec->second, on_left_out)](GstSample* sample) mutable {
                        Frame frame = frame_of({.ssrc = ssrc, .payload_type = std::uint8_t(type)}, sample);
                        if (!guard.lets_pass(frame))
                            return;

@@ -2,6 +2,7 @@
 #include "base/json.hpp"
 #include "video/frame.hpp"
 #include "video/path.hpp"
+#include "video/picture_size.hpp"
 #include "video/pipeline.hpp"
 
 #include <nice/agent.h>
@@ -53,6 +54,8 @@ public:
         std::function<void(std::string line)> on_candidate; // "" after the last one
         std::function<void(State, std::string why)> on_state;
         std::function<void(Frame)> on_frame;
+        // Pictures of this size are too large to be handed on; (0, 0) when they are no longer.
+        std::function<void(std::uint32_t ssrc, PictureSize)> on_left_out = [](std::uint32_t, PictureSize) {};
         std::function<void(std::uint32_t ssrc, std::span<const float> stereo)> on_sound; // at 48 kHz
     };
 

@@ -60,7 +60,10 @@ test('offers that go on adding sections are refused, and so is one too long to b
   backEnd.answer('media:open-road', { address: 'ws://127.0.0.1:1/x', localAddress: '' });
   const ignore = () => {};
   const onState = vi.fn();
-  const events = { onCandidate: ignore, onState, onTrack: ignore, onSound: ignore, onProgramSoundLost: ignore };
+  const events = {
+    ...{ onCandidate: ignore, onTrack: ignore, onTooLarge: ignore, onSound: ignore, onProgramSoundLost: ignore },
+    onState,
+  };
   const peer = new PeerConnection(events, {});
   await vi.waitUntil(() => workers.length === 4);
   workers[3].take({ own: { ufrag: 'abcd', password: 'secret', fingerprint: '0a' } });

@@ -54,6 +54,8 @@ export interface PeerEvents {
   onState(state: ConnectionState, why: string): void;
   /** Its first picture has come, or the first of another size. */
   onTrack(transceiver: Transceiver, track: MediaStreamTrack): void;
+  /** The pictures from that source have a size that can't be shown; "" when they can again. */
+  onTooLarge(ssrc: number, size: string): void;
   /** Something else is heard in a section, or nothing any more. */
   onSound(): void;
   /** The sound of other programs can no longer be captured. */
@@ -256,11 +258,12 @@ export class PeerConnection {
     for (const transceiver of this.transceivers) if (transceiver.sent) this.send(transceiver, transceiver.sent);
   }
 
-  private take({ output, ssrc, silent, programSound, candidate, state, why = '' }: FromWorker): void {
+  private take({ output, ssrc, tooLarge, silent, programSound, candidate, state, why = '' }: FromWorker): void {
     if (this.connectionState === 'closed') return;
     if (silent) this.transceivers.find((own) => own.ssrc === silent)?.sent?.dispatchEvent(new Event('ended'));
     if (programSound !== undefined) this.capturing?.resolve(programSound);
     if (programSound === false) this.events.onProgramSoundLost();
+    if (tooLarge !== undefined) this.events.onTooLarge(ssrc!, tooLarge);
     const shown = output && this.transceivers.find((own) => own.remoteSsrc === ssrc);
     if (shown) {
       const old = shown.received;

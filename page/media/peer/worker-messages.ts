@@ -54,6 +54,8 @@ export interface FromWorker {
   /** A track that shows what comes from that source. */
   output?: MediaStreamTrack;
   ssrc?: number;
+  /** The size of the pictures from that source, which can't be shown; "" when they can again. */
+  tooLarge?: string;
   /** No more pictures come from the track that is sent with this SSRC. */
   silent?: number;
   /** Whether other programs' sound is captured. False also comes when a sound server has gone. */

@@ -21,6 +21,8 @@ interface FrameProps {
   isOwn?: boolean;
   isSpotlit?: boolean;
   onSpotlight?(): void;
+  /** Why there is no large picture, whatever there may be beside it. */
+  problem?: string;
   /** In place of a picture. */
   children?: ReactNode;
   actions: ReactNode;
@@ -44,10 +46,10 @@ function useFullscreen(tile: React.RefObject<HTMLElement | null>) {
 
 function Frame(props: FrameProps) {
   const { t } = useI18n();
-  const { name, kinds, isLive, screen, camera, isOwn, isSpotlit, onSpotlight, children, actions } = props;
+  const { name, kinds, isLive, screen, camera, isOwn, isSpotlit, onSpotlight, problem, children, actions } = props;
   const tile = useRef<HTMLElement>(null);
   const { isFull, toggle } = useFullscreen(tile);
-  const primary = screen ?? camera;
+  const primary = problem ? null : (screen ?? camera);
   const onButton = (target: EventTarget) => (target as Element).closest('button, input') !== null;
   return (
     <figure
@@ -67,7 +69,7 @@ function Frame(props: FrameProps) {
       ) : (
         children
       )}
-      {screen && camera && <Picture className="video-over" stream={camera} mirrored={isOwn} />}
+      {camera && camera !== primary && <Picture className="video-over" stream={camera} mirrored={isOwn} />}
       <figcaption>
         <span className="video-name">
           {isLive && <span className="state-dot error" />}
@@ -134,6 +136,8 @@ export function Tile({ of: broadcaster, ...spotlight }: TileProps) {
   const [watchedScreen, watchedCamera] = [screen, camera].map((broadcast) => broadcast && watched[keyOf(broadcast)]);
   const isLive = Boolean(watchedScreen || watchedCamera);
   const name = nickname || t('channelVideo.clientFallback', { id: clientId });
+  const { tooLarge: size } = watchedScreen ?? watchedCamera ?? {};
+  const problem = size && t('channelVideo.tooLarge', { size });
   const hasSound = useSounds().some((sound) => sound.role === 'share' && sound.clientId === clientId);
   return (
     <Frame
@@ -143,9 +147,10 @@ export function Tile({ of: broadcaster, ...spotlight }: TileProps) {
       screen={watchedScreen?.stream}
       camera={watchedCamera?.stream}
       {...spotlight}
+      problem={problem}
       actions={
         <>
-          {watchedScreen?.stream && hasSound && <ShareVolume clientId={clientId} />}
+          {watchedScreen && hasSound && <ShareVolume clientId={clientId} />}
           {isLive && screen && !watchedScreen && (
             <Button onClick={() => watch(screen).catch(explain)}>{t('channelVideo.watchScreen')}</Button>
           )}
@@ -162,7 +167,7 @@ export function Tile({ of: broadcaster, ...spotlight }: TileProps) {
       <span className="video-initials" aria-hidden>
         {initials(name)}
       </span>
-      {isLive && <span role="status">{t('channelVideo.connecting')}</span>}
+      {isLive && <span role="status">{problem || t('channelVideo.connecting')}</span>}
     </Frame>
   );
 }

@@ -8,12 +8,10 @@ import { useMainStore } from '../../store';
 import { here, isShown } from '../../store/access';
 import { useMediaPanel } from '../../store/media-panel';
 import { type Broadcaster, keyOf, ownClientId, useBroadcasts } from './broadcasts';
-import { rtc } from '../rtc-client';
+import { type Pictures, rtc } from '../rtc-client';
 
-interface Watched {
+interface Watched extends Pictures {
   broadcast: ChannelVideoBroadcast;
-  /** Null until the picture comes. */
-  stream: MediaStream | null;
 }
 
 interface WatchingState {
@@ -54,13 +52,13 @@ function put(key: string, entry: Watched | null): void {
   set({ watched: entry ? { ...state().watched, [key]: entry } : watched });
 }
 
-/** True when its picture came, false when it was left meanwhile. */
+/** True when its pictures came, false when it was left meanwhile. */
 function pictureOf(key: string, entry: Watched): Promise<boolean> {
   return new Promise((resolve, reject) => {
     const look = () => {
       const now = state().watched[key];
       if (now?.broadcast !== entry.broadcast) settle(() => resolve(false));
-      else if (now.stream) settle(() => resolve(true));
+      else if (now.stream || now.tooLarge) settle(() => resolve(true));
     };
     const settle = (end: () => void) => {
       clearTimeout(timer);
@@ -85,7 +83,7 @@ async function join(key: string, entry: Watched): Promise<void> {
     await orvaneInvoke('media:join-broadcast', ref(entry.broadcast));
     // A server may have sent it before it was asked.
     const known = rtc.videoOf(entry.broadcast.clientId, entry.broadcast.type);
-    if (known && isCurrent()) put(key, { ...entry, stream: known });
+    if (known && isCurrent()) put(key, { broadcast: entry.broadcast, ...known });
     await pictureOf(key, entry);
   } catch (error) {
     if (!isCurrent()) return;
@@ -234,10 +232,9 @@ export function followWatching(): () => void {
   let cancel = leaveThoseGone();
   cameras.look();
   const ends = [
-    rtc.onRemoteVideo(({ clientId, type, stream }) => {
-      for (const [key, entry] of Object.entries(state().watched)) {
-        const { broadcast } = entry;
-        if (broadcast.clientId === clientId && broadcast.type === type) put(key, { ...entry, stream });
+    rtc.onRemoteVideo(({ clientId, type, ...pictures }) => {
+      for (const [key, { broadcast }] of Object.entries(state().watched)) {
+        if (broadcast.clientId === clientId && broadcast.type === type) put(key, { broadcast, ...pictures });
       }
     }),
     rtc.onTransportFailure((id) => {
