@@ -4,11 +4,13 @@ import { useI18n } from '../../i18n';
 import { clientNodes, ownNode, positiveInteger, uniqueIdOf } from '../../services/tree/nodes';
 import * as ui from '../../ui';
 import { Modal } from '../../ui/Modal';
-import { confirmOwnRights } from '../../ui/confirm';
+import { askConfirm, confirmOwnRights } from '../../ui/confirm';
 import { useTree } from '../../window/connection';
 import { useAction } from '../../window/use-action';
 import { useConnectionLoader } from '../../window/use-loader';
 import { databaseIdIn } from '../../services/permissions/database-id';
+
+const nameOf = ({ nickname, clientDatabaseId }: PermissionGroupClient) => nickname || `Client #${clientDatabaseId}`;
 
 /** Who is in a server group. */
 export function Members({ groupId }: { groupId: number }) {
@@ -29,9 +31,14 @@ export function Members({ groupId }: { groupId: number }) {
     known.current = now;
   }, [tree, groupId, reload]);
 
-  async function remove({ clientDatabaseId, uniqueId }: PermissionGroupClient) {
+  async function remove(member: PermissionGroupClient) {
+    const { clientDatabaseId, uniqueId } = member;
+    const { left: signal } = members.connection;
     const isSelf = uniqueId !== undefined && uniqueId === uniqueIdOf(ownNode(tree));
-    if (isSelf && !(await confirmOwnRights(members.connection.left))) return;
+    // Whoever is gone from the list can be added again only by a number that nobody remembers.
+    const question = { title: t('permissions.removeMember'), message: nameOf(member), danger: true, signal };
+    if (!(await (isSelf ? confirmOwnRights(signal) : askConfirm({ ...question, confirmLabel: t('common.remove') }))))
+      return;
     await run(() => call('permissions:remove-group-client', { groupId, clientDatabaseId }));
     await members.reload();
   }
@@ -40,7 +47,7 @@ export function Members({ groupId }: { groupId: number }) {
     {
       id: 'name',
       label: t('common.nickname'),
-      value: ({ nickname, clientDatabaseId }) => nickname || `Client #${clientDatabaseId}`,
+      value: nameOf,
     },
     {
       id: 'id',
@@ -55,11 +62,7 @@ export function Members({ groupId }: { groupId: number }) {
       labelUnseen: true,
       width: '40px',
       cell: (member) => (
-        <ui.IconButton
-          label={t('permissions.removeMember')}
-          disabled={busy}
-          onClick={ui.onFirstClick(() => remove(member))}
-        >
+        <ui.IconButton label={t('permissions.removeMember')} disabled={busy} onClick={() => remove(member)}>
           <ui.LineIcon name="trash" />
         </ui.IconButton>
       ),

@@ -130,16 +130,17 @@ test('members that another administrator adds show at once', async () => {
   await screen.findByText('1 member');
 });
 
-test('a double click on a bin removes one member, though the next one moves up', async () => {
+test('a member is removed once the question that names them is answered', async () => {
   let members = [3, 4].map((clientDatabaseId) => ({ clientDatabaseId }));
   backEnd.answer('permissions:list-group-clients', () => members);
   backEnd.answer('permissions:remove-group-client', () => void (members = members.slice(1)));
   await open('&groupId=8');
   await press('Members');
-  for (const detail of [1, 2]) {
-    fireEvent.click((await screen.findAllByRole('button', { name: 'Remove from the group' }))[0], { detail });
-    await act(settled);
-  }
+  await userEvent.click((await screen.findAllByRole('button', { name: 'Remove from the group' }))[0]);
+  expect(backEnd.sent('permissions:remove-group-client')).toEqual([]);
+  expect(screen.getByRole('alertdialog').textContent).toContain('Client #3');
+  await press('Remove');
+  await act(settled);
   expect(backEnd.sent('permissions:remove-group-client')).toMatchObject([{ clientDatabaseId: 3 }]);
 });
 
