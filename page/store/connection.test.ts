@@ -2,7 +2,7 @@ import { beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest';
 import { mainStore, promptForConnection } from '.';
 import { TREE_CACHE_KEY } from '../lib/settings';
 import { upsertContact } from '../services/contacts/contacts';
-import { lastNickname, registerNicknamePrompt } from '../services/profiles/nickname';
+import { lastNickname, useNicknamePrompt } from '../services/profiles/nickname';
 import { backEnd } from '../testing/backEnd';
 import {
   answerAsServer,
@@ -123,7 +123,7 @@ describe('with no tab open', () => {
 
   test('a placeholder nickname is asked for once and names the identity; cancelling connects nothing', async () => {
     const answers = [null, 'Robin'];
-    onTestFinished(registerNicknamePrompt(async () => answers.shift()));
+    onTestFinished(useNicknamePrompt.subscribe(({ shown }) => shown?.answer(answers.shift()!)));
     expect(await mainStore().connectBookmark(bookmark('b', 'another orvane USER'))).toBe(false);
     await mainStore().applyConnectUrl({ address: 'b', privilegeKey: 'key', password: null });
     expect(backEnd.sent('connection:connect')).toEqual([

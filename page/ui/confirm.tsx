@@ -1,6 +1,5 @@
-import { create } from 'zustand';
 import { t, useI18n } from '../i18n';
-import { endWith } from '../lib/endings';
+import { inTurn } from '../lib/asking';
 import { wrapping } from '../lib/wrapping';
 import { Button } from './Button';
 import { Modal } from './Modal';
@@ -15,26 +14,8 @@ interface DialogRequest {
   signal: AbortSignal;
 }
 
-interface Question extends DialogRequest {
-  answer: (confirmed: boolean) => void;
-}
-
-const useShown = create<{ question: Question | null }>(() => ({ question: null }));
-
-/** One question at a time: a new one answers the shown one with false. */
-export function askConfirm(request: DialogRequest): Promise<boolean> {
-  if (request.signal.aborted) return Promise.resolve(false);
-  useShown.getState().question?.answer(false);
-  return new Promise((resolve) => {
-    const letGo = endWith(request.signal, () => answer(false));
-    const answer = (confirmed: boolean) => {
-      letGo();
-      useShown.setState({ question: null });
-      resolve(confirmed);
-    };
-    useShown.setState({ question: { ...request, answer } });
-  });
-}
+const { useShown, ask } = inTurn<DialogRequest, boolean>(false);
+export const askConfirm = ask;
 
 export function confirmRemoval(
   message: string,
@@ -58,7 +39,7 @@ export async function mayReplaceText(before = '', now: string | undefined, signa
 
 export function ConfirmHost() {
   const { t } = useI18n();
-  const { question } = useShown();
+  const { shown: question } = useShown();
   if (!question) return null;
   return (
     <Modal

@@ -1,6 +1,6 @@
-import { create } from 'zustand';
 import { t } from '../i18n';
-import { endWith, UNTIL_ANSWERED } from '../lib/endings';
+import { inTurn } from '../lib/asking';
+import { UNTIL_ANSWERED } from '../lib/endings';
 import { keepDraft } from './drafts';
 
 export interface PromptRequest {
@@ -23,30 +23,9 @@ export interface PromptRequest {
   signal: AbortSignal;
 }
 
-export interface ShownPrompt extends PromptRequest {
-  id: number;
-  answer(text: string | null): void;
-}
-
-export const useShownPrompt = create<{ shown: ShownPrompt | null }>(() => ({ shown: null }));
-let prompts = 0;
-
-/** Null when cancelled. There is one prompt at a time: a new one cancels the shown one. */
-export function prompt(request: PromptRequest): Promise<string | null> {
-  if (request.signal.aborted) return Promise.resolve(null);
-  useShownPrompt.getState().shown?.answer(null);
-  const id = ++prompts;
-  return new Promise((resolve) => {
-    const letGo = endWith(request.signal, () => answer(null));
-    const answer = (text: string | null) => {
-      letGo();
-      // What was sent may be answered when another one is shown.
-      if (useShownPrompt.getState().shown?.id === id) useShownPrompt.setState({ shown: null });
-      resolve(text);
-    };
-    useShownPrompt.setState({ shown: { ...request, id, answer } });
-  });
-}
+/** Answers null when cancelled. */
+export const { useShown: useShownPrompt, ask: prompt } = inTurn<PromptRequest, string | null>(null);
+export type ShownPrompt = NonNullable<ReturnType<typeof useShownPrompt.getState>['shown']>;
 
 /** What is written stays until it was sent, or given up by the button to cancel; at its `place` also when it ends. */
 export async function promptToSend(request: PromptRequest, send: (text: string) => Promise<unknown>): Promise<void> {

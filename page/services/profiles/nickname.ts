@@ -1,4 +1,5 @@
 import { orvaneInvoke } from '../../bridge';
+import { inTurn } from '../../lib/asking';
 import { readText, writeSetting } from '../../lib/settings';
 
 export const LONGEST_NICKNAME = 30;
@@ -37,20 +38,9 @@ export function rememberNickname(name: string): void {
   if (!isPlaceholderNickname(name)) writeSetting(LAST_NICKNAME_KEY, name.trim());
 }
 
-type NicknamePrompt = (initial: string) => Promise<string | null | undefined>;
-let nicknamePrompt: NicknamePrompt | undefined;
-
-/** The view that asks for a nickname in this window, until the result is called. */
-export function registerNicknamePrompt(handler: NicknamePrompt): () => void {
-  nicknamePrompt = handler;
-  return () => {
-    if (nicknamePrompt === handler) nicknamePrompt = undefined;
-  };
-}
-
-export async function askNickname(initial: string): Promise<string | undefined> {
-  return (await nicknamePrompt?.(initial))?.trim() || undefined;
-}
+const { useShown, ask } = inTurn<{ initial: string; signal?: AbortSignal }, string | null>(null);
+export const useNicknamePrompt = useShown;
+export const askNickname = async (initial: string) => (await ask({ initial }))?.trim() || undefined;
 
 /** Remembers the nickname, and names the identity after it unless that has a real name. */
 export async function applyNicknameToIdentity(nickname: string, identityId?: string): Promise<void> {

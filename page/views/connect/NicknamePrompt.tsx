@@ -1,10 +1,10 @@
-import { useEffect, useState } from 'react';
+import { useState } from 'react';
 import { useI18n } from '../../i18n';
 import {
   firstRealNickname,
   isPlaceholderNickname,
   LONGEST_NICKNAME,
-  registerNicknamePrompt,
+  useNicknamePrompt,
 } from '../../services/profiles/nickname';
 import { Button, TextField } from '../../ui';
 import { Modal } from '../../ui/Modal';
@@ -58,31 +58,17 @@ export function NicknamePrompt({ initial, onConfirm, onCancel }: Props) {
   );
 }
 
-interface Request {
-  initial: string;
-  answer(nickname: string | null): void;
-}
-
-/** Serves `askNickname` in this window. A new request answers the shown one with nothing. */
+/** Serves `askNickname` in this window. */
 export function NicknamePromptHost() {
-  const [request, setRequest] = useState<Request | null>(null);
-  useEffect(() => {
-    let shown: Request | undefined;
-    return registerNicknamePrompt(
-      (initial) =>
-        new Promise((resolve) => {
-          shown?.answer(null);
-          const answer = (nickname: string | null) => {
-            setRequest(null);
-            resolve(nickname);
-          };
-          setRequest((shown = { initial, answer }));
-        }),
-    );
-  }, []);
+  const { shown } = useNicknamePrompt();
   return (
-    request && (
-      <NicknamePrompt initial={request.initial} onConfirm={request.answer} onCancel={() => request.answer(null)} />
+    shown && (
+      <NicknamePrompt
+        key={shown.id}
+        initial={shown.initial}
+        onConfirm={shown.answer}
+        onCancel={() => shown.answer(null)}
+      />
     )
   );
 }
