@@ -22,7 +22,6 @@ export const isSavingRecording = () => saving.size > 0;
 
 export const recordingSlice = {
   recording: false,
-  setRecording: (recording: boolean): void => set({ recording }),
 
   /** Starts, or stops and asks where to save. Failures go to the log. */
   async toggleRecording(): Promise<void> {
@@ -30,8 +29,7 @@ export const recordingSlice = {
     switching = true;
     try {
       const stopped = await (get().recording ? stop() : start()).finally(() => (switching = false));
-      if (stopped?.recording) await saved({ recording: stopped.recording });
-      else if (stopped?.data?.length) await saved({ data: Uint8Array.from(stopped.data) });
+      if (stopped?.recording) await saved(stopped.recording);
       else if (stopped !== undefined) pushLocalEvent(t('recording.empty'), 'warn');
     } catch (error) {
       pushError(error);
@@ -79,8 +77,8 @@ function stop() {
   return orvaneInvoke('voice:stop-recording', { keep: true }).finally(() => announce(false));
 }
 
-async function saved(content: Parameters<typeof save>[0]): Promise<void> {
-  const work = save(content);
+async function saved(recording: string): Promise<void> {
+  const work = save(recording);
   saving.add(work);
   await work.finally(() => saving.delete(work));
 }
@@ -93,7 +91,7 @@ async function suggestedPath(): Promise<string> {
 }
 
 /** Asks again while writing fails: there is no second chance for a recording. */
-async function save(content: { recording: string } | { data: Uint8Array }): Promise<void> {
+async function save(recording: string): Promise<void> {
   const dialog = {
     title: t('recording.saveTitle'),
     defaultPath: await suggestedPath(),
@@ -102,9 +100,10 @@ async function save(content: { recording: string } | { data: Uint8Array }): Prom
   for (;;) {
     const path = await orvaneInvoke('app:show-save-dialog', dialog);
     try {
-      if (!path && (await mayDiscard())) return await discard(content);
+      if (!path && (await mayDiscard()))
+        return void (await orvaneInvoke('voice:stop-recording', { discard: true, recording }).catch(() => {}));
       if (!path) continue;
-      await orvaneInvoke('app:write-binary-file', { path, ...content });
+      await orvaneInvoke('app:write-binary-file', { path, recording });
       return pushLocalEvent(t('recording.saved', { path }));
     } catch (error) {
       pushError(error);
@@ -122,8 +121,3 @@ const mayDiscard = () =>
     danger: true,
     signal: UNTIL_ANSWERED,
   });
-
-async function discard(content: { recording: string } | { data: Uint8Array }): Promise<void> {
-  const recording = 'recording' in content && content.recording;
-  if (recording) await orvaneInvoke('voice:stop-recording', { discard: true, recording }).catch(() => {});
-}

@@ -1,4 +1,5 @@
 import { shell } from '../bridge';
+import { keepInSession, keptInSession } from '../lib/outlive';
 import { routeOf } from './route';
 
 const RELOADED_KEY = 'orvane.window.autoReloaded';
@@ -28,22 +29,13 @@ export function installErrorReporting(): void {
   window.addEventListener('unhandledrejection', ({ reason }) =>
     reportError('rejection', reason instanceof Error ? reason.message : reason, stackOf(reason)),
   );
-  setTimeout(() => withSessionStore((store) => store.removeItem(RELOADED_KEY)), HEALTHY_AFTER_MS);
+  setTimeout(() => keepInSession(RELOADED_KEY, undefined), HEALTHY_AFTER_MS);
 }
 
 /** A window that fails again soon after such a reload is left as it is. */
 export function reloadOnce(): void {
-  withSessionStore((store) => {
-    if (store.getItem(RELOADED_KEY) === '1') return;
-    store.setItem(RELOADED_KEY, '1');
-    location.reload();
-  });
-}
-
-function withSessionStore(work: (store: Storage) => void): void {
-  try {
-    work(sessionStorage);
-  } catch {
-    // Without the mark a window could reload for ever.
-  }
+  if (keptInSession(RELOADED_KEY)) return;
+  keepInSession(RELOADED_KEY, 1);
+  // Without the mark a window could reload for ever.
+  if (keptInSession(RELOADED_KEY)) location.reload();
 }
