@@ -90,13 +90,13 @@ function clientOffer(node: TreeNode): Offer {
 
 function offlineClientOffer(node: TreeNode): Offer {
   const uniqueId = isConnected() ? nodes.uniqueIdOf(node) : undefined;
-  // A ban that nobody can rule out yet may be lifted: that looks again.
+  // "Unban" is offered until the server has said that there is no ban: it looks for one again.
   let isBanned = uniqueId !== undefined;
   let isOffered = false;
   const ask = async (id: string) => void (isBanned = (await bansOf(id).catch(() => [])).length > 0);
   return {
     entries: () => {
-      // Once shown it stays, or "Ban" would come to lie under a pointer that is on "Unban".
+      // Once shown, the entry stays: else the others would move under the pointer.
       isOffered ||= isBanned;
       return entries.offlineClientEntries(
         node,

@@ -48,7 +48,7 @@ export const clientAudioSlice = {
 const inEngine = new Map<string, Entry>();
 const engineKey = (clientId: number, connectionId = get().activeConnectionId) => `${connectionId}/${clientId}`;
 
-/** What it was told of somebody else with that number, it lets go of. */
+/** Whether the engine plays that person so by now. What it was told of the number's last owner doesn't hold for them. */
 function isInEngine(key: string, uid: string | undefined, wanted: ClientAudio): boolean {
   const held = inEngine.get(key);
   return (held?.uid ?? uid) === uid && sameClientAudio(wanted, held ?? DEFAULT_CLIENT_AUDIO);
