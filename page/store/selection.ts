@@ -47,13 +47,17 @@ export const selectionSlice = {
   toggleNodeSelection(id: string): void {
     if (!isClient(id)) return;
     const ids = get().selectedNodeIds.filter(isClient);
-    set({ selectedNodeId: id, selectedNodeIds: ids.includes(id) ? ids.filter((other) => other !== id) : [...ids, id] });
+    const selectedNodeIds = ids.includes(id) ? ids.filter((other) => other !== id) : [...ids, id];
+    set({ selectedNodeIds, selectedNodeId: selectedNodeIds.at(-1) ?? id });
+    void showSelected();
   },
+  /** Whoever adds some at every moment calls `showSelected` once, at the end. */
   addNodesToSelection(ids: string[]): void {
     const added = ids.filter(isClient);
     if (added.length === 0) return;
     set({ selectedNodeId: added.at(-1), selectedNodeIds: [...new Set([...get().selectedNodeIds, ...added])] });
   },
+  showSelected,
   /** Whom moving this node moves: all that are selected, when it is one of them. */
   peopleToMove(node: TreeNode): Person[] {
     const { selectedNodeIds, tree } = get();
@@ -73,10 +77,17 @@ type IsCurrent = () => boolean;
 let newestSelection = 0;
 
 export async function selectNode(id: string, type: TreeNodeType): Promise<void> {
-  const { botInfo, tree, activeConnectionId } = get();
+  const { botInfo, tree } = get();
   if (botInfo && parentOf(tree, botInfo.id)?.id === id)
     return set({ selectedNodeId: botInfo.id, sidePanelView: 'info' });
-  set({ sidePanelView: 'info', selectedNodeId: id, selectedNodeIds: type === 'user' || type === 'bot' ? [id] : [] });
+  set({ selectedNodeId: id, selectedNodeIds: type === 'user' || type === 'bot' ? [id] : [] });
+  await showSelected(type);
+}
+
+async function showSelected(type = findNode(get().tree, get().selectedNodeId)?.type): Promise<void> {
+  const { selectedNodeId: id, activeConnectionId } = get();
+  if (!id || !type) return;
+  set({ sidePanelView: 'info' });
   if (hasRoute()) return tell(NODE_CHOSEN, { id, type, connectionId: activeConnectionId });
 
   const mine = ++newestSelection;

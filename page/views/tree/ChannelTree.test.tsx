@@ -98,11 +98,13 @@ test('a marquee selects clients, its click is swallowed, and dragging one of the
   expect(backEnd.sent('connection:move-clients')).toMatchObject([{ clientIds: [2, 3], channelId: 'ch-2' }]);
 });
 
-test('a click with Ctrl chooses a further client', () => {
+test('a click with Ctrl chooses a further client, or one less, and shows who was chosen last', () => {
   show();
   fireEvent.click(row('Ann'));
   fireEvent.click(row('Bob'), { ctrlKey: true });
-  expect(useMainStore.getState().selectedNodeIds).toHaveLength(2);
+  expect(useMainStore.getState()).toMatchObject({ selectedNodeIds: ['u-2', 'u-3'], userInfo: { nickname: 'Bob' } });
+  fireEvent.click(row('Bob'), { ctrlKey: true });
+  expect(useMainStore.getState()).toMatchObject({ selectedNodeIds: ['u-2'], userInfo: { nickname: 'Ann' } });
 });
 
 test.each([

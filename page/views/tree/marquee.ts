@@ -35,6 +35,7 @@ export function useMarquee(list: RefObject<HTMLElement>, rows: Row[]) {
     const released = () => {
       pressed.abort();
       setActive(false);
+      if (owesClick.current) void mainStore().showSelected();
     };
     window.addEventListener('mousemove', moved, { signal: pressed.signal });
     window.addEventListener('mouseup', released, { signal: pressed.signal });
