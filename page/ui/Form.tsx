@@ -1,4 +1,6 @@
-import type { FormHTMLAttributes } from 'react';
+import type { FormHTMLAttributes, ReactNode } from 'react';
+import { useI18n } from '../i18n';
+import { Button } from './Button';
 
 type Props = Omit<FormHTMLAttributes<HTMLFormElement>, 'onSubmit'> & {
   /** Enter in a field and a button of type "submit" call it. */
@@ -35,3 +37,34 @@ export const Form = ({ onSubmit, onCancel, ...rest }: Props) => (
     {...rest}
   />
 );
+
+interface ButtonsProps {
+  /** What handing it in does. */
+  label: ReactNode;
+  busy?: boolean;
+  /** Whether it can be handed in. */
+  ready?: boolean;
+  danger?: boolean;
+  /** Without it the form can't be given up. */
+  onCancel?(): void;
+  /** What else can be done, between the two. */
+  children?: ReactNode;
+}
+
+/** The end of a form: the button that gives it up, and the one that Enter presses. */
+export function FormButtons({ label, busy = false, ready = true, danger, onCancel, children }: ButtonsProps) {
+  const { t } = useI18n();
+  return (
+    <>
+      {onCancel && (
+        <Button disabled={busy} onClick={onCancel}>
+          {t('common.cancel')}
+        </Button>
+      )}
+      {children}
+      <Button type="submit" variant={danger ? 'danger' : 'primary'} disabled={busy || !ready}>
+        {label}
+      </Button>
+    </>
+  );
+}

@@ -1,7 +1,7 @@
 export { Button, IconButton, onFirstClick } from './Button';
 export { classes } from './classes';
 export { Checkbox, Field, type Option, Radio, Range, Select, Slider, Switch, TextArea, TextField } from './fields';
-export { Form } from './Form';
+export { Form, FormButtons } from './Form';
 export { indexAfterKey } from './keys';
 export { Card, EmptyState, Notice, Row, Spacer, Spinner, Stack, WindowLayout } from './layout';
 export { List } from './List';

@@ -2,7 +2,7 @@
 import { useEffect, useRef, useState } from 'react';
 import { errorText } from '../../bridge/errors';
 import { useI18n } from '../../i18n';
-import { Button, Notice, Radio, Select, Spinner } from '../../ui';
+import { Button, FormButtons, Notice, Radio, Select, Spinner } from '../../ui';
 import { Modal } from '../../ui/Modal';
 import { shrinkImage } from './background/image';
 import { CameraPreview } from './CameraPreview';
@@ -96,16 +96,11 @@ export function CameraPicker() {
       onClose={closePicker}
       onSubmit={begin}
       footer={
-        <>
-          <Button onClick={closePicker}>{t('common.cancel')}</Button>
-          <Button
-            type="submit"
-            variant="primary"
-            disabled={!selected || isReading || (background === 'image' && image === '')}
-          >
-            {t('screenShare.broadcast')}
-          </Button>
-        </>
+        <FormButtons
+          label={t('screenShare.broadcast')}
+          ready={Boolean(selected) && !isReading && (background !== 'image' || image !== '')}
+          onCancel={closePicker}
+        />
       }
     >
       {selected === undefined ? (

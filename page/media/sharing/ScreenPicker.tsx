@@ -5,7 +5,7 @@ import { errorText } from '../../bridge/errors';
 import type { VideoSetup } from '../../contract';
 import { type Translate, useI18n } from '../../i18n';
 import { here } from '../../store/access';
-import { Button, Notice, Radio, Spinner, Switch } from '../../ui';
+import { FormButtons, Notice, Radio, Spinner, Switch } from '../../ui';
 import { Modal } from '../../ui/Modal';
 import { videoPreferences } from './preferences';
 import { effectivePreset, isAllowed, limitOf, type Preset, PRESETS, qualityOf } from './quality';
@@ -54,12 +54,11 @@ export function ScreenPicker({ replacing }: { replacing: boolean }) {
       onClose={closePicker}
       onSubmit={() => void start({ slot: 'screen', preset: chosen, withSound })}
       footer={
-        <>
-          <Button onClick={closePicker}>{t('common.cancel')}</Button>
-          <Button type="submit" variant="primary" disabled={!setup || setup.capture === 'none'}>
-            {replacing ? t('screenShare.switchBroadcast') : t('screenShare.broadcast')}
-          </Button>
-        </>
+        <FormButtons
+          label={replacing ? t('screenShare.switchBroadcast') : t('screenShare.broadcast')}
+          ready={setup !== undefined && setup.capture !== 'none'}
+          onCancel={closePicker}
+        />
       }
     >
       {!setup && <Spinner label={t('screenShare.loadingSources')} />}

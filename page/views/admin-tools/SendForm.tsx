@@ -1,8 +1,7 @@
 import '../shared/shared.css';
 import type { ReactNode } from 'react';
 import { closeWindow } from '../../bridge';
-import { useI18n } from '../../i18n';
-import { Button, Notice, Spacer, WindowLayout } from '../../ui';
+import { FormButtons, Notice, WindowLayout } from '../../ui';
 import { type ConnectionCall, useWindowConnection } from '../../window/connection';
 import { useCloseWhenDone } from '../../window/use-window';
 import { useAct } from './use-tool';
@@ -22,7 +21,6 @@ interface Props {
 
 /** A window that sends one thing about somebody and is done. */
 export function SendForm({ label, name, hint, submitLabel, ready, send, onDone, children }: Props) {
-  const { t } = useI18n();
   const { call, connected } = useWindowConnection();
   const { busy, error, act } = useAct();
   const closeWhenDone = useCloseWhenDone();
@@ -39,17 +37,7 @@ export function SendForm({ label, name, hint, submitLabel, ready, send, onDone, 
     <WindowLayout
       className="admin-form"
       onSubmit={submit}
-      footer={
-        <>
-          <Spacer />
-          <Button disabled={busy} onClick={cancel}>
-            {t('common.cancel')}
-          </Button>
-          <Button type="submit" variant="primary" disabled={busy || !ready || !connected}>
-            {submitLabel}
-          </Button>
-        </>
-      }
+      footer={<FormButtons label={submitLabel} busy={busy} ready={ready && connected} onCancel={cancel} />}
     >
       <div>
         <span className="yorn-hint">{label}</span>

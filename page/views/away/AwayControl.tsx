@@ -7,7 +7,7 @@ import { AWAY_MESSAGE_KEY, readPresets } from '../../services/chat/message-prese
 import { mainStore, useConnectedId, useMainStore } from '../../store';
 import { here } from '../../store/access';
 import { serverLeft } from '../../store/endings';
-import { Button, IconButton, TextField } from '../../ui';
+import { FormButtons, IconButton, TextField } from '../../ui';
 import { Modal } from '../../ui/Modal';
 import { SpriteIcon } from '../../ui/SpriteIcon';
 import { draftPlace, useKept } from '../../window/drafts';
@@ -44,14 +44,7 @@ function AwayMessageDialog({ all, at, onClose }: { all: boolean; at: Visit; onCl
       icon="client-away"
       onClose={onClose}
       onSubmit={submit}
-      footer={
-        <>
-          <Button onClick={close}>{t('common.cancel')}</Button>
-          <Button type="submit" variant="primary">
-            {t('common.ok')}
-          </Button>
-        </>
-      }
+      footer={<FormButtons label={t('common.ok')} onCancel={close} />}
     >
       <TextField
         autoFocus

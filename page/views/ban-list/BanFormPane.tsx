@@ -1,7 +1,7 @@
 import type { BanEntry } from '../../contract';
 import { useI18n } from '../../i18n';
 import { MAX_REASON, sparingOwnAddress } from '../../store/moderation';
-import { Button, Form, Notice, Row, TextArea, TextField } from '../../ui';
+import { Form, FormButtons, Notice, Row, TextArea, TextField } from '../../ui';
 import { type ConnectionCall, useServerForm } from '../../window/connection';
 import { useAction } from '../../window/use-action';
 import { BanDuration } from '../shared/BanDuration';
@@ -80,12 +80,7 @@ export function BanFormPane({ ban, call, left, onClose, onSaved }: Props) {
       </fieldset>
       {error && <Notice kind="error">{error}</Notice>}
       <Row>
-        <Button disabled={busy} onClick={cancel}>
-          {t('common.cancel')}
-        </Button>
-        <Button type="submit" variant={ban ? 'primary' : 'danger'} disabled={busy}>
-          {ban ? t('common.save') : t('banList.ban')}
-        </Button>
+        <FormButtons label={ban ? t('common.save') : t('banList.ban')} busy={busy} danger={!ban} onCancel={cancel} />
       </Row>
     </Form>
   );

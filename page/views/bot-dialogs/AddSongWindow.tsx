@@ -2,7 +2,7 @@ import { closeWindow, orvaneInvoke } from '../../bridge';
 import { useI18n } from '../../i18n';
 import { parentOf } from '../../services/tree/nodes';
 import { BOT_CHANGED } from '../../store/told';
-import { Button, EmptyState, Notice, Spacer, TextField, WindowLayout } from '../../ui';
+import { Button, EmptyState, FormButtons, Notice, Spacer, TextField, WindowLayout } from '../../ui';
 import { useServerDraft, useWindowConnection } from '../../window/connection';
 import { useDialogParams } from '../../window/dialogs';
 import { useAction } from '../../window/use-action';
@@ -56,10 +56,7 @@ export default function AddSongWindow() {
             {t('musicBot.chooseFiles')}
           </Button>
           <Spacer />
-          <Button onClick={cancel}>{t('common.cancel')}</Button>
-          <Button type="submit" variant="primary" disabled={busy || !url}>
-            {t('common.ok')}
-          </Button>
+          <FormButtons label={t('common.ok')} busy={busy} ready={url !== ''} onCancel={cancel} />
         </>
       }
     >

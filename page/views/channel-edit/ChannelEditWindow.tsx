@@ -3,7 +3,7 @@ import { useEffect, useState } from 'react';
 import { closeWindow, orvaneSend } from '../../bridge';
 import { useI18n } from '../../i18n';
 import { channelLabel } from '../../services/tree/nodes';
-import { Button, Notice, Spacer, Stack, Tabs, WindowLayout } from '../../ui';
+import { Button, FormButtons, Notice, Spacer, Stack, Tabs, WindowLayout } from '../../ui';
 import { useServerInfo } from '../../window/connection';
 import { useOpening } from '../../window/route';
 import { useAction } from '../../window/use-action';
@@ -59,17 +59,13 @@ function Footer({ channel, busy, ready, onApply, onCancel }: FooterProps) {
         )
       )}
       <Spacer />
-      <Button disabled={busy} onClick={onCancel}>
-        {t('common.cancel')}
-      </Button>
-      {!isNew && (
-        <Button disabled={!ready || !changed || !name} onClick={onApply}>
-          {t('common.apply')}
-        </Button>
-      )}
-      <Button type="submit" variant="primary" disabled={!ready || !name}>
-        {t('common.ok')}
-      </Button>
+      <FormButtons label={t('common.ok')} busy={busy} ready={ready && name !== ''} onCancel={onCancel}>
+        {!isNew && (
+          <Button disabled={!ready || !changed || !name} onClick={onApply}>
+            {t('common.apply')}
+          </Button>
+        )}
+      </FormButtons>
     </>
   );
 }

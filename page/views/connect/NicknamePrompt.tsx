@@ -6,7 +6,7 @@ import {
   LONGEST_NICKNAME,
   useNicknamePrompt,
 } from '../../services/profiles/nickname';
-import { Button, TextField } from '../../ui';
+import { FormButtons, TextField } from '../../ui';
 import { Modal } from '../../ui/Modal';
 import { useAction } from '../../window/use-action';
 
@@ -35,14 +35,7 @@ export function NicknamePrompt({ initial, onConfirm, onCancel }: Props) {
       icon="client-change_nickname"
       onClose={onCancel}
       onSubmit={confirm}
-      footer={
-        <>
-          {onCancel && <Button onClick={onCancel}>{t('common.cancel')}</Button>}
-          <Button type="submit" variant="primary" disabled={busy}>
-            {busy ? t('nicknamePrompt.saving') : t('common.ok')}
-          </Button>
-        </>
-      }
+      footer={<FormButtons label={t(busy ? 'nicknamePrompt.saving' : 'common.ok')} busy={busy} onCancel={onCancel} />}
     >
       <p>{t('nicknamePrompt.description')}</p>
       <TextField

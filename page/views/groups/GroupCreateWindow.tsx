@@ -1,7 +1,7 @@
 import { useState } from 'react';
 import { closeWindow } from '../../bridge';
 import { useI18n } from '../../i18n';
-import { Button, Field, Notice, Segmented, Select, TextField, WindowLayout } from '../../ui';
+import { Field, FormButtons, Notice, Segmented, Select, TextField, WindowLayout } from '../../ui';
 import { useServerDraft } from '../../window/connection';
 import { useOpening } from '../../window/route';
 import { useAction } from '../../window/use-action';
@@ -49,16 +49,7 @@ export default function GroupCreateWindow() {
   return (
     <WindowLayout
       onSubmit={create}
-      footer={
-        <>
-          <Button disabled={busy} onClick={cancel}>
-            {t('common.cancel')}
-          </Button>
-          <Button type="submit" variant="primary" disabled={busy || !connected}>
-            {t('common.create')}
-          </Button>
-        </>
-      }
+      footer={<FormButtons label={t('common.create')} busy={busy} ready={connected} onCancel={cancel} />}
     >
       <p className="yorn-hint">
         {t(target === 'channel' ? 'permissionGroup.createHintChannel' : 'permissionGroup.createHintServer')}

@@ -1,7 +1,7 @@
 import { closeWindow } from '../../bridge';
 import { useI18n } from '../../i18n';
 import { positiveInteger } from '../../services/tree/nodes';
-import { Button, Notice, TextField, WindowLayout } from '../../ui';
+import { FormButtons, Notice, TextField, WindowLayout } from '../../ui';
 import { useServerDraft, useWindowConnection } from '../../window/connection';
 import { useOpening } from '../../window/route';
 import { useAction } from '../../window/use-action';
@@ -40,16 +40,7 @@ export default function GroupRenameWindow() {
   return (
     <WindowLayout
       onSubmit={rename}
-      footer={
-        <>
-          <Button disabled={busy} onClick={cancel}>
-            {t('common.cancel')}
-          </Button>
-          <Button type="submit" variant="primary" disabled={busy || !connected}>
-            {t('common.rename')}
-          </Button>
-        </>
-      }
+      footer={<FormButtons label={t('common.rename')} busy={busy} ready={connected} onCancel={cancel} />}
     >
       <p className="yorn-hint">{[oldName, groupId && `#${groupId}`].filter(Boolean).join(' · ')}</p>
       {error && <Notice kind="error">{error}</Notice>}

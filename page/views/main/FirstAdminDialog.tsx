@@ -2,7 +2,7 @@ import '../privilege-keys/privilege-keys.css';
 import { orvaneInvoke } from '../../bridge';
 import { useI18n } from '../../i18n';
 import { mainStore, useMainStore } from '../../store';
-import { Button } from '../../ui';
+import { FormButtons } from '../../ui';
 import { Modal } from '../../ui/Modal';
 import { useAction } from '../../window/use-action';
 import { RedeemKeyFields, useRedeeming } from '../privilege-keys/RedeemKeyForm';
@@ -20,14 +20,12 @@ function FirstAdmin({ connectionId }: { connectionId: string }) {
       onClose={() => action.busy || close()}
       onSubmit={async () => (await typing.redeem()) && close()}
       footer={
-        <>
-          <Button disabled={action.busy} onClick={close}>
-            {t('common.cancel')}
-          </Button>
-          <Button type="submit" variant="primary" disabled={action.busy || !typing.token.trim()}>
-            {action.busy ? t('common.loading') : t('privilegeKey.redeem')}
-          </Button>
-        </>
+        <FormButtons
+          label={t(action.busy ? 'common.loading' : 'privilegeKey.redeem')}
+          busy={action.busy}
+          ready={typing.token.trim() !== ''}
+          onCancel={close}
+        />
       }
     >
       <RedeemKeyFields firstAdmin busy={action.busy} error={action.error} typing={typing} />

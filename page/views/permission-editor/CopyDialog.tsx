@@ -1,7 +1,7 @@
 import { useState } from 'react';
 import type { PermissionGroupInfo } from '../../contract';
 import { useI18n } from '../../i18n';
-import { Button, Notice, Select } from '../../ui';
+import { FormButtons, Notice, Select } from '../../ui';
 import { Modal } from '../../ui/Modal';
 import { useAction } from '../../window/use-action';
 
@@ -29,16 +29,7 @@ export function CopyDialog({ source, groups, onClose, onCopy }: Props) {
       title={t('permissions.copyTitle')}
       onClose={() => !busy && onClose()}
       onSubmit={copy}
-      footer={
-        <>
-          <Button disabled={busy} onClick={onClose}>
-            {t('common.cancel')}
-          </Button>
-          <Button type="submit" variant="primary" disabled={busy || !target}>
-            {t('common.copy')}
-          </Button>
-        </>
-      }
+      footer={<FormButtons label={t('common.copy')} busy={busy} ready={target !== ''} onCancel={onClose} />}
     >
       {error && <Notice kind="error">{error}</Notice>}
       <Select

@@ -130,14 +130,12 @@ function AddMember({ onClose, onAdd }: AddMemberProps) {
       onClose={() => !busy && onClose()}
       onSubmit={add}
       footer={
-        <>
-          <ui.Button disabled={busy} onClick={onClose}>
-            {t('common.cancel')}
-          </ui.Button>
-          <ui.Button type="submit" variant="primary" disabled={busy || (!who.clientDatabaseId && !who.uniqueId)}>
-            {t('permissions.addMember')}
-          </ui.Button>
-        </>
+        <ui.FormButtons
+          label={t('permissions.addMember')}
+          busy={busy}
+          ready={Boolean(who.clientDatabaseId || who.uniqueId)}
+          onCancel={onClose}
+        />
       }
     >
       <p className="yorn-hint">{t('permissions.addMemberHint')}</p>

@@ -2,7 +2,7 @@ import { useState } from 'react';
 import type { PermissionGroupInfo } from '../../contract';
 import { useI18n } from '../../i18n';
 import { isNormalGroup } from '../../services/permissions/groups';
-import { Button, Facts, Form, Notice, Row, Select, TextField } from '../../ui';
+import { Button, Facts, Form, FormButtons, Notice, Row, Select, TextField } from '../../ui';
 import { type ConnectionCall, useServerDraft } from '../../window/connection';
 import { useAction } from '../../window/use-action';
 
@@ -72,12 +72,7 @@ export function NewKey({ call, groups, onCreated, onClose }: Props) {
       />
       {error && <Notice kind="error">{error}</Notice>}
       <Row>
-        <Button disabled={busy} onClick={onClose}>
-          {t('common.cancel')}
-        </Button>
-        <Button type="submit" variant="primary" disabled={busy}>
-          {t('privilegeKey.create')}
-        </Button>
+        <FormButtons label={t('privilegeKey.create')} busy={busy} onCancel={onClose} />
       </Row>
     </Form>
   );

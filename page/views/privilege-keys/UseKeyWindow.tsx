@@ -1,7 +1,7 @@
 import './privilege-keys.css';
 import { closeWindow } from '../../bridge';
 import { useI18n } from '../../i18n';
-import { Button, Spacer, WindowLayout } from '../../ui';
+import { FormButtons, WindowLayout } from '../../ui';
 import { useWindowConnection } from '../../window/connection';
 import { useAction } from '../../window/use-action';
 import { useDocumentTitle, useEscapeClosesWindow } from '../../window/use-window';
@@ -19,15 +19,12 @@ export default function UseKeyWindow() {
       className="privilege-key-use"
       onSubmit={async () => (await typing.redeem()) && closeWindow()}
       footer={
-        <>
-          <Spacer />
-          <Button disabled={action.busy} onClick={closeWindow}>
-            {t('common.cancel')}
-          </Button>
-          <Button type="submit" variant="primary" disabled={!id || action.busy || !typing.token.trim()}>
-            {action.busy ? t('common.loading') : t('privilegeKey.redeem')}
-          </Button>
-        </>
+        <FormButtons
+          label={t(action.busy ? 'common.loading' : 'privilegeKey.redeem')}
+          busy={action.busy}
+          ready={Boolean(id && typing.token.trim())}
+          onCancel={closeWindow}
+        />
       }
     >
       <RedeemKeyFields busy={action.busy} error={action.error} typing={typing} />

@@ -1,7 +1,7 @@
 import './profiles.css';
 import { closeWindow, orvaneInvoke } from '../../bridge';
 import { useI18n } from '../../i18n';
-import { Button, TextField, WindowLayout } from '../../ui';
+import { FormButtons, TextField, WindowLayout } from '../../ui';
 import { draftPlace, useKeptText } from '../../window/drafts';
 import { tell } from '../../window/tell';
 import { useAction } from '../../window/use-action';
@@ -35,16 +35,7 @@ export default function ProfileCreateWindow() {
     <WindowLayout
       className="profile-create"
       onSubmit={create}
-      footer={
-        <>
-          <Button disabled={busy} onClick={close}>
-            {t('common.cancel')}
-          </Button>
-          <Button type="submit" variant="primary" disabled={busy}>
-            {t('common.create')}
-          </Button>
-        </>
-      }
+      footer={<FormButtons label={t('common.create')} busy={busy} onCancel={close} />}
     >
       <header className="profile-header">
         <Monogram letters={[...name.trim()][0]?.toUpperCase() ?? '+'} large />

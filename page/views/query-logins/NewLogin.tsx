@@ -1,7 +1,7 @@
 import { useState } from 'react';
 import type { CreateQueryResponse } from '../../contract';
 import { useI18n } from '../../i18n';
-import { Button, CopyButton, Facts, Form, Notice, Row, TextField } from '../../ui';
+import { Button, CopyButton, Facts, Form, FormButtons, Notice, Row, TextField } from '../../ui';
 import { useAction } from '../../window/use-action';
 
 const SHORTEST = 3;
@@ -42,12 +42,7 @@ export function NewLogin({ create, onCreated, onCancel }: NewLoginProps) {
       />
       {error && <Notice kind="error">{error}</Notice>}
       <Row>
-        <Button disabled={busy} onClick={onCancel}>
-          {t('common.cancel')}
-        </Button>
-        <Button type="submit" variant="primary" disabled={busy || username.length < SHORTEST}>
-          {t('common.create')}
-        </Button>
+        <FormButtons label={t('common.create')} busy={busy} ready={username.length >= SHORTEST} onCancel={onCancel} />
       </Row>
     </Form>
   );

@@ -173,15 +173,11 @@ function Editor({ properties, connection }: { properties: Properties; connection
             />
           )}
           <ui.Spacer />
-          <ui.Button disabled={busy} onClick={cancel}>
-            {t('common.cancel')}
-          </ui.Button>
-          <ui.Button disabled={busy || !connected || !changed} onClick={save}>
-            {t('common.apply')}
-          </ui.Button>
-          <ui.Button type="submit" variant="primary" disabled={busy || !connected}>
-            {t('common.ok')}
-          </ui.Button>
+          <ui.FormButtons label={t('common.ok')} busy={busy} ready={connected} onCancel={cancel}>
+            <ui.Button disabled={busy || !connected || !changed} onClick={save}>
+              {t('common.apply')}
+            </ui.Button>
+          </ui.FormButtons>
         </>
       }
     >

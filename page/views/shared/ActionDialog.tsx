@@ -1,8 +1,7 @@
 import './shared.css';
 import { type ReactNode, useEffect, useRef } from 'react';
-import { useI18n } from '../../i18n';
 import { mainStore } from '../../store';
-import { Button, Notice } from '../../ui';
+import { FormButtons, Notice } from '../../ui';
 import { Modal } from '../../ui/Modal';
 import { useAction } from '../../window/use-action';
 
@@ -40,7 +39,6 @@ export function ActionDialog({
   obstacle,
   children,
 }: Props) {
-  const { t } = useI18n();
   const fields = useRef<HTMLFieldSetElement>(null);
   const { busy, error, run } = useAction();
 
@@ -75,16 +73,7 @@ export function ActionDialog({
       icon={icon}
       onClose={() => busy || onClose()}
       onSubmit={submit}
-      footer={
-        <>
-          <Button disabled={busy} onClick={cancel}>
-            {t('common.cancel')}
-          </Button>
-          <Button type="submit" variant={danger ? 'danger' : 'primary'} disabled={busy || !mayAct}>
-            {busy ? '…' : confirmLabel}
-          </Button>
-        </>
-      }
+      footer={<FormButtons label={busy ? '…' : confirmLabel} ready={mayAct} onCancel={cancel} {...{ busy, danger }} />}
     >
       <fieldset ref={fields} className="action-fields" disabled={busy}>
         {children}

@@ -4,7 +4,7 @@ import { useI18n } from '../../i18n';
 import { gainToPercent, gainToSlider, percentLabel, sliderToGain } from '../../services/audio/client-audio';
 import { shortName } from '../../services/contacts/rules';
 import { mainStore } from '../../store';
-import { Button, Slider, Spacer } from '../../ui';
+import { Button, FormButtons, Slider, Spacer } from '../../ui';
 import { Modal } from '../../ui/Modal';
 
 const UNCHANGED = 100;
@@ -38,10 +38,7 @@ export function ClientVolumeDialog({ clientId, clientUniqueId, nickname }: Perso
         <>
           <Button onClick={() => move(UNCHANGED)}>{t('clientVolume.reset')}</Button>
           <Spacer />
-          <Button onClick={cancel}>{t('common.cancel')}</Button>
-          <Button type="submit" variant="primary">
-            {t('common.ok')}
-          </Button>
+          <FormButtons label={t('common.ok')} onCancel={cancel} />
         </>
       }
     >

@@ -3,7 +3,7 @@ import { orvaneInvoke } from '../../../bridge';
 import { errorText } from '../../../bridge/errors';
 import type { ForumBadge as Badge, ForumBadgesState } from '../../../contract';
 import { useI18n } from '../../../i18n';
-import { Button, EmptyState, Notice } from '../../../ui';
+import { EmptyState, FormButtons, Notice } from '../../../ui';
 import { Modal } from '../../../ui/Modal';
 import { useAction } from '../../../window/use-action';
 import { ForumBadge } from '../../shared/ForumBadge';
@@ -90,16 +90,7 @@ export function BadgesDialog({ onChange, onClose }: Props) {
       width={520}
       onClose={onClose}
       onSubmit={() => void run(save)}
-      footer={
-        <>
-          <Button disabled={busy} onClick={onClose}>
-            {t('settings.forum.cancel')}
-          </Button>
-          <Button type="submit" variant="primary" disabled={busy || !state}>
-            {t('common.ok')}
-          </Button>
-        </>
-      }
+      footer={<FormButtons label={t('common.ok')} busy={busy} ready={state !== null} onCancel={onClose} />}
     >
       {!state && !loadError && <EmptyState>{t('settings.forum.loadingBadges')}</EmptyState>}
       {team.length > 0 && (

@@ -2,7 +2,7 @@ import { useState } from 'react';
 import { orvaneInvoke } from '../../../bridge';
 import type { ForumBadge } from '../../../contract';
 import { useI18n } from '../../../i18n';
-import { Button, Notice, TextField } from '../../../ui';
+import { FormButtons, Notice, TextField } from '../../../ui';
 import { Modal } from '../../../ui/Modal';
 import { useAction } from '../../../window/use-action';
 
@@ -22,14 +22,7 @@ export function RedeemDialog({ onChange, onClose }: { onChange(badges: ForumBadg
       title={t('settings.forum.redeemTitle')}
       onClose={onClose}
       onSubmit={() => code && !busy && void run(redeem)}
-      footer={
-        <>
-          <Button onClick={onClose}>{t('settings.forum.cancel')}</Button>
-          <Button type="submit" variant="primary" disabled={busy || !code}>
-            {t('settings.forum.redeem')}
-          </Button>
-        </>
-      }
+      footer={<FormButtons label={t('settings.forum.redeem')} busy={busy} ready={code !== ''} onCancel={onClose} />}
     >
       <TextField label={t('settings.forum.codeLabel')} value={typed} autoFocus onChange={setTyped} />
       {error && <Notice kind="error">{error}</Notice>}
