@@ -16,6 +16,23 @@ export function useEscapeClosesWindow(close: () => unknown = closeWindow): void 
   }, [close]);
 }
 
+/** What every window has: its title, and Escape to close it. */
+export function useWindow(title: string, close?: () => unknown): void {
+  useDocumentTitle(title);
+  useEscapeClosesWindow(close);
+}
+
+/** For what other windows may have changed meanwhile. */
+export function useOnFocus(act: () => unknown): void {
+  const newest = useRef(act);
+  newest.current = act;
+  useEffect(() => {
+    const run = () => void newest.current();
+    window.addEventListener('focus', run);
+    return () => window.removeEventListener('focus', run);
+  }, []);
+}
+
 /** For the end of an action: closes the window, unless it has been opened on something else meanwhile. */
 export function useCloseWhenDone(): () => Promise<void> {
   const isShown = useRef(false);

@@ -7,7 +7,7 @@ import { ADDRESSES } from '../../lib/build';
 import * as ui from '../../ui';
 import { openDialog } from '../../window/dialogs';
 import { useLoader } from '../../window/use-loader';
-import { useDocumentTitle, useEscapeClosesWindow } from '../../window/use-window';
+import { useWindow } from '../../window/use-window';
 import { COMPONENTS, GROUPS, type Packages, versionOf } from './components';
 
 const openExternal = (address: string) => orvaneInvoke('app:open-external', address).catch(() => {});
@@ -113,10 +113,9 @@ function Components({ packages }: { packages?: Packages }) {
 
 export default function AboutWindow() {
   const { t } = useI18n();
-  useEscapeClosesWindow();
   const { data: info } = useLoader(() => orvaneInvoke('app:get-about-info'));
   const name = info?.productName || 'Orvane Yorn';
-  useDocumentTitle(t('infoWindows.about.title', { name }));
+  useWindow(t('infoWindows.about.title', { name }));
   const [tab, setTab] = useState<'overview' | 'components'>('overview');
   const facts = useFacts(info);
   return (

@@ -4,7 +4,7 @@ import { closeWindow, orvaneInvoke } from '../../bridge';
 import { useI18n } from '../../i18n';
 import { Badge, Button, Card, EmptyState, Segmented, Spinner, WindowLayout } from '../../ui';
 import { useLoader } from '../../window/use-loader';
-import { useDocumentTitle, useEscapeClosesWindow } from '../../window/use-window';
+import { useWindow } from '../../window/use-window';
 import { type Kind, KINDS, parseChangelog, type Release, shownDate } from './changelog';
 
 const FILTERS = ['all', 'added', 'changed', 'fixed'] as const;
@@ -48,8 +48,7 @@ function ReleaseCard({ release, filter, installed }: { release: Release; filter:
 
 export default function ChangelogWindow() {
   const { t, locale } = useI18n();
-  useDocumentTitle(t('infoWindows.changelog.title'));
-  useEscapeClosesWindow();
+  useWindow(t('infoWindows.changelog.title'));
   const [filter, setFilter] = useState<Filter>('all');
   const language = locale === 'de' ? 'de' : 'en';
   const { data, error } = useLoader(

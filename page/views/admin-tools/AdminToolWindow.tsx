@@ -3,7 +3,7 @@ import type { ComponentType } from 'react';
 import { useI18n } from '../../i18n';
 import { useWindowConnection } from '../../window/connection';
 import { type DialogParams, useDialogParams } from '../../window/dialogs';
-import { useDocumentTitle, useEscapeClosesWindow } from '../../window/use-window';
+import { useWindow } from '../../window/use-window';
 import { ComplaintForm } from './ComplaintForm';
 import { Complaints } from './Complaints';
 import { Inbox } from './Inbox';
@@ -33,8 +33,7 @@ export default function AdminToolWindow() {
   const tool = useDialogParams('admin-tool');
   const mode = tool.mode && Object.hasOwn(TOOLS, tool.mode) ? tool.mode : 'complaints';
   const { visit } = useWindowConnection();
-  useEscapeClosesWindow();
-  useDocumentTitle(t(mode === 'offlineMessageForm' ? 'adminTools.yorn.offlineMessageForm' : `adminTools.${mode}`));
+  useWindow(t(mode === 'offlineMessageForm' ? 'adminTools.yorn.offlineMessageForm' : `adminTools.${mode}`));
   const Tool = TOOLS[mode];
   // What was chosen or typed for one server means something else for the next.
   return <Tool key={visit} target={tool} />;

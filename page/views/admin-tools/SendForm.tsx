@@ -1,10 +1,9 @@
 import '../shared/shared.css';
 import type { ReactNode } from 'react';
-import { closeWindow } from '../../bridge';
 import { FormButtons, Notice, WindowLayout } from '../../ui';
 import { type ConnectionCall, useWindowConnection } from '../../window/connection';
-import { useCloseWhenDone } from '../../window/use-window';
-import { useAct } from './use-tool';
+import { useSending } from '../../window/use-sending';
+import { logSaved } from './use-tool';
 
 interface Props {
   /** Above the name of the person whom it is about. */
@@ -22,17 +21,15 @@ interface Props {
 /** A window that sends one thing about somebody and is done. */
 export function SendForm({ label, name, hint, submitLabel, ready, send, onDone, children }: Props) {
   const { call, connected } = useWindowConnection();
-  const { busy, error, act } = useAct();
-  const closeWhenDone = useCloseWhenDone();
-  const submit = async () => {
-    if (!ready || !connected || !(await act(() => send(call)))) return;
-    onDone();
-    await closeWhenDone();
-  };
-  const cancel = () => {
-    onDone();
-    void closeWindow();
-  };
+  const sending = useSending(onDone);
+  const { busy, error, cancel } = sending;
+  const submit = () =>
+    ready &&
+    connected &&
+    sending.send(async () => {
+      await send(call);
+      logSaved();
+    });
   return (
     <WindowLayout
       className="admin-form"

@@ -5,24 +5,16 @@ import type { ConnectionCall } from '../../window/connection';
 import { useAction } from '../../window/use-action';
 import { type Options, useConnectionLoader } from '../../window/use-loader';
 
-/** For what a tool's buttons do. The log says so when it went well. */
-export function useAct() {
-  const action = useAction('', { holdsWindow: true });
-  const act = async (what: () => Promise<unknown>): Promise<boolean> => {
-    const done = await action.run(what);
-    if (done) mainStore().pushLocalEvent(t('adminTools.saved'));
-    return done;
-  };
-  return { ...action, act };
-}
+export const logSaved = () => mainStore().pushLocalEvent(t('adminTools.saved'));
 
-/** What a tool shows, and what its buttons do. After each of those the list is loaded anew. */
+/** What a tool shows, and what its buttons do. The log says what went well, and the list is loaded anew. */
 export function useTool<T>(load: (call: ConnectionCall) => Promise<T>, inputs: DependencyList = [], options?: Options) {
   const loaded = useConnectionLoader(load, inputs, options);
-  const { act: run, ...action } = useAct();
+  const action = useAction('', { holdsWindow: true });
   const { call } = loaded.connection;
   const act = async (change: (call: ConnectionCall) => Promise<unknown>): Promise<boolean> => {
-    const done = await run(() => change(call));
+    const done = await action.run(() => change(call));
+    if (done) logSaved();
     await loaded.reload();
     return done;
   };

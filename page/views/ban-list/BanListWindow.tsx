@@ -7,7 +7,7 @@ import * as ui from '../../ui';
 import { askConfirm } from '../../ui/confirm';
 import { useAction } from '../../window/use-action';
 import { useConnectionLoader } from '../../window/use-loader';
-import { useDocumentTitle, useEscapeClosesWindow } from '../../window/use-window';
+import { useWindow } from '../../window/use-window';
 import { BanDetail } from './BanDetail';
 import { BanFormPane } from './BanFormPane';
 import { isOwnBan, RULES, targetOf, textsOf } from './bans';
@@ -70,8 +70,7 @@ function useColumns(): ui.Column<BanEntry>[] {
 
 export default function BanListWindow() {
   const { t } = useI18n();
-  useEscapeClosesWindow();
-  useDocumentTitle(t('banList.title'));
+  useWindow(t('banList.title'));
   const columns = useColumns();
 
   const bans = useConnectionLoader((call) => call('connection:list-bans'), [], { emptiesOnFailure: true });

@@ -1,5 +1,5 @@
 import './channel-description.css';
-import { useEffect, useLayoutEffect, useRef } from 'react';
+import { useLayoutEffect, useRef } from 'react';
 import { closeWindow, orvaneInvoke } from '../../bridge';
 import type { ChannelDescriptionWindowState } from '../../contract';
 import { useI18n } from '../../i18n';
@@ -11,7 +11,7 @@ import { type ConnectionCall, useServerDraft, useWindowConnection } from '../../
 import { useOpening } from '../../window/route';
 import { useAction } from '../../window/use-action';
 import { useLoader } from '../../window/use-loader';
-import { useCloseWhenDone, useDocumentTitle, useEscapeClosesWindow } from '../../window/use-window';
+import { useCloseWhenDone, useWindow, useOnFocus } from '../../window/use-window';
 import { isStillMeant } from '../shared/meant-channel';
 import { insert, type Selected, wrap } from './wrap';
 
@@ -63,15 +63,11 @@ function Editor({ state, loading }: EditorProps) {
   const hasPreview = state.showPreview && !isInForm && channelId !== undefined;
 
   useLayoutEffect(() => field.current!.focus(), []);
-  useEffect(() => {
-    // The picker has closed.
-    const goOn = () => {
-      if (coloured.current) field.current!.focus();
-      coloured.current = undefined;
-    };
-    window.addEventListener('focus', goOn);
-    return () => window.removeEventListener('focus', goOn);
-  }, []);
+  // The colour picker has closed.
+  useOnFocus(() => {
+    if (coloured.current) field.current!.focus();
+    coloured.current = undefined;
+  });
   useLayoutEffect(() => {
     if (!toSelect.current) return;
     // The picker closes when what opened it loses the focus.
@@ -209,8 +205,7 @@ function Editor({ state, loading }: EditorProps) {
 
 export default function DescriptionWindow() {
   const { t } = useI18n();
-  useDocumentTitle(t('channelDescription.title'));
-  useEscapeClosesWindow(close);
+  useWindow(t('channelDescription.title'), close);
   const opening = useOpening();
   const { data, error, loading } = useLoader(() => orvaneInvoke('app:get-channel-description-window-state'), [opening]);
   const last = useRef(data);

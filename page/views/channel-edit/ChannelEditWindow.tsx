@@ -8,7 +8,7 @@ import { useServerInfo } from '../../window/connection';
 import { useOpening } from '../../window/route';
 import { useAction } from '../../window/use-action';
 import { useConnectionLoader } from '../../window/use-loader';
-import { useCloseWhenDone, useDocumentTitle, useEscapeClosesWindow } from '../../window/use-window';
+import { useCloseWhenDone, useWindow } from '../../window/use-window';
 import { Unsaved } from '../shared/Unsaved';
 import { TEXTS } from './form';
 import { AdvancedTab, AudioTab, type Limits, PermissionsTab, StandardTab } from './tabs';
@@ -82,12 +82,8 @@ function ChannelEditor() {
   const server = useServerInfo();
   const { data: properties } = useConnectionLoader((call) => call('connection:get-editable-server-properties'));
 
-  useDocumentTitle(
-    isNew
-      ? t('channelEdit.createTitle')
-      : t('channelEdit.editTitle', { name: name || givenName || t('channelEdit.newChannel') }),
-  );
-  useEscapeClosesWindow();
+  const title = t('channelEdit.editTitle', { name: name || givenName || t('channelEdit.newChannel') });
+  useWindow(isNew ? t('channelEdit.createTitle') : title);
 
   const ready = !busy && !loaded.loading && Boolean(loaded.connection.id) && channel.isKnown && isThere;
 

@@ -1,7 +1,7 @@
 import { EmptyState } from '../../ui';
 import { useI18n } from '../../i18n';
 import { useOpening } from '../../window/route';
-import { useDocumentTitle, useEscapeClosesWindow } from '../../window/use-window';
+import { useWindow } from '../../window/use-window';
 import { FileBrowser } from './FileBrowser';
 
 /** The files that a server keeps for a channel. For a music bot it offers songs to add to its playlist. */
@@ -12,8 +12,7 @@ export default function ChannelFilesWindow() {
     (name) => query.get(name) ?? '',
   );
   const channel = { id: channelId, name: channelName || 'Channel' };
-  useDocumentTitle(t(botId ? 'channelFiles.pickTitle' : 'channelFiles.windowTitle', { channel: channel.name }));
-  useEscapeClosesWindow();
+  useWindow(t(botId ? 'channelFiles.pickTitle' : 'channelFiles.windowTitle', { channel: channel.name }));
   if (!channelId) return <EmptyState>{t('channelFiles.noChannel')}</EmptyState>;
   return (
     <FileBrowser channel={channel} botId={botId} botDatabaseId={Number(query.get('botDatabaseId')) || undefined} />

@@ -9,6 +9,7 @@ import { classes, type Tab, Tabs } from '../../ui';
 import { Composer } from './Composer';
 import { Messages } from './Messages';
 import { imageDroppedIn, isOfOtherChannel, sendImage } from './send-image';
+import { useOnFocus } from '../../window/use-window';
 
 /** Who clicks on a chat means to write; the arrow keys only look around. Elsewhere letters would act as hotkeys. */
 function writeAfterClick({ detail, target }: MouseEvent): void {
@@ -109,14 +110,11 @@ function onDrop(event: DragEvent): void {
 /** `inFront`: whether the window shows it. */
 export function Chat({ inFront = true }: { inFront?: boolean }) {
   const connected = useMainStore((state) => state.connectionState === 'connected');
+  const tell = () => mainStore().setChatInFront(inFront);
+  useOnFocus(tell);
   useEffect(() => {
-    const tell = () => mainStore().setChatInFront(inFront);
     tell();
-    window.addEventListener('focus', tell);
-    return () => {
-      window.removeEventListener('focus', tell);
-      mainStore().setChatInFront(false);
-    };
+    return () => mainStore().setChatInFront(false);
   }, [inFront]);
   return (
     <section className="chat-area yorn-panel" onClick={writeAfterClick} onDragOver={onDragOver} onDrop={onDrop}>

@@ -4,7 +4,7 @@ import { closeWindow } from '../../bridge';
 import type { ClientDbEntry } from '../../contract';
 import { t, useI18n } from '../../i18n';
 import * as ui from '../../ui';
-import { useDocumentTitle, useEscapeClosesWindow } from '../../window/use-window';
+import { useWindow } from '../../window/use-window';
 import { ClientDetail } from './ClientDetail';
 import { agoText } from './ago';
 import { type Query, useClientDb } from './use-client-db';
@@ -61,8 +61,7 @@ function columnsWith(isOnline: (row: ClientDbEntry) => boolean): ui.Column<Clien
 
 export default function ClientDbWindow() {
   const { t } = useI18n();
-  useEscapeClosesWindow();
-  useDocumentTitle(t('clientDb.title'));
+  useWindow(t('clientDb.title'));
   const [by, setBy] = useState<'nickname' | 'uniqueId'>('nickname');
   const [typed, setTyped] = useState('');
   const [query, setQuery] = useState<Query>();

@@ -6,7 +6,7 @@ import { useI18n } from '../../i18n';
 import * as ui from '../../ui';
 import { writtenDate } from '../../ui/texts';
 import { useLoader } from '../../window/use-loader';
-import { useDocumentTitle, useEscapeClosesWindow } from '../../window/use-window';
+import { useWindow } from '../../window/use-window';
 import { countOf, type Filter, filtered, parseLog, written } from './lines';
 import { LogLines } from './LogLines';
 
@@ -47,8 +47,7 @@ function useLog(name: string | undefined, maxLines: number, follows: boolean) {
 
 export default function ClientLogWindow() {
   const { t } = useI18n();
-  useDocumentTitle(t('window.clientLog'));
-  useEscapeClosesWindow();
+  useWindow(t('window.clientLog'));
   const [name, setName] = useState<string>();
   const [maxLines, setMaxLines] = useState(2000);
   const [filter, setFilter] = useState<Filter>('all');

@@ -27,7 +27,7 @@ import {
   audioProfiles,
 } from '../../voice-control/audio-profiles';
 import { useAction } from '../../window/use-action';
-import { useDocumentTitle, useEscapeClosesWindow } from '../../window/use-window';
+import { useWindow } from '../../window/use-window';
 import { NicknamePrompt } from './NicknamePrompt';
 import { useWindowFits } from './fit-window';
 
@@ -73,8 +73,7 @@ function forumLabel({ username, isStaff, isPremium }: ForumIdentity, t: Translat
 
 export default function ConnectWindow() {
   const { t } = useI18n();
-  useDocumentTitle(t('connect.title'));
-  useEscapeClosesWindow();
+  useWindow(t('connect.title'));
   const [start, setStart] = useState<Start>();
   useEffect(() => void fetchStart().then(setStart), []);
   return start ? <ConnectForm {...start} /> : <EmptyState>{t('connect.loading')}</EmptyState>;

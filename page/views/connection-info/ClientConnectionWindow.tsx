@@ -5,7 +5,7 @@ import { useI18n } from '../../i18n';
 import { EmptyState, Spinner, Tabs, formatMilliseconds } from '../../ui';
 import { useWindowConnection } from '../../window/connection';
 import { useDialogParams } from '../../window/dialogs';
-import { useDocumentTitle, useEscapeClosesWindow } from '../../window/use-window';
+import { useWindow } from '../../window/use-window';
 import { writtenBytes, writtenClock, writtenCount, writtenPercent, writtenRate } from './figures';
 import { Frame, lossTone, pingTone, Tiles, Traffic, type TrafficRow, Trend } from './parts';
 import { useFigures } from './use-figures';
@@ -107,8 +107,7 @@ export default function ClientConnectionWindow() {
   const { t } = useI18n();
   const target = useDialogParams('client-connection-info');
   const { clientId = 0, uniqueId, nickname = '' } = target;
-  useDocumentTitle(t('connInfo.client.titleWithNick', { nickname }));
-  useEscapeClosesWindow();
+  useWindow(t('connInfo.client.titleWithNick', { nickname }));
   useClosesWithVisit(target);
   const { call } = useWindowConnection();
   const { data, error, samples } = useFigures(

@@ -1,7 +1,7 @@
 import { useI18n } from '../../i18n';
 import { EmptyState, Spinner, formatMilliseconds } from '../../ui';
 import { useWindowConnection } from '../../window/connection';
-import { useDocumentTitle, useEscapeClosesWindow } from '../../window/use-window';
+import { useWindow } from '../../window/use-window';
 import { translatedUptime } from '../shared/uptime';
 import { writtenBytes, writtenCount, writtenPercent, writtenRate } from './figures';
 import { Frame, lossTone, pingTone, Tiles, Traffic, Trend } from './parts';
@@ -9,8 +9,7 @@ import { useFigures } from './use-figures';
 
 export default function ServerConnectionWindow() {
   const { t } = useI18n();
-  useDocumentTitle(t('connInfo.server.title'));
-  useEscapeClosesWindow();
+  useWindow(t('connInfo.server.title'));
   const { call, connected, unknown } = useWindowConnection();
   const { data, error, samples } = useFigures(
     'server connection',

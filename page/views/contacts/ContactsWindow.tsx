@@ -15,7 +15,7 @@ import { useTree, useWindowConnection } from '../../window/connection';
 import { useDialogParams } from '../../window/dialogs';
 import { tell } from '../../window/tell';
 import { useAction } from '../../window/use-action';
-import { useDocumentTitle, useEscapeClosesWindow } from '../../window/use-window';
+import { useOnFocus, useWindow } from '../../window/use-window';
 import { Monogram } from '../shared/Monogram';
 import { ContactDetail, STATUS_BADGES } from './ContactDetail';
 import { DisplayChoice, RuleCards, StatusCard } from './controls';
@@ -70,8 +70,7 @@ function Defaults() {
 
 export default function ContactsWindow() {
   const { t } = useI18n();
-  useDocumentTitle(t('contacts.title'));
-  useEscapeClosesWindow();
+  useWindow(t('contacts.title'));
   const opened = useDialogParams('contacts');
   const contacts = book.useContactBook();
   const tree = useTree();
@@ -94,12 +93,9 @@ export default function ContactsWindow() {
   // Else another one would take its place, and what is typed, as soon as the order changes.
   const shownId = selected?.uniqueId;
   useEffect(() => select(shownId), [shownId]);
-  useEffect(() => {
-    const ask = () => tell(CONTACTS_LOOKED_AT, null);
-    ask();
-    window.addEventListener('focus', ask);
-    return () => window.removeEventListener('focus', ask);
-  }, []);
+  const ask = () => tell(CONTACTS_LOOKED_AT, null);
+  useEffect(ask, []);
+  useOnFocus(ask);
   const countOf = (status: Filter) =>
     status === 'all' ? contacts.size : [...contacts.values()].filter((contact) => contact.status === status).length;
 

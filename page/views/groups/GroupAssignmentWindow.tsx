@@ -1,5 +1,5 @@
 import './group-assignment.css';
-import { useEffect, useRef, useState } from 'react';
+import { useRef, useState } from 'react';
 import { closeWindow } from '../../bridge';
 import { isFloodingError, isMissingPermissionError, isRefusal } from '../../bridge/errors';
 import type { PermissionGroupClient } from '../../contract';
@@ -13,7 +13,7 @@ import { useServerInfo } from '../../window/connection';
 import { useOpening } from '../../window/route';
 import { useAction } from '../../window/use-action';
 import { useConnectionLoader } from '../../window/use-loader';
-import { useDocumentTitle, useEscapeClosesWindow } from '../../window/use-window';
+import { useOnFocus, useWindow } from '../../window/use-window';
 import { ServerIcon } from '../shared/ServerIcon';
 
 const FEW = 8;
@@ -82,8 +82,7 @@ export default function GroupAssignmentWindow() {
   const [changing, setChanging] = useState<number>();
   const person = useRef<Person>(undefined);
   const server = useServerInfo();
-  useDocumentTitle(t('serverGroups.title'));
-  useEscapeClosesWindow();
+  useWindow(t('serverGroups.title'));
 
   const client = useConnectionLoader(async (call) => {
     // Asked once: after a lost connection the client's id may be somebody else's.
@@ -106,11 +105,7 @@ export default function GroupAssignmentWindow() {
   );
   const { error, setError, run } = useAction();
   const failure = error || client.error;
-  const { reload } = groups;
-  useEffect(() => {
-    window.addEventListener('focus', reload);
-    return () => window.removeEventListener('focus', reload);
-  }, [reload]);
+  useOnFocus(groups.reload);
 
   async function change(groupId: number, isMember: boolean) {
     if (isSelf && !isMember && !(await confirmOwnRights(connection.left))) return;

@@ -1,12 +1,11 @@
 import { useState } from 'react';
-import { closeWindow } from '../../bridge';
 import { useI18n } from '../../i18n';
 import { Field, FormButtons, Notice, Segmented, Select, TextField, WindowLayout } from '../../ui';
 import { useServerDraft } from '../../window/connection';
 import { useOpening } from '../../window/route';
-import { useAction } from '../../window/use-action';
 import { useConnectionLoader } from '../../window/use-loader';
-import { useCloseWhenDone, useDocumentTitle, useEscapeClosesWindow, useRoomForForm } from '../../window/use-window';
+import { useSending } from '../../window/use-sending';
+import { useRoomForForm, useWindow } from '../../window/use-window';
 
 const TYPES = { normal: 1, template: 0, query: 2 } as const;
 type GroupType = keyof typeof TYPES;
@@ -19,14 +18,12 @@ export default function GroupCreateWindow() {
   const [template, setTemplate] = useState('0');
   const groups = useConnectionLoader((call) => call('permissions:list-groups', { target, live: true }), [target]);
   const { call, connected } = groups.connection;
-  const { busy, error, run } = useAction('', { holdsWindow: true });
-  const closeWhenDone = useCloseWhenDone();
-  useDocumentTitle(t('permissionGroup.createTitle'));
-  useEscapeClosesWindow();
+  const { busy, error, send, cancel } = useSending(() => setName(''));
+  useWindow(t('permissionGroup.createTitle'));
   useRoomForForm(error || groups.error);
 
-  async function create() {
-    const done = await run(async () => {
+  const create = () =>
+    send(async () => {
       if (!name.trim()) throw new Error(t('permissionGroup.nameRequired'));
       const templateGroupId = Number(template);
       await call('permissions:create-group', {
@@ -36,15 +33,6 @@ export default function GroupCreateWindow() {
         ...(templateGroupId > 0 && { templateGroupId }),
       });
     });
-    if (!done) return;
-    setName('');
-    await closeWhenDone();
-  }
-
-  function cancel() {
-    setName('');
-    void closeWindow();
-  }
 
   return (
     <WindowLayout

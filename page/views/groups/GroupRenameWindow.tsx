@@ -1,11 +1,10 @@
-import { closeWindow } from '../../bridge';
 import { useI18n } from '../../i18n';
 import { positiveInteger } from '../../services/tree/nodes';
 import { FormButtons, Notice, TextField, WindowLayout } from '../../ui';
 import { useServerDraft, useWindowConnection } from '../../window/connection';
 import { useOpening } from '../../window/route';
-import { useAction } from '../../window/use-action';
-import { useCloseWhenDone, useDocumentTitle, useEscapeClosesWindow, useRoomForForm } from '../../window/use-window';
+import { useSending } from '../../window/use-sending';
+import { useRoomForForm, useWindow } from '../../window/use-window';
 
 export default function GroupRenameWindow() {
   const { t } = useI18n();
@@ -15,27 +14,16 @@ export default function GroupRenameWindow() {
   const oldName = query.get('name') ?? '';
   const [name, setName] = useServerDraft(['group', target, groupId], oldName);
   const { call, connected } = useWindowConnection();
-  const { busy, error, run } = useAction('', { holdsWindow: true });
-  const closeWhenDone = useCloseWhenDone();
-  useDocumentTitle(t('permissionGroup.renameTitle'));
-  useEscapeClosesWindow();
+  const { busy, error, send, cancel } = useSending(() => setName(oldName));
+  useWindow(t('permissionGroup.renameTitle'));
   useRoomForForm(error);
 
-  async function rename() {
-    const done = await run(async () => {
+  const rename = () =>
+    send(async () => {
       if (!name.trim()) throw new Error(t('permissionGroup.nameRequired'));
       if (!groupId) throw new Error(t('permissionGroup.groupIdMissing'));
       await call('permissions:rename-group', { target, groupId, name: name.trim() });
     });
-    if (!done) return;
-    setName(oldName);
-    await closeWhenDone();
-  }
-
-  function cancel() {
-    setName(oldName);
-    void closeWindow();
-  }
 
   return (
     <WindowLayout

@@ -10,7 +10,7 @@ import { useConnectionEvent } from '../../window/connection';
 import { useOpening } from '../../window/route';
 import { useAction } from '../../window/use-action';
 import { useConnectionLoader } from '../../window/use-loader';
-import { useDocumentTitle, useEscapeClosesWindow } from '../../window/use-window';
+import { useWindow } from '../../window/use-window';
 import { ServerIcon } from '../shared/ServerIcon';
 
 const BUILT_IN = [100, 200, 300, 500, 600];
@@ -22,8 +22,7 @@ export default function IconViewer() {
   const { query } = useOpening();
   const picking = query.get('select') === '1';
   const source = query.get('source') ?? undefined;
-  useDocumentTitle(picking ? t('iconViewer.selectTitle') : t('iconViewer.title'));
-  useEscapeClosesWindow();
+  useWindow(picking ? t('iconViewer.selectTitle') : t('iconViewer.title'));
 
   // Servers may refuse to list their icons, and take new ones all the same.
   const [uploaded, setUploaded] = useState<readonly number[]>([]);

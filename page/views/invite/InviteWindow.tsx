@@ -11,7 +11,7 @@ import { useDialogParams } from '../../window/dialogs';
 import { copyText } from '../../window/prompt';
 import { useAction } from '../../window/use-action';
 import { useConnectionLoader } from '../../window/use-loader';
-import { useDocumentTitle, useEscapeClosesWindow } from '../../window/use-window';
+import { useWindow } from '../../window/use-window';
 import { channelFor, channelPath, invitationLink, type Kind, KINDS } from './link';
 
 const WEEK = 604_800;
@@ -19,8 +19,7 @@ const WEEK = 604_800;
 /** For another channel or server everything begins anew: a password or key is for one server only. */
 export default function InviteWindow() {
   const { t } = useI18n();
-  useDocumentTitle(t('invite.title'));
-  useEscapeClosesWindow();
+  useWindow(t('invite.title'));
   const { channel, selected } = useDialogParams('invite-friend');
   const { visit } = useWindowConnection();
   return <Invite key={`${visit} ${channel} ${selected}`} channelId={channel} selectedId={selected} />;

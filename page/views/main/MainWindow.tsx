@@ -25,6 +25,7 @@ import { LeftOut } from './LeftOut';
 import { QuitQuestion } from './QuitQuestion';
 import { Workspace } from './Workspace';
 import { usePaneKeys } from './panes';
+import { useOnFocus } from '../../window/use-window';
 
 const TREE_COLUMN_WIDTH = 480;
 
@@ -39,6 +40,12 @@ function Shell() {
   const [view] = useViewPreferences();
   const [started, setStarted] = useState(false);
   usePaneKeys();
+  useOnFocus(
+    () =>
+      void mainStore()
+        .reloadBookmarks()
+        .catch(() => {}),
+  );
   const treeOnly = !view.showInfoPanel && !view.channelTreePoppedOut;
 
   useEffect(() => {
@@ -46,15 +53,6 @@ function Shell() {
       .catch(pushError)
       .then(() => setStarted(true));
     requestAnimationFrame(() => performance.mark('main-window'));
-  }, []);
-
-  useEffect(() => {
-    const reload = () =>
-      mainStore()
-        .reloadBookmarks()
-        .catch(() => {});
-    window.addEventListener('focus', reload);
-    return () => window.removeEventListener('focus', reload);
   }, []);
 
   useEffect(() => {

@@ -5,7 +5,7 @@ import { useI18n } from '../../i18n';
 import { useStoredFlag, writeSetting } from '../../lib/settings';
 import * as ui from '../../ui';
 import { useServerInfo } from '../../window/connection';
-import { useDocumentTitle, useEscapeClosesWindow } from '../../window/use-window';
+import { useWindow } from '../../window/use-window';
 import { IconPicker } from '../shared/IconPicker';
 import { usePermissionCatalog } from '../shared/use-permission-catalog';
 import { GroupActions } from './GroupActions';
@@ -72,8 +72,7 @@ function Subjects({ of, serverUniqueId }: { of: ReturnType<typeof useSubject>; s
 
 export default function PermissionEditor() {
   const { t } = useI18n();
-  useDocumentTitle(t('permissions.windowTitle'));
-  useEscapeClosesWindow();
+  useWindow(t('permissions.windowTitle'));
 
   const chosen = useSubject();
   const { tab, target, groups, group, channel, subject, selection, awaitsClient, showsMembers, busy, error } = chosen;

@@ -1,9 +1,9 @@
-import { useEffect, useMemo, useRef, useState } from 'react';
+import { useMemo, useRef, useState } from 'react';
 import { errorText } from '../../bridge/errors';
 import type { AssignedPermission, PermissionSubject } from '../../contract';
 import { useI18n } from '../../i18n';
 import { useConnectionLoader } from '../../window/use-loader';
-import { useSavedOnClose } from '../../window/use-window';
+import { useOnFocus, useSavedOnClose } from '../../window/use-window';
 import { type Change, changed, commandFor } from './values';
 
 const NOTHING: AssignedPermission[] = [];
@@ -20,10 +20,7 @@ export function usePermissions(subject: PermissionSubject | undefined, onError: 
     { emptiesOnFailure: true },
   );
   const { data = NOTHING, reload, connection } = loaded;
-  useEffect(() => {
-    window.addEventListener('focus', reload);
-    return () => window.removeEventListener('focus', reload);
-  }, [reload]);
+  useOnFocus(reload);
   // On top of what was loaded, and gone with it.
   const [edits, setEdits] = useState<{ of: AssignedPermission[]; entries: Map<string, AssignedPermission> }>();
   const [applying, setApplying] = useState<ReadonlySet<string>>(new Set());

@@ -8,6 +8,7 @@ import { useAction } from '../../window/use-action';
 import { useConnectionLoader } from '../../window/use-loader';
 import { useChannels } from './SubjectList';
 import { type EditorTab, groupTargetOf, hasChannel, hasClient, openedOn, type Selection, subjectOf } from './subjects';
+import { useOnFocus } from '../../window/use-window';
 
 /** Whose permissions the editor shows: those that it was opened on, then what the user chooses. */
 export function useSubject() {
@@ -73,18 +74,14 @@ export function useSubject() {
     if (clientId && !chosen.clientDatabaseId) void loadClient({ clientId });
   }, [opening]);
 
-  const reloadGroups = groups.reload;
-  useEffect(() => {
-    window.addEventListener('focus', reloadGroups);
-    return () => window.removeEventListener('focus', reloadGroups);
-  }, [reloadGroups]);
+  useOnFocus(groups.reload);
   useConnectionEvent('permissions:on-groups-changed', ({ target: changed, reason, groupId: id }) => {
     if (changed !== target) return;
     // What is typed or asked at the moment is about the group that is shown.
     const isInUse = isInTextField() || hasModal();
     if (id && ['create', 'copy', 'rename'].includes(reason) && !isInUse)
       setSelection((old) => ({ ...old, groupId: id }));
-    void reloadGroups();
+    void groups.reload();
   });
 
   const awaitsClient = !subject && hasClient(tab) && (busy || wanted.current !== undefined);

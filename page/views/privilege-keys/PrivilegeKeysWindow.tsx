@@ -17,7 +17,7 @@ import {
 import { useAction } from '../../window/use-action';
 import { useCompleted } from '../../window/use-completed';
 import { useConnectionLoader } from '../../window/use-loader';
-import { useDocumentTitle, useEscapeClosesWindow } from '../../window/use-window';
+import { useWindow } from '../../window/use-window';
 import { ServerTable } from '../shared/ServerTable';
 import { KeyDetail } from './KeyDetail';
 import { NewKey } from './NewKey';
@@ -36,8 +36,7 @@ const shortened = (token: string) => (token.length > 22 ? `${token.slice(0, 10)}
 
 export default function PrivilegeKeysWindow() {
   const { t } = useI18n();
-  useEscapeClosesWindow();
-  useDocumentTitle(t('privilegeKey.managerTitle'));
+  useWindow(t('privilegeKey.managerTitle'));
   const keys = useConnectionLoader((call) => call('connection:list-privilege-keys'), [], { emptiesOnFailure: true });
   const { call, visit, left } = keys.connection;
   const { data: groups, reload: reloadGroups } = useConnectionLoader(async (call) => {

@@ -4,7 +4,7 @@ import { useI18n } from '../../i18n';
 import { FormButtons, WindowLayout } from '../../ui';
 import { useWindowConnection } from '../../window/connection';
 import { useAction } from '../../window/use-action';
-import { useDocumentTitle, useEscapeClosesWindow } from '../../window/use-window';
+import { useWindow } from '../../window/use-window';
 import { RedeemKeyFields, useRedeeming } from './RedeemKeyForm';
 
 export default function UseKeyWindow() {
@@ -12,8 +12,7 @@ export default function UseKeyWindow() {
   const { id, call } = useWindowConnection();
   const action = useAction('', { holdsWindow: true });
   const typing = useRedeeming(action, (token) => call('connection:use-privilege-key', { token }));
-  useEscapeClosesWindow();
-  useDocumentTitle(t('privilegeKey.useTitle'));
+  useWindow(t('privilegeKey.useTitle'));
   return (
     <WindowLayout
       className="privilege-key-use"

@@ -5,14 +5,13 @@ import { FormButtons, TextField, WindowLayout } from '../../ui';
 import { draftPlace, useKeptText } from '../../window/drafts';
 import { tell } from '../../window/tell';
 import { useAction } from '../../window/use-action';
-import { useDocumentTitle, useEscapeClosesWindow, useRoomForForm } from '../../window/use-window';
+import { useRoomForForm, useWindow } from '../../window/use-window';
 import { Monogram } from '../shared/Monogram';
 import { IDENTITY_CREATED } from './profile-list';
 
 export default function ProfileCreateWindow() {
   const { t } = useI18n();
-  useDocumentTitle(t('profileCreate.windowTitle'));
-  useEscapeClosesWindow();
+  useWindow(t('profileCreate.windowTitle'));
   const { busy, error, setError, run } = useAction();
   const [name, setName] = useKeptText(draftPlace('', 'profile'));
   useRoomForForm(error);

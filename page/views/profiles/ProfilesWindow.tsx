@@ -10,7 +10,7 @@ import { Button, EmptyState, List, MasterDetail, matchesSearch, Notice, SearchFi
 import { confirmRemoval } from '../../ui/confirm';
 import { onTold } from '../../window/tell';
 import { useAction } from '../../window/use-action';
-import { useDocumentTitle, useEscapeClosesWindow } from '../../window/use-window';
+import { useWindow } from '../../window/use-window';
 import { Monogram } from '../shared/Monogram';
 import { ProfileDetail, RoleBadges } from './ProfileDetail';
 import { IDENTITY_CREATED, type Profile, useProfiles } from './profile-list';
@@ -19,8 +19,7 @@ const IDENTITY_FILES = { name: 'Orvane Identity', extensions: ['ini', 'txt'] };
 
 export default function ProfilesWindow() {
   const { t } = useI18n();
-  useDocumentTitle(t('profiles.windowTitle'));
-  useEscapeClosesWindow();
+  useWindow(t('profiles.windowTitle'));
   const { busy, error, setError, run } = useAction();
   const showFailure = useCallback((failure: unknown) => setError(errorText(failure)), [setError]);
   const { profiles, activeId, loaded, reload } = useProfiles(showFailure);

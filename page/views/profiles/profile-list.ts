@@ -3,6 +3,7 @@ import { orvaneInvoke } from '../../bridge';
 import type { ClientIdentity, ForumIdentity } from '../../contract';
 import { forumProfileId } from '../../services/profiles/identities';
 import { topic } from '../../window/tell';
+import { useOnFocus } from '../../window/use-window';
 
 /** An identity, or the forum account. */
 export interface Profile {
@@ -40,10 +41,8 @@ export function useProfiles(onFirstFailure: (error: unknown) => void) {
       setState((before) => ({ ...before, loaded: true }));
       onFirstFailure(error);
     });
-    const onFocus = () => reload().catch(() => {});
-    window.addEventListener('focus', onFocus);
-    return () => window.removeEventListener('focus', onFocus);
   }, [reload, onFirstFailure]);
+  useOnFocus(() => reload().catch(() => {}));
 
   return { ...state, reload };
 }

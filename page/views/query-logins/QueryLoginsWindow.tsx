@@ -7,7 +7,7 @@ import { useI18n } from '../../i18n';
 import { Badge, Button, type Column, CopyButton, IconButton, LineIcon, Row, Table, TwoLines } from '../../ui';
 import { useAction } from '../../window/use-action';
 import { useConnectionLoader } from '../../window/use-loader';
-import { useDocumentTitle, useEscapeClosesWindow } from '../../window/use-window';
+import { useWindow } from '../../window/use-window';
 import { ServerTable } from '../shared/ServerTable';
 import { Credentials, NewLogin } from './NewLogin';
 
@@ -35,11 +35,9 @@ export default function QueryLoginsWindow() {
     setCreates(false);
     setAsksFor(undefined);
   }, [visit]);
-  useDocumentTitle(
-    t(created ? 'queryManage.credentialsTitle' : creates ? 'queryManage.createTitle' : 'queryManage.title'),
-  );
+  const title = created ? 'credentialsTitle' : creates ? 'createTitle' : 'title';
   // The password is shown only once, so Escape leaves it there.
-  useEscapeClosesWindow(creates || created ? stays : closeWindow);
+  useWindow(t(`queryManage.${title}`), creates || created ? stays : closeWindow);
 
   async function remove(username: string) {
     await action.run(() => call('connection:delete-query', { username }));

@@ -5,7 +5,7 @@ import { closeWindow } from '../../bridge';
 import { useI18n } from '../../i18n';
 import { Button, Notice, Spacer, WindowLayout } from '../../ui';
 import { useAction } from '../../window/use-action';
-import { useDocumentTitle, useEscapeClosesWindow } from '../../window/use-window';
+import { useWindow } from '../../window/use-window';
 import type { Status } from './outcome';
 import { PrivacyLine } from './PrivacyLine';
 
@@ -22,8 +22,7 @@ interface Props {
 /** A window that sends a text to the makers of the program, and stays open to tell what became of it. */
 export function ReportForm({ title, ready, missing, privacy, send, children }: Props) {
   const { t } = useI18n();
-  useDocumentTitle(title);
-  useEscapeClosesWindow();
+  useWindow(title);
   const [status, setStatus] = useState<Status>();
   const { busy, run } = useAction('', { holdsWindow: true });
   const submit = () => run(async () => setStatus(await send()));

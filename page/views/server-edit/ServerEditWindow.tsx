@@ -8,7 +8,7 @@ import { mayReplaceText } from '../../ui/confirm';
 import { useServerForm, type WindowConnection } from '../../window/connection';
 import { useAction } from '../../window/use-action';
 import { useConnectionLoader } from '../../window/use-loader';
-import { useCloseWhenDone, useDocumentTitle, useEscapeClosesWindow } from '../../window/use-window';
+import { useCloseWhenDone, useWindow } from '../../window/use-window';
 import { GroupSelect } from '../shared/GroupSelect';
 import { IconPicker } from '../shared/IconPicker';
 import { ServerNicknames } from '../shared/ServerNicknames';
@@ -81,8 +81,7 @@ function Property({ field, value, onChange }: FieldProps) {
 
 export default function ServerEditWindow() {
   const { t } = useI18n();
-  useDocumentTitle(t('serverEdit.windowTitle'));
-  useEscapeClosesWindow();
+  useWindow(t('serverEdit.windowTitle'));
   const loaded = useConnectionLoader(async (call) => {
     const properties = await call('connection:get-editable-server-properties');
     if (!properties) throw new Error(t('serverEdit.propertiesUnavailable'));

@@ -8,7 +8,7 @@ import { useMainStore } from '../../store';
 import * as ui from '../../ui';
 import { useAction } from '../../window/use-action';
 import { useLoader } from '../../window/use-loader';
-import { useDocumentTitle, useEscapeClosesWindow } from '../../window/use-window';
+import { useWindow } from '../../window/use-window';
 import { Monogram } from '../shared/Monogram';
 import { connectTo } from './connect';
 import {
@@ -93,8 +93,7 @@ function useColumns(onJoin: (server: WeblistServer) => void, busy: boolean): ui.
 
 export default function ServerListWindow() {
   const { t } = useI18n();
-  useDocumentTitle(t('serverList.windowTitle'));
-  useEscapeClosesWindow();
+  useWindow(t('serverList.windowTitle'));
   const list = useLoader(
     async () => {
       const { servers, generated_at: seconds } = await orvaneInvoke('weblist:list-servers');

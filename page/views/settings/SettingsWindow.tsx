@@ -7,7 +7,7 @@ import { writeSetting } from '../../lib/settings';
 import { takeForumIdentity } from '../../store/forum';
 import { Badge, matchesSearch, Notice, SearchField } from '../../ui';
 import { applyPersistedAudioSettings } from '../../voice-control/start-audio';
-import { useDocumentTitle, useEscapeClosesWindow } from '../../window/use-window';
+import { useWindow } from '../../window/use-window';
 import type { Page } from './page';
 import { ACTIVE_PAGE_KEY, NAVIGATION, pageFor, PAGES } from './pages';
 import { PageHeader, PageIcon } from './rows';
@@ -36,8 +36,7 @@ function useStartUp(): string {
 
 export default function SettingsWindow() {
   const { t } = useI18n();
-  useDocumentTitle(t('settings.windowTitle'));
-  useEscapeClosesWindow();
+  useWindow(t('settings.windowTitle'));
   const error = useStartUp();
   const [page, setPage] = useState(() => pageFor(location.hash));
   const [typed, setTyped] = useState('');

@@ -4,7 +4,7 @@ import { closeWindow } from '../../bridge';
 import { useI18n } from '../../i18n';
 import * as ui from '../../ui';
 import { useTree } from '../../window/connection';
-import { useDocumentTitle, useEscapeClosesWindow } from '../../window/use-window';
+import { useWindow } from '../../window/use-window';
 import { markersOf, placeAt, placeBeside, RINGS } from './room';
 import { useSpatial } from './use-spatial';
 import { formatNumber } from '../../ui';
@@ -105,8 +105,7 @@ const Room = memo(({ clients, pluginLocked, move, selectedId, showsLabels, onSel
 
 export default function SpatialWindow() {
   const { t } = useI18n();
-  useDocumentTitle(t('spatial.title'));
-  useEscapeClosesWindow();
+  useWindow(t('spatial.title'));
   const spatial = useSpatial(useTree());
   const { clients, enabled, pluginLocked, send, move } = spatial;
   const [selectedId, select] = useState<number>();

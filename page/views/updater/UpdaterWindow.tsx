@@ -7,7 +7,7 @@ import { useI18n } from '../../i18n';
 import * as ui from '../../ui';
 import { openDialog } from '../../window/dialogs';
 import { useAction } from '../../window/use-action';
-import { useDocumentTitle, useEscapeClosesWindow } from '../../window/use-window';
+import { useWindow } from '../../window/use-window';
 import * as updater from './state';
 
 const NEAR_END = 50;
@@ -171,7 +171,6 @@ function Execute({ state, onToggle }: { state: updater.State; onToggle(): void }
 
 export default function UpdaterWindow() {
   const { t } = useI18n();
-  useDocumentTitle(t('menu.help.checkUpdates'));
   const [state, setState] = useState(updater.start);
 
   const refresh = useCallback(async () => {
@@ -233,7 +232,7 @@ export default function UpdaterWindow() {
   const canUpdate = isAvailable && status.canUpdate !== false && !busy;
   const mustStay = (busy || updater.isWorking(state)) && !failed;
   const close = () => mustStay || closeWindow();
-  useEscapeClosesWindow(close);
+  useWindow(t('menu.help.checkUpdates'), close);
   return (
     <ui.WindowLayout
       footer={
