@@ -1,5 +1,6 @@
 export { Button, IconButton, onFirstClick } from './Button';
 export { classes } from './classes';
+export { CommitField } from './CommitField';
 export { Checkbox, Field, type Option, Radio, Range, Select, Slider, Switch, TextArea, TextField } from './fields';
 export { Form, FormButtons } from './Form';
 export { indexAfterKey } from './keys';

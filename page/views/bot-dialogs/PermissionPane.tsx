@@ -2,12 +2,11 @@ import { useRef, useState } from 'react';
 import { errorText } from '../../bridge/errors';
 import { useI18n } from '../../i18n';
 import { wholeNumberIn } from '../../lib/numbers';
-import { Button, Form, ListState, Notice, Row, TextField } from '../../ui';
+import { Button, CommitField, Form, ListState, Notice, Row, TextField } from '../../ui';
 import type { ConnectionCall } from '../../window/connection';
 import { useAction } from '../../window/use-action';
 import { useConnectionLoader } from '../../window/use-loader';
 import { useSavedOnClose } from '../../window/use-window';
-import { CommitField } from './CommitField';
 
 type Values = Record<string, number>;
 

@@ -5,11 +5,10 @@ import { useI18n } from '../../i18n';
 import { wholeNumberIn } from '../../lib/numbers';
 import { LONGEST_NICKNAME } from '../../services/profiles/nickname';
 import { BOT_CHANGED } from '../../store/told';
-import { Button, Checkbox, Field, ListState, Notice, Select } from '../../ui';
+import { Button, Checkbox, CommitField, Field, ListState, Notice, Select } from '../../ui';
 import { useConnectionLoader } from '../../window/use-loader';
 import { tell } from '../../window/tell';
 import { useSavedOnClose } from '../../window/use-window';
-import { CommitField } from './CommitField';
 
 const REPLAY_MODES = ['normal', 'looped', 'singleLooped', 'shuffle'];
 

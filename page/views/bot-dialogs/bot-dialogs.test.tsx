@@ -180,6 +180,20 @@ test('what was typed last is sent before the window closes', async () => {
   expect(backEnd.sent('bot:set-permission')).toMatchObject([{ value: 75 }, { value: 60 }]);
 });
 
+test('Escape gives up a right that is being typed, and only the next one closes the window', async () => {
+  open(<ManageWindow />, 'bot-manage');
+  await press('Permissions', 'tab');
+  const [cell] = await screen.findAllByLabelText<HTMLInputElement>(/^Required value/);
+  cell.focus();
+  fireEvent.change(cell, { target: { value: '75' } });
+  fireEvent.keyDown(cell, { key: 'Escape' });
+  expect(cell.value).toBe('25');
+  expect(backEnd.windowOperations).toEqual([]);
+  fireEvent.keyDown(cell, { key: 'Escape' });
+  await waitFor(() => expect(backEnd.windowOperations).toEqual(['close']));
+  expect(backEnd.sent('bot:set-permission')).toEqual([]);
+});
+
 test("a playlist's rights are also found by a client's unique id", async () => {
   backEnd.answer('bot:playlist-permissions', ({ clientDatabaseId }) => ({
     general: {},

@@ -1,7 +1,7 @@
 import { type CSSProperties, memo, useCallback, useMemo, useRef, useState } from 'react';
 import type { AssignedPermission, PermissionCatalog, PermissionInfo } from '../../contract';
 import { useI18n } from '../../i18n';
-import { Badge, classes, formatCount, IconButton } from '../../ui';
+import { Badge, classes, CommitField, formatCount, IconButton } from '../../ui';
 import { useVisibleRows } from '../../ui/visible-rows';
 import { ignore } from '../../window/ignore';
 import { type Change, isSwitch, type Line, linesOf, typedValue } from './values';
@@ -28,27 +28,17 @@ function PowerCell({ mode, ...props }: CellProps & { mode: Change['mode'] }) {
   const held = mode === 'grant' ? entry?.granted : entry?.value;
   const shown = held === undefined ? '' : String(held);
   return (
-    <input
-      // Drawn anew when the value changes from outside.
-      key={shown}
-      className="yorn-input"
+    <CommitField
       inputMode="numeric"
       placeholder="—"
       aria-label={`${name}: ${t(mode === 'grant' ? 'permissions.column.granted' : 'permissions.column.value')}`}
-      defaultValue={shown}
+      value={shown}
       disabled={disabled}
       readOnly={mode === 'grant' ? granting : applying}
-      onKeyDown={(event) => {
-        const field = event.currentTarget;
-        if (event.key === 'Enter') field.blur();
-        if (event.key !== 'Escape' || field.value === shown) return;
-        event.preventDefault(); // else it closes the window
-        field.value = shown;
-      }}
-      onBlur={({ currentTarget }) => {
-        const value = typedValue(currentTarget.value);
-        currentTarget.value = shown;
+      onCommit={(typed) => {
+        const value = typedValue(typed);
         if (value !== undefined && String(value ?? '') !== shown) onChange({ name, mode, value });
+        return false; // the change shows its value
       }}
     />
   );

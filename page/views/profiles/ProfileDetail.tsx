@@ -1,7 +1,6 @@
-import { useEffect, useState } from 'react';
 import type { ClientIdentity, ForumIdentity } from '../../contract';
 import { useI18n } from '../../i18n';
-import { Badge, Button, Card, Row, TextField, TwoLines, useMoment } from '../../ui';
+import { Badge, Button, Card, CommitField, Field, Row, TextField, TwoLines, useMoment } from '../../ui';
 import { Monogram } from '../shared/Monogram';
 import type { Profile } from './profile-list';
 
@@ -30,12 +29,11 @@ interface Props extends Roles {
 export function ProfileDetail({ profile, onRename, onFailure, ...roles }: Props) {
   const { t } = useI18n();
   const { identity, forum } = profile;
-  const [name, setName] = useState(profile.name);
-  useEffect(() => setName(profile.name), [profile.name]);
 
-  function leaveName() {
-    if (name.trim() && name.trim() !== profile.name) onRename(name.trim());
-    else setName(profile.name);
+  function rename(typed: string) {
+    const name = typed.trim();
+    if (!name || name === profile.name) return false;
+    onRename(name);
   }
 
   return (
@@ -55,20 +53,12 @@ export function ProfileDetail({ profile, onRename, onFailure, ...roles }: Props)
         </div>
       </header>
       <Card title={t('profiles.profileHeading')}>
-        <TextField
+        <Field
           label={t('common.nickname')}
           hint={forum ? t('profiles.forumGivenNickname') : t('profiles.nicknameHint')}
-          readOnly={!identity}
-          value={name}
-          onChange={setName}
-          onBlur={leaveName}
-          onKeyDown={(event) => {
-            if (event.key === 'Enter') event.currentTarget.blur();
-            if (event.key !== 'Escape' || name === profile.name) return;
-            event.preventDefault(); // else it closes the window
-            setName(profile.name);
-          }}
-        />
+        >
+          {(wiring) => <CommitField {...wiring} readOnly={!identity} value={profile.name} onCommit={rename} />}
+        </Field>
       </Card>
       <Card title={t('profiles.identityHeading')}>
         {forum && <ForumAccount account={forum} />}

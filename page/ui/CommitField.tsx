@@ -6,7 +6,10 @@ interface Props extends Omit<InputHTMLAttributes<HTMLInputElement>, 'value' | 'd
   onCommit(typed: string): boolean | void;
 }
 
-/** Keeps what is typed to itself until it is done, also when another value arrives meanwhile. */
+/**
+ * Keeps what is typed to itself until it is done, also when another value arrives meanwhile. Escape gives it up: closing
+ * the window would store it.
+ */
 export function CommitField({ value, onCommit, ...rest }: Props) {
   const field = useRef<HTMLInputElement>(null);
   const shown = useRef(value);
@@ -26,7 +29,11 @@ export function CommitField({ value, onCommit, ...rest }: Props) {
         if (target.value !== value && onCommit(target.value) === false) target.value = value;
       }}
       onKeyDown={(event) => {
-        if (event.key === 'Enter') event.currentTarget.blur();
+        const input = event.currentTarget;
+        if (event.key === 'Enter') input.blur();
+        if (event.key !== 'Escape' || input.value === value) return;
+        event.preventDefault();
+        input.value = value;
       }}
       {...rest}
     />
