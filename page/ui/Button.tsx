@@ -1,5 +1,6 @@
 import { type ButtonHTMLAttributes, forwardRef, type MouseEvent, type MouseEventHandler } from 'react';
 import { classes } from './classes';
+import { LineIcon } from './LineIcon';
 import './controls.css';
 
 /** The second click of a double click would hit what the first has put there: the next row's button, or a "yes". */
@@ -42,4 +43,11 @@ export const IconButton = forwardRef<HTMLButtonElement, IconButtonProps>(
       {...rest}
     />
   ),
+);
+
+/** A bin. It removes at the first click only: by the second one, the next row may have moved up. */
+export const RemoveButton = ({ label, disabled, onClick }: Pick<IconButtonProps, 'label' | 'disabled' | 'onClick'>) => (
+  <IconButton label={label} disabled={disabled} onClick={onFirstClick(onClick)}>
+    <LineIcon name="trash" />
+  </IconButton>
 );

@@ -18,6 +18,8 @@ interface Props {
   /** The title above the text of a failure. */
   failed?: string;
   empty: ReactNode;
+  /** Below it, set in a smaller way. */
+  emptyHint?: ReactNode;
   noMatch?: ReactNode;
   /** Drawn when there is something to show. */
   children: ReactNode;
@@ -40,7 +42,9 @@ export function ListState({ of: { data, error, loading, reload, connection }, co
         </EmptyState>
       </div>
     );
-  if (count === 0) return data === undefined ? null : <EmptyState>{texts.empty}</EmptyState>;
+  if (count === 0 && data === undefined) return null;
+  if (count === 0 && !texts.emptyHint) return <EmptyState>{texts.empty}</EmptyState>;
+  if (count === 0) return <EmptyState title={texts.empty}>{texts.emptyHint}</EmptyState>;
   if (shown === 0) return <EmptyState>{texts.noMatch ?? t('common.noMatches')}</EmptyState>;
   return texts.children;
 }

@@ -35,13 +35,18 @@ export function MasterDetail({ heading, count, side, notice, footer, onSubmit, c
   );
 }
 
+/** What somebody wrote, in a place where it is cut off at the end of its line. */
+export const OneLine = ({ children }: { children: ReactNode }) => (
+  <span className="yorn-ellipsis" dir="auto">
+    {typeof children === 'string' ? lineOf(children) : children}
+  </span>
+);
+
 /** A name above a smaller line, as in a list's row. */
 export function TwoLines({ name, children }: { name: string; children: ReactNode }) {
   return (
     <span className="yorn-two-lines">
-      <span className="yorn-ellipsis" dir="auto">
-        {lineOf(name)}
-      </span>
+      <OneLine>{name}</OneLine>
       <span className="yorn-hint yorn-ellipsis" dir="auto">
         {typeof children === 'string' ? lineOf(children) : children}
       </span>

@@ -41,6 +41,13 @@ export interface Column<Row> {
   descendsFirst?: boolean;
 }
 
+/** For a small button in each row. Only screen readers are told its label. */
+export const buttonColumn = <Row,>(id: string, label: string, cell: Column<Row>['cell']): Column<Row> => ({
+  ...{ id, label, cell },
+  labelUnseen: true,
+  width: '28px',
+});
+
 interface Sorting {
   column: string;
   descending: boolean;

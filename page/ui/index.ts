@@ -1,4 +1,4 @@
-export { Button, IconButton, onFirstClick } from './Button';
+export { Button, IconButton, onFirstClick, RemoveButton } from './Button';
 export { classes } from './classes';
 export { CommitField } from './CommitField';
 export { Checkbox, Field, type Option, Radio, Range, Select, Slider, Switch, TextArea, TextField } from './fields';
@@ -25,9 +25,9 @@ export { LineIcon, type LineIconName } from './LineIcon';
 export { ListState } from './ListState';
 export { DurationField, NumberField } from './numbers';
 export { Segmented } from './Segmented';
-export { type Column, Table } from './Table';
+export { buttonColumn, type Column, Table } from './Table';
 export { TableWindow } from './TableWindow';
 export { type Draft, useDraft } from './use-draft';
 export { useMoment } from './use-moment';
-export { Badge, MasterDetail, TwoLines } from './MasterDetail';
+export { Badge, MasterDetail, OneLine, TwoLines } from './MasterDetail';
 export { Marked, matchesSearch, SearchField } from './SearchField';

@@ -25,18 +25,11 @@ test.each([
   ['soon', 'soon'],
 ])('the date "%s" reads "%s"', (date, shown) => expect(shownDate(date)).toBe(shown));
 
-test("a component's version is the one of its own branch", () => {
-  const component = (more: Partial<Component>) => ({ package: 'x', ...more }) as Component;
-  const packages = { x: ['0.1.9', '0.10.2'] };
-  const versions = [{ req: '0.1' }, {}, { req: '3' }, { version: '7' }, { package: 'react' }, { package: 'none' }];
-  expect(versions.map((more) => versionOf(component(more), packages))).toEqual([
-    '0.1.9',
-    '0.10.2',
-    '0.10.2',
-    '7',
-    expect.stringMatching(/^\d/),
-    undefined,
-  ]);
+test("a component's version is the newest that is built in", () => {
+  const versions = ['x', 'react', 'none'].map((id) =>
+    versionOf({ package: id } as Component, { x: ['0.1.9', '0.10.2'] }),
+  );
+  expect(versions).toEqual(['0.10.2', expect.stringMatching(/^\d/), undefined]);
 });
 
 test('all that the page bundles is named', () => {

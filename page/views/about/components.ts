@@ -10,10 +10,7 @@ export interface Component {
   license: string;
   url: string;
   /** As the back end or the page's manifest calls it. */
-  package?: string;
-  /** Where several versions are built in: how this one's begins. */
-  req?: string;
-  version?: string;
+  package: string;
 }
 
 type Row = [name: string, holder: string, license: string, url: string, package_: string];
@@ -94,9 +91,5 @@ export type Packages = Record<string, string[]>;
 
 const ofPage: Record<string, string> = dependencies;
 
-export function versionOf({ version, package: id = '', req }: Component, packages: Packages = {}): string | undefined {
-  if (version) return version;
-  if (Object.hasOwn(ofPage, id)) return ofPage[id].replace(/^[\^~>=< ]+/, '');
-  const listed = packages[id] ?? [];
-  return (req && listed.findLast((one) => one === req || one.startsWith(`${req}.`))) || listed.at(-1);
-}
+export const versionOf = ({ package: id }: Component, packages: Packages = {}): string | undefined =>
+  Object.hasOwn(ofPage, id) ? ofPage[id].replace(/^[\^~>=< ]+/, '') : packages[id]?.at(-1);

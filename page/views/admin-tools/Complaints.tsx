@@ -3,16 +3,15 @@ import type { ComplaintEntry } from '../../contract';
 import { useI18n } from '../../i18n';
 import {
   Button,
+  buttonColumn,
   Checkbox,
   type Column,
+  formatCount,
   formatDate,
-  IconButton,
-  LineIcon,
-  onFirstClick,
+  lineOf,
+  RemoveButton,
   Table,
   toMilliseconds,
-  formatCount,
-  lineOf,
 } from '../../ui';
 import { confirmRemoval } from '../../ui/confirm';
 import { ServerTable } from '../shared/ServerTable';
@@ -79,17 +78,9 @@ export function Complaints({ target }: ToolProps) {
       value: ({ timestamp }) => timestamp,
       cell: ({ timestamp }) => formatDate(toMilliseconds(timestamp)),
     },
-    {
-      id: 'delete',
-      label: t('common.delete'),
-      labelUnseen: true,
-      width: '28px',
-      cell: (complaint) => (
-        <IconButton label={t('common.delete')} disabled={action.busy} onClick={onFirstClick(() => remove(complaint))}>
-          <LineIcon name="trash" />
-        </IconButton>
-      ),
-    },
+    buttonColumn('delete', t('common.delete'), (complaint) => (
+      <RemoveButton label={t('common.delete')} disabled={action.busy} onClick={() => remove(complaint)} />
+    )),
   ];
 
   const chosen = data.find((complaint) => idOf(complaint) === selection[0]);
@@ -127,12 +118,8 @@ export function Complaints({ target }: ToolProps) {
         )
       }
       summary={(shown) => t('adminTools.count', { shown: shown.length, total: data.length })}
-      empty={
-        <>
-          <strong>{t('adminTools.noComplaints')}</strong>
-          {t('adminTools.noComplaintsHint')}
-        </>
-      }
+      empty={t('adminTools.noComplaints')}
+      emptyHint={t('adminTools.noComplaintsHint')}
     >
       {(shown) => (
         <Table

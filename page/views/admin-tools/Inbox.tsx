@@ -3,18 +3,18 @@ import type { OfflineMessage, OfflineMessageSummary, Visit } from '../../contrac
 import { useI18n } from '../../i18n';
 import {
   Button,
+  buttonColumn,
   type Column,
   EmptyState,
   formatDate,
-  IconButton,
   LineIcon,
+  lineOf,
   Notice,
-  onFirstClick,
+  RemoveButton,
   Row,
   Spinner,
   Table,
   toMilliseconds,
-  lineOf,
 } from '../../ui';
 import { OFFLINE_MESSAGES_COUNTED } from '../../store/told';
 import { confirmRemoval } from '../../ui/confirm';
@@ -114,24 +114,16 @@ export function Inbox() {
       value: ({ timestamp }) => timestamp,
       cell: ({ timestamp }) => formatDate(toMilliseconds(timestamp), 'short'),
     },
-    {
-      id: 'delete',
-      label: t('common.delete'),
-      labelUnseen: true,
-      width: '28px',
-      cell: ({ id }) => (
-        <IconButton
-          label={t('common.delete')}
-          disabled={action.busy}
-          onClick={onFirstClick((event) => {
-            event.stopPropagation(); // it need not be read for that
-            void remove(id);
-          })}
-        >
-          <LineIcon name="trash" />
-        </IconButton>
-      ),
-    },
+    buttonColumn('delete', t('common.delete'), ({ id }) => (
+      <RemoveButton
+        label={t('common.delete')}
+        disabled={action.busy}
+        onClick={(event) => {
+          event.stopPropagation(); // it need not be read for that
+          void remove(id);
+        }}
+      />
+    )),
   ];
 
   const total = messages.length;

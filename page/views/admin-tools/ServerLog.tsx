@@ -95,7 +95,8 @@ export function ServerLog() {
   return (
     <ServerTable
       of={loaded}
-      rows={lines.filter((line) => passesFilter(line, filter))}
+      rows={lines}
+      passes={(line) => passesFilter(line, filter)}
       searchLabel={t('adminTools.search')}
       textsOf={({ raw }) => [raw]}
       action={action}
@@ -119,7 +120,7 @@ export function ServerLog() {
           {t('adminTools.lineCount', { shown: shown.length, total: lines.length })}
         </Row>
       )}
-      empty={lines.length > 0 ? t('adminTools.logNoMatch') : t('adminTools.logEmpty')}
+      empty={t('adminTools.logEmpty')}
       noMatch={t('adminTools.logNoMatch')}
     >
       {(shown, search) => (

@@ -5,15 +5,15 @@ import { channelNameIn, channelNodeId, channelNumberOf } from '../../services/tr
 import {
   Badge,
   Button,
+  buttonColumn,
   type Column,
   CopyButton,
   DurationField,
   Form,
   formatDate,
   formatDuration,
-  IconButton,
   LineIcon,
-  onFirstClick,
+  RemoveButton,
   Table,
   TextField,
   toMilliseconds,
@@ -165,17 +165,9 @@ export function TemporaryPasswords() {
           </TwoLines>
         ),
     },
-    {
-      id: 'delete',
-      label: t('common.delete'),
-      labelUnseen: true,
-      width: '28px',
-      cell: ({ password }) => (
-        <IconButton label={t('common.delete')} disabled={action.busy} onClick={onFirstClick(() => remove(password))}>
-          <LineIcon name="trash" />
-        </IconButton>
-      ),
-    },
+    buttonColumn('delete', t('common.delete'), ({ password }) => (
+      <RemoveButton label={t('common.delete')} disabled={action.busy} onClick={() => remove(password)} />
+    )),
   ];
 
   return (
@@ -195,12 +187,8 @@ export function TemporaryPasswords() {
         )
       }
       summary={(shown) => t('adminTools.count', { shown: shown.length, total: passwords.length })}
-      empty={
-        <>
-          <strong>{t('adminTools.noPasswords')}</strong>
-          {t('adminTools.noPasswordsHint')}
-        </>
-      }
+      empty={t('adminTools.noPasswords')}
+      emptyHint={t('adminTools.noPasswordsHint')}
     >
       {(shown) => (
         <Table

@@ -1,6 +1,5 @@
 import './ban-list.css';
 import { useEffect, useMemo, useState } from 'react';
-import { closeWindow } from '../../bridge';
 import type { BanEntry } from '../../contract';
 import { useI18n } from '../../i18n';
 import * as ui from '../../ui';
@@ -8,6 +7,7 @@ import { askConfirm } from '../../ui/confirm';
 import { useAction } from '../../window/use-action';
 import { useConnectionLoader } from '../../window/use-loader';
 import { useWindow } from '../../window/use-window';
+import { ServerTable } from '../shared/ServerTable';
 import { BanDetail } from './BanDetail';
 import { BanFormPane } from './BanFormPane';
 import { isOwnBan, RULES, targetOf, textsOf } from './bans';
@@ -76,8 +76,7 @@ export default function BanListWindow() {
   const bans = useConnectionLoader((call) => call('connection:list-bans'), [], { emptiesOnFailure: true });
   const { call, visit, left } = bans.connection;
   const { data: tree = [] } = useConnectionLoader((call) => call('connection:get-tree'));
-  const { busy, error, run, setError } = useAction('', { holdsWindow: true });
-  const [search, setSearch] = useState('');
+  const action = useAction('', { holdsWindow: true });
   const [whose, setWhose] = useState<'all' | 'mine'>('all');
   const [highlights, setHighlights] = useState(true);
   const [selectedId, select] = useState<number>();
@@ -92,10 +91,6 @@ export default function BanListWindow() {
 
   const all = useMemo(() => (bans.data ?? []).toSorted((one, other) => one.banId - other.banId), [bans.data]);
   const own = useMemo(() => new Set(all.filter((ban) => isOwnBan(ban, tree))), [all, tree]);
-  const shown = useMemo(
-    () => all.filter((ban) => (whose === 'all' || own.has(ban)) && ui.matchesSearch(search, ...textsOf(ban))),
-    [all, own, whose, search],
-  );
   const selected = all.find(({ banId }) => banId === selectedId);
 
   function choose(banId: number | undefined) {
@@ -107,7 +102,7 @@ export default function BanListWindow() {
     const message = t('banList.deleteConfirm', { id: banId });
     const label = t('banList.unban');
     if (!(await askConfirm({ title: label, message, confirmLabel: label, danger: true, signal: left }))) return;
-    await run(() => call('connection:delete-ban', { banId }));
+    await action.run(() => call('connection:delete-ban', { banId }));
     await bans.reload();
   }
 
@@ -130,7 +125,7 @@ export default function BanListWindow() {
       ban={selected}
       isOwn={own.has(selected)}
       call={call}
-      busy={busy}
+      busy={action.busy}
       onEdit={() => setForm(selected)}
       onUnban={() => unban(selected)}
     />
@@ -139,59 +134,38 @@ export default function BanListWindow() {
   );
 
   return (
-    <ui.TableWindow
+    <ServerTable
+      of={bans}
+      rows={all}
+      passes={(ban) => whose === 'all' || own.has(ban)}
+      searchLabel={t('banList.search')}
+      textsOf={textsOf}
+      action={action}
       toolbar={
-        <>
-          <ui.SearchField label={t('banList.search')} value={search} onChange={setSearch} />
-          <ui.Segmented
-            label={t('banList.title')}
-            value={whose}
-            onChange={setWhose}
-            options={[
-              { value: 'all', label: `${t('banList.all')} ${ui.formatCount(all.length)}` },
-              { value: 'mine', label: `${t('banList.mine')} ${ui.formatCount(own.size)}` },
-            ]}
-          />
-          <ui.IconButton label={t('common.refresh')} disabled={bans.loading || busy} onClick={bans.reload}>
-            <ui.LineIcon name="refresh" />
-          </ui.IconButton>
-          <ui.Button disabled={!bans.connection.id} onClick={() => setForm('add')}>
-            <ui.LineIcon name="plus" /> {t('banList.add')}
-          </ui.Button>
-        </>
+        <ui.Segmented
+          label={t('banList.title')}
+          value={whose}
+          onChange={setWhose}
+          options={[
+            { value: 'all', label: `${t('banList.all')} ${ui.formatCount(all.length)}` },
+            { value: 'mine', label: `${t('banList.mine')} ${ui.formatCount(own.size)}` },
+          ]}
+        />
       }
-      notice={
-        error && (
-          <ui.Notice kind="error" onDismiss={() => setError('')}>
-            {error}
-          </ui.Notice>
-        )
+      buttons={
+        <ui.Button disabled={!bans.connection.id} onClick={() => setForm('add')}>
+          <ui.LineIcon name="plus" /> {t('banList.add')}
+        </ui.Button>
       }
       detail={detail}
-      footer={
-        <>
-          <span className="yorn-hint">
-            {bans.data && t('banList.count', { shown: shown.length, total: all.length })}
-          </span>
-          <ui.Checkbox label={t('banList.highlightOwn')} checked={highlights} onChange={setHighlights} />
-          <ui.Spacer />
-          <ui.Button onClick={closeWindow}>{t('common.close')}</ui.Button>
-        </>
-      }
+      summary={(shown) => t('banList.count', { shown: shown.length, total: all.length })}
+      options={<ui.Checkbox label={t('banList.highlightOwn')} checked={highlights} onChange={setHighlights} />}
+      failed={t('banList.loadFailed')}
+      empty={t('banList.empty')}
+      emptyHint={t('banList.emptyHint')}
+      noMatch={t('banList.noMatch')}
     >
-      <ui.ListState
-        of={bans}
-        count={all.length}
-        shown={shown.length}
-        failed={t('banList.loadFailed')}
-        empty={
-          <>
-            <strong>{t('banList.empty')}</strong>
-            {t('banList.emptyHint')}
-          </>
-        }
-        noMatch={t('banList.noMatch')}
-      >
+      {(shown) => (
         <ui.Table
           label={t('banList.title')}
           columns={columns}
@@ -204,7 +178,7 @@ export default function BanListWindow() {
           onOpen={(ban) => setForm(ban)}
           classOf={(ban) => highlights && own.has(ban) && 'is-own'}
         />
-      </ui.ListState>
-    </ui.TableWindow>
+      )}
+    </ServerTable>
   );
 }

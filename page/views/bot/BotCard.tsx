@@ -16,14 +16,15 @@ import { BOT_CHANGED } from '../../store/told';
 import {
   Button,
   classes,
+  formatPercent,
   IconButton,
   indexAfterKey,
   LineIcon,
   type LineIconName,
+  lineOf,
+  OneLine,
   Slider,
   TwoLines,
-  formatPercent,
-  lineOf,
 } from '../../ui';
 import { confirmRemoval } from '../../ui/confirm';
 import { SpriteIcon } from '../../ui/SpriteIcon';
@@ -58,9 +59,9 @@ export function BotCard({ bot }: { bot: BotInfo }) {
   return (
     <article className="bot-card music-bot-panel">
       <div className="bot-actions">
-        <span className="yorn-ellipsis" dir="auto">
+        <OneLine>
           {t('musicBot.title')} <b>{bot.name}</b>
-        </span>
+        </OneLine>
         <Button onClick={() => openDialog('bot-manage', named(bot))}>{t('musicBot.manageBot')}</Button>
         <Button onClick={() => openDialog('bot-add-song', named(bot))}>{t('musicBot.addSong')}</Button>
         <Button variant="danger" onClick={() => reportTo(remove())}>
@@ -139,9 +140,7 @@ function Player({ bot }: { bot: BotInfo }) {
         <h2 className="yorn-ellipsis" dir="auto">
           {lineOf(bot.currentTrack || song?.title || t('musicBot.noTrackLoaded'))}
         </h2>
-        <span className="yorn-ellipsis" dir="auto">
-          {lineOf(sourceText(source, t('musicBot.stream')))}
-        </span>
+        <OneLine>{sourceText(source, t('musicBot.stream'))}</OneLine>
         {isLive ? (
           <span className="bot-live">
             {bot.playerState === PLAYING && <i aria-hidden />}

@@ -6,13 +6,12 @@ interface Props {
   value: number;
   max: number;
   valueText(value: number): string;
-  disabled?: boolean;
   /** Once, when the slider is let go. */
   onRelease(value: number): void;
 }
 
 /** While it is dragged, it shows the place under the pointer and leaves the value as it is. */
-export function ReleaseSlider({ label, value, max, valueText, disabled, onRelease }: Props) {
+export function ReleaseSlider({ label, value, max, valueText, onRelease }: Props) {
   const [dragged, setDragged] = useState<number | null>(null);
   const track = useRef<HTMLSpanElement>(null);
   const release = useRef(onRelease);
@@ -32,14 +31,7 @@ export function ReleaseSlider({ label, value, max, valueText, disabled, onReleas
   const shown = Math.min(dragged ?? value, max);
   return (
     <span ref={track} className="bot-slider">
-      <Range
-        aria-label={label}
-        aria-valuetext={valueText(shown)}
-        value={shown}
-        max={max}
-        disabled={disabled}
-        onChange={setDragged}
-      />
+      <Range aria-label={label} aria-valuetext={valueText(shown)} value={shown} max={max} onChange={setDragged} />
       <span aria-hidden>{valueText(shown)}</span>
     </span>
   );

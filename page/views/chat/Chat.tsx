@@ -5,7 +5,7 @@ import { useI18n } from '../../i18n';
 import { SERVER_CHAT } from '../../services/chat/chat-ids';
 import { channelLabel, findNode, ownChannelId } from '../../services/tree/nodes';
 import { mainStore, useMainStore } from '../../store';
-import { classes, type Tab, Tabs } from '../../ui';
+import { classes, OneLine, type Tab, Tabs } from '../../ui';
 import { Composer } from './Composer';
 import { Messages } from './Messages';
 import { imageDroppedIn, isOfOtherChannel, sendImage } from './send-image';
@@ -45,9 +45,7 @@ function ChatTabs({ connected }: { connected: boolean }) {
     id,
     label: (
       <>
-        <span className="yorn-ellipsis" dir="auto">
-          {label}
-        </span>
+        <OneLine>{label}</OneLine>
         {unread.includes(id) && <span className="yorn-screen-reader-only">{t('chat.unread')}</span>}
       </>
     ),

@@ -1,13 +1,13 @@
 import { useEffect, useRef, useState } from 'react';
 import { closeWindow } from '../../bridge';
 import type { ClientConnectionInfo } from '../../contract';
-import { useI18n } from '../../i18n';
+import { t, useI18n } from '../../i18n';
 import { EmptyState, Spinner, Tabs, formatMilliseconds } from '../../ui';
 import { useWindowConnection } from '../../window/connection';
 import { useDialogParams } from '../../window/dialogs';
 import { useWindow } from '../../window/use-window';
-import { writtenBytes, writtenClock, writtenCount, writtenPercent, writtenRate } from './figures';
-import { Frame, lossTone, pingTone, Tiles, Traffic, type TrafficRow, Trend } from './parts';
+import { writtenBytes, writtenClock, writtenPercent, writtenRate } from './figures';
+import { amountRows, Frame, lossTone, pingTone, Tiles, Traffic, type TrafficRow, Trend } from './parts';
 import { useFigures } from './use-figures';
 
 const GROUPS = ['total', 'speech', 'keepalive', 'control'] as const;
@@ -35,43 +35,27 @@ function Quota({ label, used, quota }: { label: string; used: number; quota: num
   );
 }
 
-function useRows(data: ClientConnectionInfo, group: (typeof GROUPS)[number]): TrafficRow[] {
-  const { t } = useI18n();
+function rowsOf(data: ClientConnectionInfo, group: (typeof GROUPS)[number]): TrafficRow[] {
   const stats = data[group];
+  const files: TrafficRow = [
+    t('connInfo.filetransferBandwidth'),
+    writtenRate(data.filetransferBandwidthReceived),
+    writtenRate(data.filetransferBandwidthSent),
+  ];
   return [
     [
       t('connInfo.packetLoss'),
       writtenPercent(stats.packetLossIncomingPercent),
       writtenPercent(stats.packetLossOutgoingPercent),
     ],
-    [t('connInfo.packets'), writtenCount(stats.packetsReceived), writtenCount(stats.packetsSent)],
-    [t('connInfo.bytes'), writtenBytes(stats.bytesReceived), writtenBytes(stats.bytesSent)],
-    [
-      t('connInfo.lastSecond'),
-      writtenRate(stats.bandwidthReceivedLastSecond),
-      writtenRate(stats.bandwidthSentLastSecond),
-    ],
-    [
-      t('connInfo.lastMinute'),
-      writtenRate(stats.bandwidthReceivedLastMinute),
-      writtenRate(stats.bandwidthSentLastMinute),
-    ],
-    ...(group === 'total'
-      ? [
-          [
-            t('connInfo.filetransferBandwidth'),
-            writtenRate(data.filetransferBandwidthReceived),
-            writtenRate(data.filetransferBandwidthSent),
-          ] satisfies TrafficRow,
-        ]
-      : []),
+    ...amountRows(stats),
+    ...(group === 'total' ? [files] : []),
   ];
 }
 
 function Details({ data }: { data: ClientConnectionInfo }) {
   const { t } = useI18n();
   const [tab, setTab] = useState<TabName>('total');
-  const rows = useRows(data, tab === 'quota' ? 'total' : tab);
   return (
     <>
       <Tabs
@@ -86,7 +70,7 @@ function Details({ data }: { data: ClientConnectionInfo }) {
           <Quota label={t('connInfo.upload')} used={data.monthBytesUploaded} quota={data.uploadQuota} />
         </>
       ) : (
-        <Traffic rows={rows} />
+        <Traffic rows={rowsOf(data, tab)} />
       )}
     </>
   );

@@ -3,8 +3,8 @@ import { EmptyState, Spinner, formatMilliseconds } from '../../ui';
 import { useWindowConnection } from '../../window/connection';
 import { useWindow } from '../../window/use-window';
 import { translatedUptime } from '../shared/uptime';
-import { writtenBytes, writtenCount, writtenPercent, writtenRate } from './figures';
-import { Frame, lossTone, pingTone, Tiles, Traffic, Trend } from './parts';
+import { writtenBytes, writtenPercent, writtenRate } from './figures';
+import { amountRows, Frame, lossTone, pingTone, Tiles, Traffic, Trend } from './parts';
 import { useFigures } from './use-figures';
 
 export default function ServerConnectionWindow() {
@@ -39,18 +39,7 @@ export default function ServerConnectionWindow() {
       <Trend samples={samples} />
       <Traffic
         rows={[
-          [t('connInfo.packets'), writtenCount(data.packetsReceived), writtenCount(data.packetsSent)],
-          [t('connInfo.bytes'), writtenBytes(data.bytesReceived), writtenBytes(data.bytesSent)],
-          [
-            t('connInfo.lastSecond'),
-            writtenRate(data.bandwidthReceivedLastSecond),
-            writtenRate(data.bandwidthSentLastSecond),
-          ],
-          [
-            t('connInfo.lastMinute'),
-            writtenRate(data.bandwidthReceivedLastMinute),
-            writtenRate(data.bandwidthSentLastMinute),
-          ],
+          ...amountRows(data),
           [
             t('connInfo.filetransferBandwidth'),
             writtenRate(data.filetransferBandwidthReceived),

@@ -1,6 +1,6 @@
 // How the figures of a connection are read and written.
 import { clamp } from '../../lib/numbers';
-import { formatBytes, SIZE_RULES, formatNumber, formatPercent, withUnit } from '../../ui';
+import { formatBytes, formatClock, formatNumber, formatPercent, SIZE_RULES, withUnit } from '../../ui';
 
 export interface Sample {
   /** In milliseconds. */
@@ -36,13 +36,7 @@ export const writtenRate = (bytes: number) => formatBytes(bytes, SIZE_RULES.traf
 export const writtenPercent = (percent: number) => (percent >= 0 ? formatPercent(percent, 2) : '—');
 
 /** "1:02:05", or "01:05" below an hour. */
-export function writtenClock(milliseconds: number): string {
-  const seconds = Math.floor(milliseconds / 1000);
-  const two = (value: number) => String(value).padStart(2, '0');
-  const hours = Math.floor(seconds / 3600);
-  const rest = `${two(Math.floor((seconds % 3600) / 60))}:${two(seconds % 60)}`;
-  return hours > 0 ? `${hours}:${rest}` : rest;
-}
+export const writtenClock = (milliseconds: number) => formatClock(milliseconds / 1000).padStart(5, '0');
 
 const PING_SCALES = [50, 100, 150, 200, 300, 500, 750, 1000, 2000, 5000];
 

@@ -1,19 +1,20 @@
 // What both windows of connection figures are made of.
 import './connection-info.css';
 import type { ReactNode } from 'react';
-import { useI18n } from '../../i18n';
+import { t, useI18n } from '../../i18n';
 import {
   Badge,
   Button,
   Card,
   classes,
   CopyButton,
+  formatMilliseconds,
   LineIcon,
   type LineIconName,
   Notice,
+  OneLine,
   Spacer,
   WindowLayout,
-  formatMilliseconds,
 } from '../../ui';
 import { closeWindow } from '../../bridge';
 import { pushLocalEvent } from '../../store/event-log';
@@ -48,13 +49,7 @@ export function Frame({ icon, name, address, hidden, pills = [], latest, error, 
               {name}
             </h2>
             <div className="connection-address">
-              {address ? (
-                <span className="yorn-ellipsis" dir="auto">
-                  {address}
-                </span>
-              ) : (
-                <span className="yorn-hint">{hidden}</span>
-              )}
+              {address ? <OneLine>{address}</OneLine> : <span className="yorn-hint">{hidden}</span>}
               {address && (
                 <CopyButton
                   text={address}
@@ -145,6 +140,28 @@ export function Trend({ samples }: { samples: figures.Sample[] }) {
 }
 
 export type TrafficRow = [label: string, incoming: string, outgoing: string];
+
+interface Amounts {
+  packetsReceived: number;
+  packetsSent: number;
+  bytesReceived: number;
+  bytesSent: number;
+  bandwidthReceivedLastSecond: number;
+  bandwidthSentLastSecond: number;
+  bandwidthReceivedLastMinute: number;
+  bandwidthSentLastMinute: number;
+}
+
+/** What servers tell of a client and of themselves alike. */
+export function amountRows(of: Amounts): TrafficRow[] {
+  const { writtenCount, writtenBytes, writtenRate: rate } = figures;
+  return [
+    [t('connInfo.packets'), writtenCount(of.packetsReceived), writtenCount(of.packetsSent)],
+    [t('connInfo.bytes'), writtenBytes(of.bytesReceived), writtenBytes(of.bytesSent)],
+    [t('connInfo.lastSecond'), rate(of.bandwidthReceivedLastSecond), rate(of.bandwidthSentLastSecond)],
+    [t('connInfo.lastMinute'), rate(of.bandwidthReceivedLastMinute), rate(of.bandwidthSentLastMinute)],
+  ];
+}
 
 export function Traffic({ rows }: { rows: TrafficRow[] }) {
   const { t } = useI18n();

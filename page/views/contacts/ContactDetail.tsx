@@ -2,7 +2,7 @@ import type { Visit } from '../../contract';
 import { useI18n } from '../../i18n';
 import type { Contact } from '../../services/contacts/contacts';
 import { contactDisplayName, lastSeenText } from '../../services/contacts/rules';
-import { Badge, Button, Card, CopyButton, Row, TextField } from '../../ui';
+import { Badge, Button, Card, CopyButton, OneLine, Row, TextField } from '../../ui';
 import { openDialog } from '../../window/dialogs';
 import { Monogram } from '../shared/Monogram';
 import { DisplayChoice, RuleCards, StatusCard } from './controls';
@@ -36,10 +36,7 @@ export function ContactDetail({ contact, online, at, onChange, onRemove }: Props
           </h2>
           <span className="yorn-hint">{isNewHere ? presence : `${presence} · ${lastSeenText(contact)}`}</span>
           <span className="yorn-hint contact-id">
-            <span className="yorn-ellipsis" dir="auto">
-              {uniqueId}
-            </span>{' '}
-            <CopyButton text={uniqueId} />
+            <OneLine>{uniqueId}</OneLine> <CopyButton text={uniqueId} />
           </span>
         </div>
       </header>

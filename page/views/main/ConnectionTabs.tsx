@@ -4,7 +4,7 @@ import { isPrivateChatId } from '../../services/chat/chat-ids';
 import { mainStore, useMainStore } from '../../store';
 import { statusTextOf } from '../../store/connection';
 import { pushError } from '../../store/event-log';
-import { classes, type Tab, Tabs } from '../../ui';
+import { classes, OneLine, type Tab, Tabs } from '../../ui';
 import { SpriteIcon } from '../../ui/SpriteIcon';
 
 export function ConnectionTabs() {
@@ -30,9 +30,7 @@ export function ConnectionTabs() {
       label: (
         <>
           <span className={`state-dot ${state}`} />
-          <span className="yorn-ellipsis" dir="auto">
-            {label}
-          </span>
+          <OneLine>{label}</OneLine>
           {id === microphoneAt && (
             <SpriteIcon
               id="client-activate_microphone"

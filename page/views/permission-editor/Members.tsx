@@ -56,17 +56,9 @@ export function Members({ groupId }: { groupId: number }) {
       atEnd: true,
       value: ({ clientDatabaseId }) => clientDatabaseId,
     },
-    {
-      id: 'remove',
-      label: t('permissions.removeMember'),
-      labelUnseen: true,
-      width: '40px',
-      cell: (member) => (
-        <ui.IconButton label={t('permissions.removeMember')} disabled={busy} onClick={() => remove(member)}>
-          <ui.LineIcon name="trash" />
-        </ui.IconButton>
-      ),
-    },
+    ui.buttonColumn('remove', t('permissions.removeMember'), (member) => (
+      <ui.RemoveButton label={t('permissions.removeMember')} disabled={busy} onClick={() => remove(member)} />
+    )),
   ];
   const count = t(data.length === 1 ? 'permissions.memberCountOne' : 'permissions.memberCountMany', {
     count: data.length,

@@ -40,9 +40,7 @@ function Choices<Item extends Choice>({ label, items, of, empty, selected, onSel
       cell: (item) => (
         <span className="permission-choice" style={{ paddingInlineStart: wanted ? 0 : 14 * (item.depth ?? 0) }}>
           {parts.before?.(item)}
-          <span className="yorn-ellipsis" dir="auto">
-            {ui.lineOf(item.name)}
-          </span>
+          <ui.OneLine>{item.name}</ui.OneLine>
           {parts.after?.(item)}
         </span>
       ),

@@ -1,19 +1,7 @@
 import { useState } from 'react';
 import type { PermissionGroupInfo, PrivilegeKeyAction, PrivilegeKeyEntry } from '../../contract';
 import { useI18n } from '../../i18n';
-import {
-  Button,
-  Facts,
-  Form,
-  formatDate,
-  IconButton,
-  LineIcon,
-  Notice,
-  onFirstClick,
-  Row,
-  TextField,
-  toMilliseconds,
-} from '../../ui';
+import { Button, Facts, Form, formatDate, Notice, RemoveButton, Row, TextField, toMilliseconds } from '../../ui';
 import { type ConnectionCall, useServerDraft } from '../../window/connection';
 import { useAction } from '../../window/use-action';
 import { useConnectionLoader } from '../../window/use-loader';
@@ -89,13 +77,7 @@ export function KeyDetail({ entry, group, kind, serverGroups, call, busy, onChan
             {KNOWN_ACTIONS.includes(one.type) ? t(`privilegeKey.actionType${one.type}`) : t('common.unknown')}:{' '}
             <strong>{detailOf(one)}</strong>
           </span>
-          <IconButton
-            label={t('common.delete')}
-            disabled={disabled}
-            onClick={onFirstClick(() => removeAction(one.actionId))}
-          >
-            <LineIcon name="trash" />
-          </IconButton>
+          <RemoveButton label={t('common.delete')} disabled={disabled} onClick={() => removeAction(one.actionId)} />
         </Row>
       ))}
       {(action.error || actions.error) && <Notice kind="error">{action.error || actions.error}</Notice>}

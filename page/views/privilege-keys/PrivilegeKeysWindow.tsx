@@ -5,6 +5,7 @@ import { useI18n } from '../../i18n';
 import { showPrivilegeKeyMenu } from '../../menus/small-menus';
 import {
   Button,
+  buttonColumn,
   type Column,
   CopyButton,
   EmptyState,
@@ -107,13 +108,7 @@ export default function PrivilegeKeysWindow() {
       value: ({ created }) => created ?? 0,
       cell: ({ created }) => formatDate(toMilliseconds(created), 'short'),
     },
-    {
-      id: 'copy',
-      label: t('common.copy'),
-      labelUnseen: true,
-      width: '28px',
-      cell: ({ token }) => <CopyButton text={token} />,
-    },
+    buttonColumn('copy', t('common.copy'), ({ token }) => <CopyButton text={token} />),
   ];
 
   const data = useCompleted(keys.data, async (key) => {
@@ -155,12 +150,8 @@ export default function PrivilegeKeysWindow() {
       }
       summary={(shown) => t('adminTools.count', { shown: shown.length, total: data.length })}
       failed={t('privilegeKey.loadFailed')}
-      empty={
-        <>
-          <strong>{t('privilegeKey.empty')}</strong>
-          {t('privilegeKey.emptyHint')}
-        </>
-      }
+      empty={t('privilegeKey.empty')}
+      emptyHint={t('privilegeKey.emptyHint')}
       noMatch={t('privilegeKey.noMatch')}
     >
       {(shown) => (

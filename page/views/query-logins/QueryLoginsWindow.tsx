@@ -4,7 +4,18 @@ import { closeWindow } from '../../bridge';
 import { isEmptyResultError } from '../../bridge/errors';
 import type { CreateQueryResponse, QueryEntry } from '../../contract';
 import { useI18n } from '../../i18n';
-import { Badge, Button, type Column, CopyButton, IconButton, LineIcon, Row, Table, TwoLines } from '../../ui';
+import {
+  Badge,
+  Button,
+  buttonColumn,
+  type Column,
+  CopyButton,
+  IconButton,
+  LineIcon,
+  Row,
+  Table,
+  TwoLines,
+} from '../../ui';
 import { useAction } from '../../window/use-action';
 import { useConnectionLoader } from '../../window/use-loader';
 import { useWindow } from '../../window/use-window';
@@ -52,13 +63,11 @@ export default function QueryLoginsWindow() {
       value: ({ username }) => username,
       cell: ({ username, uniqueId }) => <TwoLines name={username}>{uniqueId}</TwoLines>,
     },
-    {
-      id: 'copy',
-      label: t('common.copy'),
-      labelUnseen: true,
-      width: '28px',
-      cell: ({ uniqueId }) => uniqueId && <CopyButton label={t('queryManage.copyUniqueId')} text={uniqueId} />,
-    },
+    buttonColumn(
+      'copy',
+      t('common.copy'),
+      ({ uniqueId }) => uniqueId && <CopyButton label={t('queryManage.copyUniqueId')} text={uniqueId} />,
+    ),
     {
       id: 'server',
       label: t('infoPanel.server'),
@@ -131,12 +140,8 @@ export default function QueryLoginsWindow() {
       }
       summary={() => (data.length === 1 ? t('queryManage.countOne') : t('queryManage.count', { count: data.length }))}
       failed={t('queryManage.loadFailed')}
-      empty={
-        <>
-          <strong>{t('queryManage.empty')}</strong>
-          {t('queryManage.emptyHint')}
-        </>
-      }
+      empty={t('queryManage.empty')}
+      emptyHint={t('queryManage.emptyHint')}
       noMatch={t('queryManage.noMatch')}
     >
       {(shown) => (

@@ -1,6 +1,6 @@
 import { useI18n } from '../../i18n';
 import { type PresetCategory, usePresets } from '../../services/chat/message-presets';
-import { Select } from '../../ui';
+import { OneLine, Select } from '../../ui';
 import './shared.css';
 
 interface Props {
@@ -42,9 +42,7 @@ export function PresetPicker({ category, variant = 'select', disabled, onPick }:
       {presets.map(({ id, message }) => (
         <button key={id} type="button" title={message} disabled={disabled} onClick={() => onPick(message)}>
           <small>{kind}</small>
-          <span className="yorn-ellipsis" dir="auto">
-            {message}
-          </span>
+          <OneLine>{message}</OneLine>
         </button>
       ))}
     </div>

@@ -1,4 +1,4 @@
-import { useCallback, useState, useSyncExternalStore } from 'react';
+import { type ImgHTMLAttributes, useCallback, useState, useSyncExternalStore } from 'react';
 import { followServerIcon, serverIcon, withFallbacks } from '../../services/icons/server-icons';
 import { SpriteIcon } from '../../ui/SpriteIcon';
 
@@ -9,21 +9,14 @@ export interface ServerIconReference {
   title?: string;
 }
 
-function Picture({ address, title, size }: { address: string; title?: string; size: number }) {
+/**
+ * It may lie there under another extension; nothing is shown when none loads. Give it its address as the key: what has
+ * failed counts for that picture alone.
+ */
+export function RemotePicture({ address, ...rest }: ImgHTMLAttributes<HTMLImageElement> & { address: string }) {
   const [failures, setFailures] = useState(0);
   const source = withFallbacks(address).at(failures);
-  if (!source) return null;
-  return (
-    <img
-      className="remote-icon"
-      src={source}
-      alt={title ?? ''}
-      title={title}
-      style={{ width: size, height: size, objectFit: 'contain', flex: 'none' }}
-      draggable={false}
-      onError={() => setFailures(failures + 1)}
-    />
-  );
+  return source ? <img src={source} draggable={false} onError={() => setFailures(failures + 1)} {...rest} /> : null;
 }
 
 /** The icon of a server, a channel, a group or a client; nothing while it is unknown. */
@@ -34,5 +27,8 @@ export function ServerIcon({ url, iconId, serverUniqueId, title, size = 16 }: Se
   const result = useSyncExternalStore(follow, () => (icon?.result?.status === 'loaded' ? icon.result : undefined));
   if (result?.spriteId) return <SpriteIcon id={result.spriteId} size={size} title={title} />;
   const address = given || result?.url;
-  return address ? <Picture key={address} address={address} title={title} size={size} /> : null;
+  const style = { width: size, height: size, objectFit: 'contain', flex: 'none' } as const;
+  return address ? (
+    <RemotePicture key={address} address={address} className="remote-icon" alt={title ?? ''} {...{ title, style }} />
+  ) : null;
 }

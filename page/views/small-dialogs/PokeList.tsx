@@ -4,7 +4,7 @@ import type { PokeReceived } from '../../contract';
 import { useI18n } from '../../i18n';
 import { pickBySeed } from '../../lib/numbers';
 import { showReadOnlyChatMenu } from '../../menus/small-menus';
-import { Button, classes, initials } from '../../ui';
+import { Button, classes, initials, OneLine } from '../../ui';
 import { ChatText } from '../chat-text/ChatText';
 import { foreignText, openClientMenu, readingAt, runReadingEntry } from '../chat-text/open-link';
 import { WebImages } from '../chat-text/Previews';
@@ -84,9 +84,7 @@ export function PokeButtons({ newest, autoFocus, onDismiss }: ButtonsProps) {
   return (
     <div className="poke-buttons">
       <Button variant="quiet" title={t('poke.showMainWindow')} onClick={showServer}>
-        <span className="yorn-ellipsis" dir="auto">
-          {serverName || t('poke.server')}
-        </span>
+        <OneLine>{serverName || t('poke.server')}</OneLine>
       </Button>
       <Button variant="primary" autoFocus={autoFocus} onClick={onDismiss}>
         {t('common.ok')}

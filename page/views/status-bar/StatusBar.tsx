@@ -11,7 +11,7 @@ import { useConnectedId, useMainStore } from '../../store';
 import { useClientConnectionInfo } from '../../window/ping';
 import { SpriteIcon } from '../../ui/SpriteIcon';
 import { NewsTicker } from './NewsTicker';
-import { formatMilliseconds } from '../../ui';
+import { formatMilliseconds, OneLine } from '../../ui';
 
 /** Until the tree has come, only the status text knows the nickname. */
 function nicknameIn(statusText: string, t: Translate): string {
@@ -63,9 +63,7 @@ function Connected({ shown }: { shown: StatusBarDisplayPreferences }) {
   return (
     <>
       <SpriteIcon id="client-server_green" size={14} />
-      <span className="yorn-ellipsis" dir="auto">
-        {items.filter(Boolean).join(' · ') || connectedAs}
-      </span>
+      <OneLine>{items.filter(Boolean).join(' · ') || connectedAs}</OneLine>
       {shown.connectionQuality && (
         <SpriteIcon id={qualityIcon(ping)} size={14} title={t('statusBar.connectionQuality')} />
       )}

@@ -2,7 +2,7 @@ import { orvaneSend } from '../../bridge';
 import { useI18n } from '../../i18n';
 import { wrapping } from '../../lib/wrapping';
 import { mainStore, useMainStore } from '../../store';
-import { Button, EmptyState, Spinner } from '../../ui';
+import { Button, EmptyState, OneLine, Spinner } from '../../ui';
 import { GoBack } from '../shared/GoBack';
 
 /** In the place of a tree that isn't there: what is going on, or the way to a server. */
@@ -27,11 +27,7 @@ export function NoServer() {
       icon={<img src="/brand/logo-128.png" alt="" width={56} height={56} draggable={false} />}
       title={title || (state === 'error' ? t('status.connectionFailed') : t('status.disconnected'))}
     >
-      {title && (
-        <span className="yorn-ellipsis" dir="auto">
-          {tab?.label}
-        </span>
-      )}
+      {title && <OneLine>{tab?.label}</OneLine>}
       <span key={wrapping(message)} className={wrapping(message)}>
         {message || t('channelTree.emptyHint')}
       </span>

@@ -2,25 +2,13 @@ import { useEffect, useState } from 'react';
 import { orvaneInvoke, orvaneSend } from '../../bridge';
 import { errorText } from '../../bridge/errors';
 import { useI18n } from '../../i18n';
-import { openMicrophone } from '../../services/audio/devices';
 import { storedDevice } from '../../services/audio/preferences';
 import { mainStore, useMainStore } from '../../store';
 import { Button, Notice } from '../../ui';
 import { Modal } from '../../ui/Modal';
+import { useMonitor } from '../settings/level-and-monitor';
 
-/** Plays the microphone back until the result is called. */
-async function openEcho(): Promise<() => void> {
-  const stream = await openMicrophone(storedDevice('input'));
-  const context = new AudioContext();
-  context
-    .createMediaStreamSource(stream)
-    .connect(new GainNode(context, { gain: 0.85 }))
-    .connect(context.destination);
-  return () => {
-    for (const track of stream.getTracks()) track.stop();
-    void context.close();
-  };
-}
+const GAIN = 0.85;
 
 function EchoTest() {
   const { t } = useI18n();
@@ -28,19 +16,16 @@ function EchoTest() {
   const [error, setError] = useState('');
   const close = () => mainStore().setEchoTestOpen(false);
 
+  useMonitor(active, storedDevice('input'), GAIN, (failure) => {
+    setError(errorText(failure));
+    mainStore().setEchoTestActive(false);
+  });
   useEffect(() => {
     if (!active) return;
     setError('');
-    const opening = openEcho().catch((failure) => {
-      setError(errorText(failure));
-      mainStore().setEchoTestActive(false);
-    });
     // Meanwhile the engine sends nothing: the test is for the user's own ears.
     orvaneInvoke('voice:start-mic-level-test', { inputDeviceId: '', inputDeviceName: '' }).catch(() => {});
-    return () => {
-      orvaneSend('voice:stop-mic-level-test');
-      void opening.then((stop) => stop?.());
-    };
+    return () => orvaneSend('voice:stop-mic-level-test');
   }, [active]);
 
   return (

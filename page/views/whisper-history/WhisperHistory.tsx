@@ -19,7 +19,7 @@ import {
 import { findNode, hasFlag, uniqueIdOf } from '../../services/tree/nodes';
 import { mainStore, useMainStore } from '../../store';
 import { playSound } from '../../store/sounds';
-import { EmptyState, IconButton } from '../../ui';
+import { EmptyState, IconButton, OneLine } from '../../ui';
 
 const RENEWAL_MS = 15_000;
 
@@ -84,9 +84,7 @@ function Panel({ onClose }: { onClose(): void }) {
           title={t('whisperHistory.whisperBack')}
           onClick={() => whisperBack(entry)}
         >
-          <span className="yorn-ellipsis" dir="auto">
-            {entry.nickname}
-          </span>
+          <OneLine>{entry.nickname}</OneLine>
           <span className="yorn-hint">{ageText(entry.lastAt)}</span>
         </button>
       ))}

@@ -1,7 +1,7 @@
 import { useMemo, useRef, useState } from 'react';
 import type { TreeNode } from '../../contract';
 import { useI18n } from '../../i18n';
-import { EmptyState, IconButton, SearchField, Segmented } from '../../ui';
+import { EmptyState, IconButton, OneLine, SearchField, Segmented } from '../../ui';
 import { SpriteIcon } from '../../ui/SpriteIcon';
 import { useVisibleRows } from '../../ui/visible-rows';
 import { type Filter, FILTERS, sourceRows } from './targets';
@@ -56,9 +56,7 @@ export function SourceTree({ tree, connected, onAdd }: Props) {
                 onDoubleClick={(event) => onAdd(node, event.shiftKey)}
               >
                 <SpriteIcon id={ICONS[node.type]} />
-                <span className="yorn-ellipsis" dir="auto">
-                  {node.name}
-                </span>
+                <OneLine>{node.name}</OneLine>
                 {node.type !== 'server' && (
                   <IconButton
                     label={t('whisperLists.add', { name: node.name })}

@@ -4,18 +4,17 @@ import { orvaneInvoke } from '../../../bridge';
 import type { ForumBadge as Badge, ForumIdentity } from '../../../contract';
 import { useI18n } from '../../../i18n';
 import { readText, writeSetting } from '../../../lib/settings';
+import { DEFAULT_IDENTITY_KEY } from '../../../services/profiles/identities';
 import { mainStore, useMainStore } from '../../../store';
 import { takeForumIdentity } from '../../../store/forum';
 import { Badge as Pill, Button, Form, Notice, Row, TextField } from '../../../ui';
 import { useAction } from '../../../window/use-action';
 import { ForumBadge } from '../../shared/ForumBadge';
 import { ServerNicknames } from '../../shared/ServerNicknames';
-import { type Page, settingKey } from '../page';
+import type { Page } from '../page';
 import { Group } from '../rows';
 import { BadgesDialog } from './BadgesDialog';
 import { RedeemDialog } from './RedeemDialog';
-
-const DEFAULT_IDENTITY = settingKey('profiles.defaultId');
 
 function Login() {
   const { t } = useI18n();
@@ -38,7 +37,7 @@ function Login() {
 
 async function logOut(): Promise<void> {
   await orvaneInvoke('forum:logout');
-  if (readText(DEFAULT_IDENTITY)?.startsWith('forum-')) writeSetting(DEFAULT_IDENTITY, null);
+  if (readText(DEFAULT_IDENTITY_KEY)?.startsWith('forum-')) writeSetting(DEFAULT_IDENTITY_KEY, null);
   takeForumIdentity(null);
 }
 
