@@ -1,6 +1,7 @@
 // Chat ids: "server-root", "ch-7", "pm-12", "pm-uid-…". Target modes: 1 private, 2 channel, 3 server.
 import { z } from 'zod';
 import { PokeReceivedSchema } from './actions';
+import { EVENT_KINDS } from './event-kinds';
 import { bytes, command, count, filled, flag, integer, number, ofConnection, positive, text } from './shapes';
 
 export const ChatMessageSchema = z.object({
@@ -49,18 +50,7 @@ export const EventLogEntrySchema = z.object({
   text,
   level: z.enum(['info', 'warn', 'error', 'system']),
   /** What the line tells of, where the user has switches for it. */
-  kind: z
-    .enum([
-      'poke',
-      'view-enter',
-      'view-enter-channel',
-      'moved-kicked',
-      'server-message',
-      'server-closed',
-      'connecting',
-      'connected',
-    ])
-    .optional(),
+  kind: z.enum(EVENT_KINDS).optional(),
 });
 export type EventLogEntry = z.infer<typeof EventLogEntrySchema>;
 

@@ -1,22 +1,8 @@
 // For each kind of event the user chooses whether it is logged, flashes the window and shows on the desktop.
 import { orvaneSend } from '../../bridge';
+import { EVENT_KINDS } from '../../contract/event-kinds';
 import { readFlag } from '../../lib/settings';
 import { isMainWindow } from '../../window/windows';
-
-/** The place in this list is the number in the setting's key. */
-const EVENT_KINDS = [
-  'poke',
-  'poke-sent',
-  'chat',
-  'chat-sent',
-  'view-enter',
-  'view-enter-channel',
-  'moved-kicked',
-  'server-message',
-  'server-closed',
-  'connecting',
-  'connected',
-] as const;
 
 export type SettableEventKind = (typeof EVENT_KINDS)[number];
 type EventKind = SettableEventKind | 'disconnect';
