@@ -1,7 +1,6 @@
 // What video needs once somebody broadcasts, watches or is about to.
 import './video.css';
 import { useEffect } from 'react';
-import { useI18n } from '../i18n';
 import { Notice } from '../ui';
 import { ChannelVideo } from './watching/ChannelVideo';
 import { ShareSound } from './watching/ShareSound';
@@ -12,16 +11,12 @@ import { WatchTogether } from './together/WatchTogether';
 import { followWatching } from './watching/watching';
 
 function Message() {
-  const { t } = useI18n();
   const message = useSharing((state) => state.message);
   if (!message) return null;
   return (
     <div className="video-message">
-      <Notice kind="error">
+      <Notice kind="error" onDismiss={dismissMessage}>
         {message}
-        <button type="button" className="modal-close" aria-label={t('common.close')} onClick={dismissMessage}>
-          ×
-        </button>
       </Notice>
     </div>
   );

@@ -20,7 +20,7 @@ interface Props {
 /** A window with a list at its side and the chosen entry beside it. */
 export function MasterDetail({ heading, count, side, notice, footer, onSubmit, children }: Props) {
   return (
-    <WindowLayout className="yorn-master-detail" footer={footer} onSubmit={onSubmit}>
+    <WindowLayout className="is-split" footer={footer} onSubmit={onSubmit}>
       <aside className="yorn-master" aria-label={heading}>
         <h2>
           {heading} <Badge>{count}</Badge>

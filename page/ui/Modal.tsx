@@ -12,6 +12,7 @@ import {
 import { createPortal } from 'react-dom';
 import { useI18n } from '../i18n';
 import { mainKeyOf } from '../lib/keys';
+import { IconButton } from './Button';
 import { hasUnclearNumber } from './Form';
 import { PageDocument } from './page-document';
 import { SpriteIcon } from './SpriteIcon';
@@ -112,9 +113,9 @@ export function Modal({ title, icon, onClose, onSubmit, footer, role = 'dialog',
             {icon && <SpriteIcon id={icon} size={18} />}
             <h2 id={titleId}>{title}</h2>
             {onClose && (
-              <button type="button" className="modal-close" aria-label={t('common.close')} onClick={onClose}>
+              <IconButton className="modal-close" label={t('common.close')} onClick={onClose}>
                 ×
-              </button>
+              </IconButton>
             )}
           </div>
           <div className="modal-body">{children}</div>

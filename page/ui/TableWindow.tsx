@@ -17,7 +17,7 @@ interface Props {
 /** A window that shows a table, with the chosen row's details beside it. */
 export function TableWindow({ toolbar, notice, detail, footer, children }: Props) {
   return (
-    <WindowLayout className="yorn-table-window" footer={footer}>
+    <WindowLayout className="yorn-table-window is-split" footer={footer}>
       <div className="yorn-table-side">
         <div className="yorn-toolbar">{toolbar}</div>
         {notice}

@@ -73,7 +73,10 @@ function Frame(props: FrameProps) {
       <figcaption>
         <span className="video-name">
           {isLive && <span className="state-dot error" />}
-          <strong dir="auto">{name}</strong> <span className="video-kinds">{kinds}</span>
+          <strong className="yorn-ellipsis" dir="auto">
+            {name}
+          </strong>{' '}
+          <span className="video-kinds">{kinds}</span>
         </span>
         <span className="video-actions">
           {actions}

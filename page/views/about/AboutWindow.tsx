@@ -60,14 +60,14 @@ function Overview({ name, facts }: { name: string; facts: ui.Fact[] }) {
       >
         <ui.Facts facts={facts} />
       </ui.Card>
-      <div className="about-links">
+      <ui.Row className="is-wrapping">
         {links.map(([label, address]) => (
           <ui.Button key={label} onClick={() => openExternal(address)}>
             {label}
           </ui.Button>
         ))}
         <ui.Button onClick={() => openDialog('changelog')}>{t('infoWindows.changelog.title')}</ui.Button>
-      </div>
+      </ui.Row>
       <span className="yorn-hint">{t('infoWindows.about.copyright')}</span>
     </>
   );

@@ -105,7 +105,7 @@ export function Complaints({ target }: ToolProps) {
         chosen && (
           <>
             <h2>{chosen.targetName}</h2>
-            <p className="admin-letter">{chosen.message}</p>
+            <p className="admin-letter is-selectable">{chosen.message}</p>
             <span className="yorn-hint">
               {`${t('adminTools.from')}: ${chosen.fromName} · ${formatDate(toMilliseconds(chosen.timestamp))}`}
             </span>

@@ -44,7 +44,7 @@ function Letter({ of: { data: letter, error }, busy, at, onDelete }: LetterProps
     <>
       <h2>{subject}</h2>
       <span className="yorn-hint">{`${t('adminTools.from')}: ${name} · ${formatDate(toMilliseconds(timestamp))}`}</span>
-      <p className="admin-letter">{message}</p>
+      <p className="admin-letter is-selectable">{message}</p>
       <Row>
         <Button disabled={busy} onClick={reply}>
           <LineIcon name="reply" /> {t('adminTools.reply')}

@@ -123,20 +123,7 @@ export function ServerLog() {
       empty={t('adminTools.logEmpty')}
       noMatch={t('adminTools.logNoMatch')}
     >
-      {(shown, search) => (
-        <>
-          <Table
-            label={t('adminTools.serverLog')}
-            columns={columnsFor(t, search)}
-            rows={shown}
-            rowHeight={26}
-            idOf={({ index }) => index}
-            selection={selection}
-            onSelect={select}
-          />
-          {chosen && <p className="admin-log-line">{chosen.raw}</p>}
-        </>
-      )}
+      {chosen && <p className="admin-log-line is-selectable">{chosen.raw}</p>}
     </ServerTable>
   );
 }

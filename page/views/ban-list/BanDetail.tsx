@@ -74,11 +74,11 @@ export function BanDetail({ ban, isOwn, call, busy, onEdit, onUnban }: Props) {
   return (
     <>
       <h2>{targetOf(ban) || t('banList.number', { id: ban.banId })}</h2>
-      <div className="ban-badges">
+      <Row className="is-wrapping">
         <span className="yorn-hint">{t('banList.number', { id: ban.banId })}</span>
         {isOwn && <Badge kind="accent">{t('banList.own')}</Badge>}
         {!ban.durationSeconds && <Badge kind="error">{t('banList.permanent')}</Badge>}
-      </div>
+      </Row>
       <Facts
         facts={[
           ...RULES.map((rule) => ({
@@ -95,7 +95,7 @@ export function BanDetail({ ban, isOwn, call, busy, onEdit, onUnban }: Props) {
         ]}
       />
       <Rejected key={ban.banId} banId={ban.banId} call={call} />
-      <Row className="ban-actions">
+      <Row className="is-wrapping">
         <Button variant="danger" disabled={busy} onClick={onUnban}>
           {t('banList.unban')}
         </Button>

@@ -114,7 +114,7 @@ export function PermissionPane({ subject, ofBot, load, listClients, set }: Props
         </Button>
       </Form>
       {clients && (
-        <Row className="bot-clients">
+        <Row className="is-wrapping">
           {clients.length === 0 && <span className="yorn-hint">{t('musicBot.noClientsWithPermissions')}</span>}
           {clients.map((id) => (
             <Button key={id} variant="quiet" onClick={() => choose(`${id}`)}>

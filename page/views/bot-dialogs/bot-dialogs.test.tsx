@@ -183,7 +183,7 @@ test('what was typed last is sent before the window closes', async () => {
 test('Escape gives up a right that is being typed, and only the next one closes the window', async () => {
   open(<ManageWindow />, 'bot-manage');
   await press('Permissions', 'tab');
-  const [cell] = await screen.findAllByLabelText<HTMLInputElement>(/^Required value/);
+  const cell = await screen.findByLabelText<HTMLInputElement>(`Required value: ${POWER}`);
   cell.focus();
   fireEvent.change(cell, { target: { value: '75' } });
   fireEvent.keyDown(cell, { key: 'Escape' });

@@ -35,7 +35,7 @@ export function ClientDetail({ client, online, busy, onBan, onDelete, onPermissi
           { label: t('clientDb.description'), value: description },
         ]}
       />
-      <Row className="client-db-actions">
+      <Row className="is-wrapping">
         <Button disabled={busy} onClick={onPermissions}>
           {t('clientDb.openPermissions')}
         </Button>

@@ -40,7 +40,7 @@ export function ContactDetail({ contact, online, at, onChange, onRemove }: Props
           </span>
         </div>
       </header>
-      <Row className="contact-buttons">
+      <Row className="is-wrapping">
         {at && (
           <Button onClick={() => openDialog('admin-tool', { mode: 'offlineMessageForm', uid: uniqueId, name, ...at })}>
             {t('contacts.offlineMessage')}

@@ -122,7 +122,7 @@ export default function PermissionEditor() {
 
   return (
     <ui.WindowLayout
-      className="permission-editor"
+      className="is-split"
       header={
         <ui.Tabs
           label={t('permissions.windowTitle')}
@@ -132,15 +132,13 @@ export default function PermissionEditor() {
         />
       }
     >
-      <aside className="permission-subjects" aria-label={t(TAB_TEXTS[tab])}>
+      <aside className="yorn-table-side permission-subjects" aria-label={t(TAB_TEXTS[tab])}>
         <Subjects of={chosen} serverUniqueId={serverUniqueId} />
       </aside>
-      <div className="permission-values">
-        {(error || catalog.error) && (
-          <ui.Notice kind="error" onDismiss={error ? () => chosen.setError('') : undefined}>
-            {error || catalog.error}
-          </ui.Notice>
-        )}
+      <div className="yorn-table-side">
+        <ui.Notice kind="error" onDismiss={error ? () => chosen.setError('') : undefined}>
+          {error || catalog.error}
+        </ui.Notice>
         <ui.Row>
           <ui.TwoLines name={title ?? t(TAB_TEXTS[tab])}>
             {subject
@@ -167,7 +165,7 @@ export default function PermissionEditor() {
           </ui.IconButton>
         </ui.Row>
         {showsMembers && group && <Members key={group.id} groupId={group.id} />}
-        <ui.Row className="permission-filters">
+        <ui.Row className="permission-filters is-wrapping">
           <ui.SearchField label={t('permissions.filterPlaceholder')} value={search} onChange={setSearch} />
           <ui.Checkbox label={t('permissions.assignedOnly')} checked={assignedOnly} onChange={setAssignedOnly} />
           <ui.Checkbox

@@ -80,8 +80,8 @@ export function KeyDetail({ entry, group, kind, serverGroups, call, busy, onChan
           <RemoveButton label={t('common.delete')} disabled={disabled} onClick={() => removeAction(one.actionId)} />
         </Row>
       ))}
-      {(action.error || actions.error) && <Notice kind="error">{action.error || actions.error}</Notice>}
-      <Row className="privilege-key-delete">
+      <Notice kind="error">{action.error || actions.error}</Notice>
+      <Row className="is-wrapping">
         {asks ? (
           <>
             <span>{t('privilegeKey.deleteConfirm')}</span>

@@ -85,7 +85,7 @@ function PackGroup() {
         label={text('activePack')}
         hint={isImported ? `${active!.name} ${text('importedSuffix')}` : undefined}
       />
-      <Row className="settings-buttons">
+      <Row className="is-wrapping">
         <Button onClick={() => playSound('sound.test')}>{text('playTest')}</Button>
         <Button disabled={!!busy} onClick={() => run('open', 'settings.sounds.openFolderFailed', openSoundPackFolder)}>
           {text('openFolder')}
@@ -132,7 +132,7 @@ function SoundsPage() {
       </Group>
       <Group title={text('playback')}>
         <SwitchRow setting="sounds.overlap" fallback={false} label={text('overlap')} hint={text('overlapHint')} />
-        <p className="yorn-hint settings-tip">{text('deafSuppressHint')}</p>
+        <p className="yorn-hint">{text('deafSuppressHint')}</p>
       </Group>
     </>
   );

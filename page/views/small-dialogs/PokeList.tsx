@@ -53,7 +53,7 @@ export function PokeList({ pokes }: { pokes: PokeReceived[] }) {
   return (
     <ul
       ref={list}
-      className={classes('poke-list', scrolls && 'is-scrolling')}
+      className={classes('poke-list is-selectable', scrolls && 'is-scrolling')}
       aria-label={t('poke.receivedTitle')}
       tabIndex={scrolls ? 0 : undefined}
       {...foreignText}

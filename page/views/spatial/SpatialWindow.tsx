@@ -152,7 +152,7 @@ export default function SpatialWindow() {
               </>
             )}
           </ui.List>
-          <div className="spatial-buttons">
+          <ui.Row className="is-wrapping">
             <ui.Button
               disabled={!selected || pluginLocked}
               onClick={() => selected && move({ clientId: selected.clientId, uiX: 0, uiZ: 0 })}
@@ -162,7 +162,7 @@ export default function SpatialWindow() {
             <ui.Button disabled={pluginLocked} onClick={() => send({ centerAll: true })}>
               {t('spatial.centerAll')}
             </ui.Button>
-          </div>
+          </ui.Row>
           <ui.Row>
             <ui.NumberField
               label={t('spatial.radius')}

@@ -69,7 +69,7 @@ function Panel({ onClose }: { onClose(): void }) {
   }, []);
   const entries = whisperHistory();
   return (
-    <section className="whisper-history" role="region" aria-label={t('whisperHistory.title')}>
+    <section className="yorn-popover whisper-history" role="region" aria-label={t('whisperHistory.title')}>
       <header>
         <strong>{t('whisperHistory.title')}</strong>
         <IconButton label={t('common.close')} onClick={onClose}>

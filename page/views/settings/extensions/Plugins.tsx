@@ -57,7 +57,7 @@ export function Plugins({ query, operation: { busy, run, show } }: Shown) {
   const zip = t('extensions.installZip');
   return (
     <Group title={t('extensions.plugins')} description={t('extensions.pluginsHint')}>
-      <Row className="settings-buttons">
+      <Row className="is-wrapping">
         <Button
           disabled={!!busy}
           onClick={() => install({ title: zip, filters: [{ name: zip, extensions: ['zip'] }] })}

@@ -27,7 +27,7 @@ export function SoundPacks({ query, operation: { busy, run } }: Shown) {
         label={t('extensions.activeSoundPack')}
         hint={t(active?.source === 'imported' ? 'extensions.importedHint' : 'extensions.bundledHint')}
       />
-      <Row className="settings-buttons">
+      <Row className="is-wrapping">
         <Button onClick={() => playSound('sound.test')}>{t('extensions.testSound')}</Button>
         <Button disabled={!!busy} onClick={() => run('import', 'extensions.importFailed', importSoundPack)}>
           {t('extensions.importAction')}

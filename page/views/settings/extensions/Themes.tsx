@@ -61,7 +61,7 @@ export function Themes({ query, operation: { busy, run, show } }: Shown) {
         ]}
         onChange={choose}
       />
-      <Row className="settings-buttons">
+      <Row className="is-wrapping">
         {active && (
           <Button disabled={!!busy} onClick={() => choose('')}>
             {t('common.deactivate')}

@@ -3,7 +3,7 @@ import { orvaneInvoke } from '../../../bridge';
 import { errorText } from '../../../bridge/errors';
 import type { ForumBadge as Badge, ForumBadgesState } from '../../../contract';
 import { useI18n } from '../../../i18n';
-import { EmptyState, FormButtons, Notice } from '../../../ui';
+import { EmptyState, FormButtons, Notice, Row } from '../../../ui';
 import { Modal } from '../../../ui/Modal';
 import { useAction } from '../../../window/use-action';
 import { ForumBadge } from '../../shared/ForumBadge';
@@ -96,18 +96,18 @@ export function BadgesDialog({ onChange, onClose }: Props) {
       {team.length > 0 && (
         <section aria-label={t('settings.forum.teamBadges')}>
           <h3>{t('settings.forum.teamBadges')}</h3>
-          <div className="badge-slots">
+          <Row className="is-wrapping">
             {team.map(({ id, name, imageUrl }) => (
               <span key={id} className="badge-slot is-locked" title={t('settings.forum.teamBadgeAlwaysVisible')}>
                 <ForumBadge address={imageUrl} name={name} size={28} title="" />
               </span>
             ))}
-          </div>
+          </Row>
         </section>
       )}
       <section aria-label={t('settings.forum.activeBadges', { count: slots.length })}>
         <h3>{t('settings.forum.activeBadges', { count: slots.length })}</h3>
-        <div className="badge-slots">
+        <Row className="is-wrapping">
           {slots.map((badge, index) => (
             <button
               key={index}
@@ -124,7 +124,7 @@ export function BadgesDialog({ onChange, onClose }: Props) {
               {badge && <ForumBadge address={badge.imageUrl} name="" size={28} title="" />}
             </button>
           ))}
-        </div>
+        </Row>
       </section>
       <section
         aria-label={t('settings.forum.availableBadges')}
@@ -132,7 +132,7 @@ export function BadgesDialog({ onChange, onClose }: Props) {
       >
         <h3>{t('settings.forum.availableBadges')}</h3>
         {state && available.length === 0 && <p className="yorn-hint">{t('settings.forum.noMoreBadges')}</p>}
-        <div className="badge-list">
+        <Row className="is-wrapping">
           {available.map((badge) => (
             <button
               key={badge.id}
@@ -146,7 +146,7 @@ export function BadgesDialog({ onChange, onClose }: Props) {
               {badge.name}
             </button>
           ))}
-        </div>
+        </Row>
       </section>
       <p className="yorn-hint badge-hint">{t('settings.forum.badgeHint', { count: slots.length })}</p>
       {(error || loadError) && <Notice kind="error">{error || loadError}</Notice>}

@@ -49,7 +49,7 @@ function Account({ identity }: { identity: ForumIdentity }) {
   );
   return (
     <Group title={t('settings.forum.connected')} description={t('settings.forum.connectedDescription')}>
-      <Row className="settings-buttons">
+      <Row className="is-wrapping">
         <span>
           <strong>{identity.username}</strong>
           {identity.email && <span className="yorn-hint"> {identity.email}</span>}
@@ -79,12 +79,12 @@ function Badges({ identity }: { identity: ForumIdentity }) {
   const events = { onChange: takeBadges, onClose: () => setDialog(null) };
   return (
     <Group title={t('settings.forum.badges')} description={t('settings.forum.badgesDescription')}>
-      <div className="badge-slots">
+      <Row className="is-wrapping">
         {badges.map(({ id, imageUrl, name }) => (
           <ForumBadge key={id} address={imageUrl} name={name} size={28} />
         ))}
         {badges.length === 0 && <span className="yorn-hint">{t('settings.forum.noBadgesEquipped')}</span>}
-      </div>
+      </Row>
       <Row>
         <Button onClick={() => setDialog('configure')}>{t('settings.forum.configure')}</Button>
         <Button onClick={() => setDialog('redeem')}>{t('settings.forum.redeemCode')}</Button>
