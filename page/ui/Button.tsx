@@ -1,6 +1,6 @@
 import { type ButtonHTMLAttributes, forwardRef, type MouseEvent, type MouseEventHandler } from 'react';
 import { classes } from './classes';
-import { LineIcon } from './LineIcon';
+import { LineIcon, type LineIconName } from './LineIcon';
 import './controls.css';
 
 /** The second click of a double click would hit what the first has put there: the next row's button, or a "yes". */
@@ -27,12 +27,14 @@ export const Button = forwardRef<HTMLButtonElement, ButtonProps>(({ variant, cla
 interface IconButtonProps extends ButtonHTMLAttributes<HTMLButtonElement> {
   /** The tooltip, and the name for screen readers. */
   label: string;
+  /** Any other picture or sign is its child. */
+  icon?: LineIconName;
   pressed?: boolean;
 }
 
-/** A button that shows only its child, an icon or a sign. */
+/** A button without words. */
 export const IconButton = forwardRef<HTMLButtonElement, IconButtonProps>(
-  ({ label, pressed, className, ...rest }, ref) => (
+  ({ label, icon, pressed, className, children, ...rest }, ref) => (
     <button
       ref={ref}
       type="button"
@@ -41,13 +43,13 @@ export const IconButton = forwardRef<HTMLButtonElement, IconButtonProps>(
       aria-label={label}
       aria-pressed={pressed}
       {...rest}
-    />
+    >
+      {icon ? <LineIcon name={icon} /> : children}
+    </button>
   ),
 );
 
 /** A bin. It removes at the first click only: by the second one, the next row may have moved up. */
 export const RemoveButton = ({ label, disabled, onClick }: Pick<IconButtonProps, 'label' | 'disabled' | 'onClick'>) => (
-  <IconButton label={label} disabled={disabled} onClick={onFirstClick(onClick)}>
-    <LineIcon name="trash" />
-  </IconButton>
+  <IconButton icon="trash" label={label} disabled={disabled} onClick={onFirstClick(onClick)} />
 );

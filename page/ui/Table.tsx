@@ -58,7 +58,7 @@ interface Groups<Row> {
   titleOf(rows: readonly Row[]): string;
 }
 
-interface Props<Row, Id extends string | number> {
+export interface TableProps<Row, Id extends string | number> {
   /** The name of the table for screen readers. */
   label: string;
   columns: readonly Column<Row>[];
@@ -159,7 +159,7 @@ export function Table<Row, Id extends string | number>({
   groups,
   classOf,
   rowHeight = 34,
-}: Props<Row, Id>) {
+}: TableProps<Row, Id>) {
   const id = useId();
   const scroller = useRef<HTMLDivElement>(null);
   const [sorting, setSorting] = useState(sortedBy);

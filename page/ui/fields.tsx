@@ -128,7 +128,7 @@ type ChoiceProps = Omit<Labelled, 'error'> &
 function Choice({ label, hint, className, onChange, ...rest }: ChoiceProps) {
   const id = useId();
   return (
-    <label className={classes('yorn-choice', rest.checked && 'is-on', rest.disabled && 'is-disabled', className)}>
+    <label className={classes('yorn-choice', rest.checked && 'is-on', className)}>
       <input
         aria-labelledby={id}
         aria-describedby={hint ? `${id}-hint` : undefined}

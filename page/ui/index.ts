@@ -25,7 +25,7 @@ export { LineIcon, type LineIconName } from './LineIcon';
 export { ListState } from './ListState';
 export { DurationField, NumberField } from './numbers';
 export { Segmented } from './Segmented';
-export { buttonColumn, type Column, Table } from './Table';
+export { buttonColumn, type Column, Table, type TableProps } from './Table';
 export { TableWindow } from './TableWindow';
 export { type Draft, useDraft } from './use-draft';
 export { useMoment } from './use-moment';

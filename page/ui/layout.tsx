@@ -53,9 +53,10 @@ interface NoticeProps {
   children: ReactNode;
 }
 
-/** A line of feedback; screen readers speak it when it appears. */
+/** A line of feedback, or nothing when there is none; screen readers speak it when it appears. */
 export function Notice({ kind = 'info', onDismiss, children }: NoticeProps) {
   const { t } = useI18n();
+  if (!children) return null;
   return (
     <div className={`yorn-notice is-${kind}`} role={kind === 'error' ? 'alert' : 'status'}>
       {children}

@@ -12,6 +12,11 @@ import { start } from './sharing';
 import { closePicker, setStatus, useSharing } from './state';
 
 const IMAGE_TYPES = 'image/jpeg,image/png,image/webp,image/gif,.jpg,.jpeg,.png,.webp,.gif';
+const BACKGROUNDS = [
+  ['off', 'screenShare.bgOff'],
+  ['blur', 'screenShare.bgBlur', 'screenShare.backgroundBlurHint'],
+  ['image', 'screenShare.bgImage', 'screenShare.backgroundImageHint'],
+] as const;
 
 function useCameras() {
   const { t } = useI18n();
@@ -117,29 +122,19 @@ export function CameraPicker() {
         disabled={selected === undefined}
         onChange={setSelected}
       />
-      {notice && <Notice kind="warn">{notice}</Notice>}
+      <Notice kind="warn">{notice}</Notice>
       <fieldset className="video-choices">
         <legend className="yorn-field-label">{t('screenShare.background')}</legend>
-        <Radio
-          name="background"
-          label={t('screenShare.bgOff')}
-          checked={background === 'off'}
-          onChange={() => store('off', image)}
-        />
-        <Radio
-          name="background"
-          label={t('screenShare.bgBlur')}
-          hint={t('screenShare.backgroundBlurHint')}
-          checked={background === 'blur'}
-          onChange={() => store('blur', image)}
-        />
-        <Radio
-          name="background"
-          label={t('screenShare.bgImage')}
-          hint={t('screenShare.backgroundImageHint')}
-          checked={background === 'image'}
-          onChange={() => store('image', image)}
-        />
+        {BACKGROUNDS.map(([choice, label, hint]) => (
+          <Radio
+            key={choice}
+            name="background"
+            label={t(label)}
+            hint={hint && t(hint)}
+            checked={background === choice}
+            onChange={() => store(choice, image)}
+          />
+        ))}
       </fieldset>
       {background === 'image' && (
         <div className="video-background">

@@ -209,7 +209,7 @@ function Content({ setup }: { setup: VideoSetup }) {
                 : t('watchTogether.search')}
           </Button>
         </form>
-        {error && <Notice kind="error">{error}</Notice>}
+        <Notice kind="error">{error}</Notice>
         {ending && !videoId && <Notice>{ending}</Notice>}
         {videoId && setup.player && <NowPlaying player={setup.player} />}
         {videoId && !setup.player && <Notice kind="error">{t('watchTogether.noPlayer')}</Notice>}

@@ -54,11 +54,11 @@ function Chips({ all }: { all: Broadcaster[] }) {
 function WatchingError() {
   const error = useWatching((state) => state.error);
   const dismiss = () => useWatching.setState({ error: '' });
-  return error ? (
+  return (
     <Notice kind="error" onDismiss={dismiss}>
       {error}
     </Notice>
-  ) : null;
+  );
 }
 
 /** Tiles in a grid; a click puts one in front. */

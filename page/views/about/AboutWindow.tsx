@@ -97,11 +97,10 @@ function Components({ packages }: { packages?: Packages }) {
                   © {component.holder} · {component.license}
                 </ui.TwoLines>
                 <ui.IconButton
+                  icon="external"
                   label={t('infoWindows.about.open', { name: component.name })}
                   onClick={() => openExternal(component.url)}
-                >
-                  <ui.LineIcon name="external" />
-                </ui.IconButton>
+                />
               </div>
             ))}
           </details>

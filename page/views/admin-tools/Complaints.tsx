@@ -10,7 +10,6 @@ import {
   formatDate,
   lineOf,
   RemoveButton,
-  Table,
   toMilliseconds,
 } from '../../ui';
 import { confirmRemoval } from '../../ui/confirm';
@@ -117,22 +116,15 @@ export function Complaints({ target }: ToolProps) {
           </>
         )
       }
-      summary={(shown) => t('adminTools.count', { shown: shown.length, total: data.length })}
       empty={t('adminTools.noComplaints')}
       emptyHint={t('adminTools.noComplaintsHint')}
-    >
-      {(shown) => (
-        <Table
-          label={t('adminTools.complaints')}
-          columns={columns}
-          rows={shown}
-          idOf={idOf}
-          selection={selection}
-          onSelect={select}
-          sortedBy={{ column: 'time', descending: true }}
-          groups={groups ? BY_TARGET : undefined}
-        />
-      )}
-    </ServerTable>
+      label={t('adminTools.complaints')}
+      columns={columns}
+      idOf={idOf}
+      selection={selection}
+      onSelect={select}
+      sortedBy={{ column: 'time', descending: true }}
+      groups={groups ? BY_TARGET : undefined}
+    />
   );
 }

@@ -13,7 +13,6 @@ import {
   RemoveButton,
   Row,
   Spinner,
-  Table,
   toMilliseconds,
 } from '../../ui';
 import { OFFLINE_MESSAGES_COUNTED } from '../../store/told';
@@ -147,19 +146,13 @@ export function Inbox() {
           : t('adminTools.count', { shown: shown.length, total })
       }
       empty={t('adminTools.noMessages')}
-    >
-      {(shown) => (
-        <Table
-          label={t('adminTools.inbox')}
-          columns={columns}
-          rows={shown}
-          idOf={({ id }) => id}
-          selection={id === undefined ? [] : [id]}
-          onSelect={([id]) => select(id)}
-          onOpen={({ id }) => open(id)}
-          sortedBy={{ column: 'time', descending: true }}
-        />
-      )}
-    </ServerTable>
+      label={t('adminTools.inbox')}
+      columns={columns}
+      idOf={({ id }) => id}
+      selection={id === undefined ? [] : [id]}
+      onSelect={([id]) => select(id)}
+      onOpen={({ id }) => open(id)}
+      sortedBy={{ column: 'time', descending: true }}
+    />
   );
 }

@@ -2,7 +2,7 @@ import { useMemo, useState } from 'react';
 import type { PermissionGroupInfo, PermissionOverviewEntry, TreeNode } from '../../contract';
 import { type Translate, useI18n } from '../../i18n';
 import { channelNameIn, channelNodeId, channelNumberOf } from '../../services/tree/nodes';
-import { Badge, type Column, Segmented, Table, formatCount } from '../../ui';
+import { Badge, type Column, formatCount, Segmented } from '../../ui';
 import { useConnectionLoader } from '../../window/use-loader';
 import { ChannelSelect } from '../shared/ChannelSelect';
 import { ServerTable } from '../shared/ServerTable';
@@ -145,18 +145,12 @@ export function Overview({ target }: ToolProps) {
         [target.name, t('adminTools.count', { shown: shown.length, total: rows.length })].filter(Boolean).join(' · ')
       }
       empty={t('adminTools.noPermissions')}
-    >
-      {(shown) => (
-        <Table
-          label={t('adminTools.permissionOverview')}
-          columns={columns}
-          rows={shown}
-          idOf={({ index }) => index}
-          selection={selection}
-          onSelect={select}
-          classOf={(row) => !row.effective && 'is-overridden'}
-        />
-      )}
-    </ServerTable>
+      label={t('adminTools.permissionOverview')}
+      columns={columns}
+      idOf={({ index }) => index}
+      selection={selection}
+      onSelect={select}
+      classOf={(row) => !row.effective && 'is-overridden'}
+    />
   );
 }

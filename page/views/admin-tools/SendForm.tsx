@@ -44,7 +44,7 @@ export function SendForm({ label, name, hint, submitLabel, ready, send, onDone, 
       <fieldset className="action-fields" disabled={busy}>
         {children}
       </fieldset>
-      {error && <Notice kind="error">{error}</Notice>}
+      <Notice kind="error">{error}</Notice>
     </WindowLayout>
   );
 }

@@ -1,17 +1,6 @@
 import { Fragment, useEffect, useMemo, useState } from 'react';
 import { type Translate, useI18n } from '../../i18n';
-import {
-  Button,
-  type Column,
-  CopyButton,
-  LineIcon,
-  lineOf,
-  Marked,
-  Row,
-  Segmented,
-  Table,
-  formatCount,
-} from '../../ui';
+import { Button, type Column, CopyButton, formatCount, LineIcon, lineOf, Marked, Row, Segmented } from '../../ui';
 import { ServerTable } from '../shared/ServerTable';
 import { BEFORE_KEY, type LogFilter, type LogLine, parseLogLine, passesFilter } from './log-lines';
 import { useTool } from './use-tool';
@@ -122,6 +111,12 @@ export function ServerLog() {
       )}
       empty={t('adminTools.logEmpty')}
       noMatch={t('adminTools.logNoMatch')}
+      label={t('adminTools.serverLog')}
+      columns={(search) => columnsFor(t, search)}
+      rowHeight={26}
+      idOf={({ index }) => index}
+      selection={selection}
+      onSelect={select}
     >
       {chosen && <p className="admin-log-line is-selectable">{chosen.raw}</p>}
     </ServerTable>

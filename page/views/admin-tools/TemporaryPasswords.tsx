@@ -14,7 +14,6 @@ import {
   formatDuration,
   LineIcon,
   RemoveButton,
-  Table,
   TextField,
   toMilliseconds,
   TwoLines,
@@ -57,54 +56,51 @@ function NewPassword({ tree, busy, create }: FormProps) {
   }
 
   return (
-    <Form className="yorn-stack" onSubmit={submit}>
-      <h2>{t('adminTools.newPassword')}</h2>
-      <span className="yorn-hint">{t('adminTools.newPasswordHint')}</span>
-      <div className="admin-password">
+    <Form onSubmit={submit}>
+      <fieldset className="yorn-stack" disabled={busy}>
+        <h2>{t('adminTools.newPassword')}</h2>
+        <span className="yorn-hint">{t('adminTools.newPasswordHint')}</span>
+        <div className="admin-password">
+          <TextField
+            className="is-code"
+            label={t('adminTools.password')}
+            value={form.password}
+            onChange={(password) => changePassword({ password })}
+          />
+          <Button onClick={() => changePassword({ password: randomPassword() })}>
+            <LineIcon name="dice" /> {t('adminTools.random')}
+          </Button>
+        </div>
         <TextField
-          className="is-code"
-          label={t('adminTools.password')}
-          disabled={busy}
-          value={form.password}
-          onChange={(password) => changePassword({ password })}
+          label={t('adminTools.description')}
+          maxLength={200}
+          value={form.description}
+          onChange={(description) => change({ description })}
         />
-        <Button disabled={busy} onClick={() => changePassword({ password: randomPassword() })}>
-          <LineIcon name="dice" /> {t('adminTools.random')}
+        <DurationField
+          label={t('adminTools.duration')}
+          choices={DURATIONS.map((seconds) => [seconds, t(`adminTools.duration.${seconds}`)])}
+          value={form.durationSeconds}
+          onChange={(durationSeconds) => change({ durationSeconds })}
+        />
+        <ChannelSelect
+          label={t('adminTools.targetChannel')}
+          none={t('adminTools.noTargetChannel')}
+          tree={tree}
+          value={form.channelId > 0 ? channelNodeId(form.channelId) : ''}
+          onChange={(id) => change({ channelId: channelNumberOf(id) ?? 0 })}
+        />
+        {form.channelId > 0 && (
+          <TextField
+            label={t('adminTools.channelPassword')}
+            value={form.channelPassword}
+            onChange={(channelPassword) => changePassword({ channelPassword })}
+          />
+        )}
+        <Button type="submit" variant="primary" disabled={!ready}>
+          {t('adminTools.createPassword')}
         </Button>
-      </div>
-      <TextField
-        label={t('adminTools.description')}
-        maxLength={200}
-        disabled={busy}
-        value={form.description}
-        onChange={(description) => change({ description })}
-      />
-      <DurationField
-        label={t('adminTools.duration')}
-        choices={DURATIONS.map((seconds) => [seconds, t(`adminTools.duration.${seconds}`)])}
-        disabled={busy}
-        value={form.durationSeconds}
-        onChange={(durationSeconds) => change({ durationSeconds })}
-      />
-      <ChannelSelect
-        label={t('adminTools.targetChannel')}
-        none={t('adminTools.noTargetChannel')}
-        tree={tree}
-        disabled={busy}
-        value={form.channelId > 0 ? channelNodeId(form.channelId) : ''}
-        onChange={(id) => change({ channelId: channelNumberOf(id) ?? 0 })}
-      />
-      {form.channelId > 0 && (
-        <TextField
-          label={t('adminTools.channelPassword')}
-          disabled={busy}
-          value={form.channelPassword}
-          onChange={(channelPassword) => changePassword({ channelPassword })}
-        />
-      )}
-      <Button type="submit" variant="primary" disabled={busy || !ready}>
-        {t('adminTools.createPassword')}
-      </Button>
+      </fieldset>
     </Form>
   );
 }
@@ -186,22 +182,15 @@ export function TemporaryPasswords() {
           />
         )
       }
-      summary={(shown) => t('adminTools.count', { shown: shown.length, total: passwords.length })}
       empty={t('adminTools.noPasswords')}
       emptyHint={t('adminTools.noPasswordsHint')}
-    >
-      {(shown) => (
-        <Table
-          label={t('adminTools.tempPasswords')}
-          columns={columns}
-          rows={shown}
-          rowHeight={44}
-          idOf={({ password }) => password}
-          selection={selection}
-          onSelect={select}
-          sortedBy={{ column: 'expires', descending: false }}
-        />
-      )}
-    </ServerTable>
+      label={t('adminTools.tempPasswords')}
+      columns={columns}
+      rowHeight={44}
+      idOf={({ password }) => password}
+      selection={selection}
+      onSelect={select}
+      sortedBy={{ column: 'expires', descending: false }}
+    />
   );
 }

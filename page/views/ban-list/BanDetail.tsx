@@ -40,7 +40,7 @@ function Rejected({ banId, call }: { banId: number; call: ConnectionCall }) {
           ]}
         />
       ))}
-      {error && <Notice kind="error">{error}</Notice>}
+      <Notice kind="error">{error}</Notice>
       <Row>
         <Button disabled={busy} onClick={() => load([])}>
           {busy && <Spinner />} {found ? t('common.refresh') : t('banList.show')}

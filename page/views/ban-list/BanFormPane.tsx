@@ -78,7 +78,7 @@ export function BanFormPane({ ban, call, left, onClose, onSaved }: Props) {
           onChange={(durationSeconds) => change({ durationSeconds })}
         />
       </fieldset>
-      {error && <Notice kind="error">{error}</Notice>}
+      <Notice kind="error">{error}</Notice>
       <Row>
         <FormButtons label={ban ? t('common.save') : t('banList.ban')} busy={busy} danger={!ban} onCancel={cancel} />
       </Row>

@@ -164,21 +164,15 @@ export default function BanListWindow() {
       empty={t('banList.empty')}
       emptyHint={t('banList.emptyHint')}
       noMatch={t('banList.noMatch')}
-    >
-      {(shown) => (
-        <ui.Table
-          label={t('banList.title')}
-          columns={columns}
-          rows={shown}
-          rowHeight={44}
-          idOf={({ banId }) => banId}
-          sortedBy={{ column: 'created', descending: true }}
-          selection={selectedId === undefined ? [] : [selectedId]}
-          onSelect={([banId]) => choose(banId)}
-          onOpen={(ban) => setForm(ban)}
-          classOf={(ban) => highlights && own.has(ban) && 'is-own'}
-        />
-      )}
-    </ServerTable>
+      label={t('banList.title')}
+      columns={columns}
+      rowHeight={44}
+      idOf={({ banId }) => banId}
+      sortedBy={{ column: 'created', descending: true }}
+      selection={selectedId === undefined ? [] : [selectedId]}
+      onSelect={([banId]) => choose(banId)}
+      onOpen={(ban) => setForm(ban)}
+      classOf={(ban) => highlights && own.has(ban) && 'is-own'}
+    />
   );
 }

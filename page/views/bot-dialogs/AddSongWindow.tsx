@@ -67,7 +67,7 @@ export default function AddSongWindow() {
         value={typed}
         onChange={setTyped}
       />
-      {error && <Notice kind="error">{error}</Notice>}
+      <Notice kind="error">{error}</Notice>
     </WindowLayout>
   );
 }

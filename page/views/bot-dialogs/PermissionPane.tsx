@@ -123,9 +123,7 @@ export function PermissionPane({ subject, ofBot, load, listClients, set }: Props
           ))}
         </Row>
       )}
-      {(error || refusal || (loaded.data && loaded.error)) && (
-        <Notice kind="error">{error || refusal || loaded.error}</Notice>
-      )}
+      <Notice kind="error">{error || refusal || (loaded.data && loaded.error)}</Notice>
       <ListState of={loaded} count={loaded.data ? 1 : 0} empty="">
         <table>
           <thead>

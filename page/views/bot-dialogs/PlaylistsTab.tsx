@@ -49,7 +49,7 @@ export function PlaylistsTab({ botDatabaseId }: { botDatabaseId?: number }) {
         <Button disabled={busy} onClick={create}>
           {t('musicBot.createPlaylist')}
         </Button>
-        {error && <Notice kind="error">{error}</Notice>}
+        <Notice kind="error">{error}</Notice>
       </Stack>
       {playlist && (
         <Stack>
@@ -137,7 +137,7 @@ function Details({ playlist, onChanged }: { playlist: PlaylistEntry; onChanged()
         value={value.description}
         onChange={(description) => set({ description })}
       />
-      {(action.error || error) && <Notice kind="error">{action.error || error}</Notice>}
+      <Notice kind="error">{action.error || error}</Notice>
       <Row>
         <Button variant="primary" disabled={action.busy || !draft.changed || !value.title.trim()} onClick={save}>
           {t('common.save')}

@@ -99,7 +99,7 @@ export function SettingsTab({ botId, botDatabaseId }: { botId: string; botDataba
             {flag('deletePlayed')}
             {flag('notifySongChange')}
           </section>
-          {(error || loaded.error) && <Notice kind="error">{error || loaded.error}</Notice>}
+          <Notice kind="error">{error || loaded.error}</Notice>
           <Button disabled={loaded.loading} onClick={reload}>
             {loaded.loading ? t('common.loading') : t('musicBot.reload')}
           </Button>

@@ -197,7 +197,7 @@ function Editor({ state, loading }: EditorProps) {
         value={text}
         onChange={(event) => setText(event.target.value)}
       />
-      {error && <Notice kind="error">{error}</Notice>}
+      <Notice kind="error">{error}</Notice>
       {hasPreview && <span className="yorn-hint">{t('channelDescription.previewHint')}</span>}
     </WindowLayout>
   );

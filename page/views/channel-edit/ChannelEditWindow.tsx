@@ -121,10 +121,11 @@ function ChannelEditor() {
     void closeWindow();
   }
 
-  // What is typed while it saves is kept, so only what is not known yet is closed.
-  const props = { draft, powers, disabled: !isNew && draft.baseline === undefined };
+  const props = { draft, powers };
   // Only the server knows the description and the powers: before its answer they look empty.
   const waits = !loaded.data;
+  // What is typed while it saves is kept, so only what is not known yet is closed.
+  const isOpen = channel.isKnown && !(waits && tab === 'permissions');
   return (
     <WindowLayout
       onSubmit={saveAndClose}
@@ -139,28 +140,30 @@ function ChannelEditor() {
       footer={<Footer channel={channel} busy={busy} ready={ready} onApply={apply} onCancel={cancel} />}
     >
       {!isThere && <Notice kind="error">{t('log.channelDeleted', { channel: channel.meant.current })}</Notice>}
-      {(error || loaded.error) && <Notice kind="error">{error || loaded.error}</Notice>}
-      {/* It stays while other tabs show: the windows for icon and description answer later. */}
-      <Stack hidden={tab !== 'standard'}>
-        <StandardTab
-          {...props}
-          {...channel}
-          call={loaded.connection.call}
-          server={server}
-          waits={waits}
-          onPassword={channel.setPassword}
-        />
-      </Stack>
-      {tab === 'audio' && <AudioTab {...props} />}
-      {tab === 'permissions' && <PermissionsTab {...props} disabled={waits} />}
-      {tab === 'advanced' && (
-        <AdvancedTab
-          {...props}
-          encryptionMode={properties?.virtualserver_codec_encryption_mode ?? 0}
-          limits={limits}
-          onLimits={setLimits}
-        />
-      )}
+      <Notice kind="error">{error || loaded.error}</Notice>
+      <fieldset className="yorn-stack" disabled={!isOpen}>
+        {/* It stays while other tabs show: the windows for icon and description answer later. */}
+        <Stack hidden={tab !== 'standard'}>
+          <StandardTab
+            {...props}
+            {...channel}
+            call={loaded.connection.call}
+            server={server}
+            waits={waits}
+            onPassword={channel.setPassword}
+          />
+        </Stack>
+        {tab === 'audio' && <AudioTab {...props} />}
+        {tab === 'permissions' && <PermissionsTab {...props} />}
+        {tab === 'advanced' && (
+          <AdvancedTab
+            {...props}
+            encryptionMode={properties?.virtualserver_codec_encryption_mode ?? 0}
+            limits={limits}
+            onLimits={setLimits}
+          />
+        )}
+      </fieldset>
     </WindowLayout>
   );
 }

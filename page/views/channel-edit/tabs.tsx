@@ -7,8 +7,8 @@ import {
   Card,
   Checkbox,
   type Draft,
+  formatNumber,
   IconButton,
-  LineIcon,
   NumberField,
   Radio,
   Row,
@@ -16,7 +16,6 @@ import {
   Slider,
   TextArea,
   TextField,
-  formatNumber,
   withUnit,
 } from '../../ui';
 import { useAction } from '../../window/use-action';
@@ -27,16 +26,17 @@ import * as form from './form';
 interface TabProps {
   draft: Draft<form.ChannelForm>;
   powers: Draft<form.Powers>;
-  disabled: boolean;
+}
+
+interface DescriptionProps extends TabProps {
+  channelId?: string;
+  call: ConnectionCall;
+  /** For the server's own answer: only the server knows the description. */
+  waits: boolean;
 }
 
 /** The text of the description can also be written in a window of its own, which answers by event. */
-function DescriptionField({
-  draft,
-  disabled,
-  channelId,
-  call,
-}: TabProps & { channelId?: string; call: ConnectionCall }) {
+function DescriptionField({ draft, waits, channelId, call }: DescriptionProps) {
   const { t } = useI18n();
   const { run } = useAction();
   const id = useId();
@@ -72,34 +72,26 @@ function DescriptionField({
       <TextArea
         label={t('channelEdit.field.description')}
         rows={3}
-        disabled={disabled}
+        disabled={waits}
         value={draft.value.description}
         onChange={(description) => draft.set({ description })}
       />
-      <IconButton label={t('infoPanel.editDescription')} disabled={disabled} onClick={openEditor}>
-        <LineIcon name="edit" />
-      </IconButton>
+      <IconButton icon="edit" label={t('infoPanel.editDescription')} disabled={waits} onClick={openEditor} />
     </Row>
   );
 }
 
-interface StandardProps extends TabProps {
-  channelId?: string;
-  call: ConnectionCall;
+interface StandardProps extends DescriptionProps {
   server?: ServerInfo;
-  /** For the server's own answer. */
-  waits: boolean;
   siblings: form.Sibling[];
   password: string;
   passwordSet: boolean;
   onPassword(typed: string): void;
 }
 
-export function StandardTab({ siblings, server, waits, password, passwordSet, onPassword, ...props }: StandardProps) {
+export function StandardTab({ siblings, server, password, passwordSet, onPassword, ...props }: StandardProps) {
   const { t } = useI18n();
-  const { draft, disabled } = props;
-  const { value, set } = draft;
-  const typeName = useId();
+  const { value, set } = props.draft;
   return (
     <>
       <Row>
@@ -108,7 +100,6 @@ export function StandardTab({ siblings, server, waits, password, passwordSet, on
           name="name"
           label={t('channelEdit.field.name')}
           maxLength={40}
-          disabled={disabled}
           value={value.name}
           onChange={(name) => set({ name })}
         />
@@ -116,7 +107,6 @@ export function StandardTab({ siblings, server, waits, password, passwordSet, on
           source="channel-edit"
           iconId={value.iconId}
           serverUniqueId={server?.uniqueId ?? undefined}
-          disabled={disabled}
           onChange={(iconId) => set({ iconId })}
         />
       </Row>
@@ -127,7 +117,6 @@ export function StandardTab({ siblings, server, waits, password, passwordSet, on
           label={t('channelEdit.field.password')}
           placeholder={passwordSet ? t('channelEdit.field.passwordPlaceholderSet') : undefined}
           title={passwordSet ? t('channelEdit.field.passwordPlaceholderSet') : undefined}
-          disabled={disabled}
           value={password}
           onChange={onPassword}
         />
@@ -135,20 +124,18 @@ export function StandardTab({ siblings, server, waits, password, passwordSet, on
           name="topic"
           label={t('channelEdit.field.topic')}
           maxLength={255}
-          disabled={disabled}
           value={value.topic}
           onChange={(topic) => set({ topic })}
         />
       </Row>
-      <DescriptionField {...props} disabled={waits} />
+      <DescriptionField {...props} />
       <div className="channel-edit-columns">
         <Card title={t('channelEdit.section.channelType')}>
           {(['temporary', 'semi-permanent', 'permanent'] as const).map((channelType) => (
             <Radio
               key={channelType}
-              name={typeName}
+              name="type"
               label={t(`channelEdit.type.${channelType}`)}
-              disabled={disabled}
               checked={value.channelType === channelType}
               onChange={() => set({ channelType })}
             />
@@ -156,16 +143,14 @@ export function StandardTab({ siblings, server, waits, password, passwordSet, on
           <Checkbox
             label={t('channelEdit.defaultChannel')}
             title={t('channelEdit.defaultFlagHint')}
-            disabled={disabled}
             checked={value.isDefault}
             // A server always has a default channel: only making another one the default ends it.
-            onChange={(isDefault) => (isDefault || !draft.baseline?.isDefault) && set({ isDefault })}
+            onChange={(isDefault) => (isDefault || !props.draft.baseline?.isDefault) && set({ isDefault })}
           />
         </Card>
         <Card title={t('channelEdit.section.moderation')}>
           <Select
             label={t('channelEdit.section.orderAfter')}
-            disabled={disabled}
             value={value.orderAfterChannelId}
             options={[
               { value: '', label: t('channelEdit.orderTop') },
@@ -175,7 +160,6 @@ export function StandardTab({ siblings, server, waits, password, passwordSet, on
           />
           <NumberField
             label={t('channelEdit.field.neededTalkPower')}
-            disabled={disabled}
             value={value.neededTalkPower}
             onChange={(neededTalkPower) => set({ neededTalkPower })}
           />
@@ -185,9 +169,8 @@ export function StandardTab({ siblings, server, waits, password, passwordSet, on
   );
 }
 
-export function AudioTab({ draft: { value, set }, disabled }: TabProps) {
+export function AudioTab({ draft: { value, set } }: TabProps) {
   const { t } = useI18n();
-  const presetName = useId();
   const shown = form.presetOf(value);
   return (
     <>
@@ -195,9 +178,8 @@ export function AudioTab({ draft: { value, set }, disabled }: TabProps) {
         {(['mobile', 'desktop', 'music', 'custom'] as const).map((preset) => (
           <Radio
             key={preset}
-            name={presetName}
+            name="preset"
             label={t(`channelEdit.preset.${preset}`)}
-            disabled={disabled}
             checked={shown === preset}
             onChange={() => preset !== 'custom' && set(form.PRESETS[preset])}
           />
@@ -206,7 +188,6 @@ export function AudioTab({ draft: { value, set }, disabled }: TabProps) {
       <Card title={t('channelEdit.section.customSettings')}>
         <Select
           label={t('channelEdit.field.codec')}
-          disabled={disabled}
           value={String(value.codec)}
           options={[
             { value: '4', label: t('channelEdit.codec.opusVoice') },
@@ -218,7 +199,6 @@ export function AudioTab({ draft: { value, set }, disabled }: TabProps) {
           label={t('channelEdit.field.codecQuality')}
           min={1}
           max={10}
-          disabled={disabled}
           value={value.codecQuality}
           onChange={(codecQuality) => set({ codecQuality })}
         />
@@ -230,7 +210,7 @@ export function AudioTab({ draft: { value, set }, disabled }: TabProps) {
   );
 }
 
-export function PermissionsTab({ powers, disabled }: TabProps) {
+export function PermissionsTab({ powers }: TabProps) {
   const { t } = useI18n();
   const sections = [
     [t('channelEdit.section.normalPowers'), form.NORMAL_POWERS],
@@ -248,7 +228,6 @@ export function PermissionsTab({ powers, disabled }: TabProps) {
             <NumberField
               key={name}
               label={`${labels[name] ?? t(`channelEdit.power.${name}`)}:`}
-              disabled={disabled}
               value={powers.value[name]}
               onChange={(power) => powers.set({ [name]: power })}
             />
@@ -266,38 +245,34 @@ interface LimitProps<Word extends string> {
   value: Word | number;
   /** The number that it had before a word was chosen. */
   remembered?: number;
-  disabled: boolean;
   onChange(value: Word | number, remembered: number): void;
 }
 
-function Limit<Word extends string>({ title, words, value, remembered = 0, disabled, onChange }: LimitProps<Word>) {
+function Limit<Word extends string>({ title, words, value, remembered = 0, onChange }: LimitProps<Word>) {
   const { t } = useI18n();
-  const name = useId();
   const number = typeof value === 'number' ? value : remembered;
   return (
     <Card title={title}>
       {words.map((word) => (
         <Radio
           key={word}
-          name={name}
+          name={title}
           label={t(`channelEdit.${word}`)}
-          disabled={disabled}
           checked={value === word}
           onChange={() => onChange(word, number)}
         />
       ))}
       <Row className="channel-limit">
         <Radio
-          name={name}
+          name={title}
           label={t('channelEdit.limited')}
-          disabled={disabled}
           checked={typeof value === 'number'}
           onChange={() => onChange(number, number)}
         />
         <NumberField
           label=""
           aria-label={title}
-          disabled={disabled || typeof value !== 'number'}
+          disabled={typeof value !== 'number'}
           value={number}
           onChange={(typed) => onChange(typed, typed)}
         />
@@ -318,7 +293,7 @@ interface AdvancedProps extends TabProps {
   onLimits(limits: Limits): void;
 }
 
-export function AdvancedTab({ draft: { value, set }, disabled, encryptionMode, limits, onLimits }: AdvancedProps) {
+export function AdvancedTab({ draft: { value, set }, encryptionMode, limits, onLimits }: AdvancedProps) {
   const { t } = useI18n();
   const forced = FORCED[encryptionMode];
   return (
@@ -326,7 +301,6 @@ export function AdvancedTab({ draft: { value, set }, disabled, encryptionMode, l
       <Card title={t('channelEdit.section.otherSettings')}>
         <TextField
           label={t('channelEdit.field.phoneticName')}
-          disabled={disabled}
           value={value.phoneticName}
           onChange={(phoneticName) => set({ phoneticName })}
         />
@@ -334,21 +308,18 @@ export function AdvancedTab({ draft: { value, set }, disabled, encryptionMode, l
           <NumberField
             label={t('channelEdit.field.deleteDelay')}
             unit={t('common.seconds')}
-            disabled={disabled}
             value={value.deleteDelay}
             onChange={(deleteDelay) => set({ deleteDelay })}
           />
           <IconButton
+            icon="refresh"
             label={t('channelEdit.resetTitle')}
-            disabled={disabled}
             onClick={() => set({ deleteDelay: form.NEW_CHANNEL.deleteDelay })}
-          >
-            <LineIcon name="refresh" />
-          </IconButton>
+          />
         </Row>
         <Checkbox
           label={`${t('channelEdit.voiceEncrypted')}${forced ? ` ${t(forced)}` : ''}`}
-          disabled={disabled || Boolean(forced)}
+          disabled={Boolean(forced)}
           checked={forced ? encryptionMode === 2 : value.encrypted}
           onChange={(encrypted) => set({ encrypted })}
         />
@@ -357,7 +328,6 @@ export function AdvancedTab({ draft: { value, set }, disabled, encryptionMode, l
         <Limit
           title={t('channelEdit.section.maxUsers')}
           words={['unlimited']}
-          disabled={disabled}
           value={value.maxClients}
           remembered={limits.maxClients}
           onChange={(maxClients, number) => {
@@ -368,7 +338,6 @@ export function AdvancedTab({ draft: { value, set }, disabled, encryptionMode, l
         <Limit
           title={t('channelEdit.section.maxUsersInTree')}
           words={['inherited', 'unlimited']}
-          disabled={disabled}
           value={value.maxFamilyClients}
           remembered={limits.maxFamilyClients}
           onChange={(maxFamilyClients, number) => {

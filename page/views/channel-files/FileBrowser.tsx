@@ -117,8 +117,8 @@ export function FileBrowser({ channel, botId, botDatabaseId }: FilesOf) {
           </EmptyState>
         )}
       </DropZone>
-      {problem && <Notice kind="error">{problem}</Notice>}
-      {status && <Notice kind="success">{status}</Notice>}
+      <Notice kind="error">{problem}</Notice>
+      <Notice kind="success">{status}</Notice>
       <ProgressBar batch={files.batch} />
       <Footer {...{ botId, shown }} downloadFolder={files.downloadFolder} selectedCount={selected.length} />
     </div>

@@ -94,18 +94,19 @@ export default function ClientDbWindow() {
             onChange={setTyped}
           />
           <ui.Button type="submit">{t('clientDb.search')}</ui.Button>
-          <ui.IconButton label={t('common.refresh')} disabled={clients.loading} onClick={clients.reload}>
-            <ui.LineIcon name="refresh" />
-          </ui.IconButton>
+          <ui.IconButton
+            icon="refresh"
+            label={t('common.refresh')}
+            disabled={clients.loading}
+            onClick={clients.reload}
+          />
         </ui.Form>
       }
       notice={
         <>
-          {action.error && (
-            <ui.Notice kind="error" onDismiss={() => action.setError('')}>
-              {action.error}
-            </ui.Notice>
-          )}
+          <ui.Notice kind="error" onDismiss={() => action.setError('')}>
+            {action.error}
+          </ui.Notice>
           {query && (
             <ui.Row>
               {clients.data && (

@@ -118,16 +118,13 @@ export default function ClientLogWindow() {
             onChange={(limit) => setMaxLines(Number(limit))}
           />
           <ui.Switch label={t('infoWindows.log.follow')} checked={follows} onChange={setFollows} />
-          <ui.IconButton label={t('infoWindows.log.refresh')} onClick={reload}>
-            <ui.LineIcon name="refresh" />
-          </ui.IconButton>
+          <ui.IconButton icon="refresh" label={t('infoWindows.log.refresh')} onClick={reload} />
           <ui.CopyButton label={t('infoWindows.log.copy')} text={() => written(shown)} disabled={shown.length === 0} />
           <ui.IconButton
+            icon="folder"
             label={t('infoWindows.log.openFolder')}
             onClick={() => orvaneInvoke('app:open-logs-folder').catch(() => {})}
-          >
-            <ui.LineIcon name="folder" />
-          </ui.IconButton>
+          />
         </>
       }
     >

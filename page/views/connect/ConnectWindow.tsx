@@ -169,7 +169,7 @@ function ConnectForm(start: Start) {
             <TextField {...field('privilegeKey')} placeholder={t('common.optional')} />
           </div>
         )}
-        {error && <Notice kind="error">{error}</Notice>}
+        <Notice kind="error">{error}</Notice>
         <Row>
           <Button
             variant="quiet"

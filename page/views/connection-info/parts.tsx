@@ -69,7 +69,7 @@ export function Frame({ icon, name, address, hidden, pills = [], latest, error, 
       footer={<Button onClick={closeWindow}>{t('common.close')}</Button>}
     >
       {children}
-      {error && latest && <Notice kind="error">{error}</Notice>}
+      <Notice kind="error">{latest && error}</Notice>
     </WindowLayout>
   );
 }

@@ -145,7 +145,7 @@ export default function ContactsWindow() {
     <ui.MasterDetail
       heading={t('contacts.title')}
       count={contacts.size}
-      notice={notice && <ui.Notice onDismiss={() => setNotice('')}>{notice}</ui.Notice>}
+      notice={<ui.Notice onDismiss={() => setNotice('')}>{notice}</ui.Notice>}
       side={
         <div className={ui.classes('contact-side', drop.over && 'is-drop-target')} {...drop.handlers}>
           <ui.SearchField label={t('contacts.search')} value={search} onChange={setSearch} />

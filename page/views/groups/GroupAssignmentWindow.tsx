@@ -143,7 +143,7 @@ export default function GroupAssignmentWindow() {
           </span>
         </Notice>
       )}
-      {failure && <Notice kind="error">{failure}</Notice>}
+      <Notice kind="error">{failure}</Notice>
       {membership.failure && (
         <Notice kind="error">
           {membership.failure} <Button onClick={membership.reload}>{t('common.refresh')}</Button>

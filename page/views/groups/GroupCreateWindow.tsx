@@ -42,7 +42,7 @@ export default function GroupCreateWindow() {
       <p className="yorn-hint">
         {t(target === 'channel' ? 'permissionGroup.createHintChannel' : 'permissionGroup.createHintServer')}
       </p>
-      {(error || groups.error) && <Notice kind="error">{error || groups.error}</Notice>}
+      <Notice kind="error">{error || groups.error}</Notice>
       <TextField autoFocus label={t('common.name')} disabled={busy} value={name} onChange={setName} />
       <Field label={t('common.type')}>
         {() => (

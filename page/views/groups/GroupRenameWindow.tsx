@@ -31,7 +31,7 @@ export default function GroupRenameWindow() {
       footer={<FormButtons label={t('common.rename')} busy={busy} ready={connected} onCancel={cancel} />}
     >
       <p className="yorn-hint">{[oldName, groupId && `#${groupId}`].filter(Boolean).join(' · ')}</p>
-      {error && <Notice kind="error">{error}</Notice>}
+      <Notice kind="error">{error}</Notice>
       <TextField
         autoFocus
         label={t('permissionGroup.newName')}

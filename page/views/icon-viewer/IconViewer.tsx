@@ -121,7 +121,7 @@ export default function IconViewer() {
       )}
       <h2>{t('iconViewer.local')}</h2>
       {grid(t('iconViewer.local'), BUILT_IN, 'iconViewer.localIcon', picking)}
-      {(action.error || error) && <Notice kind="error">{action.error || error}</Notice>}
+      <Notice kind="error">{action.error || error}</Notice>
     </WindowLayout>
   );
 }

@@ -31,7 +31,7 @@ export function CopyDialog({ source, groups, onClose, onCopy }: Props) {
       onSubmit={copy}
       footer={<FormButtons label={t('common.copy')} busy={busy} ready={target !== ''} onCancel={onClose} />}
     >
-      {error && <Notice kind="error">{error}</Notice>}
+      <Notice kind="error">{error}</Notice>
       <Select
         label={`${source.name} → ${t('permissions.targetGroup')}`}
         disabled={busy}

@@ -1,7 +1,7 @@
 import { useState } from 'react';
 import type { PermissionGroupInfo, PermissionGroupTarget } from '../../contract';
 import { useI18n } from '../../i18n';
-import { IconButton, LineIcon, Row } from '../../ui';
+import { IconButton, Row } from '../../ui';
 import { askConfirm } from '../../ui/confirm';
 import type { useAction } from '../../window/use-action';
 import type { useConnectionLoader } from '../../window/use-loader';
@@ -39,13 +39,13 @@ export function GroupActions({ target, group, groups, busy, run, onDeleted }: Pr
     <>
       <Row className="permission-group-actions">
         <IconButton
+          icon="plus"
           label={t('permissions.addGroupTitle')}
           disabled={busy}
           onClick={() => run(() => call('app:open-permission-group-create-window', { target }))}
-        >
-          <LineIcon name="plus" />
-        </IconButton>
+        />
         <IconButton
+          icon="edit"
           label={t('permissions.renameGroupTitle')}
           disabled={busy || !group}
           onClick={() =>
@@ -53,19 +53,19 @@ export function GroupActions({ target, group, groups, busy, run, onDeleted }: Pr
               call('app:open-permission-group-rename-window', { target, groupId: group!.id, name: group!.name }),
             )
           }
-        >
-          <LineIcon name="edit" />
-        </IconButton>
+        />
         <IconButton
+          icon="copy"
           label={t('permissions.copyPermissionsTitle')}
           disabled={busy || !group || groups.data!.length < 2}
           onClick={() => setCopied(group)}
-        >
-          <LineIcon name="copy" />
-        </IconButton>
-        <IconButton label={t('permissions.deleteGroupTitle')} disabled={busy || !group} onClick={() => remove(group!)}>
-          <LineIcon name="trash" />
-        </IconButton>
+        />
+        <IconButton
+          icon="trash"
+          label={t('permissions.deleteGroupTitle')}
+          disabled={busy || !group}
+          onClick={() => remove(group!)}
+        />
       </Row>
       {source && (
         <CopyDialog

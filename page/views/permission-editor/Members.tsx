@@ -73,7 +73,7 @@ export function Members({ groupId }: { groupId: number }) {
           <ui.LineIcon name="plus" /> {t('permissions.addMember')}
         </ui.Button>
       </ui.Row>
-      {error && <ui.Notice kind="error">{error}</ui.Notice>}
+      <ui.Notice kind="error">{error}</ui.Notice>
       <ui.ListState of={members} count={data.length} empty={t('permissions.noMembersYet')}>
         <ui.Table
           label={t('permissions.clientsInGroup')}
@@ -131,7 +131,7 @@ function AddMember({ onClose, onAdd }: AddMemberProps) {
       }
     >
       <p className="yorn-hint">{t('permissions.addMemberHint')}</p>
-      {error && <ui.Notice kind="error">{error}</ui.Notice>}
+      <ui.Notice kind="error">{error}</ui.Notice>
       <ui.TextField
         autoFocus
         inputMode="numeric"

@@ -160,9 +160,7 @@ export default function PermissionEditor() {
               {t(showsMembers ? 'permissions.hideClients' : 'permissions.showClients')}
             </ui.Button>
           )}
-          <ui.IconButton label={t('common.refresh')} disabled={!subject} onClick={permissions.reload}>
-            <ui.LineIcon name="refresh" />
-          </ui.IconButton>
+          <ui.IconButton icon="refresh" label={t('common.refresh')} disabled={!subject} onClick={permissions.reload} />
         </ui.Row>
         {showsMembers && group && <Members key={group.id} groupId={group.id} />}
         <ui.Row className="permission-filters is-wrapping">

@@ -73,7 +73,7 @@ function ValueCell(props: CellProps) {
   const isSetToOff = entry?.value === 0 && entry.granted === undefined;
   return (
     <span className="permission-switch">
-      <label className={classes('yorn-choice yorn-switch', isOn && 'is-on', disabled && 'is-disabled')}>
+      <label className={classes('yorn-choice yorn-switch', isOn && 'is-on')}>
         <input
           type="checkbox"
           role="switch"
@@ -98,7 +98,7 @@ const PermissionRow = memo(({ depth, ...props }: CellProps & { depth: number }) 
   const { permission, entry, disabled, applying, onChange } = props;
   const { name, description } = permission;
   const flag = (which: 'skip' | 'negated', label: string) => (
-    <label className={classes('yorn-choice', disabled && 'is-disabled', !entry && 'is-unset')}>
+    <label className={classes('yorn-choice', !entry && 'is-unset')}>
       <input
         type="checkbox"
         aria-label={`${name}: ${label}`}

@@ -70,7 +70,7 @@ export function NewKey({ call, groups, onCreated, onClose }: Props) {
         value={description}
         onChange={setDescription}
       />
-      {error && <Notice kind="error">{error}</Notice>}
+      <Notice kind="error">{error}</Notice>
       <Row>
         <FormButtons label={t('privilegeKey.create')} busy={busy} onCancel={onClose} />
       </Row>

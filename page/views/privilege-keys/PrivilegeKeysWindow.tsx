@@ -11,7 +11,6 @@ import {
   EmptyState,
   formatDate,
   LineIcon,
-  Table,
   toMilliseconds,
   TwoLines,
 } from '../../ui';
@@ -148,28 +147,21 @@ export default function PrivilegeKeysWindow() {
           <EmptyState title={t('privilegeKey.noneSelected')}>{t('privilegeKey.noneSelectedHint')}</EmptyState>
         )
       }
-      summary={(shown) => t('adminTools.count', { shown: shown.length, total: data.length })}
       failed={t('privilegeKey.loadFailed')}
       empty={t('privilegeKey.empty')}
       emptyHint={t('privilegeKey.emptyHint')}
       noMatch={t('privilegeKey.noMatch')}
-    >
-      {(shown) => (
-        <Table
-          label={t('privilegeKey.managerTitle')}
-          columns={columns}
-          rows={shown}
-          rowHeight={44}
-          idOf={({ token }) => token}
-          selection={selected === undefined || creates ? [] : [selected]}
-          onSelect={([token]) => {
-            select(token);
-            setCreates(false);
-          }}
-          onContextMenu={({ token }, event) => openMenu(token, event)}
-          sortedBy={{ column: 'created', descending: true }}
-        />
-      )}
-    </ServerTable>
+      label={t('privilegeKey.managerTitle')}
+      columns={columns}
+      rowHeight={44}
+      idOf={({ token }) => token}
+      selection={selected === undefined || creates ? [] : [selected]}
+      onSelect={([token]) => {
+        select(token);
+        setCreates(false);
+      }}
+      onContextMenu={({ token }, event) => openMenu(token, event)}
+      sortedBy={{ column: 'created', descending: true }}
+    />
   );
 }

@@ -123,7 +123,7 @@ export default function ProfilesWindow() {
           </div>
         </>
       }
-      notice={error ? <Notice kind="error">{error}</Notice> : notice && <Notice kind="success">{notice}</Notice>}
+      notice={<Notice kind={error ? 'error' : 'success'}>{error || notice}</Notice>}
       footer={
         <>
           <Button

@@ -40,7 +40,7 @@ export function NewLogin({ create, onCreated, onCancel }: NewLoginProps) {
         value={typed}
         onChange={setTyped}
       />
-      {error && <Notice kind="error">{error}</Notice>}
+      <Notice kind="error">{error}</Notice>
       <Row>
         <FormButtons label={t('common.create')} busy={busy} ready={username.length >= SHORTEST} onCancel={onCancel} />
       </Row>

@@ -4,18 +4,7 @@ import { closeWindow } from '../../bridge';
 import { isEmptyResultError } from '../../bridge/errors';
 import type { CreateQueryResponse, QueryEntry } from '../../contract';
 import { useI18n } from '../../i18n';
-import {
-  Badge,
-  Button,
-  buttonColumn,
-  type Column,
-  CopyButton,
-  IconButton,
-  LineIcon,
-  Row,
-  Table,
-  TwoLines,
-} from '../../ui';
+import { Badge, Button, buttonColumn, type Column, CopyButton, IconButton, LineIcon, Row, TwoLines } from '../../ui';
 import { useAction } from '../../window/use-action';
 import { useConnectionLoader } from '../../window/use-loader';
 import { useWindow } from '../../window/use-window';
@@ -95,9 +84,12 @@ export default function QueryLoginsWindow() {
             </Button>
           </span>
         ) : (
-          <IconButton label={t('common.delete')} disabled={action.busy} onClick={() => setAsksFor(username)}>
-            <LineIcon name="trash" />
-          </IconButton>
+          <IconButton
+            icon="trash"
+            label={t('common.delete')}
+            disabled={action.busy}
+            onClick={() => setAsksFor(username)}
+          />
         ),
     },
   ];
@@ -143,19 +135,13 @@ export default function QueryLoginsWindow() {
       empty={t('queryManage.empty')}
       emptyHint={t('queryManage.emptyHint')}
       noMatch={t('queryManage.noMatch')}
-    >
-      {(shown) => (
-        <Table
-          label={t('queryManage.title')}
-          columns={columns}
-          rows={shown}
-          rowHeight={46}
-          idOf={({ username }) => username}
-          selection={selection}
-          onSelect={select}
-          sortedBy={{ column: 'login', descending: false }}
-        />
-      )}
-    </ServerTable>
+      label={t('queryManage.title')}
+      columns={columns}
+      rowHeight={46}
+      idOf={({ username }) => username}
+      selection={selection}
+      onSelect={select}
+      sortedBy={{ column: 'login', descending: false }}
+    />
   );
 }

@@ -180,7 +180,7 @@ function Editor({ properties, connection }: { properties: Properties; connection
         </>
       }
     >
-      {error && <ui.Notice kind="error">{error}</ui.Notice>}
+      <ui.Notice kind="error">{error}</ui.Notice>
       {/* It stays while other tabs show: the icon window answers later. */}
       <ui.Card hidden={tab !== 'general'}>
         <ui.Row>

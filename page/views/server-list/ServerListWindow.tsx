@@ -157,17 +157,18 @@ export default function ServerListWindow() {
           <ui.Button aria-expanded={showsFilters} onClick={() => setShowsFilters(!showsFilters)}>
             {t('serverList.filters')} {filters > 0 && <ui.Badge kind="accent">{filters}</ui.Badge>}
           </ui.Button>
-          <ui.IconButton label={t('common.refresh')} disabled={list.loading || joining} onClick={list.reload}>
-            <ui.LineIcon name="refresh" />
-          </ui.IconButton>
+          <ui.IconButton
+            icon="refresh"
+            label={t('common.refresh')}
+            disabled={list.loading || joining}
+            onClick={list.reload}
+          />
         </>
       }
       notice={
-        error && (
-          <ui.Notice kind="error" onDismiss={() => setError('')}>
-            {error}
-          </ui.Notice>
-        )
+        <ui.Notice kind="error" onDismiss={() => setError('')}>
+          {error}
+        </ui.Notice>
       }
       detail={
         showsFilters && (

@@ -95,7 +95,7 @@ export function MicrophoneTest({ devices, threshold, onThreshold }: Props) {
         hint={t('settings.audio.micMonitorHint')}
         onChange={() => setError('')}
       />
-      {error && <Notice kind="error">{error}</Notice>}
+      <Notice kind="error">{error}</Notice>
       {wanted && !source && <Notice kind="error">{t('settings.audio.micTestUnavailableError')}</Notice>}
     </Group>
   );

@@ -84,7 +84,7 @@ export default function SettingsWindow() {
               <page.View />
             </>
           )}
-          {error && <Notice kind="error">{error}</Notice>}
+          <Notice kind="error">{error}</Notice>
         </div>
       </div>
     </div>

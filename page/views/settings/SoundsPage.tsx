@@ -102,8 +102,8 @@ function PackGroup() {
           </Button>
         )}
       </Row>
-      <p className="yorn-hint settings-tip">{text('tip')}</p>
-      {error && <Notice kind="error">{error}</Notice>}
+      <p className="yorn-hint">{text('tip')}</p>
+      <Notice kind="error">{error}</Notice>
     </Group>
   );
 }

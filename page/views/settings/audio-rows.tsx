@@ -108,7 +108,7 @@ export function DeviceGroup({ direction, devices, refresh }: DeviceList & { dire
         onChoose={(device) => chooseDevice(direction, device).catch(() => {})}
         onRefresh={refresh}
       />
-      {fault && <Notice kind="error">{fault}</Notice>}
+      <Notice kind="error">{fault}</Notice>
     </Group>
   );
 }

@@ -44,7 +44,7 @@ export function ForumLogin() {
           </Button>
         </Row>
       )}
-      {error && <Notice kind="error">{error}</Notice>}
+      <Notice kind="error">{error}</Notice>
     </Card>
   );
 }

@@ -162,7 +162,7 @@ export function SetupWizard({ isAside, onFinished }: Props) {
             ))}
           </dl>
         )}
-        {error && <Notice kind="error">{error}</Notice>}
+        <Notice kind="error">{error}</Notice>
       </div>
     </Modal>
   );

@@ -78,7 +78,7 @@ export function ActionDialog({
       <fieldset ref={fields} className="action-fields" disabled={busy}>
         {children}
       </fieldset>
-      {error && <Notice kind="error">{error}</Notice>}
+      <Notice kind="error">{error}</Notice>
       {obstacle && !busy && !error && <Notice kind="warn">{obstacle}</Notice>}
     </Modal>
   );

@@ -151,7 +151,7 @@ export function ServerNicknames({ readOnly = false }: { readOnly?: boolean }) {
           </fieldset>
         </form>
       )}
-      {error && <Notice kind="error">{error}</Notice>}
+      <Notice kind="error">{error}</Notice>
     </div>
   );
 }

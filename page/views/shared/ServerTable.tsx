@@ -4,21 +4,23 @@ import { useI18n } from '../../i18n';
 import {
   Button,
   IconButton,
-  LineIcon,
   ListState,
   matchesSearch,
   Notice,
   SearchField,
   Spacer,
+  Table,
+  type TableProps,
   TableWindow,
 } from '../../ui';
 import type { useAction } from '../../window/use-action';
 import type { useConnectionLoader } from '../../window/use-loader';
 
-interface Props<Row> {
+interface Props<Row, Id extends string | number> extends Omit<TableProps<Row, Id>, 'columns'> {
   /** Where the rows come from. */
   of: ReturnType<typeof useConnectionLoader<unknown>>;
-  rows: readonly Row[];
+  /** With what is searched for, so that it can be marked. */
+  columns: TableProps<Row, Id>['columns'] | ((search: string) => TableProps<Row, Id>['columns']);
   searchLabel: string;
   /** Whether the filters in the toolbar leave it. */
   passes?(row: Row): boolean;
@@ -31,23 +33,25 @@ interface Props<Row> {
   /** Behind the button that loads the list anew. */
   buttons?: ReactNode;
   detail?: ReactNode;
-  /** At the start of the footer. */
-  summary(shown: readonly Row[]): ReactNode;
+  /** At the start of the footer, in place of how many there are. */
+  summary?(shown: readonly Row[]): ReactNode;
   /** Beside it. */
   options?: ReactNode;
   failed?: string;
   empty: ReactNode;
   emptyHint?: ReactNode;
   noMatch?: string;
-  /** The table of the rows that are left by the search. */
-  children(shown: readonly Row[], search: string): ReactNode;
+  /** Below the table. */
+  children?: ReactNode;
 }
 
 /** A window with a list that the server keeps: searched, loaded anew, and with its failures in sight. */
-export function ServerTable<Row>({ of, rows, passes = () => true, textsOf, action, children, ...parts }: Props<Row>) {
+export function ServerTable<Row, Id extends string | number>(parts: Props<Row, Id>) {
+  const { of, rows, columns, passes = () => true, textsOf, action } = parts;
   const { t } = useI18n();
   const [search, setSearch] = useState('');
   const shown = rows.filter((row) => passes(row) && matchesSearch(search, ...textsOf(row)));
+  const counted = () => t('adminTools.count', { shown: shown.length, total: rows.length });
   const error = action.error || (rows.length > 0 && of.error);
   return (
     <TableWindow
@@ -55,23 +59,24 @@ export function ServerTable<Row>({ of, rows, passes = () => true, textsOf, actio
         <>
           <SearchField label={parts.searchLabel} value={search} onChange={setSearch} />
           {parts.toolbar}
-          <IconButton label={t('common.refresh')} disabled={of.loading || action.busy} onClick={of.reload}>
-            <LineIcon name="refresh" />
-          </IconButton>
+          <IconButton
+            icon="refresh"
+            label={t('common.refresh')}
+            disabled={of.loading || action.busy}
+            onClick={of.reload}
+          />
           {parts.buttons}
         </>
       }
       notice={
-        error && (
-          <Notice kind="error" onDismiss={action.error ? () => action.setError('') : undefined}>
-            {error}
-          </Notice>
-        )
+        <Notice kind="error" onDismiss={action.error ? () => action.setError('') : undefined}>
+          {error}
+        </Notice>
       }
       detail={parts.detail}
       footer={
         <>
-          <span className="yorn-hint">{of.data !== undefined && parts.summary(shown)}</span>
+          <span className="yorn-hint">{of.data !== undefined && (parts.summary ?? counted)(shown)}</span>
           {parts.options}
           <Spacer />
           <Button disabled={action.busy} onClick={closeWindow}>
@@ -80,16 +85,9 @@ export function ServerTable<Row>({ of, rows, passes = () => true, textsOf, actio
         </>
       }
     >
-      <ListState
-        of={of}
-        count={rows.length}
-        shown={shown.length}
-        failed={parts.failed}
-        empty={parts.empty}
-        emptyHint={parts.emptyHint}
-        noMatch={parts.noMatch}
-      >
-        {children(shown, search.trim())}
+      <ListState {...parts} count={rows.length} shown={shown.length}>
+        <Table {...parts} rows={shown} columns={typeof columns === 'function' ? columns(search.trim()) : columns} />
+        {parts.children}
       </ListState>
     </TableWindow>
   );

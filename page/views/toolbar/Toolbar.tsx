@@ -18,7 +18,11 @@ import { Button, classes, formatCount, IconButton, Range, Spacer } from '../../u
 import { SpriteIcon } from '../../ui/SpriteIcon';
 import { AwayControl } from '../away/AwayControl';
 
-function ToolbarButton({ icon, className, ...rest }: ComponentProps<typeof IconButton> & { icon: string }) {
+function ToolbarButton({
+  icon,
+  className,
+  ...rest
+}: Omit<ComponentProps<typeof IconButton>, 'icon'> & { icon: string }) {
   return (
     <IconButton className={classes('toolbar-btn', className)} {...rest}>
       <SpriteIcon id={icon} size={18} />

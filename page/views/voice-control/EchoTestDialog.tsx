@@ -43,7 +43,7 @@ function EchoTest() {
       }
     >
       <p>{t('echoTest.hint')}</p>
-      {error && <Notice kind="error">{error}</Notice>}
+      <Notice kind="error">{error}</Notice>
     </Modal>
   );
 }

@@ -24,7 +24,7 @@ export function ExtensionRow(props: {
       )}
       <TwoLines name={props.name}>{props.details}</TwoLines>
       {props.children}
-      {props.problem && <Notice kind="warn">{props.problem}</Notice>}
+      <Notice kind="warn">{props.problem}</Notice>
     </li>
   );
 }

@@ -105,7 +105,7 @@ export function Online({ category, query, operation: { busy, run } }: Shown & { 
   );
   return (
     <>
-      {error && <Notice kind="error">{error}</Notice>}
+      <Notice kind="error">{error}</Notice>
       {shown.length === 0 && !error && (
         <EmptyState>{t(category === 'theme' ? 'extensions.themeEmpty' : 'extensions.catalogEmpty')}</EmptyState>
       )}

@@ -149,7 +149,7 @@ export function BadgesDialog({ onChange, onClose }: Props) {
         </Row>
       </section>
       <p className="yorn-hint badge-hint">{t('settings.forum.badgeHint', { count: slots.length })}</p>
-      {(error || loadError) && <Notice kind="error">{error || loadError}</Notice>}
+      <Notice kind="error">{error || loadError}</Notice>
     </Modal>
   );
 }

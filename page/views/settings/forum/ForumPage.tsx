@@ -30,7 +30,7 @@ function Login() {
           {t(busy ? 'settings.forum.loggingIn' : 'settings.forum.login')}
         </Button>
       </Form>
-      {error && <Notice kind="error">{error}</Notice>}
+      <Notice kind="error">{error}</Notice>
     </Group>
   );
 }
@@ -61,7 +61,7 @@ function Account({ identity }: { identity: ForumIdentity }) {
           {t('settings.forum.logout')}
         </Button>
       </Row>
-      {error && <Notice kind="error">{error}</Notice>}
+      <Notice kind="error">{error}</Notice>
     </Group>
   );
 }

@@ -25,7 +25,7 @@ export function RedeemDialog({ onChange, onClose }: { onChange(badges: ForumBadg
       footer={<FormButtons label={t('settings.forum.redeem')} busy={busy} ready={code !== ''} onCancel={onClose} />}
     >
       <TextField label={t('settings.forum.codeLabel')} value={typed} autoFocus onChange={setTyped} />
-      {error && <Notice kind="error">{error}</Notice>}
+      <Notice kind="error">{error}</Notice>
     </Modal>
   );
 }
