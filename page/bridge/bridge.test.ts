@@ -1,6 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import { backEnd } from '../testing/backEnd';
-import { holdWindowOpen, installBridge, orvaneInvoke, orvaneOn } from '.';
+import { lateAnswer } from '../testing/server';
+import { holdWindowOpen, installBridge, orvaneFollow, orvaneInvoke, orvaneOn } from '.';
 
 test('bytes travel as lists, and a view only with its own window', async () => {
   const buffer = Uint8Array.from({ length: 16 }, (_, i) => i).buffer;
@@ -21,6 +22,21 @@ test('a listener that throws or leaves does not disturb the others', () => {
   stop();
   backEnd.emit('app:on-quit-confirm');
   expect(heard.mock.calls).toEqual([[], []]);
+});
+
+test('an answer that was on its way when there was news is not taken', async () => {
+  const ask = async (whileItWaits: (stop: () => void) => void) => {
+    const late = lateAnswer();
+    backEnd.answer('plugins:list', late.ask);
+    const taken: unknown[] = [];
+    whileItWaits(orvaneFollow('plugins:on-changed', ['plugins:list'], (list) => taken.push(list)));
+    late.give('old');
+    await new Promise((done) => setTimeout(done));
+    return taken;
+  };
+  expect(await ask(() => {})).toEqual(['old']);
+  expect(await ask(() => backEnd.emit('plugins:on-changed', 'new'))).toEqual(['new']);
+  expect(await ask((stop) => stop())).toEqual([]);
 });
 
 test('what holds a window decides when it closes, also by the desktop', async () => {

@@ -55,6 +55,28 @@ export function orvaneOn<C extends EventChannel>(
   };
 }
 
+/**
+ * Takes what the back end knows, and each news of it, until the result is called. An answer that is on its way when there
+ * is news is older, and not taken.
+ */
+export function orvaneFollow<News extends EventChannel, Asked extends CommandChannel>(
+  channel: News,
+  question: [Asked, ...PayloadArguments<Asked>],
+  take: (known: EventArgument<News> | Answer<Asked>) => void,
+  onFailure: (failure: unknown) => void = () => {},
+): () => void {
+  let isOvertaken = false;
+  const stop = orvaneOn(channel, (news) => {
+    isOvertaken = true;
+    take(news);
+  });
+  orvaneInvoke(...question).then((answer) => isOvertaken || take(answer), onFailure);
+  return () => {
+    isOvertaken = true;
+    stop();
+  };
+}
+
 function subscribe(channel: string) {
   const handlers = new Set<Handler>();
   const stop = shell().listen(channel, (args) => {

@@ -2,7 +2,7 @@
 // and hears goes through here, so that none acts on another server than the one it shows.
 import { useCallback, useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react';
 import { create } from 'zustand';
-import { isOrvaneAvailable, leaveWindow, orvaneInvoke, orvaneOn } from '../bridge';
+import { isOrvaneAvailable, leaveWindow, orvaneFollow, orvaneInvoke, orvaneOn } from '../bridge';
 import type {
   Answer,
   CommandChannel,
@@ -33,19 +33,6 @@ const take = (snapshot: ConnectionsSnapshot) => useKnown.setState({ snapshot });
 let users = 0;
 let stopFollowing: (() => void) | undefined;
 
-function startFollowing(): () => void {
-  let heard = false;
-  const stop = orvaneOn('connection:on-connections-changed', (snapshot) => {
-    heard = true;
-    take(snapshot);
-  });
-  orvaneInvoke('connection:list').then(
-    (snapshot) => heard || users === 0 || take(snapshot),
-    () => {},
-  );
-  return stop;
-}
-
 function endUnlessUsed(): void {
   if (users > 0) return;
   stopFollowing?.();
@@ -55,7 +42,7 @@ function endUnlessUsed(): void {
 
 function follow(): () => void {
   users++;
-  stopFollowing ??= startFollowing();
+  stopFollowing ??= orvaneFollow('connection:on-connections-changed', ['connection:list'], take);
   return () => {
     users--;
     queueMicrotask(endUnlessUsed); // a view that takes this one's place goes on with what is known
@@ -97,13 +84,12 @@ export function closeWithPinnedConnection(): void {
     if (pinnedIn(opening.query) && ended(opening) && !holdsDraft()) void leaveWindow();
   };
   const take = (snapshot: ConnectionsSnapshot) => closeIf((opening) => ENDED.includes(tabOf(opening, snapshot)?.state));
-  orvaneOn('connection:on-connections-changed', take);
+  // It may have ended while the window was loading.
+  orvaneFollow('connection:on-connections-changed', ['connection:list'], take);
   orvaneOn('connection:on-state-changed', (event) => {
     if (typeof event !== 'object' || !ENDED.includes(event.state)) return;
     closeIf((opening) => event.connectionId === (homes.get(opening)?.id ?? pinnedIn(opening.query)));
   });
-  // It may have ended while the window was loading.
-  void orvaneInvoke('connection:list').then(take, () => {});
 }
 
 /** Asks about the window's connection. */

@@ -1,7 +1,7 @@
 // The broadcasts of the active connection: in the side panel's dock, else above the panels, or in a window of their own.
 import { useEffect, useRef, useState } from 'react';
 import { createPortal } from 'react-dom';
-import { orvaneInvoke, orvaneOn } from '../../bridge';
+import { orvaneFollow, orvaneInvoke } from '../../bridge';
 import type { VideoWindowState } from '../../contract';
 import { useI18n } from '../../i18n';
 import { useBlankPopout } from '../../services/appearance/popout';
@@ -93,10 +93,15 @@ function PopoutContent({ all }: { all: Broadcaster[] }) {
   const { t } = useI18n();
   const [state, setState] = useState<VideoWindowState>({ maximized: false, fullscreen: false });
   const take = (next: VideoWindowState | null) => next?.ok && setState(next);
-  useEffect(() => {
-    orvaneInvoke('app:set-channel-video-window-mode', { action: 'get' }).then(take, () => {});
-    return orvaneOn('app:on-channel-video-window-state-changed', take);
-  }, []);
+  useEffect(
+    () =>
+      orvaneFollow(
+        'app:on-channel-video-window-state-changed',
+        ['app:set-channel-video-window-mode', { action: 'get' }],
+        take,
+      ),
+    [],
+  );
   const isLarge = state.maximized || state.fullscreen;
   const toggle = () => {
     const action = state.fullscreen ? 'exit-fullscreen' : 'toggle-maximize';

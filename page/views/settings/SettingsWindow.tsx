@@ -1,6 +1,6 @@
 import './settings.css';
 import { useEffect, useRef, useState } from 'react';
-import { orvaneInvoke, orvaneOn } from '../../bridge';
+import { orvaneFollow } from '../../bridge';
 import { errorText } from '../../bridge/errors';
 import { useI18n } from '../../i18n';
 import { writeSetting } from '../../lib/settings';
@@ -18,11 +18,10 @@ function useStartUp(): string {
   const [error, setError] = useState('');
   useEffect(() => {
     void applyPersistedAudioSettings();
-    orvaneInvoke('forum:get-identity').then(takeForumIdentity, (failure) => {
+    return orvaneFollow('forum:on-identity-changed', ['forum:get-identity'], takeForumIdentity, (failure) => {
       if (/^(error)?$/i.test(errorText(failure))) console.warn('[settings] init failed', failure);
       else setError(errorText(failure));
     });
-    return orvaneOn('forum:on-identity-changed', takeForumIdentity);
   }, []);
 
   // For themes.

@@ -1,21 +1,9 @@
 import { useEffect, useRef, useState } from 'react';
-import { closeWindow, orvaneInvoke, orvaneOn, orvaneSend } from '../../bridge';
+import { closeWindow, orvaneFollow, orvaneInvoke, orvaneSend } from '../../bridge';
 import type { PokeReceived } from '../../contract';
 import { useI18n } from '../../i18n';
 import { useDocumentTitle } from '../../window/use-window';
 import { PokeButtons, PokeList } from './PokeList';
-
-function usePokes(): PokeReceived[] {
-  const [pokes, setPokes] = useState<PokeReceived[]>();
-  useEffect(() => {
-    orvaneInvoke('app:get-poke-received-list').then(
-      (asked) => setPokes((newer) => newer ?? asked),
-      () => {},
-    );
-    return orvaneOn('app:on-poke-received-updated', setPokes);
-  }, []);
-  return pokes ?? [];
-}
 
 function FittedToContent({ pokes }: { pokes: PokeReceived[] }) {
   const view = useRef<HTMLDivElement>(null);
@@ -52,7 +40,8 @@ function FittedToContent({ pokes }: { pokes: PokeReceived[] }) {
 /** Made ahead of the first poke and kept hidden, so it starts without any. */
 export default function PokeWindow() {
   const { t } = useI18n();
-  const pokes = usePokes();
+  const [pokes, setPokes] = useState<PokeReceived[]>([]);
+  useEffect(() => orvaneFollow('app:on-poke-received-updated', ['app:get-poke-received-list'], setPokes), []);
   useDocumentTitle(t('poke.receivedTitle'));
   return pokes.length > 0 && <FittedToContent pokes={pokes} />;
 }

@@ -1,5 +1,5 @@
 import { useEffect, useRef, useState } from 'react';
-import { orvaneInvoke, orvaneOn, orvaneSend } from '../../bridge';
+import { orvaneFollow, orvaneInvoke, orvaneSend } from '../../bridge';
 import type { StatusNewsItem } from '../../contract';
 import { useI18n } from '../../i18n';
 import { clamp } from '../../lib/numbers';
@@ -19,8 +19,7 @@ function useNews(): StatusNewsItem[] {
       const next = asList(list) as StatusNewsItem[];
       setNews((shown) => (JSON.stringify(shown) === JSON.stringify(next) ? shown : next));
     };
-    orvaneInvoke('app:get-status-news').then(take, () => {});
-    return orvaneOn('app:on-status-news-changed', take);
+    return orvaneFollow('app:on-status-news-changed', ['app:get-status-news'], take);
   }, []);
 
   useEffect(() => {

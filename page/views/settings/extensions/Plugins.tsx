@@ -1,5 +1,5 @@
 import { useEffect, useState } from 'react';
-import { orvaneInvoke, orvaneOn } from '../../../bridge';
+import { orvaneFollow, orvaneInvoke } from '../../../bridge';
 import type { InstalledPlugin, Payload } from '../../../contract';
 import { useI18n } from '../../../i18n';
 import { UNTIL_ANSWERED } from '../../../lib/endings';
@@ -16,17 +16,11 @@ const PATIENCE_MS = 3000;
 
 export function usePlugins(onFailure: (failure: unknown) => void): InstalledPlugin[] {
   const [plugins, setPlugins] = useState<InstalledPlugin[]>([]);
-  useEffect(() => {
-    let told = false;
-    const stop = orvaneOn('plugins:on-changed', (list) => {
-      told = true;
-      setPlugins(Array.isArray(list) ? list : []);
-    });
-    // A list that was asked for earlier must not take the place of a newer one.
-    orvaneInvoke('plugins:list').then((list) => !told && setPlugins(list ?? []), onFailure);
-    return stop;
-    // eslint-disable-next-line react-hooks/exhaustive-deps
-  }, []);
+  // eslint-disable-next-line react-hooks/exhaustive-deps
+  useEffect(
+    () => orvaneFollow('plugins:on-changed', ['plugins:list'], (list) => setPlugins(list ?? []), onFailure),
+    [],
+  );
   return plugins;
 }
 
