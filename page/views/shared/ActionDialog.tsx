@@ -1,5 +1,5 @@
 import './shared.css';
-import { type ReactNode, useEffect, useRef } from 'react';
+import { type ReactNode, useEffect, useLayoutEffect, useRef } from 'react';
 import { mainStore } from '../../store';
 import { FormButtons, Notice } from '../../ui';
 import { Modal } from '../../ui/Modal';
@@ -42,8 +42,8 @@ export function ActionDialog({
   const fields = useRef<HTMLFieldSetElement>(null);
   const { busy, error, run } = useAction();
 
-  // Disabling the fields took the focus from them.
-  useEffect(() => {
+  // Disabling the fields took the focus from them. Who types on at once must not lose a letter.
+  useLayoutEffect(() => {
     const first = error ? fields.current?.querySelector('input') : undefined;
     first?.focus();
     first?.select();
