@@ -6,7 +6,7 @@ const TEXT_FIELD = 'input, textarea';
 const AHEAD = topic<string>('typed-ahead');
 const AHEAD_WANTED = topic('typed-ahead-wanted');
 /** Longer than a new window takes to get the keyboard, also on a busy machine. */
-const LONGEST_AHEAD_MS = 3000;
+const LONGEST_AHEAD_MS = 10_000;
 
 let ahead = '';
 let aheadUntil = -Infinity;

@@ -84,7 +84,8 @@ function ConnectForm(start: Start) {
   const state = useMainStore((store) => store.connectionState);
   const forum = useMainStore((store) => store.forumIdentity);
   const { busy, error, setError, run } = useAction(start.failure);
-  const [fields, setFields] = useState(() => firstFields(start));
+  const [first] = useState(() => firstFields(start));
+  const [fields, setFields] = useState(first);
   const [showsMore, setShowsMore] = useState(false);
   const [asking, setAsking] = useState<{ newTab: boolean } | null>(null);
   const form = useRef<HTMLFormElement>(null);
@@ -155,7 +156,8 @@ function ConnectForm(start: Start) {
             {...field('address')}
             autoFocus
             placeholder={t('connect.addressPlaceholder')}
-            onFocus={(event) => event.target.select()}
+            // A busy machine tells of the focus when something has been typed already, and that stays.
+            onFocus={({ target }) => target.value === first.address && target.select()}
           />
           <TextField {...field('password')} type="password" placeholder={t('common.optional')} />
           <TextField {...field('nickname')} maxLength={LONGEST_NICKNAME} />

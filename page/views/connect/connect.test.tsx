@@ -1,4 +1,4 @@
-import { screen, waitFor } from '@testing-library/react';
+import { fireEvent, screen, waitFor } from '@testing-library/react';
 import { beforeEach, expect, test } from 'vitest';
 import { askNickname } from '../../services/profiles/nickname';
 import { useMainStore } from '../../store';
@@ -52,6 +52,20 @@ test('the forum profile goes with the active identity, and a refusal keeps the f
   ]);
   expect(screen.getByLabelText(ADDRESS)).toHaveProperty('value', 'voice.example');
   expect(backEnd.windowOperations).toEqual([]);
+});
+
+test('what is typed replaces the last address, and a focus that is told late leaves it alone', async () => {
+  localStorage.setItem('orvane.connect.lastAddress', 'last.example');
+  showInEnglish(<ConnectWindow />);
+  const address = await screen.findByLabelText<HTMLInputElement>(ADDRESS);
+  const marksOnFocus = () => {
+    address.setSelectionRange(0, 0);
+    fireEvent.focus(address);
+    return address.selectionEnd! > 0;
+  };
+  expect(marksOnFocus()).toBe(true);
+  await fillIn(ADDRESS, 'voi');
+  expect(marksOnFocus()).toBe(false);
 });
 
 test('any window can ask for a nickname; a second question ends the first', async () => {

@@ -13,8 +13,8 @@ namespace {
 // the page has had all keys before it.
 constexpr guint mark = GDK_KEY_VoidSymbol;
 
-// A page that is broken gets its keys, too.
-constexpr Loop::Time longest_start = 3s;
+// A page that is broken gets its keys, too. Others have begun by then, also on a busy machine.
+constexpr Loop::Time longest_start = 20s;
 
 bool is_key(const GdkEvent& event)
 {
@@ -120,8 +120,8 @@ void InputOrder::go_on()
             return ask_page();
         const auto event = std::move(waiting.front());
         waiting.pop_front();
-        // GDK sends the second press of a double click twice, and the web view leaves out the plain one when it sees the
-        // other behind it. Here it can't, and would count three.
+        // GDK sends the second press of a double click twice, and the web view leaves out the plain one when it sees
+        // the other behind it. Here it can't, and would count three.
         if (event->type == GDK_BUTTON_PRESS && !waiting.empty() && is_repeated_press(*waiting.front()))
             continue;
         if (is_key(*event)) {
