@@ -86,6 +86,14 @@ export function colourOf(name) {
   return [...context.getImageData(5, 5, 1, 1).data.slice(0, 3)];
 }
 
+/** All windows are drawn anew by it, so only where it changes something. */
+async function showIn(program, scheme) {
+  const isShown = (wanted) => document.documentElement.dataset.theme === wanted;
+  if (await program.run(isShown, scheme)) return;
+  await program.store('orvane.settings.appearance.theme', scheme);
+  await program.waitFor(isShown, scheme);
+}
+
 /**
  * With the window's sizes, { least, usual }, the first look is at its least size. There most flaws show, so the second
  * one is only for those who want the pictures.
@@ -95,14 +103,13 @@ export async function lookAt(program, name, sizes) {
   for (const [language, scheme, size] of wanted ?? (sizes && !process.env.YORN_WINDOWS ? LOOKS.slice(0, 1) : LOOKS)) {
     if (sizes) await resize(program, sizes[size].width, sizes[size].height);
     await program.invoke('app:sync-application-language', { language });
-    await program.store('orvane.settings.appearance.theme', scheme);
+    await showIn(program, scheme);
     await program.waitFor((code) => document.documentElement.lang === code, language);
     await program.screenshot(`${name}-${language}-${scheme}`);
     assert.deepEqual(await program.run(flaws, AREAS), [], `${name} in "${language}"`);
   }
   for (const scheme of ['light', 'dark']) {
-    await program.store('orvane.settings.appearance.theme', scheme);
-    await program.waitFor((wanted) => document.documentElement.dataset.theme === wanted, scheme);
+    await showIn(program, scheme);
     assert.deepEqual(await program.run(faintTexts), [], `${name}, ${scheme}`);
   }
 }
