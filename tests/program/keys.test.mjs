@@ -90,18 +90,14 @@ test('real keys talk, and the other windows work together with the main one', as
   });
 });
 
-test('on a busy machine clicks wait for the keys before them, and two of them stay a double click', async (t) => {
+test('the hand on the mouse', async (t) => {
   const server = await standInFor(t);
+  await server.addChannel('Games');
   await server.addPerson('Kim');
   const desk = await deskFor(t);
   const program = await Program.start(desk);
   await program.invoke('connection:connect', { address: server.address, nickname: 'Visitor' });
   await program.sees('Kim', '.tree-row');
-  await program.run(() => {
-    addEventListener('keydown', () => {
-      for (const began = performance.now(); performance.now() - began < 100;);
-    });
-  });
   const placeOf = async (selector, text) => {
     const middle = (it) => {
       const { left, top, width, height } = it.getBoundingClientRect();
@@ -109,13 +105,35 @@ test('on a busy machine clicks wait for the keys before them, and two of them st
     };
     return (await program.run(middle, await program.find(selector, text))).map(String);
   };
-  const kim = await placeOf('.tree-row', 'Kim');
-  desk.run('xdotool', 'mousemove', ...kim, 'key', 'shift', 'click', '--repeat', '2', '--delay', '20', '1');
-  await program.click('.chat-input-row textarea');
-  const lobby = await placeOf('.chat-tab', 'Lobby');
-  desk.run('xdotool', 'mousemove', ...lobby, 'type', '--delay', '10', 'only for you');
-  desk.run('xdotool', 'key', 'Return', 'click', '1', 'type', '--delay', '10', 'for all');
-  desk.run('xdotool', 'key', 'Return');
-  await server.hears(/^sendtextmessage targetmode=1 .*msg=only\\sfor\\syou( |$)/);
-  await server.hears(/^sendtextmessage targetmode=2 .*msg=for\\sall( |$)/);
+
+  await t.test('waits on a busy machine for the keys before it, and two clicks stay a double one', async () => {
+    await program.run(() => {
+      addEventListener('keydown', () => {
+        for (const began = performance.now(); performance.now() - began < 100;);
+      });
+    });
+    const kim = await placeOf('.tree-row', 'Kim');
+    desk.run('xdotool', 'mousemove', ...kim, 'key', 'shift', 'click', '--repeat', '2', '--delay', '20', '1');
+    await program.click('.chat-input-row textarea');
+    const lobby = await placeOf('.chat-tab', 'Lobby');
+    desk.run('xdotool', 'mousemove', ...lobby, 'type', '--delay', '10', 'only for you');
+    desk.run('xdotool', 'key', 'Return', 'click', '1', 'type', '--delay', '10', 'for all');
+    desk.run('xdotool', 'key', 'Return');
+    await server.hears(/^sendtextmessage targetmode=1 .*msg=only\\sfor\\syou( |$)/);
+    await server.hears(/^sendtextmessage targetmode=2 .*msg=for\\sall( |$)/);
+  });
+
+  await t.test('trembles: it clicks and double-clicks all the same, and drags from further on', async () => {
+    const games = await placeOf('.tree-row', 'Games');
+    const kim = await placeOf('.tree-row', 'Kim');
+    const go = (x, y) => ['mousemove_relative', '--', String(x), String(y), 'sleep', '0.02'];
+    const click = ['mousedown', '1', ...go(4, -3), ...go(2, 4), 'mouseup', '1', ...go(-6, -1)];
+    desk.run('xdotool', 'mousemove', ...kim, ...click);
+    await program.find('.tree-row.selected', 'Kim');
+    desk.run('xdotool', 'mousemove', ...games, ...click, ...click);
+    await until(async () => (await server.clients('Visitor'))[0].channel === 2, 'the visitor to be in "Games"');
+    const drag = [...go(5, 5), ...go(10, 10), ...go(10, 10), 'mousemove', ...games, ...go(1, 1), 'sleep', '0.2'];
+    desk.run('xdotool', 'mousemove', ...kim, 'mousedown', '1', ...drag, 'mouseup', '1');
+    await server.hears(/^clientmove .*cid=2/);
+  });
 });

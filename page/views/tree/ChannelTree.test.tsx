@@ -125,9 +125,15 @@ test.each([
   ]);
 });
 
-test('a slip of the mouse moves no channel, and where one was and went stands in the log', async () => {
+test('a slip of the mouse is a click, and where a moved channel was and went stands in the log', async () => {
   show();
-  drag('Games', 'Lobby', 0.5, 10);
+  for (const [from, to, way] of [
+    ['Games', 'Lobby', 10],
+    ['Lobby', 'Lobby', 100],
+  ] as const) {
+    drag(from, to, 0.5, way);
+    expect(row(from).classList).toContain('selected');
+  }
   expect(backEnd.sent('connection:move-channels')).toEqual([]);
   drag('Games', 'Lobby', 0.5, 30);
   await waitFor(() => expect(useMainStore.getState().eventLog[0]?.text).toMatch(/Games.+→.+Lobby/));

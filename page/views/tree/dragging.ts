@@ -21,7 +21,7 @@ export type DropHint = 'top' | 'contain' | 'bottom';
 const CHANNEL = 'application/x-orvane-channel';
 const MODES = { top: 'before', contain: 'child', bottom: 'after' } as const;
 
-/** In pixels. A shorter way may be a slip of the hand in a click, and would rearrange everybody's channels. */
+/** In pixels. A shorter way is a slip of the hand in a click, and would rearrange everybody's channels. */
 const LEAST_WAY = 20;
 
 /** So near to its upper or lower edge the tree scrolls, at first slowly. */
@@ -69,18 +69,20 @@ export function useDragging(list: RefObject<HTMLElement>, rows: Row[]) {
   const [picked, setPicked] = useState<TreeNode>();
   // Not from the start: the web view begins no drag of what the pointer can't hit.
   const [isUnderWay, setUnderWay] = useState(false);
-  const [over, setOver] = useState<{ id: string; hint: DropHint }>();
+  const [over, setOver] = useState<{ id: string; hint?: DropHint }>();
   const start = useRef({ clientX: 0, clientY: 0 });
   const pointer = useRef<Point>();
 
-  function dropAt({ clientX, clientY }: Point) {
+  /** Without a hint it is a click after all: the pointer has hardly moved, or is back where it began. */
+  function dropAt({ clientX, clientY }: Point): { dragged: TreeNode; target: TreeNode; hint?: DropHint } | undefined {
     const dragged = picked && asItIsNow(picked);
+    if (!dragged || !isConnected()) return undefined;
     const way = Math.hypot(clientX - start.current.clientX, clientY - start.current.clientY);
-    if (!dragged || !isConnected() || way < LEAST_WAY) return undefined;
     const place = (clientY - list.current!.getBoundingClientRect().top) / ROW_HEIGHT;
     const target = rows[Math.floor(place)]?.node;
-    const hint = target && target.type !== 'spacer' && hintFor(place % 1, dragged, target);
-    return hint ? { dragged, target, hint } : undefined;
+    if (way < LEAST_WAY || target?.id === dragged.id) return { dragged, target: dragged };
+    const hint = target && hintFor(place % 1, dragged, target);
+    return hint && { dragged, target, hint };
   }
 
   function end() {
@@ -143,7 +145,8 @@ export function useDragging(list: RefObject<HTMLElement>, rows: Row[]) {
     onDrop(event: DragEvent) {
       event.preventDefault();
       const drop = dropAt(event);
-      if (drop) move(drop.dragged, drop.target, drop.hint);
+      if (drop?.hint) move(drop.dragged, drop.target, drop.hint);
+      else if (drop) list.current!.querySelector<HTMLElement>('.tree-row.dragging')?.click();
       end();
     },
     onDragEnd: end,

@@ -39,6 +39,16 @@ bool is_of_pointer(const GdkEvent& event)
     return std::ranges::count(types, event.type) > 0;
 }
 
+bool is_drawn(const GdkEvent& event)
+{
+    return event.type == GDK_MOTION_NOTIFY && event.motion.state & GDK_BUTTON1_MASK;
+}
+
+// Nothing where the page hasn't heard of the press yet.
+constexpr const char* can_drag_what_is_pressed =
+    "document.querySelector(':active') && document.querySelector('[draggable=true]:active') !== null";
+constexpr int most_questions = 5;
+
 } // namespace
 
 InputOrder::InputOrder(GtkWidget* view, std::function<void(const GdkEvent&)> on_input, std::function<bool()> is_there)
@@ -73,6 +83,32 @@ bool InputOrder::holds(GdkEvent* event)
     return true;
 }
 
+bool InputOrder::is_near_press(const GdkEvent& event) const
+{
+    double x = 0;
+    double y = 0;
+    gdk_event_get_coords(&event, &x, &y);
+    return press && !gtk_drag_check_threshold(view, press->at.x, press->at.y, int(x), int(y));
+}
+
+void InputOrder::follow_press(GdkEvent& event)
+{
+    if (is_drawn(event))
+        press.reset();
+    if (!is_of_pointer(event) || event.type == GDK_MOTION_NOTIFY || event.button.button != GDK_BUTTON_PRIMARY)
+        return;
+    guint double_click_time = 0;
+    g_object_get(gtk_widget_get_settings(view), "gtk-double-click-time", &double_click_time, nullptr);
+    const bool is_release = event.type == GDK_BUTTON_RELEASE;
+    if (is_near_press(event) && press->can_drag == true
+        && (is_release || event.button.time - press->time < double_click_time)) {
+        event.button.x = press->at.x;
+        event.button.y = press->at.y;
+    } else if (!is_release) {
+        press = Press{.at = {int(event.button.x), int(event.button.y)}, .time = event.button.time};
+    }
+}
+
 void InputOrder::send_mark()
 {
     const std::unique_ptr<GdkEvent, Free> event(gdk_event_new(GDK_KEY_PRESS));
@@ -96,13 +132,17 @@ void InputOrder::ask_page()
     auto on_answer = [](GObject* view, GAsyncResult* result, gpointer data) {
         const std::unique_ptr<std::weak_ptr<InputOrder*>> asker(static_cast<std::weak_ptr<InputOrder*>*>(data));
         const Ref<JSCValue> answer(webkit_web_view_evaluate_javascript_finish(WEBKIT_WEB_VIEW(view), result, nullptr));
-        if (const auto order = asker->lock()) {
-            (*order)->new_clicks = std::max((*order)->new_clicks - 1, 0);
-            (*order)->go_on();
-        }
+        const auto order = asker->lock();
+        if (!order)
+            return;
+        (*order)->new_clicks = std::max((*order)->new_clicks - 1, 0);
+        if (std::optional<Press>& press = (*order)->press)
+            if (!answer || jsc_value_is_boolean(answer) || ++press->questions == most_questions)
+                press->can_drag = answer && jsc_value_to_boolean(answer);
+        (*order)->go_on();
     };
-    webkit_web_view_evaluate_javascript(WEBKIT_WEB_VIEW(view), "0", -1, nullptr, nullptr, nullptr, on_answer,
-                                        new std::weak_ptr(self));
+    webkit_web_view_evaluate_javascript(WEBKIT_WEB_VIEW(view), can_drag_what_is_pressed, -1, nullptr, nullptr, nullptr,
+                                        on_answer, new std::weak_ptr(self));
 }
 
 void InputOrder::go_on()
@@ -118,12 +158,18 @@ void InputOrder::go_on()
             return send_mark();
         if (waiting.front()->type == GDK_KEY_PRESS && new_clicks > 0)
             return ask_page();
+        const bool trembles = is_drawn(*waiting.front()) && is_near_press(*waiting.front());
+        if (trembles && !press->can_drag)
+            return ask_page();
         const auto event = std::move(waiting.front());
         waiting.pop_front();
+        if (trembles && *press->can_drag)
+            continue;
         // GDK sends the second press of a double click twice, and the web view leaves out the plain one when it sees
         // the other behind it. Here it can't, and would count three.
         if (event->type == GDK_BUTTON_PRESS && !waiting.empty() && is_repeated_press(*waiting.front()))
             continue;
+        follow_press(*event);
         if (is_key(*event)) {
             has_new_keys = true;
             last_key_at = event->key.time;

@@ -12,6 +12,9 @@ namespace orvane_yorn::desktop {
 // waits for the other. On a busy machine a click would overtake the letters that were typed before it, and they would
 // land in another field or be left out of what is sent. So a click waits here until the page has had all keys, and a
 // key until it has had all clicks.
+//
+// A web view also begins to drag after three pixels, and then there is no click. So where something can be dragged, a
+// hand that trembles is a quiet one: until the pointer has gone as far as the desktop asks for, it stays where it was.
 class InputOrder {
 public:
     // `on_input` is called at once, also for what has to wait here: until `is_there` says that the page can hear it,
@@ -26,6 +29,8 @@ private:
 
     bool holds(GdkEvent* event);
     bool is_returned(const GdkEvent& event) const;
+    bool is_near_press(const GdkEvent& event) const;
+    void follow_press(GdkEvent& event);
     void send_mark();
     void ask_page();
     void go_on();
@@ -40,6 +45,13 @@ private:
     bool has_new_keys = false; // since a mark came back
     int new_clicks = 0; // presses and releases that the page may not have had yet
     bool loses_marks = false;
+    struct Press {
+        GdkPoint at;
+        guint32 time;
+        std::optional<bool> can_drag; // once the page was asked
+        int questions = 0;
+    };
+    std::optional<Press> press; // of the first button, until the pointer has left its place
     std::optional<guint32> last_key_at; // of those that the web view has got
     Loop::Timer patience;
     const std::shared_ptr<InputOrder*> self = std::make_shared<InputOrder*>(this);
