@@ -2,7 +2,7 @@ import './info.css';
 import { useDeferredValue, useEffect, useState } from 'react';
 import type { ChannelInfo, ServerInfo } from '../../contract';
 import { useI18n } from '../../i18n';
-import { channelNumberOf, SERVER_NODE } from '../../services/tree/nodes';
+import { channelNameIn, channelNumberOf, SERVER_NODE } from '../../services/tree/nodes';
 import { mainStore, useMainStore } from '../../store';
 import { EmptyState, IconButton, formatCount } from '../../ui';
 import { SpriteIcon } from '../../ui/SpriteIcon';
@@ -128,16 +128,17 @@ function ChannelCard({ channel }: { channel: ChannelInfo }) {
       : channel.description,
   );
   const number = channelNumberOf(channel.id);
+  const name = useMainStore(({ tree }) => (number && channelNameIn(tree, number)) || channel.name);
   const most = channel.maxClients === 'unlimited' ? t('infoPanel.unlimited') : channel.maxClients;
   return (
     <InfoCard
       of={channel}
       facts={[
-        [t('infoPanel.channel'), channel.name],
+        [t('infoPanel.channel'), name],
         [t('infoPanel.moderated'), channel.moderated ? t('common.yes') : t('common.no'), channel.moderated],
       ]}
       picture={<SpriteIcon id="client-channel_green_subscribed" size={26} />}
-      name={channel.name}
+      name={name}
       role={translatedCodec(channel.codec)}
     >
       <Property label={t('infoPanel.channelId')}>

@@ -125,6 +125,22 @@ test.each([
   ]);
 });
 
+test('nothing is dropped into a heading, and no heading below a channel', () => {
+  show([
+    channel(1, 'Lobby', [{ ...channel(5, 'Corner'), parentId: 'ch-1' }, client(2, 'Ann', 1)]),
+    channel(2, 'Play', [], ['spacer']),
+  ]);
+  drag('Ann', 'Play');
+  drag('Play', 'Corner');
+  drag('Lobby', 'Play', 0.45);
+  drag('Play', 'Lobby', 0.6);
+  expect(backEnd.sent('connection:move-clients')).toEqual([]);
+  expect(backEnd.sent('connection:move-channels')).toMatchObject([
+    { channelIds: ['ch-1'], mode: 'before' },
+    { channelIds: ['ch-2'], mode: 'after' },
+  ]);
+});
+
 test('a slip of the mouse is a click, and where a moved channel was and went stands in the log', async () => {
   show();
   for (const [from, to, way] of [

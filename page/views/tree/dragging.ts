@@ -7,9 +7,11 @@ import {
   DRAGGED_CLIENT,
   findNode,
   findPerson,
+  hasFlag,
   isClientNode,
   pathTo,
   personOf,
+  SERVER_NODE,
 } from '../../services/tree/nodes';
 import { mainStore } from '../../store';
 import { isConnected } from '../../store/access';
@@ -37,9 +39,13 @@ export const canBeDragged = (node: TreeNode) =>
 
 /** `part` is how far down the target's row the pointer is, from 0 to 1. */
 function hintFor(part: number, dragged: TreeNode, target: TreeNode): DropHint | undefined {
-  if (isClientNode(dragged)) return isChannel(target) || isClientNode(target) ? 'contain' : undefined;
+  const headings = [dragged, target].filter((node) => hasFlag(node, 'spacer'));
+  if (isClientNode(dragged))
+    return isClientNode(target) || (isChannel(target) && !headings.length) ? 'contain' : undefined;
   if (!isChannel(target) || pathTo(mainStore().tree, target.id).some(({ id }) => id === dragged.id)) return undefined;
-  return part <= 0.25 ? 'top' : part <= 0.75 ? 'contain' : 'bottom';
+  if (!headings.length) return part <= 0.25 ? 'top' : part <= 0.75 ? 'contain' : 'bottom';
+  // A heading is one only at the top level, and has nothing below it.
+  return target.parentId !== SERVER_NODE ? undefined : part <= 0.5 ? 'top' : 'bottom';
 }
 
 function move(dragged: TreeNode, target: TreeNode, hint: DropHint): void {
