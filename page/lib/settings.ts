@@ -76,7 +76,8 @@ export function followSetting(keys: string | readonly string[], changed: () => v
   };
 }
 
-function useStored<T>(key: string, read: () => T): T {
+/** `read` has to give the same value until another one is stored, as `cachedJson` does. */
+export function useStored<T>(key: string, read: () => T): T {
   const follow = useCallback((changed: () => void) => followSetting(key, changed), [key]);
   return useSyncExternalStore(follow, read);
 }

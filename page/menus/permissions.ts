@@ -1,5 +1,6 @@
 // What the user may do on the active server, as far as menus care. The server has the last word in any case.
-import { useSyncExternalStore } from 'react';
+import { useEffect } from 'react';
+import { create } from 'zustand';
 import { orvaneInvoke, orvaneOn } from '../bridge';
 import type { OwnPermissions } from '../contract';
 import type { MenuItem } from '../contract/context-menu';
@@ -74,8 +75,7 @@ export function allowedBanOptions(own: OwnPermissions) {
   };
 }
 
-const followers = new Set<() => void>();
-let snapshot = UNKNOWN;
+const useSnapshot = create(() => UNKNOWN);
 let pending: ReturnType<typeof setTimeout> | undefined;
 
 function askIn(delay: number): void {
@@ -83,8 +83,7 @@ function askIn(delay: number): void {
   const request = setTimeout(async () => {
     const answer = await orvaneInvoke('permissions:get-own').catch(() => null);
     if (request !== pending) return;
-    snapshot = answer ? { known: Boolean(answer.known), values: answer.values ?? {} } : UNKNOWN;
-    followers.forEach((follower) => follower());
+    useSnapshot.setState(answer ? { known: Boolean(answer.known), values: answer.values ?? {} } : UNKNOWN);
   }, delay);
   pending = request;
 }
@@ -97,12 +96,10 @@ export function ownPermissions(): OwnPermissions {
     orvaneOn('connection:on-state-changed', () => askIn(800));
     orvaneOn('connection:on-connections-changed', () => askIn(800));
   }
-  return snapshot;
+  return useSnapshot.getState();
 }
 
-function follow(changed: () => void): () => void {
-  followers.add(changed);
-  return () => void followers.delete(changed);
+export function useOwnPermissions(): OwnPermissions {
+  useEffect(() => void ownPermissions(), []);
+  return useSnapshot();
 }
-
-export const useOwnPermissions = () => useSyncExternalStore(follow, ownPermissions);

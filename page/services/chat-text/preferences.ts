@@ -1,5 +1,5 @@
-import { useMemo, useSyncExternalStore } from 'react';
-import { asRecord, cachedJson, followSetting, useStoredFlag, writeJson } from '../../lib/settings';
+import { useMemo } from 'react';
+import { asRecord, cachedJson, useStored, useStoredFlag, writeJson } from '../../lib/settings';
 import type { Formatting } from './outgoing';
 
 export const useChatSetting = (name: string, fallback: boolean) =>
@@ -17,9 +17,8 @@ const DEFAULTS = { showEmoticons: true, showLineMarkers: false, bubbles: true };
 export type ChatDisplay = typeof DEFAULTS;
 
 const readDisplay = cachedJson(DISPLAY, (stored): ChatDisplay => ({ ...DEFAULTS, ...asRecord(stored) }));
-const followDisplay = (changed: () => void) => followSetting(DISPLAY, changed);
 
-export const useChatDisplay = () => useSyncExternalStore(followDisplay, readDisplay);
+export const useChatDisplay = () => useStored(DISPLAY, readDisplay);
 
 export function toggleChatDisplay(name: keyof ChatDisplay): void {
   writeJson(DISPLAY, { ...readDisplay(), [name]: !readDisplay()[name] });

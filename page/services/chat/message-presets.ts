@@ -1,7 +1,6 @@
 // Messages kept for going away, kicking and banning.
-import { useSyncExternalStore } from 'react';
 import { newId } from '../../lib/numbers';
-import { asList, asRecord, asText, cachedJson, followSetting, readJson, writeJson } from '../../lib/settings';
+import { asList, asRecord, asText, cachedJson, readJson, useStored, writeJson } from '../../lib/settings';
 
 export type PresetCategory = 'away' | 'kick' | 'ban';
 export interface Preset {
@@ -44,8 +43,7 @@ export function readPresets(category: PresetCategory): Preset[] {
   return readAll()[category];
 }
 
-const followPresets = (changed: () => void) => followSetting(KEY, changed);
-export const usePresets = (category: PresetCategory) => useSyncExternalStore(followPresets, () => readAll()[category]);
+export const usePresets = (category: PresetCategory) => useStored(KEY, () => readAll()[category]);
 
 function isUsable(message: string, others: Preset[]): boolean {
   return tidy(message) !== '' && others.every((other) => other.message.toLowerCase() !== tidy(message).toLowerCase());
