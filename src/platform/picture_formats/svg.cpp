@@ -2,8 +2,8 @@
 #include "base/text.hpp"
 #include "platform/picture_formats/formats.hpp"
 
+#include <algorithm>
 #include <map>
-#include <set>
 #include <vector>
 
 namespace orvane_yorn::platform {
@@ -11,56 +11,19 @@ namespace {
 
 // What a plain drawing is made of. Whatever can repeat, refer to or load something else is left out: a few lines of
 // that can draw for hours, or hold any other picture.
-const std::set<std::string_view> elements = {"svg",    "g",       "defs",           "path",           "rect",
-                                             "circle", "ellipse", "line",           "polyline",       "polygon",
-                                             "text",   "tspan",   "linearGradient", "radialGradient", "stop"};
-const std::set<std::string_view> attributes = {"class",
-                                               "color",
-                                               "cx",
-                                               "cy",
-                                               "d",
-                                               "dx",
-                                               "dy",
-                                               "fill",
-                                               "fill-opacity",
-                                               "fill-rule",
-                                               "font-family",
-                                               "font-size",
-                                               "font-style",
-                                               "font-weight",
-                                               "fx",
-                                               "fy",
-                                               "gradientUnits",
-                                               "gradientTransform",
-                                               "height",
-                                               "id",
-                                               "offset",
-                                               "opacity",
-                                               "points",
-                                               "preserveAspectRatio",
-                                               "r",
-                                               "rx",
-                                               "ry",
-                                               "spreadMethod",
-                                               "stop-color",
-                                               "stop-opacity",
-                                               "stroke",
-                                               "stroke-linecap",
-                                               "stroke-linejoin",
-                                               "stroke-miterlimit",
-                                               "stroke-opacity",
-                                               "stroke-width",
-                                               "text-anchor",
-                                               "transform",
-                                               "version",
-                                               "viewBox",
-                                               "width",
-                                               "x",
-                                               "x1",
-                                               "x2",
-                                               "y",
-                                               "y1",
-                                               "y2"};
+const std::vector<std::string_view> elements = split(
+    "svg g defs path rect circle ellipse line polyline polygon text tspan linearGradient radialGradient stop", ' ');
+const std::vector<std::string_view> attributes =
+    split("class color cx cy d dx dy fill fill-opacity fill-rule font-family font-size font-style font-weight fx fy "
+          "gradientUnits gradientTransform height id offset opacity points preserveAspectRatio r rx ry spreadMethod "
+          "stop-color stop-opacity stroke stroke-linecap stroke-linejoin stroke-miterlimit stroke-opacity stroke-width "
+          "text-anchor transform version viewBox width x x1 x2 y y1 y2",
+          ' ');
+
+bool has(const std::vector<std::string_view>& words, std::string_view word)
+{
+    return std::ranges::count(words, word) > 0;
+}
 
 // "fill: red; stroke: url(#a)" as attributes, which are looked at one by one.
 std::vector<std::pair<std::string, std::string>> declarations(std::string_view style)
@@ -81,7 +44,7 @@ struct Drawing {
         const std::string lowered = ascii_lower(value);
         const std::size_t address = lowered.starts_with("url(#") ? lowered.find("url(", 1) : lowered.find("url(");
         const bool leads_away = address != lowered.npos || lowered.contains('\\') || lowered.contains("/*");
-        if (!attributes.contains(name) || leads_away)
+        if (!has(attributes, name) || leads_away)
             return;
         g_autofree char* escaped = g_markup_escape_text(value.data(), std::ssize(value));
         text.append(" ").append(name).append("=\"").append(escaped) += '"';
@@ -91,7 +54,7 @@ struct Drawing {
 void begin(GMarkupParseContext*, const char* name, const char** names, const char** values, gpointer data, GError**)
 {
     Drawing& drawing = *static_cast<Drawing*>(data);
-    if (drawing.left_out > 0 || !elements.contains(name)) {
+    if (drawing.left_out > 0 || !has(elements, name)) {
         ++drawing.left_out;
         return;
     }
