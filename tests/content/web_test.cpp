@@ -244,6 +244,24 @@ TEST_F(Previews, PicturesOfStrangersComeThroughTheBackEndInPlainFormatsOnly)
     EXPECT_EQ(fetch("/nowhere/", server.address() + "/a.gif").status, 404);
 }
 
+TEST_F(Previews, AServerThatKeepsChangingItsBannerHasItFetchedOnlyNowAndThen)
+{
+    constexpr int changes = 600;
+    int answered = 0;
+    for (int change = 1; change <= changes; ++change) {
+        const std::string address = fmt::format("{}/{}", server.address(), change);
+        rig.desktop.fetch({.address = "yorn-picture://localhost/banner/tab-1?" + url_encode(address)},
+                          [&](const desktop::SchemeResponse&) { ++answered; });
+        rig.loop->advance(20ms);
+        rig.loop.settle();
+    }
+    rig.loop->advance(5s);
+    rig.loop.until([&] { return answered == changes; });
+    const auto asked = server.requests();
+    EXPECT_LE(asked.size(), 6u); // in twelve seconds
+    EXPECT_EQ(asked.back().target, fmt::format("/{}", changes));
+}
+
 TEST_F(Previews, AreFetchedOnceAndOnlyFromPages)
 {
     const std::string html = "Content-Type: text/html; charset=utf-8";
