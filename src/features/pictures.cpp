@@ -34,8 +34,10 @@ struct Withheld {
 
 // Those that a page asks for by their address.
 constexpr Place from_the_web[] = {
-    {"card", 8 << 20, 2 << 20},    chat, {"banner", 8 << 20, 4 << 20, 1}, {"button", 1 << 20, 1 << 16, 1},
-    {"song", 8 << 20, 1 << 20, 8},
+    {"card", 8 << 20, 2 << 20},           chat,
+    {"banner", 8 << 20, 4 << 20, 1},      {"button", 1 << 20, 1 << 16, 1},
+    {"song", 8 << 20, 1 << 20, 8},        {"film", 1 << 20, 1 << 18},
+    {"badge", 1 << 20, 1 << 16, 0, true},
 };
 
 // Each change of an address is a request in the user's name. A server could make hundreds of them.

@@ -230,7 +230,9 @@ test('a forum account shows its badges', async (context) => {
     });
   });
   const server = await standInFor(context);
-  const user = await User.start(desk, 'Tester', { env: { ORVANE_YORN_SERVICES: JSON.stringify({ forum: web }) } });
+  const user = await User.start(desk, 'Tester', {
+    env: { ORVANE_YORN_SERVICES: JSON.stringify({ forum: web, preview: web }) },
+  });
   const { program } = user;
   await user.connect(server);
   const shown = async () =>

@@ -5,6 +5,7 @@ import type { ConnectionTabInfo, FoundVideo, VideoSetup, Visit } from '../../con
 import { useI18n } from '../../i18n';
 import { usePopoutWindow } from '../../services/appearance/popout';
 import { useNow } from '../../services/chat/time-stamps';
+import { strangersPicture } from '../../services/icons/strangers-pictures';
 import { useMainStore } from '../../store';
 import { isShown } from '../../store/access';
 import { useMediaPanel } from '../../store/media-panel';
@@ -90,7 +91,13 @@ function Results({ thumbnails, results }: { thumbnails: string; results: FoundVi
           <li key={videoId}>
             <button type="button" onClick={() => hostVideo(videoId)}>
               <span className="watch-thumbnail">
-                {thumbnails && <img src={`${thumbnails}/vi/${videoId}/mqdefault.jpg`} alt="" loading="lazy" />}
+                {thumbnails && (
+                  <img
+                    src={strangersPicture('film', `${thumbnails}/vi/${videoId}/mqdefault.jpg`)}
+                    alt=""
+                    loading="lazy"
+                  />
+                )}
                 <span>{duration}</span>
               </span>
               <strong>{title}</strong>

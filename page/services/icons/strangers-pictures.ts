@@ -1,4 +1,4 @@
-type Place = 'card' | 'chat' | 'banner' | 'button' | 'song';
+type Place = 'card' | 'chat' | 'banner' | 'button' | 'song' | 'film' | 'badge';
 
 /**
  * The address under which the back end hands on a picture that a person or a server names. Never give such an address

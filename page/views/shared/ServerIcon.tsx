@@ -1,5 +1,6 @@
 import { type ImgHTMLAttributes, useCallback, useState, useSyncExternalStore } from 'react';
 import { followServerIcon, serverIcon, withFallbacks } from '../../services/icons/server-icons';
+import { strangersPicture } from '../../services/icons/strangers-pictures';
 import { SpriteIcon } from '../../ui/SpriteIcon';
 
 export interface ServerIconReference {
@@ -15,8 +16,10 @@ export interface ServerIconReference {
  */
 export function RemotePicture({ address, ...rest }: ImgHTMLAttributes<HTMLImageElement> & { address: string }) {
   const [failures, setFailures] = useState(0);
-  const source = withFallbacks(address).at(failures);
-  return source ? <img src={source} draggable={false} onError={() => setFailures(failures + 1)} {...rest} /> : null;
+  const next = withFallbacks(address).at(failures);
+  if (!next) return null;
+  const source = /^\s*https?:/i.test(next) ? strangersPicture('badge', next) : next;
+  return <img src={source} draggable={false} onError={() => setFailures(failures + 1)} {...rest} />;
 }
 
 /** The icon of a server, a channel, a group or a client; nothing while it is unknown. */

@@ -58,7 +58,11 @@ test('badges are chosen by clicks, and a click right after a drop does nothing',
 
 test('a picture that failed is asked for anew when another badge or another revision comes', () => {
   const pictures = () =>
-    screen.queryAllByRole<HTMLImageElement>('img').map((image) => image.src.replace(/[?&]v=.*/, ''));
+    screen
+      .queryAllByRole<HTMLImageElement>('img')
+      .map(({ src }) =>
+        decodeURIComponent(src.replace('yorn-picture://localhost/badge/?', '')).replace(/[?&]v=.*/, ''),
+      );
   const { rerender } = render(<BadgePicture address={gold.imageUrl} name="x" />);
   fireEvent.error(screen.getByRole('img'));
   expect(pictures()).toEqual(['http://f/1.svg']);
