@@ -91,9 +91,9 @@ desktop::SchemeResponse nothing()
 
 Result<Picture> made_smaller(const Picture& large, std::int64_t most_pixels)
 {
-    const Ref<GdkPixbuf> small = platform::decode_picture(large, int(std::sqrt(most_pixels)));
-    std::optional<Picture> picture = platform::read_picture(small ? platform::encode_briefly(small) : "");
-    return picture ? Result<Picture>(std::move(*picture)) : fail("error.pictureFormat");
+    const Ref<GdkPixbuf> small = TRY(platform::decode_picture(large, int(std::sqrt(most_pixels))));
+    std::optional<Picture> picture = platform::read_picture(platform::encode_briefly(small));
+    return picture ? Result<Picture>(std::move(*picture)) : fail("error.pictureDamaged");
 }
 
 } // namespace
@@ -118,7 +118,7 @@ void withhold(App& app, bool withheld)
 Result<Picture> read(const Place& place, std::string_view bytes)
 {
     if (bytes.size() > place.most_bytes)
-        return fail("error.pictureTooLarge");
+        return fail("error.pictureTooLarge", {{"limit", fmt::format("{} MiB", place.most_bytes >> 20)}});
     std::optional<Picture> picture = platform::read_picture(bytes);
     if (picture && picture->frames > 1 && picture->pixels() > std::min(place.most_pixels, most_pixels_moving))
         picture = platform::read_picture(bytes, platform::Frames::First);
@@ -127,7 +127,7 @@ Result<Picture> read(const Place& place, std::string_view bytes)
     if (!picture)
         return fail("error.pictureFormat");
     if (picture->pixels() > most_unpacked)
-        return fail("error.pictureTooLarge");
+        return fail("error.pictureTooLarge", {{"limit", fmt::format("{} MP", most_unpacked / 1'000'000)}});
     return std::move(*picture);
 }
 

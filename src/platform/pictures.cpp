@@ -4,9 +4,11 @@
 #include <cmath>
 #include <csetjmp>
 #include <cstdio>
+#include <fmt/format.h>
 #include <jpeglib.h>
 #include <numbers>
 #include <numeric>
+#include <webp/decode.h>
 
 namespace orvane_yorn::platform {
 namespace {
@@ -69,6 +71,9 @@ std::pair<int, int> fitting(int width, int height, int longest_side)
     return {side(width), side(height)};
 }
 
+// What is unpacked whole before it is made smaller takes 512 MB at most.
+constexpr std::int64_t most_pixels = (512 << 20) / 4;
+
 // Half, a quarter or an eighth of its size while it is unpacked, as long as that is large enough. Nothing for the few
 // with the colours of printers. The loader below would draw a photo that comes in ten scans ten times.
 Ref<GdkPixbuf> read_photo(std::string_view bytes, int longest_side)
@@ -107,6 +112,24 @@ Ref<GdkPixbuf> read_photo(std::string_view bytes, int longest_side)
     return Ref<GdkPixbuf>(picture);
 }
 
+Ref<GdkPixbuf> read_webp(const Picture& still, int longest_side)
+{
+    const auto [width, height] = fitting(int(still.width), int(still.height), longest_side);
+    Ref<GdkPixbuf> picture(gdk_pixbuf_new(GDK_COLORSPACE_RGB, true, 8, width, height));
+    WebPDecoderConfig wanted;
+    if (!picture || !WebPInitDecoderConfig(&wanted))
+        return {};
+    wanted.options.use_scaling = true;
+    wanted.options.scaled_width = width;
+    wanted.options.scaled_height = height;
+    wanted.output.colorspace = MODE_RGBA;
+    wanted.output.is_external_memory = true;
+    wanted.output.u.RGBA = {gdk_pixbuf_get_pixels(picture), gdk_pixbuf_get_rowstride(picture),
+                            gdk_pixbuf_get_byte_length(picture)};
+    const auto* bytes = reinterpret_cast<const std::uint8_t*>(still.bytes.data());
+    return WebPDecode(bytes, still.bytes.size(), &wanted) == VP8_STATUS_OK ? std::move(picture) : Ref<GdkPixbuf>();
+}
+
 Ref<GdkPixbuf> load(const Picture& picture, int longest_side)
 {
     const std::string format(picture.media_type.substr(picture.media_type.find('/') + 1));
@@ -128,14 +151,17 @@ Ref<GdkPixbuf> load(const Picture& picture, int longest_side)
 
 } // namespace
 
-Ref<GdkPixbuf> decode_picture(const Picture& picture, int longest_side)
+Result<Ref<GdkPixbuf>> decode_picture(const Picture& picture, int longest_side)
 {
-    Ref<GdkPixbuf> read =
-        picture.media_type == "image/jpeg" ? read_photo(picture.bytes, longest_side) : Ref<GdkPixbuf>();
+    const auto first = picture.frames > 1 ? read_picture(picture.bytes, Frames::First) : std::nullopt;
+    const Picture& still = first ? *first : picture;
+    Ref<GdkPixbuf> read = still.media_type == "image/jpeg" ? read_photo(still.bytes, longest_side) : Ref<GdkPixbuf>();
+    if (!read && still.pixels() > most_pixels)
+        return fail("error.pictureTooLarge", {{"limit", fmt::format("{} MP", most_pixels / 1'000'000)}});
     if (!read)
-        read = load(picture, longest_side);
+        read = still.media_type == "image/webp" ? read_webp(still, longest_side) : load(still, longest_side);
     if (!read)
-        return {};
+        return fail("error.pictureDamaged");
     // Cameras note how they were held instead of turning the picture.
     gdk_pixbuf_set_option(read, "orientation", std::to_string(picture.orientation).c_str());
     const Ref<GdkPixbuf> upright(gdk_pixbuf_apply_embedded_orientation(read));
@@ -144,7 +170,7 @@ Ref<GdkPixbuf> decode_picture(const Picture& picture, int longest_side)
     if (new_width == width && new_height == height)
         return Ref<GdkPixbuf>(gdk_pixbuf_add_alpha(upright, false, 0, 0, 0));
     const Ref<GdkPixbuf> small(gdk_pixbuf_scale_simple(upright, new_width, new_height, GDK_INTERP_BILINEAR));
-    return Ref<GdkPixbuf>(small ? gdk_pixbuf_add_alpha(small, false, 0, 0, 0) : nullptr);
+    return Ref<GdkPixbuf>(gdk_pixbuf_add_alpha(small, false, 0, 0, 0));
 }
 
 std::string encode_picture(GdkPixbuf* picture, std::optional<int> jpeg_quality)

@@ -1,5 +1,6 @@
 #pragma once
 #include "base/glib.hpp"
+#include "base/result.hpp"
 #include "platform/picture_reader.hpp"
 
 #include <array>
@@ -13,9 +14,9 @@ namespace orvane_yorn::platform {
 // lends no colour to its neighbours.
 using Pixel = std::array<float, 4>;
 
-// With four channels; null when it can't be unpacked. A larger one is made to fit into a square of that side while it
-// is read, and of a moving one it is the first frame.
-Ref<GdkPixbuf> decode_picture(const Picture& picture, int longest_side);
+// With four channels. A larger one is made to fit into a square of that side while it is read, and of a moving one it
+// is the first frame.
+Result<Ref<GdkPixbuf>> decode_picture(const Picture& picture, int longest_side);
 
 // As JPEG or, without a quality, as PNG, which keeps what is transparent. "" when it can't be written.
 std::string encode_picture(GdkPixbuf* picture, std::optional<int> jpeg_quality = {});

@@ -130,8 +130,7 @@ TEST_F(Icons, AnAvatarIsMadeToFitAndOthersSeeIt)
                       uid = arg(tab->clients[tab->own_client_id], "client_unique_identifier");
     const std::string& stored = files().stored.at({0, "/avatar_" + standin::avatar_name(uid)}).bytes;
     EXPECT_LE(stored.size(), 200'000u);
-    const Ref<GdkPixbuf> picture = platform::decode_picture(platform::read_picture(stored).value(), 1000);
-    ASSERT_TRUE(picture);
+    const Ref<GdkPixbuf> picture = platform::decode_picture(platform::read_picture(stored).value(), 1000).value();
     EXPECT_EQ(gdk_pixbuf_get_width(picture), 2 * gdk_pixbuf_get_height(picture));
     EXPECT_EQ(arg(world->clients.at(int(tab->own_client_id)).row, "client_flag_avatar"), hash);
 
@@ -141,6 +140,27 @@ TEST_F(Icons, AnAvatarIsMadeToFitAndOthersSeeIt)
     rig.get("connection:delete-avatar");
     EXPECT_EQ(rig.get("connection:resolve-avatar", who)["status"], "loaded");
     EXPECT_EQ(rig.get("connection:resolve-avatar", {{"uniqueId", uid}, {"avatarHash", "1"}})["status"], "error");
+}
+
+TEST_F(Icons, AnAvatarThatMovesStaysAsItIsAndOneThatNobodyCouldSeeIsRefused)
+{
+    TempFolder local;
+    const fs::path file = local.path / "avatar";
+    const std::string moving = gif.substr(0, gif.size() - 1) + gif.substr(19);
+    const std::string damaged = "RIFF\x16\0\0\0WEBPVP8L\x0a\0\0\0\x2f\x0f\xc0\3\0xxxxx"s;
+    const std::pair<std::string, std::string> cases[] = {
+        {moving, ""},
+        {"no picture", "Not a supported picture format (PNG, JPEG, GIF, WebP)"},
+        {damaged, "The picture is damaged and can't be read"},
+        {vast, "The picture is too large (134 MP at most)"}};
+    for (const auto& [bytes, problem] : cases) {
+        files().stored.clear();
+        put_file(file, bytes);
+        EXPECT_EQ(rig.error_of("connection:upload-avatar", {{"filePath", file.string()}}), problem);
+        EXPECT_EQ(files().stored.size(), problem.empty());
+        for (const auto& [place, stored] : files().stored)
+            EXPECT_EQ(stored.bytes, moving);
+    }
 }
 
 TEST_F(Icons, APictureThatWouldFillTheMemoryIsNone)
@@ -199,8 +219,7 @@ TEST_F(Icons, PicturesInTheChatAreFilesOfTheChannel)
     const json sent =
         rig.get("chat:upload-image", {{"channelId", 1}, {"filePath", (local.path / "wide.png").string()}});
     const std::string& stored = files().stored.at({1, "/chat-images/" + sent["name"].get<std::string>()}).bytes;
-    const Ref<GdkPixbuf> picture = platform::decode_picture(platform::read_picture(stored).value(), 3000);
-    ASSERT_TRUE(picture);
+    const Ref<GdkPixbuf> picture = platform::decode_picture(platform::read_picture(stored).value(), 3000).value();
     EXPECT_EQ(gdk_pixbuf_get_width(picture), 1920);
     EXPECT_TRUE(stored.starts_with("\xff\xd8"));
 }

@@ -3,6 +3,7 @@
 
 #include <fmt/format.h>
 #include <gtest/gtest.h>
+#include <webp/encode.h>
 
 namespace orvane_yorn::tests {
 namespace {
@@ -83,7 +84,7 @@ TEST(Pictures, OfOthersAreWrittenAnewFromWhatIsUnderstood)
     EXPECT_EQ(platform::read_picture(jpeg + "and a film")->bytes, jpeg);
     const std::string notes = "Exif\0\0II*\0\x08\0\0\0\2\0\x12\1\3\0\1\0\0\0\6\0\0\0\x25\x88\4\0\1\0\0\0home"s;
     const std::string noted = "\xff\xd8\xff\xe1\0"s + char(notes.size() + 2) + notes + jpeg.substr(2);
-    const Ref<GdkPixbuf> turned = platform::decode_picture(*platform::read_picture(noted), 100);
+    const Ref<GdkPixbuf> turned = platform::decode_picture(*platform::read_picture(noted), 100).value();
     EXPECT_EQ(std::pair(gdk_pixbuf_get_width(turned), gdk_pixbuf_get_height(turned)), std::pair(16, 32));
     EXPECT_FALSE(holds(noted, "home"));
     std::string many_scans;
@@ -135,9 +136,14 @@ TEST(Pictures, OfOtherKindsAndWithoutASizeAreNone)
 
 TEST(Pictures, AreMadeToFitWhileTheyAreRead)
 {
-    for (const std::string& bytes : {filled(3000, 1500), filled(3000, 1500, 90)}) {
-        const Ref<GdkPixbuf> small = platform::decode_picture(*platform::read_picture(bytes), 300);
-        ASSERT_TRUE(small);
+    const std::string rows(3000 * 1500 * 3, '\x99');
+    std::uint8_t* packed = nullptr;
+    const std::size_t size =
+        WebPEncodeRGB(reinterpret_cast<const std::uint8_t*>(rows.data()), 3000, 1500, 3000 * 3, 80, &packed);
+    const std::string webp(reinterpret_cast<const char*>(packed), size);
+    WebPFree(packed);
+    for (const std::string& bytes : {filled(3000, 1500), filled(3000, 1500, 90), webp}) {
+        const Ref<GdkPixbuf> small = platform::decode_picture(*platform::read_picture(bytes), 300).value();
         EXPECT_EQ(std::pair(gdk_pixbuf_get_width(small), gdk_pixbuf_get_height(small)), std::pair(300, 150));
         EXPECT_EQ(gdk_pixbuf_get_pixels(small)[2], 0x99);
     }

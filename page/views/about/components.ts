@@ -58,6 +58,7 @@ export const COMPONENTS: Component[] = [
     ['GdkPixbuf', 'The GNOME Project', 'LGPL-2.1', 'https://gitlab.gnome.org/GNOME/gdk-pixbuf', 'gdk-pixbuf-2.0'],
     ['librsvg', 'The GNOME Project', 'LGPL-2.1', 'https://gitlab.gnome.org/GNOME/librsvg', 'librsvg-2.0'],
     ['libjpeg-turbo', 'The libjpeg-turbo Project', 'IJG, BSD-3-Clause', 'https://libjpeg-turbo.org', 'libjpeg'],
+    ['libwebp', 'Google', 'BSD-3-Clause', 'https://developers.google.com/speed/webp', 'libwebp'],
     ['libyuv', 'The LibYuv Project Authors', 'BSD-3-Clause', 'https://chromium.googlesource.com/libyuv/libyuv', 'yuv'],
     [
       'MediaPipe and its selfie segmentation model',

@@ -40,11 +40,13 @@ Result<std::uint64_t> effective_max(std::optional<std::int64_t> permitted)
     return std::min<std::uint64_t>(*permitted, highest_limit);
 }
 
-std::string prepare_upload(const std::string& bytes, std::uint64_t limit)
+Result<std::string> prepare_upload(const std::string& bytes, std::uint64_t limit)
 {
     const auto read = platform::read_picture(bytes);
-    const Ref<GdkPixbuf> picture = read ? platform::decode_picture(*read, unpacked_side) : Ref<GdkPixbuf>();
-    if (!picture)
+    if (!read)
+        return fail("error.pictureFormat");
+    const Ref<GdkPixbuf> picture = TRY(platform::decode_picture(*read, unpacked_side));
+    if ((read->media_type == "image/gif" || read->media_type == "image/webp") && bytes.size() <= limit)
         return bytes;
     const double width = gdk_pixbuf_get_width(picture), height = gdk_pixbuf_get_height(picture);
     const double longest = std::max(width, height);

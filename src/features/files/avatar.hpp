@@ -12,9 +12,9 @@ inline constexpr char size_permission[] = "i_client_max_avatar_filesize";
 // The most bytes, from the value of that permission; nothing when it isn't known.
 Result<std::uint64_t> effective_max(std::optional<std::int64_t> permitted);
 
-// The picture as JPEG, made so small that it fits the limit, if it can be. What can't be read, or is tiny, stays as it
-// is. Work for the pool.
-std::string prepare_upload(const std::string& bytes, std::uint64_t limit);
+// The picture as JPEG, made so small that it fits the limit, if it can be. One that is tiny, may move or may be
+// transparent stays as it is. Work for the pool.
+Result<std::string> prepare_upload(const std::string& bytes, std::uint64_t limit);
 
 // "195.3 KiB"
 std::string format_byte_size(std::uint64_t bytes);

@@ -56,20 +56,18 @@ Task<Reply> fetch_avatar(App* app, TabRef tab, std::string file_id, std::string 
 Task<Reply> upload_avatar(Ctx ctx, json payload)
 {
     const TabRef tab = CO_TRY(ctx.connected_tab());
-    const Result<std::string> bytes =
-        co_await given_file(ctx.app, std::move(payload), "filePath", largest_picture, "error.pictureTooLarge");
-    if (!bytes)
-        co_return fail(bytes.error());
+    const Error too_large{"error.pictureTooLarge", {{"limit", "64 MiB"}}};
+    const std::string bytes =
+        CO_TRY(co_await given_file(ctx.app, std::move(payload), "filePath", largest_picture, too_large));
     co_await permissions::look_up(tab, {avatar::size_permission});
-    const Result<std::uint64_t> limit = avatar::effective_max(permissions::own_value(*tab, avatar::size_permission));
-    if (!limit)
-        co_return fail(limit.error());
-    auto prepare = [bytes = *bytes, limit = *limit] { return avatar::prepare_upload(bytes, limit); };
-    const std::string prepared = co_await on(ctx.app->pool, std::move(prepare));
-    if (prepared.size() > *limit)
+    const std::uint64_t limit = CO_TRY(avatar::effective_max(permissions::own_value(*tab, avatar::size_permission)));
+    auto prepare = [bytes, limit] { return avatar::prepare_upload(bytes, limit); };
+    const std::string prepared = CO_TRY(co_await on(ctx.app->pool, std::move(prepare)));
+    if (prepared.size() > limit)
         co_return fail(
             "error.avatarTooLarge",
-            {{"size", avatar::format_byte_size(prepared.size())}, {"limit", avatar::format_byte_size(*limit)}});
+            {{"size", avatar::format_byte_size(prepared.size())}, {"limit", avatar::format_byte_size(limit)}});
+    const pictures::Picture seen = CO_TRY(co_await pictures::prepare(ctx.app, pictures::avatar, prepared));
 
     const FtPath own_avatar = paths::resolve_for_channel(0, "/avatar");
     CO_TRY(co_await upload_bytes(ctx.app, tab, own_avatar, prepared));
@@ -79,8 +77,7 @@ Task<Reply> upload_avatar(Ctx ctx, json payload)
     const Row& own = ctx.tab->clients[ctx.tab->own_client_id];
     if (const std::string unique_id = arg(own, "client_unique_identifier"); !unique_id.empty())
         co_await keep_on_disk(ctx.app, avatar_cache_path(*ctx.app, unique_id, hash), prepared);
-    const Result<pictures::Picture> picture = co_await pictures::prepare(ctx.app, pictures::avatar, prepared);
-    co_return json{{"avatarHash", hash}, {"avatarUrl", picture ? pictures::data_url(*picture) : ""}};
+    co_return json{{"avatarHash", hash}, {"avatarUrl", pictures::data_url(seen)}};
 }
 
 Task<Reply> delete_avatar(Ctx ctx, json)

@@ -30,14 +30,14 @@ std::string shrunk(const std::string& bytes)
     const bool fits = picture && std::max(picture->width, picture->height) <= longest_side;
     if (!picture || picture->frames > 1 || (fits && bytes.size() <= small_enough))
         return bytes;
-    const Ref<GdkPixbuf> small = platform::decode_picture(*picture, longest_side);
-    std::string encoded = small ? platform::encode_briefly(small) : "";
+    const Result<Ref<GdkPixbuf>> small = platform::decode_picture(*picture, longest_side);
+    std::string encoded = small ? platform::encode_briefly(*small) : "";
     return encoded.empty() || encoded.size() >= bytes.size() ? bytes : encoded;
 }
 
 Task<Reply> upload_chat_image(Ctx ctx, json payload)
 {
-    constexpr TextKey too_large = "error.pictureOver8MB";
+    const Error too_large{"error.pictureOver8MB"};
     const std::string path = text(payload, "filePath");
     std::string bytes;
     if (carries_bytes(payload, "data")) {

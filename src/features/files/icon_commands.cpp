@@ -75,7 +75,7 @@ Task<Reply> upload_icon(Ctx ctx, json payload)
 {
     const TabRef tab = CO_TRY(ctx.connected_tab());
     const std::string bytes =
-        CO_TRY(co_await given_file(ctx.app, std::move(payload), "path", largest_icon, "error.iconTooLarge"));
+        CO_TRY(co_await given_file(ctx.app, std::move(payload), "path", largest_icon, {"error.iconTooLarge"}));
     CO_TRY(pictures::read(pictures::icon, bytes));
     // Every client works out the same number for the same picture.
     const std::uint32_t id = protocol::crc32(bytes);

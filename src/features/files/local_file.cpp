@@ -7,7 +7,7 @@
 namespace orvane_yorn::features::files {
 namespace {
 
-Result<std::string> read_whole(const std::string& path, std::size_t most, TextKey too_large)
+Result<std::string> read_whole(const std::string& path, std::size_t most, Error too_large)
 {
     store::SourceFile file = TRY(store::SourceFile::open(path));
     if (file.size() > most)
@@ -32,13 +32,13 @@ bool carries_bytes(const json& payload, std::string_view name)
     return data.is_array() || packed.is_array() || packed.is_binary();
 }
 
-Task<Result<std::string>> read_local(App* app, std::string path, std::size_t most, TextKey too_large)
+Task<Result<std::string>> read_local(App* app, std::string path, std::size_t most, Error too_large)
 {
     const std::string named = path_named(*app, path);
     co_return co_await on(app->pool, [=] { return read_whole(named, most, too_large); });
 }
 
-Task<Result<std::string>> given_file(App* app, json payload, std::string path_name, std::size_t most, TextKey too_large)
+Task<Result<std::string>> given_file(App* app, json payload, std::string path_name, std::size_t most, Error too_large)
 {
     Result<std::string> bytes;
     const std::string path = text(payload, path_name);

@@ -59,15 +59,16 @@ Icon render_svg(std::string_view text)
 Icon decode_raster(std::string_view bytes, int side)
 {
     const auto read = platform::read_picture(bytes);
-    const Ref<GdkPixbuf> picture =
-        read && read->pixels() <= most_pixels ? platform::decode_picture(*read, most_unpacked_side) : Ref<GdkPixbuf>();
+    if (!read || read->pixels() > most_pixels)
+        return {};
+    const Result<Ref<GdkPixbuf>> picture = platform::decode_picture(*read, most_unpacked_side);
     if (!picture)
         return {};
-    Rgba image{gdk_pixbuf_get_width(picture), gdk_pixbuf_get_height(picture)};
+    Rgba image{gdk_pixbuf_get_width(*picture), gdk_pixbuf_get_height(*picture)};
     if (std::max(image.width, image.height) > side)
         image = {side, side};
     for (const platform::Pixel& pixel :
-         platform::resample(picture, image.width, image.height, platform::Filter::Lanczos))
+         platform::resample(*picture, image.width, image.height, platform::Filter::Lanczos))
         append_straight(image, pixel);
     return image;
 }
