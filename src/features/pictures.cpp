@@ -15,6 +15,9 @@ namespace {
 constexpr std::int64_t most_unpacked = 25'000'000;
 // Each frame is a picture to unpack and to draw.
 constexpr std::int64_t most_pixels_moving = 2 << 20;
+constexpr std::size_t most_frames = 5000;
+// Of a PNG the web view unpacks all frames at once, and keeps them.
+constexpr std::int64_t most_pixels_of_png = 8 << 20;
 
 // Makes large pictures smaller, one at a time: beside the threads that files and lists need.
 struct Workshop {
@@ -84,6 +87,12 @@ std::function<bool(const std::string&)> reach_of(const App& app, const Place& pl
     return is_private ? std::function<bool(const std::string&)>() : platform::public_only(services);
 }
 
+bool may_move(const Place& place, const Picture& picture)
+{
+    return picture.pixels() <= std::min(place.most_pixels, most_pixels_moving) && picture.frames <= most_frames
+        && (picture.media_type != "image/png" || picture.pixels() * std::int64_t(picture.frames) <= most_pixels_of_png);
+}
+
 desktop::SchemeResponse nothing()
 {
     return {404, "text/plain", "Not found"};
@@ -120,7 +129,7 @@ Result<Picture> read(const Place& place, std::string_view bytes)
     if (bytes.size() > place.most_bytes)
         return fail("error.pictureTooLarge", {{"limit", fmt::format("{} MiB", place.most_bytes >> 20)}});
     std::optional<Picture> picture = platform::read_picture(bytes);
-    if (picture && picture->frames > 1 && picture->pixels() > std::min(place.most_pixels, most_pixels_moving))
+    if (picture && picture->frames > 1 && !may_move(place, *picture))
         picture = platform::read_picture(bytes, platform::Frames::First);
     if (!picture && place.has_drawings)
         picture = platform::read_drawing(bytes);

@@ -1,5 +1,6 @@
 #include "base/text.hpp"
 #include "features/content/link_preview.hpp"
+#include "features/pictures.hpp"
 #include "platform/pictures.hpp"
 #include "rig/rig.hpp"
 #include "support/web_server.hpp"
@@ -242,6 +243,30 @@ TEST_F(Previews, PicturesOfStrangersComeThroughTheBackEndInPlainFormatsOnly)
     EXPECT_EQ(fetch("/banner/tab-1", inside.address() + "/a.gif").body, gif);
     EXPECT_EQ(fetch("/chat/tab-1", inside.address() + "/a.gif").status, 404);
     EXPECT_EQ(fetch("/nowhere/", server.address() + "/a.gif").status, 404);
+}
+
+TEST(Pictures, ThatWouldMoveForTooLongOrTakeTooMuchMemoryStandStill)
+{
+    auto frames = [](std::string_view bytes) { return pictures::read(pictures::chat, bytes).value().frames; };
+    const std::string gif = small_picture(), dot = gif.substr(19, gif.size() - 20);
+    auto film = [&](int count) { return gif.substr(0, 19) + replace_all(std::string(count, '.'), ".", dot) + ";"; };
+    EXPECT_EQ(frames(film(5000)), 5000u);
+    EXPECT_EQ(frames(film(5001)), 1u);
+
+    auto big = [](int number) { return std::string{0, 0, char(number >> 8), char(number)}; };
+    auto chunk = [&](const std::string& name, const std::string& body) {
+        return big(int(body.size())) + name + body + "\0\0\0\0"s;
+    };
+    auto moving = [&](int side) {
+        const std::string size = big(side) + big(side), place = size + big(0) + big(0) + "\0\1\0\x0a\0\0"s;
+        std::string png = "\x89PNG\r\n\x1a\n" + chunk("IHDR", size + "\x08\2\0\0\0"s) + chunk("acTL", big(9) + big(0))
+            + chunk("fcTL", big(0) + place) + chunk("IDAT", "packed");
+        for (int number = 1; number < 17; number += 2)
+            png += chunk("fcTL", big(number) + place) + chunk("fdAT", big(number + 1) + "packed");
+        return png + chunk("IEND", "");
+    };
+    EXPECT_EQ(frames(moving(900)), 9u);
+    EXPECT_EQ(frames(moving(1000)), 1u);
 }
 
 TEST_F(Previews, AServerThatKeepsChangingItsBannerHasItFetchedOnlyNowAndThen)
