@@ -245,6 +245,7 @@ test('a forum account shows its badges', async (context) => {
   await program.type('.forum-login input[type=password]', 'secret\uE007');
   await program.sees('ann@orvane.example');
   await until(async () => (await shown()) === 'dvk=3:Orvane_Team:png,1:Gold:png', 'the badges on the server');
+  await program.waitFor(() => document.querySelector('img[alt="Gold"]')?.naturalWidth > 0);
   await lookAt(program, 'forum-account');
   await program.click('button', 'Choose…');
   await program.sees('Shown badges', '.modal');
