@@ -65,7 +65,8 @@ test('only what was changed is sent, also after later answers', async () => {
   fireEvent.click(screen.getByLabelText('Default channel'));
   await fillIn('Join:', '20');
   await press('Apply');
-  await waitFor(() => expect(isOff('Apply')).toBe(true));
+  // Nothing is left to be sent, and it isn't sending any more.
+  await waitFor(() => expect([isOff('Apply'), isOff('OK')]).toEqual([true, false]));
   expect(backEnd.sent('connection:edit-channel')).toEqual([
     { channelId: 'ch-2', topic: 'new', description: 'yes', neededPowers: { join: 20 }, connectionId: 'a' },
   ]);
