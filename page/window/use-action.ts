@@ -1,4 +1,4 @@
-import { useCallback, useContext, useEffect, useRef, useState } from 'react';
+import { useCallback, useContext, useLayoutEffect, useRef, useState } from 'react';
 import { holdWindowOpen } from '../bridge';
 import { errorText } from '../bridge/errors';
 import { PageDocument } from '../ui/page-document';
@@ -15,7 +15,8 @@ export function useAction(firstError = '', { holdsWindow = false } = {}) {
   const working = useRef(false);
   const page = useContext(PageDocument);
   const focused = useRef<HTMLElement | null>(null);
-  useEffect(() => {
+  // Before anybody sees the outcome: who types on at once must not lose a letter.
+  useLayoutEffect(() => {
     if (!busy && page.activeElement === page.body) focused.current?.focus({ preventScroll: true });
   }, [busy, page]);
   const run = useCallback(

@@ -1,4 +1,4 @@
-import { type KeyboardEvent, type MouseEvent, useEffect, useId, useRef, useState } from 'react';
+import { type KeyboardEvent, type MouseEvent, useEffect, useId, useLayoutEffect, useRef, useState } from 'react';
 import { useI18n } from '../../i18n';
 import { classes, formatBytes, indexAfterKey, lineOf, SIZE_RULES } from '../../ui';
 import { isOnRows, useRowFocus } from '../../ui/row-focus';
@@ -148,7 +148,7 @@ function RenameField({
   // Leaving the field commits too, and it is left on Enter and on Escape as well.
   const settled = useRef(false);
 
-  useEffect(() => {
+  useLayoutEffect(() => {
     const stem = entry.kind === 'folder' ? 0 : entry.shownName.lastIndexOf('.');
     field.current?.focus();
     field.current?.setSelectionRange(0, stem > 0 ? stem : entry.shownName.length);

@@ -1,4 +1,4 @@
-import { useEffect, useRef, useState } from 'react';
+import { useLayoutEffect, useRef, useState } from 'react';
 import { useI18n } from '../../i18n';
 import { Button, TextField } from '../../ui';
 import { Modal } from '../../ui/Modal';
@@ -30,14 +30,14 @@ function TextPrompt({ request }: { request: ShownPrompt }) {
   const [copyFailed, setCopyFailed] = useState(false);
   const { busy, error, run } = useAction();
   const ready = readOnly || request.allowEmpty || text.trim() !== '';
-  useEffect(() => {
+  useLayoutEffect(() => {
     // Who comes back to their own words goes on with them.
     if (text === (request.initialValue ?? '')) field.current!.select();
     else field.current!.setSelectionRange(text.length, text.length);
     // eslint-disable-next-line react-hooks/exhaustive-deps
   }, []);
 
-  useEffect(() => {
+  useLayoutEffect(() => {
     // Disabling the field took the focus from it.
     if (!error) return;
     field.current!.focus();
