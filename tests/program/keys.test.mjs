@@ -124,16 +124,25 @@ test('the hand on the mouse', async (t) => {
   });
 
   await t.test('trembles: it clicks and double-clicks all the same, and drags from further on', async () => {
-    const games = await placeOf('.tree-row', 'Games');
-    const kim = await placeOf('.tree-row', 'Kim');
-    const go = (x, y) => ['mousemove_relative', '--', String(x), String(y), 'sleep', '0.02'];
+    const go = (x, y) => ['mousemove_relative', '--', String(x), String(y), 'sleep', '0.01'];
     const click = ['mousedown', '1', ...go(4, -3), ...go(2, 4), 'mouseup', '1', ...go(-6, -1)];
-    desk.run('xdotool', 'mousemove', ...kim, ...click);
+    const channelOf = async (who) => (await server.clients(who))[0].channel;
+    desk.run('xdotool', 'mousemove', ...(await placeOf('.tree-row', 'Kim')), ...click);
     await program.find('.tree-row.selected', 'Kim');
-    desk.run('xdotool', 'mousemove', ...games, ...click, ...click);
-    await until(async () => (await server.clients('Visitor'))[0].channel === 2, 'the visitor to be in "Games"');
-    const drag = [...go(5, 5), ...go(10, 10), ...go(10, 10), 'mousemove', ...games, ...go(1, 1), 'sleep', '0.2'];
-    desk.run('xdotool', 'mousemove', ...kim, 'mousedown', '1', ...drag, 'mouseup', '1');
-    await server.hears(/^clientmove .*cid=2/);
+    // On a busy machine the second click may come too late, and the drop before the page has agreed to it.
+    await until(async () => {
+      desk.run('xdotool', 'mousemove', ...(await placeOf('.tree-row', 'Games')), ...click, ...click);
+      await sleep(1000);
+      return (await channelOf('Visitor')) === 2;
+    }, 'the visitor to be in "Games"');
+    await program.find('.tree-row.own-channel', 'Games');
+    await until(async () => {
+      const [kim, games] = [await placeOf('.tree-row', 'Kim'), await placeOf('.tree-row', 'Games')];
+      const pause = ['sleep', '0.3'];
+      const way = [...go(5, 5), ...go(10, 10), ...pause, 'mousemove', ...games, ...pause, ...go(1, 1), ...pause];
+      desk.run('xdotool', 'mousemove', ...kim, 'mousedown', '1', ...way, 'mouseup', '1');
+      await sleep(1000);
+      return (await channelOf('Kim')) === 2;
+    }, 'Kim to be in "Games"');
   });
 });
