@@ -27,6 +27,26 @@ test('files go up and down, and pictures show', async (context) => {
     await program.screenshot('files-chat');
   });
 
+  await step('the chat stays at its newest message when the place of a picture shrinks before it grows', async () => {
+    const away = await program.run(async () => {
+      const shown = async () => {
+        for (let count = 0; count < 5; count++) await new Promise(requestAnimationFrame);
+      };
+      const list = document.querySelector('.chat-area [role=log]');
+      const picture = list.firstElementChild.appendChild(document.createElement('div'));
+      picture.style.height = '3000px';
+      await shown();
+      picture.style.height = '2000px';
+      await new Promise((later) => setTimeout(later));
+      picture.style.height = '4000px';
+      await shown();
+      const pixels = list.scrollHeight - list.scrollTop - list.clientHeight;
+      picture.remove();
+      return pixels;
+    });
+    assert.ok(away < 1, `${away} pixels`);
+  });
+
   await step('a song comes down under the name that the dialog gave', async () => {
     await program.rightClick('.tree-row', 'Music');
     await program.click('[role=menuitem]', 'file browser');

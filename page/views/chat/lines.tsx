@@ -92,18 +92,20 @@ export function Lines({ jumpOn, showEarlier, onContextMenu, children, ...rest }:
     scroller.current!.scrollTop = scroller.current!.scrollHeight;
   }, [jumpOn]);
 
-  // Pictures and previews arrive late and push the end away.
+  // Pictures and previews arrive late and push the end away. A list that becomes shorter for a moment moves up by
+  // itself: only from there on is it the reader who moves it.
+  const lastTop = useRef(0);
   useLayoutEffect(() => {
     const element = scroller.current!;
     const resized = new ResizeObserver(() => {
       if (following.current) element.scrollTop = element.scrollHeight;
+      lastTop.current = element.scrollTop;
     });
     resized.observe(element);
     resized.observe(element.firstElementChild!);
     return () => resized.disconnect();
   }, []);
 
-  const lastTop = useRef(0);
   function onScroll(): void {
     const { scrollHeight, scrollTop, clientHeight } = scroller.current!;
     if (scrollHeight - scrollTop - clientHeight <= NEAR_THE_END) following.current = true;
