@@ -42,6 +42,7 @@ void show_active_tab(Directory& directory, std::string_view gone = {})
 {
     directory.emit_connection_list();
     audio_changed(directory);
+    show_own_voice(directory);
     if (TabRef tab = directory.active_tab())
         return tab->snapshot(true);
     directory.outbox.emit("connection:on-state-changed",
@@ -60,6 +61,7 @@ void Directory::start()
     voice->set_talk_events([this](voice::TalkEvent event) { route_talk_event(*this, event); });
     voice->set_hardware_events([this](voice::Hardware now) {
         hardware = now;
+        tell_of_whisper(*this);
         for (const TabRef& tab : tabs)
             if (tab->connected())
                 tell_hardware(*tab);

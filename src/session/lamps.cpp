@@ -21,24 +21,28 @@ void set_talking(Tab& tab, std::int64_t client_id, bool talking, bool whispering
 
 } // namespace
 
+void show_own_voice(Directory& directory)
+{
+    const voice::TalkEvent own = directory.voice->own_talk();
+    for (const TabRef& tab : directory.tabs)
+        if (tab->own_client_id > 0)
+            set_talking(*tab, tab->own_client_id, own.talking && tab->id == directory.active, own.whispering);
+}
+
 void route_talk_event(Directory& directory, const voice::TalkEvent& event)
 {
-    const TabRef tab = event.own ? directory.active_tab() : directory.find(event.connection_id);
-    if (!tab)
-        return;
-    if (const std::int64_t client_id = event.own ? tab->own_client_id : event.client_id; client_id > 0)
-        set_talking(*tab, client_id, event.talking, event.whispering);
+    if (event.own)
+        return show_own_voice(directory);
+    if (const TabRef tab = directory.find(event.connection_id); tab && event.client_id > 0)
+        set_talking(*tab, event.client_id, event.talking, event.whispering);
 }
 
 void reconcile_talk_lamps(Tab& tab)
 {
-    if (tab.talkers.empty())
-        return;
-    const voice::Voice& voice = *tab.directory.voice;
-    const std::set<std::uint16_t> remote = voice.remote_talkers(tab.id);
-    const bool own = voice.own_talking() && tab.id == tab.directory.active;
+    show_own_voice(tab.directory);
+    const std::set<std::uint16_t> remote = tab.directory.voice->remote_talkers(tab.id);
     for (std::int64_t id : tree::ClientIds(tab.talkers))
-        if (id == tab.own_client_id ? !own : !remote.contains(std::uint16_t(id)))
+        if (id != tab.own_client_id && !remote.contains(std::uint16_t(id)))
             set_talking(tab, id, false, false);
 }
 

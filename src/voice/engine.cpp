@@ -146,7 +146,7 @@ json Engine::state() const
                   {"deafened", view.deafened},
                   {"micElsewhereActive", view.mic_elsewhere},
                   {"micConnectionId", view.transmitting_connection},
-                  {"talking", talking},
+                  {"talking", talk.talking},
                   {"pttHeld", controls.ptt_held},
                   {"whisperTarget", view.whisper.target},
                   {"whisperHeld", view.whisper.is_held},
@@ -222,7 +222,7 @@ void Engine::set_uplink(Send send)
 
 void Engine::on_own_talk(const TalkEvent& event)
 {
-    talking = event.talking;
+    talk = event;
     tell_talk(event);
     emit_state();
 }

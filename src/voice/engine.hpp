@@ -27,7 +27,7 @@ public:
     void set_audio_view(AudioView next) override;
     void set_pause_events(std::function<void(bool is_silent)> tell) override { tell_pause = std::move(tell); }
     std::set<std::uint16_t> remote_talkers(const std::string& connection_id) const override;
-    bool own_talking() const override { return talking; }
+    TalkEvent own_talk() const override { return talk; }
     json state() const override;
     // {"input", "output"}: what is wrong with each device, "" for nothing.
     json device_faults() const;
@@ -116,7 +116,7 @@ private:
     std::map<StreamKey, std::string> client_audio_owners; // by unique id
     WhisperExceptions whisper_exceptions;
     spatial_ui::Room room;
-    bool talking = false;
+    TalkEvent talk;
     std::optional<Error> audio_error, microphone_error, speaker_error;
     std::function<void(TalkEvent)> tell_talk = [](TalkEvent) {};
     std::function<void(Hardware)> tell_hardware = [](Hardware) {};

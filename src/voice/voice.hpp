@@ -81,7 +81,7 @@ public:
     virtual void set_pause_events(std::function<void(bool is_silent)> tell) = 0;
 
     virtual std::set<std::uint16_t> remote_talkers(const std::string& connection_id) const = 0;
-    virtual bool own_talking() const = 0;
+    virtual TalkEvent own_talk() const = 0; // the last that was told
     // The record of "voice:on-state-changed".
     virtual json state() const = 0;
 };

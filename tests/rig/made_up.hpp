@@ -47,7 +47,7 @@ public:
     void set_audio_view(voice::AudioView next) override { view = std::move(next); }
     void set_pause_events(std::function<void(bool is_silent)> tell) override { tell_pause = std::move(tell); }
     std::set<std::uint16_t> remote_talkers(const std::string&) const override { return talkers; }
-    bool own_talking() const override { return talking; }
+    voice::TalkEvent own_talk() const override { return talk; }
     json state() const override { return {{"muted", view.muted}, {"deafened", view.deafened}}; }
 
     Send speak;
@@ -58,7 +58,7 @@ public:
     std::atomic<int> frames_heard = 0;
     std::vector<std::string> dropped;
     std::set<std::uint16_t> talkers;
-    bool talking = false;
+    voice::TalkEvent talk;
 };
 
 } // namespace orvane_yorn::tests

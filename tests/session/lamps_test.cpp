@@ -17,6 +17,12 @@ struct Lamps : Session {
         rig.voice->tell_talk({false, tab->id, client, talking, whispering});
     }
 
+    void speak(bool talking)
+    {
+        rig.voice->talk = {.own = true, .talking = talking};
+        rig.voice->tell_talk(rig.voice->talk);
+    }
+
     // "2 talking", "3 whispering", "2": the lamp events so far.
     Texts lamps()
     {
@@ -34,12 +40,13 @@ TEST_F(Lamps, TalkingCostsOneSmallEventAndNoTree)
     talk(tab, 2, true);
     talk(tab, 2, true);
     talk(tab, 3, true, true);
-    rig.voice->tell_talk({.own = true, .talking = true});
+    speak(true);
     say("notifyclientupdated clid=2 client_description=unseen");
     EXPECT_THAT(lamps(), ElementsAre("2 talking", "3 whispering", "1 talking"));
 
     // Two stop events get lost.
     rig.voice->talkers.erase(2);
+    rig.voice->talk = {};
     pass(1s);
     EXPECT_THAT(lamps(), ElementsAre("2 talking", "3 whispering", "1 talking", "1", "2"));
     EXPECT_THAT(rig.events("connection:on-tree-changed"), IsEmpty());
@@ -47,6 +54,15 @@ TEST_F(Lamps, TalkingCostsOneSmallEventAndNoTree)
     session::set_deafened(rig.app->directory, true);
     talk(tab, 2, true);
     EXPECT_EQ(lamps().back(), "2");
+}
+
+TEST_F(Lamps, WhoeverSpeaksWhileAnotherServerIsClosedIsShownSpeaking)
+{
+    const TabRef tab = connect(), closed = connect({{"address", "two.example"}, {"newTab", true}});
+    speak(true);
+    EXPECT_THAT(tab->talkers, IsEmpty());
+    rig.get("connection:disconnect", {{"connectionId", closed->id}});
+    EXPECT_THAT(tab->talkers, ElementsAre(1));
 }
 
 // What a page keeps of a tree: its nodes by id, with the lamps as they were last told.
