@@ -59,7 +59,7 @@ void end_whisper(Directory& directory, std::string_view asker);
 void end_whispers(Directory& directory, const std::function<bool(const Wish&)>& are_over);
 // What was ended by anything else stays a whisper until the user pauses: half a sentence must not become open speech.
 void let_whispers_fade(Directory& directory, const std::function<bool(const Wish&)>& have_ended);
-// The user has paused, or has sent for so long that nobody can wait for it.
+// The user has paused, or sends without any gap, so that no pause can be waited for.
 void end_with_pause(Directory& directory, bool is_silent);
 void set_whisper_lists(Directory& directory, WhisperLists lists);
 

@@ -12,7 +12,7 @@ constexpr int longest_packet = 1275;
 constexpr std::size_t longest_onset = 5;
 // A second; who takes a breath goes on with the same sentence. A talk key that is up ends it at once.
 constexpr int shortest_pause = 50;
-// Five seconds. A microphone that is always open tells of no pause where there is music in the room.
+// Five seconds without the slightest gap. Nobody speaks like that: music does, and a microphone that is always open.
 constexpr int longest_wait = 250;
 
 // Keeps a stage for as long as it is wanted; one that comes back starts without history.
@@ -140,12 +140,14 @@ void Transmitter::process_frame(const TransmitControls& now, Frame& frame, bool 
 
 void Transmitter::await_pause(const TransmitControls& now, bool speaks, bool is_present)
 {
-    const bool never_closes = !now.prefs.voice_activation && !now.prefs.push_to_talk;
-    awaiting_frames = now.awaits_pause && is_present ? awaiting_frames + 1 : 0;
-    silent_frames = awaiting_frames > 0 && !speaks ? silent_frames + 1 : 0;
+    const bool is_awaited = now.awaits_pause && is_present;
+    silent_frames = is_awaited && !speaks ? silent_frames + 1 : 0;
+    open_frames = is_awaited && speaks ? open_frames + 1 : 0;
+    // A key, or speech itself, opens the microphone for a whole sentence, however long.
+    const bool hears_gaps = !now.prefs.push_to_talk && !Activation::listens_for_speech(now.prefs);
     if (silent_frames >= (now.prefs.push_to_talk ? 1 : shortest_pause))
         listener.on_pause(true);
-    else if (never_closes && awaiting_frames >= longest_wait)
+    else if (hears_gaps && open_frames >= longest_wait)
         listener.on_pause(false);
 }
 

@@ -89,7 +89,7 @@ private:
     Activation activation;
     std::vector<Frame> onset; // the last frames that weren't sent, as long as they may still be
     std::uint64_t since_position = 0; // that of the last frame's controls
-    int silent_frames = 0, awaiting_frames = 0; // while a pause is awaited
+    int silent_frames = 0, open_frames = 0; // in a row, while a pause is awaited
     std::uint64_t frame_count = 0;
     std::optional<Audience> sending_to; // of the last frame, while a transmission runs
 };

@@ -74,8 +74,43 @@ struct Transmitting : testing::Test {
                             {[this](TalkEvent event) { story += !event.talking ? ')'
                                                            : event.whispering  ? '['
                                                                                : '('; },
-                             [this](float level) { levels.push_back(level); }}};
+                             [this](float level) { levels.push_back(level); },
+                             [this](bool is_silent) { pauses.push_back(is_silent); }}};
+    std::vector<bool> pauses;
 };
+
+TEST_F(Transmitting, AWhisperIsOverWithAPauseOrWithSoundInWhichThereIsNone)
+{
+    struct Case {
+        AudioPrefs prefs;
+        int loud, quiet; // frames, again and again
+        std::string over; // when, and how
+    };
+    const Case cases[] = {
+        {{.voice_activation = false}, 1, 0, "250 without a gap"},
+        {{}, 1, 0, "250 without a gap"},
+        {{}, 200, 8, ""}, // somebody who breathes
+        {{}, 200, 60, "255 silent"},
+        {{.voice_activation_mode = "automatic"}, 1, 0, ""}, // it takes this for a long sentence
+        {{.push_to_talk = true}, 1, 0, "1 silent"},
+    };
+    const Samples silence(frame_size);
+    controls.awaits_pause = true;
+    for (const auto& [prefs, loud, quiet, over] : cases) {
+        transmitter.input_closed();
+        controls.prefs = prefs;
+        pauses.clear();
+        int frames = 0;
+        for (; pauses.empty() && frames < 600; ++frames)
+            say(frames % (loud + quiet) < loud ? frame : silence);
+        const std::string told =
+            pauses.empty() ? "" : fmt::format("{} {}", frames, pauses.front() ? "silent" : "without a gap");
+        EXPECT_EQ(told, over);
+        controls.awaits_pause = false;
+        say(silence);
+        controls.awaits_pause = true;
+    }
+}
 
 TEST_F(Transmitting, AnyRateBecomesFramesThatOthersCanDecode)
 {
