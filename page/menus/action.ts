@@ -33,15 +33,13 @@ export function needed<T>(value: T | null | undefined, action: string): T {
 export const copy = (name: string, text: string) => copyText(t('action.copyName', { what: t(name) }), text);
 export const copyUniqueId = (name: string, id?: string | null) => copy(name, needed(id, 'action.copyUniqueId'));
 
-export async function whisperTo(target: WhisperTarget, entry: string): Promise<void> {
-  if (isWhisperingTo(target)) return;
-  await mainStore().setWhisper(target);
-  mainStore().pushLocalEvent(t('whisper.begun', { name: target.label ?? '', entry }));
+export async function whisperTo(target: WhisperTarget): Promise<void> {
+  if (!isWhisperingTo(target)) await mainStore().setWhisper(target);
 }
 
 /** Chosen a second time, it ends the whisper. */
-export async function toggleWhisperTo(target: WhisperTarget, entry: string): Promise<void> {
-  if (!isWhisperingTo(target)) return whisperTo(target, entry);
+export async function toggleWhisperTo(target: WhisperTarget): Promise<void> {
+  if (!isWhisperingTo(target)) return whisperTo(target);
   await mainStore().setWhisper(null);
   mainStore().pushLocalEvent(t('whisper.ended', { name: target.label ?? '' }));
 }

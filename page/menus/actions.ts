@@ -39,10 +39,7 @@ const createBelow = (parentChannelId: string | undefined, { at }: Subject) =>
 function whisperToChannel({ node, at }: Subject) {
   const channelIds = [needed(channelNumberOf(node.id), 'context.channel.whisper')];
   const name = channelLabel(node);
-  return toggleWhisperTo(
-    { userId: '', nickname: name, clientIds: [], channelIds, label: name, ...at },
-    t('context.channel.whisper'),
-  );
+  return toggleWhisperTo({ userId: '', nickname: name, clientIds: [], channelIds, label: name, ...at });
 }
 
 async function editDescription({ node, store, at }: Subject) {

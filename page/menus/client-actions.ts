@@ -93,7 +93,7 @@ const whisper =
     const person = personOf(node, 'context.user.whisper');
     const { clientId, nickname } = person;
     const target = { userId: node.id, nickname, clientIds: [clientId], channelIds: [], label: nickname };
-    return begin({ ...target, people: [person], ...at }, t('context.user.whisper'));
+    return begin({ ...target, people: [person], ...at });
   };
 
 const STATUS_TEXTS = {

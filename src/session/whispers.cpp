@@ -79,6 +79,11 @@ std::string name_of(const Wish& wish)
     return nickname.empty() ? text(wish.record, "label") : nickname;
 }
 
+std::string_view menu_entry(const Wish& wish)
+{
+    return wish.reached.channels.empty() ? "context.user.whisper" : "context.channel.whisper";
+}
+
 void warn(const Directory& directory, const json& event)
 {
     directory.outbox.emit("voice:on-whisper-error", event);
@@ -88,6 +93,11 @@ void warn_of_nobody(const Directory& directory)
 {
     warn(directory,
          {{"code", "list_empty"}, {"message", directory.texts.t("error.whisperListEmpty")}, {"targetCount", 0}});
+}
+
+void warn_of_silence(const Directory& directory)
+{
+    warn(directory, {{"code", "no_microphone"}, {"message", directory.texts.t("whisper.silent")}});
 }
 
 // What needs no key would keep all that the user says from the people who are to hear it now.
@@ -130,14 +140,18 @@ void begin_whisper(Directory& directory, Wish wish)
     if (const TabRef tab = wish.tab.lock(); tab && wish.is_users_own)
         keep_microphone(*tab);
     look_up(wish, directory.whispers);
-    const bool is_heard = wish.was_heard = reaches_somebody(wish), is_users_own = wish.is_users_own;
+    const bool reaches = reaches_somebody(wish), is_users_own = wish.is_users_own;
     // What isn't shown is for all speech that nothing else is wished for.
     wishes.insert(wish.is_shown() ? wishes.end() : wishes.begin(), std::move(wish));
     audio_changed(directory);
-    if (is_users_own && !is_heard)
+    if (!is_users_own)
+        return;
+    if (!reaches)
         return warn_of_nobody(directory);
-    if (const TabRef active = directory.active_tab(); is_users_own && active && active->input_muted)
+    if (const TabRef active = directory.active_tab(); active && active->input_muted)
         warn(directory, {{"code", "mic_muted"}, {"message", directory.texts.t("event.whisperMicMuted")}});
+    else if (!directory.hardware.microphone)
+        warn_of_silence(directory);
 }
 
 void silence_before(Directory& directory, const std::string& asker)
@@ -249,15 +263,16 @@ void tell_of_whisper(Directory& directory)
     if (!is_shown)
         return;
     Wish& wish = whispers.wishes.back();
-    const bool is_heard = reaches_somebody(wish);
+    const bool is_heard = directory.hardware.microphone && reaches_somebody(wish);
     if (std::exchange(wish.was_heard, is_heard) == is_heard)
         return;
-    if (!is_heard)
+    if (!directory.hardware.microphone)
+        warn_of_silence(directory);
+    else if (!is_heard)
         warn(directory,
              {{"code", "nobody_left"}, {"message", directory.texts.t("whisper.unheard", {{"name", name_of(wish)}})}});
-    else if (wish.window.empty())
-        sender->log(
-            sender->t("whisper.begun", {{"name", name_of(wish)}, {"entry", sender->t("context.user.whisper")}}));
+    else if (wish.is_users_own && wish.window.empty() && !wish.ends_with_pause)
+        sender->log(sender->t("whisper.begun", {{"name", name_of(wish)}, {"entry", sender->t(menu_entry(wish))}}));
 }
 
 void forget_numbers(Tab& tab)

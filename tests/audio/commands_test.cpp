@@ -286,7 +286,7 @@ TEST_F(Voice, AWhisperWithoutAKeyEndsWhenAnotherServerGetsTheVoice)
         const auto ear = connect(second);
         rig.get("voice:set-muted", false);
         EXPECT_EQ(state()["whisperHeld"], has_key);
-        EXPECT_THAT(rig.events("connection:on-event-log"), SizeIs(1));
+        EXPECT_THAT(rig.events("connection:on-event-log"), SizeIs(2));
         if (!has_key)
             EXPECT_EQ(next_frame(*ear).whisper, std::nullopt);
     }

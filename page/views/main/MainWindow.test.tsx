@@ -124,12 +124,14 @@ test('a recording is dropped only when the user says so, not by closing the dial
 test('a whisper begun in a menu shows in the toolbar, and ends there', async () => {
   useMainStore.setState({ ...useMainStore.getInitialState(), ...CONNECTED });
   render(<Toolbar showMasterVolume />, { wrapper: I18nProvider });
-  const whisperTo = (clientIds: number[]) => {
-    const whisper = { whisperHeld: true, whisperTarget: { nickname: 'Ada', clientIds, channelIds: [] } };
+  const whisperTo = (clientIds: number[], muted = false) => {
+    const whisper = { muted, whisperHeld: true, whisperTarget: { nickname: 'Ada', clientIds, channelIds: [] } };
     act(() => useMainStore.setState(({ voiceState }) => ({ voiceState: { ...voiceState, ...whisper } })));
   };
   whisperTo([7]);
   expect(screen.getByTitle(t('whisper.stop')).textContent).toContain(t('toolbar.whisperActiveTarget', { name: 'Ada' }));
+  whisperTo([7], true);
+  expect(screen.getByTitle(t('whisper.stop')).textContent).toContain(t('whisper.silent'));
   whisperTo([]);
   expect(screen.getByTitle(t('whisper.stop')).textContent).toContain(t('whisper.unheard', { name: 'Ada' }));
   await userEvent.click(screen.getByTitle(t('whisper.stop')));

@@ -38,7 +38,7 @@ function whisperTitle({ nickname, label, clientIds, channelIds }: WhisperTarget,
 }
 
 function microphoneTitle(voice: VoiceState, elsewhere: string | undefined, talkKey: string, t: Translate): string {
-  if (voice.whisperHeld) return whisperTitle(voice.whisperTarget ?? {}, t);
+  if (voice.whisperHeld && !voice.muted) return whisperTitle(voice.whisperTarget ?? {}, t);
   if (elsewhere) return t('toolbar.micElsewhere', { server: elsewhere });
   if (voice.pushToTalk) return voice.muted ? t('toolbar.micMutedPtt') : t('toolbar.micOnPtt', { key: talkKey });
   if (!voice.muted) return t('toolbar.micMute');
@@ -91,7 +91,8 @@ function VoiceButtons({ connected }: { connected: boolean }) {
 /** One that was begun in a menu goes on until the user ends it, also while it reaches nobody; a key ends its own. */
 function WhisperSign() {
   const { t } = useI18n();
-  const { whisperHeld, whisperTarget: target } = useMainStore((state) => state.voiceState);
+  const { whisperHeld, whisperTarget: target, muted, micElsewhereActive } = useMainStore((state) => state.voiceState);
+  const isSilent = useDeviceFault('input') !== '' || (muted && !micElsewhereActive);
   if (!whisperHeld || !target) return null;
   const hasKey = Boolean(target.listId);
   return (
@@ -102,7 +103,7 @@ function WhisperSign() {
       onClick={() => mainStore().setWhisper(null).catch(pushError)}
     >
       <SpriteIcon id="client-whisper" />
-      <span className="yorn-ellipsis">{whisperTitle(target, t)}</span>
+      <span className="yorn-ellipsis">{isSilent ? t('whisper.silent') : whisperTitle(target, t)}</span>
       {!hasKey && <span aria-hidden>×</span>}
     </Button>
   );
