@@ -27,11 +27,13 @@ TabRef tab_of_call(App& app, const std::string& window, const json& payload)
     return id.empty() ? app.directory.active_tab() : app.directory.find(id);
 }
 
-// What was begun on one server must not reach the next that its tab enters. Not every call names its visit.
-bool is_of_past_visit(const TabRef& tab, const json& payload)
+// What was begun on one server must not reach the next that its tab enters. Not every call names its visit, but a
+// window that has outlived its server has to.
+bool is_of_past_visit(App& app, const std::string& window, const TabRef& tab, const json& payload)
 {
-    const std::optional<std::int64_t> visit = integer(payload, "visit");
-    return visit && (!tab || std::int64_t(tab->visit) != *visit);
+    if (const std::optional<std::int64_t> visit = integer(payload, "visit"))
+        return !tab || std::int64_t(tab->visit) != *visit;
+    return tab && features::windows::pinned_connection(app, window) == features::windows::ended;
 }
 
 Reply unhandled(Router& router, const std::string& channel)
@@ -58,7 +60,7 @@ Task<Reply> route(App* app, std::string window, std::string channel, json payloa
         co_return unhandled(router, channel);
     const Handler handler = found->second;
     const Ctx ctx{app, tab_of_call(*app, window, payload), window};
-    if (is_of_past_visit(ctx.tab, payload))
+    if (is_of_past_visit(*app, window, ctx.tab, payload))
         co_return fail("error.visitOver");
     if (payload.is_object())
         payload.erase("visit"); // some handlers pass on all that they don't know

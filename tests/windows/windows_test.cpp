@@ -124,6 +124,8 @@ TEST_F(Windows, ADialogNeverActsOnTheConnectionThatTakesThePlaceOfItsOwn)
     rig.get("connection:connect", {{"address", "other.example"}});
     EXPECT_EQ(rig.app->directory.active, "b");
     EXPECT_EQ(binding("permission-editor"), "ended");
+    EXPECT_THAT(rig.error_of("connection:delete-ban", {{"connectionId", "b"}, {"banId", 7}}, "permission-editor"),
+                testing::HasSubstr("beendet"));
     EXPECT_EQ(binding("server-edit"), "a");
     // Its page closes it, which knows whether something is written there.
     EXPECT_TRUE(rig.app->window("permission-editor"));

@@ -94,7 +94,7 @@ void unbind_windows(App& app, Tab& tab)
 {
     for (auto& [label, connection] : app.part<Registry>().bindings)
         if (connection == tab.id)
-            connection = "ended";
+            connection = ended;
 }
 
 void refresh_titles(App& app)

@@ -7,7 +7,8 @@ namespace orvane_yorn::features::windows {
 
 extern const Feature feature;
 
-// The connection that a window is bound to; "" when it follows the active tab.
+// The connection that a window is bound to; "" when it follows the active tab, and `ended` when it has outlived that.
+inline constexpr char ended[] = "ended";
 std::string pinned_connection(App& app, std::string_view label);
 // The one that a call's payload names, else that of its window.
 std::string named_connection(App& app, std::string_view label, const json& payload);
