@@ -48,9 +48,9 @@ void Outbox::emit_recent(const std::string& key, std::size_t most, std::string c
 }
 
 void Outbox::emit_latest(const std::string& key, std::string channel, std::function<std::string()> write,
-                         Loop::Time rest)
+                         Loop::Time rest, std::string window)
 {
-    add({{PageMessage::Kind::Event, "", std::move(channel), "", key}, key, std::move(write), rest});
+    add({{PageMessage::Kind::Event, std::move(window), std::move(channel), "", key}, key, std::move(write), rest});
 }
 
 void Outbox::withdraw(const std::string& key)

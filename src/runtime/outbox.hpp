@@ -44,7 +44,7 @@ public:
     // as the page took for this one.
     static constexpr Loop::Time usual_rest = 100ms;
     void emit_latest(const std::string& key, std::string channel, std::function<std::string()> write,
-                     Loop::Time rest = usual_rest);
+                     Loop::Time rest = usual_rest, std::string window = "");
     void withdraw(const std::string& key);
 
     // Hands over all that isn't resting, whether or not the page has taken the last.

@@ -45,7 +45,7 @@ void send_list(App& app)
 {
     auto write = [&app] { return to_text(json(app.part<Registry>().pokes)); };
     if (app.window(poke_label))
-        app.outbox.emit_latest("pokes", "app:on-poke-received-updated", write);
+        app.outbox.emit_latest("pokes", "app:on-poke-received-updated", write, Outbox::usual_rest, poke_label);
 }
 
 void ask_for_attention(App& app)
