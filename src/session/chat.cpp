@@ -106,13 +106,11 @@ Task<Result<std::int64_t>> find_chat_partner(TabRef tab, std::string chat)
                                                   .is_by_itself = true});
     const auto known = tab->chat_partners.find(unique_id);
     const std::int64_t last = known == tab->chat_partners.end() ? 0 : known->second;
-    if (!found && !link::lacks_permission(found.error()))
-        co_return fail(found.error());
     if (!found) {
-        // It may not say where somebody is, and yet who has a number.
-        if (last == 0 || co_await unique_id_of(tab, last) != unique_id)
-            co_return fail("error.partnerOutOfView");
-        co_return last;
+        // Who may not ask where somebody is, or whose server doesn't know the question, may still ask who has a number.
+        if (last > 0 && co_await unique_id_of(tab, last) == unique_id)
+            co_return last;
+        co_return found.error().id > 0 ? fail("error.partnerOutOfView") : fail(found.error());
     }
 
     std::int64_t id = 0;

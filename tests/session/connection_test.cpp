@@ -530,7 +530,10 @@ TEST_F(Connection, WhoWritesFromOutOfSightIsAnsweredAndNobodyElse)
     holder_of_9 = "mia=";
     EXPECT_THAT(answer(), HasSubstr("out of view"));
     holder_of_9 = "far=";
-    EXPECT_EQ(answer(), reaches(9));
+    for (const char* unwilling : {"id=2568 msg=no", "id=256 msg=command\\snot\\sfound"}) {
+        refusal = unwilling;
+        EXPECT_EQ(answer(), reaches(9));
+    }
 
     holder_of_9 = "new=";
     EXPECT_THAT(answer(), HasSubstr("out of view"));
