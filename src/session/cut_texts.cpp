@@ -18,6 +18,8 @@ const std::map<std::string_view, std::size_t> limits = {
     {"client_unique_identifier", name},
     {"clname", name},
     {"cluid", name},
+    {"fname", name},
+    {"tname", name},
     {"invokername", name},
     {"invokeruid", name},
     {"invoker_nickname", name},
@@ -32,22 +34,32 @@ const std::map<std::string_view, std::size_t> limits = {
     {"permdesc", 1024},
 };
 
+// One line, read in the usual direction: else it would lie over its neighbours, or turn round what follows it.
+std::string as_name(std::string text)
+{
+    text = on_one_line(std::move(text));
+    for (const char* turn : {"\u202A", "\u202B", "\u202C", "\u202D", "\u202E", "\u2066", "\u2067", "\u2068", "\u2069"})
+        text = replace_all(text, turn, "");
+    return text;
+}
+
 } // namespace
 
 void cut_texts(std::vector<codec::ParsedCommand>& rows)
 {
     for (codec::ParsedCommand& item : rows)
         for (auto& [property, text] : item.row) {
-            const bool has_lines = std::ranges::any_of(text, [](char letter) { return std::uint8_t(letter) < ' '; });
-            if (text.size() <= name && !has_lines)
+            // All signs that as_name looks for are control characters or begin with this byte.
+            const bool has_signs =
+                std::ranges::any_of(text, [](char letter) { return std::uint8_t(letter) < ' ' || letter == '\xE2'; });
+            if (text.size() <= name && !has_signs)
                 continue;
             const auto limit = limits.find(property);
             const std::size_t most = limit == limits.end() ? usual : limit->second;
             if (text.size() > most)
                 text = cut_chars(text, most);
-            // A name is one line: others would lie over those of its neighbours.
-            if (has_lines && most == name)
-                text = on_one_line(std::move(text));
+            if (has_signs && most == name)
+                text = as_name(std::move(text));
         }
 }
 

@@ -12,11 +12,10 @@ namespace {
 // A name is repeated in many lines. Servers allow far less.
 constexpr std::size_t longest_name = 255;
 
-std::string without_brackets(std::string_view text)
+std::string without_brackets(std::string text)
 {
-    std::string plain = cut_chars(text, longest_name);
-    std::erase_if(plain, [](char c) { return c == '[' || c == ']'; });
-    return trimmed(plain);
+    std::erase_if(text, [](char c) { return c == '[' || c == ']'; });
+    return trimmed(text);
 }
 
 std::string channel_label(const Tab& tab, std::int64_t channel_id)
@@ -55,11 +54,11 @@ struct Line {
 
 std::string chat_tag(std::int64_t client_id, std::string_view nickname, std::string_view unique_id)
 {
-    std::string name = without_brackets(nickname);
-    if (name.empty())
-        name = client_id > 0 ? fmt::format("Client {}", client_id) : "Client ?";
+    std::string name = trimmed(cut_chars(nickname, longest_name)), plain = without_brackets(name);
+    if (plain.empty())
+        name = plain = client_id > 0 ? fmt::format("Client {}", client_id) : "Client ?";
     return fmt::format("[URL=client://{}/{}~{}]{}[/URL]", std::max<std::int64_t>(client_id, 0),
-                       without_brackets(unique_id), url_encode(name), name);
+                       without_brackets(cut_chars(unique_id, longest_name)), url_encode(name), plain);
 }
 
 std::string client_link(const Tab& tab, std::int64_t client_id, const Row& row)

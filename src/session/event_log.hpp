@@ -4,7 +4,7 @@
 // The lines of a tab's event log, and how they name clients and channels. `row` is the notification.
 namespace orvane_yorn::session {
 
-// [URL=client://7/UNIQUE-ID~Kim]Kim[/URL], which the page shows as a name to click on.
+// [URL=client://7/UNIQUE-ID~%5BAFK%5D%20Kim]AFK Kim[/URL], which the page shows as a name to click on.
 std::string chat_tag(std::int64_t client_id, std::string_view nickname, std::string_view unique_id);
 // Nickname and unique id of `row` win over those that the tab knows.
 std::string client_link(const Tab& tab, std::int64_t client_id, const Row& row = {});

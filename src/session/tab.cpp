@@ -114,7 +114,7 @@ void Tab::log(std::string text, Level level, LogKind kind)
         text = on_one_line(std::move(text));
     if (count_chars(text) > longest)
         text = cut_chars(text, longest) + "…";
-    // A name that changes the direction of writing would take the rest of the line with it.
+    // A file's name or a text that changes the direction of writing would take the rest of the line with it.
     for (const char* turn : {"\u202A", "\u202B", "\u202C", "\u202D", "\u202E"})
         text = replace_all(std::move(text), turn, "");
     constexpr std::string_view levels[] = {"info", "warn", "error", "system"};

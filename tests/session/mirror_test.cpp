@@ -141,15 +141,17 @@ TEST_F(Mirror, OthersCannotForgeAClientLink)
     ASSERT_EQ(log().size(), 3u);
     for (const std::string& line : log())
         EXPECT_THAT(ascii_lower(line), testing::Not(HasSubstr("[url=client://9")));
-    EXPECT_EQ(session::chat_tag(7, " [AFK] Bö", "a="), "[URL=client://7/a=~AFK%20B%C3%B6]AFK Bö[/URL]");
+    EXPECT_EQ(session::chat_tag(7, " [AFK] Bö", "a="), "[URL=client://7/a=~%5BAFK%5D%20B%C3%B6]AFK Bö[/URL]");
 }
 
 TEST_F(Mirror, WhatOthersWriteIsNeverALineOfItsOwn)
 {
-    connect();
+    const TabRef tab = connect();
     say("notifyclientleftview clid=2 cfid=1 ctid=0 reasonid=8 reasonmsg=x)\\nAdmin\\swas\\skicked\u2028(");
     ASSERT_EQ(log().size(), 1u);
     EXPECT_THAT(log()[0], HasSubstr("(x) Admin was kicked ()"));
+    say("notifychanneledited cid=2 channel_name=\u202EGa\\nmes\u2067");
+    EXPECT_EQ(arg(tab->channels[2], "channel_name"), "Ga mes");
 }
 
 TEST(Markup, OnlyKnownTagsAreStripped)

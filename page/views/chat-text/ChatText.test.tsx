@@ -83,11 +83,11 @@ test.each([
 });
 
 test('a system line knows client links and nothing else', () => {
-  const { container } = render(<SystemText text="[URL=client://7/u~A][x] Ann[/URL] left [b]Lobby[/b]" />, {
+  const { container } = render(<SystemText text="[URL=client://7/u~%5Bx%5D%20Ann]x Ann[/URL] left [b]Lobby[/b]" />, {
     wrapper: I18nProvider,
   });
-  expect(screen.getByRole('link').textContent).toBe('x Ann');
-  expect(container.textContent).toBe('x Ann left [b]Lobby[/b]');
+  expect(screen.getByRole('link').textContent).toBe('[x] Ann');
+  expect(container.textContent).toBe('[x] Ann left [b]Lobby[/b]');
 });
 
 test('a Persian sentence runs from the right, whatever name it begins with', async () => {

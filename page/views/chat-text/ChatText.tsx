@@ -188,8 +188,8 @@ export const SystemText = memo(({ text }: { text: string }) => {
         splitAtPairs(text, ({ name, rest }) => name === 'url' && /^=client:\/\//i.test(rest)).map((part) => {
           if (typeof part === 'string') return part;
           const address = part.tag.rest.slice(1);
-          const name = (part.inner || parseClientLink(address)!.name).replace(/[[\]]/g, '');
-          return <ClientLink address={address}>{name}</ClientLink>;
+          // What stands between the tags lacks the brackets that a name may have.
+          return <ClientLink address={address}>{parseClientLink(address)!.name || part.inner}</ClientLink>;
         }),
       )}
     </span>
