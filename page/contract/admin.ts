@@ -67,7 +67,6 @@ export const ServerLogQuerySchema = z.object({
 });
 
 export const ServerLogPageSchema = z.object({ lines: text.array(), lastPosition: count, fileSize: count });
-export type ServerLogPage = z.infer<typeof ServerLogPageSchema>;
 
 export const UsePrivilegeKeyRequestSchema = z.object({ token: filled });
 

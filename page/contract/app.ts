@@ -53,7 +53,6 @@ export const NativeModuleStatusSchema = z.object({
   abi: number.optional(),
   path: text,
 });
-export type NativeModuleStatus = z.infer<typeof NativeModuleStatusSchema>;
 
 export const StatusNewsItemSchema = z.object({
   id: text,
@@ -83,7 +82,6 @@ export const FileDialogSchema = z.object({
 });
 
 export const AutostartSchema = z.object({ supported: flag, enabled: flag, startHidden: flag });
-export type Autostart = z.infer<typeof AutostartSchema>;
 
 export const ClientLogFileSchema = z.object({
   name: text,
@@ -91,7 +89,6 @@ export const ClientLogFileSchema = z.object({
   modified: z.union([number, text]),
   current: flag,
 });
-export type ClientLogFile = z.infer<typeof ClientLogFileSchema>;
 
 export const ReportOutcomeSchema = z.object({
   ok: flag,
@@ -99,7 +96,6 @@ export const ReportOutcomeSchema = z.object({
   error: text.nullish(),
   message: text.nullish(),
 });
-export type ReportOutcome = z.infer<typeof ReportOutcomeSchema>;
 
 export const appCommands = {
   'app:get-version': command(none, text),

@@ -88,7 +88,6 @@ export const BotPermissionsSchema = z.object({
   clientDatabaseId: integer.optional(),
   clientPermissions: z.record(number).optional(),
 });
-export type BotPermissions = z.infer<typeof BotPermissionsSchema>;
 
 export const BotSetPermissionRequestSchema = z.object({
   botId: text,
@@ -132,7 +131,6 @@ export const PlaylistPermissionValueRequestSchema = PlaylistPermissionRequestSch
 });
 
 export const PlaylistPermissionSetSchema = z.object({ general: z.record(number), client: z.record(number).optional() });
-export type PlaylistPermissionSet = z.infer<typeof PlaylistPermissionSetSchema>;
 
 export const botsCommands = {
   'connection:get-bot-info': command(botReference, BotInfoSchema.nullable()),

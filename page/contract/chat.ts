@@ -60,7 +60,6 @@ export const LinkPreviewSchema = z.object({
   siteName: text.nullish(),
   image: text.nullish(),
 });
-export type LinkPreview = z.infer<typeof LinkPreviewSchema>;
 
 export const ChatImageSchema = z.object({
   cid: z.union([number, text]),
@@ -68,7 +67,6 @@ export const ChatImageSchema = z.object({
   name: text,
   size: number.optional(),
 });
-export type ChatImage = z.infer<typeof ChatImageSchema>;
 
 export const chatCommands = {
   'connection:send-private-chat-status': command(SendPrivateChatStatusSchema),

@@ -51,7 +51,6 @@ export const DisconnectRequestSchema = z.object({ connectionId: text.optional() 
 export const SetActiveConnectionSchema = z.object({ connectionId: filled });
 
 export const QuitMessageSchema = z.object({ message: text.max(255).default('') });
-export type QuitMessage = z.infer<typeof QuitMessageSchema>;
 
 export const DisconnectNoticeSchema = z.object({
   title: text,

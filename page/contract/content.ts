@@ -32,10 +32,8 @@ export const PluginCatalogInstallRequestSchema = z.object({
 });
 
 export const PackDownloadProgressSchema = z.object({ catalogId: text, progress: number, message: text.optional() });
-export type PackDownloadProgress = z.infer<typeof PackDownloadProgressSchema>;
 
 export const PluginUiSchema = z.object({ openable: flag.optional(), mainWindowUrl: text.optional() });
-export type PluginUi = z.infer<typeof PluginUiSchema>;
 
 export const PluginManifestSchema = z.object({
   id: text.regex(/^(?!(con|prn|aux|nul|com\d|lpt\d)(\.|$))(?!.*\.$)[a-z0-9][a-z0-9._-]{0,63}$/i, 'Ungültige Plugin-ID'),
@@ -46,7 +44,6 @@ export const PluginManifestSchema = z.object({
   entry: text,
   ui: PluginUiSchema.optional(),
 });
-export type PluginManifest = z.infer<typeof PluginManifestSchema>;
 
 export const InstalledPluginSchema = PluginManifestSchema.extend({
   enabled: flag,

@@ -44,7 +44,6 @@ export const EditChannelRequestSchema = CreateChannelRequestSchema.extend({
 });
 
 export const ChannelEditSiblingSchema = z.object({ channelId: text, name: text });
-export type ChannelEditSibling = z.infer<typeof ChannelEditSiblingSchema>;
 
 export const ChannelEditDetailsSchema = z.object({
   channelId: text,

@@ -89,30 +89,24 @@ export const RemoteIconResultSchema = z.object({
 export type RemoteIconResult = z.infer<typeof RemoteIconResultSchema>;
 
 export const ServerIconEntrySchema = z.object({ id: count, size: count.optional() });
-export type ServerIconEntry = z.infer<typeof ServerIconEntrySchema>;
 
 export const ServerIconListSchema = z.object({ serverUniqueId: text, icons: ServerIconEntrySchema.array() });
-export type ServerIconList = z.infer<typeof ServerIconListSchema>;
 
 export const DeleteServerIconRequestSchema = z.object({ iconId: positive });
 
 export const UploadServerIconRequestSchema = z.object({ path: filled });
 
 export const UploadServerIconResultSchema = z.object({ iconId: positive });
-export type UploadServerIconResult = z.infer<typeof UploadServerIconResultSchema>;
 
 export const IconPickedSchema = z.object({ iconId: count, source: filled.optional() });
-export type IconPicked = z.infer<typeof IconPickedSchema>;
 
 export const IconCacheChangedSchema = z.object({ iconId: count, action: z.enum(['uploaded', 'deleted']) });
-export type IconCacheChanged = z.infer<typeof IconCacheChangedSchema>;
 
 export const ResolveAvatarRequestSchema = z.object({ uniqueId: filled, avatarHash: text.optional() });
 
 export const UploadAvatarRequestSchema = z.object({ filePath: filled });
 
 export const UploadAvatarResponseSchema = z.object({ avatarHash: text, avatarUrl: text });
-export type UploadAvatarResponse = z.infer<typeof UploadAvatarResponseSchema>;
 
 export const filesCommands = {
   'connection:list-channel-files': command(ListChannelFilesRequestSchema, ChannelFileEntrySchema.array()),

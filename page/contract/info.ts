@@ -48,7 +48,6 @@ export const ServerConnectionInfoSchema = z.object({
   filetransferBytesReceived: number,
   filetransferBytesSent: number,
 });
-export type ServerConnectionInfo = z.infer<typeof ServerConnectionInfoSchema>;
 
 export const ClientConnectionStreamStatsSchema = z.object({
   packetLossTotalPercent: number.default(0),
@@ -63,7 +62,6 @@ export const ClientConnectionStreamStatsSchema = z.object({
   bandwidthReceivedLastMinute: number.default(0),
   bandwidthSentLastMinute: number.default(0),
 });
-export type ClientConnectionStreamStats = z.infer<typeof ClientConnectionStreamStatsSchema>;
 
 export const GetClientConnectionInfoRequestSchema = z.object({
   clientId: positive,

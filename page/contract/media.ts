@@ -9,7 +9,6 @@ export const MediaSourceSchema = z.object({
   thumbnail: text.optional(),
   icon: text.optional(),
 });
-export type MediaSource = z.infer<typeof MediaSourceSchema>;
 
 export const ScreenBroadcastSchema = z.object({
   ssrc: count,
@@ -27,7 +26,6 @@ export const VideoStopSchema = z.object({
 });
 
 export const VideoBroadcastModeSchema = z.enum(['screen', 'camera']);
-export type VideoBroadcastMode = z.input<typeof VideoBroadcastModeSchema>;
 
 export const VideoBroadcastConfigureSchema = z.object({
   mode: VideoBroadcastModeSchema,
@@ -36,7 +34,6 @@ export const VideoBroadcastConfigureSchema = z.object({
 });
 
 export const LocalBroadcastEndedReasonSchema = z.enum(['permission', 'failed']);
-export type LocalBroadcastEndedReason = z.infer<typeof LocalBroadcastEndedReasonSchema>;
 
 export const RtcSessionDescriptionSchema = z.object({
   mode: z.enum(['offer', 'answer']),
@@ -62,7 +59,6 @@ export const RtcStreamAssignmentSchema = z.object({
 export type RtcStreamAssignment = z.infer<typeof RtcStreamAssignmentSchema>;
 
 export const RtcStreamStateSchema = RtcStreamAssignmentSchema.extend({ state: text.optional() });
-export type RtcStreamState = z.infer<typeof RtcStreamStateSchema>;
 
 export const RtcSessionResetSchema = z.object({ connectionId: filled.optional() });
 

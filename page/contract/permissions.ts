@@ -83,7 +83,6 @@ export const PermissionGroupsChangedSchema = z.object({
   connectionId: text.optional(),
   groupId: positive.optional(),
 });
-export type PermissionGroupsChanged = z.infer<typeof PermissionGroupsChangedSchema>;
 
 export const PermissionSubjectSchema = z.discriminatedUnion('kind', [
   z.object({ kind: z.literal('server-group'), groupId: positive }),

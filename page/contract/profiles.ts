@@ -60,7 +60,6 @@ export const WeblistServersResponseSchema = z.object({
   count: count.optional(),
   servers: WeblistServerSchema.array(),
 });
-export type WeblistServersResponse = z.infer<typeof WeblistServersResponseSchema>;
 
 export const profilesCommands = {
   'identity:list': command(none, ClientIdentitySchema.array()),

@@ -76,7 +76,6 @@ export const AudioDevicesSchema = z.object({
   inputs: z.object({ id: text, name: text, driver: text, inputDefault: flag }).array(),
   outputs: z.object({ id: text, name: text, driver: text, outputDefault: flag }).array(),
 });
-export type AudioDevices = z.infer<typeof AudioDevicesSchema>;
 
 export const SetWhisperListRequestSchema = z.object({
   clientIds: positive.array().default([]),
@@ -92,7 +91,6 @@ export const WhisperHoldSchema = z.object({
   label: text,
   serverKey: text,
 });
-export type WhisperHold = z.input<typeof WhisperHoldSchema>;
 
 const PositionSchema = z.object({ x: number, z: number });
 

@@ -88,7 +88,6 @@ export const ChannelDescriptionAppliedSchema = z.object({
   source: filled.optional(),
   channelId: text.optional(),
 });
-export type ChannelDescriptionApplied = z.infer<typeof ChannelDescriptionAppliedSchema>;
 
 export const ChannelDescriptionPreviewEventSchema = z.object({
   channelId: filled,
