@@ -35,11 +35,14 @@ void copy(int from, int to, std::uint64_t most = UINT64_MAX)
     }
 }
 
-// The first letter of a key says what its client wants: "u" to send, "d" to get.
+// The first letter of a key says what its client wants: "d" to get the file, "u" to send it and hear of the end, "p" to
+// send it plainly.
 class FileServer {
 public:
-    explicit FileServer(const fs::path& folder)
+    // `on_uploaded` is called on the server's own thread.
+    FileServer(const fs::path& folder, std::function<void()> on_uploaded)
         : folder(folder)
+        , on_uploaded(std::move(on_uploaded))
         , listener(socket(AF_INET, SOCK_STREAM, 0))
     {
         address.sin_family = AF_INET;
@@ -72,14 +75,17 @@ private:
             char key = 0;
             if (read(client, &key, 1) != 1)
                 continue;
-            const fs::path path = folder / (key == 'u' ? "uploaded" : "source");
-            const int file = open(path.c_str(), key == 'u' ? O_WRONLY | O_CREAT | O_TRUNC : O_RDONLY, 0600);
-            key == 'u' ? copy(client, file) : copy(file, client);
+            const fs::path path = folder / (key == 'd' ? "source" : "uploaded");
+            const int file = open(path.c_str(), key == 'd' ? O_RDONLY : O_WRONLY | O_CREAT | O_TRUNC, 0600);
+            key == 'd' ? copy(file, client) : copy(client, file);
             close(file);
+            if (key == 'u')
+                on_uploaded();
         }
     }
 
     const fs::path folder;
+    const std::function<void()> on_uploaded;
     const int listener;
     sockaddr_in address{};
     std::jthread thread;
@@ -95,7 +101,7 @@ double seconds_of(const auto& work)
 void plain_upload(const FileServer& server, const fs::path& source)
 {
     const int file = open(source.c_str(), O_RDONLY), connection = server.connect();
-    if (write(connection, "u", 1) == 1)
+    if (write(connection, "p", 1) == 1)
         copy(file, connection);
     shutdown(connection, SHUT_WR);
     char rest;
@@ -183,11 +189,18 @@ int main()
         close(zero);
         close(file);
     }
-    const FileServer server(folder);
+    // As servers do. Who says nothing of an upload's end is given a moment to refuse it after all.
+    Row complete = {{"status", "2065"}, {"msg", "file transfer complete"}};
+    const FileServer server(folder, [&, home = Loop::here().address()] {
+        home.post([&] {
+            world.tell(world.clients.at(world.real_clients().front()), "notifystatusfiletransfer", {complete});
+        });
+    });
     world.script = [&](standin::Client& sender, std::string_view name, const Row& row) {
         const bool up = name == "ftinitupload";
         if (!up && name != "ftinitdownload")
             return false;
+        complete["clientftfid"] = arg(row, "clientftfid");
         world.tell(sender, "error", {{{"id", "0"}, {"msg", "ok"}, {"return_code", arg(row, "return_code")}}});
         world.tell(sender, up ? "notifystartupload" : "notifystartdownload",
                    {{{"clientftfid", arg(row, "clientftfid")},

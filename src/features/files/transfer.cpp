@@ -11,7 +11,7 @@
 namespace orvane_yorn::features::files::transfer {
 namespace {
 
-constexpr std::size_t piece_size = 65536;
+constexpr std::size_t piece_size = 256 << 10; // each takes several calls of the system
 constexpr guint patience_seconds = 30; // for connecting, and for each read or write
 constexpr std::chrono::seconds patience_at_end = 3s;
 // What a server has acknowledged may still wait there in the system's buffer, and be taken slowly.
