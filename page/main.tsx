@@ -12,7 +12,7 @@ import { NicknamePromptHost } from './views/connect/NicknamePrompt';
 import { ContextMenuHost } from './views/context-menu/ContextMenu';
 import { ResizeEdges } from './views/frame/WindowControls';
 import { WindowFrame } from './views/frame/WindowFrame';
-import { RouteSwitch } from './views/routes';
+import { viewOf } from './views/routes';
 import { ErrorBoundary } from './views/window/ErrorBoundary';
 import { refuseLongPastes } from './views/window/long-pastes';
 import { ServerLost } from './views/window/ServerLost';
@@ -28,6 +28,7 @@ import { hasChannelTree } from './window/windows';
 const route = routeOf();
 watchStorage();
 startAppearance();
+const View = viewOf(route);
 void textsLoaded.then(start);
 
 function start(): void {
@@ -39,7 +40,7 @@ function start(): void {
   if (!hasChannelTree()) void import('./voice-control/keys').then((keys) => keys.startHoldKeys());
   const view = (
     <ErrorBoundary>
-      <RouteSwitch route={route} />
+      <View />
     </ErrorBoundary>
   );
 

@@ -18,6 +18,15 @@ test.each([
   expect(backEnd.sent('app:sync-application-language')).toEqual([{ language }]);
 });
 
+test('a start in the language that was stored draws nothing anew', async () => {
+  localStorage.setItem('orvane.settings.application.language', locale());
+  const draw = vi.fn(() => useI18n().t('common.cancel'));
+  const View = () => draw();
+  render(<View />, { wrapper: I18nProvider });
+  await act(startLanguage);
+  expect(draw).toHaveBeenCalledTimes(1);
+});
+
 // On a busy machine, only to compile them takes longer than a test waits, or than all of them last.
 beforeAll(() => Promise.all([import('./texts/fa'), import('./texts/pl'), import('./texts/pt')]));
 

@@ -43,6 +43,7 @@ function announce(): void {
 }
 
 function apply(language: Language): void {
+  if (language === current) return; // else all windows would draw everything anew at each start
   current = language;
   markDocument();
   announce();

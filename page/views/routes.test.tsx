@@ -4,7 +4,7 @@ import { backEnd } from '../testing/backEnd';
 import { answerAsServer, lateAnswer, settled } from '../testing/server';
 import { fillIn, press, showInEnglish } from '../testing/views';
 import { queryOf, routeOf } from '../window/route';
-import { RouteSwitch } from './routes';
+import { viewOf } from './routes';
 
 const describe = () => ({ mode: 'server', channelId: queryOf().get('channelId')!, initialDescription: '' }) as const;
 
@@ -23,7 +23,8 @@ test.each([
     location.hash = `${hash}7&connectionId=a`;
     await settled();
     onTestFinished(() => void (location.hash = ''));
-    showInEnglish(<RouteSwitch route={routeOf()} />);
+    const View = viewOf(routeOf());
+    showInEnglish(<View />);
     await screen.findByLabelText(field);
     await act(settled);
     await fillIn(field, 'one');
@@ -62,7 +63,8 @@ test.each([
         await settled();
       });
       cleanup();
-      showInEnglish(<RouteSwitch route={routeOf()} />);
+      const View = viewOf(routeOf());
+      showInEnglish(<View />);
       await screen.findByLabelText(field);
       await act(settled);
       return screen.getByLabelText<HTMLInputElement>(field).value;
@@ -83,7 +85,8 @@ test("another server's files begin at the top, also for a channel with the same 
   location.hash = 'channel-files?channelId=ch-1&connectionId=a';
   await settled();
   onTestFinished(() => void (location.hash = ''));
-  showInEnglish(<RouteSwitch route={routeOf()} />);
+  const View = viewOf(routeOf());
+  showInEnglish(<View />);
   fireEvent.doubleClick(await screen.findByRole('option', { name: /docs/ }));
   await act(settled);
   await act(async () => {

@@ -4,7 +4,7 @@ import { backEnd } from '../../testing/backEnd';
 import { answerAsServer, settled, tabs } from '../../testing/server';
 import { showInEnglish } from '../../testing/views';
 import { routeOf } from '../../window/route';
-import { RouteSwitch } from '../routes';
+import { viewOf } from '../routes';
 import { WindowFrame } from './WindowFrame';
 
 test.each([
@@ -16,9 +16,10 @@ test.each([
   location.hash = hash;
   await settled();
   onTestFinished(() => void (location.hash = ''));
+  const View = viewOf(routeOf());
   showInEnglish(
     <WindowFrame>
-      <RouteSwitch route={routeOf()} />
+      <View />
     </WindowFrame>,
   );
   await screen.findByRole('heading', { name: before, level: 1 });
