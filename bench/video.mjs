@@ -10,21 +10,28 @@ const ends = [];
 const run = { after: (end) => ends.push(end) };
 const SECONDS = 10;
 
-/** `picture` tells how many frames have come and how late the last one is, `pid` whose processor time counts. */
+const rateOf = (before, after) => ((after.frames - before.frames) * 1000) / (after.at - before.at);
+
+/**
+ * `picture` tells how many frames have come and how late the last one is, and maybe how many the other side has `sent`;
+ * `pid` whose processor time counts.
+ */
 async function measure(picture, pid) {
   await until(async () => (await picture())?.frames > 30, 'a picture');
   await sleep(5000); // the bitrate settles
-  const [{ frames: before }, began] = [await picture(), Date.now()];
+  const look = async () => ({ ...(await picture()), at: Date.now() });
+  const before = await look();
   const delays = [];
   let isOver = false;
   const watching = (async () => {
     for (; !isOver; await sleep(250)) delays.push((await picture()).delay);
   })();
   const load = sum(await loadOf(family(pid), SECONDS));
-  const frames = (((await picture()).frames - before) * 1000) / (Date.now() - began);
+  const after = await look();
   isOver = true;
   await watching;
-  return { frames, delay: median(delays), load };
+  const sent = after.sent && rateOf(before.sent, after.sent);
+  return { frames: rateOf(before, after), sent, delay: median(delays), load };
 }
 
 const seenBy = (viewer, section) => async () => viewer.seen.videos[section];
@@ -53,7 +60,8 @@ async function ours(size) {
   await server.say(line('notifyrtcstreamassignment', { streamid: picture, sclid: kim, media: 3 }));
   await program.click('.video-tile button', 'Watch');
   await program.click('.toolbar button', 'Stop your screen');
-  return { sending, receiving: await measure(() => program.run(clockInTile), program.process.pid) };
+  const shown = async () => ({ ...(await program.run(clockInTile)), sent: viewer.seen.sent });
+  return { sending, receiving: await measure(shown, program.process.pid) };
 }
 
 /** Runs in Chromium. */
@@ -129,7 +137,8 @@ for (const size of ['1280x720', '1920x1080']) {
       const [here, there] = [own[way][name], chromium[way][name]];
       return `${here.toFixed(0)} / ${there.toFixed(0)} ${unit}: ${(here / there).toFixed(2)} times${LIMITS[way][name]}`;
     };
-    const frames = `${own[way].frames.toFixed(1)} / ${chromium[way].frames.toFixed(1)}`;
+    const { frames: come, sent } = own[way];
+    const frames = `${come.toFixed(1)}${sent ? ` of ${sent.toFixed(1)} sent` : ''} / ${chromium[way].frames.toFixed(1)}`;
     console.log(`| ${way} ${size} | ${frames} | ${cell('delay', 'ms')} | ${cell('load', '%')} |`);
   }
 }

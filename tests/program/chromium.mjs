@@ -54,6 +54,7 @@ async function look(paint, delayOf, width, height, codec) {
     const facts = await peer.getStats();
     const sent = [...facts.values()].filter(({ type }) => type === 'outbound-rtp');
     const sends = sent.map(({ mid, codecId }) => [mid, facts.get(codecId)?.mimeType]);
+    const framesSent = sent.reduce((sum, it) => sum + (it.framesSent ?? 0), 0);
     const energy = [...facts.values()].reduce((sum, it) => sum + (it.totalAudioEnergy ?? 0), 0);
     const tones = Object.entries(sounds).map(([mid, ear]) => [mid, tonesOf(ear)]);
     post('/seen', {
@@ -61,6 +62,7 @@ async function look(paint, delayOf, width, height, codec) {
       sends: Object.fromEntries(sends),
       tones: Object.fromEntries(tones),
       energy,
+      sent: { frames: framesSent, at: performance.now() },
     });
   }, 250);
 
