@@ -1,5 +1,5 @@
 import './permission-editor.css';
-import { useCallback, useEffect, useMemo, useState } from 'react';
+import { useEffect, useMemo, useState } from 'react';
 import type { PermissionInfo } from '../../contract';
 import { useI18n } from '../../i18n';
 import { useStoredFlag, writeSetting } from '../../lib/settings';
@@ -95,17 +95,15 @@ export default function PermissionEditor() {
     if (target && (change.name === 'i_group_sort_id' || change.name === 'i_icon_id') && done) await groups.reload();
   }
 
-  const isShown = useCallback(
-    (permission: PermissionInfo) =>
-      (!assignedOnly || values.has(permission.name)) &&
-      (showsAll || !isUseless(tab, permission.name)) &&
-      ui.matchesSearch(search, permission.name, permission.description),
-    [assignedOnly, values, showsAll, tab, search],
-  );
-  const count = useMemo(
-    () => (subject ? (catalog.data?.permissions.filter(isShown).length ?? 0) : 0),
-    [Boolean(subject), catalog.data, isShown],
-  );
+  // Looked through once for each letter of a search.
+  const shown = useMemo(() => {
+    const isShown = ({ name, description }: PermissionInfo) =>
+      (!assignedOnly || values.has(name)) &&
+      (showsAll || !isUseless(tab, name)) &&
+      ui.matchesSearch(search, name, description);
+    return new Set(catalog.data?.permissions.filter(isShown).map(({ name }) => name));
+  }, [catalog.data, assignedOnly, values, showsAll, tab, search]);
+  const count = subject ? shown.size : 0;
 
   const title =
     group?.name ??
@@ -203,7 +201,7 @@ export default function PermissionEditor() {
               <PermissionTable
                 catalog={catalog.data!}
                 assigned={values}
-                isShown={isShown}
+                shown={shown}
                 applying={applying}
                 disabled={busy || permissions.loading || !connected}
                 folded={folded}

@@ -136,7 +136,8 @@ interface Props {
   catalog: PermissionCatalog;
   /** By name. */
   assigned: ReadonlyMap<string, AssignedPermission>;
-  isShown(permission: PermissionInfo): boolean;
+  /** The names of those that the filters let through. */
+  shown: ReadonlySet<string>;
   /** Changes under way, as "value:b_…" or "grant:b_…". */
   applying: ReadonlySet<string>;
   disabled: boolean;
@@ -147,7 +148,7 @@ interface Props {
 }
 
 /** The catalog with one line for each permission; only those in sight are drawn. */
-export function PermissionTable({ catalog, assigned, isShown, applying, disabled, folded, onFold, onChange }: Props) {
+export function PermissionTable({ catalog, assigned, shown, applying, disabled, folded, onFold, onChange }: Props) {
   const { t, rtl } = useI18n();
   const scroller = useRef<HTMLDivElement>(null);
   const latest = useRef(onChange);
@@ -155,7 +156,7 @@ export function PermissionTable({ catalog, assigned, isShown, applying, disabled
   const change = useCallback((wanted: Change) => latest.current(wanted), []);
   // The field that is being typed in stays, however far it is scrolled away.
   const [focused, setFocused] = useState(-1);
-  const lines = useMemo(() => linesOf(catalog.groups, isShown, assigned, folded), [catalog, isShown, assigned, folded]);
+  const lines = useMemo(() => linesOf(catalog.groups, shown, assigned, folded), [catalog, shown, assigned, folded]);
   const visible = useVisibleRows(scroller, lines.length, ROW_HEIGHT);
   const drawn = focused < 0 || focused >= lines.length || visible.includes(focused) ? visible : [...visible, focused];
 

@@ -8,27 +8,25 @@ export type Line =
   | { chapter: PermissionChapter; depth: number; assigned: number; count: number }
   | { chapter?: undefined; permission: PermissionInfo; depth: number };
 
-type Test = (permission: PermissionInfo) => boolean;
-
-const countIn = ({ permissions, children }: PermissionChapter, isShown: Test): number =>
-  children.reduce((sum, part) => sum + countIn(part, isShown), permissions.filter(isShown).length);
+const countIn = ({ permissions, children }: PermissionChapter, shown: ReadonlySet<string>): number =>
+  children.reduce((sum, part) => sum + countIn(part, shown), permissions.filter(({ name }) => shown.has(name)).length);
 
 /** The chapters that have something to show, each with its permissions and parts below it unless it is folded. */
 export function linesOf(
   chapters: readonly PermissionChapter[],
-  isShown: Test,
+  shown: ReadonlySet<string>,
   assigned: ReadonlyMap<string, AssignedPermission>,
   folded: ReadonlySet<string>,
   depth = 0,
 ): Line[] {
   return chapters.flatMap((chapter): Line[] => {
-    const count = countIn(chapter, isShown);
+    const count = countIn(chapter, shown);
     if (count === 0) return [];
-    const own = chapter.permissions.filter(isShown);
+    const own = chapter.permissions.filter(({ name }) => shown.has(name));
     const head = { chapter, depth, count, assigned: own.filter(({ name }) => assigned.has(name)).length };
     if (folded.has(chapter.id)) return [head];
     const permissions = own.map((permission) => ({ permission, depth: depth + 1 }));
-    return [head, ...permissions, ...linesOf(chapter.children, isShown, assigned, folded, depth + 1)];
+    return [head, ...permissions, ...linesOf(chapter.children, shown, assigned, folded, depth + 1)];
   });
 }
 
