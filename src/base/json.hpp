@@ -19,6 +19,16 @@ std::string to_text(const json& value);
 // Two blanks a level, no line break at the end.
 std::string to_pretty_text(const json& value);
 
+// What `shape` makes of each item, without those of which it makes null.
+template <typename Items, typename Shape> json list_of(const Items& items, Shape shape)
+{
+    json list = json::array();
+    for (const auto& item : items)
+        if (json entry = std::invoke(shape, item); !entry.is_null())
+            list.push_back(std::move(entry));
+    return list;
+}
+
 // An integer when it is whole and below 9e15; null when it isn't finite.
 json json_number(double value);
 

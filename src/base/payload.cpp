@@ -116,6 +116,13 @@ std::optional<std::int64_t> client_id(const json& payload, std::string_view name
     return node_id(member(payload, name), "u-");
 }
 
+void add_known(json& object, const json& members)
+{
+    for (const auto& [name, value] : members.items())
+        if (value != "" && value != 0)
+            object[name] = value;
+}
+
 std::optional<json> parse_payload(std::string_view text)
 {
     std::optional<json> payload = parse_json(text);

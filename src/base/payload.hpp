@@ -33,6 +33,9 @@ std::optional<std::int64_t> channel_id(const json& payload, std::string_view nam
 // 7, "7" or "u-7".
 std::optional<std::int64_t> client_id(const json& payload, std::string_view name);
 
+// Adds those members that aren't "" or 0.
+void add_known(json& object, const json& members);
+
 // A page call's payload. Its bytes come as {"__bytes": "base64"} or {"__bytes": […]} and become one binary value each:
 // millions of small ones would take long to free, too. Of a large text this takes a while.
 std::optional<json> parse_payload(std::string_view text);

@@ -77,7 +77,7 @@ inline std::unexpected<Error> fail(TextKey key, Values values = {}, int id = 0)
     ({                                                                                                                 \
         auto&& outcome_of_try = __VA_ARGS__;                                                                           \
         if (!outcome_of_try)                                                                                           \
-            way_out fail(outcome_of_try.error());                                                                      \
+            way_out std::unexpected(outcome_of_try.error());                                                           \
         *std::forward<decltype(outcome_of_try)>(outcome_of_try);                                                       \
     })
 #define TRY(...) TRY_BY(return, __VA_ARGS__)

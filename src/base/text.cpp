@@ -65,6 +65,27 @@ std::string_view trim(std::string_view text)
     return text;
 }
 
+std::string respaced(std::string_view text, std::string_view separator)
+{
+    std::string joined;
+    for (text = trim(text); !text.empty(); text = trim(text)) {
+        std::size_t end = 0;
+        while (end < text.size() && !starts_with_space(text.substr(end)))
+            end += char_length(text.substr(end));
+        joined.append(joined.empty() ? "" : separator).append(text.substr(0, end));
+        text.remove_prefix(end);
+    }
+    return joined;
+}
+
+std::string first_inked(std::initializer_list<std::string_view> texts)
+{
+    for (std::string_view text : texts)
+        if (!trim(text).empty())
+            return trimmed(text);
+    return "";
+}
+
 std::string lower(std::string_view text)
 {
     if (std::ranges::all_of(text, [](unsigned char c) { return c < 0x80; }))

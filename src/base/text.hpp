@@ -16,6 +16,11 @@ inline std::string trimmed(std::string_view text)
     return std::string(trim(text));
 }
 
+// The words of the text with that between them in place of white space.
+std::string respaced(std::string_view text, std::string_view separator);
+// The first of them that says something, trimmed; "" when none does.
+std::string first_inked(std::initializer_list<std::string_view> texts);
+
 // Unicode lower case, the same in every locale.
 std::string lower(std::string_view text);
 std::string ascii_lower(std::string_view text);

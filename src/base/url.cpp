@@ -259,6 +259,15 @@ std::string url_decode(std::string_view text)
     return decoded;
 }
 
+std::string data_in(std::string_view address)
+{
+    const std::size_t comma = address.find(',');
+    if (!address.starts_with("data:") || comma == address.npos)
+        return "";
+    const std::string payload = url_decode(address.substr(comma + 1));
+    return address.substr(0, comma).ends_with(";base64") ? from_base64(trim(payload)).value_or("") : payload;
+}
+
 std::string form_encode(const FormFields& fields)
 {
     auto encode = [](std::string_view text) { return replace_all(encode_all_but(text, "*-._ "), " ", "+"); };

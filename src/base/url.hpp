@@ -26,6 +26,9 @@ struct Url {
     std::string text() const;
 };
 
+// What "data:image/png;base64,…" holds; "" for any other address.
+std::string data_in(std::string_view address);
+
 // As the page's encodeURIComponent.
 std::string url_encode(std::string_view text);
 // Undoes "%XX" only: "+" stays. The result is bytes, perhaps not UTF-8.

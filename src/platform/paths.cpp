@@ -51,10 +51,9 @@ std::optional<fs::path> safe_relative(std::string_view name)
 std::optional<fs::path> file_within(const fs::path& folder, std::string_view name)
 {
     const auto relative = safe_relative(name);
-    std::error_code ignored;
     if (relative)
         for (const fs::path& path : {folder / *relative, folder / relative->filename()})
-            if (fs::is_regular_file(path, ignored))
+            if (store::is_file(path))
                 return path;
     return {};
 }

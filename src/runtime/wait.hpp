@@ -57,6 +57,8 @@ public:
             , place(p)
         {
         }
+        // Lets the next one in, sooner than this goes.
+        void end() { const Pass over = std::move(*this); }
         Pass(Pass&& other) noexcept
             : gate(std::exchange(other.gate, nullptr))
             , place(other.place)

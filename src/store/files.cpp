@@ -58,6 +58,29 @@ Result<std::optional<std::string>> read_file(const fs::path& path, std::size_t m
     return bytes;
 }
 
+std::string bytes_of(const fs::path& path, std::size_t most)
+{
+    return read_file(path, most).value_or(std::nullopt).value_or("");
+}
+
+bool exists(const fs::path& path)
+{
+    std::error_code ignored;
+    return fs::exists(path, ignored);
+}
+
+bool is_file(const fs::path& path)
+{
+    std::error_code ignored;
+    return fs::is_regular_file(path, ignored);
+}
+
+bool is_folder(const fs::path& path)
+{
+    std::error_code ignored;
+    return fs::is_directory(path, ignored);
+}
+
 std::unexpected<Error> not_written(int number)
 {
     return fail("error.fileNotWritten", {{"error", system_text(number)}});

@@ -16,6 +16,13 @@ inline constexpr std::size_t largest_file = 64 << 20;
 
 // Nothing when the file doesn't exist; the system's text for every other failure, and for more than `most` bytes.
 Result<std::optional<std::string>> read_file(const fs::path& path, std::size_t most = largest_file);
+// The same for who doesn't ask why there is nothing: "".
+std::string bytes_of(const fs::path& path, std::size_t most = largest_file);
+
+// What a link leads to counts, and what can't be looked at isn't there.
+bool exists(const fs::path& path);
+bool is_file(const fs::path& path);
+bool is_folder(const fs::path& path);
 
 // Writes beside the target, forces that to the disk and renames it: a reader sees the old file or the new one.
 // Missing folders are made.
