@@ -31,23 +31,49 @@ struct Ctx {
     void emit(std::string channel, const json& argument) const;
 };
 
-// A command's handler is a coroutine when it has to wait, and a plain function when it hasn't.
-struct Handler {
-    Handler(Task<Reply> (*waiting)(Ctx, json))
-        : waiting(waiting)
-    {
-    }
-    Handler(Reply (*immediate)(const Ctx&, const json&))
-        : immediate(immediate)
+// What answers a call: a function of the caller and the payload, or of as much of them as it needs. It is a coroutine
+// when it has to wait, and answers null when it has nothing to say.
+template <typename Caller, typename Answer> class Handler {
+public:
+    template <typename Function>
+    Handler(Function function)
+        : run([function](Caller caller, json payload) {
+            return answer(function, std::move(caller), std::move(payload));
+        })
     {
     }
 
-    Task<Reply> (*waiting)(Ctx, json) = nullptr;
-    Reply (*immediate)(const Ctx&, const json&) = nullptr;
+    Task<Answer> operator()(Caller caller, json payload) const { return run(std::move(caller), std::move(payload)); }
+
+private:
+    template <typename Function> static auto call(Function function, const Caller& caller, json& payload)
+    {
+        if constexpr (std::invocable<Function, Caller, json>)
+            return function(caller, std::move(payload));
+        else if constexpr (std::invocable<Function, Caller>)
+            return function(caller);
+        else
+            return function();
+    }
+    template <typename Function> static Task<Answer> answer(Function function, Caller caller, json payload)
+    {
+        using Given = decltype(call(function, caller, payload));
+        if constexpr (std::same_as<Given, Task<Answer>>) {
+            co_return co_await call(function, caller, payload);
+        } else if constexpr (std::is_void_v<Given>) {
+            call(function, caller, payload);
+            co_return nullptr;
+        } else {
+            co_return call(function, caller, payload);
+        }
+    }
+
+    std::function<Task<Answer>(Caller, json)> run;
 };
 
 // What a file of a feature answers.
-using Commands = std::vector<std::pair<std::string_view, Handler>>;
+using CommandHandler = Handler<Ctx, Reply>;
+using Commands = std::vector<std::pair<std::string_view, CommandHandler>>;
 
 // A URI scheme that a feature serves, to one sort of web view.
 struct Scheme {

@@ -16,7 +16,7 @@ struct Router {
                 handlers.insert(commands->begin(), commands->end());
     }
 
-    std::map<std::string_view, Handler> handlers;
+    std::map<std::string_view, CommandHandler> handlers;
     std::set<std::string> unknown_voice_channels;
 };
 
@@ -58,7 +58,7 @@ Task<Reply> route(App* app, std::string window, std::string channel, json payloa
     auto found = router.handlers.find(channel);
     if (found == router.handlers.end())
         co_return unhandled(router, channel);
-    const Handler handler = found->second;
+    const CommandHandler handler = found->second;
     const Ctx ctx{app, tab_of_call(*app, window, payload), window};
     if (is_of_past_visit(*app, window, ctx.tab, payload))
         co_return fail("error.visitOver");
@@ -67,9 +67,7 @@ Task<Reply> route(App* app, std::string window, std::string channel, json payloa
     if (ctx.tab)
         CO_TRY(session::find_person(*ctx.tab, payload));
     try {
-        if (handler.immediate)
-            co_return handler.immediate(ctx, payload);
-        co_return co_await handler.waiting(ctx, std::move(payload));
+        co_return co_await handler(ctx, std::move(payload));
     } catch (const std::exception& problem) {
         log::error("[ipc] {} failed: {}", channel, problem.what());
         co_return fail("error.internal", {{"detail", problem.what()}});

@@ -16,18 +16,15 @@ bool is_gone(const Error& refusal)
 
 Task<Reply> exec(Ctx ctx, std::string name, Result<link::Parameters> parameters, std::string log_line)
 {
-    if (!parameters)
-        co_return fail(parameters.error());
-    co_return co_await orvane_yorn::exec(ctx, {std::move(name), std::move(*parameters)}, std::move(log_line));
+    const link::Parameters given = CO_TRY(std::move(parameters));
+    co_return co_await orvane_yorn::exec(ctx, {std::move(name), given}, std::move(log_line));
 }
 
 Task<Reply> remove(Ctx ctx, std::string name, Result<link::Parameters> parameters, std::string log_line)
 {
-    if (!parameters)
-        co_return fail(parameters.error());
-    co_return co_await orvane_yorn::exec(
-        ctx, {.name = std::move(name), .parameters = std::move(*parameters), .is_harmless = is_gone},
-        std::move(log_line));
+    const link::Parameters given = CO_TRY(std::move(parameters));
+    co_return co_await orvane_yorn::exec(ctx, {.name = std::move(name), .parameters = given, .is_harmless = is_gone},
+                                         std::move(log_line));
 }
 
 Task<Result<Rows>> gather(Ctx ctx, link::Command question, std::vector<std::string> identity)
@@ -36,19 +33,10 @@ Task<Result<Rows>> gather(Ctx ctx, link::Command question, std::vector<std::stri
     co_return co_await ctx.collect(std::move(question), {.identity = std::move(identity)});
 }
 
-json shaped(const Rows& rows, json (*shape)(const Row&))
-{
-    json entries = json::array();
-    for (const Row& row : rows)
-        if (json entry = shape(row); !entry.is_null())
-            entries.push_back(std::move(entry));
-    return entries;
-}
-
 Task<Reply> list(Ctx ctx, link::Command question, json (*shape)(const Row&), std::vector<std::string> identity)
 {
     const Rows rows = CO_TRY(co_await gather(ctx, std::move(question), std::move(identity)));
-    co_return shaped(rows, shape);
+    co_return list_of(rows, shape);
 }
 
 const Feature feature = {

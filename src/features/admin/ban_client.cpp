@@ -134,8 +134,7 @@ Task<Reply> ban_client(Ctx ctx, json payload)
     const Kinds kinds = chosen_kinds(payload);
     if (!kinds.uid && !kinds.ip && !kinds.hwid && !kinds.name)
         co_return fail("error.banKindNeeded");
-    if (!ctx.connected_tab())
-        co_return not_connected();
+    CO_TRY(ctx.connected_tab());
     const Row client = CO_TRY(co_await session::client_row(*ctx.tab, id));
 
     const Traits traits = co_await find_traits(ctx, client, kinds);
@@ -156,8 +155,7 @@ Task<Reply> ban_client(Ctx ctx, json payload)
         banned.insert(banned.begin(), "uid");
     const session::Person person = {.client_id = id, .unique_id = telling(client, {"client_unique_identifier"})};
     // First: whom the server doesn't let the user throw out keeps their address and computer, too.
-    if (Reply removed = co_await remove_client(ctx, person, kinds.uid, reason, terms); !removed)
-        co_return removed;
+    CO_TRY(co_await remove_client(ctx, person, kinds.uid, reason, terms));
     CO_TRY(co_await ban_traits(ctx, traits, terms));
     ctx.tab->log(told(ctx, id, client, banned));
     co_return json{{"banned", banned}, {"missing", missing}};

@@ -98,8 +98,7 @@ std::set<json> ids_of(const json& bans)
 // fails.
 Task<Reply> renew(Ctx ctx, json old, json payload)
 {
-    if (Reply lifted = co_await lift(ctx, integer(old, "banId").value_or(0)); !lifted)
-        co_return lifted;
+    CO_TRY(co_await lift(ctx, integer(old, "banId").value_or(0)));
     Reply added = co_await put(ctx, payload);
     if (!added)
         if (Reply restored = co_await put(ctx, with_time_left(old, old)); !restored)
@@ -107,7 +106,7 @@ Task<Reply> renew(Ctx ctx, json old, json payload)
     co_return added;
 }
 
-Task<Reply> list_bans(Ctx ctx, json)
+Task<Reply> list_bans(Ctx ctx)
 {
     return list(ctx, {"banlist"}, ban, {"banid", "ban_id"});
 }
@@ -138,24 +137,20 @@ Task<Reply> edit_ban(Ctx ctx, json payload)
 {
     const std::int64_t old = CO_TRY(not_negative(payload, "banId"));
     CO_TRY(co_await spare_user(ctx, payload, trimmed(text(payload, "ip"))));
-    const Reply before = co_await list_bans(ctx, {});
-    if (!before)
-        co_return before;
-    const auto edited = std::ranges::find_if(*before, [&](const json& entry) { return entry["banId"] == old; });
-    if (edited == before->end())
+    const json before = CO_TRY(co_await list_bans(ctx));
+    const auto edited = std::ranges::find_if(before, [&](const json& entry) { return entry["banId"] == old; });
+    if (edited == before.end())
         co_return fail("error.banGone"); // adding what was edited would ban the person anew
     const json wanted = with_time_left(payload, *edited);
     if (Reply added = co_await put(ctx, wanted); !added) {
         if (!link::is_duplicate(added.error()))
             co_return added;
-        if (has_same(*before, payload))
+        if (has_same(before, payload))
             co_return nullptr;
         co_return is_about_same(*edited, payload) ? co_await renew(ctx, *edited, wanted) : added;
     }
-    const Reply after = co_await list_bans(ctx, {});
-    if (!after)
-        co_return after;
-    const std::set<json> known = ids_of(*before), now = ids_of(*after);
+    const json after = CO_TRY(co_await list_bans(ctx));
+    const std::set<json> known = ids_of(before), now = ids_of(after);
     const bool is_new = std::ranges::any_of(now, [&](const json& id) { return !known.contains(id); });
     if (is_new && now.contains(old))
         co_return co_await lift(ctx, old);

@@ -52,16 +52,14 @@ Task<Reply> list_client_db(Ctx ctx, json payload)
     json records = json::array();
     for (std::set<json> known; records.size() < most_listed; start += page_size) {
         const std::size_t known_before = known.size();
-        const Reply page = co_await list(
+        const json page = CO_TRY(co_await list(
             ctx, {"clientdblist", {{"start", std::to_string(start)}, {"duration", std::to_string(page_size)}}},
-            client_record);
-        if (!page)
-            co_return page;
-        for (const json& record : *page)
+            client_record));
+        for (const json& record : page)
             if (known.insert(record["clientDatabaseId"]).second)
                 records.push_back(record);
         // Some servers answer every question with the same page.
-        if (std::ssize(*page) < page_size || known.size() == known_before)
+        if (std::ssize(page) < page_size || known.size() == known_before)
             break;
     }
     co_return records;

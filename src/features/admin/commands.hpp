@@ -23,7 +23,6 @@ Task<Reply> remove(Ctx ctx, std::string name, Result<link::Parameters> parameter
 // The server's rows. That there was nothing, or not all, to list is an answer too. `identity`: see session::Gathering.
 Task<Result<Rows>> gather(Ctx ctx, link::Command question, std::vector<std::string> identity = {});
 // Each row as the page reads it; those of which `shape` makes null are left out.
-json shaped(const Rows& rows, json (*shape)(const Row&));
 Task<Reply> list(Ctx ctx, link::Command question, json (*shape)(const Row&), std::vector<std::string> identity = {});
 // What the entries of a list lack is asked for one by one, but only for a moment: then the page gets them, marked as
 // "incomplete", and asks for the rest while somebody looks at it. Nothing when the moment is over.

@@ -28,7 +28,7 @@ Task<std::string> name_of(Ctx ctx, std::string unique_id)
     co_return has_name ? either(row, "name", "client_nickname") : unique_id;
 }
 
-Task<Reply> list_messages(Ctx ctx, json)
+Task<Reply> list_messages(Ctx ctx)
 {
     const Rows rows = CO_TRY(co_await gather(ctx, {"messagelist"}, {"msgid"}));
     std::map<std::string, std::string> names = {{"", ""}};
@@ -51,8 +51,7 @@ Task<Reply> get_message(Ctx ctx, json payload)
     if (rows.empty())
         co_return fail("error.offlineMessageMissing");
     const Row& row = rows.front();
-    if (Reply marked = co_await exec(ctx, "messageupdateflag", link::Parameters{{"msgid", id}, {"flag", "1"}}); !marked)
-        co_return marked;
+    CO_TRY(co_await exec(ctx, "messageupdateflag", link::Parameters{{"msgid", id}, {"flag", "1"}}));
     json message = summary(row, co_await name_of(ctx, arg(row, "cluid")));
     message.update({{"id", id}, {"read", true}, {"message", arg(row, "message")}});
     co_return message;
@@ -67,18 +66,14 @@ Task<Reply> send_message(Ctx ctx, json payload)
             {{"recipientUid", filled, "cluid"}, {"subject", filled, "subject"}, {"message", filled, "message"}}));
 }
 
-Task<Reply> delete_message(Ctx ctx, json payload)
-{
-    return remove(ctx, "messagedel", parameters(payload, {{"id", filled, "msgid"}}));
-}
-
 } // namespace
 
 const Commands offline_message_commands = {
     {"connection:list-offline-messages", list_messages},
     {"connection:get-offline-message", get_message},
     {"connection:send-offline-message", send_message},
-    {"connection:delete-offline-message", delete_message},
+    {"connection:delete-offline-message",
+     [](Ctx ctx, json payload) { return remove(ctx, "messagedel", parameters(payload, {{"id", filled, "msgid"}})); }},
 };
 
 } // namespace orvane_yorn::features::admin

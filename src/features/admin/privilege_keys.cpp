@@ -65,15 +65,13 @@ void fill_group(json& key, const json& actions)
     }
 }
 
-Task<Reply> list_keys(Ctx ctx, json)
+Task<Reply> list_keys(Ctx ctx)
 {
     constexpr int most_questions = 50;
-    Reply keys = co_await list(ctx, {"tokenlist"}, privilege_key, {"token"});
-    if (!keys)
-        co_return keys;
+    json keys = CO_TRY(co_await list(ctx, {"tokenlist"}, privilege_key, {"token"}));
     const Moment moment;
     int asked = 0;
-    for (json& key : *keys) {
+    for (json& key : keys) {
         if (key["groupId"] > 0 || asked == most_questions)
             continue;
         ++asked;

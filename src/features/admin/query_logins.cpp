@@ -54,7 +54,7 @@ Error explained(const Error& error, TextKey when_denied)
     return {when_denied, {}, error.id};
 }
 
-Task<Reply> list_logins(Ctx ctx, json)
+Task<Reply> list_logins(Ctx ctx)
 {
     Reply logins = co_await list(ctx, {"querylist"}, query_login);
     co_return logins ? logins : Reply(fail(explained(logins.error(), "queryManage.error.listPermission")));
@@ -65,8 +65,7 @@ Task<Reply> create_login(Ctx ctx, json payload)
     const std::string name = trimmed(text(payload, "username"));
     if (const std::size_t length = count_chars(name); length < 3 || length > 64)
         co_return fail("queryManage.invalidUsername");
-    if (!ctx.connected_tab())
-        co_return not_connected();
+    CO_TRY(ctx.connected_tab());
     const Result<std::string> password = co_await create(ctx, name);
     if (!password && link::is_taken_login(password.error()))
         co_return fail("queryManage.error.alreadyExists", {{"name", name}}, password.error().id);

@@ -47,11 +47,4 @@ std::string telling(const Row& row, std::initializer_list<std::string_view> name
     return "";
 }
 
-void add_known(json& object, const json& members)
-{
-    for (const auto& [name, value] : members.items())
-        if (value != "" && value != 0)
-            object[name] = value;
-}
-
 } // namespace orvane_yorn::features::admin

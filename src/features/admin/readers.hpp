@@ -29,7 +29,4 @@ Result<link::Parameters> parameters(const json& payload, const std::vector<Neede
 // From a server's row: the first of these properties that says something, trimmed.
 std::string telling(const Row& row, std::initializer_list<std::string_view> names);
 
-// Adds those members that aren't "" or 0.
-void add_known(json& object, const json& members);
-
 } // namespace orvane_yorn::features::admin

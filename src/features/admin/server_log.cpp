@@ -57,7 +57,7 @@ Task<Reply> view_server_log(Ctx ctx, json payload)
     for (const Row& row : rows)
         if (const std::int64_t time = leading_num(row, "timestamp"); time > 0 && (oldest == 0 || time < oldest))
             oldest = time;
-    co_return json{{"lines", shaped(rows, line)}, {"lastPosition", oldest}, {"fileSize", 0}};
+    co_return json{{"lines", list_of(rows, line)}, {"lastPosition", oldest}, {"fileSize", 0}};
 }
 
 } // namespace

@@ -34,12 +34,10 @@ json list_result(const json& envelope)
         const json& value = member(envelope, name);
         return value.is_number() ? saturate(value.get<double>()) : otherwise;
     };
-    json items = json::array();
-    if (const json& given = member(envelope, "items"); given.is_array())
-        for (const json& item : given)
-            if (json shown = entry(item); !shown.is_null())
-                items.push_back(std::move(shown));
-    return {{"items", std::move(items)}, {"max", whole("max", 5)}, {"expiryDays", whole("expiry_days", 30)}};
+    const json& items = member(envelope, "items");
+    return {{"items", items.is_array() ? list_of(items, entry) : json::array()},
+            {"max", whole("max", 5)},
+            {"expiryDays", whole("expiry_days", 30)}};
 }
 
 // The service's answer when it says yes. The account's key goes to no other address.
@@ -82,28 +80,24 @@ Result<json> target(const json& payload)
     return json{{"nickname", nickname}, {"host", host}, {"port", port}, {"target_type", type}};
 }
 
-Task<Reply> list_nicknames(Ctx ctx, json)
+Task<Reply> list_nicknames(Ctx ctx)
 {
-    const Reply envelope = co_await ask_service(ctx, {{"action", "list"}}, {"error.nicknamesNotLoaded"});
-    if (!envelope)
-        co_return envelope;
-    co_return list_result(*envelope);
+    const json envelope = CO_TRY(co_await ask_service(ctx, {{"action", "list"}}, {"error.nicknamesNotLoaded"}));
+    co_return list_result(envelope);
 }
 
 // After a change. When the list doesn't come, the change has been made all the same: the answer is null.
 Task<Reply> list_if_possible(Ctx ctx)
 {
-    co_return (co_await list_nicknames(ctx, {})).value_or(nullptr);
+    co_return (co_await list_nicknames(ctx)).value_or(nullptr);
 }
 
 // The new name leads to its server at once, also before the service's directory has it.
 Task<Reply> save(Ctx ctx, Result<json> wanted, json action, Error if_it_gives_no_reason)
 {
-    if (!wanted)
-        co_return fail(wanted.error());
+    CO_TRY(wanted);
     action.update(*wanted);
-    if (Reply saved = co_await ask_service(ctx, action, std::move(if_it_gives_no_reason)); !saved)
-        co_return saved;
+    CO_TRY(co_await ask_service(ctx, action, std::move(if_it_gives_no_reason)));
     ctx.app->nicknames.remember(text(*wanted, "nickname"), *wanted);
     ctx.app->nicknames.refresh_in_background(true);
     co_return co_await list_if_possible(ctx);
@@ -132,8 +126,7 @@ Task<Reply> delete_nickname(Ctx ctx, json payload)
 {
     const std::int64_t id = CO_TRY(nickname_id(payload));
     const json action = {{"action", "delete"}, {"id", id}};
-    if (Reply deleted = co_await ask_service(ctx, action, {"error.nicknameNotDeleted"}); !deleted)
-        co_return deleted;
+    CO_TRY(co_await ask_service(ctx, action, {"error.nicknameNotDeleted"}));
     ctx.app->nicknames.refresh_in_background(true);
     co_return co_await list_if_possible(ctx);
 }

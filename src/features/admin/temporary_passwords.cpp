@@ -12,11 +12,6 @@ json temporary_password(const Row& row)
             {"channelId", num(row, "tcid")}};
 }
 
-Task<Reply> list_passwords(Ctx ctx, json)
-{
-    return list(ctx, {"servertemppasswordlist"}, temporary_password);
-}
-
 Task<Reply> create_password(Ctx ctx, json payload)
 {
     Result<link::Parameters> wanted =
@@ -38,7 +33,8 @@ Task<Reply> delete_password(Ctx ctx, json payload)
 } // namespace
 
 const Commands temporary_password_commands = {
-    {"connection:list-temporary-server-passwords", list_passwords},
+    {"connection:list-temporary-server-passwords",
+     [](Ctx ctx) { return list(ctx, {"servertemppasswordlist"}, temporary_password); }},
     {"connection:create-temporary-server-password", create_password},
     {"connection:delete-temporary-server-password", delete_password},
 };

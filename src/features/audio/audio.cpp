@@ -1,8 +1,7 @@
 #include "features/audio/audio.hpp"
 
 #include "features/app.hpp"
-#include "features/audio/keys.hpp"
-#include "features/audio/recordings.hpp"
+#include "features/audio/commands.hpp"
 #include "session/audio.hpp"
 #include "session/people.hpp"
 #include "voice/engine.hpp"
@@ -128,7 +127,7 @@ void on_language(App& app)
 
 // State and devices
 
-Reply get_state(const Ctx& ctx, const json&)
+Reply get_state(const Ctx& ctx)
 {
     return ctx.app->directory.voice->state();
 }
@@ -136,17 +135,7 @@ Reply get_state(const Ctx& ctx, const json&)
 template <void (*set)(session::Directory&, bool)> Reply switch_tab(const Ctx& ctx, const json& payload)
 {
     set(ctx.app->directory, boolean(payload, bare));
-    return get_state(ctx, {});
-}
-
-Reply get_device_faults(const Ctx& ctx, const json&)
-{
-    return engine(ctx).device_faults();
-}
-
-Task<Reply> get_devices(Ctx ctx, json)
-{
-    co_return co_await engine(ctx).list_devices();
+    return get_state(ctx);
 }
 
 template <Direction direction> Reply set_device(const Ctx& ctx, const json& payload)
@@ -158,33 +147,15 @@ template <Direction direction> Reply set_device(const Ctx& ctx, const json& payl
     return engine(ctx).state();
 }
 
-// No capture takes the microphone away here, and what is lost is opened anew by itself.
-Reply recover_capture(const Ctx&, const json&)
-{
-    return nullptr;
-}
-
-Reply start_level_test(const Ctx& ctx, const json& payload)
+void start_level_test(const Ctx& ctx, const json& payload)
 {
     const std::string id = text(payload, "inputDeviceId");
     if (!id.empty() && id != engine(ctx).prefs().input.id)
         engine(ctx).set_device(Direction::Input, id, text(payload, "inputDeviceName"));
     set_level_test(*ctx.app, ctx.window, true);
-    return nullptr;
-}
-
-Reply stop_level_test(const Ctx& ctx, const json&)
-{
-    set_level_test(*ctx.app, ctx.window, false);
-    return nullptr;
 }
 
 // Preferences
-
-Reply get_prefs(const Ctx& ctx, const json&)
-{
-    return to_json(engine(ctx).prefs());
-}
 
 Reply apply_settings(const Ctx& ctx, const json& payload)
 {
@@ -194,22 +165,15 @@ Reply apply_settings(const Ctx& ctx, const json& payload)
     return answer;
 }
 
-Reply apply_startup_prefs(const Ctx& ctx, const json& payload)
-{
-    engine(ctx).apply_prefs(payload, false);
-    return nullptr;
-}
-
-Reply set_backends(const Ctx& ctx, const json& payload)
+void set_backends(const Ctx& ctx, const json& payload)
 {
     engine(ctx).update_prefs([&](AudioPrefs& prefs) {
         prefs.input.backend = opt_text(payload, "captureBackend").value_or(prefs.input.backend);
         prefs.output.backend = opt_text(payload, "playbackBackend").value_or(prefs.output.backend);
     });
-    return nullptr;
 }
 
-Reply set_activation(const Ctx& ctx, const json& payload)
+void set_activation(const Ctx& ctx, const json& payload)
 {
     engine(ctx).update_prefs([&](AudioPrefs& prefs) {
         prefs.voice_activation = boolean(payload, "enabled", true);
@@ -218,7 +182,6 @@ Reply set_activation(const Ctx& ctx, const json& payload)
             prefs.activation_threshold = voice::dsp::threshold_from(*threshold);
     });
     engine(ctx).emit_state();
-    return nullptr;
 }
 
 Reply set_activation_mode(const Ctx& ctx, const json& payload)
@@ -230,12 +193,10 @@ Reply set_activation_mode(const Ctx& ctx, const json& payload)
     return ok();
 }
 
-template <std::uint32_t AudioPrefs::* setting, voice::Range range>
-Reply set_percent(const Ctx& ctx, const json& payload)
+template <std::uint32_t AudioPrefs::* setting, voice::Range range> void set_percent(const Ctx& ctx, const json& payload)
 {
     engine(ctx).update_prefs(
         [&](AudioPrefs& prefs) { prefs.*setting = range.nearest(number(payload, bare).value_or(100)); });
-    return nullptr;
 }
 
 template <bool AudioPrefs::* setting> Reply set_switch(const Ctx& ctx, const json& payload)
@@ -260,7 +221,7 @@ Reply set_rnnoise(const Ctx& ctx, const json& payload)
 
 // What is heard
 
-Reply set_incoming_whispers(const Ctx& ctx, const json& payload)
+void set_incoming_whispers(const Ctx& ctx, const json& payload)
 {
     voice::Engine::WhisperExceptions exceptions;
     for (const json& unique_id : member(payload, "exceptions"))
@@ -269,22 +230,20 @@ Reply set_incoming_whispers(const Ctx& ctx, const json& payload)
     engine(ctx).set_incoming_whispers(boolean(payload, "heard", true), std::move(exceptions));
     for (const TabRef& tab : ctx.app->directory.tabs)
         on_connected(*ctx.app, *tab);
-    return nullptr;
 }
 
-Reply set_client_audio(const Ctx& ctx, const json& payload)
+void set_client_audio(const Ctx& ctx, const json& payload)
 {
     const std::int64_t id = integer(payload, "clientId").value_or(0);
     if (id < 1 || id > UINT16_MAX)
-        return nullptr;
+        return;
     const voice::StreamKey client = {std::uint16_t(id), opt_text(payload, "connectionId").value_or(connection_of(ctx))};
     engine(ctx).set_client_audio(client, number(payload, "volume"), opt_boolean(payload, "muted"),
                                  number(payload, "latencyMs"));
     engine(ctx).client_audio_is_for(client, text(payload, "uniqueId"));
-    return nullptr;
 }
 
-Reply get_spatial(const Ctx& ctx, const json&)
+Reply get_spatial(const Ctx& ctx)
 {
     const std::optional<json> kept = ctx.app->part<Audio>().spatial_keeper(nullptr);
     return kept ? *kept : engine(ctx).spatial_state();
@@ -294,12 +253,6 @@ Reply set_spatial(const Ctx& ctx, const json& payload)
 {
     const std::optional<json> kept = ctx.app->part<Audio>().spatial_keeper(&payload);
     return kept ? *kept : engine(ctx).set_spatial(payload, ctx.app->directory.active);
-}
-
-// The page's own audio path, which is off beside this engine.
-Reply ignore_frame(const Ctx&, const json&)
-{
-    return nullptr;
 }
 
 } // namespace
@@ -343,16 +296,18 @@ const Commands commands = {
     {"voice:get-state", get_state},
     {"voice:set-muted", switch_tab<session::set_muted>},
     {"voice:set-deafened", switch_tab<session::set_deafened>},
-    {"voice:get-devices", get_devices},
-    {"voice:get-device-faults", get_device_faults},
+    {"voice:get-devices", [](Ctx ctx) -> Task<Reply> { co_return co_await engine(ctx).list_devices(); }},
+    {"voice:get-device-faults", [](const Ctx& ctx) { return engine(ctx).device_faults(); }},
     {"voice:set-input-device", set_device<Direction::Input>},
     {"voice:set-output-device", set_device<Direction::Output>},
-    {"voice:recover-capture-after-media", recover_capture},
+    // No capture takes the microphone away here, and what is lost is opened anew by itself.
+    {"voice:recover-capture-after-media", [] {}},
     {"voice:start-mic-level-test", start_level_test},
-    {"voice:stop-mic-level-test", stop_level_test},
-    {"voice:get-persisted-audio-preferences", get_prefs},
+    {"voice:stop-mic-level-test", [](const Ctx& ctx) { set_level_test(*ctx.app, ctx.window, false); }},
+    {"voice:get-persisted-audio-preferences", [](const Ctx& ctx) { return to_json(engine(ctx).prefs()); }},
     {"voice:apply-audio-settings", apply_settings},
-    {"voice:apply-startup-preferences", apply_startup_prefs},
+    {"voice:apply-startup-preferences",
+     [](const Ctx& ctx, const json& payload) { engine(ctx).apply_prefs(payload, false); }},
     {"voice:set-audio-backends", set_backends},
     {"voice:set-voice-activation", set_activation},
     {"voice:set-voice-activation-mode", set_activation_mode},
@@ -367,7 +322,8 @@ const Commands commands = {
     {"voice:set-client-local-audio", set_client_audio},
     {"voice:get-spatial-state", get_spatial},
     {"voice:set-spatial-state", set_spatial},
-    {"voice:send-frame", ignore_frame},
+    // The page's own audio path, which is off beside this engine.
+    {"voice:send-frame", [] {}},
 };
 
 const Feature feature = {

@@ -1,4 +1,4 @@
-#include "features/audio/keys.hpp"
+#include "features/audio/commands.hpp"
 
 #include "base/number.hpp"
 #include "base/text.hpp"
@@ -64,18 +64,11 @@ Reply configure_ptt(const Ctx& ctx, const json& payload)
     return json{{"backgroundCapable", false}};
 }
 
-Reply hold_goes_on(const Ctx& ctx, const json&)
-{
-    ++ctx.app->part<Keys>().words;
-    return nullptr;
-}
-
-Reply set_ptt_held(const Ctx& ctx, const json& payload)
+void set_ptt_held(const Ctx& ctx, const json& payload)
 {
     ++ctx.app->part<Keys>().words;
     ctx.app->part<Keys>().ptt_window = ctx.window;
     engine(ctx).set_ptt_held(boolean(payload, bare));
-    return nullptr;
 }
 
 Reply configure_actions(const Ctx& ctx, const json& payload)
@@ -113,7 +106,7 @@ Reply start_whisper(const Ctx& ctx, const json& payload)
     return Reply(std::in_place, payload);
 }
 
-Reply stop_whisper(const Ctx& ctx, const json&)
+void stop_whisper(const Ctx& ctx)
 {
     // The key of a list ends its whisper by itself.
     for (const Wish& wish : directory(ctx).whispers.wishes | std::views::reverse) {
@@ -122,33 +115,29 @@ Reply stop_whisper(const Ctx& ctx, const json&)
             break;
         }
     }
-    return nullptr;
 }
 
-Reply set_whisper_held(const Ctx& ctx, const json& payload)
+void set_whisper_held(const Ctx& ctx, const json& payload)
 {
     ++ctx.app->part<Keys>().words;
     if (!boolean(payload, bare))
-        return stop_whisper(ctx, payload);
+        return stop_whisper(ctx);
     Wish wish = directory(ctx).whispers.chosen;
-    if (!wish.is_shown()) {
-        log::warn("[whisper] hold ignored — no whisper target set");
-        return nullptr;
-    }
+    if (!wish.is_shown())
+        return log::warn("[whisper] hold ignored — no whisper target set");
     if (!wish.list_id.empty())
         wish.window = ctx.window;
     session::begin_whisper(directory(ctx), std::move(wish));
-    return nullptr;
 }
 
 // A list's key goes down or up. Who is on the list stands in the server's tree.
-Reply set_whisper_key(const Ctx& ctx, const json& payload)
+void set_whisper_key(const Ctx& ctx, const json& payload)
 {
     ++ctx.app->part<Keys>().words;
     const std::string id = text(payload, "listId"), asker = list + id;
     if (!boolean(payload, "down")) {
         session::end_whisper(directory(ctx), asker);
-        return nullptr;
+        return;
     }
     const auto known = directory(ctx).whispers.lists.find(id);
     const std::string label = known == directory(ctx).whispers.lists.end() ? "" : known->second.label;
@@ -158,14 +147,12 @@ Reply set_whisper_key(const Ctx& ctx, const json& payload)
                             .record = {{"listId", id}, {"label", label}},
                             .list_id = id,
                             .window = ctx.window});
-    return nullptr;
 }
 
-Reply lose_whisper_key(const Ctx& ctx, const json&)
+void lose_whisper_key(const Ctx& ctx)
 {
     ++ctx.app->part<Keys>().words;
     lose_whisper_keys(*ctx.app, ctx.window);
-    return nullptr;
 }
 
 Reply configure_whisper_holds(const Ctx& ctx, const json& payload)
@@ -188,7 +175,7 @@ Reply configure_whisper_holds(const Ctx& ctx, const json& payload)
 }
 
 // While it isn't empty, all that the user says is whispered to it.
-Reply set_whisper_list(const Ctx& ctx, const json& payload)
+void set_whisper_list(const Ctx& ctx, const json& payload)
 {
     Wish wish{.asker = all_speech, .tab = ctx.tab, .is_users_own = false};
     add_listeners(wish, payload, 0);
@@ -196,7 +183,6 @@ Reply set_whisper_list(const Ctx& ctx, const json& payload)
         session::end_whisper(directory(ctx), all_speech);
     else
         session::begin_whisper(directory(ctx), std::move(wish));
-    return nullptr;
 }
 
 // The page may be busy, and hear of the key only in a second. Nobody hears what is said until then.
@@ -230,7 +216,7 @@ void keep_keys(App& app, const desktop::WindowEvent& event)
 const Commands key_commands = {
     {"voice:configure-ptt", configure_ptt},
     {"voice:set-ptt-held", set_ptt_held},
-    {"voice:hold-goes-on", hold_goes_on},
+    {"voice:hold-goes-on", [](const Ctx& ctx) { ++ctx.app->part<Keys>().words; }},
     {"voice:configure-hotkey-actions", configure_actions},
     {"voice:configure-whisper-holds", configure_whisper_holds},
     {"voice:start-whisper", start_whisper},

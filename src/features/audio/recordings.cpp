@@ -1,4 +1,4 @@
-#include "features/audio/recordings.hpp"
+#include "features/audio/commands.hpp"
 
 #include "base/glib.hpp"
 #include "base/system.hpp"
@@ -150,7 +150,7 @@ fs::path write_quickly(const Draft& draft)
     return {};
 }
 
-Reply recording_state(const Ctx& ctx, const json&)
+Reply recording_state(const Ctx& ctx)
 {
     const auto recording = engine(*ctx.app).recording();
     json state = {{"recording", recording != nullptr}};
@@ -159,7 +159,7 @@ Reply recording_state(const Ctx& ctx, const json&)
     return state;
 }
 
-Reply start_recording(const Ctx& ctx, const json&)
+Reply start_recording(const Ctx& ctx)
 {
     App& app = *ctx.app;
     if (const auto earlier = engine(app).recording())
@@ -194,7 +194,7 @@ Task<Reply> stop_recording(Ctx ctx, json payload)
 }
 
 // Tells once of each recording that an earlier run couldn't ask about.
-Task<Reply> take_rescued(Ctx ctx, json)
+Task<Reply> take_rescued(Ctx ctx)
 {
     App& app = *ctx.app;
     std::set<fs::path> own;

@@ -26,8 +26,7 @@ link::Command player_command(const NamedBot& bot, Action action)
 // Sends the command, and answers what the bot is like afterwards.
 Task<Reply> exec_and_show(Ctx ctx, link::Command command, std::string reference)
 {
-    if (const Reply done = co_await exec(ctx, std::move(command)); !done)
-        co_return done;
+    CO_TRY(co_await exec(ctx, std::move(command)));
     co_return co_await refreshed(ctx, reference);
 }
 
@@ -37,25 +36,9 @@ void add_flag(link::Parameters& parameters, const json& payload, std::string_vie
         parameters.emplace_back(std::move(property), *value ? "1" : "0");
 }
 
-Task<Reply> get_bot_info(Ctx ctx, json payload)
-{
-    return get_info(std::move(ctx), id_text(payload, "botId"), InfoMode::Cached);
-}
-
-Task<Reply> load_bot_info(Ctx ctx, json payload)
-{
-    return get_info(std::move(ctx), id_text(payload, "botId"), InfoMode::Load);
-}
-
-Task<Reply> refresh_bot(Ctx ctx, json payload)
-{
-    return refreshed(std::move(ctx), id_text(payload, "botId"));
-}
-
 Task<Reply> create(Ctx ctx, json payload)
 {
-    if (!ctx.connected_tab())
-        co_return not_connected();
+    CO_TRY(ctx.connected_tab());
     const std::optional<std::int64_t> channel = channel_id(payload, "channelId");
     if (!channel)
         co_return fail("error.invalid", {{"detail", "Ungültiger Channel"}});
@@ -82,8 +65,7 @@ Task<Reply> rename(Ctx ctx, json payload)
 
 Task<Reply> player_action(Ctx ctx, json payload)
 {
-    if (!ctx.connected_tab())
-        co_return not_connected();
+    CO_TRY(ctx.connected_tab());
     constexpr std::array actions = {"stop", "play", "pause", "next", "previous"};
     const auto action = std::ranges::find(actions, text(payload, "action"));
     if (action == actions.end())
@@ -96,8 +78,7 @@ Task<Reply> player_action(Ctx ctx, json payload)
 // A bot can only be told how far to go from where it is, so two jumps can't overlap.
 Task<Reply> seek(Ctx ctx, json payload)
 {
-    if (!ctx.connected_tab())
-        co_return not_connected();
+    CO_TRY(ctx.connected_tab());
     if (!member(payload, "position").is_number())
         co_return fail("error.invalid", {{"detail", "Ungültige Position"}});
     const Gate::Pass pass = co_await ctx.tab->part<Seeking>().gate.enter();
@@ -112,8 +93,7 @@ Task<Reply> seek(Ctx ctx, json payload)
 
 Task<Reply> set_volume(Ctx ctx, json payload)
 {
-    if (!ctx.connected_tab())
-        co_return not_connected();
+    CO_TRY(ctx.connected_tab());
     if (!member(payload, "volume").is_number())
         co_return fail("error.invalid", {{"detail", "Ungültige Lautstärke"}});
     const NamedBot bot = CO_TRY(co_await require_info(ctx, text(payload, "botId"), InfoMode::Cached));
@@ -152,8 +132,7 @@ Task<Reply> edit_settings(Ctx ctx, json payload)
     add_flag(of_client, payload, "prioritySpeaker", "client_is_priority_speaker");
     add_flag(of_client, payload, "notifySongChange", "client_flag_notify_song_change");
     if (of_client.size() > 1)
-        if (const Reply edited = co_await exec(ctx, {"clientedit", of_client}); !edited)
-            co_return edited;
+        CO_TRY(co_await exec(ctx, {"clientedit", of_client}));
 
     link::Parameters of_playlist = {{"playlist_id", std::to_string(bot.playlist)}};
     for (const auto& [key, property] :
@@ -164,8 +143,7 @@ Task<Reply> edit_settings(Ctx ctx, json payload)
     if (of_playlist.size() > 1) {
         if (bot.playlist < 1)
             co_return fail("error.botPlaylistMissing");
-        if (const Reply edited = co_await exec(ctx, {"playlistedit", of_playlist}); !edited)
-            co_return edited;
+        CO_TRY(co_await exec(ctx, {"playlistedit", of_playlist}));
         ctx.tab->part<TabBots>().playlist_infos.erase(bot.playlist);
     }
     ctx.tab->log(ctx.app->t("event.botSaved"));
@@ -175,9 +153,11 @@ Task<Reply> edit_settings(Ctx ctx, json payload)
 } // namespace
 
 const Commands control_commands = {
-    {"connection:get-bot-info", get_bot_info},
-    {"connection:load-bot-info", load_bot_info},
-    {"bot:refresh", refresh_bot},
+    {"connection:get-bot-info",
+     [](Ctx ctx, json payload) { return get_info(std::move(ctx), id_text(payload, "botId"), InfoMode::Cached); }},
+    {"connection:load-bot-info",
+     [](Ctx ctx, json payload) { return get_info(std::move(ctx), id_text(payload, "botId"), InfoMode::Load); }},
+    {"bot:refresh", [](Ctx ctx, json payload) { return refreshed(std::move(ctx), id_text(payload, "botId")); }},
     {"bot:create", create},
     {"bot:delete", remove},
     {"bot:rename", rename},

@@ -157,13 +157,11 @@ json panel(Tab& tab, const Bot& bot, const std::string& reference)
     if (const auto list = tracks.find(num(view, "client_playlist_id")); list != tracks.end())
         for (const Track& song : list->second)
             record["playlist"].push_back(song.to_json());
-    if (const std::int64_t song = num(view, "song_id"))
-        record["currentTrackId"] = song;
-    for (const auto& [key, value] : {std::pair("currentTrack", title_of(tab, bot, view, track)),
-                                     {"currentTrackUrl", arg(view, "song_url")},
-                                     {"thumbnailUrl", thumbnail_in(view, track)}})
-        if (!value.empty())
-            record[key] = value;
+    add_known(record,
+              {{"currentTrackId", num(view, "song_id")},
+               {"currentTrack", title_of(tab, bot, view, track)},
+               {"currentTrackUrl", arg(view, "song_url")},
+               {"thumbnailUrl", thumbnail_in(view, track)}});
     return record;
 }
 

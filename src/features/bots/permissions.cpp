@@ -95,19 +95,14 @@ Task<Result<std::int64_t>> database_id(Ctx ctx, std::string client)
 Task<Reply> get_permissions(Ctx ctx, json payload)
 {
     const NamedBot bot = CO_TRY(co_await require_playlist(ctx, text(payload, "botId"), InfoMode::Load));
-    const Reply general = co_await permissions_of(ctx, bot.playlist);
-    if (!general)
-        co_return general;
-    json record = {{"botId", bot.reference}, {"general", *general}};
+    json record = {{"botId", bot.reference}};
+    record["general"] = CO_TRY(co_await permissions_of(ctx, bot.playlist));
     const std::string client = trimmed(text(payload, "client"));
     if (client.empty())
         co_return record;
     const std::int64_t id = CO_TRY(co_await database_id(ctx, client));
-    const Reply own = co_await permissions_of(ctx, bot.playlist, id);
-    if (!own)
-        co_return own;
     record["clientDatabaseId"] = id;
-    record["clientPermissions"] = *own;
+    record["clientPermissions"] = CO_TRY(co_await permissions_of(ctx, bot.playlist, id));
     co_return record;
 }
 
@@ -128,16 +123,10 @@ Task<Reply> list_permission_clients(Ctx ctx, json payload)
 Task<Reply> playlist_permissions(Ctx ctx, json payload)
 {
     const std::int64_t playlist = CO_TRY(playlist_in(payload));
-    const Reply general = co_await permissions_of(ctx, playlist);
-    if (!general)
-        co_return general;
-    json record = {{"general", *general}};
-    if (const auto client = integer(payload, "clientDatabaseId")) {
-        const Reply own = co_await permissions_of(ctx, playlist, *client);
-        if (!own)
-            co_return own;
-        record["client"] = *own;
-    }
+    json record;
+    record["general"] = CO_TRY(co_await permissions_of(ctx, playlist));
+    if (const auto client = integer(payload, "clientDatabaseId"))
+        record["client"] = CO_TRY(co_await permissions_of(ctx, playlist, *client));
     co_return record;
 }
 

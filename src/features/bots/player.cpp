@@ -114,8 +114,7 @@ std::size_t TabBots::kept_bytes() const
 json Track::to_json() const
 {
     json record = {{"id", id}, {"title", title}, {"description", description}, {"url", url}, {"duration", duration}};
-    if (!thumbnail.empty())
-        record["thumbnailUrl"] = thumbnail;
+    add_known(record, {{"thumbnailUrl", thumbnail}});
     return record;
 }
 

@@ -31,6 +31,8 @@ json playlist_record(const Row& row)
         {"neededPowerSongMove", "needed_power_song_move"},
         {"neededPowerSongRemove", "needed_power_song_remove"},
     };
+    if (num(row, "playlist_id") <= 0)
+        return nullptr;
     json record = {{"title", arg(row, "playlist_title")}, {"ownerName", arg(row, "playlist_owner_name")}};
     for (const auto& [key, property] : numbers)
         record[key] = leading_num(row, property);
@@ -58,8 +60,7 @@ Task<Reply> add(Ctx ctx, std::int64_t playlist, std::string url, std::string typ
     link::Command command{
         "playlistsongadd",
         {{"playlist_id", std::to_string(playlist)}, {"url", std::move(url)}, {"type", std::move(type)}}};
-    if (const Reply added = co_await exec(ctx, std::move(command)); !added)
-        co_return added;
+    CO_TRY(co_await exec(ctx, std::move(command)));
     co_await load_playlist(ctx.tab, playlist);
     ctx.tab->log(std::move(log_line));
     co_return nullptr;
@@ -67,17 +68,14 @@ Task<Reply> add(Ctx ctx, std::int64_t playlist, std::string url, std::string typ
 
 Task<Reply> select_track(Ctx ctx, json payload)
 {
-    if (!ctx.connected_tab())
-        co_return not_connected();
+    CO_TRY(ctx.connected_tab());
     const std::int64_t song = integer(payload, "trackId").value_or(0);
     if (song <= 0)
         co_return fail("error.invalid", {{"detail", "Ungültiger Titel"}});
     const NamedBot bot = CO_TRY(co_await bot_with_playlist(ctx, text(payload, "botId")));
-    if (const Reply set = co_await exec(ctx, {"playlistsongsetcurrent", song_on(bot.playlist, song)}); !set)
-        co_return set;
+    CO_TRY(co_await exec(ctx, {"playlistsongsetcurrent", song_on(bot.playlist, song)}));
     const link::Parameters play = {{"bot_id", std::to_string(bot.database)}, {"action", "1"}};
-    if (const Reply playing = co_await exec(ctx, {"musicbotplayeraction", play}); !playing)
-        co_return playing;
+    CO_TRY(co_await exec(ctx, {"musicbotplayeraction", play}));
     co_return co_await refreshed(ctx, bot.reference);
 }
 
@@ -114,25 +112,18 @@ Task<Reply> remove_song(Ctx ctx, json payload)
     if (song <= 0)
         co_return fail("error.invalid", {{"detail", "Ungültiger Titel"}});
     const NamedBot bot = CO_TRY(co_await bot_with_playlist(ctx, text(payload, "botId")));
-    const Reply removed =
-        co_await exec(ctx, {"playlistsongremove", song_on(bot.playlist, song)}, ctx.app->t("event.songRemoved"));
-    if (!removed)
-        co_return removed;
+    CO_TRY(co_await exec(ctx, {"playlistsongremove", song_on(bot.playlist, song)}, ctx.app->t("event.songRemoved")));
     std::erase_if(ctx.tab->part<TabBots>().tracks[bot.playlist], [&](const Track& track) { return track.id == song; });
     co_return co_await refreshed(ctx, bot.reference);
 }
 
-Task<Reply> playlist_list(Ctx ctx, json)
+Task<Reply> playlist_list(Ctx ctx)
 {
     const Rows rows = CO_TRY(co_await ask_list(ctx, "playlistlist", {}, "notifyplaylistlist"));
-    json list = json::array();
-    for (const Row& row : rows)
-        if (num(row, "playlist_id") > 0)
-            list.push_back(playlist_record(row));
-    co_return list;
+    co_return list_of(rows, playlist_record);
 }
 
-Task<Reply> playlist_create(Ctx ctx, json)
+Task<Reply> playlist_create(Ctx ctx)
 {
     const Rows rows = CO_TRY(co_await ask_list(ctx, "playlistcreate", {}, "notifyplaylistcreated"));
     const std::int64_t id = rows.empty() ? 0 : num(rows.front(), "playlist_id");

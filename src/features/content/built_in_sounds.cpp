@@ -60,9 +60,8 @@ std::optional<fs::path> SoundPacks::playable_file(const std::string& id, std::st
 
 void SoundPacks::prune_cache() const
 {
-    std::error_code ignored;
     for (const fs::path& folder : platform::entries_of(all_caches(data)))
-        if (folder != cache(data) && fs::is_directory(folder, ignored))
+        if (folder != cache(data) && store::is_folder(folder))
             remove_folder(folder);
 }
 

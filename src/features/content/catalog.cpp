@@ -85,8 +85,7 @@ json to_json(const CatalogItem& item)
                    {"name", item.name},
                    {"downloadUrl", item.download_url},
                    {"sizeBytes", item.size}};
-    if (!item.image_url.empty())
-        object["imageUrl"] = item.image_url;
+    add_known(object, {{"imageUrl", item.image_url}});
     return object;
 }
 

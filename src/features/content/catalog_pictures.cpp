@@ -15,12 +15,6 @@ constexpr std::int64_t fresh_for_ms = 7 * 24 * 60 * 60 * 1000LL;
 constexpr std::size_t largest_picture = 5 << 20;
 constexpr int not_modified = 304;
 
-bool is_file(const fs::path& path)
-{
-    std::error_code ignored;
-    return fs::is_regular_file(path, ignored);
-}
-
 } // namespace
 
 struct CatalogPictures::Record {
@@ -36,8 +30,7 @@ fs::path CatalogPictures::file(const std::string& hash, std::string_view ending)
 
 std::optional<CatalogPictures::Record> CatalogPictures::read_record(const std::string& hash) const
 {
-    const auto bytes = store::read_file(file(hash, ".meta.json"));
-    const json stored = bytes && *bytes ? parse_json(**bytes).value_or(json()) : json();
+    const json stored = parse_json(store::bytes_of(file(hash, ".meta.json"))).value_or(json());
     Record record{text(stored, "url"),  text(stored, "contentType"),  text(stored, "ext"),
                   text(stored, "etag"), text(stored, "lastModified"), 0};
     if (record.source.empty() || !record.extension.starts_with('.') || record.extension.contains('/'))
@@ -54,9 +47,7 @@ Task<> CatalogPictures::write_record(std::string hash, Record record) const
                    {"contentType", record.media_type},
                    {"ext", record.extension},
                    {"fetchedAt", record.fetched_at}};
-    for (const auto& [name, value] : {std::pair("etag", record.tag), {"lastModified", record.modified}})
-        if (!value.empty())
-            stored[name] = value;
+    add_known(stored, {{"etag", record.tag}, {"lastModified", record.modified}});
     co_await on(app.pool, [path = file(hash, ".meta.json"), text = to_text(stored)] {
         (void)store::write_atomic(path, text); // without it the picture is only asked for again
     });
@@ -95,7 +86,7 @@ Task<std::optional<CatalogPictures::Picture>> CatalogPictures::load(std::string 
         co_return {};
     const std::optional<Record> known = read_record(hash);
     if (known && known->fetched_at > 0 && std::abs(now_ms() - known->fetched_at) < fresh_for_ms
-        && is_file(file(hash, known->extension)))
+        && store::is_file(file(hash, known->extension)))
         co_return Picture{file(hash, known->extension), known->media_type, *source};
     co_return co_await fetch(hash, *source, known);
 }
@@ -104,7 +95,7 @@ Task<std::optional<CatalogPictures::Picture>> CatalogPictures::fetch(std::string
                                                                      std::optional<Record> known)
 {
     std::optional<Picture> kept;
-    if (known && is_file(file(hash, known->extension)))
+    if (known && store::is_file(file(hash, known->extension)))
         kept = Picture{file(hash, known->extension), known->media_type, source};
 
     platform::HttpRequest request{.url = source,

@@ -126,7 +126,7 @@ Task<desktop::SchemeResponse> serve_pack_picture(App* app, desktop::SchemeReques
     const std::string path = Url::parse(request.address).value_or(Url{}).path;
     auto read = [packs = SoundPacks{app->store.folder()}, path] {
         const auto file = requested_pack_file(packs, path);
-        return file ? store::read_file(*file, pictures::pack.most_bytes).value_or(std::nullopt).value_or("") : "";
+        return file ? store::bytes_of(*file, pictures::pack.most_bytes) : "";
     };
     co_return co_await found_picture(app, pictures::pack, co_await on(app->pool, read), "no-cache");
 }
@@ -137,7 +137,7 @@ Task<desktop::SchemeResponse> serve_catalog_picture(App* app, desktop::SchemeReq
     const auto picture = hash ? co_await app->part<CatalogPictures>().load(*hash) : std::nullopt;
     if (!picture)
         co_return not_found();
-    auto read = [path = picture->path] { return store::read_file(path).value_or(std::nullopt).value_or(""); };
+    auto read = [path = picture->path] { return store::bytes_of(path); };
     co_return co_await found_picture(app, pictures::pack, co_await on(app->pool, read), "public, max-age=604800");
 }
 
@@ -154,7 +154,7 @@ Task<Result<fs::path>> file_to_import(Ctx ctx, json payload, desktop::FileDialog
 
 json opened(App& app, const fs::path& folder)
 {
-    std::ignore = windows::open_folder(app, folder);
+    windows::open_folder(app, folder);
     return {{"ok", true}, {"path", valid_utf8(folder.string())}};
 }
 

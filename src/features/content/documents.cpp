@@ -104,9 +104,8 @@ fs::path Shelf::root() const
 
 std::optional<fs::path> Shelf::folder_of(std::string_view id) const
 {
-    std::error_code ignored;
     const fs::path folder = root() / id;
-    return is_folder_name(id) && fs::is_directory(folder, ignored) ? std::optional(folder) : std::nullopt;
+    return is_folder_name(id) && store::is_folder(folder) ? std::optional(folder) : std::nullopt;
 }
 
 } // namespace orvane_yorn::features::content

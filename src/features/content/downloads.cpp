@@ -65,13 +65,11 @@ Result<ImportedPack> install(const SoundPacks& packs, const fs::path& archive, c
 {
     const auto earlier = packs.find_by_catalog_id(catalog_id);
     const std::string active = packs.active().id;
-    Result<ImportedPack> pack = earlier ? packs.import_over(earlier->id, archive) : packs.import(archive);
-    if (!pack)
-        return pack;
-    patch_manifest(pack->folder, "catalogId", catalog_id);
-    pack->catalog_id = catalog_id;
+    ImportedPack pack = TRY(earlier ? packs.import_over(earlier->id, archive) : packs.import(archive));
+    patch_manifest(pack.folder, "catalogId", catalog_id);
+    pack.catalog_id = catalog_id;
     if ((earlier && earlier->id == active) || !packs.is_available(active))
-        TRY(packs.set_active(pack->id));
+        TRY(packs.set_active(pack.id));
     return pack;
 }
 

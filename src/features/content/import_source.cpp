@@ -46,11 +46,10 @@ std::string folder_below(const fs::path& root, const fs::path& path)
 Result<ImportSource> open_import(const fs::path& path, const fs::path& data, const fs::path& root,
                                  const Importable& kinds)
 {
-    std::error_code ignored;
-    if (!fs::exists(path, ignored))
+    if (!store::exists(path))
         return fail("error.pathMissing");
-    const bool is_folder = fs::is_directory(path, ignored);
-    if (!is_folder && !fs::is_regular_file(path, ignored)) // reading a pipe could take for ever
+    const bool is_folder = store::is_folder(path);
+    if (!is_folder && !store::is_file(path)) // reading a pipe could take for ever
         return fail(kinds.refusal);
     const std::string ending = platform::extension(path);
     if (!is_folder && (ending.empty() || std::ranges::count(kinds.archives, ending) > 0)) {

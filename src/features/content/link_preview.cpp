@@ -166,16 +166,7 @@ std::string decode_entities(std::string_view text)
 
 std::string clip(std::string_view text, std::size_t most_chars)
 {
-    std::string joined;
-    for (text = trim(text); !text.empty();) {
-        const char* start = text.data();
-        const char* end = start + text.size();
-        const char* at = start;
-        while (at < end && !g_unichar_isspace(g_utf8_get_char(at)))
-            at = g_utf8_next_char(at);
-        joined.append(joined.empty() ? "" : " ").append(start, at);
-        text = trim(text.substr(std::min<std::size_t>(at - start, text.size())));
-    }
+    const std::string joined = respaced(text, " ");
     return count_chars(joined) > most_chars ? cut_chars(joined, most_chars - 1) + "…" : joined;
 }
 

@@ -36,9 +36,7 @@ std::vector<std::string> pack_images(const fs::path& folder)
 
 bool is_pack_folder(const fs::path& folder)
 {
-    std::error_code ignored;
-    return fs::is_regular_file(folder / "settings.ini", ignored)
-        || fs::is_regular_file(folder / manifest_name, ignored);
+    return store::is_file(folder / "settings.ini") || store::is_file(folder / manifest_name);
 }
 
 } // namespace
@@ -46,8 +44,7 @@ bool is_pack_folder(const fs::path& folder)
 std::optional<NativePack> load_native_pack(const fs::path& folder)
 {
     const json mapping = read_json(folder / mapping_name);
-    std::error_code ignored;
-    if (!mapping.is_array() || !fs::is_regular_file(folder / manifest_name, ignored))
+    if (!mapping.is_array() || !store::is_file(folder / manifest_name))
         return {};
     const json manifest = read_json(folder / manifest_name);
     if (manifest.is_null())
@@ -107,8 +104,7 @@ std::optional<std::string> pack_image_file(const fs::path& folder)
 {
     const std::string named = trimmed(text(read_json(folder / manifest_name), "imageFile"));
     const std::string name = named.substr(named.find_last_of("/\\") + 1);
-    std::error_code ignored;
-    if (is_folder_name(name) && fs::is_regular_file(folder / name, ignored))
+    if (is_folder_name(name) && store::is_file(folder / name))
         return name;
     for (const std::string& found : pack_images(folder))
         if (valid_utf8(found) == found)

@@ -193,10 +193,9 @@ std::vector<std::pair<std::string, std::string>> play_lines(std::string_view set
 std::optional<std::string> find_file(const fs::path& folder, std::string_view name)
 {
     const auto relative = platform::safe_relative(name);
-    std::error_code ignored;
-    if (relative && fs::is_regular_file(folder / *relative, ignored))
+    if (relative && store::is_file(folder / *relative))
         return std::string(name);
-    if (relative && fs::is_regular_file(folder / relative->filename(), ignored))
+    if (relative && store::is_file(folder / relative->filename()))
         return relative->filename();
     return {};
 }

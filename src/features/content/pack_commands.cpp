@@ -5,17 +5,15 @@
 namespace orvane_yorn::features::content {
 namespace {
 
-Task<Reply> list_imported_packs(Ctx ctx, json)
+Task<Reply> list_imported_packs(Ctx ctx)
 {
-    return in_turn<SoundPacks>(ctx.app, [](const SoundPacks& packs) -> Reply {
-        json list = json::array();
-        for (const ImportedPack& pack : packs.list())
-            list.push_back(to_json(pack));
-        return list;
-    });
+    auto list = [](const SoundPacks& packs) -> Reply {
+        return list_of(packs.list(), [](const ImportedPack& pack) { return to_json(pack); });
+    };
+    return in_turn<SoundPacks>(ctx.app, list);
 }
 
-Task<Reply> get_active_pack(Ctx ctx, json)
+Task<Reply> get_active_pack(Ctx ctx)
 {
     return in_turn<SoundPacks>(ctx.app, [](const SoundPacks& packs) { return Reply(to_json(packs.active())); });
 }
@@ -33,10 +31,8 @@ Task<Reply> import_pack(Ctx ctx, json payload)
     desktop::FileDialog dialog{.title = ctx.app->t("extensions.importPackTitle"),
                                .filters = {{"TeamSpeak / Soundpack", {"zip", "ts3_soundpack", "ini", "json", "wav"}},
                                            {ctx.app->t("common.allFiles"), {"*"}}}};
-    const Result<fs::path> path = co_await file_to_import(ctx, payload, std::move(dialog));
-    if (!path)
-        co_return fail(path.error());
-    auto import = [path = *path](const SoundPacks& packs) { return packs.import(path); };
+    const fs::path path = CO_TRY(co_await file_to_import(ctx, payload, std::move(dialog)));
+    auto import = [path](const SoundPacks& packs) { return packs.import(path); };
     const ImportedPack pack = CO_TRY(co_await in_turn<SoundPacks>(ctx.app, import));
     co_return to_import_json(pack);
 }
@@ -47,10 +43,8 @@ Task<Reply> delete_pack(Ctx ctx, json payload)
         TRY(packs.remove(id));
         return packs.active().id;
     };
-    const Result<std::string> active = co_await in_turn<SoundPacks>(ctx.app, remove);
-    if (!active)
-        co_return fail(active.error());
-    ctx.emit("soundpack:on-active-changed", {{"id", *active}});
+    const std::string active = CO_TRY(co_await in_turn<SoundPacks>(ctx.app, remove));
+    ctx.emit("soundpack:on-active-changed", {{"id", active}});
     co_return ok();
 }
 
@@ -63,7 +57,7 @@ Task<Reply> create_pack(Ctx ctx, json payload)
     co_return reply;
 }
 
-Task<Reply> open_pack_folder(Ctx ctx, json)
+Task<Reply> open_pack_folder(Ctx ctx)
 {
     const fs::path root = SoundPacks{ctx.app->store.folder()}.root();
     CO_TRY(co_await windows::open_folder(*ctx.app, root));

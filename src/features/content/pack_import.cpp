@@ -20,8 +20,7 @@ Result<Found> read_pack(const fs::path& folder)
 {
     if (auto native = load_native_pack(folder))
         return Found{{native->info.name, native->info.author, native->info.version, {}, {}}, native->files, "dvk2"};
-    std::error_code ignored;
-    if (fs::is_regular_file(folder / "settings.ini", ignored)) {
+    if (store::is_file(folder / "settings.ini")) {
         const std::string settings = TRY(read_lenient(folder / "settings.ini"));
         const IniInfo info = parse_ini_info(settings);
         return Found{{info.name, info.author, info.version, {}, {}}, build_mapping_from_ini(settings, folder), "ts3"};
@@ -82,9 +81,7 @@ Result<ImportedPack> fill(const Found& found, const std::string& id, const fs::p
 // A TeamSpeak add-on has its pack in "sound/NAME", beside its own description.
 fs::path pack_within(const fs::path& folder)
 {
-    std::error_code ignored;
-    const bool is_add_on =
-        fs::is_regular_file(folder / "package.ini", ignored) && fs::is_directory(folder / "sound", ignored);
+    const bool is_add_on = store::is_file(folder / "package.ini") && store::is_folder(folder / "sound");
     return find_pack_root(is_add_on ? folder / "sound" : folder);
 }
 
@@ -94,12 +91,10 @@ Result<ImportedPack> import_folder(const SoundPacks& packs, const fs::path& fold
     const Found found = TRY(read_pack(source));
     if (found.files.empty())
         return fail("error.packNoSounds");
-    const Result<std::string> id = make_fresh_folder(packs.root(), "imported-" + slug(found.info.name, 40, "pack"));
-    if (!id)
-        return fail(id.error());
-    Result<ImportedPack> pack = fill(found, *id, source, packs.root() / *id);
+    const std::string id = TRY(make_fresh_folder(packs.root(), "imported-" + slug(found.info.name, 40, "pack")));
+    Result<ImportedPack> pack = fill(found, id, source, packs.root() / id);
     if (!pack)
-        remove_folder(packs.root() / *id);
+        remove_folder(packs.root() / id);
     return pack;
 }
 

@@ -63,9 +63,8 @@ ImportedPack pack_of(const std::string& id, const fs::path& folder, PackInfo inf
 
 std::optional<ImportedPack> discover_teamspeak(const std::string& id, const fs::path& folder)
 {
-    std::error_code ignored;
     const fs::path path = folder / "settings.ini";
-    if (!fs::is_regular_file(path, ignored))
+    if (!store::is_file(path))
         return {};
     const Result<std::string> settings = read_lenient(path);
     if (!settings) {
@@ -136,8 +135,7 @@ json to_json(const ActivePack& active)
 
 std::optional<ImportedPack> discover_pack(const std::string& id, const fs::path& folder)
 {
-    std::error_code ignored;
-    if (!fs::is_directory(folder, ignored))
+    if (!store::is_folder(folder))
         return {};
     return discover_teamspeak(id, folder).or_else([&] { return discover_native(id, folder); }).or_else([&] {
         return discover_loose(id, folder);
@@ -159,11 +157,9 @@ std::optional<ImportedPack> SoundPacks::find_by_catalog_id(std::string_view cata
 
 Result<ImportedPack> SoundPacks::create(std::string_view given) const
 {
-    const std::string name = short_name(trim(given).empty() ? "Mein Soundpack" : trim(given));
-    const Result<std::string> id = make_fresh_folder(root(), "imported-" + slug(name, 40, "pack"));
-    if (!id)
-        return fail(id.error());
-    const fs::path folder = root() / *id;
+    const std::string name = short_name(first_inked({given, "Mein Soundpack"}));
+    const std::string id = TRY(make_fresh_folder(root(), "imported-" + slug(name, 40, "pack")));
+    const fs::path folder = root() / id;
     const std::string settings = fmt::format(R"([info]
 name     = {}
 version  = 1.0
@@ -176,12 +172,9 @@ SPECIAL_SOUND_TEST = play("testsound.wav")
 )",
                                              name);
     const PackInfo info{name, "", "1.0", {}, {}};
-    Result<> written = store::write_atomic(folder / "settings.ini", settings);
-    if (written)
-        written = write_manifest(folder, *id, info, "folder", {});
-    if (!written)
-        return fail(written.error());
-    return pack_of(*id, folder, info, {});
+    TRY(store::write_atomic(folder / "settings.ini", settings));
+    TRY(write_manifest(folder, id, info, "folder", {}));
+    return pack_of(id, folder, info, {});
 }
 
 Result<> SoundPacks::remove(const std::string& id) const

@@ -19,17 +19,14 @@ template <typename Work> Task<std::invoke_result_t<Work&, const Themes&>> change
     co_return std::move(outcome);
 }
 
-Task<Reply> list_themes(Ctx ctx, json)
+Task<Reply> list_themes(Ctx ctx)
 {
     return on(ctx.app->pool, [themes = Themes{ctx.app->store.folder()}]() -> Reply {
-        json list = json::array();
-        for (const ThemeInfo& theme : themes.list())
-            list.push_back(to_json(theme));
-        return list;
+        return list_of(themes.list(), [](const ThemeInfo& theme) { return to_json(theme); });
     });
 }
 
-Task<Reply> get_active_theme(Ctx ctx, json)
+Task<Reply> get_active_theme(Ctx ctx)
 {
     return in_turn<Themes>(ctx.app, [](const Themes& themes) { return Reply(themes.active()); });
 }
@@ -52,7 +49,7 @@ Task<> leave_out_theme(App* app)
     app->part<LeftOut>().name = name;
 }
 
-Task<Reply> take_left_out_theme(Ctx ctx, json)
+Task<Reply> take_left_out_theme(Ctx ctx)
 {
     co_await in_turn<Themes>(ctx.app, [](const Themes&) { return true; }); // it may just be leaving
     co_return std::exchange(ctx.app->part<LeftOut>().name, "");

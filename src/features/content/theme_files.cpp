@@ -24,18 +24,11 @@ const char* font_type(std::string_view bytes)
     return kind == std::end(kinds) ? nullptr : kind->second;
 }
 
-std::string in_data_url(std::string_view address)
-{
-    const std::size_t comma = std::min(address.find(','), address.size() - 1);
-    const std::string payload = url_decode(address.substr(comma + 1));
-    return address.substr(0, comma).ends_with(";base64") ? from_base64(trim(payload)).value_or("") : payload;
-}
-
 std::string file_of(const Themes& themes, const std::string& id, std::string_view address)
 {
     const auto folder = themes.folder_of(id);
     const auto file = folder ? platform::file_within(*folder, url_decode(address)) : std::nullopt;
-    return file ? store::read_file(*file, largest_file).value_or(std::nullopt).value_or("") : "";
+    return file ? store::bytes_of(*file, largest_file) : "";
 }
 
 } // namespace
@@ -51,7 +44,7 @@ Task<desktop::SchemeResponse> serve_theme_file(App* app, desktop::SchemeRequest 
     if (is_inside && asked.query)
         address += "?" + *asked.query;
     std::string bytes = co_await on(app->pool, [themes = Themes{app->store.folder()}, id, address, is_inside] {
-        return is_inside ? in_data_url(address) : file_of(themes, id, address);
+        return is_inside ? data_in(address) : file_of(themes, id, address);
     });
     const std::string shown = cut_chars(address, 100);
     if (bytes.empty()) {

@@ -15,9 +15,8 @@ const std::vector<const char*> descriptions = {"theme.json", "pack.json"};
 
 std::optional<fs::path> first_file(const fs::path& folder, const std::vector<const char*>& names)
 {
-    std::error_code ignored;
     for (const char* name : names)
-        if (fs::is_regular_file(folder / name, ignored))
+        if (store::is_file(folder / name))
             return folder / name;
     return {};
 }
@@ -31,12 +30,6 @@ std::string active_id(const json& record)
 {
     const std::string id = trimmed(text(record, "id"));
     return id == "default" || !is_valid_id(id) ? "" : id;
-}
-
-std::string name_or_id(const ThemeMeta& meta, const std::string& id)
-{
-    const std::string name = trimmed(meta.name.value_or(""));
-    return name.empty() ? id : name;
 }
 
 } // namespace
@@ -70,11 +63,10 @@ Result<> write_theme_meta(const fs::path& folder, const json& members)
 
 std::optional<ThemeInfo> discover_theme(const std::string& id, const fs::path& folder)
 {
-    std::error_code ignored;
-    if (!is_valid_id(id) || id == template_id || !fs::is_directory(folder, ignored) || !is_theme_folder(folder))
+    if (!is_valid_id(id) || id == template_id || !store::is_folder(folder) || !is_theme_folder(folder))
         return {};
     ThemeInfo theme{read_theme_meta(folder), id, "", folder};
-    theme.shown_name = name_or_id(theme, id);
+    theme.shown_name = first_inked({theme.name.value_or(""), id});
     return theme;
 }
 
@@ -103,10 +95,9 @@ json Themes::active() const
     if (!folder)
         return {{"id", ""}, {"css", ""}, {"persisted", record.is_object()}};
     const auto stylesheet = first_file(*folder, stylesheets);
-    const auto css = stylesheet ? store::read_file(*stylesheet) : std::nullopt;
+    const std::string css = stylesheet ? valid_utf8(store::bytes_of(*stylesheet)) : "";
     const ThemeMeta meta = read_theme_meta(*folder);
-    json payload = {
-        {"id", id}, {"css", css && *css ? valid_utf8(**css) : ""}, {"name", name_or_id(meta, id)}, {"persisted", true}};
+    json payload = {{"id", id}, {"css", css}, {"name", first_inked({meta.name.value_or(""), id})}, {"persisted", true}};
     if (meta.colour_scheme)
         payload["colorScheme"] = *meta.colour_scheme;
     return payload;

@@ -45,11 +45,6 @@ Task<Reply> show_open_dialog(Ctx ctx, json payload)
                   many);
 }
 
-Task<Reply> show_save_dialog(Ctx ctx, json payload)
-{
-    return choose(ctx, dialog_from(ctx, payload, FileDialog::Kind::Save), false);
-}
-
 Reply get_path(const Ctx&, const json& payload)
 {
     const std::string name = text(payload, bare);
@@ -83,18 +78,7 @@ Task<Reply> write_binary_file(Ctx ctx, json payload)
     co_return nullptr;
 }
 
-Reply get_system_locale(const Ctx&, const json&)
-{
-    return i18n::system_locale();
-}
-
-Reply sync_language(const Ctx& ctx, const json& payload)
-{
-    ctx.app->set_language(text(payload, "language"));
-    return nullptr;
-}
-
-Reply native_status(const Ctx&, const json&)
+Reply native_status()
 {
     return json{{"connection", true},  {"dns", true}, {"connectionUsable", true},
                 {"audioUsable", true}, {"ppt", true}, {"crashHandler", false},
@@ -105,12 +89,14 @@ Reply native_status(const Ctx&, const json&)
 
 const Commands commands = {
     {"app:show-open-dialog", show_open_dialog},
-    {"app:show-save-dialog", show_save_dialog},
+    {"app:show-save-dialog",
+     [](Ctx ctx, json payload) { return choose(ctx, dialog_from(ctx, payload, FileDialog::Kind::Save), false); }},
     {"app:get-path", get_path},
     {"app:get-path-of-address", name_address},
     {"app:write-binary-file", write_binary_file},
-    {"app:get-system-locale", get_system_locale},
-    {"app:sync-application-language", sync_language},
+    {"app:get-system-locale", [] { return i18n::system_locale(); }},
+    {"app:sync-application-language",
+     [](const Ctx& ctx, const json& payload) { ctx.app->set_language(text(payload, "language")); }},
     {"native:get-status", native_status},
     {"native:smoke-test", native_status},
 };

@@ -120,14 +120,7 @@ std::string label(const json& badge)
     if (name.empty())
         name = text(badge, "slug");
     std::erase_if(name, [](char c) { return c == ',' || c == ':' || c == '='; });
-    std::string joined;
-    for (std::string_view rest = trim(name); !rest.empty(); rest = trim(rest)) {
-        std::size_t end = 0;
-        while (end < rest.size() && !g_unichar_isspace(g_utf8_get_char(rest.data() + end)))
-            end = g_utf8_next_char(rest.data() + end) - rest.data();
-        joined.append(joined.empty() ? "" : "_").append(rest.substr(0, end));
-        rest.remove_prefix(end);
-    }
+    const std::string joined = respaced(name, "_");
     return joined.empty() ? "b" : cut_chars(joined, 32);
 }
 

@@ -33,8 +33,7 @@ platform::HttpRequest login_request(App& app, const std::string& url, const json
 // The forum doesn't always say "success".
 bool grants_login(const json& reply)
 {
-    auto has = [&](const char* key) { return !trim(text(reply, key)).empty(); };
-    return boolean(reply, "success", has("auth-key") || has("auth_key") || has("key"));
+    return boolean(reply, "success", !auth_key_in(reply).empty());
 }
 
 json stored_login(const std::string& username, const json& reply)
@@ -66,31 +65,16 @@ Task<Reply> log_in(Ctx ctx, json payload)
     co_return account(ctx).identity();
 }
 
-Task<Reply> log_out(Ctx ctx, json)
+Task<Reply> log_out(Ctx ctx)
 {
     CO_TRY(co_await ctx.app->store.write(login_document, nullptr));
     account(ctx).login_changed();
     co_return nullptr;
 }
 
-Reply get_identity(const Ctx& ctx, const json&)
-{
-    return account(ctx).identity();
-}
-
-Reply get_badges_state(const Ctx& ctx, const json&)
-{
-    return account(ctx).badge_state();
-}
-
 Reply verify_payload(const Ctx& ctx, const json& payload)
 {
     return json(account(ctx).has_signed(text(payload, "payload"), text(payload, "signature")));
-}
-
-Task<Reply> sync_badges(Ctx ctx, json)
-{
-    return account(ctx).act({{"action", "sync"}}, false);
 }
 
 Task<Reply> redeem_badge(Ctx ctx, json payload)
@@ -136,10 +120,10 @@ std::string auth_key(App& app)
 const Commands commands = {
     {"forum:login", log_in},
     {"forum:logout", log_out},
-    {"forum:get-identity", get_identity},
-    {"forum:get-badges-state", get_badges_state},
+    {"forum:get-identity", [](const Ctx& ctx) { return account(ctx).identity(); }},
+    {"forum:get-badges-state", [](const Ctx& ctx) { return account(ctx).badge_state(); }},
     {"forum:verify-payload", verify_payload},
-    {"forum:sync-badges", sync_badges},
+    {"forum:sync-badges", [](Ctx ctx) { return account(ctx).act({{"action", "sync"}}, false); }},
     {"forum:redeem-badge", redeem_badge},
     {"forum:equip-badges", equip_badges},
 };

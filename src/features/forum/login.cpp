@@ -3,6 +3,7 @@
 #include "base/number.hpp"
 #include "base/payload.hpp"
 #include "base/text.hpp"
+#include "features/forum/signature.hpp"
 #include "features/short_texts.hpp"
 
 namespace orvane_yorn::features::forum {
@@ -11,17 +12,6 @@ namespace {
 bool is_object_text(std::string_view text)
 {
     return trim(text).starts_with('{');
-}
-
-std::string auth_key(const json& document, const json& raw)
-{
-    for (const char* name : {"token", "authKey"})
-        if (std::string key = trimmed(text(document, name)); !key.empty())
-            return key;
-    for (const char* name : {"auth-key", "auth_key", "key"})
-        if (std::string key = trimmed(text(raw, name)); !key.empty())
-            return key;
-    return "";
 }
 
 std::optional<std::int64_t> whole_number(const json& value)
@@ -41,15 +31,15 @@ bool has_premium(const json& data)
 
 } // namespace
 
-std::optional<std::string> decode_raw(const json& raw)
+std::string auth_key_in(const json& reply)
 {
-    std::string digits = trimmed(text(raw, bare));
-    if (digits.empty())
-        return {};
-    digits = replace_all(replace_all(digits, "-", "+"), "_", "/");
-    digits.append((4 - digits.size() % 4) % 4, '=');
-    const std::optional<std::string> decoded = from_base64(digits);
-    return decoded && valid_utf8(*decoded) == *decoded && is_object_text(*decoded) ? decoded : std::nullopt;
+    return first_inked({text(reply, "auth-key"), text(reply, "auth_key"), text(reply, "key")});
+}
+
+std::string decode_raw(const json& raw)
+{
+    const std::string decoded = from_loose_base64(text(raw, bare));
+    return valid_utf8(decoded) == decoded && is_object_text(decoded) ? decoded : "";
 }
 
 std::optional<Login> read_login(const json& document)
@@ -60,9 +50,9 @@ std::optional<Login> read_login(const json& document)
     const json& identity = member(document, "identity");
     std::string data = text(document, "forumData");
     if (!is_object_text(data))
-        data = decode_raw(member(raw, "raw")).value_or("");
+        data = decode_raw(member(raw, "raw"));
 
-    Login login{.auth_key = auth_key(document, raw),
+    Login login{.auth_key = first_inked({text(document, "token"), text(document, "authKey"), auth_key_in(raw)}),
                 .username = text(identity, "username"),
                 .data = parse_json(data).value_or(json())};
     const json& stored_id = member(identity, "userId");

@@ -18,7 +18,10 @@ std::optional<Login> read_login(const json& document);
 // What the page knows of the user.
 json identity_record(const Login& login, const Badges& badges);
 
-// Base64 in either alphabet, of a text that begins with "{".
-std::optional<std::string> decode_raw(const json& raw);
+// The key that the forum's own reply gives; "" without one.
+std::string auth_key_in(const json& reply);
+
+// Loose Base64 of a text that begins with "{"; "" for anything else.
+std::string decode_raw(const json& raw);
 
 } // namespace orvane_yorn::features::forum

@@ -23,14 +23,6 @@ std::optional<std::int64_t> signed_at(const std::string& data)
     return age.is_string() ? parse_integer(trim(age.get_ref<const std::string&>())) : integer(parsed, "data_age");
 }
 
-std::string first_inked(const json& reply, std::initializer_list<const char*> names)
-{
-    for (const char* name : names)
-        if (std::string found = text(reply, name); !trim(found).empty())
-            return found;
-    return "";
-}
-
 bool login_is_gone(const json& reply)
 {
     const std::string code = text(reply, "code");
@@ -42,8 +34,8 @@ Result<ForumIdentity> read_renewal(const json& reply, const std::vector<std::str
 {
     std::string data = text(reply, "data");
     if (!trim(data).starts_with('{'))
-        data = decode_raw(member(reply, "raw")).value_or("");
-    ForumIdentity renewed{data, first_inked(reply, {"sign", "signature", "proof"})};
+        data = decode_raw(member(reply, "raw"));
+    ForumIdentity renewed{data, first_inked({text(reply, "sign"), text(reply, "signature"), text(reply, "proof")})};
     const std::string status = text(reply, "status");
     const bool granted = boolean(reply, "success", true) && (status == "ok" || status == "success");
     if (!granted || renewed.data.empty() || renewed.proof.empty())
@@ -171,9 +163,9 @@ Task<std::optional<ForumIdentity>> Account::renew(std::optional<ForumIdentity> s
         log::warn("[forum] renew failed: {}", i18n::plain(renewed.error()));
         co_return still_valid;
     }
-    const std::string key = trimmed(first_inked(*reply, {"auth-key", "auth_key", "key"}));
+    const std::string key = first_inked({auth_key_in(*reply), sent});
     log::info("[forum] identity renewed");
-    app.store.write(login_document, with_renewal(app.store.read(login_document), *renewed, key.empty() ? sent : key));
+    app.store.write(login_document, with_renewal(app.store.read(login_document), *renewed, key));
     login_changed();
     co_return *renewed;
 }

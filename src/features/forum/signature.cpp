@@ -1,6 +1,5 @@
 #include "features/forum/signature.hpp"
 
-#include "base/glib.hpp"
 #include "base/text.hpp"
 
 #include <botan/data_src.h>
@@ -9,19 +8,6 @@
 
 namespace orvane_yorn::features::forum {
 namespace {
-
-std::string from_loose_base64(std::string_view text)
-{
-    std::string digits;
-    for (char digit : text)
-        if (!g_ascii_isspace(digit))
-            digits += digit;
-    if (const auto bytes = from_base64(digits))
-        return *bytes;
-    digits.erase(digits.find_last_not_of('=') + 1);
-    digits.append((4 - digits.size() % 4) % 4, '=');
-    return from_base64(digits).value_or("");
-}
 
 bool has_signed(const std::string& key, std::string_view text, std::string_view signature)
 try {
@@ -37,6 +23,14 @@ try {
 }
 
 } // namespace
+
+std::string from_loose_base64(std::string_view text)
+{
+    std::string digits = replace_all(replace_all(respaced(text, ""), "-", "+"), "_", "/");
+    digits.erase(digits.find_last_not_of('=') + 1);
+    digits.append((4 - digits.size() % 4) % 4, '=');
+    return from_base64(digits).value_or("");
+}
 
 std::vector<std::string> public_keys(std::string_view pem)
 {

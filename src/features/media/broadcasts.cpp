@@ -1,9 +1,11 @@
-#include "features/media/broadcasts.hpp"
+#include "features/media/commands.hpp"
 
 #include "features/app.hpp"
 #include "features/media/ownership.hpp"
+#include "features/media/state.hpp"
 #include "link/refusals.hpp"
 
+// The own broadcasts, and watching those of others.
 namespace orvane_yorn::features::media {
 namespace {
 
@@ -88,8 +90,7 @@ Task<Result<std::int64_t>> announce(TabRef tab, Mode mode, ActiveVideo video, st
             answer = co_await tab->ask(announcement(mode, video));
         }
     }
-    if (!answer)
-        co_return fail(answer.error());
+    CO_TRY(answer);
     co_return video.bitrate;
 }
 
@@ -99,10 +100,7 @@ Task<Reply> start(Ctx ctx, json payload, Mode mode)
     if (!ctx.connected_tab())
         co_return fail("error.notConnected");
     const TabRef tab = ctx.tab;
-    if (Result<> own =
-            ctx.app->part<Ownership>().claim(tab->id, ctx.window, fmt::format("broadcastvideo {}", name_of(mode)));
-        !own)
-        co_return fail(own.error());
+    CO_TRY(ctx.app->part<Ownership>().claim(tab->id, ctx.window, fmt::format("broadcastvideo {}", name_of(mode))));
     OwnVideo& own = tab->part<TabMedia>().own(mode);
     const std::uint64_t generation = ++own.generation;
     if (wanted.ssrc == 0)
@@ -116,24 +114,13 @@ Task<Reply> start(Ctx ctx, json payload, Mode mode)
         accepted = co_await announce(tab, mode, video, generation);
     if (!accepted && link::lacks_permission(accepted.error()))
         co_return fail(refused(mode, limit_on(*tab)));
-    if (!accepted)
-        co_return fail(accepted.error());
+    CO_TRY(accepted);
     video.bitrate = *accepted;
     if (video.ssrc > 0 && is_current(*tab, mode, generation))
         tab->part<TabMedia>().own(mode).active = video;
     log::info("[rtc] ✓ broadcastvideo {} ssrc={} bitrate={} audio_ssrc={}", name_of(mode), video.ssrc, video.bitrate,
               video.audio_ssrc);
     co_return json{{"bitrate", video.bitrate}, {"ok", true}, {"ssrc", video.ssrc}};
-}
-
-Task<Reply> start_screen(Ctx ctx, json payload)
-{
-    return start(std::move(ctx), std::move(payload), Mode::Screen);
-}
-
-Task<Reply> start_camera(Ctx ctx, json payload)
-{
-    return start(std::move(ctx), std::move(payload), Mode::Camera);
 }
 
 Task<Reply> stop_stream(Ctx ctx, json payload)
@@ -188,54 +175,45 @@ Task<Reply> configure_broadcast(Ctx ctx, json payload)
 
 Task<Reply> join_broadcast(Ctx ctx, json payload)
 {
-    const Result<BroadcastRef> broadcast = read_broadcast(payload);
-    if (!broadcast)
-        co_return fail(broadcast.error());
+    const BroadcastRef broadcast = CO_TRY(read_broadcast(payload));
     if (!ctx.connected_tab())
         co_return fail("error.notConnected");
     const TabRef tab = ctx.tab;
     Ownership& ownership = ctx.app->part<Ownership>();
     CO_TRY(ownership.claim(tab->id, ctx.window, "broadcastvideojoin"));
-    log::info("[rtc] → join broadcast id={} type={}", broadcast->id, broadcast->kind);
-    const Result<Rows> answer = co_await tab->ask(broadcast->command("broadcastvideojoin"));
+    log::info("[rtc] → join broadcast id={} type={}", broadcast.id, broadcast.kind);
+    const Result<Rows> answer = co_await tab->ask(broadcast.command("broadcastvideojoin"));
     if (answer) {
-        ownership.add_join(ctx.window, {tab->id, broadcast->id, broadcast->kind});
+        ownership.add_join(ctx.window, {tab->id, broadcast.id, broadcast.kind});
         co_return nullptr;
     }
     log::warn("[rtc] join broadcast rejected: {}", i18n::plain(answer.error()));
     if (!link::is_unknown_broadcast(answer.error()))
         co_return fail(answer.error());
     drop_broadcasts(*tab, [&](const Broadcast& known) {
-        return known.broadcast_id == broadcast->id && known.kind == broadcast->kind;
+        return known.broadcast_id == broadcast.id && known.kind == broadcast.kind;
     });
     co_return fail(verbatim("video-broadcast-gone"));
 }
 
 Task<Reply> leave_broadcast(Ctx ctx, json payload)
 {
-    const Result<BroadcastRef> broadcast = read_broadcast(payload);
-    if (!broadcast)
-        co_return fail(broadcast.error());
+    const BroadcastRef broadcast = CO_TRY(read_broadcast(payload));
     if (!ctx.connected_tab())
         co_return nullptr;
     Ownership& ownership = ctx.app->part<Ownership>();
     CO_TRY(ownership.assert_owner(ctx.tab->id, ctx.window, "broadcastvideoleave"));
-    ownership.remove_join(ctx.window, {ctx.tab->id, broadcast->id, broadcast->kind});
-    log::info("[rtc] → leave broadcast id={} type={}", broadcast->id, broadcast->kind);
-    (void)co_await ctx.tab->ask(broadcast->command("broadcastvideoleave"));
+    ownership.remove_join(ctx.window, {ctx.tab->id, broadcast.id, broadcast.kind});
+    log::info("[rtc] → leave broadcast id={} type={}", broadcast.id, broadcast.kind);
+    (void)co_await ctx.tab->ask(broadcast.command("broadcastvideoleave"));
     co_return nullptr;
 }
 
-Task<Reply> request_broadcasts(Ctx ctx, json)
+Task<Reply> request_broadcasts(Ctx ctx)
 {
     if (ctx.connected_tab())
         (void)co_await ctx.tab->ask({.name = "requeststreaminfo", .is_by_itself = true});
     co_return nullptr;
-}
-
-Reply list_broadcasts(const Ctx& ctx, const json&)
-{
-    return ctx.tab ? broadcasts_json(*ctx.tab) : json::array();
 }
 
 } // namespace
@@ -277,14 +255,16 @@ Task<> broadcast_again(TabRef tab)
 }
 
 const Commands broadcast_commands = {
-    {"media:start-screen-share", start_screen},
-    {"media:start-camera", start_camera},
+    {"media:start-screen-share",
+     [](Ctx ctx, json payload) { return start(std::move(ctx), std::move(payload), Mode::Screen); }},
+    {"media:start-camera",
+     [](Ctx ctx, json payload) { return start(std::move(ctx), std::move(payload), Mode::Camera); }},
     {"media:stop-stream", stop_stream},
     {"media:configure-broadcast", configure_broadcast},
     {"media:join-broadcast", join_broadcast},
     {"media:leave-broadcast", leave_broadcast},
     {"media:request-broadcasts", request_broadcasts},
-    {"media:list-broadcasts", list_broadcasts},
+    {"media:list-broadcasts", [](const Ctx& ctx) { return ctx.tab ? broadcasts_json(*ctx.tab) : json::array(); }},
 };
 
 } // namespace orvane_yorn::features::media

@@ -3,12 +3,8 @@
 #include "base/number.hpp"
 #include "base/text.hpp"
 #include "features/app.hpp"
-#include "features/media/broadcasts.hpp"
-#include "features/media/notifications.hpp"
+#include "features/media/commands.hpp"
 #include "features/media/policy.hpp"
-#include "features/media/road.hpp"
-#include "features/media/signalling.hpp"
-#include "features/media/watch.hpp"
 
 namespace orvane_yorn::features::media {
 namespace {
@@ -31,25 +27,18 @@ bool is_source_id(std::string_view id)
                                 : parts[0] == "window" && parse_integer(trim(parts[1])).value_or(0) != 0;
 }
 
-// Here the screen is captured by the video thread, which needs no list of sources: the desktop has its own picker.
-Reply list_sources(const Ctx&, const json&)
-{
-    return json::array();
-}
-
 Reply start_native_capture(const Ctx&, const json& payload)
 {
     return is_source_id(text(payload, "sourceId")) ? fail("error.noNativeCapture") : fail("error.noScreen");
 }
 
 // The main window draws them, in its pop-outs too.
-Reply set_shown(const Ctx& ctx, const json& payload)
+void set_shown(const Ctx& ctx, const json& payload)
 {
     ctx.app->desktop.show_videos(ctx.window == "main" && boolean(payload, "shown"));
-    return nullptr;
 }
 
-Reply agree(const Ctx&, const json&)
+Reply agree()
 {
     return ok();
 }
@@ -68,7 +57,8 @@ void on_window(App& app, const desktop::WindowEvent& event)
 const Commands commands = {
     {"media:set-shown", set_shown},
     {"media:start-audio-share", start_audio_share},
-    {"media:list-sources", list_sources},
+    // Here the screen is captured by the video thread, which needs no list of sources: the desktop has its own picker.
+    {"media:list-sources", [] { return json::array(); }},
     {"media:prefer-desktop-source", agree},
     {"media:native-capture-start", start_native_capture},
     {"media:native-capture-stop", agree},

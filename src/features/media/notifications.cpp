@@ -1,11 +1,10 @@
-#include "features/media/notifications.hpp"
+#include "features/media/commands.hpp"
 
 #include "base/system.hpp"
 #include "base/text.hpp"
 #include "features/app.hpp"
-#include "features/media/broadcasts.hpp"
 #include "features/media/ownership.hpp"
-#include "features/media/watch.hpp"
+#include "features/media/state.hpp"
 #include "session/event_log.hpp"
 #include "session/kept.hpp"
 #include "session/reasons.hpp"

@@ -39,7 +39,7 @@ bool allows(const std::optional<std::int64_t>& value)
     return !value || *value == -1 || *value > 0;
 }
 
-Task<Reply> get_video_permissions(Ctx ctx, json)
+Task<Reply> get_video_permissions(Ctx ctx)
 {
     if (!ctx.connected_tab())
         co_return json{{"camera", true}, {"maxKbps", nullptr}, {"screen", true}};

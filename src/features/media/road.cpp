@@ -1,4 +1,4 @@
-#include "features/media/road.hpp"
+#include "features/media/commands.hpp"
 
 #include "base/number.hpp"
 #include "base/system.hpp"
@@ -12,6 +12,7 @@
 #include "video/studio.hpp"
 #include "voice/feed.hpp"
 
+// How a page reaches the video thread, which runs only while somebody needs it.
 namespace orvane_yorn::features::media {
 namespace {
 
@@ -71,7 +72,7 @@ Task<json> find_stun(App* app)
 }
 
 // {"address", "localAddress", "stunAddress", "stunPort"}
-Task<Reply> open_road(Ctx ctx, json)
+Task<Reply> open_road(Ctx ctx)
 {
     App& app = *ctx.app;
     const std::string local = local_address(ctx.tab);
@@ -96,7 +97,7 @@ Task<Reply> open_road(Ctx ctx, json)
 }
 
 // {"capture": "picker" | "whole-screen" | "none", "player", "thumbnails"}
-Task<Reply> get_setup(Ctx ctx, json)
+Task<Reply> get_setup(Ctx ctx)
 {
     constexpr const char* ways[] = {"picker", "whole-screen", "none"};
     const video::CaptureWay way = co_await on(ctx.app->pool, [] { return video::find_capture_way(); });

@@ -1,10 +1,12 @@
-#include "features/media/signalling.hpp"
+#include "features/media/commands.hpp"
 
 #include "base/text.hpp"
 #include "features/app.hpp"
 #include "features/media/ownership.hpp"
 #include "features/media/state.hpp"
 
+// Carries session descriptions and candidates between a window and the server. Each command is queued when its call
+// comes in, so none overtakes another.
 namespace orvane_yorn::features::media {
 namespace {
 
@@ -42,7 +44,7 @@ Task<Reply> send_candidate(Ctx ctx, json payload)
     co_return nullptr;
 }
 
-Task<Reply> reset_session(Ctx ctx, json)
+Task<Reply> reset_session(Ctx ctx)
 {
     if (!ctx.connected_tab())
         co_return nullptr;

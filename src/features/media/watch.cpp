@@ -1,4 +1,4 @@
-#include "features/media/watch.hpp"
+#include "features/media/commands.hpp"
 
 #include "base/number.hpp"
 #include "base/text.hpp"
@@ -9,6 +9,7 @@
 
 #include <cmath>
 
+// Watching together: what clients tell each other by plugin commands, and the search for videos.
 namespace orvane_yorn::features::media {
 namespace {
 

@@ -1,4 +1,4 @@
-#include "features/permissions/groups.hpp"
+#include "features/permissions/commands.hpp"
 
 #include "base/sort.hpp"
 #include "features/permissions/order.hpp"
@@ -165,8 +165,7 @@ const Group* find_new(const std::vector<Group>& groups, const Wanted& wanted, co
 
 Task<Reply> make_group(Ctx ctx, Wanted wanted, std::string_view reason, TextKey not_found)
 {
-    if (!ctx.connected_tab())
-        co_return not_connected();
+    CO_TRY(ctx.connected_tab());
     const Rows answer = CO_TRY(co_await ctx.ask(command_for(wanted)));
     co_await learn_permissions(ctx.tab);
     co_await fetch_groups(ctx.tab, wanted.family);
@@ -180,8 +179,7 @@ Task<Reply> make_group(Ctx ctx, Wanted wanted, std::string_view reason, TextKey 
 
 Task<Reply> change_group(Ctx ctx, Wanted group, std::string verb, link::Parameters more, std::string_view reason)
 {
-    if (!ctx.connected_tab())
-        co_return not_connected();
+    CO_TRY(ctx.connected_tab());
     more.emplace(more.begin(), group.family->id, std::to_string(group.id));
     CO_TRY(co_await ctx.ask({group.family->stem + verb, more}));
     co_await fetch_groups(ctx.tab, group.family);
@@ -198,10 +196,7 @@ Task<Reply> list_groups(Ctx ctx, json payload)
     co_await learn_permissions(ctx.tab);
     if (boolean(payload, "live") || ((*ctx.tab).*family->groups).empty())
         co_await fetch_groups(ctx.tab, family);
-    json records = json::array();
-    for (const Group& group : visible_groups(*ctx.tab, *family))
-        records.push_back(group.record);
-    co_return records;
+    co_return list_of(visible_groups(*ctx.tab, *family), &Group::record);
 }
 
 Task<Reply> create_group(Ctx ctx, json payload)

@@ -1,28 +1,27 @@
-#include "features/permissions/members.hpp"
+#include "features/permissions/commands.hpp"
 
 #include "features/exec.hpp"
 #include "link/refusals.hpp"
 
+// Who is in a server group.
 namespace orvane_yorn::features::permissions {
 namespace {
 
 json member_of_group(const Row& row)
 {
+    if (num(row, "cldbid") <= 0)
+        return nullptr;
     json record = {{"clientDatabaseId", num(row, "cldbid")}};
-    if (const std::string& unique_id = arg(row, "cluid"); !unique_id.empty())
-        record["uniqueId"] = unique_id;
-    for (const char* name : {"client_nickname", "name"})
-        if (!arg(row, name).empty() && !record.contains("nickname"))
-            record["nickname"] = arg(row, name);
+    const std::string& nickname = arg(row, "client_nickname");
+    add_known(record, {{"uniqueId", arg(row, "cluid")}, {"nickname", nickname.empty() ? arg(row, "name") : nickname}});
     return record;
 }
 
 Task<Reply> change_member(Ctx ctx, json payload, std::string command)
 {
-    const Result<std::int64_t> group = positive(payload, "groupId"), client = positive(payload, "clientDatabaseId");
-    if (!group || !client)
-        co_return fail((group ? client : group).error());
-    const link::Parameters who = {{"sgid", std::to_string(*group)}, {"cldbid", std::to_string(*client)}};
+    const std::int64_t group = CO_TRY(positive(payload, "groupId"));
+    const std::int64_t client = CO_TRY(positive(payload, "clientDatabaseId"));
+    const link::Parameters who = {{"sgid", std::to_string(group)}, {"cldbid", std::to_string(client)}};
     co_return co_await exec(ctx, {command, who});
 }
 
@@ -41,29 +40,17 @@ Task<Reply> list_members(Ctx ctx, json payload)
     }
     if (!rows)
         co_return fail(rows.error());
-    json members = json::array();
-    for (const Row& row : *rows)
-        if (num(row, "cldbid") > 0)
-            members.push_back(member_of_group(row));
-    co_return members;
-}
-
-Task<Reply> add_member(Ctx ctx, json payload)
-{
-    return change_member(ctx, std::move(payload), "servergroupaddclient");
-}
-
-Task<Reply> remove_member(Ctx ctx, json payload)
-{
-    return change_member(ctx, std::move(payload), "servergroupdelclient");
+    co_return list_of(*rows, member_of_group);
 }
 
 } // namespace
 
 const Commands member_commands = {
     {"permissions:list-group-clients", list_members},
-    {"permissions:add-group-client", add_member},
-    {"permissions:remove-group-client", remove_member},
+    {"permissions:add-group-client",
+     [](Ctx ctx, json payload) { return change_member(ctx, std::move(payload), "servergroupaddclient"); }},
+    {"permissions:remove-group-client",
+     [](Ctx ctx, json payload) { return change_member(ctx, std::move(payload), "servergroupdelclient"); }},
 };
 
 } // namespace orvane_yorn::features::permissions

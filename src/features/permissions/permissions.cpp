@@ -3,17 +3,15 @@
 #include "base/either.hpp"
 #include "features/app.hpp"
 #include "features/permissions/catalog.hpp"
-#include "features/permissions/groups.hpp"
-#include "features/permissions/members.hpp"
+#include "features/permissions/commands.hpp"
 #include "features/permissions/state.hpp"
-#include "features/permissions/values.hpp"
 #include "session/kept.hpp"
 #include "session/people.hpp"
 
 namespace orvane_yorn::features::permissions {
 namespace {
 
-Task<Reply> get_catalog(Ctx ctx, json)
+Task<Reply> get_catalog(Ctx ctx)
 {
     if (!ctx.tab)
         co_return not_connected();
@@ -27,15 +25,14 @@ Task<Reply> get_catalog(Ctx ctx, json)
         stored["isForeign"] = true;
         co_return stored;
     }
-    if (!ctx.connected_tab())
-        co_return not_connected();
+    CO_TRY(ctx.connected_tab());
     co_await learn_permissions(ctx.tab);
     if (learnt.catalog.is_null())
         co_return fail(learnt.refusal);
     co_return learnt.catalog;
 }
 
-Task<Reply> get_own(Ctx ctx, json)
+Task<Reply> get_own(Ctx ctx)
 {
     if (!ctx.tab)
         co_return json{{"known", false}, {"values", json::object()}};

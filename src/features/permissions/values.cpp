@@ -1,10 +1,9 @@
-#include "features/permissions/values.hpp"
+#include "features/permissions/commands.hpp"
 
 #include "base/either.hpp"
 #include "base/sort.hpp"
 #include "base/text.hpp"
 #include "features/exec.hpp"
-#include "features/permissions/groups.hpp"
 #include "features/permissions/order.hpp"
 #include "features/permissions/state.hpp"
 #include "link/refusals.hpp"
@@ -68,8 +67,7 @@ Result<Edit> edit_of(const json& payload)
 // stemVERB cid=7 permsid=i_channel_join_power …
 Task<Reply> change(Ctx ctx, Edit edit, std::string verb, link::Parameters more, double shown)
 {
-    if (!ctx.connected_tab())
-        co_return not_connected();
+    CO_TRY(ctx.connected_tab());
     // How the grant is called depends on the server.
     if (edit.is_grant)
         co_await learn_permissions(ctx.tab);
@@ -124,15 +122,13 @@ Task<Reply> remove_value(Ctx ctx, json payload)
 Task<Reply> copy_values(Ctx ctx, json payload)
 {
     const Family* family = CO_TRY(family_of(payload));
-    const Result<std::int64_t> source = positive(payload, "sourceGroupId");
-    const Result<std::int64_t> target = positive(payload, "targetGroupId");
-    if (!source || !target)
-        co_return fail((source ? target : source).error());
-    if (*source == *target)
+    const std::int64_t source = CO_TRY(positive(payload, "sourceGroupId"));
+    const std::int64_t target = CO_TRY(positive(payload, "targetGroupId"));
+    if (source == target)
         co_return fail("error.sameGroup");
     const std::string& id = family->id;
     co_return co_await exec(
-        ctx, {family->stem + "copy", {{"s" + id, std::to_string(*source)}, {"t" + id, std::to_string(*target)}}});
+        ctx, {family->stem + "copy", {{"s" + id, std::to_string(source)}, {"t" + id, std::to_string(target)}}});
 }
 
 } // namespace

@@ -103,9 +103,7 @@ Task<SchemeResponse> plugin_file(App* app, HostRef host, std::string_view escape
         co_return not_found();
     const Gate::Pass turn = co_await host->file_work.enter();
     std::optional<std::string> file = co_await on(app->pool, [path = *path]() -> std::optional<std::string> {
-        std::error_code ignored;
-        return fs::is_regular_file(path, ignored) ? store::read_file(path, 256 << 20).value_or(std::nullopt)
-                                                  : std::nullopt;
+        return store::is_file(path) ? store::read_file(path, 256 << 20).value_or(std::nullopt) : std::nullopt;
     });
     co_return file ? respond(200, media_type(*name), std::move(*file)) : not_found();
 }

@@ -21,12 +21,12 @@ const std::map<std::string_view, std::string_view> permissions = {
 };
 
 // Without a limit a talkative plugin would fill the log, which then takes nothing more from anybody.
-Outcome write_log(const Caller& caller, const json& arguments)
+void write_log(const Caller& caller, const json& arguments)
 {
     constexpr std::size_t longest = 16'000, most = 2 << 20;
     std::size_t& logged = caller.host->logged;
     if (logged > most)
-        return nullptr;
+        return;
     const std::string line = cut_chars(text(arguments, "text"), longest);
     logged += line.size();
     if (logged > most)
@@ -38,10 +38,9 @@ Outcome write_log(const Caller& caller, const json& arguments)
         log::warn("[plugin:{}] {}", caller.host->id, line);
     else
         log::info("[plugin:{}] {}", caller.host->id, line);
-    return nullptr;
 }
 
-Outcome describe_host(const Caller& caller, const json&)
+Outcome describe_host(const Caller& caller)
 {
     const auto& [id, name, version, description, declared, entry, ui] = caller.host->manifest;
     const std::string slashed = replace_all(entry, "\\", "/");
@@ -55,12 +54,6 @@ Outcome describe_host(const Caller& caller, const json&)
                 {"platform", "linux"},
                 {"pluginPath", valid_utf8(caller.host->folder.string())},
                 {"version", version}};
-}
-
-Outcome page_is_ready(const Caller& caller, const json&)
-{
-    caller.host->on_ready(true); // the first one counts
-    return nullptr;
 }
 
 // A server's answer can be long, so it isn't copied. Its body comes as the call's bytes.
@@ -96,8 +89,12 @@ template <bool wanted> Outcome subscribe(const Caller& caller, const json& argum
 }
 
 const Operations own_operations = {
-    {"log", write_log},           {"host.info", describe_host},          {"host.ready", page_is_ready},
-    {"host.reply", page_replies}, {"events.subscribe", subscribe<true>}, {"events.unsubscribe", subscribe<false>},
+    {"log", write_log},
+    {"host.info", describe_host},
+    {"host.ready", [](const Caller& caller) { caller.host->on_ready(true); }}, // the first one counts
+    {"host.reply", page_replies},
+    {"events.subscribe", subscribe<true>},
+    {"events.unsubscribe", subscribe<false>},
 };
 
 const Operation* find(std::string_view name)
@@ -173,10 +170,8 @@ Task<Outcome> operate(Caller caller, std::string name, json arguments)
         co_return missing_permission(*caller.host, needed->second);
     if (caller.host->torn_down) // whatever it began now would outlast it
         co_return nullptr;
-    if (operation->immediate)
-        co_return operation->immediate(caller, arguments);
-    if (operation->waiting)
-        co_return co_await operation->waiting(caller, std::move(arguments));
+    if (!operation->planned)
+        co_return co_await (*operation)(caller, std::move(arguments));
     std::vector<Deed> deed;
     deed.push_back(operation->planned(caller, std::move(arguments)));
     std::vector<Outcome> outcome = co_await work_on_files(caller, std::move(deed), 0);

@@ -34,23 +34,15 @@ struct Caller {
 // Work on the plugin's files. It happens on the pool.
 using Deed = std::move_only_function<Outcome()>;
 
-// As a command's handler: a coroutine when it has to wait, and a plain function when it hasn't.
-struct Operation {
-    Operation(Task<Outcome> (*waiting)(Caller, json))
-        : waiting(waiting)
-    {
-    }
-    Operation(Outcome (*immediate)(const Caller&, const json&))
-        : immediate(immediate)
-    {
-    }
+// One that is only planned is done on the pool.
+struct Operation : Handler<Caller, Outcome> {
+    using Handler::Handler;
     Operation(Deed (*planned)(const Caller&, json))
-        : planned(planned)
+        : Handler([] {})
+        , planned(planned)
     {
     }
 
-    Task<Outcome> (*waiting)(Caller, json) = nullptr;
-    Outcome (*immediate)(const Caller&, const json&) = nullptr;
     Deed (*planned)(const Caller&, json) = nullptr;
 };
 using Operations = std::vector<std::pair<std::string_view, Operation>>;

@@ -18,7 +18,7 @@ json or_null(const std::string& text)
     return text.empty() ? json() : json(text);
 }
 
-Outcome list(const Caller& caller, const json&)
+Outcome list(const Caller& caller)
 {
     json list = json::array();
     for (const TabRef& tab : caller.app->directory.tabs)
@@ -49,21 +49,17 @@ Outcome state(const Caller& caller, const json& arguments)
 
 Outcome server_uid(const Caller& caller, const json& arguments)
 {
-    const auto tab = named_tab(*caller.app, arguments);
-    if (!tab)
-        return std::unexpected(tab.error());
-    return or_null(trimmed((*tab)->server_uid));
+    const TabRef tab = TRY(named_tab(*caller.app, arguments));
+    return or_null(trimmed(tab->server_uid));
 }
 
 // The whole name counts before a part of it.
 Outcome find_client(const Caller& caller, const json& arguments)
 {
-    const auto tab = named_tab(*caller.app, arguments);
-    if (!tab)
-        return std::unexpected(tab.error());
+    const TabRef tab = TRY(named_tab(*caller.app, arguments));
     const std::string name = lower(trim(text(arguments, "name")));
     const Client* found = nullptr;
-    const std::vector<Client> clients = clients_of(**tab);
+    const std::vector<Client> clients = clients_of(*tab);
     for (const Client& client : clients) {
         const std::string nickname = lower(trim(client.nickname));
         if (nickname == name) {
@@ -88,28 +84,24 @@ Task<Outcome> outcome_of(Later<Result<Rows>> pending)
 
 Task<Outcome> move(Caller caller, json arguments)
 {
-    const auto tab = named_tab(*caller.app, arguments);
-    if (!tab)
-        co_return std::unexpected(tab.error());
+    const TabRef tab = CO_TRY(named_tab(*caller.app, arguments));
     const std::int64_t channel = channel_id(arguments, "channelId").value_or(0);
     if (channel < 1)
         co_return refuse("Ungültige Channel-ID");
     link::Command command{"clientmove",
-                          {{"clid", std::to_string((*tab)->own_client_id)}, {"cid", std::to_string(channel)}}};
+                          {{"clid", std::to_string(tab->own_client_id)}, {"cid", std::to_string(channel)}}};
     if (const std::string password = text(arguments, "password"); !password.empty())
         command.parameters.emplace_back("cpw", identity::hash_password(password));
-    co_return co_await outcome_of((*tab)->ask(command));
+    co_return co_await outcome_of(tab->ask(command));
 }
 
 Task<Outcome> rename(Caller caller, json arguments)
 {
-    const auto tab = named_tab(*caller.app, arguments);
-    if (!tab)
-        co_return std::unexpected(tab.error());
+    const TabRef tab = CO_TRY(named_tab(*caller.app, arguments));
     const std::string nickname = text(arguments, "nickname");
     if (trim(nickname).empty())
         co_return refuse("Nickname fehlt");
-    co_return co_await outcome_of(session::tell_server(**tab, {{"client_nickname", nickname}}));
+    co_return co_await outcome_of(session::tell_server(*tab, {{"client_nickname", nickname}}));
 }
 
 } // namespace

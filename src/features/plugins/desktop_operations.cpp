@@ -34,8 +34,7 @@ std::vector<std::string> texts_of(const json& list)
 // Else nobody would know who asks.
 std::string title_of(const Host& host, const json& arguments)
 {
-    const std::string title = trimmed(text(arguments, "title"));
-    return title.empty() ? host.manifest.name : title;
+    return first_inked({text(arguments, "title"), host.manifest.name});
 }
 
 // Whoever closes the question without a button has chosen "cancelId".
@@ -84,10 +83,7 @@ Task<std::vector<std::string>> choose(Caller caller, json arguments, desktop::Fi
     if (caller.host->torn_down)
         co_return {};
     const fs::path place = trimmed(text(arguments, "defaultPath"));
-    const bool is_folder = co_await on(caller.app->pool, [place] {
-        std::error_code ignored;
-        return fs::is_directory(place, ignored);
-    });
+    const bool is_folder = co_await on(caller.app->pool, [place] { return store::is_folder(place); });
     const Open dialog(*caller.host);
     std::vector<std::string> paths =
         co_await caller.app->desktop.choose_files({.kind = kind,
@@ -137,23 +133,6 @@ Task<Outcome> open_link(Caller caller, json arguments)
 
 // Shortcuts
 
-Outcome register_shortcut(const Caller& caller, const json& arguments)
-{
-    return caller.host->shortcuts.add(text(arguments, "accel"));
-}
-
-Outcome unregister_shortcut(const Caller& caller, const json& arguments)
-{
-    caller.host->shortcuts.remove(text(arguments, "accel"));
-    return nullptr;
-}
-
-Outcome unregister_shortcuts(const Caller& caller, const json&)
-{
-    caller.host->shortcuts.clear();
-    return nullptr;
-}
-
 Outcome is_registered(const Caller& caller, const json& arguments)
 {
     return caller.host->shortcuts.contains(text(arguments, "accel"));
@@ -172,9 +151,11 @@ const Operations desktop_operations = {
     {"dialog.open", open_dialog},
     {"dialog.save", save_dialog},
     {"shell.open", open_link},
-    {"shortcut.register", register_shortcut},
-    {"shortcut.unregister", unregister_shortcut},
-    {"shortcut.unregisterAll", unregister_shortcuts},
+    {"shortcut.register",
+     [](const Caller& caller, const json& arguments) { return caller.host->shortcuts.add(text(arguments, "accel")); }},
+    {"shortcut.unregister",
+     [](const Caller& caller, const json& arguments) { caller.host->shortcuts.remove(text(arguments, "accel")); }},
+    {"shortcut.unregisterAll", [](const Caller& caller) { caller.host->shortcuts.clear(); }},
     {"shortcut.isRegistered", is_registered},
 };
 

@@ -39,8 +39,7 @@ Outcome stat(const fs::path& path, const fs::path&, const json&)
 
 Outcome exists(const fs::path& path, const fs::path&, const json&)
 {
-    std::error_code ignored;
-    return fs::exists(path, ignored);
+    return store::exists(path);
 }
 
 Outcome read(const fs::path& path, const fs::path&, const json& arguments)
@@ -117,9 +116,8 @@ Outcome make_folder(const fs::path& path, const fs::path&, const json& arguments
     std::error_code problem;
     const bool recursive = boolean(arguments, "recursive");
     const bool is_made = recursive ? fs::create_directories(path, problem) : fs::create_directory(path, problem);
-    std::error_code ignored;
-    const bool is_there = !is_made && fs::exists(path, ignored);
-    if (is_there && !(recursive && fs::is_directory(path, ignored)))
+    const bool is_there = !is_made && store::exists(path);
+    if (is_there && !(recursive && store::is_folder(path)))
         return file_problem(EEXIST, path);
     return done(is_there ? std::error_code() : problem, path);
 }

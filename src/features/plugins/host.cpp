@@ -105,8 +105,7 @@ Task<Result<HostRef>> host_for(App* app, Installed plugin)
         co_return before;
     const std::optional<fs::path> entry = inside(plugin.folder, plugin.manifest.entry);
     const bool is_there = co_await on(app->pool, [entry, folder = plugin.folder, id] {
-        std::error_code ignored;
-        if (!entry || !fs::is_regular_file(*entry, ignored))
+        if (!entry || !store::is_file(*entry))
             return false;
         ensure_package_json(folder, id);
         return true;

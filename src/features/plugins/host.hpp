@@ -107,8 +107,11 @@ struct Hosts {
     spatial::Scene scene;
     std::optional<spatial::Scene::Gains> applied; // as the voice engine has them
     std::string transmitting; // whose sound went into the user's voice last
-    std::map<std::string, Error> failures; // why plugins don't run that should, by their ids
-    std::set<std::string> crashed_with_ui; // whom the menu still offers: opening one starts it again
+    struct Failure {
+        Error why;
+        bool had_ui = false; // the menu still offers it: opening it starts the plugin again
+    };
+    std::map<std::string, Failure> failures; // of plugins that don't run but should, by their ids
     // Whether a key combination is down now. This desktop tells no program about keys pressed elsewhere.
     std::function<bool(const voice::hotkeys::Binding&)> is_down;
     Loop::Timer next_tick;

@@ -1,6 +1,5 @@
 #include "features/plugins/install.hpp"
 
-#include "base/system.hpp"
 #include "base/text.hpp"
 #include "base/url.hpp"
 #include "features/plugins/host.hpp"
@@ -12,38 +11,23 @@
 namespace orvane_yorn::features::plugins {
 namespace {
 
-constexpr char staging[] = ".install-", replaced[] = ".old-";
+constexpr char staging[] = ".install", replaced[] = ".old-";
 
 // A package that is being installed, in a folder beside the others. The scan passes over names with a dot.
 struct Staged {
-    explicit Staged(const fs::path& plugins)
-        : folder(plugins / fmt::format("{}{}-{}", staging, now_ms(), random_uuid().substr(0, 8)))
-    {
-    }
-    Staged(const Staged&) = delete;
-    ~Staged()
-    {
-        std::error_code ignored;
-        fs::remove_all(folder, ignored);
-    }
-
-    const fs::path folder;
+    platform::Temporary folder;
     fs::path root; // where the manifest is
     Manifest manifest;
 };
-using StagedRef = std::shared_ptr<Staged>;
 
 // The folder itself, or the first one in it that has a manifest.
 fs::path manifest_root(const fs::path& folder)
 {
-    std::error_code problem, ignored;
-    if (fs::is_regular_file(folder / "manifest.json", ignored))
-        return folder;
-    std::set<fs::path> roots;
-    for (fs::directory_iterator entry(folder, problem), end; !problem && entry != end; entry.increment(problem))
-        if (fs::is_regular_file(entry->path() / "manifest.json", ignored))
-            roots.insert(entry->path());
-    return roots.empty() ? folder : *roots.begin();
+    if (!store::is_file(folder / "manifest.json"))
+        for (const fs::path& below : platform::entries_of(folder))
+            if (store::is_file(below / "manifest.json"))
+                return below;
+    return folder;
 }
 
 Result<> unpack(const fs::path& archive, const fs::path& folder)
@@ -71,39 +55,31 @@ Result<> copy(const fs::path& source, const fs::path& plugins, const fs::path& t
     return platform::copy_folder(root, target, {.entries = SIZE_MAX, .bytes = UINT64_MAX});
 }
 
-Result<StagedRef> stage(const fs::path& plugins, const fs::path& source)
+Result<Staged> stage(const fs::path& plugins, const fs::path& source)
 {
-    std::error_code problem;
-    if (source.empty() || !fs::exists(source, problem))
+    if (source.native().contains('\0') || !store::exists(source))
         return fail("error.pluginPath");
-    const bool is_folder = fs::is_directory(source, problem);
+    const bool is_folder = store::is_folder(source);
     if (!is_folder && platform::extension(source) != ".zip")
         return fail("error.pluginKind");
-    auto staged = std::make_shared<Staged>(plugins);
-    fs::create_directories(staged->folder, problem);
-    if (problem)
-        return fail(verbatim(problem.message()));
-    TRY(is_folder ? copy(source, plugins, staged->folder) : unpack(source, staged->folder));
-    staged->root = manifest_root(staged->folder);
-    Manifest manifest = TRY(read_manifest(staged->root));
-    staged->manifest = std::move(manifest);
-    return staged;
+    platform::Temporary folder = TRY(platform::Temporary::folder(staging, plugins));
+    TRY(is_folder ? copy(source, plugins, folder.path) : unpack(source, folder.path));
+    const fs::path root = manifest_root(folder.path);
+    Manifest manifest = TRY(read_manifest(root));
+    return Staged{std::move(folder), root, std::move(manifest)};
 }
 
 // What the user has made with the plugin, in place of what the package brings.
 Result<> keep_user_files(const fs::path& old, const fs::path& package)
 {
-    std::error_code problem, ignored;
+    std::error_code problem;
     for (const char* name : {"storage.json", "sounds"}) {
-        const bool is_folder = fs::is_directory(old / name, ignored);
-        if (!is_folder && !fs::is_regular_file(old / name, ignored))
+        const bool is_folder = store::is_folder(old / name);
+        if (!is_folder && !store::is_file(old / name))
             continue;
         fs::remove_all(package / name, problem);
         if (is_folder && !problem) {
-            const Result<> copied =
-                platform::copy_folder(old / name, package / name, {.entries = SIZE_MAX, .bytes = UINT64_MAX});
-            if (!copied)
-                return copied;
+            TRY(platform::copy_folder(old / name, package / name, {.entries = SIZE_MAX, .bytes = UINT64_MAX}));
         } else if (!problem) {
             fs::copy_file(old / name, package / name, problem);
         }
@@ -141,7 +117,7 @@ Result<Committed> commit(const fs::path& target, const Staged& staged)
     const fs::path aside = target.parent_path() / (replaced + target.filename().string());
     std::error_code problem, ignored;
     fs::remove_all(aside, ignored);
-    const bool replaces = fs::exists(target, ignored);
+    const bool replaces = store::exists(target);
     // Another plugin with the same id must not start unasked.
     const Result<Manifest> old = replaces ? read_manifest(target) : fail(Error());
     const bool was_enabled = old && read_enabled(target), enabled = was_enabled && old->name == staged.manifest.name;
@@ -189,7 +165,7 @@ void finish_installs(const fs::path& plugins)
     for (const fs::path& left : platform::entries_of(plugins)) {
         const std::string name = left.filename();
         const fs::path target = plugins / name.substr(std::min(name.size(), std::size(replaced) - 1));
-        if (name.starts_with(replaced) && !fs::exists(target, ignored))
+        if (name.starts_with(replaced) && !store::exists(target))
             fs::rename(left, target, ignored);
         else if (name.starts_with(replaced) || name.starts_with(staging))
             fs::remove_all(left, ignored);
@@ -200,33 +176,23 @@ Task<Result<>> install(App* app, std::string path)
 {
     Gate::Pass turn = co_await app->part<Hosts>().operations.enter();
     const fs::path plugins = plugins_folder(*app);
-    StagedRef staged = CO_TRY(co_await on(app->pool, [plugins, path] {
-        return path.contains('\0') ? Result<StagedRef>(fail("error.pluginPath")) : stage(plugins, path);
-    }));
-    const std::string id = staged->manifest.id;
+    Staged staged = CO_TRY(co_await on(app->pool, [plugins, path] { return stage(plugins, path); }));
+    const std::string id = staged.manifest.id;
     const std::vector<Installed> present = co_await installed(app);
-    const Result<fs::path> target =
-        co_await on(app->pool, [present, plugins, id] { return folder_for(present, plugins, id); });
-    if (!target)
-        co_return fail(target.error());
+    const fs::path target =
+        CO_TRY(co_await on(app->pool, [present, plugins, id] { return folder_for(present, plugins, id); }));
     const bool was_running = app->part<Hosts>().by_id(id) != nullptr;
     co_await stop_host(app, id);
-    const Result<Committed> committed =
-        co_await on(app->pool, [target = *target, package = std::move(staged)]() mutable {
-            const Result<Committed> committed = commit(target, *package);
-            package.reset(); // removes what is left of it
-            return committed;
-        });
+    const Result<Committed> committed = co_await on(app->pool, [target, package = std::move(staged)]() mutable {
+        const Staged own = std::move(package); // what is left of it is removed here
+        return commit(target, own);
+    });
     if (committed && !committed->name_before.empty())
-        app->part<Hosts>().failures.insert_or_assign(id,
-                                                     Error{"error.pluginRenamed", {{"name", committed->name_before}}});
-    {
-        const Gate::Pass over = std::move(turn);
-    }
+        app->part<Hosts>().failures[id] = {.why = {"error.pluginRenamed", {{"name", committed->name_before}}}};
+    turn.end();
     if (committed ? committed->enabled : was_running)
         co_await start_enabled(app, id, committed ? " after install" : " after a failed install");
-    if (!committed)
-        co_return fail(committed.error());
+    CO_TRY(committed);
     co_return {};
 }
 

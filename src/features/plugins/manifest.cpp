@@ -7,6 +7,7 @@
 #include "base/text.hpp"
 #include "features/short_texts.hpp"
 #include "i18n/i18n.hpp"
+#include "platform/paths.hpp"
 
 namespace orvane_yorn::features::plugins {
 namespace {
@@ -122,7 +123,7 @@ Result<Manifest> read_manifest(const fs::path& folder)
 
 bool read_enabled(const fs::path& folder)
 {
-    const auto text = store::read_file(folder / "state.json", 1 << 20).value_or(std::nullopt).value_or("");
+    const std::string text = store::bytes_of(folder / "state.json", 1 << 20);
     const json state = valid_utf8(text) == text ? parse_json(text).value_or(json()) : json();
     const json& flag = member(state, "enabled");
     if (flag.is_number())
@@ -142,8 +143,7 @@ Result<> write_enabled(const fs::path& folder, bool enabled)
 void ensure_package_json(const fs::path& folder, const std::string& id)
 {
     const fs::path path = folder / "package.json";
-    const auto text = store::read_file(path, 1 << 20).value_or(std::nullopt).value_or("");
-    const json package = parse_json(text).value_or(json());
+    const json package = parse_json(store::bytes_of(path, 1 << 20)).value_or(json());
     if (orvane_yorn::text(package, "type") != "module")
         std::ignore = store::write_atomic(
             path, to_pretty_text({{"name", "@orvane/plugin-" + id}, {"private", true}, {"type", "module"}}));
@@ -152,12 +152,9 @@ void ensure_package_json(const fs::path& folder, const std::string& id)
 std::vector<Installed> scan(const fs::path& plugins_folder)
 {
     std::vector<Installed> found;
-    std::error_code problem, ignored;
-    for (fs::directory_iterator entry(plugins_folder, problem), end; !problem && entry != end;
-         entry.increment(problem)) {
-        const fs::path& folder = entry->path();
+    for (const fs::path& folder : platform::entries_of(plugins_folder)) {
         const std::string name = valid_utf8(folder.filename().string());
-        if (name.starts_with('.') || !fs::is_regular_file(folder / "manifest.json", ignored))
+        if (name.starts_with('.') || !store::is_file(folder / "manifest.json"))
             continue;
         Result<Manifest> manifest = read_manifest(folder);
         if (!manifest)

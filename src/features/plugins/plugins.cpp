@@ -18,10 +18,12 @@ Task<json> list(App* app)
     const Hosts& hosts = app->part<Hosts>();
     for (const Installed& plugin : co_await installed(app)) {
         const HostRef host = hosts.by_id(plugin.manifest.id);
-        json& entry = list.emplace_back(described(
-            plugin, host != nullptr, host ? host->opens_ui : hosts.crashed_with_ui.contains(plugin.manifest.id)));
-        if (const auto failure = hosts.failures.find(plugin.manifest.id); failure != hosts.failures.end())
-            entry["problem"] = app->texts.t(failure->second);
+        const auto failed = hosts.failures.find(plugin.manifest.id);
+        const Hosts::Failure* failure = failed == hosts.failures.end() ? nullptr : &failed->second;
+        json& entry =
+            list.emplace_back(described(plugin, host != nullptr, host ? host->opens_ui : failure && failure->had_ui));
+        if (failure)
+            entry["problem"] = app->texts.t(failure->why);
     }
     co_return list;
 }
@@ -42,24 +44,20 @@ Task<> tell_changes(App* app)
 Task<Result<>> begin_plugin(App* app, Installed plugin, Gate::Pass turn)
 {
     const Result<HostRef> host = co_await host_for(app, plugin);
-    {
-        const Gate::Pass over = std::move(turn);
-    }
-    if (!host)
-        co_return fail(host.error());
+    turn.end();
+    CO_TRY(host);
     co_await emit_changed(app); // it can be stopped from now on
     co_return co_await activate(app, *host);
 }
 
 Task<Result<>> start_plugin(App* app, Installed plugin, Gate::Pass turn)
 {
-    std::map<std::string, Error>& failures = app->part<Hosts>().failures;
+    auto& failures = app->part<Hosts>().failures;
     const std::string id = plugin.manifest.id;
     failures.erase(id);
-    app->part<Hosts>().crashed_with_ui.erase(id);
     const Result<> started = co_await begin_plugin(app, std::move(plugin), std::move(turn));
     if (!started)
-        failures.insert_or_assign(id, started.error());
+        failures[id] = {started.error()};
     co_await emit_changed(app);
     co_return started;
 }
@@ -91,11 +89,6 @@ Task<> start_all(App* app)
     co_await emit_changed(app);
 }
 
-Task<Reply> list_plugins(Ctx ctx, json)
-{
-    co_return co_await list(ctx.app);
-}
-
 Result<std::string> checked_id(const json& payload)
 {
     const std::string id = id_text(payload, "id");
@@ -107,8 +100,7 @@ Result<std::string> checked_id(const json& payload)
 // The reply to a change: the new list, or why there is none.
 Task<Reply> changed(App* app, Result<> outcome)
 {
-    if (!outcome)
-        co_return fail(outcome.error());
+    CO_TRY(outcome);
     co_return co_await emit_changed(app);
 }
 
@@ -116,9 +108,8 @@ Task<Result<Installed>> mark(App* app, std::string id, bool enabled)
 {
     const Installed plugin = CO_TRY(co_await find(app, id));
     CO_TRY(co_await on(app->pool, [folder = plugin.folder, enabled] {
-        std::error_code ignored;
         // Somebody may have deleted the files of one that still runs.
-        return enabled || fs::exists(folder, ignored) ? write_enabled(folder, enabled) : Result<>();
+        return enabled || store::exists(folder) ? write_enabled(folder, enabled) : Result<>();
     }));
     co_return plugin;
 }
@@ -192,7 +183,7 @@ Task<Reply> open_ui(Ctx ctx, json payload)
     if (url.empty())
         co_return fail("error.pluginNoWindow", {{"id", id}});
     if (is_safe_link(url))
-        std::ignore = windows::open_external_safe(*ctx.app, url);
+        windows::open_link(*ctx.app, url);
     else
         log::warn("[plugins] blocked mainWindowUrl of {}", id);
     co_return json{{"ok", true}, {"mainWindowUrl", url}};
@@ -219,7 +210,7 @@ void on_plugin_window(App& app, const desktop::WindowEvent& event)
     const bool is_link = event.kind == LinkRefused || event.kind == NewWindowRefused;
     if (const Loop::Time now = Loop::here().now(); is_link && is_safe_link(event.detail) && now >= host->next_link) {
         host->next_link = now + link_pause;
-        std::ignore = windows::open_external_safe(app, event.detail);
+        windows::open_link(app, event.detail);
     }
     const auto name = names.find(event.kind);
     if (name == names.end())
@@ -237,13 +228,11 @@ void on_host_ended(App& app, const desktop::WindowEvent& event)
     if (host == hosts.running.end())
         return;
     const std::string id = (*host)->id;
-    if ((*host)->opens_ui)
-        hosts.crashed_with_ui.insert(id);
     const bool was_too_large = event.detail == desktop::too_much_memory;
-    const Error failure{was_too_large ? TextKey("error.pluginMemory") : TextKey("error.pluginCrashed"), {{"id", id}}};
-    log::warn("[plugins] {}", i18n::plain(failure));
-    tear_down(app, HostRef(*host), failure);
-    hosts.failures.insert_or_assign(id, failure);
+    const Error why{was_too_large ? TextKey("error.pluginMemory") : TextKey("error.pluginCrashed"), {{"id", id}}};
+    log::warn("[plugins] {}", i18n::plain(why));
+    hosts.failures[id] = {why, (*host)->opens_ui};
+    tear_down(app, HostRef(*host), why);
     app.tasks.spawn(tell_changes(&app));
 }
 
@@ -314,7 +303,7 @@ Task<> start_enabled(App* app, std::string id, std::string when)
 }
 
 const Commands commands = {
-    {"plugins:list", list_plugins},
+    {"plugins:list", [](Ctx ctx) -> Task<Reply> { co_return co_await list(ctx.app); }},
     {"plugins:enable", enable},
     {"plugins:disable", disable},
     {"plugins:uninstall", uninstall_plugin},

@@ -192,10 +192,9 @@ Outcome open_port(const Caller& caller, const json& arguments)
     return json{{"port", open}};
 }
 
-Outcome close_port(const Caller& caller, const json& arguments)
+void close_port(const Caller& caller, const json& arguments)
 {
     caller.host->servers.erase(std::uint16_t(integer(arguments, "port").value_or(0)));
-    return nullptr;
 }
 
 } // namespace

@@ -22,14 +22,12 @@ std::expected<json, Refusal> read_storage(const fs::path& path, std::size_t most
 Outcome change_storage(const fs::path& path, std::size_t most, const std::string& key, json value)
 {
     bool is_damaged = false;
-    std::expected<json, Refusal> storage = read_storage(path, most, &is_damaged);
-    if (!storage)
-        return storage;
+    json storage = TRY(read_storage(path, most, &is_damaged));
     if (is_damaged)
         if (const Result<> kept = store::quarantine(path); !kept)
             return disk_problem(kept.error(), path);
-    (*storage)[key] = std::move(value);
-    const std::string text = to_pretty_text(*storage);
+    storage[key] = std::move(value);
+    const std::string text = to_pretty_text(storage);
     if (text.size() > most) // nothing in it could be read again
         return file_problem(EFBIG, path);
     if (const Result<> written = store::write_atomic(path, text); !written)

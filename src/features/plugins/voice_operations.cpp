@@ -36,9 +36,8 @@ std::expected<StreamKey, Refusal> client_on(const json& arguments, const std::ex
     const std::uint16_t id = named_client(arguments);
     if (id == 0)
         return refuse("Ungültige Client-ID");
-    if (!tab)
-        return std::unexpected(tab.error());
-    return StreamKey{id, *tab ? (*tab)->id : ""};
+    const TabRef named = TRY(tab);
+    return StreamKey{id, named ? named->id : ""};
 }
 
 // On the named tab, else on the active one.
@@ -60,19 +59,15 @@ Outcome set_volume(const Caller& caller, const json& arguments)
     const double volume = given.is_number() ? given.get<double>() : NAN;
     if (named_client(arguments) && !std::isfinite(volume))
         return refuse("Ungültige Lautstärke");
-    const auto client = heard_client(caller, arguments);
-    if (!client)
-        return std::unexpected(client.error());
-    engine(caller).set_plugin_audio(caller.host->id, *client, std::clamp(volume, 0., loudest), {});
+    const StreamKey client = TRY(heard_client(caller, arguments));
+    engine(caller).set_plugin_audio(caller.host->id, client, std::clamp(volume, 0., loudest), {});
     return nullptr;
 }
 
 Outcome set_muted(const Caller& caller, const json& arguments)
 {
-    const auto client = heard_client(caller, arguments);
-    if (!client)
-        return std::unexpected(client.error());
-    engine(caller).set_plugin_audio(caller.host->id, *client, {}, boolean(arguments, "muted"));
+    const StreamKey client = TRY(heard_client(caller, arguments));
+    engine(caller).set_plugin_audio(caller.host->id, client, {}, boolean(arguments, "muted"));
     return nullptr;
 }
 
@@ -100,34 +95,30 @@ Outcome place_listener(const Caller& caller, const json& arguments)
 
 Outcome place_client(const Caller& caller, const json& arguments)
 {
-    const auto client = placed_client(caller, arguments);
-    if (!client)
-        return std::unexpected(client.error());
-    const TabRef tab = caller.app->directory.find(client->connection_id);
+    const StreamKey client = TRY(placed_client(caller, arguments));
+    const TabRef tab = caller.app->directory.find(client.connection_id);
     if (!tab)
         return refuse("Nicht mit einem Server verbunden");
     tab->part<Placing>().scene = &scene(caller);
-    scene(caller).set_pose(caller.host->id, *client, spatial::Pose::from_json(member(arguments, "pose")));
+    scene(caller).set_pose(caller.host->id, client, spatial::Pose::from_json(member(arguments, "pose")));
     return show_scene(caller);
 }
 
 Outcome clear_client(const Caller& caller, const json& arguments)
 {
-    const auto client = placed_client(caller, arguments);
-    if (!client)
-        return std::unexpected(client.error());
-    scene(caller).clear_pose(*client);
+    const StreamKey client = TRY(placed_client(caller, arguments));
+    scene(caller).clear_pose(client);
     apply_scene(*caller.app);
     return nullptr;
 }
 
-Outcome reset_scene(const Caller& caller, const json&)
+Outcome reset_scene(const Caller& caller)
 {
     scene(caller).reset(caller.host->id);
     return show_scene(caller);
 }
 
-Outcome clear_whisper(const Caller& caller, const json&)
+Outcome clear_whisper(const Caller& caller)
 {
     end_whisper(*caller.app, *caller.host);
     return nullptr;
@@ -140,7 +131,7 @@ Outcome aim_whisper(const Caller& caller, const json& arguments)
     if (const json& given = member(arguments, "clientIds"); ids.empty() && given.is_array() && !given.empty())
         return refuse("Ungültige Client-IDs"); // else what was meant for a few would go to the whole channel
     if (ids.empty())
-        return clear_whisper(caller, arguments);
+        return clear_whisper(caller);
     const auto& [app, host] = caller;
     const std::string asker = whisperer(*host);
     for (const session::Wish& wish : app->directory.whispers.wishes)
@@ -172,9 +163,8 @@ Task<Outcome> play_sound(Caller caller, json arguments)
             path && !trim(given).empty() && may_read(*caller.host, *path))
             candidates.push_back(*path);
     const fs::path found = co_await on(caller.app->pool, [candidates] {
-        std::error_code ignored;
         for (const fs::path& path : candidates)
-            if (fs::is_regular_file(path, ignored))
+            if (store::is_file(path))
                 return path;
         return fs::path();
     });
@@ -188,25 +178,15 @@ Task<Outcome> play_sound(Caller caller, json arguments)
     co_return nullptr;
 }
 
-Outcome ignore(const Caller&, const json&)
-{
-    return nullptr;
-}
-
 Task<Outcome> transmit_sound(Caller caller, json arguments)
 {
-    const auto path = absolute(*caller.host, text(arguments, "filePath"));
-    if (!path)
-        co_return std::unexpected(path.error());
-    if (!may_read(*caller.host, *path))
-        co_return no_access(*path);
-    const bool is_file = co_await on(caller.app->pool, [path = *path] {
-        std::error_code ignored;
-        return fs::is_regular_file(path, ignored);
-    });
+    const fs::path path = CO_TRY(absolute(*caller.host, text(arguments, "filePath")));
+    if (!may_read(*caller.host, path))
+        co_return no_access(path);
+    const bool is_file = co_await on(caller.app->pool, [path] { return store::is_file(path); });
     if (!is_file)
-        co_return refuse("Datei fehlt: " + valid_utf8(path->string()));
-    Result<voice::dsp::Samples> samples = co_await load(caller.app, *path);
+        co_return refuse("Datei fehlt: " + valid_utf8(path.string()));
+    Result<voice::dsp::Samples> samples = co_await load(caller.app, path);
     if (!samples)
         co_return refuse(samples.error());
     const json& volume = member(arguments, "volume");
@@ -220,7 +200,7 @@ Task<Outcome> transmit_sound(Caller caller, json arguments)
     co_return ok();
 }
 
-Outcome stop_transmit_sound(const Caller& caller, const json&)
+Outcome stop_transmit_sound(const Caller& caller)
 {
     engine(caller).stop_transmit_sound();
     return ok();
@@ -239,7 +219,7 @@ const Operations voice_operations = {
     {"voice.setWhisperTargets", aim_whisper},
     {"voice.clearWhisper", clear_whisper},
     {"voice.playSound", play_sound},
-    {"voice.stopSound", ignore},
+    {"voice.stopSound", [] {}},
     {"voice.playTransmitSound", transmit_sound},
     {"voice.stopTransmitSound", stop_transmit_sound},
 };

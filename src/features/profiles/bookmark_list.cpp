@@ -46,7 +46,7 @@ Labels::Labels(const List& list)
 
 std::string Labels::claim(std::string_view wanted)
 {
-    std::string label(trim(wanted).empty() ? unnamed : trim(wanted));
+    std::string label = first_inked({wanted, unnamed});
     if (taken.contains(key_of(label))) {
         const std::string stem(strip_counter(label));
         for (std::size_t& count = taken_up_to[key_of(stem)]; taken.contains(key_of(label));)

@@ -110,7 +110,7 @@ Reply merge_export(Doc& doc, std::string_view exported)
     return any ? answer_with_list(doc) : fail("error.bookmarksNone");
 }
 
-Task<Reply> list(Ctx ctx, json)
+Task<Reply> list(Ctx ctx)
 {
     return update(ctx.app, answer_with_list);
 }

@@ -87,9 +87,7 @@ Result<Doc> load(App& app, std::string_view first_name)
 
 Later<Result<>> save(App& app, const Doc& doc)
 {
-    json records = json::array();
-    std::ranges::transform(doc.records, std::back_inserter(records), to_value);
-    return app.store.write(document, {{"activeId", doc.active_id}, {"identities", records}},
+    return app.store.write(document, {{"activeId", doc.active_id}, {"identities", list_of(doc.records, to_value)}},
                            doc.lost_records ? store::CopyAside::Always : store::CopyAside::WhenDamaged);
 }
 

@@ -30,4 +30,6 @@ std::unexpected<Error> not_found();
 // At the start: makes the first identity.
 void ensure_identity(App& app);
 
+extern const Commands commands;
+
 } // namespace orvane_yorn::features::profiles::identities

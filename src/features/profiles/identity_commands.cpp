@@ -1,19 +1,11 @@
-#include "features/profiles/identity_commands.hpp"
+#include "features/profiles/identities.hpp"
 
 #include "base/text.hpp"
-#include "features/profiles/identities.hpp"
 #include "features/profiles/ts3.hpp"
 #include "features/profiles/user_files.hpp"
 
 namespace orvane_yorn::features::profiles::identities {
 namespace {
-
-json page_views(const Doc& doc)
-{
-    json views = json::array();
-    std::ranges::transform(doc.records, std::back_inserter(views), page_view);
-    return views;
-}
 
 json single_view(const StoredIdentity& record)
 {
@@ -33,13 +25,12 @@ Task<Reply> add_parsed(App* app, std::function<std::string()> input, std::string
     co_return co_await add(app, record_of(parsed, name));
 }
 
-Reply list(const Ctx& ctx, const json&)
+Reply list(const Ctx& ctx)
 {
-    Result<Doc> doc = load_and_repair(*ctx.app);
-    return doc ? Reply(page_views(*doc)) : fail(doc.error());
+    return list_of(TRY(load_and_repair(*ctx.app)).records, page_view);
 }
 
-Task<Reply> get_active(Ctx ctx, json)
+Task<Reply> get_active(Ctx ctx)
 {
     Doc doc = CO_TRY(load(*ctx.app));
     if (doc.changed)
@@ -61,14 +52,14 @@ Task<Reply> set_active(Ctx ctx, json payload)
 
 Task<Reply> create(Ctx ctx, json payload)
 {
-    return add(ctx.app, fresh_identity(non_empty(id_text(payload, "name"), "Neue Identität")));
+    return add(ctx.app, fresh_identity(first_inked({id_text(payload, "name"), "Neue Identität"})));
 }
 
 Task<Reply> import_text(Ctx ctx, json payload)
 {
     return add_parsed(
         ctx.app, [pasted = text(payload, "privateKey")] { return pasted; },
-        non_empty(text(payload, "name"), imported_name));
+        first_inked({text(payload, "name"), imported_name}));
 }
 
 Task<Reply> import_file(Ctx ctx, json payload)
@@ -77,12 +68,10 @@ Task<Reply> import_file(Ctx ctx, json payload)
     if (!path)
         co_return nullptr;
     constexpr std::size_t most = 1 << 20; // such a file has some hundred bytes
-    Result<std::string> bytes = co_await read_user_file(ctx.app, *path, most);
-    if (!bytes)
-        co_return fail(bytes.error());
+    std::string given = CO_TRY(co_await read_user_file(ctx.app, *path, most));
     const std::string file_name = path->filename();
     co_return co_await add_parsed(
-        ctx.app, [bytes = std::move(*bytes)] { return ts3::decode_file(bytes); },
+        ctx.app, [bytes = std::move(given)] { return ts3::decode_file(bytes); },
         "Import " + (valid_utf8(file_name) == file_name ? file_name : "Identität"));
 }
 
@@ -95,8 +84,7 @@ Task<Reply> export_file(Ctx ctx, json payload)
     if (!path)
         co_return nullptr;
     record = find_record(*ctx.app, id); // its offset may have improved while the dialog was open
-    if (!record)
-        co_return fail(record.error());
+    CO_TRY(record);
     if (!record->key_offset)
         co_return fail("error.identityNotExportable");
     Result<> written = co_await write_user_file(
@@ -110,7 +98,7 @@ Task<Reply> rename(Ctx ctx, json payload)
         StoredIdentity* record = doc.find(text(payload, "id"));
         if (!record)
             return not_found();
-        record->name = non_empty(text(payload, "name"), record->name);
+        record->name = first_inked({text(payload, "name"), record->name});
         return single_view(*record);
     });
 }
@@ -126,7 +114,7 @@ Task<Reply> remove(Ctx ctx, json payload)
             doc.active_id = doc.records.front().id;
             doc.records.front().is_default = true;
         }
-        return page_views(doc);
+        return list_of(doc.records, page_view);
     });
 }
 

@@ -43,10 +43,8 @@ Result<json> read_list(const ListFile& file)
 
 Result<json> read_identity_entries()
 {
-    const Result<json> file = read_list(identity_file);
-    if (!file)
-        return file;
-    const json& entries = member(*file, "identities");
+    const json file = TRY(read_list(identity_file));
+    const json& entries = member(file, "identities");
     return entries.is_array() ? entries : json::array();
 }
 
@@ -68,7 +66,7 @@ Result<std::vector<StoredIdentity>> read_candidates()
         if (!record)
             continue;
         record->id = random_uuid();
-        record->name = identities::non_empty(record->name, identities::imported_name);
+        record->name = first_inked({record->name, identities::imported_name});
         record->private_key = trimmed(record->private_key);
         record->unique_id = unique_id_of(entry);
         record->is_default.reset();
@@ -134,21 +132,19 @@ std::size_t add_bookmarks(bookmarks::List& list, const json& entries, const IdMa
 
 Reply merge_bookmarks(const IdMap& identity_ids, bookmarks::Doc& doc)
 {
-    const Result<json> entries = read_list(bookmark_file);
-    if (!entries)
-        return entries;
-    if (!entries->is_array())
+    const json entries = TRY(read_list(bookmark_file));
+    if (!entries.is_array())
         return fail(bookmark_file.invalid);
-    const std::size_t imported = add_bookmarks(doc.list, *entries, identity_ids);
+    const std::size_t imported = add_bookmarks(doc.list, entries, identity_ids);
     if (imported > 0) {
         bookmarks::migrate_legacy_default(doc.list);
         doc.changed = true;
     }
     return already_written(
-        to_text({{"bookmarks", doc.list}, {"imported", imported}, {"skipped", entries->size() - imported}}));
+        to_text({{"bookmarks", doc.list}, {"imported", imported}, {"skipped", entries.size() - imported}}));
 }
 
-Task<Reply> import_identities(Ctx ctx, json)
+Task<Reply> import_identities(Ctx ctx)
 {
     const auto candidates = CO_TRY(co_await on(ctx.app->pool, read_candidates));
     identities::Doc doc = CO_TRY(identities::load(*ctx.app));
@@ -161,7 +157,7 @@ Task<Reply> import_identities(Ctx ctx, json)
     co_return json{{"imported", imported}, {"skipped", candidates.size() - imported.size()}};
 }
 
-Task<Reply> import_bookmarks(Ctx ctx, json)
+Task<Reply> import_bookmarks(Ctx ctx)
 {
     const IdMap unique_ids = co_await on(ctx.app->pool, read_unique_ids);
     const identities::Doc ours = CO_TRY(identities::load_and_repair(*ctx.app));
@@ -169,7 +165,7 @@ Task<Reply> import_bookmarks(Ctx ctx, json)
                                          bookmarks::Effort::Large);
 }
 
-Task<Reply> read_contacts(Ctx ctx, json)
+Task<Reply> read_contacts(Ctx ctx)
 {
     return on(ctx.app->pool, []() -> Reply {
         const auto values = TRY(legacy_storage::read_values(client_folder() / "Local Storage" / "leveldb",

@@ -50,7 +50,7 @@ std::unexpected<Error> unreadable(const Error& reason)
 
 Result<Values> read_values(const fs::path& folder, const std::vector<std::string>& names)
 {
-    if (std::error_code ignored; !fs::is_directory(folder, ignored))
+    if (!store::is_folder(folder))
         return fail("error.oldNoData", {{"path", valid_utf8(folder.string())}});
     const Result<platform::Temporary> copy = platform::Temporary::folder("orvane-yorn-legacy");
     if (!copy)

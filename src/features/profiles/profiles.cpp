@@ -2,7 +2,6 @@
 
 #include "features/profiles/bookmarks.hpp"
 #include "features/profiles/identities.hpp"
-#include "features/profiles/identity_commands.hpp"
 #include "features/profiles/legacy.hpp"
 
 namespace orvane_yorn::features::profiles {
@@ -13,7 +12,7 @@ struct StartupAutoConnect {
 };
 
 // True once in a run, so that a reloaded page doesn't connect a second time.
-Reply consume_startup_auto_connect(const Ctx& ctx, const json&)
+Reply consume_startup_auto_connect(const Ctx& ctx)
 {
     return ctx.window == "main" && !std::exchange(ctx.app->part<StartupAutoConnect>().consumed, true);
 }

@@ -105,9 +105,4 @@ void complete(StoredIdentity& record)
         record.unique_id = key->unique_id;
 }
 
-std::string non_empty(std::string_view text, std::string_view fall_back)
-{
-    return std::string(trim(text).empty() ? fall_back : trim(text));
-}
-
 } // namespace orvane_yorn::features::profiles::identities

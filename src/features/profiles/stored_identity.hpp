@@ -35,7 +35,4 @@ StoredIdentity fresh_identity(std::string name);
 // Fills in what can be derived from the key: offset, level and unique id.
 void complete(StoredIdentity& record);
 
-// The text trimmed, or the fall-back when nothing is left of it.
-std::string non_empty(std::string_view text, std::string_view fall_back);
-
 } // namespace orvane_yorn::features::profiles::identities

@@ -26,16 +26,6 @@ template <typename Test> std::string only(std::string_view text, Test keep)
     return kept;
 }
 
-std::string without_white_space(std::string_view text)
-{
-    std::string kept;
-    while (!(text = trim(text)).empty()) {
-        kept += text.front();
-        text.remove_prefix(1);
-    }
-    return kept;
-}
-
 bool is_base64_digit(char c)
 {
     return g_ascii_isalnum(c) || c == '+' || c == '/';
@@ -87,7 +77,7 @@ std::string alternative_reading(std::string bytes)
         sum += byte;
     }
     constexpr char der_sequence = 0x30;
-    return bytes.starts_with(der_sequence) ? to_base64(bytes) : without_white_space(valid_utf8(bytes));
+    return bytes.starts_with(der_sequence) ? to_base64(bytes) : respaced(valid_utf8(bytes), "");
 }
 
 // What follows `identity =` at the very start of the text.
@@ -145,7 +135,7 @@ std::string harmless_name(std::string_view name)
 
 std::string export_ini(std::string_view name, std::string_view private_key, std::uint64_t key_offset)
 {
-    std::string bytes = without_white_space(private_key);
+    std::string bytes = respaced(private_key, "");
     xor_key(bytes);
     xor_digest(bytes);
     return fmt::format("[Identity]\nid={0}\nidentity=\"{1}V{2}\"\nnickname={0}", harmless_name(name), key_offset,
@@ -166,7 +156,7 @@ Result<Identity> parse_input(std::string_view input)
     const std::string_view value = identity_string(trim(without_byte_order_marks(input)));
     const std::size_t digits = value.find_first_not_of("0123456789");
     if (digits == 0 || digits == value.npos || value[digits] != 'V' || digits + 1 == value.size())
-        return with_offset(without_white_space(value), 0);
+        return with_offset(respaced(value, ""), 0);
 
     const auto offset = parse_integer<std::uint64_t>(value.substr(0, digits));
     if (!offset || *offset > largest_offset)

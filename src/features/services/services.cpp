@@ -33,7 +33,7 @@ json readable_servers(const json& listed)
     return servers;
 }
 
-Task<Reply> list_servers(Ctx ctx, json)
+Task<Reply> list_servers(Ctx ctx)
 {
     const std::string url = CO_TRY(platform::service_url(ctx.app->setup.services, "serverList", "/api/servers"));
     const json answer = CO_TRY(co_await platform::http_json(&ctx.app->pool, {.url = url}));

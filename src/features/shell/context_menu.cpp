@@ -1,9 +1,10 @@
-#include "features/shell/context_menu.hpp"
+#include "features/shell/commands.hpp"
 
 #include "base/number.hpp"
 #include "features/app.hpp"
 #include "features/shell/icons.hpp"
 
+// Native menus that the page asks for.
 namespace orvane_yorn::features::shell {
 namespace {
 

@@ -88,13 +88,8 @@ Icon from_sprite(std::string_view name)
 
 Icon from_data_url(std::string_view url)
 {
-    const std::size_t comma = url.find(',');
-    if (!url.starts_with("data:") || comma == url.npos)
-        return {};
-    const std::string_view header = url.substr(0, comma), payload = url.substr(comma + 1);
-    const std::string bytes =
-        header.ends_with(";base64") ? from_base64(trim(payload)).value_or("") : url_decode(payload);
-    if (!header.starts_with("data:image/svg"))
+    const std::string bytes = data_in(url);
+    if (!url.starts_with("data:image/svg"))
         return decode_raster(bytes, menu_icon_size);
     // The renderer would also unpack a compressed document, of any size.
     return !bytes.empty() && valid_utf8(bytes) == bytes ? render_svg(bytes) : Icon();

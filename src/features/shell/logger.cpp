@@ -38,8 +38,8 @@ std::vector<std::string> header_lines(const fs::path& data_folder)
 {
     std::vector<std::string> lines = {"Orvane Yorn client log — version " + platform::app_version().text,
                                       fmt::format("gtk {} / linux x86_64 (unknown)", platform::shell_version())};
-    const auto stored = store::read_file(data_folder / store::settings_document).value_or(std::nullopt);
-    if (auto hwid = opt_text(parse_json(stored.value_or("")).value_or(json()), "hwid")) {
+    const auto settings = parse_json(store::bytes_of(data_folder / store::settings_document));
+    if (auto hwid = opt_text(settings.value_or(json()), "hwid")) {
         const std::string digest =
             take_text(g_compute_checksum_for_string(G_CHECKSUM_SHA256, hwid->data(), std::ssize(*hwid)));
         lines.push_back(

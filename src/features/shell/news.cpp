@@ -1,4 +1,4 @@
-#include "features/shell/news.hpp"
+#include "features/shell/commands.hpp"
 
 #include "base/number.hpp"
 #include "base/system.hpp"
@@ -136,7 +136,7 @@ Task<> refresh(App* app, std::string language)
     app->emit("app:on-status-news-changed", news.shown);
 }
 
-Reply get_news(const Ctx& ctx, const json&)
+Reply get_news(const Ctx& ctx)
 {
     return json(ctx.app->part<News>().shown);
 }
@@ -144,7 +144,7 @@ Reply get_news(const Ctx& ctx, const json&)
 Task<Reply> refresh_news(Ctx ctx, json payload)
 {
     co_await refresh(ctx.app, text(payload, "lang") == "en" ? "en" : "de");
-    co_return get_news(ctx, {});
+    co_return get_news(ctx);
 }
 
 } // namespace

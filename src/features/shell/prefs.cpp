@@ -1,7 +1,8 @@
-#include "features/shell/prefs.hpp"
+#include "features/shell/commands.hpp"
 
 #include "features/app.hpp"
 
+// Two small documents of the user's choices.
 namespace orvane_yorn::features::shell {
 namespace {
 
@@ -12,7 +13,7 @@ constexpr std::pair<const char*, bool> status_bar_items[] = {
     {"nickname", true}, {"identity", false}, {"ping", false}, {"connectionQuality", true}, {"serverAddress", false}};
 
 // The program doesn't enter itself into the desktop's session; who does that by hand passes "--autostart".
-Reply get_autostart(const Ctx& ctx, const json&)
+Reply get_autostart(const Ctx& ctx)
 {
     return json{{"enabled", false}, {"startHidden", starts_hidden(*ctx.app)}, {"supported", false}};
 }
@@ -22,10 +23,10 @@ Task<Reply> set_autostart(Ctx ctx, json payload)
     const std::optional<bool> hidden = opt_boolean(payload, "startHidden");
     if (hidden && *hidden != starts_hidden(*ctx.app))
         std::ignore = co_await ctx.app->store.write(autostart_document, {{"startHidden", *hidden}});
-    co_return get_autostart(ctx, {}); // read again, so a failed write shows
+    co_return get_autostart(ctx); // read again, so a failed write shows
 }
 
-Reply get_status_bar_preferences(const Ctx& ctx, const json&)
+Reply get_status_bar_preferences(const Ctx& ctx)
 {
     json preferences = ctx.app->store.read(status_bar_document);
     if (!preferences.is_object())
@@ -37,7 +38,7 @@ Reply get_status_bar_preferences(const Ctx& ctx, const json&)
 
 Task<Reply> patch_status_bar_preferences(Ctx ctx, json payload)
 {
-    json preferences = *get_status_bar_preferences(ctx, {});
+    json preferences = *get_status_bar_preferences(ctx);
     for (auto [item, by_default] : status_bar_items)
         if (std::optional<bool> shown = opt_boolean(payload, item))
             preferences[item] = *shown;

@@ -1,4 +1,4 @@
-#include "features/shell/quit.hpp"
+#include "features/shell/commands.hpp"
 
 #include "features/app.hpp"
 #include "features/audio/audio.hpp"

@@ -1,4 +1,4 @@
-#include "features/shell/report.hpp"
+#include "features/shell/commands.hpp"
 
 #include "base/system.hpp"
 #include "base/text.hpp"
@@ -9,6 +9,7 @@
 #include "features/windows/windows.hpp"
 #include "platform/build.hpp"
 
+// Problem reports and feature requests.
 namespace orvane_yorn::features::shell {
 namespace {
 
@@ -47,8 +48,8 @@ Task<std::vector<Attachment>> logs_to_attach(App* app)
         Redaction redaction(home);
         std::vector<Attachment> logs;
         for (const LogFile& file : find_recent_logs(folder)) {
-            const std::string bytes = store::read_file(folder / file.name).value_or("").value_or("");
-            logs.push_back({valid_utf8(file.name), keep_log_tail(redaction.redact_log_text(valid_utf8(bytes)))});
+            const std::string text = valid_utf8(store::bytes_of(folder / file.name));
+            logs.push_back({valid_utf8(file.name), keep_log_tail(redaction.redact_log_text(text))});
         }
         return logs;
     });
@@ -108,7 +109,7 @@ Task<json> send_form(App* app, std::string path, FormFields fields, std::vector<
     if (!boolean(outcome, "ok") && with_logs)
         open_logs_folder(*app);
     if (!boolean(outcome, "ok") && page)
-        std::ignore = windows::open_external_safe(*app, *page);
+        windows::open_link(*app, *page);
     co_return outcome;
 }
 
@@ -190,7 +191,7 @@ void open_logs_folder(App& app)
 {
     const fs::path folder = logs_dir(app.store.folder());
     g_mkdir_with_parents(folder.c_str(), 0777);
-    std::ignore = windows::open_folder(app, folder);
+    windows::open_folder(app, folder);
 }
 
 const Commands report_commands = {

@@ -2,15 +2,9 @@
 
 #include "connect_url/connect_url.hpp"
 #include "features/app.hpp"
-#include "features/shell/context_menu.hpp"
+#include "features/shell/commands.hpp"
 #include "features/shell/logger.hpp"
 #include "features/shell/logs.hpp"
-#include "features/shell/news.hpp"
-#include "features/shell/prefs.hpp"
-#include "features/shell/quit.hpp"
-#include "features/shell/report.hpp"
-#include "features/shell/store_trouble.hpp"
-#include "features/shell/tray.hpp"
 #include "features/windows/windows.hpp"
 #include "platform/about.hpp"
 #include "platform/build.hpp"
@@ -61,41 +55,19 @@ void on_launch(App& app, const std::vector<std::string>&, bool again)
         windows::raise(app, "main");
 }
 
-Reply quit(const Ctx& ctx, const json&)
-{
-    request_quit(*ctx.app);
-    return nullptr;
-}
-
-Reply confirm_quit(const Ctx& ctx, const json& payload)
+void confirm_quit(const Ctx& ctx, const json& payload)
 {
     answer_quit(*ctx.app, boolean(payload, "quit"));
     if (boolean(payload, "tray"))
         hide_main_window(*ctx.app);
-    return nullptr;
 }
 
-Reply get_version(const Ctx&, const json&)
-{
-    return platform::app_version().text;
-}
-
-Reply get_changelog(const Ctx&, const json& payload)
-{
-    return platform::changelog_text(text(payload, bare));
-}
-
-Reply get_about_info(const Ctx& ctx, const json&)
+Reply get_about_info(const Ctx& ctx)
 {
     return platform::about_info(ctx.app->store.ensure_settings(), ctx.app->desktop.web_view_version());
 }
 
-Reply install_from_portable(const Ctx&, const json&)
-{
-    return fail("error.installerMissing");
-}
-
-Task<Reply> list_logs(Ctx ctx, json)
+Task<Reply> list_logs(Ctx ctx)
 {
     return on(ctx.app->pool, [folder = logs_dir(ctx.app->store.folder())] {
         return Reply(list_value(folder, current_log_name(folder)));
@@ -110,24 +82,19 @@ Task<Reply> read_log(Ctx ctx, json payload)
     });
 }
 
-Reply show_logs_folder(const Ctx& ctx, const json&)
-{
-    open_logs_folder(*ctx.app);
-    return nullptr;
-}
-
 } // namespace
 
 const Commands commands = {
-    {"app:quit", quit},
+    {"app:quit", [](const Ctx& ctx) { request_quit(*ctx.app); }},
     {"app:confirm-quit", confirm_quit},
-    {"app:get-version", get_version},
-    {"app:get-changelog", get_changelog},
+    {"app:get-version", [] { return platform::app_version().text; }},
+    {"app:get-changelog",
+     [](const Ctx&, const json& payload) { return platform::changelog_text(text(payload, bare)); }},
     {"app:get-about-info", get_about_info},
-    {"app:install-from-portable", install_from_portable},
+    {"app:install-from-portable", [] { return fail("error.installerMissing"); }},
     {"app:list-client-logs", list_logs},
     {"app:read-client-log", read_log},
-    {"app:open-logs-folder", show_logs_folder},
+    {"app:open-logs-folder", [](const Ctx& ctx) { open_logs_folder(*ctx.app); }},
 };
 
 const Feature feature = {

@@ -1,4 +1,4 @@
-#include "features/shell/store_trouble.hpp"
+#include "features/shell/commands.hpp"
 
 #include "base/text.hpp"
 #include "features/app.hpp"

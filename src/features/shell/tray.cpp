@@ -1,10 +1,9 @@
-#include "features/shell/tray.hpp"
+#include "features/shell/commands.hpp"
 
 #include "base/assets.hpp"
 #include "base/text.hpp"
 #include "features/app.hpp"
 #include "features/shell/icons.hpp"
-#include "features/shell/quit.hpp"
 #include "features/shell/shell.hpp"
 #include "features/shell/tray_images.hpp"
 #include "features/windows/windows.hpp"

@@ -114,11 +114,9 @@ std::optional<Url> result_page(const HttpResponse& posted)
 
 Task<Result<json>> submit(std::string page, FormFields fields, std::vector<Attachment> attachments)
 {
-    Result<HttpResponse> form = co_await exchange(page, {accept, user_agent});
-    if (!form)
-        co_return fail(form.error());
-    const std::string cookies = set_cookies(*form);
-    const auto token = first_group(Pattern(R"((?i)name=["']csrf_token["']\s+value=["']([^"']+)["'])"), html_of(*form));
+    const HttpResponse form = CO_TRY(co_await exchange(page, {accept, user_agent}));
+    const std::string cookies = set_cookies(form);
+    const auto token = first_group(Pattern(R"((?i)name=["']csrf_token["']\s+value=["']([^"']+)["'])"), html_of(form));
     if (!token || cookies.empty())
         co_return json{{"error", "csrf_failed"}, {"ok", false}};
 
@@ -136,12 +134,8 @@ Task<Result<json>> submit(std::string page, FormFields fields, std::vector<Attac
         const std::string newer = set_cookies(*answer);
         answer = co_await exchange(next->text(), {accept, {"Cookie", newer.empty() ? cookies : newer}, user_agent});
     }
-    json files = json::array();
-    for (const Attachment& attachment : attachments)
-        files.push_back(attachment.name);
-    if (!answer)
-        co_return fail(answer.error());
-    co_return outcome(*answer, files);
+    const HttpResponse last = CO_TRY(std::move(answer));
+    co_return outcome(last, list_of(attachments, &Attachment::name));
 }
 
 } // namespace orvane_yorn::features::shell

@@ -1,21 +1,16 @@
-#include "features/windows/description.hpp"
+#include "features/windows/commands.hpp"
 
 #include "base/text.hpp"
 #include "features/windows/open.hpp"
 #include "features/windows/registry.hpp"
 #include "features/windows/windows.hpp"
 
+// The editor of a channel's description, and its preview in the other windows.
 namespace orvane_yorn::features::windows {
 namespace {
 
 constexpr char label[] = "channel-description";
 constexpr char cleared[] = "app:on-channel-description-preview-cleared";
-
-void set_unless_empty(json& object, const char* key, const std::string& value)
-{
-    if (!value.empty())
-        object[key] = value;
-}
 
 json description_state(const json& payload, const std::string& connection)
 {
@@ -23,9 +18,9 @@ json description_state(const json& payload, const std::string& connection)
     json state = {{"connectionId", nullptr},
                   {"initialDescription", text(payload, "initialDescription")},
                   {"mode", form ? "form" : "server"}};
-    set_unless_empty(state, "connectionId", connection);
+    add_known(state, {{"connectionId", connection}});
     for (const char* key : {"channelId", "name", "source"})
-        set_unless_empty(state, key, trimmed(text(payload, key)));
+        add_known(state, {{key, trimmed(text(payload, key))}});
     state["showPreview"] = boolean(payload, "showPreview", !form && state.contains("channelId"));
     return state;
 }
@@ -45,17 +40,12 @@ Reply open_description(const Ctx& ctx, const json& payload)
     return ok();
 }
 
-Reply get_description_state(const Ctx& ctx, const json&)
-{
-    return ctx.app->part<Registry>().description;
-}
-
 Reply preview_description(const Ctx& ctx, const json& payload)
 {
     if (text(payload, "channelId").empty())
         return fail("error.missing", {{"detail", "Channel fehlt"}});
     json preview = {{"channelId", text(payload, "channelId")}, {"description", text(payload, "description")}};
-    set_unless_empty(preview, "connectionId", text(payload, "connectionId"));
+    add_known(preview, {{"connectionId", text(payload, "connectionId")}});
     ctx.emit("app:on-channel-description-preview", preview);
     return ok();
 }
@@ -68,7 +58,7 @@ Reply apply_description(const Ctx& ctx, const json& payload)
     if (!awaits_answer(*ctx.app, text(payload, "source")))
         return json{{"ok", false}};
     json applied = {{"description", text(payload, "description")}};
-    set_unless_empty(applied, "source", text(payload, "source"));
+    add_known(applied, {{"source", text(payload, "source")}});
     if (std::optional<std::string> channel = opt_text(payload, "channelId"))
         applied["channelId"] = *channel;
     ctx.emit("app:on-channel-description-applied", applied);
@@ -77,7 +67,7 @@ Reply apply_description(const Ctx& ctx, const json& payload)
     return ok();
 }
 
-Reply clear_description_preview(const Ctx& ctx, const json&)
+Reply clear_description_preview(const Ctx& ctx)
 {
     ctx.app->outbox.emit(cleared);
     return ok();
@@ -93,7 +83,7 @@ void description_closed(App& app)
 
 const Commands description_commands = {
     {"app:open-channel-description-window", open_description},
-    {"app:get-channel-description-window-state", get_description_state},
+    {"app:get-channel-description-window-state", [](const Ctx& ctx) { return ctx.app->part<Registry>().description; }},
     {"app:preview-channel-description", preview_description},
     {"app:apply-channel-description", apply_description},
     {"app:clear-channel-description-preview", clear_description_preview},

@@ -1,10 +1,11 @@
-#include "features/windows/dialogs.hpp"
+#include "features/windows/commands.hpp"
 
 #include "base/text.hpp"
 #include "features/windows/kinds.hpp"
 #include "features/windows/open.hpp"
 #include "features/windows/windows.hpp"
 
+// The windows whose route and title come from a payload.
 namespace orvane_yorn::features::windows {
 namespace {
 
@@ -89,11 +90,6 @@ Reply open_settings(const Ctx& ctx, const json& payload)
     return ok();
 }
 
-Reply open_server_edit(const Ctx& ctx, const json& payload)
-{
-    return pinned_dialog(ctx, payload, "server-edit", {});
-}
-
 Reply open_icon_viewer(const Ctx& ctx, const json& payload)
 {
     const bool select = boolean(payload, "select");
@@ -113,11 +109,11 @@ Reply open_icon_viewer(const Ctx& ctx, const json& payload)
 
 Reply open_channel_edit(const Ctx& ctx, const json& payload)
 {
-    const std::string name = trimmed(text(payload, "name"));
     return pinned_dialog(
         ctx, payload, "channel-edit", query_of(payload, {"mode", "channelId", "parentChannelId", "name"}),
-        text(payload, "mode") == "create" ? ctx.app->t("channelEdit.createTitle")
-                                          : ctx.app->t("channelEdit.editTitle", {{"name", name.empty() ? "…" : name}}));
+        text(payload, "mode") == "create"
+            ? ctx.app->t("channelEdit.createTitle")
+            : ctx.app->t("channelEdit.editTitle", {{"name", first_inked({text(payload, "name"), "…"})}}));
 }
 
 Reply open_channel_files(const Ctx& ctx, const json& payload)
@@ -157,7 +153,8 @@ Reply open_group_assignment(const Ctx& ctx, const json& payload)
 const Commands dialog_commands = {
     {"app:open-dialog-window", open_dialog},
     {"app:open-settings-window", open_settings},
-    {"app:open-server-edit-window", open_server_edit},
+    {"app:open-server-edit-window",
+     [](const Ctx& ctx, const json& payload) { return pinned_dialog(ctx, payload, "server-edit", {}); }},
     {"app:open-icon-viewer-window", open_icon_viewer},
     {"app:open-channel-edit-window", open_channel_edit},
     {"app:open-channel-files-window", open_channel_files},

@@ -1,4 +1,4 @@
-#include "features/windows/links.hpp"
+#include "features/windows/commands.hpp"
 
 #include "base/text.hpp"
 #include "connect_url/connect_url.hpp"
@@ -9,6 +9,7 @@
 #include "features/windows/windows.hpp"
 #include "platform/link_schemes.hpp"
 
+// Where links go: those that are clicked in a window, and the connect links that the program is started with.
 namespace orvane_yorn::features::windows {
 namespace {
 
@@ -103,7 +104,8 @@ bool is_from_the_desktop(const std::vector<std::string>& arguments)
 
 Reply open_external(const Ctx& ctx, const json& payload)
 {
-    TRY(open_external_safe(*ctx.app, text(payload, bare)));
+    const std::string link = TRY(safe_link(text(payload, bare)));
+    ctx.app->desktop.open_external(link);
     return nullptr;
 }
 
@@ -114,19 +116,12 @@ Reply open_url_preview(const Ctx& ctx, const json& payload)
     return ok();
 }
 
-Reply take_pending_connect_url(const Ctx& ctx, const json&)
+Reply take_pending_connect_url(const Ctx& ctx)
 {
     return ctx.window == "main" ? std::exchange(ctx.app->part<PendingLink>().link, nullptr) : json();
 }
 
 } // namespace
-
-Result<> open_external_safe(App& app, std::string_view address)
-{
-    const std::string link = TRY(safe_link(address));
-    app.desktop.open_external(link);
-    return {};
-}
 
 Later<Result<>> open_link(App& app, std::string_view address)
 {
@@ -143,7 +138,7 @@ void route_external(App& app, std::string_view address)
 {
     const std::string scheme = scheme_for_log(address);
     if (scheme == "mailto:")
-        std::ignore = open_external_safe(app, address);
+        open_link(app, address);
     else if (scheme == "http:" || scheme == "https:")
         preview(app, address);
     else if (scheme != "invalid")
@@ -157,7 +152,7 @@ void on_preview_event(App& app, const desktop::WindowEvent& event)
     if (event.kind == DocumentTitle)
         app.desktop.set_title(preview_label, preview_title(event.detail, event.state.address));
     else if (event.kind == FileOffered)
-        std::ignore = open_external_safe(app, event.detail);
+        open_link(app, event.detail);
     else if (refused && scheme_for_log(event.detail) == "mailto:")
         route_external(app, event.detail);
     else if (event.kind == LinkRefused)

@@ -1,30 +1,25 @@
-#include "features/windows/pokes.hpp"
+#include "features/windows/commands.hpp"
 
 #include "base/system.hpp"
 #include "base/text.hpp"
 #include "features/windows/open.hpp"
 #include "features/windows/registry.hpp"
 
+// Received pokes, and the window that shows them above all others.
 namespace orvane_yorn::features::windows {
 namespace {
 
 constexpr std::size_t most_pokes = 50;
-
-std::string first_not_blank(std::initializer_list<std::string> texts)
-{
-    return *std::ranges::find_if(texts, [](const std::string& it) { return !trim(it).empty(); });
-}
 
 json poke_from(const Ctx& ctx, const json& payload)
 {
     const TabRef& tab = ctx.tab;
     json poke = {
         {"invokerId", integer(payload, "invokerId").value_or(0)},
-        {"invokerName", first_not_blank({trimmed(text(payload, "invokerName")), ctx.app->t("common.unknown")})},
+        {"invokerName", first_inked({text(payload, "invokerName"), ctx.app->t("common.unknown")})},
         {"message", trimmed(text(payload, "message"))},
         {"serverName",
-         first_not_blank(
-             {text(payload, "serverName"), tab ? tab->server_name : "", tab ? tab->address : "", "Server"})},
+         first_inked({text(payload, "serverName"), tab ? tab->server_name : "", tab ? tab->address : "", "Server"})},
         {"timestamp", integer(payload, "timestamp").value_or(now_ms())},
     };
     if (!trim(text(payload, "invokerUid")).empty())
@@ -80,32 +75,26 @@ Reply open_poke(const Ctx& ctx, const json& payload)
     return ok();
 }
 
-Reply prewarm_poke(const Ctx& ctx, const json&)
+Reply prewarm_poke(const Ctx& ctx)
 {
     if (!ctx.app->window(poke_label))
         open(*ctx.app, {.label = poke_label, .hidden = true, .fixed = true});
     return ok();
 }
 
-Reply get_pokes(const Ctx& ctx, const json&)
-{
-    return json(ctx.app->part<Registry>().pokes);
-}
-
-Reply clear_pokes(const Ctx& ctx, const json&)
+Reply clear_pokes(const Ctx& ctx)
 {
     dismiss_poke(*ctx.app);
     return ok();
 }
 
 // The poke window spends most of its life hidden, where nobody would see it flash.
-Reply flash_frame(const Ctx& ctx, const json&)
+void flash_frame(const Ctx& ctx)
 {
     if (const desktop::WindowState* poke = ctx.app->window(poke_label); poke && poke->visible)
         ask_for_attention(*ctx.app);
     else
         ctx.app->desktop.act("main", WindowAction::AskForAttention);
-    return nullptr;
 }
 
 } // namespace
@@ -121,7 +110,7 @@ void dismiss_poke(App& app)
 const Commands poke_commands = {
     {"app:open-poke-received-window", open_poke},
     {"app:prewarm-poke-window", prewarm_poke},
-    {"app:get-poke-received-list", get_pokes},
+    {"app:get-poke-received-list", [](const Ctx& ctx) { return json(ctx.app->part<Registry>().pokes); }},
     {"app:clear-poke-received-window", clear_pokes},
     {"app:flash-frame", flash_frame},
 };

@@ -1,4 +1,4 @@
-#include "features/windows/popouts.hpp"
+#include "features/windows/commands.hpp"
 
 #include "base/text.hpp"
 #include "features/windows/open.hpp"

@@ -1,10 +1,10 @@
-#include "features/windows/view.hpp"
+#include "features/windows/commands.hpp"
 
 #include "features/windows/kinds.hpp"
 #include "features/windows/open.hpp"
-#include "features/windows/pokes.hpp"
 #include "features/windows/registry.hpp"
 
+// What the main window shows, the channel tree in a window of its own, sizes and colours.
 namespace orvane_yorn::features::windows {
 namespace {
 
@@ -56,11 +56,6 @@ int side_length(const json& wanted, int current, int least)
     return wanted.is_number() ? int(std::clamp<double>(std::round(wanted.get<double>()), least, 16384)) : current;
 }
 
-Reply get_view_preferences(const Ctx& ctx, const json&)
-{
-    return view_preferences(*ctx.app);
-}
-
 Task<Reply> patch_view_preferences(Ctx ctx, json payload)
 {
     const bool before = boolean(view_preferences(*ctx.app), popped_out);
@@ -73,25 +68,20 @@ Task<Reply> patch_view_preferences(Ctx ctx, json payload)
     co_return view;
 }
 
-Reply open_tree_window(const Ctx& ctx, const json&)
+Reply open_tree_window(const Ctx& ctx)
 {
     open_channel_tree(*ctx.app);
     return ok();
 }
 
-Reply close_tree_window(const Ctx& ctx, const json&)
+Reply close_tree_window(const Ctx& ctx)
 {
     ctx.app->close_window(tree_label);
     return ok();
 }
 
-Reply get_tree_popout_state(const Ctx& ctx, const json&)
-{
-    return json{{"open", ctx.app->window(tree_label) != nullptr}};
-}
-
 // The same rules hold for every mode.
-Reply set_layout_mode(const Ctx& ctx, const json&)
+Reply set_layout_mode(const Ctx& ctx)
 {
     const desktop::WindowState* main = ctx.app->window("main");
     if (!main || main->maximized || main->fullscreen)
@@ -119,12 +109,11 @@ Reply resize_current(const Ctx& ctx, const json& payload)
     return ok();
 }
 
-Reply set_color_scheme(const Ctx& ctx, const json& payload)
+void set_color_scheme(const Ctx& ctx, const json& payload)
 {
     const bool light = text(payload, "scheme") == "light";
     ctx.app->part<Registry>().background = light ? light_background : "";
     ctx.app->desktop.set_colours(light, light ? light_background : dark_background);
-    return nullptr;
 }
 
 } // namespace
@@ -149,11 +138,12 @@ void tree_window_closed(App& app)
 }
 
 const Commands view_commands = {
-    {"app:get-view-preferences", get_view_preferences},
+    {"app:get-view-preferences", [](const Ctx& ctx) { return view_preferences(*ctx.app); }},
     {"app:patch-view-preferences", patch_view_preferences},
     {"app:open-channel-tree-window", open_tree_window},
     {"app:close-channel-tree-window", close_tree_window},
-    {"app:get-channel-tree-popout-state", get_tree_popout_state},
+    {"app:get-channel-tree-popout-state",
+     [](const Ctx& ctx) { return json{{"open", ctx.app->window(tree_label) != nullptr}}; }},
     {"app:set-main-window-layout-mode", set_layout_mode},
     {"app:resize-current-window", resize_current},
     {"app:set-color-scheme", set_color_scheme},

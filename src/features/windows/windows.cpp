@@ -2,15 +2,10 @@
 
 #include "base/text.hpp"
 #include "desktop/page_view.hpp"
-#include "features/windows/description.hpp"
-#include "features/windows/dialogs.hpp"
+#include "features/windows/commands.hpp"
 #include "features/windows/kinds.hpp"
-#include "features/windows/links.hpp"
 #include "features/windows/open.hpp"
-#include "features/windows/pokes.hpp"
-#include "features/windows/popouts.hpp"
 #include "features/windows/registry.hpp"
-#include "features/windows/view.hpp"
 
 namespace orvane_yorn::features::windows {
 namespace {
@@ -19,31 +14,13 @@ constexpr char updater[] = "updater", profiles[] = "profiles", profile_create[] 
                server_list[] = "server-list";
 
 // For the kinds whose route is their label.
-template <const auto& label> Reply open_plain(const Ctx& ctx, const json&)
+template <const auto& label> Reply open_plain(const Ctx& ctx)
 {
     open(*ctx.app, {label});
     return ok();
 }
 
-Reply open_connect(const Ctx& ctx, const json&)
-{
-    open(*ctx.app, {.label = "connect", .child_of_main = true});
-    return nullptr;
-}
-
-Reply hide_main(const Ctx& ctx, const json&)
-{
-    ctx.app->set_visible("main", false);
-    return nullptr;
-}
-
-Reply focus_main(const Ctx& ctx, const json&)
-{
-    show_main(*ctx.app);
-    return nullptr;
-}
-
-Reply log_renderer_error(const Ctx& ctx, const json& payload)
+void log_renderer_error(const Ctx& ctx, const json& payload)
 {
     // With a line break a text could pose as an entry of its own.
     auto part = [&](const char* key) { return replace_all(cut_chars(text(payload, key), 1500), "\n", " | "); };
@@ -53,7 +30,6 @@ Reply log_renderer_error(const Ctx& ctx, const json& payload)
         log::debug("[ui] {}", line);
     else
         log::warn("[ui] {}", line);
-    return nullptr;
 }
 
 void on_destroyed(App& app, const std::string& label)
@@ -116,12 +92,12 @@ void refresh_titles(App& app)
 const Commands commands = {
     {"updater:check", open_plain<updater>},
     {"app:open-updater-window", open_plain<updater>},
-    {"app:open-connect-window", open_connect},
+    {"app:open-connect-window", [](const Ctx& ctx) { open(*ctx.app, {.label = "connect", .child_of_main = true}); }},
     {"app:open-profiles-window", open_plain<profiles>},
     {"app:open-profile-create-window", open_plain<profile_create>},
     {"app:open-server-list-window", open_plain<server_list>},
-    {"app:hide-main-window", hide_main},
-    {"app:focus-main-window", focus_main},
+    {"app:hide-main-window", [](const Ctx& ctx) { ctx.app->set_visible("main", false); }},
+    {"app:focus-main-window", [](const Ctx& ctx) { show_main(*ctx.app); }},
     {"app:log-renderer-error", log_renderer_error},
 };
 

@@ -21,9 +21,7 @@ void raise(App& app, const std::string& label);
 // For a program that is ending. A plugin's own windows stay till the end.
 void hide_all(App& app);
 
-// Only http, https and mailto: addresses come from servers and web services.
-Result<> open_external_safe(App& app, std::string_view address);
-// The same, with the desktop's own answer.
+// Outside the program. Only http, https and mailto: addresses come from servers and web services.
 Later<Result<>> open_link(App& app, std::string_view address);
 // In the desktop's file manager.
 Later<Result<>> open_folder(App& app, const fs::path& folder);

@@ -1,10 +1,10 @@
 #pragma once
 #include "features/permissions/readers.hpp"
 
+// The tables of this feature's commands, and what its files need of each other.
 namespace orvane_yorn::features::permissions {
 
-// The page's commands.
-extern const Commands group_commands;
+extern const Commands group_commands, member_commands, value_commands;
 
 // A row about a group, after the tab has taken it in.
 void note_group(Tab& tab, const Family& family, const Row& row);
