@@ -2,6 +2,7 @@
 
 #include "features/app.hpp"
 #include "features/audio/audio.hpp"
+#include "features/coalesced.hpp"
 #include "features/shell/shell.hpp"
 #include "platform/updates.hpp"
 
@@ -10,12 +11,10 @@ namespace {
 
 using platform::Version;
 
-// Two runs at once would write over each other's files: who asks during a run gets its result.
 struct Run {
-    std::vector<Later<Reply>::Giver> waiting;
-    fs::path installed; // the program to start in place of this one
     platform::Package package;
-    std::optional<Reply> success;
+    fs::path installed; // the program to start in place of this one; "" until there is one
+    json success;
 };
 
 fs::path packages(const App& app)
@@ -68,11 +67,8 @@ Task<Reply> update(App* app)
         co_return fail("error.recordingRuns");
     report_progress(*app, "Download", 0.05);
     const std::string channel = channel_of(*app);
-    const auto offer = co_await platform::fetch_offer(app->setup.services, channel);
-    if (!offer || !*offer)
-        co_return offer ? fail("error.noUpdate") : fail(offer.error());
-
-    if ((*offer)->numbers < platform::running_version().numbers)
+    const auto offer = CO_TRY(co_await platform::fetch_offer(app->setup.services, channel));
+    if (!offer || offer->numbers < platform::running_version().numbers)
         co_return fail("error.noUpdate");
 
     // One event for each hundredth: a package comes in thousands of pieces.
@@ -81,8 +77,8 @@ Task<Reply> update(App* app)
         if (std::exchange(last, int(done * 100)) != int(done * 100))
             report_progress(*app, "Download", 0.05 + 0.85 * done);
     };
-    const platform::Installation job{platform::download_request_url(app->setup.services, **offer, channel),
-                                     (*offer)->text(),
+    const platform::Installation job{platform::download_request_url(app->setup.services, *offer, channel),
+                                     offer->text(),
                                      progress,
                                      [app](const std::string& line) { report_line(*app, line); },
                                      packages(*app),
@@ -96,11 +92,14 @@ Task<Reply> update(App* app)
     }
     report_progress(*app, "Install", 0.95);
     app->emit("updater:on-finish", ok());
-    app->part<Run>().installed = *program;
-    co_return json{{"ok", true}, {"version", job.version}};
+    Run& run = app->part<Run>();
+    run.installed = *program;
+    run.success = {{"ok", true}, {"version", job.version}};
+    shell::request_restart(*app, run.installed);
+    co_return run.success;
 }
 
-Reply get_channel(const Ctx& ctx, const json&)
+Reply get_channel(const Ctx& ctx)
 {
     return json{{"channel", channel_of(*ctx.app) == "release" ? "release" : "beta"}, {"releaseChannelEnabled", true}};
 }
@@ -115,7 +114,7 @@ Task<Reply> set_channel(Ctx ctx, json payload)
     co_return nullptr;
 }
 
-Task<Reply> refresh_status(Ctx ctx, json)
+Task<Reply> refresh_status(Ctx ctx)
 {
     const platform::AppVersion running = platform::app_version();
     const std::string channel = channel_of(*ctx.app);
@@ -132,25 +131,14 @@ Task<Reply> refresh_status(Ctx ctx, json)
 
 // Ends the program when it succeeds, unless the user then wants to finish something first. In that case the next call
 // asks again.
-Task<Reply> download_update(Ctx ctx, json)
+Task<Reply> download_update(Ctx ctx)
 {
-    Run& run = ctx.app->part<Run>();
-    if (run.success) {
-        shell::request_restart(*ctx.app, run.installed);
-        co_return *run.success;
-    }
-    Later<Reply> result;
-    run.waiting.push_back(result.giver());
-    if (run.waiting.size() == 1) {
-        const Reply reply = co_await update(ctx.app);
-        if (reply) {
-            run.success = reply;
-            shell::request_restart(*ctx.app, run.installed);
-        }
-        for (const auto& give : std::exchange(run.waiting, {}))
-            give(reply);
-    }
-    co_return co_await result;
+    const Run& run = ctx.app->part<Run>();
+    // Two runs at once would write over each other's files.
+    if (run.installed.empty())
+        co_return co_await coalesced(ctx.app, "update", update(ctx.app));
+    shell::request_restart(*ctx.app, run.installed);
+    co_return run.success;
 }
 
 } // namespace
