@@ -77,6 +77,11 @@ Reply verify_payload(const Ctx& ctx, const json& payload)
     return json(account(ctx).has_signed(text(payload, "payload"), text(payload, "signature")));
 }
 
+Task<Reply> sync_badges(Ctx ctx)
+{
+    return account(ctx).act({{"action", "sync"}}, false);
+}
+
 Task<Reply> redeem_badge(Ctx ctx, json payload)
 {
     const std::string code = trimmed(text(payload, "code"));
@@ -123,7 +128,7 @@ const Commands commands = {
     {"forum:get-identity", [](const Ctx& ctx) { return account(ctx).identity(); }},
     {"forum:get-badges-state", [](const Ctx& ctx) { return account(ctx).badge_state(); }},
     {"forum:verify-payload", verify_payload},
-    {"forum:sync-badges", [](Ctx ctx) { return account(ctx).act({{"action", "sync"}}, false); }},
+    {"forum:sync-badges", sync_badges},
     {"forum:redeem-badge", redeem_badge},
     {"forum:equip-badges", equip_badges},
 };

@@ -216,6 +216,11 @@ Task<Reply> request_broadcasts(Ctx ctx)
     co_return nullptr;
 }
 
+Reply list_broadcasts(const Ctx& ctx)
+{
+    return ctx.tab ? broadcasts_json(*ctx.tab) : json::array();
+}
+
 } // namespace
 
 Task<> broadcast_again(TabRef tab)
@@ -264,7 +269,7 @@ const Commands broadcast_commands = {
     {"media:join-broadcast", join_broadcast},
     {"media:leave-broadcast", leave_broadcast},
     {"media:request-broadcasts", request_broadcasts},
-    {"media:list-broadcasts", [](const Ctx& ctx) { return ctx.tab ? broadcasts_json(*ctx.tab) : json::array(); }},
+    {"media:list-broadcasts", list_broadcasts},
 };
 
 } // namespace orvane_yorn::features::media

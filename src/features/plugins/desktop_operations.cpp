@@ -126,7 +126,7 @@ Task<Outcome> open_link(Caller caller, json arguments)
         co_await sleep(wait);
     if (caller.host->torn_down)
         co_return nullptr;
-    if (const Result<> opened = co_await windows::open_link(*caller.app, address); !opened)
+    if (const Result<> opened = co_await windows::open_external_safe(*caller.app, address); !opened)
         co_return refuse(opened.error());
     co_return nullptr;
 }

@@ -183,7 +183,7 @@ Task<Reply> open_ui(Ctx ctx, json payload)
     if (url.empty())
         co_return fail("error.pluginNoWindow", {{"id", id}});
     if (is_safe_link(url))
-        windows::open_link(*ctx.app, url);
+        windows::open_external_safe(*ctx.app, url);
     else
         log::warn("[plugins] blocked mainWindowUrl of {}", id);
     co_return json{{"ok", true}, {"mainWindowUrl", url}};
@@ -210,7 +210,7 @@ void on_plugin_window(App& app, const desktop::WindowEvent& event)
     const bool is_link = event.kind == LinkRefused || event.kind == NewWindowRefused;
     if (const Loop::Time now = Loop::here().now(); is_link && is_safe_link(event.detail) && now >= host->next_link) {
         host->next_link = now + link_pause;
-        windows::open_link(app, event.detail);
+        windows::open_external_safe(app, event.detail);
     }
     const auto name = names.find(event.kind);
     if (name == names.end())

@@ -52,14 +52,14 @@ Task<Reply> set_active(Ctx ctx, json payload)
 
 Task<Reply> create(Ctx ctx, json payload)
 {
-    return add(ctx.app, fresh_identity(first_inked({id_text(payload, "name"), "Neue Identität"})));
+    return add(ctx.app, fresh_identity(non_empty(id_text(payload, "name"), "Neue Identität")));
 }
 
 Task<Reply> import_text(Ctx ctx, json payload)
 {
     return add_parsed(
         ctx.app, [pasted = text(payload, "privateKey")] { return pasted; },
-        first_inked({text(payload, "name"), imported_name}));
+        non_empty(text(payload, "name"), imported_name));
 }
 
 Task<Reply> import_file(Ctx ctx, json payload)
@@ -98,7 +98,7 @@ Task<Reply> rename(Ctx ctx, json payload)
         StoredIdentity* record = doc.find(text(payload, "id"));
         if (!record)
             return not_found();
-        record->name = first_inked({text(payload, "name"), record->name});
+        record->name = non_empty(text(payload, "name"), record->name);
         return single_view(*record);
     });
 }

@@ -66,7 +66,7 @@ Result<std::vector<StoredIdentity>> read_candidates()
         if (!record)
             continue;
         record->id = random_uuid();
-        record->name = first_inked({record->name, identities::imported_name});
+        record->name = identities::non_empty(record->name, identities::imported_name);
         record->private_key = trimmed(record->private_key);
         record->unique_id = unique_id_of(entry);
         record->is_default.reset();

@@ -1,5 +1,6 @@
 #pragma once
 #include "base/json.hpp"
+#include "base/text.hpp"
 #include "identity/identity.hpp"
 
 namespace orvane_yorn::features::profiles::identities {
@@ -34,5 +35,11 @@ StoredIdentity fresh_identity(std::string name);
 
 // Fills in what can be derived from the key: offset, level and unique id.
 void complete(StoredIdentity& record);
+
+// The text trimmed, or the fall-back when nothing is left of it.
+inline std::string non_empty(std::string_view text, std::string_view fall_back)
+{
+    return first_inked({text, fall_back});
+}
 
 } // namespace orvane_yorn::features::profiles::identities

@@ -109,7 +109,7 @@ Task<json> send_form(App* app, std::string path, FormFields fields, std::vector<
     if (!boolean(outcome, "ok") && with_logs)
         open_logs_folder(*app);
     if (!boolean(outcome, "ok") && page)
-        windows::open_link(*app, *page);
+        windows::open_external_safe(*app, *page);
     co_return outcome;
 }
 

@@ -123,7 +123,7 @@ Reply take_pending_connect_url(const Ctx& ctx)
 
 } // namespace
 
-Later<Result<>> open_link(App& app, std::string_view address)
+Later<Result<>> open_external_safe(App& app, std::string_view address)
 {
     const Result<std::string> link = safe_link(address);
     return link ? app.desktop.open_external(*link) : Later<Result<>>(fail(link.error()));
@@ -138,7 +138,7 @@ void route_external(App& app, std::string_view address)
 {
     const std::string scheme = scheme_for_log(address);
     if (scheme == "mailto:")
-        open_link(app, address);
+        open_external_safe(app, address);
     else if (scheme == "http:" || scheme == "https:")
         preview(app, address);
     else if (scheme != "invalid")
@@ -152,7 +152,7 @@ void on_preview_event(App& app, const desktop::WindowEvent& event)
     if (event.kind == DocumentTitle)
         app.desktop.set_title(preview_label, preview_title(event.detail, event.state.address));
     else if (event.kind == FileOffered)
-        open_link(app, event.detail);
+        open_external_safe(app, event.detail);
     else if (refused && scheme_for_log(event.detail) == "mailto:")
         route_external(app, event.detail);
     else if (event.kind == LinkRefused)

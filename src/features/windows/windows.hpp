@@ -22,7 +22,7 @@ void raise(App& app, const std::string& label);
 void hide_all(App& app);
 
 // Outside the program. Only http, https and mailto: addresses come from servers and web services.
-Later<Result<>> open_link(App& app, std::string_view address);
+Later<Result<>> open_external_safe(App& app, std::string_view address);
 // In the desktop's file manager.
 Later<Result<>> open_folder(App& app, const fs::path& folder);
 
