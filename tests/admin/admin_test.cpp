@@ -151,6 +151,23 @@ TEST_F(Admin, AnEditedBanReplacesTheOldOneOnlyWhenItIsThere)
     }
 }
 
+TEST_F(Admin, ABanThatCannotReplaceTheOldOneDoesNotStayBesideIt)
+{
+    lines["banlist"] = {"banid=7 uid=u"};
+    outcomes["bandel"] = denied;
+    auto& server = rig.server();
+    server.on_command = [&, old = server.on_command](const codec::ParsedCommand& command) {
+        old(command);
+        if (command.name == "banadd")
+            lines["banlist"] = {"banid=7 uid=u|banid=8 uid=u|banid=9 uid=other"};
+    };
+    all_sent();
+    EXPECT_EQ(rig.error_of("connection:edit-ban", {{"banId", 7}, {"uid", "u"}, {"reason", "new"}}), "denied");
+    EXPECT_THAT(
+        all_sent(),
+        ElementsAre("banlist", "banadd uid=u banreason=new time=0", "banlist", "bandel banid=7", "bandel banid=8"));
+}
+
 TEST_F(Admin, WhereAPersonHasOneBanOnlyTheOldOneGoesFirst)
 {
     lines["banlist"] = {"banid=7 uid=u reason=old"};

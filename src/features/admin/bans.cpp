@@ -152,9 +152,15 @@ Task<Reply> edit_ban(Ctx ctx, json payload)
     const json after = CO_TRY(co_await list_bans(ctx));
     const std::set<json> known = ids_of(before), now = ids_of(after);
     const bool is_new = std::ranges::any_of(now, [&](const json& id) { return !known.contains(id); });
-    if (is_new && now.contains(old))
-        co_return co_await lift(ctx, old);
-    co_return nullptr;
+    if (!is_new || !now.contains(old))
+        co_return nullptr;
+    Reply lifted = co_await lift(ctx, old);
+    // Whoever may not lift another's ban may lift their own: else both would stand.
+    if (!lifted)
+        for (const json& entry : after)
+            if (!known.contains(entry["banId"]) && is_about_same(entry, wanted))
+                std::ignore = co_await lift(ctx, entry["banId"]);
+    co_return lifted;
 }
 
 } // namespace
