@@ -5,7 +5,7 @@ if(YORN_FLAVOUR STREQUAL check)
     ${CMAKE_SOURCE_DIR}/src/features/plugins/http_request.cpp ${CMAKE_SOURCE_DIR}/src/features/plugins/paths.cpp
     ${CMAKE_SOURCE_DIR}/src/platform/archive.cpp ${CMAKE_SOURCE_DIR}/src/platform/paths.cpp
     ${CMAKE_SOURCE_DIR}/src/platform/picture_reader.cpp ${CMAKE_SOURCE_DIR}/src/platform/picture_formats/*.cpp
-    ${CMAKE_SOURCE_DIR}/src/features/content/mapping.cpp
+    ${CMAKE_SOURCE_DIR}/src/features/content/mapping.cpp ${CMAKE_SOURCE_DIR}/src/store/files.cpp
     ${CMAKE_SOURCE_DIR}/src/features/content/link_preview.cpp)
   add_library(yorn-fuzzed STATIC ${tried})
   target_compile_options(yorn-fuzzed PUBLIC -O1 -fsanitize=fuzzer-no-link)
