@@ -7,7 +7,6 @@ import { type Translate, useI18n } from '../../i18n';
 import { positiveInteger } from '../../services/tree/nodes';
 import { useNow } from '../../services/chat/time-stamps';
 import { strangersPicture } from '../../services/icons/strangers-pictures';
-import { gainToPercent, gainToSlider, percentLabel, sliderToGain } from '../../services/audio/client-audio';
 import { showPlaylistMenu } from '../../menus/small-menus';
 import { mainStore, useMainStore } from '../../store';
 import { named } from '../../store/bot';
@@ -23,7 +22,6 @@ import {
   type LineIconName,
   lineOf,
   OneLine,
-  Slider,
   TwoLines,
 } from '../../ui';
 import { confirmRemoval } from '../../ui/confirm';
@@ -33,6 +31,7 @@ import { openDialog } from '../../window/dialogs';
 import { copyText } from '../../window/prompt';
 import { onTold } from '../../window/tell';
 import { usePolling } from '../../window/use-polling';
+import { VolumeSlider } from '../shared/VolumeSlider';
 import { ReleaseSlider } from './ReleaseSlider';
 import { clock, readableSource, songSubtitle, songTitle, sourceText } from './songs';
 
@@ -187,12 +186,10 @@ function LocalVolume({ clientId }: { clientId: number }) {
   const { t } = useI18n();
   const percent = useMainStore((store) => store.clientAudio[clientId]?.volume) ?? 100;
   return (
-    <Slider
+    <VolumeSlider
       label={t('musicBot.localVolume')}
-      max={200}
-      value={Math.round(gainToSlider(percent / 100))}
-      valueText={percentLabel(percent)}
-      onChange={(to) => mainStore().setClientLocalAudio(clientId, { volume: gainToPercent(sliderToGain(to)) })}
+      percent={percent}
+      onChange={(volume) => mainStore().setClientLocalAudio(clientId, { volume })}
     />
   );
 }

@@ -139,6 +139,15 @@ test('the volume for everybody is sent once, when the slider is let go', async (
   await waitFor(() => expect(backEnd.sent('bot:set-volume')).toMatchObject([{ volume: 150 }]));
 });
 
+test('the volume here stays at each place of its slider, so that the arrow keys lead on', async () => {
+  await show();
+  const slider = screen.getByLabelText<HTMLInputElement>('Volume for me');
+  for (const value of ['50', '49', '48']) {
+    fireEvent.change(slider, { target: { value } });
+    expect(slider.value).toBe(value);
+  }
+});
+
 test('a live stream has a time and no slider, and another selection ends the questions', async () => {
   await show({ seekable: false, maxIndex: 0 });
   expect(screen.getByText('Live · 1:05')).toBeTruthy();

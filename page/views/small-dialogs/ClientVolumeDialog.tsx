@@ -1,11 +1,11 @@
 import { useState } from 'react';
 import type { Person } from '../../contract';
 import { useI18n } from '../../i18n';
-import { gainToPercent, gainToSlider, percentLabel, sliderToGain } from '../../services/audio/client-audio';
 import { shortName } from '../../services/contacts/rules';
 import { mainStore } from '../../store';
-import { Button, FormButtons, Slider, Spacer } from '../../ui';
+import { Button, FormButtons, Spacer } from '../../ui';
 import { Modal } from '../../ui/Modal';
+import { VolumeSlider } from '../shared/VolumeSlider';
 
 const UNCHANGED = 100;
 
@@ -13,18 +13,16 @@ const UNCHANGED = 100;
 export function ClientVolumeDialog({ clientId, clientUniqueId, nickname }: Person & { nickname: string }) {
   const { t } = useI18n();
   const { clientAudio, setClientLocalAudio, clearVolumeDialog } = mainStore();
-  const [startVolume] = useState(clientAudio[clientId]?.volume ?? 100);
-  const [position, setPosition] = useState(Math.max(0, Math.round(gainToSlider(startVolume / 100))));
-  const [percent, setPercent] = useState(startVolume);
+  const [startVolume] = useState(clientAudio[clientId]?.volume ?? UNCHANGED);
+  const [volume, setVolume] = useState(startVolume);
 
-  function move(to: number) {
-    setPosition(to);
-    setPercent(sliderToGain(to) * 100);
-    setClientLocalAudio(clientId, { volume: gainToPercent(sliderToGain(to)) }, clientUniqueId);
+  function change(to: number) {
+    setVolume(to);
+    setClientLocalAudio(clientId, { volume: to }, clientUniqueId);
   }
 
   function cancel() {
-    setClientLocalAudio(clientId, { volume: startVolume }, clientUniqueId);
+    change(startVolume);
     clearVolumeDialog();
   }
 
@@ -36,20 +34,13 @@ export function ClientVolumeDialog({ clientId, clientUniqueId, nickname }: Perso
       onSubmit={clearVolumeDialog}
       footer={
         <>
-          <Button onClick={() => move(UNCHANGED)}>{t('clientVolume.reset')}</Button>
+          <Button onClick={() => change(UNCHANGED)}>{t('clientVolume.reset')}</Button>
           <Spacer />
           <FormButtons label={t('common.ok')} onCancel={cancel} />
         </>
       }
     >
-      <Slider
-        label={t('clientVolume.volume')}
-        hint={t('clientVolume.hint')}
-        max={200}
-        value={position}
-        valueText={percentLabel(percent)}
-        onChange={move}
-      />
+      <VolumeSlider label={t('clientVolume.volume')} hint={t('clientVolume.hint')} percent={volume} onChange={change} />
     </Modal>
   );
 }
