@@ -5,7 +5,8 @@ import { PageDocument } from '../ui/page-document';
 
 /**
  * For what a button does: `run` keeps `busy` up meanwhile and turns a failure into `error`. One action at a time: what
- * is asked while another is under way, by a double click or Enter, is not done. Answers whether it went well.
+ * is asked while another is under way, by a double click or Enter, is not done. Answers whether it was done: an action
+ * that the user has given up, at a question or a prompt, answers false.
  * With `holdsWindow` the window can't be closed meanwhile; so close it after `run`, not within.
  * A control that loses the focus because `busy` disables it gets it back.
  */
@@ -28,8 +29,7 @@ export function useAction(firstError = '', { holdsWindow = false } = {}) {
       setBusy(true);
       setError('');
       try {
-        await action();
-        return true;
+        return (await action()) !== false;
       } catch (failure) {
         setError(errorText(failure) || failureText);
         return false;

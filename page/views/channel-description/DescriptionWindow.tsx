@@ -119,11 +119,7 @@ function Editor({ state, loading }: EditorProps) {
   }
 
   async function submit() {
-    let isSaved = false;
-    await run(async () => {
-      const isTaken = isInForm && (await giveToForm());
-      isSaved = !isTaken && (await save());
-    });
+    const isSaved = await run(async () => !(isInForm && (await giveToForm())) && save());
     if (isSaved) await closeWhenDone();
   }
 

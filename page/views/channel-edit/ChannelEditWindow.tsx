@@ -91,15 +91,11 @@ function ChannelEditor() {
   const typed = JSON.stringify([draft.changes, powers.changes, channel.password]);
   useEffect(() => setError(''), [typed, setError]);
 
-  async function save(): Promise<boolean> {
-    let isSaved = true;
-    const went = await run(async () => {
+  const save = () =>
+    run(async () => {
       if (!name) throw new Error(t('channelEdit.nameRequired'));
-      if (isNew) await create(channel);
-      else isSaved = await change(channel);
+      return isNew ? create(channel) : change(channel);
     });
-    return went && isSaved;
-  }
 
   async function apply() {
     if (await save()) await loaded.reload();

@@ -129,19 +129,16 @@ function Editor({ properties, connection }: { properties: Properties; connection
     return true;
   }
 
-  async function save(): Promise<boolean> {
-    let isSaved = true;
-    const went = await run(async () => {
-      if (!changed) return;
+  const save = () =>
+    run(async () => {
+      if (!changed) return true;
       const sent = draft.changes;
-      isSaved = await mayReplace(sent);
-      if (!isSaved) return;
+      if (!(await mayReplace(sent))) return false;
       await call('connection:edit-server', { ...sent, ...(password && { virtualserver_password: password }) });
       draft.saved(sent);
       setPassword((typed) => (typed === password ? '' : typed));
+      return true;
     });
-    return went && isSaved;
-  }
 
   async function saveAndClose() {
     if (await save()) await closeWhenDone();

@@ -119,10 +119,7 @@ export default function ServerListWindow() {
   };
 
   async function join(server: WeblistServer) {
-    if (busy) return;
-    let begun = false;
-    await run(async () => void (begun = await connectTo(server)));
-    if (begun) await closeWindow();
+    if (!busy && (await run(() => connectTo(server)))) await closeWindow();
   }
 
   const columns = useColumns(join, busy);

@@ -49,15 +49,10 @@ function TextPrompt({ request }: { request: ShownPrompt }) {
     answer(null);
   }
 
-  async function isSent(send: (text: string) => Promise<unknown>): Promise<boolean> {
-    let outcome: unknown;
-    const went = await run(async () => (outcome = await send(text)));
-    return went && outcome !== false;
-  }
-
   async function submit() {
+    const { send } = request;
     if (readOnly && !(await copyFrom(field.current!))) setCopyFailed(true);
-    else if (ready && (!request.send || (await isSent(request.send)))) answer(text);
+    else if (ready && (!send || (await run(() => send(text))))) answer(text);
   }
 
   return (
