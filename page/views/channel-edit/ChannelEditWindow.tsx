@@ -11,7 +11,7 @@ import { useConnectionLoader } from '../../window/use-loader';
 import { useCloseWhenDone, useWindow } from '../../window/use-window';
 import { Unsaved } from '../shared/Unsaved';
 import { TEXTS } from './form';
-import { AdvancedTab, AudioTab, type Limits, PermissionsTab, StandardTab } from './tabs';
+import { AdvancedTab, AudioTab, PermissionsTab, StandardTab } from './tabs';
 import { type Channel, change, create, useChannel } from './use-channel';
 
 const SIZE = { width: 820, height: 560 };
@@ -75,7 +75,6 @@ function ChannelEditor() {
   const channel = useChannel();
   const { isNew, givenName, name, draft, powers, loaded, isThere } = channel;
   const [tab, setTab] = useState<TabName>('standard');
-  const [limits, setLimits] = useState<Limits>({});
   const { busy, error, setError, run } = useAction('', { holdsWindow: true });
   const closeWhenDone = useCloseWhenDone();
 
@@ -138,7 +137,7 @@ function ChannelEditor() {
       {!isThere && <Notice kind="error">{t('log.channelDeleted', { channel: channel.meant.current })}</Notice>}
       <Notice kind="error">{error || loaded.error}</Notice>
       <fieldset className="yorn-stack" disabled={!isOpen}>
-        {/* It stays while other tabs show: the windows for icon and description answer later. */}
+        {/* Two stay while others show: the windows for icon and description answer later, and a limit keeps its number. */}
         <Stack hidden={tab !== 'standard'}>
           <StandardTab
             {...props}
@@ -151,14 +150,9 @@ function ChannelEditor() {
         </Stack>
         {tab === 'audio' && <AudioTab {...props} />}
         {tab === 'permissions' && <PermissionsTab {...props} />}
-        {tab === 'advanced' && (
-          <AdvancedTab
-            {...props}
-            encryptionMode={properties?.virtualserver_codec_encryption_mode ?? 0}
-            limits={limits}
-            onLimits={setLimits}
-          />
-        )}
+        <Stack hidden={tab !== 'advanced'}>
+          <AdvancedTab {...props} encryptionMode={properties?.virtualserver_codec_encryption_mode ?? 0} />
+        </Stack>
       </fieldset>
     </WindowLayout>
   );

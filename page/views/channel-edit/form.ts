@@ -48,11 +48,11 @@ export function presetOf({ codec, codecQuality }: Pick<ChannelForm, 'codec' | 'c
 export const bandwidthOf = ({ codec, codecQuality }: Pick<ChannelForm, 'codec' | 'codecQuality'>) =>
   codec === 5 ? 2.4 + 1.15 * codecQuality : 0.91 + 0.8 * codecQuality;
 
-/** The other channels below the same parent; a spacer by the name that it really has. Nothing while no tree is there. */
+/** The other channels below the same parent; a spacer by the name that it really has. */
 export function siblingsIn(tree: TreeNode[], { channelId, parentId }: { channelId?: string; parentId?: string }) {
   const parent = channelId ? parentOf(tree, channelId) : findNode(tree, parentId || SERVER_NODE);
-  return parent?.children
-    ?.filter(({ id, type }) => (type === 'channel' || type === 'spacer') && id !== channelId)
+  return (parent?.children ?? [])
+    .filter(({ id, type }) => (type === 'channel' || type === 'spacer') && id !== channelId)
     .map((node): Sibling => ({ channelId: node.id, name: channelLabel(node) }));
 }
 

@@ -243,14 +243,14 @@ interface LimitProps<Word extends string> {
   /** What it may be in place of a number. */
   words: readonly Word[];
   value: Word | number;
-  /** The number that it had before a word was chosen. */
-  remembered?: number;
-  onChange(value: Word | number, remembered: number): void;
+  onChange(value: Word | number): void;
 }
 
-function Limit<Word extends string>({ title, words, value, remembered = 0, onChange }: LimitProps<Word>) {
+function Limit<Word extends string>({ title, words, value, onChange }: LimitProps<Word>) {
   const { t } = useI18n();
-  const number = typeof value === 'number' ? value : remembered;
+  /** The last one, also while a word has taken its place. */
+  const number = useRef(0);
+  if (typeof value === 'number') number.current = value;
   return (
     <Card title={title}>
       {words.map((word) => (
@@ -259,7 +259,7 @@ function Limit<Word extends string>({ title, words, value, remembered = 0, onCha
           name={title}
           label={t(`channelEdit.${word}`)}
           checked={value === word}
-          onChange={() => onChange(word, number)}
+          onChange={() => onChange(word)}
         />
       ))}
       <Row className="channel-limit">
@@ -267,14 +267,14 @@ function Limit<Word extends string>({ title, words, value, remembered = 0, onCha
           name={title}
           label={t('channelEdit.limited')}
           checked={typeof value === 'number'}
-          onChange={() => onChange(number, number)}
+          onChange={() => onChange(number.current)}
         />
         <NumberField
           label=""
           aria-label={title}
           disabled={typeof value !== 'number'}
-          value={number}
-          onChange={(typed) => onChange(typed, typed)}
+          value={number.current}
+          onChange={onChange}
         />
       </Row>
     </Card>
@@ -283,17 +283,12 @@ function Limit<Word extends string>({ title, words, value, remembered = 0, onCha
 
 const FORCED = [undefined, 'channelEdit.encryptionForcedOff', 'channelEdit.encryptionForcedOn'];
 
-/** The numbers that were typed before a word took their place. */
-export type Limits = Partial<Record<'maxClients' | 'maxFamilyClients', number>>;
-
 interface AdvancedProps extends TabProps {
   /** The server's: 1 forces it off, 2 on, for all channels. */
   encryptionMode: number;
-  limits: Limits;
-  onLimits(limits: Limits): void;
 }
 
-export function AdvancedTab({ draft: { value, set }, encryptionMode, limits, onLimits }: AdvancedProps) {
+export function AdvancedTab({ draft: { value, set }, encryptionMode }: AdvancedProps) {
   const { t } = useI18n();
   const forced = FORCED[encryptionMode];
   return (
@@ -329,21 +324,13 @@ export function AdvancedTab({ draft: { value, set }, encryptionMode, limits, onL
           title={t('channelEdit.section.maxUsers')}
           words={['unlimited']}
           value={value.maxClients}
-          remembered={limits.maxClients}
-          onChange={(maxClients, number) => {
-            set({ maxClients });
-            onLimits({ ...limits, maxClients: number });
-          }}
+          onChange={(maxClients) => set({ maxClients })}
         />
         <Limit
           title={t('channelEdit.section.maxUsersInTree')}
           words={['inherited', 'unlimited']}
           value={value.maxFamilyClients}
-          remembered={limits.maxFamilyClients}
-          onChange={(maxFamilyClients, number) => {
-            set({ maxFamilyClients });
-            onLimits({ ...limits, maxFamilyClients: number });
-          }}
+          onChange={(maxFamilyClients) => set({ maxFamilyClients })}
         />
       </div>
     </>

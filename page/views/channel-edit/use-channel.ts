@@ -1,5 +1,5 @@
 // The channel that the window is about.
-import { useMemo, useRef, useState } from 'react';
+import { useRef, useState } from 'react';
 import { isRefusal } from '../../bridge/errors';
 import { useI18n } from '../../i18n';
 import { findNode } from '../../services/tree/nodes';
@@ -25,7 +25,6 @@ export function useChannel() {
 
   const [password, setPassword] = useState('');
   const [passwordSet, setPasswordSet] = useState(false);
-  const [known, setKnown] = useState<form.Sibling[]>([]);
   // With the name: a channel's number passes to another one when it is gone.
   const about = isNew ? ['new-channel', parentChannelId] : ['channel', channelId, givenName];
   const meant = useRef(givenName);
@@ -36,18 +35,11 @@ export function useChannel() {
   const powers = useDraft<form.Powers>(form.NO_POWERS);
 
   async function load(call: ConnectionCall, refresh: boolean) {
-    const {
-      neededPowers,
-      siblings,
-      passwordSet,
-      channelId: _,
-      ...fields
-    } = await call('connection:get-channel-edit-details', { channelId, refresh });
-    meant.current ||= fields.name;
-    draft.receive(fields);
-    powers.receive(neededPowers);
-    setKnown(siblings);
-    setPasswordSet(passwordSet);
+    const details = await call('connection:get-channel-edit-details', { channelId, refresh });
+    meant.current ||= details.name;
+    draft.receive(details);
+    powers.receive(details.neededPowers);
+    setPasswordSet(details.passwordSet);
   }
   // What the program knows already comes at once, what the server says a little later.
   const loaded = useConnectionLoader(async (call) => {
@@ -59,10 +51,7 @@ export function useChannel() {
   }, []);
 
   const tree = useTree();
-  const siblings = useMemo(
-    () => form.siblingsIn(tree, { channelId: isNew ? undefined : channelId, parentId: parentChannelId }) ?? known,
-    [tree, known, isNew, channelId, parentChannelId],
-  );
+  const siblings = form.siblingsIn(tree, isNew ? { parentId: parentChannelId } : { channelId });
   const last = siblings.at(-1)?.channelId ?? '';
   const { orderAfterChannelId: chosen } = draft.value;
   const isListed = chosen === '' || siblings.some((sibling) => sibling.channelId === chosen);
@@ -83,7 +72,7 @@ export function useChannel() {
 /** A server that doesn't answer in time may have made the channel all the same, and a second try is refused. */
 async function isMade({ loaded, parentChannelId, name }: Channel): Promise<boolean> {
   const tree = await loaded.connection.call('connection:get-tree');
-  return form.siblingsIn(tree, { parentId: parentChannelId })?.some((sibling) => sibling.name === name) ?? false;
+  return form.siblingsIn(tree, { parentId: parentChannelId }).some((sibling) => sibling.name === name);
 }
 
 export async function create(channel: Channel): Promise<void> {
