@@ -1,22 +1,17 @@
-import type { ClientConnectionInfo } from '../contract';
 import { useWindowConnection } from './connection';
-import { type Polled, usePolling } from './use-polling';
+import { usePolling } from './use-polling';
 
 const PING_PAUSE_MS = 5000;
 
-/** The figures of a client of the window's connection, kept fresh by one poller however many views ask. */
-export function useClientConnectionInfo(
-  clientId: number | undefined,
-  pauseMs = PING_PAUSE_MS,
-): Polled<ClientConnectionInfo | null> {
-  const { connected, visit, call } = useWindowConnection();
-  const key = connected && clientId ? `client ${visit} ${clientId} ${pauseMs}` : null;
-  return usePolling(key, () => call('connection:get-client-connection-info', { clientId: clientId! }), pauseMs);
-}
-
-/** Whole milliseconds; null while unknown. */
+/**
+ * How many milliseconds a client of the window's connection is away, kept fresh by one poller however many views ask.
+ * Null while unknown, also when the answer is late: a dead connection is known as such only after half a minute, and
+ * until then no good figure may stand anywhere.
+ */
 export function usePing(clientId: number | undefined): number | null {
-  const { data, error } = useClientConnectionInfo(clientId);
-  const ping = error ? -1 : (data?.pingMs ?? -1);
-  return ping >= 0 ? Math.round(ping) : null;
+  const { connected, visit, call } = useWindowConnection();
+  const key = connected && clientId ? `client ${visit} ${clientId}` : null;
+  const ask = () => call('connection:get-client-connection-info', { clientId: clientId! });
+  const { data, error, isLate } = usePolling(key, ask, PING_PAUSE_MS);
+  return data && !error && !isLate && data.pingMs >= 0 ? data.pingMs : null;
 }

@@ -215,7 +215,7 @@ test('views share one question for a ping, and a slow server gets no second', as
   expect(await questionsAfter(20_000)).toBe(1);
   answer.give({ pingMs: 12.4 });
   expect(await questionsAfter(5000)).toBe(2);
-  expect(result.current).toEqual([12, 12]);
+  expect(result.current).toEqual([12.4, 12.4]);
   unmount();
   expect(await questionsAfter(20_000)).toBe(2);
 });

@@ -1,5 +1,5 @@
 import './status-bar.css';
-import { type MouseEvent, useEffect, useState } from 'react';
+import type { MouseEvent } from 'react';
 import { orvaneInvoke, orvaneSend } from '../../bridge';
 import type { StatusBarDisplayPreferences } from '../../contract';
 import { type Translate, useI18n } from '../../i18n';
@@ -8,7 +8,8 @@ import { useStatusBarPreferences } from '../../services/appearance/view-preferen
 import { useDeviceFault } from '../../services/audio/device-faults';
 import { clientIdOf, nicknameOf, ownNode } from '../../services/tree/nodes';
 import { useConnectedId, useMainStore } from '../../store';
-import { useClientConnectionInfo } from '../../window/ping';
+import { usePing } from '../../window/ping';
+import { useLoader } from '../../window/use-loader';
 import { SpriteIcon } from '../../ui/SpriteIcon';
 import { NewsTicker } from './NewsTicker';
 import { formatMilliseconds, OneLine } from '../../ui';
@@ -20,23 +21,10 @@ function nicknameIn(statusText: string, t: Translate): string {
   return fits ? statusText.slice(before.length, statusText.length - after.length) : '';
 }
 
-function qualityIcon(ping?: number): string {
-  return ping === undefined
+function qualityIcon(ping: number | null): string {
+  return ping === null
     ? 'client-ping_calculating'
     : `client-ping_${1 + [50, 100, 200].filter((limit) => ping < limit).length}`;
-}
-
-function useIdentityId(wanted: boolean): string | undefined {
-  const [uniqueId, setUniqueId] = useState<string>();
-  const connectionId = useConnectedId();
-  useEffect(() => {
-    if (wanted)
-      orvaneInvoke('identity:get-active').then(
-        (identity) => setUniqueId(identity?.uniqueId),
-        () => {},
-      );
-  }, [wanted, connectionId]);
-  return wanted ? uniqueId : undefined;
 }
 
 function Connected({ shown }: { shown: StatusBarDisplayPreferences }) {
@@ -44,20 +32,16 @@ function Connected({ shown }: { shown: StatusBarDisplayPreferences }) {
   const own = useMainStore((state) => ownNode(state.tree));
   const statusText = useMainStore((state) => state.statusText);
   const server = useMainStore(({ serverInfo }) => serverInfo?.serverNickname || serverInfo?.address);
-  const identity = useIdentityId(shown.identity);
-  const { data, error, isLate } = useClientConnectionInfo(
-    own && (shown.ping || shown.connectionQuality) ? clientIdOf(own) : undefined,
-  );
-  // A dead connection is known as such only after half a minute. Until then no good figures may stand here.
-  const measured = error || isLate ? -1 : (data?.pingMs ?? -1);
-  const ping = measured >= 0 ? measured : undefined;
+  const load = () => orvaneInvoke('identity:get-active');
+  const { data: identity } = useLoader(load, [useConnectedId()], { when: shown.identity });
+  const ping = usePing(own && (shown.ping || shown.connectionQuality) ? clientIdOf(own) : undefined);
 
   const nickname = own ? nicknameOf(own) : nicknameIn(statusText, t);
   const connectedAs = nickname ? t('statusBar.connectedAs', { nickname }) : t('status.connected');
   const items = [
     shown.nickname && nickname && connectedAs,
-    identity,
-    shown.ping && ping !== undefined && formatMilliseconds(ping),
+    shown.identity && identity?.uniqueId,
+    shown.ping && ping !== null && formatMilliseconds(ping),
     shown.serverAddress && server,
   ];
   return (
