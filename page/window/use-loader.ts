@@ -1,5 +1,5 @@
 import { type DependencyList, useCallback, useEffect, useRef, useState } from 'react';
-import { errorText } from '../bridge/errors';
+import { errorText, isRefusal } from '../bridge/errors';
 import { type ConnectionCall, useWindowConnection, type WindowConnection } from './connection';
 import { useOpening } from './route';
 
@@ -16,7 +16,7 @@ export interface Options {
   emptiesOnFailure?: boolean;
   /** False puts the question off; what is held stays. */
   when?: boolean;
-  /** Asks again that long after each answer, until one is a failure. Only what it brings shows. */
+  /** Asks again that long after each answer, until the server refuses one. Only what it brings shows. */
   everyMs?: number;
 }
 
@@ -24,6 +24,7 @@ interface Held<T> {
   data?: T;
   error: string;
   loading: boolean;
+  isRefused?: boolean;
 }
 
 /** Loads at the start and again when `inputs` change, which drops what was held. Late answers are dropped too. */
@@ -47,12 +48,13 @@ export function useLoader<T>(
       if (!when) return;
       const mine = ++newest.current;
       const hold = (change: Held<T>) =>
-        mine === newest.current && setHeld((old) => ({ ...(old?.of === of && old), ...change, of }));
+        mine === newest.current && setHeld((old) => ({ ...(old?.of === of && { data: old.data }), ...change, of }));
       if (isSeen) hold({ error: '', loading: true });
       try {
         hold({ data: await load(), error: '', loading: false });
       } catch (error) {
-        hold({ ...(emptiesOnFailure && { data: undefined }), error: errorText(error), loading: false });
+        const failure = { error: errorText(error), isRefused: isRefusal(error), loading: false };
+        hold({ ...(emptiesOnFailure && { data: undefined }), ...failure });
       }
     },
     [emptiesOnFailure],
@@ -60,7 +62,7 @@ export function useLoader<T>(
   const reload = useCallback(() => ask(true), [ask]);
 
   useEffect(() => {
-    if (everyMs === undefined || !held || held.loading || held.error) return;
+    if (everyMs === undefined || !held || held.loading || held.isRefused) return;
     const timer = setTimeout(() => void ask(false), everyMs);
     return () => clearTimeout(timer);
   }, [everyMs, held, ask]);

@@ -9,6 +9,7 @@ import {
   readJson,
   readNumber,
   readText,
+  useStoredText,
   writeJson,
 } from '../../lib/settings';
 import { contactBook, subscribeContacts } from '../contacts/contacts';
@@ -95,4 +96,7 @@ export function findWhisperer({ uniqueId, clientId }: Whisperer, tree: TreeNode[
   return node && uniqueIdOf(node) === uniqueId ? node : findClientByUniqueId(tree, uniqueId);
 }
 
-export const followWhisperHistory = (changed: () => void) => followSetting(KEY, changed);
+export function useWhisperHistory(now: number): Whisperer[] {
+  useStoredText(KEY);
+  return whisperHistory(now);
+}

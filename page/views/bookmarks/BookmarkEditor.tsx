@@ -1,11 +1,12 @@
-import { type RefObject, useEffect, useState } from 'react';
+import type { RefObject } from 'react';
 import { orvaneInvoke } from '../../bridge';
-import type { ClientIdentity, ForumIdentity } from '../../contract';
+import type { ForumIdentity } from '../../contract';
 import { useI18n } from '../../i18n';
 import { forumProfileId, isForumProfile } from '../../services/profiles/identities';
 import { FALLBACK_NICKNAME, LONGEST_NICKNAME } from '../../services/profiles/nickname';
 import { useMainStore } from '../../store';
 import { Card, Select, Switch, TextField } from '../../ui';
+import { useLoader } from '../../window/use-loader';
 import type { Draft } from './draft';
 
 interface Props {
@@ -22,8 +23,7 @@ function forumLabel({ username, isStaff, isPremium }: ForumIdentity): string {
 export function BookmarkEditor({ draft, labelField, onChange }: Props) {
   const { t } = useI18n();
   const forum = useMainStore((store) => store.forumIdentity);
-  const [identities, setIdentities] = useState<ClientIdentity[]>([]);
-  useEffect(() => void orvaneInvoke('identity:list').then(setIdentities, () => {}), []);
+  const { data: identities = [] } = useLoader(() => orvaneInvoke('identity:list'));
 
   const field = (name: Exclude<keyof Draft, 'connectOnStartup'>) => ({
     name,

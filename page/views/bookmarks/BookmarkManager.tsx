@@ -63,18 +63,17 @@ function BookmarkManager() {
   const forum = useMainStore((store) => store.forumIdentity);
   const isConnecting = useMainStore((store) => store.connectionState === 'connecting');
   const [search, setSearch] = useState('');
-  /** Null for the new one. */
-  const [editedId, edit] = useState<string | null>(opened.focus ?? '');
+  const [editedId, edit] = useState(opened.focus);
   const allTyped = useTyped();
   const labelField = useRef<HTMLInputElement>(null);
   const { run } = useAction();
   useEscapeClosesWindow();
 
   useEffect(() => {
-    if (mainStore().bookmarks.some(({ id }) => id === opened.focus)) edit(opened.focus!);
+    if (opened.focus) edit(opened.focus);
   }, [opened]);
 
-  const selected = editedId === null ? undefined : (bookmarks.find(({ id }) => id === editedId) ?? bookmarks.at(0));
+  const selected = editedId === NEW ? undefined : (bookmarks.find(({ id }) => id === editedId) ?? bookmarks.at(0));
   const shownId = selected?.id ?? NEW;
   const typed = allTyped.of(shownId);
   const newTyped = allTyped.of(NEW);
@@ -122,7 +121,7 @@ function BookmarkManager() {
   }
 
   function startNew() {
-    flushSync(() => edit(null));
+    flushSync(() => edit(NEW));
     setSearch('');
     labelField.current?.focus();
     labelField.current?.select();
@@ -144,7 +143,7 @@ function BookmarkManager() {
             ]}
             idOf={({ id }) => id}
             selectedId={shownId}
-            onSelect={({ id }) => edit(id || null)}
+            onSelect={({ id }) => edit(id)}
             onOpen={(bookmark) => bookmark.id && connect(bookmark)}
             empty={bookmarks.length > 0 ? t('bookmarks.noMatches') : t('bookmarks.empty')}
           >

@@ -1,58 +1,49 @@
-import { closeWindow, orvaneInvoke } from '../../bridge';
+import { orvaneInvoke } from '../../bridge';
 import { useI18n } from '../../i18n';
 import { parentOf } from '../../services/tree/nodes';
 import { BOT_CHANGED } from '../../store/told';
 import { Button, EmptyState, FormButtons, Notice, Spacer, TextField, WindowLayout } from '../../ui';
 import { useServerDraft, useWindowConnection } from '../../window/connection';
 import { useDialogParams } from '../../window/dialogs';
-import { useAction } from '../../window/use-action';
 import { tell } from '../../window/tell';
+import { useSending } from '../../window/use-sending';
 import { useCloseWhenDone, useEscapeClosesWindow } from '../../window/use-window';
 
 export default function AddSongWindow() {
   const { t } = useI18n();
   const { botId, botDatabaseId } = useDialogParams('bot-add-song');
   const { at, call } = useWindowConnection();
-  const { busy, error, run } = useAction();
   const [typed, setTyped] = useServerDraft<string>(['song', botId], '');
   const url = typed.trim();
+  const { busy, error, run, send, cancel } = useSending(() => setTyped(''));
   const closeWhenDone = useCloseWhenDone();
   useEscapeClosesWindow();
 
   if (!botId) return <EmptyState>{t('musicBot.noBot')}</EmptyState>;
 
-  async function submit() {
-    if (!url || !botId || !(await run(() => call('bot:add-song', { botId, botDatabaseId, url })))) return;
-    setTyped('');
-    tell(BOT_CHANGED, null);
-    await closeWhenDone();
-  }
+  const add = () =>
+    send(async () => {
+      await call('bot:add-song', { botId, botDatabaseId, url });
+      tell(BOT_CHANGED, null);
+    });
 
   /** Those of the channel in which the bot is. */
-  async function chooseFiles() {
-    const channel = botId && parentOf(await call('connection:get-tree'), botId);
-    if (!channel) return;
-    await orvaneInvoke('app:open-channel-files-window', {
-      channelId: channel.id,
-      channelName: channel.name,
-      pickAudioForBotId: botId,
-      botDatabaseId,
-      ...at,
+  const chooseFiles = async () => {
+    const isOpen = await run(async () => {
+      const channel = parentOf(await call('connection:get-tree'), botId);
+      if (!channel) return false;
+      const files = { channelId: channel.id, channelName: channel.name, pickAudioForBotId: botId, botDatabaseId };
+      await orvaneInvoke('app:open-channel-files-window', { ...files, ...at });
     });
-    await closeWhenDone();
-  }
-
-  function cancel() {
-    setTyped('');
-    void closeWindow();
-  }
+    if (isOpen) await closeWhenDone();
+  };
 
   return (
     <WindowLayout
-      onSubmit={submit}
+      onSubmit={add}
       footer={
         <>
-          <Button disabled={busy} onClick={() => run(chooseFiles)}>
+          <Button disabled={busy} onClick={chooseFiles}>
             {t('musicBot.chooseFiles')}
           </Button>
           <Spacer />

@@ -1,6 +1,6 @@
 import './client-log.css';
-import { useEffect, useMemo, useRef, useState } from 'react';
-import { orvaneInvoke } from '../../bridge';
+import { useMemo, useRef, useState } from 'react';
+import { orvaneInvoke, orvaneSend } from '../../bridge';
 import type { Answer } from '../../contract';
 import { useI18n } from '../../i18n';
 import * as ui from '../../ui';
@@ -17,31 +17,19 @@ const NO_FILES: Answer<'app:list-client-logs'> = { files: [] };
 /** The last lines of a file. An answer that says nothing new is the same object, so a selection in the text stays. */
 function useLog(name: string | undefined, maxLines: number, follows: boolean) {
   const last = useRef<Answer<'app:read-client-log'>>();
-  const list = useLoader(() => orvaneInvoke('app:list-client-logs'));
+  const renewed = { everyMs: follows ? FOLLOW_MS : undefined };
+  const list = useLoader(() => orvaneInvoke('app:list-client-logs'), [], renewed);
   const { files } = list.data ?? NO_FILES;
   const chosen = files.find((file) => file.name === name) ?? files.at(0);
-  const log = useLoader(async () => {
+  const read = async () => {
     if (!chosen) return undefined;
-    const read = await orvaneInvoke('app:read-client-log', { name: chosen.name, maxLines });
+    const answer = await orvaneInvoke('app:read-client-log', { name: chosen.name, maxLines });
     const known = last.current;
-    const isKnown = known?.name === read.name && known.size === read.size && known.lines === read.lines;
-    return isKnown ? known : (last.current = read);
-  }, [chosen?.name, maxLines]);
-  const { reload: relist } = list;
-  const { reload: reread } = log;
-  const reload = useMemo(() => () => Promise.all([relist(), reread()]), [relist, reread]);
-
-  useEffect(() => {
-    if (!follows || !chosen) return;
-    let ended = false;
-    let timer: ReturnType<typeof setTimeout>;
-    const again = () => (timer = setTimeout(() => void reload().then(() => ended || again()), FOLLOW_MS));
-    again();
-    return () => {
-      ended = true;
-      clearTimeout(timer);
-    };
-  }, [follows, chosen?.name, reload]);
+    const isKnown = known?.name === answer.name && known.size === answer.size && known.lines === answer.lines;
+    return isKnown ? known : (last.current = answer);
+  };
+  const log = useLoader(read, [chosen?.name, maxLines], renewed);
+  const reload = () => Promise.all([list.reload(), log.reload()]);
   return { files, chosen, log: log.data, error: list.error || log.error, loaded: list.data !== undefined, reload };
 }
 
@@ -123,7 +111,7 @@ export default function ClientLogWindow() {
           <ui.IconButton
             icon="folder"
             label={t('infoWindows.log.openFolder')}
-            onClick={() => orvaneInvoke('app:open-logs-folder').catch(() => {})}
+            onClick={() => orvaneSend('app:open-logs-folder')}
           />
         </>
       }

@@ -1,5 +1,5 @@
 import './connect.css';
-import { useEffect, useLayoutEffect, useRef, useState } from 'react';
+import { useLayoutEffect, useRef, useState } from 'react';
 import { closeWindow, orvaneInvoke } from '../../bridge';
 import { errorText } from '../../bridge/errors';
 import type { ClientIdentity, ForumIdentity } from '../../contract';
@@ -27,6 +27,7 @@ import {
   audioProfiles,
 } from '../../voice-control/audio-profiles';
 import { useAction } from '../../window/use-action';
+import { useLoader } from '../../window/use-loader';
 import { useWindow } from '../../window/use-window';
 import { NicknamePrompt } from './NicknamePrompt';
 import { useWindowFits } from './fit-window';
@@ -74,8 +75,7 @@ function forumLabel({ username, isStaff, isPremium }: ForumIdentity, t: Translat
 export default function ConnectWindow() {
   const { t } = useI18n();
   useWindow(t('connect.title'));
-  const [start, setStart] = useState<Start>();
-  useEffect(() => void fetchStart().then(setStart), []);
+  const { data: start } = useLoader(fetchStart);
   return start ? <ConnectForm {...start} /> : <EmptyState>{t('connect.loading')}</EmptyState>;
 }
 

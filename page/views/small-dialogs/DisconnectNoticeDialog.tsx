@@ -6,6 +6,7 @@ import { mainStore, useMainStore } from '../../store';
 import { Button, Notice, onFirstClick } from '../../ui';
 import { Modal } from '../../ui/Modal';
 import { isWriting } from '../../voice-control/writing';
+import { useAction } from '../../window/use-action';
 import { GoBack } from '../shared/GoBack';
 
 const SHOWN_WHILE_RECONNECTING_MS = 6000;
@@ -21,7 +22,7 @@ export function DisconnectNoticeDialog({
   const { t } = useI18n();
   const { clearDisconnectNotice: close, disconnect, pushError } = mainStore();
   const tab = useMainStore((state) => state.connections.find(({ id }) => id === connectionId));
-  const [leaving, setLeaving] = useState(false);
+  const { busy: leaving, run } = useAction();
   // Whoever is writing goes on, and the next blank must not dismiss what nobody has read.
   const [leavesFocus] = useState(isWriting);
 
@@ -29,13 +30,6 @@ export function DisconnectNoticeDialog({
     const timer = reconnecting ? setTimeout(close, SHOWN_WHILE_RECONNECTING_MS) : undefined;
     return () => clearTimeout(timer);
   }, [reconnecting, close]);
-
-  function giveUp() {
-    setLeaving(true);
-    disconnect(connectionId)
-      .catch(pushError)
-      .finally(() => setLeaving(false));
-  }
 
   return (
     <Modal
@@ -47,7 +41,7 @@ export function DisconnectNoticeDialog({
       footer={
         <>
           {reconnecting && (
-            <Button disabled={leaving} onClick={giveUp}>
+            <Button disabled={leaving} onClick={() => run(() => disconnect(connectionId).catch(pushError))}>
               {leaving ? t('disconnectNotice.disconnecting') : t('disconnectNotice.cancelReconnect')}
             </Button>
           )}

@@ -2,8 +2,10 @@ import { useEffect, useRef, useState } from 'react';
 import { closeWindow, orvaneFollow, orvaneInvoke, orvaneSend } from '../../bridge';
 import type { PokeReceived } from '../../contract';
 import { useI18n } from '../../i18n';
-import { useDocumentTitle } from '../../window/use-window';
+import { useWindow } from '../../window/use-window';
 import { PokeButtons, PokeList } from './PokeList';
+
+const dismiss = () => void orvaneInvoke('app:clear-poke-received-window').catch(closeWindow);
 
 function FittedToContent({ pokes }: { pokes: PokeReceived[] }) {
   const view = useRef<HTMLDivElement>(null);
@@ -22,13 +24,6 @@ function FittedToContent({ pokes }: { pokes: PokeReceived[] }) {
     return () => observer.disconnect();
   }, []);
 
-  const dismiss = () => void orvaneInvoke('app:clear-poke-received-window').catch(closeWindow);
-  useEffect(() => {
-    const onKey = ({ key }: KeyboardEvent) => key === 'Escape' && dismiss();
-    window.addEventListener('keydown', onKey);
-    return () => window.removeEventListener('keydown', onKey);
-  }, []);
-
   return (
     <div ref={view} className="poke-window">
       <PokeList pokes={pokes} />
@@ -42,6 +37,6 @@ export default function PokeWindow() {
   const { t } = useI18n();
   const [pokes, setPokes] = useState<PokeReceived[]>([]);
   useEffect(() => orvaneFollow('app:on-poke-received-updated', ['app:get-poke-received-list'], setPokes), []);
-  useDocumentTitle(t('poke.receivedTitle'));
+  useWindow(t('poke.receivedTitle'), dismiss);
   return pokes.length > 0 && <FittedToContent pokes={pokes} />;
 }

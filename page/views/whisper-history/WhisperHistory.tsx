@@ -1,20 +1,19 @@
 import './whisper-history.css';
-import { useEffect, useReducer, useState } from 'react';
-import { useI18n } from '../../i18n';
-import { t } from '../../i18n';
+import { useEffect, useState } from 'react';
+import { t, useI18n } from '../../i18n';
 import { followSetting } from '../../lib/settings';
 import { handleContextAction } from '../../menus/actions';
+import { useNow } from '../../services/chat/time-stamps';
 import {
   findWhisperer,
-  followWhisperHistory,
   HISTORY_ASKED_KEY,
   mayRecordWhisper,
   notifiesOfWhispers,
   opensHistoryItself,
   recordWhisper,
   whispererKey,
-  whisperHistory,
   type Whisperer,
+  useWhisperHistory,
 } from '../../services/whisper/history';
 import { findNode, hasFlag, uniqueIdOf } from '../../services/tree/nodes';
 import { mainStore, useMainStore } from '../../store';
@@ -58,16 +57,7 @@ function ageText(lastAt: number): string {
 
 function Panel({ onClose }: { onClose(): void }) {
   const { t } = useI18n();
-  const [, renew] = useReducer((count: number) => count + 1, 0);
-  useEffect(() => {
-    const timer = setInterval(renew, RENEWAL_MS);
-    const stop = followWhisperHistory(renew);
-    return () => {
-      clearInterval(timer);
-      stop();
-    };
-  }, []);
-  const entries = whisperHistory();
+  const entries = useWhisperHistory(useNow(RENEWAL_MS));
   return (
     <section className="yorn-popover whisper-history" role="region" aria-label={t('whisperHistory.title')}>
       <header>

@@ -1,5 +1,5 @@
 import './whisper-lists.css';
-import { useEffect, useState, useSyncExternalStore } from 'react';
+import { useState, useSyncExternalStore } from 'react';
 import type { TreeNode } from '../../contract';
 import { useI18n } from '../../i18n';
 import { serverKeyOf } from '../../lib/address';
@@ -162,7 +162,6 @@ export default function WhisperListsDialog() {
   const [selectedId, select] = useState<string | null>(null);
   const selected = lists.find(({ id }) => id === selectedId) ?? lists.at(0);
   const close = () => mainStore().setWhisperListsDialogOpen(false);
-  useEffect(() => select((id) => id ?? lists.at(0)?.id ?? null), [lists]);
 
   const change = (id: string, changed: Partial<WhisperList>) =>
     saveWhisperLists(loadWhisperLists().map((list) => (list.id === id ? { ...list, ...changed } : list)));
@@ -182,7 +181,6 @@ export default function WhisperListsDialog() {
   async function remove({ id }: WhisperList) {
     if (!(await confirmRemoval(t('whisperLists.removeConfirm'), UNTIL_ANSWERED, 'remove'))) return;
     saveWhisperLists(loadWhisperLists().filter((list) => list.id !== id));
-    select(null);
   }
 
   return (
