@@ -1,9 +1,14 @@
 import { useCallback, useEffect, useRef } from 'react';
+import { create } from 'zustand';
 import { closeWindow, holdWindowOpen, orvaneSend } from '../bridge';
+
+/** What the view calls its window; "" until it does. */
+export const useOwnTitle = create(() => '');
 
 export function useDocumentTitle(title: string): void {
   useEffect(() => {
     document.title = title;
+    useOwnTitle.setState(title, true);
   }, [title]);
 }
 

@@ -1,31 +1,12 @@
-import {
-  createContext,
-  type ReactNode,
-  useCallback,
-  useContext,
-  useEffect,
-  useState,
-  useSyncExternalStore,
-} from 'react';
+import { createContext, type ReactNode, useContext, useEffect, useState } from 'react';
 import { createPortal } from 'react-dom';
 import { useI18n } from '../../i18n';
 import { useServerOfView } from '../../window/connection';
 import { routeOf, useOpening } from '../../window/route';
+import { useOwnTitle } from '../../window/use-window';
 import { dragRegion, WindowButtons } from './WindowControls';
 
-const PROGRAM = 'Orvane Yorn';
 const ActionsSlot = createContext<HTMLElement | null>(null);
-
-/** What the view has put there itself; "" until then. */
-function useOwnTitle(): string {
-  const follow = useCallback((changed: () => void) => {
-    const observer = new MutationObserver(changed);
-    observer.observe(document.head, { childList: true, subtree: true, characterData: true });
-    return () => observer.disconnect();
-  }, []);
-  const title = useSyncExternalStore(follow, () => document.title);
-  return title === PROGRAM ? '' : title;
-}
 
 /** Contacts are the same on all servers. */
 const NAMES_NO_SERVER = 'dialog/contacts';
@@ -37,7 +18,7 @@ function useWindowTitle(): string {
   const { t, locale } = useI18n();
   const { server } = useServerOfView();
   useEffect(() => {
-    const show = (title?: string) => setTitle(title || PROGRAM);
+    const show = (title?: string) => setTitle(title || 'Orvane Yorn');
     window.yornShell?.title().then(show, () => show());
   }, [opening, locale]);
   const shown = own || title;
