@@ -1,4 +1,4 @@
-import { useEffect, useRef, useState } from 'react';
+import { useEffect, useState } from 'react';
 import { closeWindow } from '../../bridge';
 import type { ClientConnectionInfo } from '../../contract';
 import { t, useI18n } from '../../i18n';
@@ -76,24 +76,14 @@ function Details({ data }: { data: ClientConnectionInfo }) {
   );
 }
 
-/** The client has its number on one server only, so the window goes when that connection does. */
-function useClosesWithVisit(opened: object): void {
-  const { connected, visit, unknown } = useWindowConnection();
-  const shown = useRef<{ opened: object; visit: string }>();
-  useEffect(() => {
-    if (unknown) return;
-    if (shown.current?.opened !== opened) shown.current = { opened, visit };
-    if (!connected || shown.current.visit !== visit) void closeWindow();
-  }, [opened, connected, visit, unknown]);
-}
-
 export default function ClientConnectionWindow() {
   const { t } = useI18n();
-  const target = useDialogParams('client-connection-info');
-  const { clientId = 0, uniqueId, nickname = '' } = target;
+  const { clientId = 0, uniqueId, nickname = '' } = useDialogParams('client-connection-info');
   useWindow(t('connInfo.client.titleWithNick', { nickname }));
-  useClosesWithVisit(target);
-  const { call } = useWindowConnection();
+  const { call, connected, unknown } = useWindowConnection();
+  useEffect(() => {
+    if (!connected && !unknown) void closeWindow();
+  }, [connected, unknown]);
   const { data, error, samples } = useFigures(
     `connection of ${clientId} ${uniqueId}`,
     () => call('connection:get-client-connection-info', { clientId, uniqueId }),
