@@ -1,11 +1,10 @@
 import './context-menu.css';
 import { type MouseEvent as ReactMouseEvent, useEffect, useLayoutEffect, useRef, useState } from 'react';
-import { orvaneInvoke } from '../../bridge';
-import type { RemoteIconResult } from '../../contract';
 import type { MenuItem, MenuRequest } from '../../contract/context-menu';
 import { useRowFocus } from '../../ui/row-focus';
 import { besideEntry, insideWindow } from '../../ui/placement';
 import { SpriteIcon } from '../../ui/SpriteIcon';
+import { ServerIcon } from '../shared/ServerIcon';
 import { activate, type Level, levelOf, openSubmenu, pick, pressKey, renewed, type Step, usable } from './levels';
 
 export interface MenuProps extends MenuRequest {
@@ -172,11 +171,16 @@ function MenuLevel({ menu, level, depth, parentEntry, onEnter, onPointer, onCove
 }
 
 function Entry({ item }: { item: MenuItem }) {
+  const { icon, iconDataUrl, iconId, serverUniqueId } = item;
   const [label, shortcut] = item.label!.split('\t');
   return (
     <>
       <span className="oyn-menu-icon">
-        <EntryIcon item={item} />
+        {icon && !iconDataUrl ? (
+          <SpriteIcon id={icon} />
+        ) : (
+          <ServerIcon url={iconDataUrl} {...{ iconId, serverUniqueId }} />
+        )}
       </span>
       <span className="oyn-menu-label">
         <bdi>{label}</bdi>
@@ -194,19 +198,4 @@ function Entry({ item }: { item: MenuItem }) {
       {item.submenu && <span aria-hidden>›</span>}
     </>
   );
-}
-
-function EntryIcon({ item: { icon, iconDataUrl, iconId = 0, serverUniqueId = '' } }: { item: MenuItem }) {
-  const [resolved, setResolved] = useState<Partial<RemoteIconResult>>({});
-  useEffect(() => {
-    if (icon || iconDataUrl || iconId <= 0) return;
-    orvaneInvoke('icons:resolve', { iconId, serverUniqueId }).then(
-      (answer) => answer?.status === 'loaded' && setResolved(answer),
-      () => {},
-    );
-  }, [icon, iconDataUrl, iconId, serverUniqueId]);
-
-  const sprite = iconDataUrl ? undefined : (icon ?? resolved.spriteId);
-  const picture = iconDataUrl ?? resolved.url;
-  return sprite ? <SpriteIcon id={sprite} /> : picture && <img src={picture} alt="" />;
 }
