@@ -3,7 +3,7 @@ import { orvaneInvoke } from '../../bridge';
 import { useI18n } from '../../i18n';
 import { Card, Row, TextArea, TextField } from '../../ui';
 import { draftPlace, useKept } from '../../window/drafts';
-import { explain, failed, isEmail, type Status } from './outcome';
+import { accepted, isEmail } from './outcome';
 import { ReportForm } from './ReportForm';
 
 const LONGEST = { title: 160, description: 7800, name: 80, email: 254 };
@@ -15,24 +15,22 @@ export default function FeatureRequestWindow() {
   const [empty, setEmpty] = useState(EMPTY);
   const [form, setForm] = useKept(draftPlace('', 'feature-request'), empty);
 
-  async function send(): Promise<Status> {
-    if (form.email.trim() && !isEmail(form.email)) return { kind: 'error', message: t('featureRequest.emailInvalid') };
-    const known = {
-      description_required: t('featureRequest.textRequired'),
-      email_invalid: t('featureRequest.emailInvalid'),
-      csrf_failed: t('featureRequest.connectionFailed'),
-      network: t('featureRequest.connectionFailed'),
-    };
-    try {
-      const outcome = await orvaneInvoke('app:send-feature-request', { ...form, email: form.email.trim() });
-      if (!outcome.ok) return explain(outcome, known, (error) => t('featureRequest.refused', { error }));
-      const next = { ...form, title: '', description: '' };
-      setEmpty(next);
-      setForm(next);
-      return { kind: 'success', message: t('featureRequest.sent') };
-    } catch (error) {
-      return failed(error, (text) => t('featureRequest.failed', { error: text }));
-    }
+  async function send(): Promise<string> {
+    if (form.email.trim() && !isEmail(form.email)) throw new Error(t('featureRequest.emailInvalid'));
+    await accepted(orvaneInvoke('app:send-feature-request', { ...form, email: form.email.trim() }), {
+      known: {
+        description_required: t('featureRequest.textRequired'),
+        email_invalid: t('featureRequest.emailInvalid'),
+        csrf_failed: t('featureRequest.connectionFailed'),
+        network: t('featureRequest.connectionFailed'),
+      },
+      refused: (error) => t('featureRequest.refused', { error }),
+      failed: (error) => t('featureRequest.failed', { error }),
+    });
+    const next = { ...form, title: '', description: '' };
+    setEmpty(next);
+    setForm(next);
+    return t('featureRequest.sent');
   }
 
   const field = (name: keyof typeof EMPTY) => ({

@@ -4,7 +4,7 @@ import { useI18n } from '../../i18n';
 import * as ui from '../../ui';
 import { draftPlace, useKept, useKeptText } from '../../window/drafts';
 import { useAction } from '../../window/use-action';
-import { explain, failed, isEmail, type Status } from './outcome';
+import { accepted, isEmail } from './outcome';
 import { ReportForm } from './ReportForm';
 
 const LONGEST = { description: 7000, email: 254 };
@@ -83,8 +83,8 @@ export default function ProblemReportWindow() {
   const [email, setEmail] = useKept(draftPlace('', 'problem-report', 'email'), sentEmail);
   const [attachLogs, setAttachLogs] = useState(false);
 
-  async function send(): Promise<Status> {
-    if (!isEmail(email)) return { kind: 'error', message: t('problemReport.emailInvalid') };
+  async function send(): Promise<string> {
+    if (!isEmail(email)) throw new Error(t('problemReport.emailInvalid'));
     // The back end has opened the form and the folder then.
     const byHand = (why: string) => `${why} ${t('problemReport.byHand')}`;
     const known = {
@@ -95,15 +95,14 @@ export default function ProblemReportWindow() {
       csrf_failed: byHand(t('problemReport.connectionFailed')),
       network: byHand(t('problemReport.connectionFailed')),
     };
-    const refused = (error: string) => t('problemReport.serverFailed', { error });
+    const failed = (error: string) => t('problemReport.serverFailed', { error });
+    const refused = (error: string) => byHand(failed(error));
+    const report = { description, email: email.trim(), attachLogs };
     try {
-      const outcome = await orvaneInvoke('app:send-problem-report', { description, email: email.trim(), attachLogs });
-      if (!outcome.ok) return explain(outcome, known, (error) => byHand(refused(error)));
+      const { files } = await accepted(orvaneInvoke('app:send-problem-report', report), { known, refused, failed });
       setDescription('');
       setSentEmail(email);
-      return { kind: 'success', message: t('problemReport.sent', { files: (outcome.files ?? []).join(', ') }) };
-    } catch (error) {
-      return failed(error, refused);
+      return t('problemReport.sent', { files: (files ?? []).join(', ') });
     } finally {
       // To be ticked anew for every report that goes out.
       setAttachLogs(false);

@@ -1,13 +1,12 @@
 import '../shared/shared.css';
 import './reports.css';
 import { type ReactNode, useEffect, useRef, useState } from 'react';
-import { closeWindow } from '../../bridge';
+import { closeWindow, orvaneSend } from '../../bridge';
 import { useI18n } from '../../i18n';
+import { ADDRESSES } from '../../lib/build';
 import { Button, Notice, Spacer, WindowLayout } from '../../ui';
 import { useAction } from '../../window/use-action';
 import { useWindow } from '../../window/use-window';
-import type { Status } from './outcome';
-import { PrivacyLine } from './PrivacyLine';
 
 interface Props {
   title: string;
@@ -15,7 +14,8 @@ interface Props {
   /** What is still missing, beside the buttons. */
   missing?: string;
   privacy: string;
-  send(): Promise<Status>;
+  /** Answers what to say when it has gone out. */
+  send(): Promise<string>;
   children: ReactNode;
 }
 
@@ -23,12 +23,12 @@ interface Props {
 export function ReportForm({ title, ready, missing, privacy, send, children }: Props) {
   const { t } = useI18n();
   useWindow(title);
-  const [status, setStatus] = useState<Status>();
-  const { busy, run } = useAction('', { holdsWindow: true });
-  const submit = () => run(async () => setStatus(await send()));
+  const [sent, setSent] = useState('');
+  const { busy, error, run } = useAction('', { holdsWindow: true });
+  const submit = () => run(async () => setSent(await send()));
   // The forms are longer than their windows, and it stands at the end.
   const outcome = useRef<HTMLDivElement>(null);
-  useEffect(() => outcome.current?.scrollIntoView({ block: 'nearest' }), [busy, status]);
+  useEffect(() => outcome.current?.scrollIntoView({ block: 'nearest' }), [busy, error, sent]);
   return (
     <WindowLayout
       onSubmit={() => ready && submit()}
@@ -48,10 +48,20 @@ export function ReportForm({ title, ready, missing, privacy, send, children }: P
       <fieldset className="action-fields" disabled={busy}>
         {children}
       </fieldset>
-      <PrivacyLine>{privacy}</PrivacyLine>
-      {(busy || status) && (
+      <span className="yorn-hint">
+        {privacy}{' '}
+        <button
+          type="button"
+          className="report-link"
+          onClick={() => orvaneSend('app:open-external', ADDRESSES.privacy)}
+        >
+          {t('reports.privacyPolicy')}
+        </button>
+      </span>
+      {(busy || error || sent) && (
         <div ref={outcome}>
-          {busy ? <Notice>{t('reports.sending')}</Notice> : <Notice kind={status!.kind}>{status!.message}</Notice>}
+          <Notice kind="error">{error}</Notice>
+          <Notice kind={busy ? 'info' : 'success'}>{busy ? t('reports.sending') : !error && sent}</Notice>
         </div>
       )}
     </WindowLayout>

@@ -1,26 +1,27 @@
 import { errorText } from '../../bridge/errors';
 
-export interface Status {
-  kind: 'success' | 'error';
-  message: string;
-}
-
 interface Outcome {
   ok: boolean;
   error?: string | null;
   message?: string | null;
 }
 
-export const isEmail = (text: string) => /^[^\s@]+@[^\s@]+\.[^\s@]+$/.test(text.trim());
-
-/** What a refusal means in words; `others` explains the codes that nobody foresaw. */
-export function explain(outcome: Outcome, known: Record<string, string>, others: (error: string) => string): Status {
-  const code = outcome.error ?? '';
-  const message = Object.hasOwn(known, code) ? known[code] : others(outcome.message || code);
-  return { kind: 'error', message };
+interface Words {
+  /** What refusals mean, by their codes. */
+  known: Record<string, string>;
+  /** For the codes that nobody foresaw. */
+  refused(error: string): string;
+  failed(error: string): string;
 }
 
-export const failed = (error: unknown, others: (error: string) => string): Status => ({
-  kind: 'error',
-  message: others(errorText(error)),
-});
+export const isEmail = (text: string) => /^[^\s@]+@[^\s@]+\.[^\s@]+$/.test(text.trim());
+
+/** Fails in the report's own words. */
+export async function accepted<T extends Outcome>(sending: Promise<T>, { known, refused, failed }: Words): Promise<T> {
+  const outcome = await sending.catch((error) => {
+    throw new Error(failed(errorText(error)));
+  });
+  if (outcome.ok) return outcome;
+  const code = outcome.error ?? '';
+  throw new Error(Object.hasOwn(known, code) ? known[code] : refused(outcome.message || code));
+}
