@@ -15,8 +15,8 @@ interface Props {
   failureText: string;
   act(): Promise<unknown>;
   onClose(): void;
-  /** The button to cancel calls it first, and no other way to close. */
-  onGiveUp?(): void;
+  /** It has worked, or the button to cancel gave it up: what was typed has served. No other way to close calls it. */
+  onDone?(): void;
   /** What the log keeps when it fails after the dialog has gone with its server. */
   written: string;
   /** Why it can't be done any more. */
@@ -34,7 +34,7 @@ export function ActionDialog({
   failureText,
   act,
   onClose,
-  onGiveUp,
+  onDone,
   written,
   obstacle,
   children,
@@ -55,7 +55,7 @@ export function ActionDialog({
     return () => void (isOpen.current = false);
   }, []);
   const actOrTell = () =>
-    act().catch((failure) => {
+    act().then(onDone, (failure) => {
       if (!isOpen.current) mainStore().pushLocalEvent(`${failureText} ${written}`, 'error');
       throw failure;
     });
@@ -63,7 +63,7 @@ export function ActionDialog({
   const mayAct = ready && !obstacle;
   const submit = () => mayAct && run(actOrTell, failureText);
   const cancel = () => {
-    onGiveUp?.();
+    onDone?.();
     onClose();
   };
 

@@ -67,7 +67,6 @@ export function PokeDialog({ at, ...person }: ClientTarget) {
 
   async function poke() {
     await orvaneInvoke('connection:poke', { ...person, message, ...at });
-    setMessage('');
     void showOsNotification(t('poke.title'), `${nickname}: ${message}`, 'poke-sent');
     const text = [t('event.pokeSent', { name: nickname }), message.trim()].filter(Boolean).join(': ');
     if (shouldLogEvent('poke-sent')) mainStore().pushLocalEvent(text);
@@ -83,7 +82,7 @@ export function PokeDialog({ at, ...person }: ClientTarget) {
       written={`${nickname}: ${message}`}
       act={poke}
       obstacle={absence}
-      onGiveUp={() => setMessage('')}
+      onDone={() => setMessage('')}
       onClose={mainStore().clearPokeSendTarget}
     >
       <p className={wrapping(nickname)}>{t('poke.recipient', { name: nickname })}</p>
@@ -134,12 +133,9 @@ export function KickDialog({ reasonId, ...person }: KickRequest) {
       danger
       failureText={t('moderation.kickFailed')}
       written={`${name}: ${reason}`}
-      act={async () => {
-        await mainStore().confirmKickRequest(reason);
-        setReason('');
-      }}
+      act={() => mainStore().confirmKickRequest(reason)}
       obstacle={absence ?? (fromChannel ? departure : undefined)}
-      onGiveUp={() => setReason('')}
+      onDone={() => setReason('')}
       onClose={mainStore().clearKickRequest}
     >
       <p className={wrapping(name)}>
@@ -177,11 +173,8 @@ export function BanDialog({ clientId = 0, ...person }: BanRequest) {
       ready={!online || Object.values(kinds).includes(true)}
       failureText={t('moderation.banFailed')}
       written={`${nickname}: ${reason}`}
-      act={async () => {
-        await mainStore().confirmBanRequest(reason, duration, kinds);
-        setReason('');
-      }}
-      onGiveUp={() => setReason('')}
+      act={() => mainStore().confirmBanRequest(reason, duration, kinds)}
+      onDone={() => setReason('')}
       onClose={mainStore().clearBanRequest}
     >
       <p className={wrapping(nickname)}>{t('moderation.banBody', { name: nickname })}</p>
