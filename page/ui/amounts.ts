@@ -78,12 +78,12 @@ export function formatClock(seconds: number): string {
   return `${hours > 0 ? `${hours}:${two(minutes)}` : minutes}:${two(whole % 60)}`;
 }
 
-/** "2 days 0 hr 5 min 1 sec", beginning with the largest unit that counts; `toTheMinute` leaves out the seconds. */
-export function durationText(days: number, hours: number, minutes: number, seconds?: number): string {
-  const parts = { day: days, hour: hours, minute: minutes, ...(seconds !== undefined && { second: seconds }) };
-  const entries = Object.entries(parts);
-  const first = entries.findIndex(([unit, count]) => count > 0 || unit === 'second');
-  return entries
+/** "2 days 0 hr 5 min 1 sec", from the largest unit that counts; `toTheMinute` drops the seconds after the first one. */
+export function durationText(seconds: number, toTheMinute = false): string {
+  const [day, hour, minute, second] = partsOf(Math.max(0, Math.floor(seconds)));
+  const parts = Object.entries({ day, hour, minute, ...(!(toTheMinute && seconds >= 60) && { second }) });
+  const first = parts.findIndex(([unit, count]) => count > 0 || unit === 'second');
+  return parts
     .slice(first)
     .map(([unit, count]) => inUnit(count, unit, 0, unit === 'day' ? 'long' : 'short'))
     .join(' ');

@@ -90,16 +90,7 @@ function versionText({ version, platform }: UserInfo): string {
   return platform ? t('infoPanel.versionOn', { version: short, platform }) : short;
 }
 
-function OnlineTime({ since }: { since: number }) {
-  const total = Math.max(0, Math.floor(useNow(1000) / 1000 - since));
-  const text = durationText(
-    Math.floor(total / 86_400),
-    Math.floor(total / 3600) % 24,
-    Math.floor(total / 60) % 60,
-    total % 60,
-  );
-  return <Ticking text={text} />;
-}
+const OnlineTime = ({ since }: { since: number }) => <Ticking text={durationText(useNow(1000) / 1000 - since)} />;
 
 function Portrait({ client, hidden }: { client: UserInfo; hidden?: boolean }) {
   const { uniqueId, avatarHash, nickname } = client;

@@ -66,14 +66,8 @@ function Connecting() {
 }
 
 function ServerUptime({ toTheMinute = false }) {
-  return (
-    <Ticking
-      text={translatedUptime(
-        useMainStore((store) => store.serverUptime),
-        toTheMinute,
-      )}
-    />
-  );
+  const uptime = useMainStore((store) => store.serverUptime);
+  return <Ticking text={translatedUptime(uptime, toTheMinute)} />;
 }
 
 function ServerCard({ server }: { server: Omit<ServerInfo, 'onlineSince'> }) {
