@@ -1,6 +1,6 @@
 import './about.css';
 import { useState } from 'react';
-import { closeWindow, orvaneInvoke } from '../../bridge';
+import { closeWindow, orvaneInvoke, orvaneSend } from '../../bridge';
 import type { AboutInfo } from '../../contract';
 import { useI18n } from '../../i18n';
 import { ADDRESSES } from '../../lib/build';
@@ -10,7 +10,7 @@ import { useLoader } from '../../window/use-loader';
 import { useWindow } from '../../window/use-window';
 import { COMPONENTS, GROUPS, type Packages, versionOf } from './components';
 
-const openExternal = (address: string) => orvaneInvoke('app:open-external', address).catch(() => {});
+const openExternal = (address: string) => orvaneSend('app:open-external', address);
 const joined = (...parts: (string | undefined | false)[]) => parts.filter(Boolean).join(' · ') || '–';
 
 function useFacts(info: AboutInfo | undefined): ui.Fact[] {

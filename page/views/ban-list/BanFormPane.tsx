@@ -71,7 +71,7 @@ export function BanFormPane({ ban, call, left, onClose, onSaved }: Props) {
           value={form.reason}
           onChange={(reason) => change({ reason })}
         />
-        <PresetPicker category="ban" disabled={busy} onPick={(reason) => change({ reason })} />
+        <PresetPicker category="ban" onPick={(reason) => change({ reason })} />
         <BanDuration
           label={t('banList.columnDuration')}
           value={form.durationSeconds}

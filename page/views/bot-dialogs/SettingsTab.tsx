@@ -5,7 +5,7 @@ import { useI18n } from '../../i18n';
 import { wholeNumberIn } from '../../lib/numbers';
 import { LONGEST_NICKNAME } from '../../services/profiles/nickname';
 import { BOT_CHANGED } from '../../store/told';
-import { Button, Checkbox, CommitField, Field, ListState, Notice, Select } from '../../ui';
+import { Button, Card, Checkbox, CommitField, Field, ListState, Notice, Select } from '../../ui';
 import { useConnectionLoader } from '../../window/use-loader';
 import { tell } from '../../window/tell';
 import { useSavedOnClose } from '../../window/use-window';
@@ -54,8 +54,7 @@ export function SettingsTab({ botId, botDatabaseId }: { botId: string; botDataba
     <ListState of={loaded} count={settings ? 1 : 0} empty="">
       {settings && (
         <div className="bot-settings">
-          <section className="yorn-card">
-            <h2 className="yorn-card-title">{t('musicBot.musicBotHeading')}</h2>
+          <Card title={t('musicBot.musicBotHeading')}>
             <Field label={t('common.name')}>
               {(wiring) => (
                 <CommitField
@@ -72,9 +71,8 @@ export function SettingsTab({ botId, botDatabaseId }: { botId: string; botDataba
             </Field>
             {flag('channelCommander')}
             {flag('prioritySpeaker')}
-          </section>
-          <section className="yorn-card">
-            <h2 className="yorn-card-title">{t('musicBot.replayHeading')}</h2>
+          </Card>
+          <Card title={t('musicBot.replayHeading')}>
             <Select
               label={t('musicBot.replayMode')}
               value={`${settings.replayMode}`}
@@ -98,7 +96,7 @@ export function SettingsTab({ botId, botDatabaseId }: { botId: string; botDataba
             </Field>
             {flag('deletePlayed')}
             {flag('notifySongChange')}
-          </section>
+          </Card>
           <Notice kind="error">{error || loaded.error}</Notice>
           <Button disabled={loaded.loading} onClick={reload}>
             {loaded.loading ? t('common.loading') : t('musicBot.reload')}

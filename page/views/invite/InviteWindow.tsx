@@ -1,5 +1,5 @@
 import './invite.css';
-import { useEffect, useRef, useState } from 'react';
+import { useState } from 'react';
 import { closeWindow } from '../../bridge';
 import { errorText } from '../../bridge/errors';
 import { useI18n } from '../../i18n';
@@ -40,9 +40,7 @@ function Invite({ channelId, selectedId }: { channelId?: string; selectedId?: st
   const [withPassword, setWithPassword] = useState(false);
   const [copied, setCopied] = useState('');
   const [justCopied, showCopied] = ui.useMoment();
-  const tokenField = useRef<HTMLInputElement>(null);
   const { busy, run } = useAction();
-  useEffect(() => tokenField.current?.focus(), [token === undefined]);
 
   const path = channel ? channelPath(tree, channel.id) : '';
   const link =
@@ -130,7 +128,7 @@ function Invite({ channelId, selectedId }: { channelId?: string; selectedId?: st
             <ui.Button onClick={() => setToken('')}>{t('invite.addToken')}</ui.Button>
           </div>
         ) : (
-          <ui.TextField ref={tokenField} label={t('invite.token')} value={token} onChange={setToken} />
+          <ui.TextField autoFocus label={t('invite.token')} value={token} onChange={setToken} />
         )}
         <div className="invite-extra">
           <ui.TwoLines name={t('invite.temporaryPassword')}>{t('invite.temporaryPasswordHint')}</ui.TwoLines>

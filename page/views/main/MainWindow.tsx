@@ -1,6 +1,6 @@
 import './main.css';
 import { type CSSProperties, useEffect, useState } from 'react';
-import { orvaneInvoke } from '../../bridge';
+import { orvaneSend } from '../../bridge';
 import { startLanguage } from '../../i18n';
 import { VideoEntry } from '../../media/VideoEntry';
 import { VoiceInPage } from '../../media/VoiceInPage';
@@ -57,7 +57,7 @@ function Shell() {
 
   useEffect(() => {
     const mode = treeOnly ? 'tree-only' : 'normal';
-    orvaneInvoke('app:set-main-window-layout-mode', { mode, treeColumnWidth: TREE_COLUMN_WIDTH }).catch(() => {});
+    orvaneSend('app:set-main-window-layout-mode', { mode, treeColumnWidth: TREE_COLUMN_WIDTH });
   }, [treeOnly]);
 
   return (

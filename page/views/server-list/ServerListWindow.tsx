@@ -1,6 +1,6 @@
 import './server-list.css';
 import { useMemo, useState } from 'react';
-import { closeWindow, orvaneInvoke } from '../../bridge';
+import { closeWindow, orvaneInvoke, orvaneSend } from '../../bridge';
 import type { WeblistServer } from '../../contract';
 import { useI18n } from '../../i18n';
 import { ADDRESSES } from '../../lib/build';
@@ -187,9 +187,7 @@ export default function ServerListWindow() {
             {list.loading ? t('serverList.updating') : t('serverList.status', { ...counts, time })}
           </span>
           <ui.Spacer />
-          <ui.Button onClick={() => orvaneInvoke('app:open-external', ADDRESSES.website).catch(() => {})}>
-            FAQ
-          </ui.Button>
+          <ui.Button onClick={() => orvaneSend('app:open-external', ADDRESSES.website)}>FAQ</ui.Button>
           <ui.Button disabled={joining} onClick={closeWindow}>
             {t('common.close')}
           </ui.Button>

@@ -8,12 +8,11 @@ interface Props {
   /** Groups of the server, or those that clients have in a channel. */
   kind: PermissionGroupTarget;
   value: number;
-  disabled?: boolean;
   onChange(groupId: number): void;
 }
 
 /** A group of the window's server. One that the list lacks keeps its number. */
-export function GroupSelect({ label, kind, value, disabled, onChange }: Props) {
+export function GroupSelect({ label, kind, value, onChange }: Props) {
   const { t } = useI18n();
   const { data: groups = [] } = useConnectionLoader(
     (call) => call('permissions:list-groups', { target: kind }),
@@ -23,5 +22,5 @@ export function GroupSelect({ label, kind, value, disabled, onChange }: Props) {
   if (groups.length === 0) options.push({ value: String(value), label: `#${value}` });
   else if (!groups.some(({ id }) => id === value))
     options.unshift({ value: String(value), label: value > 0 ? t('groupSelect.unknown', { id: value }) : '—' });
-  return <Select {...{ label, disabled, options }} value={String(value)} onChange={(id) => onChange(Number(id))} />;
+  return <Select {...{ label, options }} value={String(value)} onChange={(id) => onChange(Number(id))} />;
 }

@@ -6,11 +6,10 @@ import './shared.css';
 interface Props {
   category: PresetCategory;
   variant?: 'select' | 'list';
-  disabled?: boolean;
   onPick(message: string): void;
 }
 
-export function PresetPicker({ category, variant = 'select', disabled, onPick }: Props) {
+export function PresetPicker({ category, variant = 'select', onPick }: Props) {
   const { t } = useI18n();
   const presets = usePresets(category);
   const none = presets.length === 0;
@@ -21,15 +20,7 @@ export function PresetPicker({ category, variant = 'select', disabled, onPick }:
       { value: '', label: first },
       ...presets.map(({ message }) => ({ value: message, label: message })),
     ];
-    return (
-      <Select
-        label={t('moderation.usePreset')}
-        value=""
-        options={options}
-        disabled={disabled || none}
-        onChange={onPick}
-      />
-    );
+    return <Select label={t('moderation.usePreset')} value="" options={options} disabled={none} onChange={onPick} />;
   }
 
   const kind = {
@@ -40,7 +31,7 @@ export function PresetPicker({ category, variant = 'select', disabled, onPick }:
   return none ? null : (
     <div className="preset-list" role="group" aria-label={t('moderation.usePreset')}>
       {presets.map(({ id, message }) => (
-        <button key={id} type="button" title={message} disabled={disabled} onClick={() => onPick(message)}>
+        <button key={id} type="button" title={message} onClick={() => onPick(message)}>
           <small>{kind}</small>
           <OneLine>{message}</OneLine>
         </button>

@@ -4,7 +4,7 @@ import { orvaneInvoke } from '../../bridge';
 import type { ServerNicknameEntry, ServerNicknameListResult, ServerNicknameTargetType } from '../../contract';
 import { useI18n } from '../../i18n';
 import { DEFAULT_PORT } from '../../lib/address';
-import { Badge, Button, IconButton, Notice, onFirstClick, Row, Select, TextField, TwoLines } from '../../ui';
+import { Badge, Button, IconButton, Notice, onFirstClick, Row, Select, Spacer, TextField, TwoLines } from '../../ui';
 import { SpriteIcon } from '../../ui/SpriteIcon';
 import { writtenDate } from '../../ui/texts';
 import { useAction } from '../../window/use-action';
@@ -85,7 +85,7 @@ export function ServerNicknames({ readOnly = false }: { readOnly?: boolean }) {
         {loggedIn && !readOnly && (
           <span className="yorn-hint">{t('serverNicknames.expiryDays', { days: list.expiryDays })}</span>
         )}
-        <span className="yorn-spacer" />
+        <Spacer />
         {loggedIn && (
           <IconButton label={t('common.refresh')} disabled={busy} onClick={() => run(load)}>
             ↻
@@ -99,7 +99,7 @@ export function ServerNicknames({ readOnly = false }: { readOnly?: boolean }) {
       {list.items.map((item) => (
         <Row key={item.id}>
           <TwoLines name={item.nickname}>{details(item)}</TwoLines>
-          <span className="yorn-spacer" />
+          <Spacer />
           {!readOnly && (
             <>
               <Button disabled={busy} onClick={() => setDraft({ ...item, port: String(item.port) })}>
