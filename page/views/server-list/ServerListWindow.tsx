@@ -4,7 +4,7 @@ import { closeWindow, orvaneInvoke, orvaneSend } from '../../bridge';
 import type { WeblistServer } from '../../contract';
 import { useI18n } from '../../i18n';
 import { ADDRESSES } from '../../lib/build';
-import { useMainStore } from '../../store';
+import { useMainStore, useStartedStore } from '../../store';
 import * as ui from '../../ui';
 import { useAction } from '../../window/use-action';
 import { useLoader } from '../../window/use-loader';
@@ -108,6 +108,7 @@ export default function ServerListWindow() {
   const [selected, select] = useState<string>();
   const { busy: joining, error, run, setError } = useAction();
   // Another attempt has to end first, whichever window began it.
+  useStartedStore();
   const busy = useMainStore((store) => store.connectionState === 'connecting') || joining;
 
   const servers = list.data?.servers ?? [];

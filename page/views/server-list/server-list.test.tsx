@@ -3,7 +3,7 @@ import userEvent from '@testing-library/user-event';
 import { expect, test } from 'vitest';
 import { useMainStore } from '../../store';
 import { backEnd } from '../../testing/backEnd';
-import { answerAsServer } from '../../testing/server';
+import { answerAsServer, settled, tabs } from '../../testing/server';
 import { press, showInEnglish, withIdentities } from '../../testing/views';
 import { TextPromptHost } from '../window/TextPromptHost';
 import { addressOf, ANY_SERVER, fillOf, monogramOf, passes } from './filter';
@@ -61,14 +61,17 @@ test('a server with a password is entered with it, or not at all', async () => {
   ]);
 });
 
-test('nobody is entered while another connection is being made, and the buttons say so', async () => {
-  answerAsServer();
+test('nobody is entered while another window connects, and the buttons say so', async () => {
+  useMainStore.setState(useMainStore.getInitialState(), true);
+  backEnd.answer('connection:list', tabs('a', ['a'], 'connecting'));
+  backEnd.answer('connection:get-state', 'connecting');
   backEnd.answer('weblist:list-servers', { servers: [server('home', 2, 9)] });
-  useMainStore.setState({ ...useMainStore.getInitialState(), connectionState: 'connecting' }, true);
   showInEnglish(<ServerListWindow />);
+  await act(settled);
   await userEvent.dblClick(await screen.findByText('home'));
   const button = () => screen.getByRole<HTMLButtonElement>('button', { name: /^Connect/ });
   expect([button().textContent, button().disabled]).toEqual(['Connecting…', true]);
-  act(() => useMainStore.setState({ connectionState: 'connected' }));
+  expect(backEnd.sent('connection:connect')).toEqual([]);
+  await act(async () => backEnd.emit('connection:on-state-changed', { connectionId: 'a', state: 'connected' }));
   expect([button().textContent, button().disabled]).toEqual(['Connect', false]);
 });
