@@ -171,7 +171,7 @@ function Execute({ state, onToggle }: { state: updater.State; onToggle(): void }
 
 export default function UpdaterWindow() {
   const { t } = useI18n();
-  const [state, setState] = useState(updater.start);
+  const [state, setState] = useState(updater.START);
 
   const refresh = useCallback(async () => {
     try {
@@ -207,7 +207,7 @@ export default function UpdaterWindow() {
     });
 
   function retry() {
-    setState(({ status }) => ({ ...updater.start(), status }));
+    setState(({ status }) => ({ ...updater.START, status }));
     void refresh();
   }
 

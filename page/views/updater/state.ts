@@ -19,25 +19,24 @@ export interface State {
   showsDetails: boolean;
 }
 
-const preparing = (): UpdaterProgress => ({ message: t('updater.preparing'), progress: 0 });
-
-export const start = (): State => ({
+export const START: State = {
   view: 'info',
-  progress: preparing(),
+  progress: { message: '', progress: 0 },
   failed: false,
   busy: false,
   installed: false,
   log: [],
   showsDetails: false,
-});
+};
+
+const installing = (): UpdaterProgress => ({ message: t('updater.progressInstalling'), progress: 1 });
 
 const WORKING = ['downloading', 'ready', 'installing'];
 export const isWorking = ({ status }: State) => WORKING.includes(status?.phase ?? '');
 
 export function withStatus(state: State, status: UpdaterStatus): State {
   if (WORKING.includes(status.phase)) {
-    const installing = { message: t('updater.progressInstalling'), progress: 1 };
-    const progress = status.phase === 'installing' ? installing : state.progress;
+    const progress = status.phase === 'installing' ? installing() : state.progress;
     return { ...state, status, progress, view: 'execute', failed: false, busy: true };
   }
   if (status.phase === 'error')
@@ -62,14 +61,13 @@ function withFailure(state: State, message: string, error: string | undefined): 
 
 export function withFinish(state: State, { ok, error }: UpdaterFinish): State {
   if (!ok) return withFailure(state, t('updater.failed'), error);
-  const progress = { message: t('updater.progressInstalling'), progress: 1 };
-  return { ...state, failed: false, installed: true, progress };
+  return { ...state, failed: false, installed: true, progress: installing() };
 }
 
 export const withRefusal = (state: State, error: string) => withFailure(state, error || t('updater.failed'), error);
 
 export const begun = (state: State): State => ({
-  ...start(),
+  ...START,
   status: state.status,
   view: 'execute',
   busy: true,
