@@ -6,8 +6,16 @@
 
 namespace orvane_yorn::link {
 
-// A pair named "|" begins the next row.
-using Parameters = std::vector<std::pair<std::string, std::string>>;
+// A name and what it is set to: a text, a whole number, or a switch, which goes out as 1 or 0. One named "|" begins the
+// next row.
+struct Parameter : std::pair<std::string, std::string> {
+    using std::pair<std::string, std::string>::pair;
+    Parameter(std::string_view name, std::integral auto number)
+        : pair(name, std::to_string(number))
+    {
+    }
+};
+using Parameters = std::vector<Parameter>;
 
 struct Command {
     std::string name;

@@ -145,7 +145,7 @@ std::string client_init(const ConnectParams& params)
                            {"client_server_password", identity::hash_password(params.password)},
                            {"client_meta_data", ""},
                            {"client_version_sign", version.sign},
-                           {"client_key_offset", std::to_string(params.key_offset)},
+                           {"client_key_offset", params.key_offset},
                            {"client_nickname_phonetic", ""},
                            {"client_default_token", params.privilege_key},
                            {"hwid", params.hardware_id}}});

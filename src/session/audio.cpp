@@ -174,9 +174,8 @@ void sync_audio_flags_to(Tab& tab)
 {
     tab.snapshot();
     if (tab.connected())
-        tab.tasks.spawn(report_failure(tell_server(tab,
-                                                   {{"client_input_muted", tab.input_muted ? "1" : "0"},
-                                                    {"client_output_muted", tab.output_muted ? "1" : "0"}})));
+        tab.tasks.spawn(report_failure(
+            tell_server(tab, {{"client_input_muted", tab.input_muted}, {"client_output_muted", tab.output_muted}})));
 }
 
 void audio_changed(Directory& directory)

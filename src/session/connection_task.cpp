@@ -207,7 +207,7 @@ void carry_out(Tab& tab, const Verdict& verdict)
 // The new key offset; nothing when the refusal stands.
 Task<std::optional<std::uint64_t>> raise_security_level(TabRef tab, std::string identity_id, std::uint8_t level)
 {
-    tab->log(tab->t("log.improvingSecurityLevel", {{"level", std::to_string(level)}}), Level::System);
+    tab->log(tab->t("log.improvingSecurityLevel", {{"level", level}}), Level::System);
     Result<std::uint64_t> offset = co_await tab->directory.hooks.improve_security_level(identity_id, level);
     if (offset)
         co_return *offset;

@@ -61,8 +61,8 @@ Later<Result<Rows>> tell_unasked(Tab& tab, link::Parameters properties)
 Task<> tell_away(TabRef tab)
 {
     constexpr int invalid_size = 1541;
-    const Result<Rows> answer = co_await tell_server(
-        *tab, {{"client_away", tab->away ? "1" : "0"}, {"client_away_message", tab->away_message}});
+    const Result<Rows> answer =
+        co_await tell_server(*tab, {{"client_away", tab->away}, {"client_away_message", tab->away_message}});
     if (!answer && answer.error().id == invalid_size && tab->away)
         std::ignore = co_await tell_server(*tab, {{"client_away", "1"}, {"client_away_message", ""}});
 }
@@ -70,8 +70,7 @@ Task<> tell_away(TabRef tab)
 void tell_hardware(Tab& tab)
 {
     const auto& [microphone, speakers] = tab.directory.hardware;
-    tell_unasked(tab,
-                 {{"client_input_hardware", microphone ? "1" : "0"}, {"client_output_hardware", speakers ? "1" : "0"}});
+    tell_unasked(tab, {{"client_input_hardware", microphone}, {"client_output_hardware", speakers}});
 }
 
 void tell_own_state(Tab& tab)

@@ -55,7 +55,7 @@ Result<std::int64_t> client_now(const Tab& tab, const Person& person)
 Task<std::string> unique_id_of(TabRef tab, std::int64_t client_id)
 {
     const Result<Rows> told = co_await tab->ask({.name = "clientgetuidfromclid",
-                                                 .parameters = {{"clid", std::to_string(client_id)}},
+                                                 .parameters = {{"clid", client_id}},
                                                  .gather = {"notifyclientuidfromclid"},
                                                  .is_by_itself = true},
                                                 2s);

@@ -27,7 +27,7 @@ Task<> follow(TabRef tab)
         for (const std::int64_t id : std::exchange(own.new_channels, {})) {
             if (!command.parameters.empty())
                 command.parameters.emplace_back("|", "");
-            command.parameters.emplace_back("cid", std::to_string(id));
+            command.parameters.emplace_back("cid", id);
         }
         command.is_wanted = [&own] { return own.to_all; };
         std::ignore = co_await tab->ask(std::move(command));

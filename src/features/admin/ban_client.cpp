@@ -88,11 +88,11 @@ Task<Result<>> ban_traits(Ctx ctx, Traits traits, link::Parameters terms)
 
 link::Command removal(std::int64_t client_id, bool banning, const std::string& reason, const link::Parameters& terms)
 {
-    link::Command command{banning ? "banclient" : "clientkick", {{"clid", std::to_string(client_id)}}};
+    link::Command command{banning ? "banclient" : "clientkick", {{"clid", client_id}}};
     if (banning)
         command.parameters.insert(command.parameters.end(), terms.begin(), terms.end());
     else
-        command.parameters.emplace_back("reasonid", std::to_string(from_server));
+        command.parameters.emplace_back("reasonid", from_server);
     if (!banning && !reason.empty())
         command.parameters.emplace_back("reasonmsg", reason);
     return command;
@@ -104,7 +104,7 @@ std::string told(const Ctx& ctx, std::int64_t client_id, const Row& client, cons
     std::ranges::transform(kinds, kinds.begin(), g_ascii_toupper);
     const std::string nickname = telling(client, {"client_nickname"});
     if (nickname.empty())
-        return ctx.app->t("log.unnamedBannedKinds", {{"id", std::to_string(client_id)}, {"kinds", kinds}});
+        return ctx.app->t("log.unnamedBannedKinds", {{"id", client_id}, {"kinds", kinds}});
     return ctx.app->t("log.clientBannedKinds",
                       {{"name", session::without_client_links(session::strip_bbcode(nickname))}, {"kinds", kinds}});
 }
@@ -148,7 +148,7 @@ Task<Reply> ban_client(Ctx ctx, json payload)
         co_return fail("error.banNothingKnown");
 
     const std::string reason = trimmed(text(payload, "reason"));
-    link::Parameters terms = {{"time", std::to_string(ban_seconds(payload))}};
+    link::Parameters terms = {{"time", ban_seconds(payload)}};
     if (!reason.empty())
         terms.emplace_back("banreason", reason);
     if (kinds.uid)

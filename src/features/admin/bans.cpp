@@ -46,7 +46,7 @@ Result<link::Parameters> described(const json& payload)
         return fail("error.banNeedsTarget");
     if (std::string reason = trimmed(text(payload, "reason")); !reason.empty())
         pairs.emplace_back("banreason", std::move(reason));
-    pairs.emplace_back("time", std::to_string(ban_seconds(payload)));
+    pairs.emplace_back("time", ban_seconds(payload));
     return pairs;
 }
 
@@ -57,8 +57,7 @@ Task<Reply> put(Ctx ctx, json payload)
 
 Task<Reply> lift(Ctx ctx, std::int64_t id)
 {
-    const std::string number = std::to_string(id);
-    return remove(ctx, "bandel", link::Parameters{{"banid", number}}, ctx.app->t("event.banRemoved", {{"id", number}}));
+    return remove(ctx, "bandel", link::Parameters{{"banid", id}}, ctx.app->t("event.banRemoved", {{"id", id}}));
 }
 
 bool is_about_same(const json& entry, const json& payload)
@@ -115,8 +114,8 @@ Task<Reply> list_ban_triggers(Ctx ctx, json payload)
 {
     link::Parameters which = CO_TRY(parameters(payload, {{"banId", id_or_0, "banid"}}));
     const std::int64_t offset = integer(payload, "offset").value_or(0), limit = integer(payload, "limit").value_or(100);
-    which.emplace_back("offset", std::to_string(std::max<std::int64_t>(offset, 0)));
-    which.emplace_back("limit", std::to_string(std::clamp<std::int64_t>(limit, 1, 500)));
+    which.emplace_back("offset", std::max<std::int64_t>(offset, 0));
+    which.emplace_back("limit", std::clamp<std::int64_t>(limit, 1, 500));
     co_return co_await list(ctx, {"bantriggerlist", which}, trigger);
 }
 

@@ -34,12 +34,11 @@ json client_record(const Row& row)
 // Null when the server doesn't know the client.
 Task<Reply> fetch_record(Ctx ctx, std::int64_t id)
 {
-    const std::string cldbid = std::to_string(id);
-    const Rows rows = CO_TRY(co_await gather(ctx, {"clientdbinfo", {{"cldbid", cldbid}}}));
+    const Rows rows = CO_TRY(co_await gather(ctx, {"clientdbinfo", {{"cldbid", id}}}));
     if (rows.empty())
         co_return nullptr;
     Row row = rows.front();
-    row["cldbid"] = cldbid;
+    row["cldbid"] = std::to_string(id);
     co_return client_record(row);
 }
 
@@ -52,9 +51,8 @@ Task<Reply> list_client_db(Ctx ctx, json payload)
     json records = json::array();
     for (std::set<json> known; records.size() < most_listed; start += page_size) {
         const std::size_t known_before = known.size();
-        const json page = CO_TRY(co_await list(
-            ctx, {"clientdblist", {{"start", std::to_string(start)}, {"duration", std::to_string(page_size)}}},
-            client_record));
+        const json page =
+            CO_TRY(co_await list(ctx, {"clientdblist", {{"start", start}, {"duration", page_size}}}, client_record));
         for (const json& record : page)
             if (known.insert(record["clientDatabaseId"]).second)
                 records.push_back(record);
@@ -108,7 +106,7 @@ Task<Reply> delete_client_db(Ctx ctx, json payload)
 {
     const std::int64_t which = integer(payload, "clientDatabaseId").value_or(0);
     return remove(ctx, "clientdbdelete", parameters(payload, {{"clientDatabaseId", id, "cldbid"}}),
-                  ctx.app->t("event.databaseClientDeleted", {{"id", std::to_string(which)}}));
+                  ctx.app->t("event.databaseClientDeleted", {{"id", which}}));
 }
 
 } // namespace

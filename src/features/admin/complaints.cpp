@@ -16,7 +16,7 @@ Task<Reply> list_complaints(Ctx ctx, json payload)
 {
     link::Command question{"complainlist"};
     if (const std::int64_t target = integer(payload, "targetDatabaseId").value_or(0); target > 0)
-        question.parameters = {{"tcldbid", std::to_string(target)}};
+        question.parameters = {{"tcldbid", target}};
     return list(ctx, question, complaint);
 }
 

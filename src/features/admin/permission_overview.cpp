@@ -23,7 +23,7 @@ json overview_entry(const Row& row)
 Task<Reply> get_permission_overview(Ctx ctx, json payload)
 {
     link::Parameters whose = CO_TRY(parameters(payload, {{"clientDatabaseId", id, "cldbid"}}));
-    whose.emplace_back("cid", std::to_string(std::max<std::int64_t>(integer(payload, "channelId").value_or(0), 0)));
+    whose.emplace_back("cid", std::max<std::int64_t>(integer(payload, "channelId").value_or(0), 0));
     co_return co_await list(ctx, {"permoverview", whose}, overview_entry);
 }
 

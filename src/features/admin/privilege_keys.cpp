@@ -101,9 +101,9 @@ Task<Reply> create_key(Ctx ctx, json payload)
     const std::int64_t channel = type == of_channel ? integer(payload, "channelId").value_or(0) : 0;
     const Rows rows = CO_TRY(co_await gather(ctx,
                                              {"tokenadd",
-                                              {{"tokentype", std::to_string(type)},
-                                               {"tokenid1", std::to_string(group)},
-                                               {"tokenid2", std::to_string(std::max<std::int64_t>(channel, 0))},
+                                              {{"tokentype", type},
+                                               {"tokenid1", group},
+                                               {"tokenid2", std::max<std::int64_t>(channel, 0)},
                                                {"tokendescription", trimmed(text(payload, "description"))}}}));
     const std::string token = rows.empty() ? "" : trimmed(arg(rows.front(), "token"));
     if (token.empty())
@@ -122,7 +122,7 @@ Task<Reply> edit_key(Ctx ctx, json payload)
         if (!id.is_number() || id <= 0)
             continue;
         changes->emplace_back("|", "");
-        changes->emplace_back("action_id", std::to_string(*integer(id, bare)));
+        changes->emplace_back("action_id", *integer(id, bare));
     }
     return exec(ctx, "tokenedit", changes, ctx.app->t("event.privilegeKeyChanged"));
 }

@@ -39,7 +39,7 @@ Task<Result<std::string>> create(Ctx ctx, std::string name)
     const auto own_id = co_await permissions::client_database_id(ctx.tab, ctx.tab->own_client_id, "");
     if (!own_id)
         co_return any;
-    login.emplace_back("cldbid", std::to_string(*own_id));
+    login.emplace_back("cldbid", *own_id);
     const Result<std::string> own = co_await password_of_new(ctx, login);
     // Of two refusals by the server, the missing permission tells more.
     const bool server_refused = !own && own.error().id != 0;

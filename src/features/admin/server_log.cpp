@@ -46,12 +46,11 @@ json line(const Row& row)
 Task<Reply> view_server_log(Ctx ctx, json payload)
 {
     const std::int64_t limit = integer(payload, "lines").value_or(100);
-    link::Command question{"logquery",
-                           {{"limit", std::to_string(std::clamp<std::int64_t>(limit, 1, 1000))},
-                            {"instance", boolean(payload, "instance") ? "1" : "0"}}};
+    link::Command question{
+        "logquery", {{"limit", std::clamp<std::int64_t>(limit, 1, 1000)}, {"instance", boolean(payload, "instance")}}};
     // Only what is older than the page before.
     if (const std::int64_t begin = integer(payload, "beginPosition").value_or(-1); begin >= 0)
-        question.parameters.emplace_back("end", std::to_string(std::max<std::int64_t>(begin - 1, 0)));
+        question.parameters.emplace_back("end", std::max<std::int64_t>(begin - 1, 0));
     const Rows rows = CO_TRY(co_await gather(ctx, question));
     std::int64_t oldest = 0;
     for (const Row& row : rows)

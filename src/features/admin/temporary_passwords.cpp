@@ -19,7 +19,7 @@ Task<Reply> create_password(Ctx ctx, json payload)
     if (wanted) {
         const std::int64_t channel = std::max<std::int64_t>(integer(payload, "channelId").value_or(0), 0);
         wanted->emplace(wanted->begin() + 1, "desc", text(payload, "description"));
-        wanted->emplace_back("tcid", std::to_string(channel));
+        wanted->emplace_back("tcid", channel);
         wanted->emplace_back("tcpw", text(payload, "channelPassword"));
     }
     return exec(ctx, "servertemppasswordadd", wanted);

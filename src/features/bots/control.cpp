@@ -19,8 +19,7 @@ struct Seeking {
 
 link::Command player_command(const NamedBot& bot, Action action)
 {
-    return {"musicbotplayeraction",
-            {{"bot_id", std::to_string(bot.database)}, {"action", std::to_string(int(action))}}};
+    return {"musicbotplayeraction", {{"bot_id", bot.database}, {"action", int(action)}}};
 }
 
 // Sends the command, and answers what the bot is like afterwards.
@@ -33,7 +32,7 @@ Task<Reply> exec_and_show(Ctx ctx, link::Command command, std::string reference)
 void add_flag(link::Parameters& parameters, const json& payload, std::string_view key, std::string property)
 {
     if (const auto value = opt_boolean(payload, key))
-        parameters.emplace_back(std::move(property), *value ? "1" : "0");
+        parameters.emplace_back(std::move(property), *value);
 }
 
 Task<Reply> create(Ctx ctx, json payload)
@@ -42,15 +41,13 @@ Task<Reply> create(Ctx ctx, json payload)
     const std::optional<std::int64_t> channel = channel_id(payload, "channelId");
     if (!channel)
         co_return fail("error.invalid", {{"detail", "Ungültiger Channel"}});
-    co_return co_await exec(ctx, {"musicbotcreate", {{"cid", std::to_string(*channel)}}},
-                            ctx.app->t("event.botCreated"));
+    co_return co_await exec(ctx, {"musicbotcreate", {{"cid", *channel}}}, ctx.app->t("event.botCreated"));
 }
 
 Task<Reply> remove(Ctx ctx, json payload)
 {
     const NamedBot bot = CO_TRY(co_await require_info(ctx, text(payload, "botId"), InfoMode::Load));
-    co_return co_await exec(ctx, {"musicbotdelete", {{"bot_id", std::to_string(bot.database)}}},
-                            ctx.app->t("event.botDeleted"));
+    co_return co_await exec(ctx, {"musicbotdelete", {{"bot_id", bot.database}}}, ctx.app->t("event.botDeleted"));
 }
 
 Task<Reply> rename(Ctx ctx, json payload)
@@ -59,7 +56,7 @@ Task<Reply> rename(Ctx ctx, json payload)
     if (name.empty())
         co_return fail("error.missing", {{"detail", "Name fehlt"}});
     const NamedBot bot = CO_TRY(co_await require_info(ctx, text(payload, "botId"), InfoMode::Load));
-    co_return co_await exec(ctx, {"clientedit", {{"clid", std::to_string(bot.client)}, {"client_nickname", name}}},
+    co_return co_await exec(ctx, {"clientedit", {{"clid", bot.client}, {"client_nickname", name}}},
                             ctx.app->t("event.botRenamed", {{"name", session::without_client_links(name)}}));
 }
 
@@ -87,7 +84,7 @@ Task<Reply> seek(Ctx ctx, json payload)
     if (way == 0)
         co_return co_await get_info(ctx, bot.reference, InfoMode::Cached);
     link::Command command = player_command(bot, way > 0 ? Action::Forward : Action::Rewind);
-    command.parameters.emplace_back("units", std::to_string(std::abs(way)));
+    command.parameters.emplace_back("units", std::abs(way));
     co_return co_await exec_and_show(ctx, std::move(command), bot.reference);
 }
 
@@ -99,8 +96,7 @@ Task<Reply> set_volume(Ctx ctx, json payload)
     const NamedBot bot = CO_TRY(co_await require_info(ctx, text(payload, "botId"), InfoMode::Cached));
     const double share = std::clamp(*number(payload, "volume"), 0.0, 200.0) / 100;
     co_return co_await exec_and_show(
-        ctx, {"clientedit", {{"clid", std::to_string(bot.client)}, {"player_volume", fmt::format("{:.2f}", share)}}},
-        bot.reference);
+        ctx, {"clientedit", {{"clid", bot.client}, {"player_volume", fmt::format("{:.2f}", share)}}}, bot.reference);
 }
 
 Task<Reply> get_settings(Ctx ctx, json payload)
@@ -125,7 +121,7 @@ Task<Reply> get_settings(Ctx ctx, json payload)
 Task<Reply> edit_settings(Ctx ctx, json payload)
 {
     const NamedBot bot = CO_TRY(co_await require_info(ctx, text(payload, "botId"), InfoMode::Load));
-    link::Parameters of_client = {{"clid", std::to_string(bot.client)}};
+    link::Parameters of_client = {{"clid", bot.client}};
     if (const std::string name = trimmed(text(payload, "name")); !name.empty())
         of_client.emplace_back("client_nickname", name);
     add_flag(of_client, payload, "channelCommander", "client_is_channel_commander");
@@ -134,11 +130,11 @@ Task<Reply> edit_settings(Ctx ctx, json payload)
     if (of_client.size() > 1)
         CO_TRY(co_await exec(ctx, {"clientedit", of_client}));
 
-    link::Parameters of_playlist = {{"playlist_id", std::to_string(bot.playlist)}};
+    link::Parameters of_playlist = {{"playlist_id", bot.playlist}};
     for (const auto& [key, property] :
          {std::pair("replayMode", "playlist_replay_mode"), {"maxPlaylistSize", "playlist_max_songs"}})
         if (const auto value = integer(payload, key))
-            of_playlist.emplace_back(property, std::to_string(*value));
+            of_playlist.emplace_back(property, *value);
     add_flag(of_playlist, payload, "deletePlayed", "playlist_flag_delete_played");
     if (of_playlist.size() > 1) {
         if (bot.playlist < 1)

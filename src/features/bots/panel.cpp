@@ -34,8 +34,8 @@ Task<std::optional<Rows>> ask_quietly(TabRef tab, link::Command command, std::st
 
 Task<> ask_player(TabRef tab, std::int64_t database_id)
 {
-    const auto rows = co_await ask_quietly(tab, {"musicbotplayerinfo", {{"bot_id", std::to_string(database_id)}}},
-                                           "event.botLoadFailed");
+    const auto rows =
+        co_await ask_quietly(tab, {"musicbotplayerinfo", {{"bot_id", database_id}}}, "event.botLoadFailed");
     for (const Row& row : rows.value_or(Rows()))
         take_player(*tab, database_id, row);
 }
@@ -51,8 +51,7 @@ Task<> ask_client(TabRef tab, std::int64_t client_id)
 
 Task<> load(TabRef tab, Bot bot)
 {
-    const std::string id = std::to_string(bot.database);
-    co_await ask_quietly(tab, {"musicbotsetsubscription", {{"bot_id", id}}}, "event.botSubscriptionFailed");
+    co_await ask_quietly(tab, {"musicbotsetsubscription", {{"bot_id", bot.database}}}, "event.botSubscriptionFailed");
     co_await ask_player(tab, bot.database);
     const Row view = player_view(*tab, bot);
     const std::int64_t playlist = num(view, "client_playlist_id");
@@ -213,12 +212,12 @@ Task<> load_playlist(TabRef tab, std::int64_t playlist)
 {
     if (playlist <= 0 || !tab->connected() || !tab->part<TabBots>().loading.try_emplace(playlist).second)
         co_return;
-    const std::string id = std::to_string(playlist);
     tab->part<TabBots>().last_loaded = playlist;
-    co_await ask_quietly(tab, {"playlistsetsubscription", {{"playlist_id", id}}}, "event.playlistSubscriptionFailed");
+    co_await ask_quietly(tab, {"playlistsetsubscription", {{"playlist_id", playlist}}},
+                         "event.playlistSubscriptionFailed");
 
     link::Command list{.name = "playlistsonglist",
-                       .parameters = {{"playlist_id", id}, {"extract-metadata", "1"}},
+                       .parameters = {{"playlist_id", playlist}, {"extract-metadata", "1"}},
                        .gather = {"notifyplaylistsonglist"},
                        .is_harmless = link::is_empty_or_shortened};
     const std::optional<Rows> rows = co_await ask_quietly(tab, std::move(list), "event.playlistLoadFailed");

@@ -14,9 +14,9 @@ constexpr TextKey unknown_client = "error.databaseIdUnknown";
 
 link::Parameters subject(std::int64_t playlist, std::optional<std::int64_t> client)
 {
-    link::Parameters parameters = {{"playlist_id", std::to_string(playlist)}};
+    link::Parameters parameters = {{"playlist_id", playlist}};
     if (client)
-        parameters.emplace_back("cldbid", std::to_string(*client));
+        parameters.emplace_back("cldbid", *client);
     return parameters;
 }
 
@@ -75,7 +75,7 @@ Task<Reply> set_on(Ctx ctx, std::int64_t playlist, json payload)
     command.parameters.emplace_back("permsid", name);
     if (!value.is_null()) {
         const std::int64_t wanted = std::clamp<std::int64_t>(*integer(payload, "value"), INT32_MIN, INT32_MAX);
-        command.parameters.emplace_back("permvalue", std::to_string(wanted));
+        command.parameters.emplace_back("permvalue", wanted);
         command.parameters.emplace_back("permskip", "0");
         command.parameters.emplace_back("permnegated", "0");
     }

@@ -52,14 +52,13 @@ Task<Result<NamedBot>> bot_with_playlist(Ctx ctx, std::string reference)
 
 link::Parameters song_on(std::int64_t playlist, std::int64_t song)
 {
-    return {{"playlist_id", std::to_string(playlist)}, {"song_id", std::to_string(song)}};
+    return {{"playlist_id", playlist}, {"song_id", song}};
 }
 
 Task<Reply> add(Ctx ctx, std::int64_t playlist, std::string url, std::string type, std::string log_line)
 {
-    link::Command command{
-        "playlistsongadd",
-        {{"playlist_id", std::to_string(playlist)}, {"url", std::move(url)}, {"type", std::move(type)}}};
+    link::Command command{"playlistsongadd",
+                          {{"playlist_id", playlist}, {"url", std::move(url)}, {"type", std::move(type)}}};
     CO_TRY(co_await exec(ctx, std::move(command)));
     co_await load_playlist(ctx.tab, playlist);
     ctx.tab->log(std::move(log_line));
@@ -74,7 +73,7 @@ Task<Reply> select_track(Ctx ctx, json payload)
         co_return fail("error.invalid", {{"detail", "Ungültiger Titel"}});
     const NamedBot bot = CO_TRY(co_await bot_with_playlist(ctx, text(payload, "botId")));
     CO_TRY(co_await exec(ctx, {"playlistsongsetcurrent", song_on(bot.playlist, song)}));
-    const link::Parameters play = {{"bot_id", std::to_string(bot.database)}, {"action", "1"}};
+    const link::Parameters play = {{"bot_id", bot.database}, {"action", "1"}};
     CO_TRY(co_await exec(ctx, {"musicbotplayeraction", play}));
     co_return co_await refreshed(ctx, bot.reference);
 }
@@ -136,8 +135,7 @@ Task<Reply> playlist_create(Ctx ctx)
 Task<Reply> playlist_delete(Ctx ctx, json payload)
 {
     const std::int64_t id = CO_TRY(playlist_in(payload));
-    co_return co_await exec(ctx, {"playlistdelete", {{"playlist_id", std::to_string(id)}}},
-                            ctx.app->t("event.playlistDeleted"));
+    co_return co_await exec(ctx, {"playlistdelete", {{"playlist_id", id}}}, ctx.app->t("event.playlistDeleted"));
 }
 
 Task<Reply> playlist_info(Ctx ctx, json payload)
@@ -150,7 +148,7 @@ Task<Reply> playlist_info(Ctx ctx, json payload)
 Task<Reply> playlist_edit(Ctx ctx, json payload)
 {
     const std::int64_t id = CO_TRY(playlist_in(payload));
-    link::Parameters parameters = {{"playlist_id", std::to_string(id)}};
+    link::Parameters parameters = {{"playlist_id", id}};
     for (const auto& [key, property] : {std::pair("title", "playlist_title"), {"description", "playlist_description"}})
         if (const auto value = opt_text(payload, key))
             parameters.emplace_back(property, *value);
@@ -170,8 +168,7 @@ Result<std::int64_t> playlist_in(const json& payload)
 
 Task<Result<Row>> fetch_playlist_info(Ctx ctx, std::int64_t playlist)
 {
-    const Rows rows = CO_TRY(
-        co_await ask_list(ctx, "playlistinfo", {{"playlist_id", std::to_string(playlist)}}, "notifyplaylistinfo"));
+    const Rows rows = CO_TRY(co_await ask_list(ctx, "playlistinfo", {{"playlist_id", playlist}}, "notifyplaylistinfo"));
     co_return ctx.tab->part<TabBots>().playlist_infos[playlist] = rows.empty() ? Row() : rows.front();
 }
 

@@ -26,7 +26,7 @@ json known_powers(Tab& tab, std::int64_t channel_id)
 Task<json> fetch_powers(TabRef tab, std::int64_t channel_id)
 {
     const link::Command question{.name = "channelpermlist",
-                                 .parameters = {{"cid", std::to_string(channel_id)}},
+                                 .parameters = {{"cid", channel_id}},
                                  .gather = {"notifychannelpermlist"},
                                  .flags = {"permsid"},
                                  .is_harmless = link::is_empty_or_partial};
@@ -48,9 +48,9 @@ Task<Reply> store_powers(TabRef tab, std::int64_t channel_id, json powers)
             continue;
         const std::int64_t value = *integer(powers, key);
         const Result<Rows> answer = co_await tab->ask(change("channeladdperm",
-                                                             {{"cid", std::to_string(channel_id)},
+                                                             {{"cid", channel_id},
                                                               {"permsid", permission},
-                                                              {"permvalue", std::to_string(value)},
+                                                              {"permvalue", value},
                                                               {"permnegated", "0"},
                                                               {"permskip", "0"}}));
         if (answer)
@@ -84,11 +84,7 @@ std::optional<std::int64_t> channel_or_none(const json& payload, std::string_vie
 
 Task<Reply> channel_move(Ctx ctx, model::Move move)
 {
-    return exec(ctx,
-                change("channelmove",
-                       {{"cid", std::to_string(move.channel)},
-                        {"cpid", std::to_string(move.parent)},
-                        {"order", std::to_string(move.order)}}));
+    return exec(ctx, change("channelmove", {{"cid", move.channel}, {"cpid", move.parent}, {"order", move.order}}));
 }
 
 std::int64_t created_channel(const Rows& answer)
@@ -132,7 +128,7 @@ Task<Reply> edit_channel(Ctx ctx, json payload)
     const std::int64_t id = CO_TRY(connected_channel(ctx, payload));
     link::Parameters properties = CO_TRY(model::channel_property_params(payload, "channeledit"));
     if (!properties.empty()) {
-        properties.emplace(properties.begin(), "cid", std::to_string(id));
+        properties.emplace(properties.begin(), "cid", id);
         if (Reply edited = co_await exec(ctx, change("channeledit", properties)); !edited)
             co_return edited;
     }
@@ -152,8 +148,8 @@ Task<Reply> create_channel(Ctx ctx, json payload)
     if (!parent)
         co_return fail("error.invalid", {{"detail", "Ungültiger Parent-Channel"}});
     link::Parameters properties = CO_TRY(model::channel_property_params(payload, "channelcreate"));
-    properties.emplace(properties.begin(), "cpid", std::to_string(*parent));
-    const link::Parameters by_me = {{"invokerid", std::to_string(ctx.tab->own_client_id)}};
+    properties.emplace(properties.begin(), "cpid", *parent);
+    const link::Parameters by_me = {{"invokerid", ctx.tab->own_client_id}};
     const Rows answer = CO_TRY(co_await ctx.ask(
         {.name = "channelcreate", .parameters = properties, .gather = {"notifychannelcreated"}, .about = by_me}));
 

@@ -14,9 +14,9 @@ namespace {
 
 using model::flag01;
 
-std::string id_of(const json& payload, std::string_view name)
+std::int64_t id_of(const json& payload, std::string_view name)
 {
-    return std::to_string(integer(payload, name).value_or(0));
+    return integer(payload, name).value_or(0);
 }
 
 void change_away(Tab& tab, bool away, const std::string& message, bool one_of_all)
@@ -75,14 +75,14 @@ Task<Reply> set_away(Ctx ctx, json payload)
 
 Task<Reply> set_client_talker(Ctx ctx, json payload)
 {
-    const std::string talker = flag01(boolean(payload, "enabled"));
-    return exec(ctx, {"clientedit", {{"clid", id_of(payload, "clientId")}, {"client_is_talker", talker}}});
+    return exec(
+        ctx, {"clientedit", {{"clid", id_of(payload, "clientId")}, {"client_is_talker", boolean(payload, "enabled")}}});
 }
 
 Task<Reply> request_talk_power(Ctx ctx, json payload)
 {
     const bool wanted = boolean(payload, "enabled", true);
-    link::Command command{"clientupdate", {{"client_talk_request", flag01(wanted)}}};
+    link::Command command{"clientupdate", {{"client_talk_request", wanted}}};
     if (std::string message = trimmed(text(payload, "message")); wanted && !message.empty())
         command.parameters.emplace_back("client_talk_request_msg", message);
     return exec(ctx, command);
@@ -91,7 +91,7 @@ Task<Reply> request_talk_power(Ctx ctx, json payload)
 Task<Reply> set_own_channel_commander(Ctx ctx, json payload)
 {
     const bool enabled = boolean(payload, "enabled");
-    Reply reply = co_await exec(ctx, {"clientupdate", {{"client_is_channel_commander", flag01(enabled)}}});
+    Reply reply = co_await exec(ctx, {"clientupdate", {{"client_is_channel_commander", enabled}}});
     if (reply && ctx.tab)
         ctx.tab->part<session::Commander>().is_on = enabled;
     co_return reply;
@@ -99,15 +99,14 @@ Task<Reply> set_own_channel_commander(Ctx ctx, json payload)
 
 Task<Reply> edit_client_description(Ctx ctx, json payload)
 {
-    const std::int64_t id = integer(payload, "clientId").value_or(0);
+    const std::int64_t id = id_of(payload, "clientId");
     const std::string description = text(payload, "description");
     if (!ctx.connected_tab())
         co_return not_connected();
     const session::Person person = {.client_id = id,
                                     .unique_id = arg(ctx.tab->clients[id], "client_unique_identifier")};
-    const Reply reply =
-        co_await exec(ctx, {"clientedit", {{"clid", std::to_string(id)}, {"client_description", description}}},
-                      ctx.app->t("event.descriptionSaved", {{"id", std::to_string(id)}}));
+    const Reply reply = co_await exec(ctx, {"clientedit", {{"clid", id}, {"client_description", description}}},
+                                      ctx.app->t("event.descriptionSaved", {{"id", id}}));
     // By now another client may have the number.
     const Result<std::int64_t> now = session::client_now(*ctx.tab, person);
     if (Row* client = reply && now ? ctx.tab->clients.find(*now) : nullptr) {
@@ -120,9 +119,8 @@ Task<Reply> edit_client_description(Ctx ctx, json payload)
 Task<Reply> set_client_channel_group(Ctx ctx, json payload)
 {
     const std::int64_t channel = CO_TRY(connected_channel(ctx, payload));
-    const link::Parameters parameters = {{"cldbid", id_of(payload, "clientDatabaseId")},
-                                         {"cgid", id_of(payload, "channelGroupId")},
-                                         {"cid", std::to_string(channel)}};
+    const link::Parameters parameters = {
+        {"cldbid", id_of(payload, "clientDatabaseId")}, {"cgid", id_of(payload, "channelGroupId")}, {"cid", channel}};
     co_return co_await exec(ctx, {"setclientchannelgroup", parameters}, ctx.app->t("event.channelGroupSet"));
 }
 
@@ -133,15 +131,14 @@ Task<Reply> send_private_chat_status(Ctx ctx, json payload)
     if (!partner)
         co_return nullptr;
     const char* name = text(payload, "status") == "composing" ? "clientchatcomposing" : "clientchatclosed";
-    co_return co_await exec(ctx, {name, {{"clid", std::to_string(*partner)}}});
+    co_return co_await exec(ctx, {name, {{"clid", *partner}}});
 }
 
 Task<Reply> subscribe_channel(Ctx ctx, json payload)
 {
     const std::int64_t channel = CO_TRY(connected_channel(ctx, payload));
     const bool wanted = boolean(payload, "subscribe");
-    co_return co_await exec(ctx,
-                            {wanted ? "channelsubscribe" : "channelunsubscribe", {{"cid", std::to_string(channel)}}},
+    co_return co_await exec(ctx, {wanted ? "channelsubscribe" : "channelunsubscribe", {{"cid", channel}}},
                             ctx.app->t(wanted ? "event.channelSubscribed" : "event.channelUnsubscribed",
                                        {{"id", text(payload, "channelId")}}));
 }

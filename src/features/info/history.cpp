@@ -35,8 +35,7 @@ std::vector<model::HistoryEntry> entries_of(Tab& tab, const Rows& rows, std::int
 // Channel 0 is the server's chat.
 Task<Result<Rows>> fetch_history(TabRef tab, std::int64_t channel_id)
 {
-    const link::Parameters which = {{"cid", std::to_string(channel_id)},
-                                    {"message_count", std::to_string(asked_messages)}};
+    const link::Parameters which = {{"cid", channel_id}, {"message_count", asked_messages}};
     const link::Command question{.name = "conversationhistory",
                                  .parameters = which,
                                  .gather = {"notifyconversationhistory"},
@@ -131,10 +130,10 @@ Task<Reply> delete_channel_message(Ctx ctx, json payload)
         co_return fail("error.invalid", {{"detail", "Ungültige Kanalnachricht"}});
     const Gate::Pass pass = co_await ctx.tab->part<Deletions>().gate.enter();
     const std::int64_t end = CO_TRY(co_await servers_timestamp(ctx.tab, chat, timestamp));
-    const link::Parameters range = {{"cid", std::to_string(*channel)},
+    const link::Parameters range = {{"cid", *channel},
                                     {"cpw", link::password_for(name, text(payload, "password"))},
                                     {"timestamp_begin", "0"},
-                                    {"timestamp_end", std::to_string(end)},
+                                    {"timestamp_end", end},
                                     {"limit", "1"}};
     if (Reply deleted = co_await exec(ctx, {name, range}); !deleted)
         co_return deleted;

@@ -44,7 +44,7 @@ Task<Result<Row>> ask_about(Tab& tab, const char* name, const char* id_property,
                             std::vector<std::string> gather, Loop::Time patience)
 {
     const link::Command question{.name = name,
-                                 .parameters = {{id_property, std::to_string(id)}},
+                                 .parameters = {{id_property, id}},
                                  .gather = std::move(gather),
                                  .is_harmless = link::is_empty_or_partial,
                                  .is_by_itself = true};

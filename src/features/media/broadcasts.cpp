@@ -19,18 +19,10 @@ std::optional<Mode> mode_named(std::string_view name)
     return {};
 }
 
-std::pair<std::string, std::string> pair_of(std::string name, std::int64_t value)
-{
-    return {std::move(name), std::to_string(value)};
-}
-
 struct BroadcastRef {
     std::int64_t id = 0, kind = 0;
 
-    link::Command command(std::string name) const
-    {
-        return {std::move(name), {pair_of("bt", kind), pair_of("bid", id)}};
-    }
+    link::Command command(std::string name) const { return {std::move(name), {{"bt", kind}, {"bid", id}}}; }
 };
 
 Result<BroadcastRef> read_broadcast(const json& payload)
@@ -62,11 +54,11 @@ Result<ActiveVideo> read_start(const json& payload, Mode mode)
 
 link::Command announcement(Mode mode, const ActiveVideo& video)
 {
-    link::Command command{"broadcastvideo", {pair_of("type", kind_of(mode)), pair_of("ssrc", video.ssrc)}};
+    link::Command command{"broadcastvideo", {{"type", kind_of(mode)}, {"ssrc", video.ssrc}}};
     if (video.audio_ssrc > 0)
-        command.parameters.push_back(pair_of("audio_ssrc", video.audio_ssrc));
-    command.parameters.push_back(pair_of("broadcast_bitrate_max", video.bitrate));
-    command.parameters.push_back(pair_of("broadcast_keyframe_interval", video.keyframe_interval));
+        command.parameters.emplace_back("audio_ssrc", video.audio_ssrc);
+    command.parameters.emplace_back("broadcast_bitrate_max", video.bitrate);
+    command.parameters.emplace_back("broadcast_keyframe_interval", video.keyframe_interval);
     return command;
 }
 
@@ -134,7 +126,7 @@ Task<Reply> stop_stream(Ctx ctx, json payload)
             continue;
         ctx.tab->part<TabMedia>().own(mode).end();
         if (ctx.tab->connected())
-            answers.push_back(ctx.tab->ask({"broadcastvideo", {pair_of("type", kind_of(mode)), pair_of("ssrc", 0)}}));
+            answers.push_back(ctx.tab->ask({"broadcastvideo", {{"type", kind_of(mode)}, {"ssrc", 0}}}));
     }
     for (auto& answer : answers)
         (void)co_await answer;
@@ -156,8 +148,8 @@ Task<Reply> configure_broadcast(Ctx ctx, json payload)
     const TabRef tab = ctx.tab;
     const std::int64_t bitrate = effective_bitrate(wanted, limit_on(*tab));
     answer["bitrate"] = bitrate;
-    const Result<Rows> set = co_await tab->ask(
-        {"broadcastvideoconfigure", {pair_of("bt", kind_of(*mode)), pair_of("broadcast_bitrate_max", bitrate)}});
+    const Result<Rows> set =
+        co_await tab->ask({"broadcastvideoconfigure", {{"bt", kind_of(*mode)}, {"broadcast_bitrate_max", bitrate}}});
     if (!set) {
         log::warn("[rtc] broadcastvideoconfigure bt={} bitrate={} failed: {}", kind_of(*mode), bitrate,
                   i18n::plain(set.error()));

@@ -37,7 +37,7 @@ Task<Reply> send_candidate(Ctx ctx, json payload)
     link::Command command{"rtcicecandidate"};
     if (const std::string candidate = text(payload, "candidate"); !trim(candidate).empty()) {
         const std::int64_t line = std::max<std::int64_t>(0, integer(payload, "mediaLine").value_or(0));
-        command.parameters = {{"media_line", std::to_string(line)}, {"candidate", candidate}};
+        command.parameters = {{"media_line", line}, {"candidate", candidate}};
     }
     if (const Result<Rows> answer = co_await ctx.tab->ask(command); !answer)
         log::warn("[rtc] ICE candidate ignored: {}", i18n::plain(answer.error()));
@@ -73,8 +73,7 @@ void leave_all(App& app, const std::string& window)
     // Nobody waits for the answers.
     for (const Join& join : joins)
         if (const TabRef tab = app.directory.find(join.connection_id))
-            (void)tab->ask({"broadcastvideoleave",
-                            {{"bt", std::to_string(join.kind)}, {"bid", std::to_string(join.broadcast_id)}}});
+            (void)tab->ask({"broadcastvideoleave", {{"bt", join.kind}, {"bid", join.broadcast_id}}});
     for (const std::string& connection_id : owned) {
         if (const TabRef tab = app.directory.find(connection_id)) {
             for (Mode mode : all_modes)

@@ -143,12 +143,12 @@ Result<Wanted> read(const json& payload, const Needs& needs)
 
 link::Command command_for(const Wanted& wanted)
 {
-    const link::Parameters what = {{"name", wanted.name}, {"type", std::to_string(wanted.type)}};
+    const link::Parameters what = {{"name", wanted.name}, {"type", wanted.type}};
     if (wanted.id <= 0)
         return {wanted.family->stem + "add", what};
     // 0 as the target makes a new one.
     const std::string& id = wanted.family->id;
-    return {wanted.family->stem + "copy", {{"s" + id, std::to_string(wanted.id)}, {"t" + id, "0"}, what[0], what[1]}};
+    return {wanted.family->stem + "copy", {{"s" + id, wanted.id}, {"t" + id, "0"}, what[0], what[1]}};
 }
 
 // The one that the answer names; else the newest of that name and type, since a template may have the same name.
@@ -180,7 +180,7 @@ Task<Reply> make_group(Ctx ctx, Wanted wanted, std::string_view reason, TextKey 
 Task<Reply> change_group(Ctx ctx, Wanted group, std::string verb, link::Parameters more, std::string_view reason)
 {
     CO_TRY(ctx.connected_tab());
-    more.emplace(more.begin(), group.family->id, std::to_string(group.id));
+    more.emplace(more.begin(), group.family->id, group.id);
     CO_TRY(co_await ctx.ask({group.family->stem + verb, more}));
     co_await fetch_groups(ctx.tab, group.family);
     tell_own_change(*ctx.tab, *group.family, reason, group.id);

@@ -21,7 +21,7 @@ Task<Reply> change_member(Ctx ctx, json payload, std::string command)
 {
     const std::int64_t group = CO_TRY(positive(payload, "groupId"));
     const std::int64_t client = CO_TRY(positive(payload, "clientDatabaseId"));
-    const link::Parameters who = {{"sgid", std::to_string(group)}, {"cldbid", std::to_string(client)}};
+    const link::Parameters who = {{"sgid", group}, {"cldbid", client}};
     co_return co_await exec(ctx, {command, who});
 }
 
@@ -29,7 +29,7 @@ Task<Reply> list_members(Ctx ctx, json payload)
 {
     const std::int64_t id = CO_TRY(positive(payload, "groupId"));
     link::Command question{.name = "servergroupclientlist",
-                           .parameters = {{"sgid", std::to_string(id)}},
+                           .parameters = {{"sgid", id}},
                            .flags = {"names"},
                            .is_harmless = link::is_empty_or_shortened};
     Result<Rows> rows = co_await ctx.collect(question, {.identity = {"cldbid"}});

@@ -71,7 +71,7 @@ Result<Subject> subject_of(const json& value)
     for (const auto& [name, parameter] : kind->ids) {
         const std::int64_t id = TRY(positive(value, name));
         // The channel goes first.
-        subject.ids.emplace(subject.ids.begin(), parameter, std::to_string(id));
+        subject.ids.emplace(subject.ids.begin(), parameter, id);
     }
     return subject;
 }

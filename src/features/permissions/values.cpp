@@ -104,9 +104,9 @@ Task<Reply> set_value(Ctx ctx, json payload)
     const std::optional<double> value = number(payload, "value");
     if (!value)
         co_return fail("error.invalid", {{"detail", "Ungültiger Berechtigungswert"}});
-    auto flag = [&](std::string_view name) { return !edit.is_grant && boolean(payload, name) ? "1" : "0"; };
+    auto flag = [&](std::string_view name) { return !edit.is_grant && boolean(payload, name); };
     co_return co_await change(ctx, edit, "addperm",
-                              {{"permvalue", std::to_string(std::int32_t(low_32_bits(*value)))},
+                              {{"permvalue", std::int32_t(low_32_bits(*value))},
                                {"permnegated", flag("negated")},
                                {"permskip", flag("skip")}},
                               *value);
@@ -127,8 +127,7 @@ Task<Reply> copy_values(Ctx ctx, json payload)
     if (source == target)
         co_return fail("error.sameGroup");
     const std::string& id = family->id;
-    co_return co_await exec(
-        ctx, {family->stem + "copy", {{"s" + id, std::to_string(source)}, {"t" + id, std::to_string(target)}}});
+    co_return co_await exec(ctx, {family->stem + "copy", {{"s" + id, source}, {"t" + id, target}}});
 }
 
 } // namespace

@@ -89,8 +89,7 @@ using link::Parameters;
 
 Parameters lifetime(const json& type)
 {
-    return {{"channel_flag_permanent", flag01(type == "permanent")},
-            {"channel_flag_semi_permanent", flag01(type == "semi-permanent")}};
+    return {{"channel_flag_permanent", type == "permanent"}, {"channel_flag_semi_permanent", type == "semi-permanent"}};
 }
 
 Parameters made_default(const json& value)
@@ -102,19 +101,19 @@ Parameters order(const json& value)
 {
     const std::string node = value_text(value);
     const std::optional<std::int64_t> above = node.empty() ? 0 : session::tree_channel(node);
-    return above ? Parameters{{"channel_order", std::to_string(*above)}} : Parameters();
+    return above ? Parameters{{"channel_order", *above}} : Parameters();
 }
 
 Parameters encryption(const json& value)
 {
-    return value.is_boolean() ? Parameters{{"channel_codec_is_unencrypted", flag01(value == false)}} : Parameters();
+    return value.is_boolean() ? Parameters{{"channel_codec_is_unencrypted", value == false}} : Parameters();
 }
 
 Parameters client_limit(const json& limit)
 {
     if (!limit.is_number() && limit != "unlimited")
         return {};
-    return {{"channel_flag_maxclients_unlimited", flag01(!limit.is_number())},
+    return {{"channel_flag_maxclients_unlimited", !limit.is_number()},
             {"channel_maxclients", limit.is_number() ? value_text(limit) : "-1"}};
 }
 
@@ -122,8 +121,8 @@ Parameters family_limit(const json& limit)
 {
     if (!limit.is_number() && limit != "unlimited" && limit != "inherited")
         return {};
-    return {{"channel_flag_maxfamilyclients_inherited", flag01(limit == "inherited")},
-            {"channel_flag_maxfamilyclients_unlimited", flag01(limit == "unlimited")},
+    return {{"channel_flag_maxfamilyclients_inherited", limit == "inherited"},
+            {"channel_flag_maxfamilyclients_unlimited", limit == "unlimited"},
             {"channel_maxfamilyclients", limit.is_number() ? value_text(limit) : "-1"}};
 }
 
@@ -205,7 +204,7 @@ Result<Parameters> channel_property_params(const json& form, std::string_view co
     if (!typed.empty() && sent.empty())
         return fail("error.channelPasswordUnusable");
     auto password = [&](const json&) {
-        return Parameters{{"channel_password", sent}, {"channel_flag_password", flag01(!typed.empty())}};
+        return Parameters{{"channel_password", sent}, {"channel_flag_password", !typed.empty()}};
     };
     const std::pair<const char*, std::function<Parameters(const json&)>> members[] = {
         {"name", as("channel_name")},
