@@ -51,6 +51,14 @@ bool flag(const Row& row, std::string_view property)
     return flag(arg(row, property));
 }
 
+Row merge_rows(const Rows& rows)
+{
+    Row merged;
+    for (auto row = rows.rbegin(); row != rows.rend(); ++row)
+        merged.insert(row->begin(), row->end());
+    return merged;
+}
+
 std::size_t bytes_of(const Row& row)
 {
     std::size_t bytes = 128;

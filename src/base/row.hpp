@@ -27,6 +27,9 @@ std::int64_t leading_num(const Row& row, std::string_view property, std::int64_t
 bool flag(std::string_view text);
 bool flag(const Row& row, std::string_view property);
 
+// One row with all that they say; later ones win.
+Row merge_rows(const Rows& rows);
+
 // About what it takes in memory.
 std::size_t bytes_of(const Row& row);
 

@@ -20,11 +20,6 @@ std::unexpected<Error> invalid_value(std::string_view member_name)
     return fail("error.invalid", {{"detail", fmt::format("Ungültiger Wert: {}", member_name)}});
 }
 
-static Task<Result<Rows>> refused_collect()
-{
-    co_return not_connected();
-}
-
 Result<TabRef> Ctx::connected_tab() const
 {
     if (!tab || !tab->connected())
@@ -38,16 +33,9 @@ Later<Result<Rows>> Ctx::ask(link::Command command, Loop::Time patience) const
         return Later<Result<Rows>>(not_connected());
     if (command.name == "clientupdate")
         return session::tell_server(*tab, command.parameters);
-    return tab->ask(std::move(command), patience);
-}
-
-Task<Result<Rows>> Ctx::collect(link::Command command, const session::Gathering& how) const
-{
-    if (!connected_tab())
-        return refused_collect();
     if (command.gather.empty())
         command.gather = {command.name, "notify" + command.name};
-    return session::collect(*tab, command, how);
+    return tab->ask(std::move(command), patience);
 }
 
 void Ctx::emit(std::string channel, const json& argument) const

@@ -1,7 +1,7 @@
 #pragma once
 #include "base/payload.hpp"
 #include "desktop/desktop.hpp"
-#include "session/collect.hpp"
+#include "session/tab.hpp"
 
 namespace orvane_yorn {
 
@@ -24,10 +24,8 @@ struct Ctx {
 
     // The call's tab, while it is connected.
     Result<TabRef> connected_tab() const;
-    // Asks the server of that tab.
+    // Asks the server of that tab. A command that gathers nothing gathers the notifications of its own name.
     Later<Result<Rows>> ask(link::Command command, Loop::Time patience = link::usual_patience) const;
-    // The same for a list. A command that gathers nothing gathers the notifications of its own name.
-    Task<Result<Rows>> collect(link::Command command, const session::Gathering& how = {}) const;
     void emit(std::string channel, const json& argument) const;
 };
 

@@ -29,6 +29,9 @@ struct Command {
     // Rows that give one of these another value answer somebody else. For a command that names its subject ("cid",
     // "clid", "sgid", …) that holds anyway.
     Parameters about = {};
+    // What names the thing that a row is about, such as "banid": the first of these that the row has. Of two rows about
+    // the same thing the first counts. Without any, only wholly equal rows are about the same.
+    std::vector<std::string> identity = {};
     // Nobody has asked for it: what the user does passes it, and nobody is told when the server refuses it.
     bool is_by_itself = false;
     // Not needed for what is on the screen: all such commands together get a fifth of what the server bears.

@@ -3,6 +3,7 @@
 #include "link/refusals.hpp"
 
 #include <algorithm>
+#include <set>
 
 namespace orvane_yorn::link {
 namespace {
@@ -27,6 +28,24 @@ Parameters subjects_of(const Command& command)
             if (std::ranges::count(subjects, pair.first) > 0 && pair.second != "0")
                 pairs.push_back(pair);
     return pairs;
+}
+
+// Whether the row is about somebody else.
+bool contradicts(const Row& row, const Parameters& subjects)
+{
+    return std::ranges::any_of(subjects, [&](const Parameter& subject) {
+        return row.contains(subject.first) && arg(row, subject.first) != subject.second;
+    });
+}
+
+// Points into the row, also after that was moved.
+std::vector<std::pair<std::string_view, std::string_view>> name_of(const Row& row [[clang::lifetimebound]],
+                                                                   const std::vector<std::string>& identity)
+{
+    for (const std::string& property : identity)
+        if (const auto found = row.find(property); found != row.end())
+            return {*found};
+    return {row.begin(), row.end()};
 }
 
 bool is_gathered(const Command& command, const Questions::Line& line)
@@ -145,9 +164,14 @@ void Questions::complete(const Row& error_line)
     if (std::ranges::any_of(lines, [&](const Line& line) { return is_gathered(question.command, line); }))
         std::erase_if(lines, [](const Line& line) { return line.front().is_reply(); });
     Rows rows;
+    std::set<std::vector<std::pair<std::string_view, std::string_view>>> told;
     for (Line& line : lines)
-        for (codec::ParsedCommand& item : line)
-            rows.emplace_back(std::move(item.row)).erase("return_code");
+        for (codec::ParsedCommand& item : line) {
+            item.row.erase("return_code");
+            if (!contradicts(item.row, question.subjects)
+                && told.insert(name_of(item.row, question.command.identity)).second)
+                rows.push_back(std::move(item.row));
+        }
 
     const auto is_harmless = question.command.is_harmless;
     if (arg(error_line, "id") == "0" || (is_harmless && is_harmless(server_error(error_line))))

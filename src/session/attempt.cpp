@@ -83,22 +83,6 @@ void become_connected(Tab& tab)
     tab.directory.hooks.on_connected(tab);
 }
 
-Task<> fetch_variables(TabRef tab)
-{
-    Result<Rows> rows = co_await tab->ask({.name = "servergetvariables", .is_by_itself = true});
-    const std::string old_label = tab->label;
-    for (const Row& row : rows.value_or(Rows()))
-        note_server_patch(*tab, row);
-    tab->snapshot();
-    if (tab->label != old_label)
-        tab->directory.emit_connection_list();
-}
-
-Task<> hear_of_all_channels(TabRef tab)
-{
-    std::ignore = co_await subscribe_to_all(*tab, true);
-}
-
 // Most servers send their groups unasked.
 Task<> fetch_groups(TabRef tab, tree::Table Tab::* groups, std::string command)
 {
@@ -160,9 +144,9 @@ Task<> stay(TabRef tab)
     become_connected(*tab);
     tell_own_state(*tab);
 
+    (void)subscribe_to_all(*tab, true);
+    (void)tab->ask({.name = "servergetvariables", .is_by_itself = true});
     Tasks questions;
-    questions.spawn(hear_of_all_channels(tab));
-    questions.spawn(fetch_variables(tab));
     questions.spawn(fetch_groups(tab, &Tab::server_groups, "servergrouplist"));
     questions.spawn(fetch_groups(tab, &Tab::channel_groups, "channelgrouplist"));
     for (;;) {

@@ -307,7 +307,10 @@ bool apply_core_notify(Tab& tab, const codec::ParsedCommand& item)
             return handler.changes_mirror;
         }
     }
-    return false;
+    const bool is_about_server = item.name.starts_with("virtualserver_"); // an answer has no name
+    if (is_about_server)
+        note_server_patch(tab, item.row);
+    return is_about_server;
 }
 
 void finish_line(Tab& tab)

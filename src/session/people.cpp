@@ -18,6 +18,14 @@ std::optional<bool> is(const Person& person, const Row& client)
     return {};
 }
 
+Task<Result<Row>> all_that_is_told(Later<Result<Rows>> answer)
+{
+    Row client = merge_rows(CO_TRY(co_await answer));
+    if (client.empty())
+        co_return fail("error.clientGone");
+    co_return client;
+}
+
 } // namespace
 
 Person person_in(const json& payload)
@@ -60,6 +68,18 @@ Task<std::string> unique_id_of(TabRef tab, std::int64_t client_id)
                                                  .is_by_itself = true},
                                                 2s);
     co_return told && !told->empty() ? arg(told->front(), "cluid") : "";
+}
+
+Task<Result<Row>> client_row(Tab& tab, std::int64_t client_id, Loop::Time patience, bool can_wait)
+{
+    link::Command question{.name = "clientinfo",
+                           .parameters = {{"clid", client_id}},
+                           .gather = {"notifyclientinfo", "clientinfo"},
+                           .is_by_itself = true,
+                           .can_wait = can_wait};
+    if (const std::string& known = arg(tab.clients[client_id], "client_unique_identifier"); !known.empty())
+        question.about = {{"client_unique_identifier", known}};
+    return all_that_is_told(tab.ask(std::move(question), patience));
 }
 
 Result<> find_person(const Tab& tab, json& payload)

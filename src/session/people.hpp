@@ -24,6 +24,11 @@ Result<std::int64_t> client_now(const Tab& tab, const Person& person);
 // gets their number.
 Task<std::string> unique_id_of(TabRef tab, std::int64_t client_id);
 
+// What the server knows of exactly this client; an error when it says nothing of them, or when somebody else has got
+// that number by now.
+Task<Result<Row>> client_row(Tab& tab, std::int64_t client_id, Loop::Time patience = link::usual_patience,
+                             bool can_wait = false);
+
 // Puts the present number into a call's "clientId", or into its "botId" when it tells the "botDatabaseId".
 Result<> find_person(const Tab& tab, json& payload);
 

@@ -114,13 +114,4 @@ void clear_remote(Tab& tab)
     drop_voice(tab);
 }
 
-void choose_voice_encryption(Tab& tab)
-{
-    constexpr std::int64_t never = 1, always = 2;
-    const bool by_channel = arg(tab.channels[tab.own_channel_id], "channel_codec_is_unencrypted") == "0";
-    if (tab.connection)
-        tab.connection->set_voice_encrypted(tab.encryption_mode == always
-                                            || (tab.encryption_mode != never && by_channel));
-}
-
 } // namespace orvane_yorn::session

@@ -17,7 +17,4 @@ void replace_directory(Tab& tab, const Rows& clients);
 // Forgets channels, clients and groups. Title, server texts and chats stay.
 void clear_remote(Tab& tab);
 
-// Tells the connection whether the server or the own channel asks for encrypted voice.
-void choose_voice_encryption(Tab& tab);
-
 } // namespace orvane_yorn::session

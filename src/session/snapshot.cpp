@@ -2,7 +2,6 @@
 
 #include "base/system.hpp"
 #include "session/directory.hpp"
-#include "session/server.hpp"
 #include "session/texts.hpp"
 
 #include <algorithm>
@@ -32,6 +31,16 @@ std::string write_tree_event(Tab& tab)
     shown = std::move(tree.look);
     tree.text.insert(0, R"({"connectionId":)" + to_text(tab.id) + R"(,"tree":)");
     return std::move(tree.text) + "}";
+}
+
+// Whether the server or the own channel asks for encrypted voice.
+void choose_voice_encryption(Tab& tab)
+{
+    constexpr std::int64_t never = 1, always = 2;
+    const bool by_channel = arg(tab.channels[tab.own_channel_id], "channel_codec_is_unencrypted") == "0";
+    if (tab.connection)
+        tab.connection->set_voice_encrypted(tab.encryption_mode == always
+                                            || (tab.encryption_mode != never && by_channel));
 }
 
 } // namespace

@@ -2,6 +2,7 @@
 #include "features/info/model/values.hpp"
 #include "info/fixture.hpp"
 #include "link/refusals.hpp"
+#include "session/people.hpp"
 
 namespace orvane_yorn::tests {
 namespace {
@@ -138,7 +139,7 @@ TEST_F(Info, AQuerysOwnRuleSaysWhichRefusalsKeepItsRows)
     auto list = [&](const char* outcome) {
         outcomes["playlistlist"] = outcome;
         const link::Command command{.name = "playlistlist", .is_harmless = link::is_empty_or_shortened};
-        return rig.loop.wait(session::collect(*tab, command));
+        return rig.loop.wait(tab->ask(command));
     };
     EXPECT_EQ(list("id=1 msg=More\\sdata").value(), (Rows{{{"id", "5"}}, {{"id", "6"}}}));
     EXPECT_FALSE(list("id=1 msg=partial"));

@@ -54,23 +54,23 @@ TEST_F(Asking, AListHasOneRowForEachThingAndGoesOnlyToAServerThatWasEntered)
     dial();
     say("initserver aclid=1");
     rig.server().lines.clear();
-    EXPECT_EQ(rig.loop.wait(ctx().collect({"banlist"})).error().key, "error.noServer");
+    EXPECT_EQ(rig.loop.wait(ctx().ask({"banlist"})).error().key, "error.noServer");
     EXPECT_THAT(rig.server().lines, IsEmpty());
 
     connect();
     const std::vector<std::string> lines = {"notifybanlist banid=1 cid=5 n=a|banid=2 cid=5",
                                             "notifybanlist banid=1 n=b", "notifybanlist n=c|n=c"};
     rig.server().on_command = [&](const codec::ParsedCommand& command) { rig.server().answer(command, lines); };
-    const Rows by_ban = rig.loop.wait(ctx().collect({"banlist"}, {.identity = {"banid"}})).value();
+    const Rows by_ban = rig.loop.wait(ctx().ask({.name = "banlist", .identity = {"banid"}})).value();
     ASSERT_EQ(by_ban.size(), 3u);
     EXPECT_EQ(arg(by_ban[0], "n"), "a");
-    EXPECT_EQ(rig.loop.wait(ctx().collect({"banlist"})).value().size(), 4u);
+    EXPECT_EQ(rig.loop.wait(ctx().ask({"banlist"})).value().size(), 4u);
 
     rig.server().on_command = [&](const codec::ParsedCommand& command) {
         rig.server().answer(command, {}, "id=1281 msg=database\\sempty\\sresult\\sset");
     };
-    EXPECT_EQ(rig.loop.wait(ctx().collect({"banlist"})).error().id, 1281);
-    EXPECT_EQ(rig.loop.wait(ctx().collect({.name = "banlist", .is_harmless = link::is_empty_or_partial})), Rows());
+    EXPECT_EQ(rig.loop.wait(ctx().ask({"banlist"})).error().id, 1281);
+    EXPECT_EQ(rig.loop.wait(ctx().ask({.name = "banlist", .is_harmless = link::is_empty_or_partial})), Rows());
 }
 
 TEST_F(Asking, RowsBehindTheErrorLineAreWaitedForUntilTheLastOne)

@@ -27,15 +27,15 @@ Task<Reply> remove(Ctx ctx, std::string name, Result<link::Parameters> parameter
                                          std::move(log_line));
 }
 
-Task<Result<Rows>> gather(Ctx ctx, link::Command question, std::vector<std::string> identity)
+Later<Result<Rows>> gather(const Ctx& ctx, link::Command question)
 {
     question.is_harmless = link::is_end_of_list;
-    co_return co_await ctx.collect(std::move(question), {.identity = std::move(identity)});
+    return ctx.ask(std::move(question));
 }
 
-Task<Reply> list(Ctx ctx, link::Command question, json (*shape)(const Row&), std::vector<std::string> identity)
+Task<Reply> list(Ctx ctx, link::Command question, json (*shape)(const Row&))
 {
-    const Rows rows = CO_TRY(co_await gather(ctx, std::move(question), std::move(identity)));
+    const Rows rows = CO_TRY(co_await gather(ctx, std::move(question)));
     co_return list_of(rows, shape);
 }
 

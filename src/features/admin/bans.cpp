@@ -107,7 +107,7 @@ Task<Reply> renew(Ctx ctx, json old, json payload)
 
 Task<Reply> list_bans(Ctx ctx)
 {
-    return list(ctx, {"banlist"}, ban, {"banid", "ban_id"});
+    return list(ctx, {.name = "banlist", .identity = {"banid", "ban_id"}}, ban);
 }
 
 Task<Reply> list_ban_triggers(Ctx ctx, json payload)

@@ -20,10 +20,10 @@ Task<Reply> exec(Ctx ctx, std::string name, Result<link::Parameters> parameters,
 // For what deletes something: that it is gone already, since another administrator was quicker, is no failure.
 Task<Reply> remove(Ctx ctx, std::string name, Result<link::Parameters> parameters, std::string log_line = {});
 
-// The server's rows. That there was nothing, or not all, to list is an answer too. `identity`: see session::Gathering.
-Task<Result<Rows>> gather(Ctx ctx, link::Command question, std::vector<std::string> identity = {});
+// The server's rows. That there was nothing, or not all, to list is an answer too.
+Later<Result<Rows>> gather(const Ctx& ctx, link::Command question);
 // Each row as the page reads it; those of which `shape` makes null are left out.
-Task<Reply> list(Ctx ctx, link::Command question, json (*shape)(const Row&), std::vector<std::string> identity = {});
+Task<Reply> list(Ctx ctx, link::Command question, json (*shape)(const Row&));
 // What the entries of a list lack is asked for one by one, but only for a moment: then the page gets them, marked as
 // "incomplete", and asks for the rest while somebody looks at it. Nothing when the moment is over.
 struct Moment {

@@ -22,15 +22,14 @@ Task<std::string> name_of(Ctx ctx, std::string unique_id)
         {.name = "clientgetnamefromuid", .parameters = {{"cluid", unique_id}}, .gather = {"notifyclientnamefromuid"}});
     if (!rows || rows->empty())
         co_return unique_id;
-    auto same = std::ranges::find_if(*rows, [&](const Row& row) { return arg(row, "cluid") == unique_id; });
-    const Row& row = same == rows->end() ? rows->front() : *same;
+    const Row& row = rows->front();
     const bool has_name = row.contains("name") || row.contains("client_nickname");
     co_return has_name ? either(row, "name", "client_nickname") : unique_id;
 }
 
 Task<Reply> list_messages(Ctx ctx)
 {
-    const Rows rows = CO_TRY(co_await gather(ctx, {"messagelist"}, {"msgid"}));
+    const Rows rows = CO_TRY(co_await gather(ctx, {.name = "messagelist", .identity = {"msgid"}}));
     std::map<std::string, std::string> names = {{"", ""}};
     json messages = json::array();
     for (const Row& row : rows) {

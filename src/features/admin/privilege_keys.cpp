@@ -68,7 +68,7 @@ void fill_group(json& key, const json& actions)
 Task<Reply> list_keys(Ctx ctx)
 {
     constexpr int most_questions = 50;
-    json keys = CO_TRY(co_await list(ctx, {"tokenlist"}, privilege_key, {"token"}));
+    json keys = CO_TRY(co_await list(ctx, {.name = "tokenlist", .identity = {"token"}}, privilege_key));
     const Moment moment;
     int asked = 0;
     for (json& key : keys) {

@@ -22,7 +22,7 @@ json query_login(const Row& row)
 Task<Result<std::string>> password_of_new(Ctx ctx, link::Parameters login)
 {
     const Rows rows =
-        CO_TRY(co_await ctx.collect({"querycreate", std::move(login), {"querycreate", "notifyquerycreated"}}));
+        CO_TRY(co_await ctx.ask({"querycreate", std::move(login), {"querycreate", "notifyquerycreated"}}));
     for (const Row& row : rows)
         if (const std::string& password = arg(row, "client_login_password"); !password.empty())
             co_return password;

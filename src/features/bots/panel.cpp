@@ -4,7 +4,6 @@
 #include "base/text.hpp"
 #include "link/refusals.hpp"
 #include "runtime/wait.hpp"
-#include "session/collect.hpp"
 #include "session/directory.hpp"
 
 #include <cmath>
@@ -235,8 +234,7 @@ Task<> load_playlist(TabRef tab, std::int64_t playlist)
             tracks.push_back(std::move(track));
     };
     for (const Row& row : *rows)
-        if (num(row, "playlist_id", playlist) == playlist)
-            add(track_from(row));
+        add(track_from(row));
     for (const Track& track : loaded.mapped().added)
         add(track);
     bots.tracks[playlist] = std::move(tracks);

@@ -24,12 +24,11 @@ link::Parameters subject(std::int64_t playlist, std::optional<std::int64_t> clie
 Task<Reply> permissions_of(Ctx ctx, std::int64_t playlist, std::optional<std::int64_t> client = {})
 {
     const std::string name = client ? "playlistclientpermlist" : "playlistpermlist";
-    const Rows rows = CO_TRY(co_await ctx.collect({.name = name,
-                                                   .parameters = subject(playlist, client),
-                                                   .gather = {"notify" + name},
-                                                   .flags = {"permsid"},
-                                                   .is_harmless = link::is_empty_or_shortened},
-                                                  {.identity = {"permid", "permsid", "permname"}}));
+    const Rows rows = CO_TRY(co_await ctx.ask({.name = name,
+                                               .parameters = subject(playlist, client),
+                                               .flags = {"permsid"},
+                                               .is_harmless = link::is_empty_or_shortened,
+                                               .identity = {"permid", "permsid", "permname"}}));
     json permissions = json::object();
     for (const Row& row : rows)
         if (const std::string& key = arg(row, row.contains("permsid") ? "permsid" : "permname"); !key.empty())
@@ -39,14 +38,13 @@ Task<Reply> permissions_of(Ctx ctx, std::int64_t playlist, std::optional<std::in
 
 Task<Result<std::vector<std::int64_t>>> clients_with_rights(Ctx ctx, std::int64_t playlist)
 {
-    const Rows rows = CO_TRY(co_await ctx.collect({.name = "playlistclientlist",
-                                                   .parameters = subject(playlist, {}),
-                                                   .gather = {"notifyplaylistclientlist"},
-                                                   .is_harmless = link::is_empty_or_shortened},
-                                                  {.identity = {"cldbid"}}));
+    const Rows rows = CO_TRY(co_await ctx.ask({.name = "playlistclientlist",
+                                               .parameters = subject(playlist, {}),
+                                               .is_harmless = link::is_empty_or_shortened,
+                                               .identity = {"cldbid"}}));
     std::vector<std::int64_t> clients;
     for (const Row& row : rows)
-        if (const std::int64_t id = num(row, "cldbid"); id > 0 && std::ranges::count(clients, id) == 0)
+        if (const std::int64_t id = num(row, "cldbid"); id > 0)
             clients.push_back(id);
     co_return clients;
 }

@@ -7,16 +7,6 @@
 namespace orvane_yorn::features::bots {
 namespace {
 
-// A list command whose rows come as notifications named after it, or as the reply's own.
-Task<Result<Rows>> ask_list(Ctx ctx, std::string name, link::Parameters parameters, std::string notification)
-{
-    return ctx.collect({.name = std::move(name),
-                        .parameters = std::move(parameters),
-                        .gather = {std::move(notification)},
-                        .is_harmless = link::is_empty_or_shortened},
-                       {.identity = {"playlist_id"}});
-}
-
 json playlist_record(const Row& row)
 {
     constexpr std::pair<const char*, const char*> numbers[] = {
@@ -118,13 +108,14 @@ Task<Reply> remove_song(Ctx ctx, json payload)
 
 Task<Reply> playlist_list(Ctx ctx)
 {
-    const Rows rows = CO_TRY(co_await ask_list(ctx, "playlistlist", {}, "notifyplaylistlist"));
+    const Rows rows = CO_TRY(co_await ctx.ask(
+        {.name = "playlistlist", .is_harmless = link::is_empty_or_shortened, .identity = {"playlist_id"}}));
     co_return list_of(rows, playlist_record);
 }
 
 Task<Reply> playlist_create(Ctx ctx)
 {
-    const Rows rows = CO_TRY(co_await ask_list(ctx, "playlistcreate", {}, "notifyplaylistcreated"));
+    const Rows rows = CO_TRY(co_await ctx.ask({.name = "playlistcreate", .gather = {"notifyplaylistcreated"}}));
     const std::int64_t id = rows.empty() ? 0 : num(rows.front(), "playlist_id");
     if (id <= 0)
         co_return fail("error.playlistIdMissing");
@@ -168,7 +159,9 @@ Result<std::int64_t> playlist_in(const json& payload)
 
 Task<Result<Row>> fetch_playlist_info(Ctx ctx, std::int64_t playlist)
 {
-    const Rows rows = CO_TRY(co_await ask_list(ctx, "playlistinfo", {{"playlist_id", playlist}}, "notifyplaylistinfo"));
+    const Rows rows = CO_TRY(co_await ctx.ask({.name = "playlistinfo",
+                                               .parameters = {{"playlist_id", playlist}},
+                                               .is_harmless = link::is_empty_or_shortened}));
     co_return ctx.tab->part<TabBots>().playlist_infos[playlist] = rows.empty() ? Row() : rows.front();
 }
 

@@ -6,7 +6,6 @@
 #include "features/info/state.hpp"
 #include "features/permissions/permissions.hpp"
 #include "link/refusals.hpp"
-#include "session/collect.hpp"
 #include "session/node_ids.hpp"
 
 namespace orvane_yorn::features::info {
@@ -30,7 +29,7 @@ Task<json> fetch_powers(TabRef tab, std::int64_t channel_id)
                                  .gather = {"notifychannelpermlist"},
                                  .flags = {"permsid"},
                                  .is_harmless = link::is_empty_or_partial};
-    const Result<Rows> rows = co_await session::collect(*tab, question, {.patience = 10s});
+    const Result<Rows> rows = co_await tab->ask(question, 10s);
     if (rows) {
         const Rows named = co_await permissions::with_permission_names(tab, *rows);
         tab->part<TabInfo>().needed_powers[channel_id] = model::needed_powers_from_rows(named);
@@ -112,7 +111,7 @@ Task<Reply> get_channel_edit_details(Ctx ctx, json payload)
     const Result<Row> fetched = co_await fetch_channel_info_row(ctx.tab, *id);
     if (fetched && !fetched->empty())
         merge_channel_row(tab, *id, *fetched);
-    const Row row = session::merge_rows({mirrored, fetched.value_or(Row())});
+    const Row row = merge_rows({mirrored, fetched.value_or(Row())});
     if (mirrored.empty() && !row.contains("channel_name"))
         co_return fetched ? fail("error.channelNotLoaded") : fail(fetched.error());
     const json powers = co_await fetch_powers(ctx.tab, *id);

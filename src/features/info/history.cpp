@@ -5,7 +5,6 @@
 #include "link/refusals.hpp"
 #include "runtime/wait.hpp"
 #include "session/chat.hpp"
-#include "session/collect.hpp"
 #include "session/node_ids.hpp"
 
 namespace orvane_yorn::features::info {
@@ -41,7 +40,7 @@ Task<Result<Rows>> fetch_history(TabRef tab, std::int64_t channel_id)
                                  .gather = {"notifyconversationhistory"},
                                  .is_harmless = link::is_empty_or_partial,
                                  .is_by_itself = true};
-    Result<Rows> rows = co_await session::collect(*tab, question);
+    Result<Rows> rows = co_await tab->ask(question);
     if (rows && rows->size() > most_rows)
         rows->resize(most_rows);
     co_return rows;

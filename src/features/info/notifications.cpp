@@ -104,7 +104,9 @@ void on_row(Tab& tab, const codec::ParsedCommand& item)
 {
     if (const auto handler = handlers.find(item.name); handler != handlers.end())
         handler->second(tab, item.row);
-    else if (item.is_reply() && !item.name.starts_with("notify"))
+    else if (item.name.starts_with("virtualserver_"))
+        patch_server_props(tab, item.row);
+    else if (item.is_reply())
         reply_arrived(tab, item.row);
 }
 

@@ -7,6 +7,7 @@
 #include "features/info/queries.hpp"
 #include "features/info/state.hpp"
 #include "session/node_ids.hpp"
+#include "session/people.hpp"
 
 namespace orvane_yorn::features::info {
 namespace {
@@ -51,11 +52,12 @@ Task<Reply> refresh_user_info(Ctx ctx, json payload)
         co_return first;
 
     const std::int64_t id = *session::tree_client(node);
-    Task<Result<Row>> properties = session::client_row(tab, id, 5s), figures = connection_figures(tab, id, 2s);
+    Task<Result<Row>> properties = session::client_row(tab, id, 5s);
+    Task<Result<Rows>> figures = connection_figures(tab, id, 2s);
     const Row reply = (co_await properties).value_or(Row());
     // Not after the next wait: it would undo what the server tells of the client meanwhile.
     merge_client_row(tab, id, reply);
-    const double measured = model::float_of((co_await figures).value_or(Row()), "connection_ping", -1);
+    const double measured = model::float_of(merge_rows((co_await figures).value_or(Rows())), "connection_ping", -1);
     const std::optional<double> ping = measured >= 0 ? std::optional(measured) : std::nullopt;
     if (ping)
         merge_client_row(tab, id, {{"connection_ping", decimal_text(*ping)}});

@@ -15,7 +15,7 @@ Task<Reply> get_editable_server_properties(Ctx ctx, json)
     // A server tells this one only when it is asked for all its variables. Until it has told them there is nothing to
     // edit: what servers usually have would pass for its settings.
     if (!ctx.tab->part<TabInfo>().variables.contains("virtualserver_antiflood_points_tick_reduce"))
-        CO_TRY(co_await refresh_server_variables(ctx.tab, link::usual_patience));
+        CO_TRY(co_await refresh_server_variables(*ctx.tab, link::usual_patience));
     co_return model::editable_server_properties(ctx.tab->part<TabInfo>().variables, ctx.tab->server_name);
 }
 
@@ -31,7 +31,6 @@ Task<Reply> edit_server(Ctx ctx, json payload)
     const Row sent(parameters.begin(), parameters.end());
     patch_server_props(tab, sent);
     session::note_server_patch(tab, sent);
-    session::choose_voice_encryption(tab);
     tab.snapshot();
     tab.log(tab.t("event.serverSaved"));
     tab.directory.emit_connection_list();

@@ -30,12 +30,12 @@ Task<Reply> ask_server_connection(TabRef tab)
     if (info.server_connection && is_younger(*info.server_connection, 1s))
         co_return info.server_connection->record;
     if (!tab->uptime_mark)
-        std::ignore = co_await refresh_server_variables(tab, 3s);
-    const Row figures = CO_TRY(co_await server_figures(tab));
+        std::ignore = co_await refresh_server_variables(*tab, 3s);
+    const Rows figures = CO_TRY(co_await server_figures(*tab));
 
     const std::string& platform = arg(info.variables, "virtualserver_platform");
     const std::optional<std::int64_t> uptime = tab->server_uptime_seconds();
-    json record = model::server_connection_info(figures);
+    json record = model::server_connection_info(figures.empty() ? Row() : figures.front());
     record.update({{"address", tab->address},
                    {"name", tab->server_name.empty() ? tab->label : tab->server_name},
                    {"platform", model::or_unknown(platform.empty() ? tab->server_platform : platform)},
@@ -59,15 +59,16 @@ Task<Reply> ask_client_connection(TabRef tab, std::int64_t id)
         info.client_connections.erase(id);
         co_return nullptr;
     }
-    const Result<Row> figures = co_await connection_figures(*tab, id, 5s);
+    const Result<Rows> answer = co_await connection_figures(*tab, id, 5s);
+    const Row figures = merge_rows(answer.value_or(Rows()));
     if (arg(tab->clients[id], "client_unique_identifier") != arg(client, "client_unique_identifier"))
         co_return nullptr; // somebody else has the id now
-    if (figures && model::has_connection_stats(*figures)) {
-        const json record = model::client_connection_info(*figures, client, info.variables);
+    if (model::has_connection_stats(figures)) {
+        const json record = model::client_connection_info(figures, client, info.variables);
         info.client_connections[id] = {Loop::here().now(), record};
         co_return record;
     }
-    const bool timed_out = !figures && link::is_unanswered(figures.error());
+    const bool timed_out = !answer && link::is_unanswered(answer.error());
     co_return timed_out || !last.is_null() ? last : model::partial_client_connection_info(client, info.variables);
 }
 

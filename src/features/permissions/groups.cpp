@@ -59,7 +59,7 @@ Task<> fetch_groups(TabRef tab, const Family* family)
     const link::Command question{.name = family->stem + "list",
                                  .gather = {"notify" + family->stem + "list"},
                                  .is_harmless = link::is_empty_or_shortened};
-    const Result<Rows> rows = co_await session::collect(*tab, question);
+    const Result<Rows> rows = co_await tab->ask(question);
     if (!rows || std::ranges::none_of(*rows, [&](const Row& row) { return group_of(*family, row).has_value(); }))
         co_return;
     tree::Table& groups = (*tab).*family->groups;

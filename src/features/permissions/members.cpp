@@ -31,12 +31,13 @@ Task<Reply> list_members(Ctx ctx, json payload)
     link::Command question{.name = "servergroupclientlist",
                            .parameters = {{"sgid", id}},
                            .flags = {"names"},
-                           .is_harmless = link::is_empty_or_shortened};
-    Result<Rows> rows = co_await ctx.collect(question, {.identity = {"cldbid"}});
+                           .is_harmless = link::is_empty_or_shortened,
+                           .identity = {"cldbid"}};
+    Result<Rows> rows = co_await ctx.ask(question);
     // Some servers don't know the flag.
     if (!rows && rows.error().id != link::missing_permission && ctx.connected_tab()) {
         question.flags.clear();
-        rows = co_await ctx.collect(question, {.identity = {"cldbid"}});
+        rows = co_await ctx.ask(question);
     }
     if (!rows)
         co_return fail(rows.error());

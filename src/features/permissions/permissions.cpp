@@ -132,10 +132,9 @@ Task<Result<std::int64_t>> client_database_id(TabRef tab, std::int64_t client_id
         if (const Result<Row> row = co_await session::client_row(*tab, now); row && database_id_in(*row) > 0)
             co_return database_id_in(*row);
     if (!unique_id.empty()) {
-        const Result<Rows> rows = co_await session::collect(*tab,
-                                                            {.name = "clientgetdbidfromuid",
-                                                             .parameters = {{"cluid", unique_id}},
-                                                             .gather = {"notifyclientdbidfromuid"}});
+        const Result<Rows> rows = co_await tab->ask({.name = "clientgetdbidfromuid",
+                                                     .parameters = {{"cluid", unique_id}},
+                                                     .gather = {"notifyclientdbidfromuid"}});
         if (rows && !rows->empty() && num(rows->front(), "cldbid") > 0)
             co_return num(rows->front(), "cldbid");
     }

@@ -38,7 +38,7 @@ Task<> learn_permissions(TabRef tab)
                                  .gather = {"notifypermissionlist"},
                                  .is_harmless = link::is_empty_or_shortened,
                                  .is_by_itself = true};
-    const Result<Rows> rows = co_await session::collect(*tab, question);
+    const Result<Rows> rows = co_await tab->ask(question);
     if (!rows) {
         state.learnt.silent_until = Loop::here().now() + 60s;
         state.learnt.refusal = rows.error();

@@ -84,10 +84,10 @@ Task<Reply> change(Ctx ctx, Edit edit, std::string verb, link::Parameters more, 
 Task<Reply> list_values(Ctx ctx, json payload)
 {
     const Subject subject = CO_TRY(subject_of(payload));
-    const Result<Rows> rows = co_await ctx.collect({.name = subject.stem + "permlist",
-                                                    .parameters = subject.ids,
-                                                    .flags = {"permsid"},
-                                                    .is_harmless = link::is_empty_or_shortened});
+    const Result<Rows> rows = co_await ctx.ask({.name = subject.stem + "permlist",
+                                                .parameters = subject.ids,
+                                                .flags = {"permsid"},
+                                                .is_harmless = link::is_empty_or_shortened});
     if (!rows && subject.family && link::is_unknown_group(rows.error()))
         co_return fail(Error{subject.family == &server_family ? TextKey("error.serverGroupGone")
                                                               : TextKey("error.channelGroupGone"),
