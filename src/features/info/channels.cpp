@@ -141,8 +141,7 @@ Task<Reply> edit_channel(Ctx ctx, json payload)
 
 Task<Reply> create_channel(Ctx ctx, json payload)
 {
-    if (!ctx.connected_tab())
-        co_return not_connected();
+    CO_TRY(ctx.connected_tab());
     const std::optional<std::int64_t> parent = channel_or_none(payload, "parentChannelId");
     if (!parent)
         co_return fail("error.invalid", {{"detail", "Ungültiger Parent-Channel"}});
@@ -164,15 +163,13 @@ Task<Reply> create_channel(Ctx ctx, json payload)
 
 Task<Reply> move_channel(Ctx ctx, json payload)
 {
-    const Result<std::int64_t> id = connected_channel(ctx, payload);
+    const std::int64_t id = CO_TRY(connected_channel(ctx, payload));
     const auto parent = channel_or_none(payload, "parentChannelId"),
                order = channel_or_none(payload, "orderAfterChannelId");
-    if (!id)
-        co_return fail(id.error());
     if (!parent || !order)
         co_return fail("error.invalid",
                        {{"detail", parent ? "Ungültiger Order-Channel" : "Ungültiger Parent-Channel"}});
-    co_return co_await channel_move(ctx, {*id, *parent, *order});
+    co_return co_await channel_move(ctx, {id, *parent, *order});
 }
 
 Task<Reply> move_channels(Ctx ctx, json payload)

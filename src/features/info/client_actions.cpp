@@ -101,8 +101,7 @@ Task<Reply> edit_client_description(Ctx ctx, json payload)
 {
     const std::int64_t id = id_of(payload, "clientId");
     const std::string description = text(payload, "description");
-    if (!ctx.connected_tab())
-        co_return not_connected();
+    CO_TRY(ctx.connected_tab());
     const session::Person person = {.client_id = id,
                                     .unique_id = arg(ctx.tab->clients[id], "client_unique_identifier")};
     const Reply reply = co_await exec(ctx, {"clientedit", {{"clid", id}, {"client_description", description}}},
@@ -145,8 +144,7 @@ Task<Reply> subscribe_channel(Ctx ctx, json payload)
 
 Task<Reply> subscribe_all(Ctx ctx, json payload)
 {
-    if (!ctx.connected_tab())
-        co_return not_connected();
+    CO_TRY(ctx.connected_tab());
     const bool wanted = boolean(payload, "subscribe");
     CO_TRY(co_await session::subscribe_to_all(*ctx.tab, wanted));
     ctx.tab->log(ctx.app->t(wanted ? "event.allSubscribed" : "event.allUnsubscribed"));

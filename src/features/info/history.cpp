@@ -120,8 +120,7 @@ Reply get_missed(const Ctx& ctx, const json& payload)
 
 Task<Reply> delete_channel_message(Ctx ctx, json payload)
 {
-    if (!ctx.connected_tab())
-        co_return not_connected();
+    CO_TRY(ctx.connected_tab());
     const std::string chat = text(payload, "channelId"), name = "conversationmessagedelete";
     const std::optional<std::int64_t> channel = session::tree_channel(chat);
     const std::int64_t timestamp = integer(payload, "timestamp").value_or(-1);

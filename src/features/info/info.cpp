@@ -7,8 +7,7 @@ namespace orvane_yorn::features::info {
 
 Result<std::int64_t> connected_channel(const Ctx& ctx, const json& payload)
 {
-    if (!ctx.connected_tab())
-        return not_connected();
+    TRY(ctx.connected_tab());
     if (const auto id = session::tree_channel(text(payload, "channelId")))
         return *id;
     return fail("error.invalid", {{"detail", "Ungültiger Channel"}});

@@ -21,8 +21,7 @@ Task<Reply> get_editable_server_properties(Ctx ctx, json)
 
 Task<Reply> edit_server(Ctx ctx, json payload)
 {
-    if (!ctx.connected_tab())
-        co_return not_connected();
+    CO_TRY(ctx.connected_tab());
     const link::Parameters parameters = CO_TRY(model::server_edit_params(payload));
     if (const Result<Rows> answer = co_await ctx.ask({"serveredit", parameters}); !answer)
         co_return fail("error.serverEditFailed", {{"error", answer.error()}}, answer.error().id);

@@ -74,8 +74,7 @@ Task<Reply> ask_client_connection(TabRef tab, std::int64_t id)
 
 Task<Reply> get_server_connection_info(Ctx ctx, json)
 {
-    if (!ctx.connected_tab())
-        co_return not_connected();
+    CO_TRY(ctx.connected_tab());
     co_return co_await one_at_a_time(ctx, whole_server, ask_server_connection(ctx.tab));
 }
 

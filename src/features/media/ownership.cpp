@@ -3,14 +3,6 @@
 #include <fmt/format.h>
 
 namespace orvane_yorn::features::media {
-namespace {
-
-std::string key_of(const Join& join)
-{
-    return fmt::format("{}|{}|{}", join.connection_id, join.kind, join.broadcast_id);
-}
-
-} // namespace
 
 Result<> Ownership::claim(const std::string& connection_id, const std::string& window, std::string_view operation)
 {
@@ -39,19 +31,18 @@ void Ownership::release(const std::string& connection_id, const std::string& win
 
 void Ownership::add_join(const std::string& window, const Join& join)
 {
-    joins[window].insert_or_assign(key_of(join), join);
+    joins[window].insert(join);
 }
 
 void Ownership::remove_join(const std::string& window, const Join& join)
 {
-    if (const auto found = joins.find(window); found != joins.end())
-        found->second.erase(key_of(join));
+    joins[window].erase(join);
 }
 
 void Ownership::drop_joins_for(const std::string& connection_id)
 {
     for (auto& [window, own] : joins)
-        std::erase_if(own, [&](const auto& entry) { return entry.second.connection_id == connection_id; });
+        std::erase_if(own, [&](const Join& join) { return join.connection_id == connection_id; });
 }
 
 void Ownership::forget(const std::string& connection_id)
@@ -60,13 +51,10 @@ void Ownership::forget(const std::string& connection_id)
     drop_joins_for(connection_id);
 }
 
-std::vector<Join> Ownership::take_joins(const std::string& window)
+std::set<Join> Ownership::take_joins(const std::string& window)
 {
-    std::vector<Join> taken;
-    if (const auto own = joins.extract(window))
-        for (const auto& [key, join] : own.mapped())
-            taken.push_back(join);
-    return taken;
+    auto own = joins.extract(window);
+    return own ? std::move(own.mapped()) : std::set<Join>();
 }
 
 std::vector<std::string> Ownership::owned_by(const std::string& window) const

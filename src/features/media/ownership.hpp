@@ -3,6 +3,7 @@
 
 #include <cstdint>
 #include <map>
+#include <set>
 #include <string>
 #include <vector>
 
@@ -10,7 +11,9 @@ namespace orvane_yorn::features::media {
 
 struct Join {
     std::string connection_id;
-    std::int64_t broadcast_id = 0, kind = 0;
+    std::int64_t kind = 0, broadcast_id = 0;
+
+    auto operator<=>(const Join&) const = default;
 };
 
 // Which window drives the session of which connection, and which broadcasts each window watches.
@@ -29,13 +32,12 @@ public:
     // The connection has ended: neither owner nor joins are left.
     void forget(const std::string& connection_id);
 
-    // Sorted as texts, connection first.
-    std::vector<Join> take_joins(const std::string& window);
+    std::set<Join> take_joins(const std::string& window);
     std::vector<std::string> owned_by(const std::string& window) const;
 
 private:
     std::map<std::string, std::string> owners; // connection → window
-    std::map<std::string, std::map<std::string, Join>> joins; // by window
+    std::map<std::string, std::set<Join>> joins; // by window
 };
 
 } // namespace orvane_yorn::features::media

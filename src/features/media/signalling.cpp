@@ -51,10 +51,8 @@ Task<Reply> reset_session(Ctx ctx)
     Ownership& ownership = ctx.app->part<Ownership>();
     CO_TRY(ownership.assert_owner(ctx.tab->id, ctx.window, "rtcsessionreset"));
     log::info("[rtc] → reset session");
-    for (Mode mode : all_modes)
-        ctx.tab->part<TabMedia>().own(mode).end();
-    ownership.release(ctx.tab->id, ctx.window);
-    ownership.drop_joins_for(ctx.tab->id);
+    ctx.tab->part<TabMedia>().end_videos();
+    ownership.forget(ctx.tab->id);
     CO_TRY(co_await ctx.tab->ask({"rtcsessionreset"}));
     co_return nullptr;
 }
@@ -64,7 +62,7 @@ Task<Reply> reset_session(Ctx ctx)
 void leave_all(App& app, const std::string& window)
 {
     Ownership& ownership = app.part<Ownership>();
-    const std::vector<Join> joins = ownership.take_joins(window);
+    const std::set<Join> joins = ownership.take_joins(window);
     const std::vector<std::string> owned = ownership.owned_by(window);
     if (joins.empty() && owned.empty())
         return;
@@ -76,8 +74,7 @@ void leave_all(App& app, const std::string& window)
             (void)tab->ask({"broadcastvideoleave", {{"bt", join.kind}, {"bid", join.broadcast_id}}});
     for (const std::string& connection_id : owned) {
         if (const TabRef tab = app.directory.find(connection_id)) {
-            for (Mode mode : all_modes)
-                tab->part<TabMedia>().own(mode).end();
+            tab->part<TabMedia>().end_videos();
             (void)tab->ask({"rtcsessionreset"});
         }
         ownership.release(connection_id, window);

@@ -50,10 +50,8 @@ std::size_t TabMedia::kept_bytes() const
 
 void TabMedia::forget()
 {
-    std::array<OwnVideo, 2> ended = videos;
-    for (OwnVideo& video : ended)
-        video.end();
-    *this = {.videos = ended, .channel_epoch = channel_epoch + 1};
+    end_videos();
+    *this = {.videos = videos, .channel_epoch = channel_epoch + 1};
 }
 
 std::optional<Broadcast> parse_broadcast_row(const Row& row)

@@ -36,6 +36,7 @@ struct TabMedia {
     // What was under way stays outdated.
     void forget();
     OwnVideo& own(Mode mode) { return videos[std::size_t(mode)]; }
+    void end_videos() { std::ranges::for_each(videos, &OwnVideo::end); }
     bool is_sharing() const { return videos[0].active || videos[1].active; }
 
     std::map<std::pair<std::int64_t, std::int64_t>, Broadcast> broadcasts; // by client and kind

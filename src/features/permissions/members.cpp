@@ -39,9 +39,7 @@ Task<Reply> list_members(Ctx ctx, json payload)
         question.flags.clear();
         rows = co_await ctx.ask(question);
     }
-    if (!rows)
-        co_return fail(rows.error());
-    co_return list_of(*rows, member_of_group);
+    co_return list_of(CO_TRY(rows), member_of_group);
 }
 
 } // namespace

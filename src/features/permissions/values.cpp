@@ -92,9 +92,7 @@ Task<Reply> list_values(Ctx ctx, json payload)
         co_return fail(Error{subject.family == &server_family ? TextKey("error.serverGroupGone")
                                                               : TextKey("error.channelGroupGone"),
                              {{"id", subject.group_id()}, {"error", rows.error()}}});
-    if (!rows)
-        co_return fail(rows.error());
-    const Rows named = co_await with_permission_names(ctx.tab, *rows);
+    const Rows named = co_await with_permission_names(ctx.tab, CO_TRY(rows));
     co_return assigned(named, ctx.tab->part<TabPermissions>().learnt.names);
 }
 
