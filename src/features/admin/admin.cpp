@@ -1,6 +1,7 @@
 #include "features/admin/admin.hpp"
 
 #include "features/admin/commands.hpp"
+#include "features/app.hpp"
 #include "link/refusals.hpp"
 
 namespace orvane_yorn::features::admin {
@@ -25,6 +26,16 @@ Task<Reply> remove(Ctx ctx, std::string name, Result<link::Parameters> parameter
     const link::Parameters given = CO_TRY(std::move(parameters));
     co_return co_await orvane_yorn::exec(ctx, {.name = std::move(name), .parameters = given, .is_harmless = is_gone},
                                          std::move(log_line));
+}
+
+CommandHandler sends(std::string name, std::vector<Needed> given, std::string_view log_line)
+{
+    return [=](Ctx ctx, json payload) { return exec(ctx, name, parameters(payload, given), ctx.app->t(log_line)); };
+}
+
+CommandHandler deletes(std::string name, std::vector<Needed> given, std::string_view log_line)
+{
+    return [=](Ctx ctx, json payload) { return remove(ctx, name, parameters(payload, given), ctx.app->t(log_line)); };
 }
 
 Later<Result<Rows>> gather(const Ctx& ctx, link::Command question)

@@ -1,7 +1,6 @@
 #include "base/system.hpp"
 #include "base/text.hpp"
 #include "features/admin/commands.hpp"
-#include "features/admin/readers.hpp"
 #include "features/app.hpp"
 #include "link/refusals.hpp"
 

@@ -1,4 +1,5 @@
 #pragma once
+#include "features/admin/readers.hpp"
 #include "features/exec.hpp"
 #include "runtime/wait.hpp"
 
@@ -19,6 +20,10 @@ void on_row(Tab& tab, const codec::ParsedCommand& item);
 Task<Reply> exec(Ctx ctx, std::string name, Result<link::Parameters> parameters, std::string log_line = {});
 // For what deletes something: that it is gone already, since another administrator was quicker, is no failure.
 Task<Reply> remove(Ctx ctx, std::string name, Result<link::Parameters> parameters, std::string log_line = {});
+
+// The same for calls that only pass on what the page gives. They may write a line into the tab's log.
+CommandHandler sends(std::string name, std::vector<Needed> given, std::string_view log_line = {});
+CommandHandler deletes(std::string name, std::vector<Needed> given, std::string_view log_line = {});
 
 // The server's rows. That there was nothing, or not all, to list is an answer too.
 Later<Result<Rows>> gather(const Ctx& ctx, link::Command question);

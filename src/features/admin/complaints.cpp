@@ -1,5 +1,4 @@
 #include "features/admin/commands.hpp"
-#include "features/admin/readers.hpp"
 
 namespace orvane_yorn::features::admin {
 namespace {
@@ -20,30 +19,15 @@ Task<Reply> list_complaints(Ctx ctx, json payload)
     return list(ctx, question, complaint);
 }
 
-Task<Reply> add_complaint(Ctx ctx, json payload)
-{
-    return exec(ctx, "complainadd",
-                parameters(payload, {{"targetDatabaseId", id, "tcldbid"}, {"message", filled, "message"}}));
-}
-
-Task<Reply> delete_complaint(Ctx ctx, json payload)
-{
-    return remove(ctx, "complaindel",
-                  parameters(payload, {{"targetDatabaseId", id, "tcldbid"}, {"fromDatabaseId", id, "fcldbid"}}));
-}
-
-Task<Reply> delete_complaints(Ctx ctx, json payload)
-{
-    return remove(ctx, "complaindelall", parameters(payload, {{"targetDatabaseId", id, "tcldbid"}}));
-}
-
 } // namespace
 
 const Commands complaint_commands = {
     {"connection:list-complaints", list_complaints},
-    {"connection:add-complaint", add_complaint},
-    {"connection:delete-complaint", delete_complaint},
-    {"connection:delete-complaints", delete_complaints},
+    {"connection:add-complaint",
+     sends("complainadd", {{"targetDatabaseId", id, "tcldbid"}, {"message", filled, "message"}})},
+    {"connection:delete-complaint",
+     deletes("complaindel", {{"targetDatabaseId", id, "tcldbid"}, {"fromDatabaseId", id, "fcldbid"}})},
+    {"connection:delete-complaints", deletes("complaindelall", {{"targetDatabaseId", id, "tcldbid"}})},
 };
 
 } // namespace orvane_yorn::features::admin

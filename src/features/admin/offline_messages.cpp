@@ -1,5 +1,4 @@
 #include "features/admin/commands.hpp"
-#include "features/admin/readers.hpp"
 
 namespace orvane_yorn::features::admin {
 namespace {
@@ -56,23 +55,15 @@ Task<Reply> get_message(Ctx ctx, json payload)
     co_return message;
 }
 
-Task<Reply> send_message(Ctx ctx, json payload)
-{
-    return exec(
-        ctx, "messageadd",
-        parameters(
-            payload,
-            {{"recipientUid", filled, "cluid"}, {"subject", filled, "subject"}, {"message", filled, "message"}}));
-}
-
 } // namespace
 
 const Commands offline_message_commands = {
     {"connection:list-offline-messages", list_messages},
     {"connection:get-offline-message", get_message},
-    {"connection:send-offline-message", send_message},
-    {"connection:delete-offline-message",
-     [](Ctx ctx, json payload) { return remove(ctx, "messagedel", parameters(payload, {{"id", filled, "msgid"}})); }},
+    {"connection:send-offline-message",
+     sends("messageadd",
+           {{"recipientUid", filled, "cluid"}, {"subject", filled, "subject"}, {"message", filled, "message"}})},
+    {"connection:delete-offline-message", deletes("messagedel", {{"id", filled, "msgid"}})},
 };
 
 } // namespace orvane_yorn::features::admin

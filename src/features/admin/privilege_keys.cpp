@@ -1,6 +1,5 @@
 #include "base/text.hpp"
 #include "features/admin/commands.hpp"
-#include "features/admin/readers.hpp"
 #include "features/app.hpp"
 #include "link/refusals.hpp"
 
@@ -127,12 +126,6 @@ Task<Reply> edit_key(Ctx ctx, json payload)
     return exec(ctx, "tokenedit", changes, ctx.app->t("event.privilegeKeyChanged"));
 }
 
-Task<Reply> delete_key(Ctx ctx, json payload)
-{
-    return remove(ctx, "tokendelete", parameters(payload, {{"token", filled, "token"}}),
-                  ctx.app->t("event.privilegeKeyDeleted"));
-}
-
 Task<Reply> use_key(Ctx ctx, json payload)
 {
     Reply used = co_await exec(ctx, "tokenuse", parameters(payload, {{"token", filled, "token"}}),
@@ -157,9 +150,13 @@ void on_row(Tab& tab, const codec::ParsedCommand& item)
 }
 
 const Commands privilege_key_commands = {
-    {"connection:list-privilege-keys", list_keys},   {"connection:get-privilege-key-actions", list_key_actions},
-    {"connection:create-privilege-key", create_key}, {"connection:edit-privilege-key", edit_key},
-    {"connection:delete-privilege-key", delete_key}, {"connection:use-privilege-key", use_key},
+    {"connection:list-privilege-keys", list_keys},
+    {"connection:get-privilege-key-actions", list_key_actions},
+    {"connection:create-privilege-key", create_key},
+    {"connection:edit-privilege-key", edit_key},
+    {"connection:delete-privilege-key",
+     deletes("tokendelete", {{"token", filled, "token"}}, "event.privilegeKeyDeleted")},
+    {"connection:use-privilege-key", use_key},
 };
 
 } // namespace orvane_yorn::features::admin

@@ -1,6 +1,5 @@
 #include "base/text.hpp"
 #include "features/admin/commands.hpp"
-#include "features/admin/readers.hpp"
 #include "features/app.hpp"
 #include "features/permissions/permissions.hpp"
 #include "link/refusals.hpp"

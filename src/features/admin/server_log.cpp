@@ -1,6 +1,5 @@
 #include "base/text.hpp"
 #include "features/admin/commands.hpp"
-#include "features/admin/readers.hpp"
 #include "session/texts.hpp"
 
 #include <fmt/chrono.h>

@@ -1,5 +1,4 @@
 #include "features/admin/commands.hpp"
-#include "features/admin/readers.hpp"
 
 namespace orvane_yorn::features::admin {
 namespace {
@@ -25,18 +24,13 @@ Task<Reply> create_password(Ctx ctx, json payload)
     return exec(ctx, "servertemppasswordadd", wanted);
 }
 
-Task<Reply> delete_password(Ctx ctx, json payload)
-{
-    return remove(ctx, "servertemppassworddel", parameters(payload, {{"password", filled, "pw"}}));
-}
-
 } // namespace
 
 const Commands temporary_password_commands = {
     {"connection:list-temporary-server-passwords",
      [](Ctx ctx) { return list(ctx, {"servertemppasswordlist"}, temporary_password); }},
     {"connection:create-temporary-server-password", create_password},
-    {"connection:delete-temporary-server-password", delete_password},
+    {"connection:delete-temporary-server-password", deletes("servertemppassworddel", {{"password", filled, "pw"}})},
 };
 
 } // namespace orvane_yorn::features::admin

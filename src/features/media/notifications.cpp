@@ -151,16 +151,6 @@ void described(Tab& tab, const Row& row)
     pass_on(tab, "media:on-rtc-description", row);
 }
 
-void candidate_came(Tab& tab, const Row& row)
-{
-    pass_on(tab, "media:on-rtc-ice-candidate", row);
-}
-
-void stream_state_told(Tab& tab, const Row& row)
-{
-    pass_on(tab, "media:on-rtc-stream-state", row);
-}
-
 void plugin_spoke(Tab& tab, const Row& row)
 {
     std::optional<json> event = watch_event(row, now_ms());
@@ -184,8 +174,8 @@ const std::map<std::string_view, void (*)(Tab&, const Row&)> handlers = {
     {"notifystreamleft", stream_left},
     {"notifyrtcstreamassignment", stream_assigned},
     {"notifyrtcsessiondescription", described},
-    {"notifyrtcicecandidate", candidate_came},
-    {"notifyrtcstreamstate", stream_state_told},
+    {"notifyrtcicecandidate", [](Tab& tab, const Row& row) { pass_on(tab, "media:on-rtc-ice-candidate", row); }},
+    {"notifyrtcstreamstate", [](Tab& tab, const Row& row) { pass_on(tab, "media:on-rtc-stream-state", row); }},
     {"notifyplugincmd", plugin_spoke},
 };
 
