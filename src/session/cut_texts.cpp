@@ -24,6 +24,7 @@ const std::map<std::string_view, std::size_t> limits = {
     {"invokeruid", name},
     {"invoker_nickname", name},
     {"virtualserver_name", name},
+    {"virtualserver_unique_identifier", name},
     {"channel_topic", 1024},
     {"client_description", 1024},
     {"client_away_message", 1024},

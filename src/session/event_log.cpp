@@ -9,9 +9,6 @@
 namespace orvane_yorn::session {
 namespace {
 
-// A name is repeated in many lines. Servers allow far less.
-constexpr std::size_t longest_name = 255;
-
 std::string without_brackets(std::string text)
 {
     std::erase_if(text, [](char c) { return c == '[' || c == ']'; });
@@ -54,11 +51,11 @@ struct Line {
 
 std::string chat_tag(std::int64_t client_id, std::string_view nickname, std::string_view unique_id)
 {
-    std::string name = trimmed(cut_chars(nickname, longest_name)), plain = without_brackets(name);
+    std::string name = trimmed(nickname), plain = without_brackets(name);
     if (plain.empty())
         name = plain = client_id > 0 ? fmt::format("Client {}", client_id) : "Client ?";
     return fmt::format("[URL=client://{}/{}~{}]{}[/URL]", std::max<std::int64_t>(client_id, 0),
-                       without_brackets(cut_chars(unique_id, longest_name)), url_encode(name), plain);
+                       without_brackets(std::string(unique_id)), url_encode(name), plain);
 }
 
 std::string client_link(const Tab& tab, std::int64_t client_id, const Row& row)
@@ -78,7 +75,7 @@ std::string invoker_tag(const Row& row)
 std::string channel_name(const Tab& tab, std::int64_t channel_id)
 {
     const std::string& name = arg(tab.channels[channel_id], "channel_name");
-    return name.empty() ? fmt::format("Channel {}", channel_id) : without_client_links(cut_chars(name, longest_name));
+    return name.empty() ? fmt::format("Channel {}", channel_id) : without_client_links(name);
 }
 
 std::string msg_suffix(const Row& row)

@@ -10,7 +10,6 @@ namespace {
 
 // These are repeated in many events.
 constexpr std::size_t longest_server_text = 4096;
-constexpr std::size_t longest_unique_id = 255;
 
 constexpr std::pair<std::string_view, std::string Tab::*> server_texts[] = {
     {"virtualserver_name", &Tab::server_name},
@@ -50,7 +49,7 @@ void note_server_start(Tab& tab, const Row& row)
     tab.uptime_mark.reset();
     note_server_patch(tab, row);
     tab.label = tab.server_title();
-    tab.server_uid = cut_chars(arg(row, "virtualserver_unique_identifier"), longest_unique_id);
+    tab.server_uid = arg(row, "virtualserver_unique_identifier");
     tab.own_client_id = num(row, "aclid");
     tab.history_fetched.clear();
     tab.keeps_conversations = false;

@@ -24,18 +24,11 @@ struct Audio {
     std::set<std::string> level_test_windows;
 };
 
-using audio::engine;
-
 void set_level_test(App& app, const std::string& window, bool running)
 {
     std::set<std::string>& windows = app.part<Audio>().level_test_windows;
     running ? void(windows.insert(window)) : void(windows.erase(window));
-    audio::engine(app).set_level_test(!windows.empty());
-}
-
-voice::Engine& engine(const Ctx& ctx)
-{
-    return engine(*ctx.app);
+    engine(app).set_level_test(!windows.empty());
 }
 
 std::string connection_of(const Ctx& ctx)
@@ -275,6 +268,11 @@ voice::Engine& engine(App& app)
     if (!app.part<Audio>().engine)
         start_engine(app, {.cards = voice::alsa_sound_system()});
     return *app.part<Audio>().engine;
+}
+
+voice::Engine& engine(const Ctx& ctx)
+{
+    return engine(*ctx.app);
 }
 
 OpenFeed feeds_of(App& app)

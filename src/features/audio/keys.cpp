@@ -3,7 +3,6 @@
 #include "base/number.hpp"
 #include "base/text.hpp"
 #include "features/app.hpp"
-#include "features/audio/audio.hpp"
 #include "session/audio.hpp"
 #include "voice/engine.hpp"
 
@@ -21,11 +20,6 @@ struct Keys {
     std::string ptt_window; // that asked for it last; a page that is gone can't let go
     int words = 0; // how often a page has said something of what is held
 };
-
-voice::Engine& engine(const Ctx& ctx)
-{
-    return audio::engine(*ctx.app);
-}
 
 session::Directory& directory(const Ctx& ctx)
 {
@@ -49,7 +43,7 @@ Task<> release_unless_told(App* app)
     co_await sleep(patience);
     if (words != before)
         co_return;
-    audio::engine(*app).set_ptt_held(false);
+    engine(*app).set_ptt_held(false);
     lose_whisper_keys(*app);
 }
 
@@ -191,7 +185,7 @@ void expect_whisper(App& app, std::string_view key)
     const auto pressed = voice::hotkeys::Binding::parse(key);
     if (!pressed || !pressed->writes_nothing())
         return;
-    for (const auto& [id, binding] : audio::engine(app).hotkeys.holds)
+    for (const auto& [id, binding] : engine(app).hotkeys.holds)
         if (binding.keys == pressed->keys)
             session::silence_before(app.directory, list + id);
 }
@@ -204,11 +198,11 @@ void keep_keys(App& app, const desktop::WindowEvent& event)
     if (event.kind == Pressed)
         return expect_whisper(app, event.detail);
     if (event.kind == Released || event.kind == Blurred) {
-        if (audio::engine(app).is_ptt_held() || session::is_whisper_key_down(app.directory))
+        if (engine(app).is_ptt_held() || session::is_whisper_key_down(app.directory))
             app.tasks.spawn(release_unless_told(&app));
     } else if (event.kind == LoadStarted || event.kind == PageCrashed || event.kind == Destroyed) {
         if (event.label == app.part<Keys>().ptt_window)
-            audio::engine(app).set_ptt_held(false);
+            engine(app).set_ptt_held(false);
         lose_whisper_keys(app, event.label);
     }
 }

@@ -4,7 +4,6 @@
 #include "base/system.hpp"
 #include "base/text.hpp"
 #include "features/app.hpp"
-#include "features/audio/audio.hpp"
 #include "voice/engine.hpp"
 #include "voice/wav.hpp"
 
