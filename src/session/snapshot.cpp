@@ -62,25 +62,12 @@ void Tab::snapshot(bool force)
 
 tree::TreeInput tree_input(const Tab& tab)
 {
-    return {
-        .server_name = tab.server_title(),
-        .server_uid = tab.server_uid,
-        .channels = tab.channels,
-        .clients = tab.clients,
-        .server_groups = tab.server_groups,
-        .channel_groups = tab.channel_groups,
-        .talkers = tab.talkers,
-        .whisperers = tab.whisperers,
-        .camera_live_clients = tab.camera_live_clients,
-        .screen_live_clients = tab.screen_live_clients,
-        .decode_activity = tab.directory.hooks.decode_activity,
-        .server_icon_id = tab.server_icon_id,
-        .own_client_id = tab.own_client_id,
-        .own_channel_id = tab.own_channel_id,
-        .own_input_muted = tab.input_muted,
-        .own_output_muted = tab.output_muted,
-        .deafened = tab.viewer_deafened(),
-    };
+    return {.server = tab,
+            .server_name = tab.server_title(),
+            .decode_activity = tab.directory.hooks.decode_activity,
+            .own_input_muted = tab.input_muted,
+            .own_output_muted = tab.output_muted,
+            .deafened = tab.viewer_deafened()};
 }
 
 json current_tree(Tab& tab)

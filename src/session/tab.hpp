@@ -38,7 +38,7 @@ struct MuteState {
 
 // One server connection and what it mirrors of its server. Lives on the core.
 // Whoever changes its rows or fields calls `snapshot` afterwards.
-class Tab : public Parts<Tab>, public std::enable_shared_from_this<Tab> {
+class Tab : public tree::Mirror, public Parts<Tab>, public std::enable_shared_from_this<Tab> {
 public:
     Tab(Directory& directory, std::string id);
     ~Tab();
@@ -97,7 +97,6 @@ public:
     std::uint64_t connection_count = 0;
 
     std::string server_name;
-    std::string server_uid;
     std::string server_version;
     std::string server_platform;
     std::string banner_url;
@@ -110,20 +109,8 @@ public:
     std::int64_t channels_online = 0;
     std::int64_t banner_mode = 2;
     std::int64_t banner_interval = 0;
-    std::int64_t server_icon_id = 0;
     std::int64_t encryption_mode = 0;
     std::optional<std::pair<std::int64_t, Loop::Time>> uptime_mark; // the server's seconds, and when it told them
-
-    tree::Table channels{"cid"};
-    tree::Table clients{"clid"};
-    tree::Table server_groups{"sgid"};
-    tree::Table channel_groups{"cgid"};
-    std::int64_t own_client_id = 0;
-    std::int64_t own_channel_id = 0;
-    tree::ClientIds talkers;
-    tree::ClientIds whisperers;
-    tree::ClientIds camera_live_clients;
-    tree::ClientIds screen_live_clients;
 
     std::vector<json> chat_messages; // of all chats, oldest first
     std::vector<json> pokes; // the last ones, oldest first

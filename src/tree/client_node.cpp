@@ -59,7 +59,7 @@ std::string display_name(const Client& client, const std::vector<const Group*>& 
 struct ClientNodes::Voice {
     Voice(const TreeInput& input, const Client& client, std::int64_t needed_talk_power)
         : needed_talk_power(needed_talk_power)
-        , is_self(client.id == input.own_client_id)
+        , is_self(client.id == input.server.own_client_id)
         , is_talker(flag(client.is_talker))
         , can_talk(client.type == music_bot || client.talk_power >= needed_talk_power || is_talker)
         , input_muted(is_self ? input.own_input_muted : flag(client.input_muted))
@@ -67,10 +67,11 @@ struct ClientNodes::Voice {
         , away(flag(client.away))
         , away_message(away ? client.away_message : "")
     {
-        const bool in_earshot = is_self || (input.own_channel_id > 0 && input.own_channel_id == client.channel_id);
+        const bool in_earshot =
+            is_self || (input.server.own_channel_id > 0 && input.server.own_channel_id == client.channel_id);
         lamp.talking = in_earshot && can_talk && !input.deafened && !output_muted
-            && (input.talkers.contains(client.id) || flag(client.flag_talking));
-        lamp.whispering = input.whisperers.contains(client.id);
+            && (input.server.talkers.contains(client.id) || flag(client.flag_talking));
+        lamp.whispering = input.server.whisperers.contains(client.id);
     }
 
     std::int64_t needed_talk_power;
@@ -82,14 +83,15 @@ struct ClientNodes::Voice {
 Lamp lamp_of(const TreeInput& input, const Row& row)
 {
     const Client client(row);
-    return ClientNodes::Voice(input, client, num(input.channels[client.channel_id], "channel_needed_talk_power")).lamp;
+    return ClientNodes::Voice(input, client, num(input.server.channels[client.channel_id], "channel_needed_talk_power"))
+        .lamp;
 }
 
 ClientNodes::ClientNodes(Writer& out, const TreeInput& input)
     : out(out)
     , input(input)
-    , server_groups(groups(input.server_groups))
-    , channel_groups(groups(input.channel_groups))
+    , server_groups(groups(input.server.server_groups))
+    , channel_groups(groups(input.server.channel_groups))
 {
 }
 
@@ -139,8 +141,8 @@ void ClientNodes::write_flags(const Client& client, const Voice& voice)
     out.flag("away", voice.away);
     out.flag("input-muted", voice.input_muted);
     out.flag("output-muted", voice.output_muted);
-    out.flag("camera-live", input.camera_live_clients.contains(client.id));
-    out.flag("screen-live", input.screen_live_clients.contains(client.id));
+    out.flag("camera-live", input.server.camera_live_clients.contains(client.id));
+    out.flag("screen-live", input.server.screen_live_clients.contains(client.id));
     out.flag("recording", flag(client.is_recording));
 }
 
@@ -165,15 +167,15 @@ void ClientNodes::write_meta(const Client& client, const Voice& voice, const std
 
 void ClientNodes::write_icons(const Client& client, Groups groups, const Group* channel_group)
 {
-    if (input.server_uid.empty())
+    if (input.server.server_uid.empty())
         return;
     std::ranges::sort(groups, {}, [](const Group* group) { return std::pair(group->sort_id, group->id); });
     groups.push_back(channel_group);
     for (const Group* group : groups)
         if (group && group->icon_id != 0)
-            out.next().icon(group->icon_id, input.server_uid, &group->name);
+            out.next().icon(group->icon_id, input.server.server_uid, &group->name);
     if (const std::uint32_t own = icon(client.icon_id))
-        out.next().icon(own, input.server_uid);
+        out.next().icon(own, input.server.server_uid);
 }
 
 } // namespace orvane_yorn::tree

@@ -75,7 +75,7 @@ class Builder {
 public:
     explicit Builder(const TreeInput& input)
         : input(input)
-        , clients(read_clients(input.clients))
+        , clients(read_clients(input.server.clients))
     {
         index_channels();
         place_clients();
@@ -84,11 +84,11 @@ public:
 
     Tree write()
     {
-        out.reserve(512 * (1 + input.channels.size() + input.clients.size()));
+        out.reserve(512 * (1 + input.server.channels.size() + input.server.clients.size()));
         out << R"([{"children":[)";
         write_channels(order_channels(top_level), 1);
         // What the walk didn't reach: channels whose parents form a loop, or that lie too deep.
-        for (const Row& row : input.channels)
+        for (const Row& row : input.server.channels)
             write_channels({&row}, 1);
         out << R"(],"icon":"server","id":"server-root","meta":)";
         write_server_meta();
@@ -106,8 +106,8 @@ private:
     void index_channels()
     {
         std::vector<Channel*> in_order;
-        for (const Row& row : input.channels) {
-            const std::int64_t id = input.channels.id_of(row);
+        for (const Row& row : input.server.channels) {
+            const std::int64_t id = input.server.channels.id_of(row);
             in_order.push_back(&(channels[id] = {&row, id, parent_of(row)}));
         }
         for (Channel* channel : in_order) {
@@ -147,7 +147,7 @@ private:
     void write_channels(const std::vector<const Row*>& rows, int depth)
     {
         for (const Row* row : rows)
-            if (Channel& channel = *find(input.channels.id_of(*row)); !channel.written && !out.is_full())
+            if (Channel& channel = *find(input.server.channels.id_of(*row)); !channel.written && !out.is_full())
                 write_channel(channel, depth);
     }
 
@@ -164,7 +164,7 @@ private:
         out << R"(],"flags":[)";
         if (!title.alignment.empty())
             out << R"("spacer","align-)" << title.alignment << "\"";
-        out.flag("own-channel", channel.id == input.own_channel_id);
+        out.flag("own-channel", channel.id == input.server.own_channel_id);
         out.flag("default", flag(*channel.row, "channel_flag_default"));
         out.flag("password", flag(*channel.row, "channel_flag_password"));
         out.flag("moderated", needed_talk_power > 0);
@@ -200,20 +200,20 @@ private:
         out << R"(","displayName":)" << Quoted{title.text} << R"(,"order":")" << num(row, "channel_order");
         out << R"(","parent":")" << channel.parent_id << R"(","rawName":)" << Quoted{arg(row, "channel_name")};
         out << R"(,"trailingIcons":[)";
-        if (const std::uint32_t id = icon(row, "channel_icon_id"); id != 0 && !input.server_uid.empty())
-            out.icon(id, input.server_uid);
+        if (const std::uint32_t id = icon(row, "channel_icon_id"); id != 0 && !input.server.server_uid.empty())
+            out.icon(id, input.server.server_uid);
         out << "]}";
     }
 
     void write_server_meta()
     {
-        const auto id = std::uint32_t(input.server_icon_id);
-        if (id == 0 || input.server_uid.empty()) {
+        const auto id = std::uint32_t(input.server.server_icon_id);
+        if (id == 0 || input.server.server_uid.empty()) {
             out << "null";
             return;
         }
-        (out << R"({"remoteIcon":)").icon(id, input.server_uid);
-        (out << R"(,"trailingIcons":[)").icon(id, input.server_uid);
+        (out << R"({"remoteIcon":)").icon(id, input.server.server_uid);
+        (out << R"(,"trailingIcons":[)").icon(id, input.server.server_uid);
         out << "]}";
     }
 

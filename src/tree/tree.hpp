@@ -12,22 +12,27 @@ using ClientIds = std::set<std::int64_t>;
 // A client's published game or music from its "client_meta_data"; null for none.
 using ActivityDecoder = std::function<json(std::string_view)>;
 
+// Who and what is on a server, as far as the user sees it.
+struct Mirror {
+    std::string server_uid;
+    std::int64_t server_icon_id = 0;
+    Table channels{"cid"};
+    Table clients{"clid"};
+    Table server_groups{"sgid"};
+    Table channel_groups{"cgid"};
+    std::int64_t own_client_id = 0;
+    std::int64_t own_channel_id = 0;
+    ClientIds talkers;
+    ClientIds whisperers;
+    ClientIds camera_live_clients;
+    ClientIds screen_live_clients;
+};
+
 // Borrowed from a tab for one call.
 struct TreeInput {
+    const Mirror& server;
     std::string_view server_name;
-    std::string_view server_uid;
-    const Table& channels;
-    const Table& clients;
-    const Table& server_groups;
-    const Table& channel_groups;
-    const ClientIds& talkers;
-    const ClientIds& whisperers;
-    const ClientIds& camera_live_clients;
-    const ClientIds& screen_live_clients;
     const ActivityDecoder& decode_activity; // may be empty
-    std::int64_t server_icon_id;
-    std::int64_t own_client_id;
-    std::int64_t own_channel_id;
     bool own_input_muted;
     bool own_output_muted;
     bool deafened;

@@ -18,19 +18,22 @@ Table table(std::string_view id_property, std::string_view line)
 }
 
 // The user is client 1 in channel 1.
-struct Server {
-    std::string write() const
+struct Server : Mirror {
+    explicit Server(Table all_channels = Table("cid"), Table all_clients = Table("clid"),
+                    Table of_server = Table("sgid"), Table of_channels = Table("cgid"))
     {
-        const TreeInput input{"Name",  uid,        channels, clients, server_groups, channel_groups,
-                              talkers, whisperers, live,     live,    activity,      -2,
-                              1,       1,          true,     false,   deafened};
-        return build(input).text;
+        channels = std::move(all_channels);
+        clients = std::move(all_clients);
+        server_groups = std::move(of_server);
+        channel_groups = std::move(of_channels);
+        server_uid = "S";
+        server_icon_id = -2;
+        own_client_id = own_channel_id = 1;
     }
+
+    std::string write() const { return build({*this, "Name", activity, true, false, deafened}).text; }
     json top_level() const { return json::parse(write())[0]["children"]; }
 
-    Table channels{"cid"}, clients{"clid"}, server_groups{"sgid"}, channel_groups{"cgid"};
-    std::string uid = "S";
-    ClientIds talkers, whisperers, live;
     ActivityDecoder activity;
     bool deafened = false;
 };
@@ -49,7 +52,7 @@ TEST(Tree, EveryNodeIsWrittenAsThePageExpectsIt)
               "client_is_recording=1|clid=2 cid=1 client_type=1|clid=3 cid=99"),
         table("sgid", "sgid=6 name=Mod namemode=1 iconid=60 sortid=1|sgid=9 name=Admin namemode=1 iconid=90 sortid=2"),
         table("cgid", "cgid=5 name=Op namemode=2 iconid=50")};
-    server.talkers = server.live = {1};
+    server.talkers = server.camera_live_clients = server.screen_live_clients = {1};
     server.activity = [](std::string_view data) { return json{{"name", data}}; };
     const json expected = json::parse(R"json([{
       "id": "server-root", "type": "server", "name": "Name", "parentId": null, "icon": "server",
@@ -73,7 +76,7 @@ TEST(Tree, EveryNodeIsWrittenAsThePageExpectsIt)
                                      {"iconId": 7, "serverUniqueId": "S"}]}}]}]}])json");
     EXPECT_EQ(server.write(), expected.dump());
 
-    server.uid = "";
+    server.server_uid = "";
     EXPECT_THAT(server.write(), testing::Not(testing::HasSubstr("iconId")));
 }
 
@@ -195,7 +198,7 @@ TEST(Tree, LoopsAndAbyssesEndAtTheTopLevel)
 TEST(Tree, ItsSizeIsBounded)
 {
     Server server{table("cid", "cid=1")};
-    server.uid = std::string(1 << 20, 'S');
+    server.server_uid = std::string(1 << 20, 'S');
     for (int id = 1; id <= 100; ++id)
         server.clients.put({{"clid", std::to_string(id)}, {"cid", "1"}, {"client_icon_id", "1"}});
     const std::string tree = server.write();
