@@ -10,8 +10,6 @@ namespace {
 constexpr std::size_t most_bots = 1000, most_songs = 20000, most_playlists = 1000;
 
 constexpr std::array title_keys = {"song_metadata_title", "player_title", "song_title"};
-constexpr std::array description_keys = {"song_metadata_description", "player_description", "song_description"};
-constexpr std::array thumbnail_keys = {"song_metadata_thumbnail_url", "song_thumbnail"};
 
 const std::string& first_given(const Row& row [[clang::lifetimebound]], std::span<const char* const> keys)
 {
@@ -28,11 +26,11 @@ bool is_of_player(std::string_view property)
 
 void drop_song(Row& row)
 {
-    for (std::span<const char* const> keys :
-         {std::span<const char* const>(title_keys), std::span<const char* const>(description_keys),
-          std::span<const char* const>(thumbnail_keys)})
-        for (const char* key : keys)
-            row.erase(key);
+    for (const char* key : title_keys)
+        row.erase(key);
+    for (const char* key : {"song_metadata_description", "player_description", "song_description",
+                            "song_metadata_thumbnail_url", "song_thumbnail"})
+        row.erase(key);
 }
 
 bool changes_song(const Row& before, const Row& row)

@@ -16,38 +16,15 @@ const std::string document = "permission-catalog.json";
 // Far more than any server has.
 constexpr std::size_t most_rows = 4000;
 
-// The end of each chapter comes as a row between the permissions, without a name.
-struct Chapter {
-    std::string name;
-    bool is_part = false; // of the last one that isn't
-};
-const std::vector<Chapter> usual_chapters = {
-    {"Global"},
-    {"Information", true},
-    {"Virtual server management", true},
-    {"Administration", true},
-    {"Settings", true},
-    {"Virtual Server"},
-    {"Information", true},
-    {"Administration", true},
-    {"Settings", true},
-    {"Channel"},
-    {"Information", true},
-    {"Create", true},
-    {"Modify", true},
-    {"Delete", true},
-    {"Access", true},
-    {"Group"},
-    {"Information", true},
-    {"Create", true},
-    {"Modify", true},
-    {"Delete", true},
-    {"Client"},
-    {"Information", true},
-    {"Admin", true},
-    {"Basics", true},
-    {"Modify", true},
-    {"File Transfer"},
+// Chapters with their parts, in the order of the server's list. The end of each comes as a row between the permissions,
+// without a name.
+const std::vector<std::pair<std::string, std::vector<std::string>>> usual_chapters = {
+    {"Global", {"Information", "Virtual server management", "Administration", "Settings"}},
+    {"Virtual Server", {"Information", "Administration", "Settings"}},
+    {"Channel", {"Information", "Create", "Modify", "Delete", "Access"}},
+    {"Group", {"Information", "Create", "Modify", "Delete"}},
+    {"Client", {"Information", "Admin", "Basics", "Modify"}},
+    {"File Transfer", {}},
 };
 
 json chapter(std::string id, std::string name, json permissions)
@@ -72,15 +49,22 @@ json chapters_by_ends(const json& permissions, const std::vector<std::int64_t>& 
 {
     json chapters = json::array();
     std::int64_t start = 0;
-    for (std::size_t place = 0; place < ends.size(); ++place) {
+    std::size_t place = 0;
+    auto add_next = [&](json& siblings, const std::string& name) {
+        if (place == ends.size())
+            return;
         const std::int64_t end = ends[place];
-        const auto [name, is_part] =
-            place < usual_chapters.size() ? usual_chapters[place] : Chapter{fmt::format("Group {}", end)};
-        json& siblings = is_part ? chapters.back()["children"] : chapters;
         siblings.push_back(
-            chapter(fmt::format("g-{}-{}-{}-{}", place, name, start, end), name, within(permissions, start, end)));
+            chapter(fmt::format("g-{}-{}-{}-{}", place++, name, start, end), name, within(permissions, start, end)));
         start = end;
+    };
+    for (const auto& [name, parts] : usual_chapters) {
+        add_next(chapters, name);
+        for (const std::string& part : parts)
+            add_next(chapters.back()["children"], part);
     }
+    while (place < ends.size())
+        add_next(chapters, fmt::format("Group {}", ends[place]));
     return chapters;
 }
 

@@ -1,33 +1,27 @@
 #include "features/info/model/client.hpp"
 
+#include "base/payload.hpp"
 #include "base/text.hpp"
 #include "features/info/model/values.hpp"
 #include "session/directory.hpp"
 #include "session/node_ids.hpp"
 #include "session/texts.hpp"
 #include "tree/client_node.hpp"
+#include "tree/readers.hpp"
 
 namespace orvane_yorn::features::info::model {
 namespace {
 
 constexpr std::size_t most_badges = 100;
 
-// "" when the group is unknown or has no name.
-const std::string& group_name(const tree::Table& groups [[clang::lifetimebound]], std::string_view id_property,
-                              std::string_view id)
-{
-    const Row& group = groups[parse_integer(id).value_or(0)];
-    return arg(group, arg(group, id_property) == id ? "name" : "");
-}
-
 json server_groups(const session::Tab& tab, const Row& client)
 {
     json names = json::array();
-    for (std::string_view piece : split(arg(client, "client_servergroups"), ',')) {
+    for (std::string_view id : tree::list_of(arg(client, "client_servergroups"))) {
         if (names.size() == tree::most_groups_of_a_client)
             break;
-        if (const std::string& name = group_name(tab.server_groups, "sgid", trim(piece)); !piece.empty())
-            names.push_back(cut_chars(name.empty() ? trim(piece) : name, tree::longest_group_name));
+        const std::string& name = arg(tab.server_groups[num(id)], "name");
+        names.push_back(cut_chars(name.empty() ? id : name, tree::longest_group_name));
     }
     return names;
 }
@@ -35,7 +29,7 @@ json server_groups(const session::Tab& tab, const Row& client)
 std::string channel_group(const session::Tab& tab, const Row& client)
 {
     const std::int64_t id = num(client, "client_channel_group_id");
-    const std::string& name = group_name(tab.channel_groups, "cgid", std::to_string(id));
+    const std::string& name = arg(tab.channel_groups[id], "name");
     return !name.empty() ? name : id > 0 ? std::to_string(id) : unknown;
 }
 
@@ -90,20 +84,6 @@ std::string forum_account(const Row& client)
         + (flags & 4 ? " (Premium)" : "");
 }
 
-void add_what_is_known(json& record, const Row& client)
-{
-    for (const auto& [key, property] :
-         {std::pair{"databaseId", "client_database_id"}, {"lastConnectedAt", "client_lastconnected"}})
-        if (leading_num(client, property) > 0)
-            record[key] = leading_num(client, property);
-    for (const auto& [key, text] : {std::pair{"platform", trimmed(arg(client, "client_platform"))},
-                                    {"uniqueId", trimmed(arg(client, "client_unique_identifier"))},
-                                    {"avatarHash", trimmed(arg(client, "client_flag_avatar"))},
-                                    {"forumAccount", forum_account(client)}})
-        if (!text.empty())
-            record[key] = text;
-}
-
 } // namespace
 
 json user_info(const session::Tab& tab, const std::string& node, std::int64_t now_seconds, const std::string& forum)
@@ -133,7 +113,13 @@ json user_info(const session::Tab& tab, const std::string& node, std::int64_t no
         {"isRecording", flag(client, "client_is_recording")},
         {"activity", decode_activity ? decode_activity(arg(client, "client_meta_data")) : json()},
     };
-    add_what_is_known(record, client);
+    add_known(record,
+              {{"databaseId", std::max<std::int64_t>(leading_num(client, "client_database_id"), 0)},
+               {"lastConnectedAt", std::max<std::int64_t>(since, 0)},
+               {"platform", trimmed(arg(client, "client_platform"))},
+               {"uniqueId", trimmed(arg(client, "client_unique_identifier"))},
+               {"avatarHash", trimmed(arg(client, "client_flag_avatar"))},
+               {"forumAccount", forum_account(client)}});
     return record;
 }
 
