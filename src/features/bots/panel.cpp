@@ -98,13 +98,8 @@ std::string_view state_text(std::int64_t state)
 // The server writes it as a share: "0.5".
 std::int64_t volume_in(const Row& view)
 {
-    const auto found = view.find("player_volume");
-    if (found == view.end())
-        return 100;
-    const std::string_view text = trim(found->second);
-    double share = 0;
-    const auto [end, problem] = std::from_chars(text.data(), text.data() + text.size(), share);
-    return problem == std::errc() && std::isfinite(share) ? saturate(std::round(share * 100)) : 100;
+    const double share = parse_decimal(trim(arg(view, "player_volume"))).value_or(1);
+    return saturate(std::round((std::isfinite(share) ? share : 1) * 100));
 }
 
 // A stream's own title changes with every song, and says more than the name under which it is on the playlist.
@@ -163,8 +158,7 @@ json panel(Tab& tab, const Bot& bot, const std::string& reference)
     return record;
 }
 
-} // namespace
-
+// "u-7" or "7"; 0 for anything else.
 std::int64_t client_of(const std::string& reference)
 {
     std::string_view digits = trim(reference);
@@ -173,6 +167,8 @@ std::int64_t client_of(const std::string& reference)
     const bool is_number = std::ranges::all_of(digits, [](char c) { return g_ascii_isdigit(c); });
     return is_number ? parse_integer(digits).value_or(0) : 0;
 }
+
+} // namespace
 
 Task<Result<NamedBot>> require_info(Ctx ctx, std::string reference, InfoMode mode)
 {

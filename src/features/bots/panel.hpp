@@ -18,9 +18,6 @@ struct NamedBot : Bot {
     std::int64_t replay_index = 0;
 };
 
-// The bot's number as that name gives it; 0 when it gives none.
-std::int64_t client_of(const std::string& reference);
-
 // The errors say that there is no server, no such bot or, if one is needed, no playlist.
 Task<Result<NamedBot>> require_info(Ctx ctx, std::string reference, InfoMode mode);
 Task<Result<NamedBot>> require_playlist(Ctx ctx, std::string reference, InfoMode mode);

@@ -40,6 +40,7 @@ Task<Result<std::vector<std::int64_t>>> clients_with_rights(Ctx ctx, std::int64_
 {
     const Rows rows = CO_TRY(co_await ctx.ask({.name = "playlistclientlist",
                                                .parameters = subject(playlist, {}),
+                                               .gather = {"notifyplaylistclientlist"},
                                                .is_harmless = link::is_empty_or_shortened,
                                                .identity = {"cldbid"}}));
     std::vector<std::int64_t> clients;

@@ -108,8 +108,10 @@ Task<Reply> remove_song(Ctx ctx, json payload)
 
 Task<Reply> playlist_list(Ctx ctx)
 {
-    const Rows rows = CO_TRY(co_await ctx.ask(
-        {.name = "playlistlist", .is_harmless = link::is_empty_or_shortened, .identity = {"playlist_id"}}));
+    const Rows rows = CO_TRY(co_await ctx.ask({.name = "playlistlist",
+                                               .gather = {"notifyplaylistlist"},
+                                               .is_harmless = link::is_empty_or_shortened,
+                                               .identity = {"playlist_id"}}));
     co_return list_of(rows, playlist_record);
 }
 
