@@ -65,7 +65,15 @@ bool is_blank(std::string_view line)
     return line.find_first_not_of(padding) == line.npos;
 }
 
-std::vector<ParsedCommand> parse(std::string_view line)
+std::size_t bytes_of(const Line& line)
+{
+    std::size_t bytes = 0;
+    for (const ParsedCommand& item : line)
+        bytes += item.name.size() + orvane_yorn::bytes_of(item.row);
+    return bytes;
+}
+
+Line parse(std::string_view line)
 {
     const std::string valid = valid_utf8(line);
     std::string_view rest = valid;
@@ -78,7 +86,7 @@ std::vector<ParsedCommand> parse(std::string_view line)
     if (is_too_large(rest, name, {}))
         return {};
     const std::vector<std::string_view> texts = split(rest, '|');
-    std::vector<ParsedCommand> rows = {{name, read_row(texts.front())}};
+    Line rows = {{name, read_row(texts.front())}};
     const Row shared = texts.size() > 1 ? shared_by_later_rows(name, rows.front().row) : Row();
     if (!shared.empty() && is_too_large(rest, name, shared))
         return {};

@@ -13,12 +13,18 @@ struct ParsedCommand {
     bool is_reply() const { return name.contains('='); }
 };
 
+// The rows of one line.
+using Line = std::vector<ParsedCommand>;
+
+// About what it takes in memory.
+std::size_t bytes_of(const Line& line);
+
 std::string unescape(std::string_view text);
 
 bool is_blank(std::string_view line);
 
 // name a=1 b=2|a=3 b=4
 // No rows for a blank line, and for one whose rows would take more than 64 MiB.
-std::vector<ParsedCommand> parse(std::string_view line);
+Line parse(std::string_view line);
 
 } // namespace orvane_yorn::codec

@@ -106,7 +106,7 @@ void Client::port_is_closed()
         finish(fail("error.serverUnreachable"));
 }
 
-std::optional<Client::Line> Client::next_line(Moment now)
+std::optional<codec::Line> Client::next_line(Moment now)
 {
     std::optional<Result<std::string>> command = end ? std::nullopt : endpoint.next_command();
     if (!command)
@@ -116,8 +116,8 @@ std::optional<Client::Line> Client::next_line(Moment now)
         return {};
     }
     if (is_leaving() || codec::is_blank(**command))
-        return Line();
-    Line line = codec::parse(**command);
+        return codec::Line();
+    codec::Line line = codec::parse(**command);
     // Going on without it would leave a gap that nobody knows of.
     if (line.empty()) {
         finish(fail("error.serverCommandTooLarge"));

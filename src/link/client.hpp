@@ -17,9 +17,6 @@ public:
         std::function<void(const protocol::VoiceFrame&)> on_voice;
     };
 
-    // The rows of one line.
-    using Line = std::vector<codec::ParsedCommand>;
-
     Client(ConnectParams params, Limits limits, Outside outside, Moment now);
 
     void receive(std::string_view datagram, Moment now);
@@ -29,7 +26,7 @@ public:
     const protocol::RoundTrip& round_trip() const { return endpoint.round_trip(); }
     void moved(Moment now) { endpoint.moved(now); }
     // What the server said after the key agreement. Lines that nobody takes make the server wait.
-    std::optional<Line> next_line(Moment now);
+    std::optional<codec::Line> next_line(Moment now);
 
     // Both are dropped unless the server has accepted the client.
     void send(std::string line);

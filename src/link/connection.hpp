@@ -40,7 +40,7 @@ struct ConnectParams {
 struct Listener {
     // On the core: the rows of one line, from the answer to "clientinit" on. That answer is "initserver", or an
     // "error" line without a return code.
-    std::function<void(std::vector<codec::ParsedCommand>)> on_rows;
+    std::function<void(codec::Line)> on_rows;
     // On the core: the address is unknown, the handshake failed, or the server fell silent.
     std::function<void(Error)> on_end;
     // On the transport thread; one call may still be under way when the connection is closed.

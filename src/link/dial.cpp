@@ -11,7 +11,7 @@ namespace {
 // The core's side of a connection. What the transport has posted may run after the connection is let go, and a
 // listener may let it go in the middle of a call.
 struct Home {
-    void on_rows(std::vector<codec::ParsedCommand> rows)
+    void on_rows(codec::Line rows)
     {
         has_answered = true;
         if (!closed && listener.on_rows)

@@ -48,12 +48,12 @@ std::vector<std::pair<std::string_view, std::string_view>> name_of(const Row& ro
     return {row.begin(), row.end()};
 }
 
-bool is_gathered(const Command& command, const Questions::Line& line)
+bool is_gathered(const Command& command, const codec::Line& line)
 {
     return std::ranges::count(command.gather, line.front().name) > 0;
 }
 
-std::string return_code_of(const Questions::Line& line)
+std::string return_code_of(const codec::Line& line)
 {
     for (const codec::ParsedCommand& item : line)
         if (const std::string& code = arg(item.row, "return_code"); !code.empty())
@@ -102,7 +102,7 @@ bool Questions::ends_own_question(const codec::ParsedCommand& line) const
     return found != pending.end() && found->second.command.is_by_itself;
 }
 
-void Questions::take(const Line& line)
+void Questions::take(const codec::Line& line)
 {
     if (line.empty() || pending.empty())
         return;
@@ -111,8 +111,7 @@ void Questions::take(const Line& line)
     Held taken{line, return_code_of(line), ++lines_taken, 0};
     if (best_claim(taken) == Claim::None)
         return;
-    for (const codec::ParsedCommand& item : line)
-        taken.bytes += bytes_of(item.row);
+    taken.bytes = bytes_of(line);
     held_bytes += taken.bytes;
     held.push_back(std::move(taken));
     if (held_bytes > most_held_bytes)
@@ -159,13 +158,13 @@ void Questions::complete(const Row& error_line)
         return;
     }
     // Servers answer in order, so a line that may be anybody's belongs to the question whose "error" line comes next.
-    std::vector<Line> lines = take_lines_of(question, Claim::Certain);
+    std::vector<codec::Line> lines = take_lines_of(question, Claim::Certain);
     // Some servers send the same list in both forms.
-    if (std::ranges::any_of(lines, [&](const Line& line) { return is_gathered(question.command, line); }))
-        std::erase_if(lines, [](const Line& line) { return line.front().is_reply(); });
+    if (std::ranges::any_of(lines, [&](const codec::Line& line) { return is_gathered(question.command, line); }))
+        std::erase_if(lines, [](const codec::Line& line) { return line.front().is_reply(); });
     Rows rows;
     std::set<std::vector<std::pair<std::string_view, std::string_view>>> told;
-    for (Line& line : lines)
+    for (codec::Line& line : lines)
         for (codec::ParsedCommand& item : line) {
             item.row.erase("return_code");
             if (!contradicts(item.row, question.subjects)
@@ -181,9 +180,9 @@ void Questions::complete(const Row& error_line)
 }
 
 // Of the others, those stay to which a pending question has such a claim.
-std::vector<Questions::Line> Questions::take_lines_of(const Pending& question, Claim others_need)
+std::vector<codec::Line> Questions::take_lines_of(const Pending& question, Claim others_need)
 {
-    std::vector<Line> lines;
+    std::vector<codec::Line> lines;
     std::vector<Held> before = std::exchange(held, {});
     held_bytes = 0;
     for (Held& line : before) {

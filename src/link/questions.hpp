@@ -11,9 +11,6 @@ inline constexpr Loop::Time usual_patience = 15s;
 class Questions {
 public:
     using Answered = std::function<void(Result<Rows>)>;
-    // The rows of one line.
-    using Line = std::vector<codec::ParsedCommand>;
-
     // `steady_for` tells how long the server has been within reach.
     explicit Questions(std::function<Loop::Time()> steady_for = [] { return Loop::Time::max(); })
         : steady_for(std::move(steady_for))
@@ -25,7 +22,7 @@ public:
     // The line to send.
     std::string ask(const Command& command, Loop::Time patience, Answered answered);
     // Every line from the server, in order.
-    void take(const Line& line);
+    void take(const codec::Line& line);
     void fail_all(const Error& error);
     // Whether a command of that name still waits for its answer.
     bool awaits(std::string_view command_name) const;
@@ -42,7 +39,7 @@ private:
         Loop::Timer deadline;
     };
     struct Held {
-        Line rows;
+        codec::Line rows;
         std::string code; // "" when no row has one
         std::uint64_t number;
         std::size_t bytes;
@@ -53,7 +50,7 @@ private:
     static Claim claim(const Pending& question, const Held& line);
     Claim best_claim(const Held& line) const;
     void complete(const Row& error_line);
-    std::vector<Line> take_lines_of(const Pending& question, Claim others_need);
+    std::vector<codec::Line> take_lines_of(const Pending& question, Claim others_need);
 
     const std::function<Loop::Time()> steady_for;
     std::map<std::string, Pending, std::less<>> pending; // by return code

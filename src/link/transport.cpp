@@ -20,14 +20,6 @@ constexpr int most_waiting_frames = 50;
 // Between these, orders are looked at: a flood must not keep a goodbye from leaving.
 constexpr int datagrams_in_a_turn = 64, lines_in_a_turn = 256;
 
-std::size_t weight_of(const Client::Line& line)
-{
-    std::size_t bytes = 0;
-    for (const codec::ParsedCommand& item : line)
-        bytes += item.name.size() + bytes_of(item.row);
-    return bytes;
-}
-
 } // namespace
 
 // Where the threads meet. Jobs for the core keep it alive.
@@ -51,7 +43,7 @@ struct Transport::Shared {
     }
 
     // On the core.
-    void hand_over(Client::Line line, std::size_t bytes)
+    void hand_over(codec::Line line, std::size_t bytes)
     {
         const auto before = thread_time();
         const bool was_full = bytes_for_the_core.fetch_sub(bytes) >= most_bytes_for_the_core;
@@ -61,7 +53,7 @@ struct Transport::Shared {
         work_of_the_core += (thread_time() - before).count();
     }
 
-    const std::function<void(Client::Line)> on_rows;
+    const std::function<void(codec::Line)> on_rows;
     const std::function<void(Result<>)> on_over;
     const Loop::Address core = Loop::here().address();
     const Bell bell;
@@ -154,11 +146,11 @@ private:
 
     bool pass_on_line(Moment now)
     {
-        std::optional<Client::Line> line = client.next_line(now);
+        std::optional<codec::Line> line = client.next_line(now);
         shared->accepted = client.is_accepted();
         if (!line || line->empty())
             return line.has_value();
-        const std::size_t bytes = weight_of(*line);
+        const std::size_t bytes = bytes_of(*line);
         shared->bytes_for_the_core += bytes;
         shared->core.post(
             [shared = shared, line = std::move(*line), bytes]() mutable { shared->hand_over(std::move(line), bytes); });

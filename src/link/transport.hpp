@@ -12,7 +12,7 @@ class Transport {
 public:
     struct Events {
         // On the core, in order. `on_over` is the last, and comes exactly once.
-        std::function<void(std::vector<codec::ParsedCommand>)> on_rows;
+        std::function<void(codec::Line)> on_rows;
         std::function<void(Result<>)> on_over;
         // On the transport's thread.
         std::function<void(const protocol::VoiceFrame&)> on_voice;

@@ -159,16 +159,14 @@ Task<> stay(TabRef tab)
 
 // What the connection's listener works on.
 struct Attempt {
-    void add(std::vector<codec::ParsedCommand> rows)
+    void add(codec::Line rows)
     {
-        std::size_t bytes = 0;
-        for (const codec::ParsedCommand& item : rows)
-            bytes += bytes_of(item.row);
+        const std::size_t bytes = bytes_of(rows);
         if (!intake.add(bytes, [this, rows = std::move(rows)] { take(rows); }))
             end({Ending::Kind::Overrun, {"connectionEnd.overrun"}});
     }
 
-    void take(const std::vector<codec::ParsedCommand>& rows)
+    void take(const codec::Line& rows)
     {
         if (over || rows.empty())
             return;
@@ -211,7 +209,7 @@ link::Listener listener_for(const std::shared_ptr<Attempt>& attempt)
     const Tab& tab = *attempt->tab;
     return {
         .on_rows =
-            [weak = std::weak_ptr(attempt)](std::vector<codec::ParsedCommand> rows) {
+            [weak = std::weak_ptr(attempt)](codec::Line rows) {
                 cut_texts(rows);
                 if (auto alive = weak.lock())
                     alive->add(std::move(rows));

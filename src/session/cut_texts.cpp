@@ -46,7 +46,7 @@ std::string as_name(std::string text)
 
 } // namespace
 
-void cut_texts(std::vector<codec::ParsedCommand>& rows)
+void cut_texts(codec::Line& rows)
 {
     for (codec::ParsedCommand& item : rows)
         for (auto& [property, text] : item.row) {

@@ -46,7 +46,7 @@ Later<Result<Rows>> Tab::ask(link::Command command, Loop::Time patience)
     return commands.ask(std::move(command), patience);
 }
 
-void Tab::deliver(const std::vector<codec::ParsedCommand>& rows, const std::function<bool(const Row&)>& may_go_on)
+void Tab::deliver(const codec::Line& rows, const std::function<bool(const Row&)>& may_go_on)
 {
     const std::string old_label = label;
     bool changed = false, complete = true;

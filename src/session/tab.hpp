@@ -48,7 +48,7 @@ public:
     Later<Result<Rows>> ask(link::Command command, Loop::Time patience = link::usual_patience);
     // The rows of one line from the server: each changes the mirror, then goes to the features, then to whoever asked.
     // Stops early when `may_go_on` says no.
-    void deliver(const std::vector<codec::ParsedCommand>& rows, const std::function<bool(const Row&)>& may_go_on = {});
+    void deliver(const codec::Line& rows, const std::function<bool(const Row&)>& may_go_on = {});
     // Whether a command of that name still waits for its answer: its rows are on their way.
     bool awaits(std::string_view command_name) const { return commands.questions.awaits(command_name); }
     // The connection is gone; whoever asked gets this error.

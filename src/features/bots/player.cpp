@@ -85,7 +85,7 @@ void drop_track(Tab& tab, TabBots& bots, const Row& row)
 // A channel's file has an address such as "cid=5 path=\/ name=Evening\sbell.wav".
 std::string file_at(const std::string& url)
 {
-    const auto parts = url.starts_with("cid=") ? codec::parse("song " + url) : std::vector<codec::ParsedCommand>();
+    const auto parts = url.starts_with("cid=") ? codec::parse("song " + url) : codec::Line();
     return parts.empty() ? "" : arg(parts[0].row, "name");
 }
 
