@@ -109,6 +109,7 @@ TEST_F(Info, ARefreshedClientKeepsItsPlaceAndTheUserTheOwnBadges)
     lines["getconnectioninfo"] = {"notifyconnectioninfo clid=1 connection_ping=0.4|clid=3 connection_ping=99"};
     expect_members(rig.get("connection:refresh-user-info", "u-1"),
                    R"({"version": "9", "channelName": "Lobby", "badges": [], "channelGroup": "", "ping": 0})");
+    EXPECT_EQ(rig.get("connection:get-user-info", "u-1")["ping"], 0);
     outcomes["getconnectioninfo"] = denied;
     const json other = rig.get("connection:refresh-user-info", "u-2");
     EXPECT_EQ(other["badges"].size(), 1u);

@@ -59,8 +59,8 @@ Task<Reply> refresh_user_info(Ctx ctx, json payload)
     merge_client_row(tab, id, reply);
     const double measured = model::float_of(merge_rows((co_await figures).value_or(Rows())), "connection_ping", -1);
     const std::optional<double> ping = measured >= 0 ? std::optional(measured) : std::nullopt;
-    if (ping)
-        merge_client_row(tab, id, {{"connection_ping", decimal_text(*ping)}});
+    if (ping) // whole: servers write a share of a second in its place
+        merge_client_row(tab, id, {{"connection_ping", std::to_string(saturate(std::round(*ping)))}});
 
     const json fresh = shown_user(tab, node);
     co_return model::detailed_user_info(fresh.is_null() ? first : fresh, reply, ping, tab);
