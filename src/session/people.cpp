@@ -18,6 +18,13 @@ std::optional<bool> is(const Person& person, const Row& client)
     return {};
 }
 
+Person person_in(const json& payload)
+{
+    return {.client_id = client_id(payload, "clientId").value_or(0),
+            .unique_id = text(payload, "clientUniqueId"),
+            .nickname = text(payload, "nickname")};
+}
+
 Task<Result<Row>> all_that_is_told(Later<Result<Rows>> answer)
 {
     Row client = merge_rows(CO_TRY(co_await answer));
@@ -27,13 +34,6 @@ Task<Result<Row>> all_that_is_told(Later<Result<Rows>> answer)
 }
 
 } // namespace
-
-Person person_in(const json& payload)
-{
-    return {.client_id = client_id(payload, "clientId").value_or(0),
-            .unique_id = text(payload, "clientUniqueId"),
-            .nickname = text(payload, "nickname")};
-}
 
 std::vector<Person> people_in(const json& payload)
 {

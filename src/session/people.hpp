@@ -12,8 +12,6 @@ struct Person {
     std::string nickname; // for errors
 };
 
-// "clientId", "clientUniqueId" and "nickname".
-Person person_in(const json& payload);
 // The entries of "people", or who "clientIds" names.
 std::vector<Person> people_in(const json& payload);
 

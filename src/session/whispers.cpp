@@ -109,6 +109,20 @@ bool end_those_elsewhere(Whispers& whispers, const TabRef& sender)
         > 0;
 }
 
+// Null when there is none.
+const Wish* shown_whisper(const Directory& directory)
+{
+    const std::vector<Wish>& wishes = directory.whispers.wishes;
+    const auto shown = std::ranges::find_if(wishes.rbegin(), wishes.rend(), &Wish::is_shown);
+    return shown == wishes.rend() ? nullptr : &*shown;
+}
+
+void end_whispers(Directory& directory, const std::function<bool(const Wish&)>& are_over)
+{
+    if (std::erase_if(directory.whispers.wishes, are_over) > 0)
+        audio_changed(directory);
+}
+
 } // namespace
 
 void add_client(Wish& wish, std::int64_t client_id)
@@ -163,12 +177,6 @@ void silence_before(Directory& directory, const std::string& asker)
     audio_changed(directory);
 }
 
-void end_whispers(Directory& directory, const std::function<bool(const Wish&)>& are_over)
-{
-    if (std::erase_if(directory.whispers.wishes, are_over) > 0)
-        audio_changed(directory);
-}
-
 void end_whisper(Directory& directory, std::string_view asker)
 {
     end_whispers(directory, [&](const Wish& wish) { return wish.asker == asker; });
@@ -202,13 +210,6 @@ void end_with_pause(Directory& directory, bool is_silent)
         return;
     sender->log(sender->t("log.whisperOver"));
     sender->queue_sound("microphone.activated");
-}
-
-const Wish* shown_whisper(const Directory& directory)
-{
-    const std::vector<Wish>& wishes = directory.whispers.wishes;
-    const auto shown = std::ranges::find_if(wishes.rbegin(), wishes.rend(), &Wish::is_shown);
-    return shown == wishes.rend() ? nullptr : &*shown;
 }
 
 bool is_whisper_key_down(const Directory& directory)

@@ -56,15 +56,12 @@ void begin_whisper(Directory& directory, Wish wish);
 void silence_before(Directory& directory, const std::string& asker);
 // At once: by the hand or the word of whoever asked.
 void end_whisper(Directory& directory, std::string_view asker);
-void end_whispers(Directory& directory, const std::function<bool(const Wish&)>& are_over);
 // What was ended by anything else stays a whisper until the user pauses: half a sentence must not become open speech.
 void let_whispers_fade(Directory& directory, const std::function<bool(const Wish&)>& have_ended);
 // The user has paused, or sends without any gap, so that no pause can be waited for.
 void end_with_pause(Directory& directory, bool is_silent);
 void set_whisper_lists(Directory& directory, WhisperLists lists);
 
-// Null when there is none.
-const Wish* shown_whisper(const Directory& directory);
 bool is_whisper_key_down(const Directory& directory);
 
 // Parts of `audio_changed`: what the voice engine is told, and then what the user is.

@@ -4,7 +4,6 @@
 #include "base/text.hpp"
 #include "features/app.hpp"
 #include "features/media/commands.hpp"
-#include "features/media/policy.hpp"
 
 namespace orvane_yorn::features::media {
 namespace {

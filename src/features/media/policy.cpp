@@ -2,6 +2,7 @@
 
 #include "base/number.hpp"
 #include "base/text.hpp"
+#include "features/media/commands.hpp"
 #include "features/media/state.hpp"
 #include "features/permissions/permissions.hpp"
 #include "runtime/wait.hpp"

@@ -30,6 +30,4 @@ Error refused(Mode mode, Limit limit);
 Task<> look_up_rights(TabRef tab);
 Task<> ensure_bitrate_limit(TabRef tab);
 
-extern const Commands permission_commands;
-
 } // namespace orvane_yorn::features::media

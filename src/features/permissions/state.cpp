@@ -17,14 +17,10 @@ std::map<std::string, std::int64_t> Learnt::own_values() const
     return values;
 }
 
-bool is_granted(std::int64_t value)
-{
-    return value >= 1 || value == -1;
-}
-
 bool may(Tab& tab, const std::string& permission)
 {
-    return is_granted(own_value(tab, permission).value_or(0));
+    const std::int64_t value = own_value(tab, permission).value_or(0);
+    return value >= 1 || value == -1;
 }
 
 Task<> learn_permissions(TabRef tab)

@@ -47,8 +47,7 @@ struct TabPermissions {
     std::map<std::string_view, Following> following; // by the property with the groups' id
 };
 
-// 1 and more, or "without limit".
-bool is_granted(std::int64_t value);
+// With a value of 1 and more, or without limit.
 bool may(Tab& tab, const std::string& permission);
 
 // Asks the server for its permissions unless they are known. Whoever asks meanwhile waits for the same answer; there
