@@ -49,7 +49,7 @@ struct Listener {
 
 // How long a packet takes to the server and back, and how much that varies. 0 until it is known.
 struct Ping {
-    std::chrono::microseconds time{}, deviation{};
+    std::chrono::nanoseconds time{}, deviation{};
 };
 
 // One attempt to be on a server, from looking up its address to the goodbye.

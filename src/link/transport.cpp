@@ -49,12 +49,11 @@ struct Transport::Shared {
         const bool was_full = bytes_for_the_core.fetch_sub(bytes) >= most_bytes_for_the_core;
         if (was_full)
             bell.ring();
-        on_rows(std::move(line));
+        events.on_rows(std::move(line));
         work_of_the_core += (thread_time() - before).count();
     }
 
-    const std::function<void(codec::Line)> on_rows;
-    const std::function<void(Result<>)> on_over;
+    const Events events;
     const Loop::Address core = Loop::here().address();
     const Bell bell;
 
@@ -80,9 +79,9 @@ public:
                  {.transmit = [this](std::string_view datagram) { socket.send(datagram); },
                   .solve = [this](protocol::Puzzle puzzle) { solve(std::move(puzzle)); },
                   .on_voice =
-                      [this, &owner](const protocol::VoiceFrame& frame) {
-                          if (!shared->leaving && owner.on_voice)
-                              owner.on_voice(frame);
+                      [this](const protocol::VoiceFrame& frame) {
+                          if (!shared->leaving && shared->events.on_voice)
+                              shared->events.on_voice(frame);
                       }},
                  Clock::now())
     {
@@ -183,8 +182,7 @@ private:
 
 Transport::Transport(Limits limits, Events events)
     : limits(limits)
-    , shared(new Shared{std::move(events.on_rows), std::move(events.on_over)})
-    , on_voice(std::move(events.on_voice))
+    , shared(new Shared{std::move(events)})
 {
 }
 
@@ -203,15 +201,13 @@ void Transport::start(const resolve::Address& server, ConnectParams params)
         }
         shared->accepted = false;
         shared->take_orders(false);
-        shared->core.post([shared = shared, outcome] { shared->on_over(outcome); });
+        shared->core.post([shared = shared, outcome] { shared->events.on_over(outcome); });
     });
 }
 
 Ping Transport::ping() const
 {
-    using std::chrono::round;
-    return {round<std::chrono::microseconds>(shared->round_trip.load()),
-            round<std::chrono::microseconds>(shared->its_variation.load())};
+    return {shared->round_trip, shared->its_variation};
 }
 
 std::chrono::milliseconds Transport::steady_for() const

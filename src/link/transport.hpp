@@ -39,7 +39,6 @@ private:
 
     const Limits limits;
     const std::shared_ptr<Shared> shared;
-    const std::function<void(const protocol::VoiceFrame&)> on_voice;
     std::jthread thread;
 };
 
