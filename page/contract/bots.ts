@@ -69,16 +69,7 @@ export const BotSettingsSchema = z.object({
 });
 export type BotSettings = z.infer<typeof BotSettingsSchema>;
 
-export const BotEditSettingsRequestSchema = z.object({
-  botId: text,
-  name: text.optional(),
-  channelCommander: flag.optional(),
-  prioritySpeaker: flag.optional(),
-  replayMode: integer.min(0).max(3).optional(),
-  maxPlaylistSize: count.optional(),
-  deletePlayed: flag.optional(),
-  notifySongChange: flag.optional(),
-});
+export const BotEditSettingsRequestSchema = BotSettingsSchema.partial().required({ botId: true });
 
 export const BotPermissionsRequestSchema = z.object({ botId: text, client: text.optional() });
 

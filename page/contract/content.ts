@@ -25,11 +25,7 @@ export const PackCatalogDownloadRequestSchema = z.object({
 });
 export type PackCatalogDownloadRequest = z.input<typeof PackCatalogDownloadRequestSchema>;
 
-export const PluginCatalogInstallRequestSchema = z.object({
-  catalogId: filled,
-  downloadUrl: text.url(),
-  name: text.optional(),
-});
+export const PluginCatalogInstallRequestSchema = PackCatalogDownloadRequestSchema.omit({ imageUrl: true });
 
 export const PackDownloadProgressSchema = z.object({ catalogId: text, progress: number, message: text.optional() });
 

@@ -2,6 +2,20 @@
 import { z } from 'zod';
 import { command, count, filled, flag, integer, none, number, text } from './shapes';
 
+const neededPowers = z.object({
+  join: count.default(0),
+  view: count.default(0),
+  subscribe: count.default(0),
+  descriptionView: count.default(0),
+  modify: count.default(0),
+  delete: count.default(0),
+  browse: count.default(0),
+  upload: count.default(0),
+  download: count.default(0),
+  rename: count.default(0),
+  directoryCreate: count.default(0),
+});
+
 export const CreateChannelRequestSchema = z.object({
   parentChannelId: text.optional(),
   name: filled,
@@ -20,26 +34,11 @@ export const CreateChannelRequestSchema = z.object({
   deleteDelay: count.optional(),
   maxClients: z.union([z.literal('unlimited'), count]).optional(),
   maxFamilyClients: z.union([z.literal('unlimited'), z.literal('inherited'), count]).optional(),
-  neededPowers: z
-    .object({
-      join: count.optional(),
-      view: count.optional(),
-      subscribe: count.optional(),
-      descriptionView: count.optional(),
-      modify: count.optional(),
-      delete: count.optional(),
-      browse: count.optional(),
-      upload: count.optional(),
-      download: count.optional(),
-      rename: count.optional(),
-      directoryCreate: count.optional(),
-    })
-    .optional(),
+  neededPowers: neededPowers.partial().optional(),
 });
 
 export const EditChannelRequestSchema = CreateChannelRequestSchema.extend({
   channelId: filled,
-  parentChannelId: text.optional(),
   name: filled.optional(),
 });
 
@@ -64,19 +63,7 @@ export const ChannelEditDetailsSchema = z.object({
   deleteDelay: count.default(60),
   maxClients: z.union([z.literal('unlimited'), count]).default('unlimited'),
   maxFamilyClients: z.union([z.literal('unlimited'), z.literal('inherited'), count]).default('inherited'),
-  neededPowers: z.object({
-    join: count.default(0),
-    view: count.default(0),
-    subscribe: count.default(0),
-    descriptionView: count.default(0),
-    modify: count.default(0),
-    delete: count.default(0),
-    browse: count.default(0),
-    upload: count.default(0),
-    download: count.default(0),
-    rename: count.default(0),
-    directoryCreate: count.default(0),
-  }),
+  neededPowers,
 });
 export type ChannelEditDetails = z.infer<typeof ChannelEditDetailsSchema>;
 

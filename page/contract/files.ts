@@ -17,18 +17,15 @@ export const ListChannelFilesRequestSchema = z.object({
   password: text.optional(),
 });
 
-export const DownloadChannelFileRequestSchema = z.object({
-  channelId: filled,
-  path: text.default('/'),
-  name: filled,
-  password: text.optional(),
-  destinationPath: filled,
-});
+export const DeleteChannelFileRequestSchema = ListChannelFilesRequestSchema.extend({ name: filled });
 
-const uploadTo = z.object({
-  channelId: filled,
-  path: text.default('/'),
-  password: text.optional(),
+export const DownloadChannelFileRequestSchema = DeleteChannelFileRequestSchema.extend({ destinationPath: filled });
+
+export const RenameChannelFileRequestSchema = DeleteChannelFileRequestSchema.extend({ newName: filled.max(128) });
+
+export const CreateChannelFolderRequestSchema = ListChannelFilesRequestSchema.extend({ name: filled.max(128) });
+
+const uploadTo = ListChannelFilesRequestSchema.extend({
   /** Else the server refuses a name that is taken. */
   replaces: flag.default(true),
 });
@@ -38,28 +35,6 @@ export const UploadChannelFileRequestSchema = z.union([
   uploadTo.extend({ sourcePath: filled }),
   uploadTo.extend({ name: filled, data: bytes }),
 ]);
-
-export const DeleteChannelFileRequestSchema = z.object({
-  channelId: filled,
-  path: text.default('/'),
-  name: filled,
-  password: text.optional(),
-});
-
-export const CreateChannelFolderRequestSchema = z.object({
-  channelId: filled,
-  path: text.default('/'),
-  name: filled.max(128),
-  password: text.optional(),
-});
-
-export const RenameChannelFileRequestSchema = z.object({
-  channelId: filled,
-  path: text.default('/'),
-  name: filled,
-  newName: filled.max(128),
-  password: text.optional(),
-});
 
 export const FileTransferProgressSchema = z.object({
   id: integer,

@@ -60,12 +60,7 @@ export const ServerNicknameListResultSchema = z.object({
 });
 export type ServerNicknameListResult = z.infer<typeof ServerNicknameListResultSchema>;
 
-export const ServerNicknameResolveResultSchema = z.object({
-  nickname: text,
-  host: text,
-  port: positive,
-  targetType: ServerNicknameTargetTypeSchema,
-});
+export const ServerNicknameResolveResultSchema = ServerNicknameEntrySchema.omit({ id: true, expiresAt: true });
 
 export const ServerNicknameCreateSchema = z.object({
   nickname: filled,
@@ -74,13 +69,7 @@ export const ServerNicknameCreateSchema = z.object({
   port: positive,
 });
 
-export const ServerNicknameUpdateSchema = z.object({
-  id: positive,
-  nickname: filled,
-  targetType: ServerNicknameTargetTypeSchema,
-  host: filled,
-  port: positive,
-});
+export const ServerNicknameUpdateSchema = ServerNicknameCreateSchema.extend({ id: positive });
 
 export const ServerNicknameDeleteSchema = z.object({ id: positive });
 

@@ -55,13 +55,9 @@ export const CreatePermissionGroupSchema = z.object({
   templateGroupId: count.optional(),
 });
 
-export const RenamePermissionGroupSchema = z.object({
-  target: PermissionGroupTargetSchema,
-  groupId: positive,
-  name: filled,
-});
-
 export const DeletePermissionGroupSchema = z.object({ target: PermissionGroupTargetSchema, groupId: positive });
+
+export const RenamePermissionGroupSchema = DeletePermissionGroupSchema.extend({ name: filled });
 
 export const CopyPermissionGroupSchema = z.object({
   target: PermissionGroupTargetSchema,
@@ -80,7 +76,6 @@ export const PermissionGroupsChangedSchema = z.object({
   ...ofConnection,
   target: PermissionGroupTargetSchema,
   reason: z.enum(['create', 'rename', 'delete', 'copy', 'update']),
-  connectionId: text.optional(),
   groupId: positive.optional(),
 });
 
@@ -102,19 +97,16 @@ export const AssignedPermissionSchema = z.object({
 });
 export type AssignedPermission = z.infer<typeof AssignedPermissionSchema>;
 
-export const SetPermissionValueSchema = z.object({
-  subject: PermissionSubjectSchema,
-  name: filled,
-  mode: z.enum(['value', 'grant']),
-  value: integer,
-  negated: flag.optional(),
-  skip: flag.optional(),
-});
-
 export const RemovePermissionValueSchema = z.object({
   subject: PermissionSubjectSchema,
   name: filled,
   mode: z.enum(['value', 'grant']),
+});
+
+export const SetPermissionValueSchema = RemovePermissionValueSchema.extend({
+  value: integer,
+  negated: flag.optional(),
+  skip: flag.optional(),
 });
 
 export const PermissionGroupClientSchema = z.object({

@@ -27,11 +27,9 @@ export const OpenPermissionGroupCreateWindowSchema = z.object({
   connectionId: filled.optional(),
 });
 
-export const OpenPermissionGroupRenameWindowSchema = z.object({
-  target: PermissionGroupTargetSchema,
+export const OpenPermissionGroupRenameWindowSchema = OpenPermissionGroupCreateWindowSchema.extend({
   groupId: positive,
   name: text.optional(),
-  connectionId: filled.optional(),
 });
 
 export const OpenServerGroupAssignmentWindowSchema = z.object({
