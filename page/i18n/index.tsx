@@ -1,5 +1,6 @@
 import { createContext, type ReactNode, useContext, useEffect, useMemo, useSyncExternalStore } from 'react';
 import { orvaneInvoke, orvaneOn, orvaneSend } from '../bridge';
+import { followSetting, readText, writeSetting } from '../lib/settings';
 import {
   intlLocaleOf,
   isLanguage,
@@ -13,6 +14,7 @@ import { loadLanguage, translate, type Values } from './translate';
 export type Translate = (key: string, values?: Values) => string;
 
 const STORAGE_KEY = 'orvane.settings.application.language';
+const stored = () => readText(STORAGE_KEY);
 const listeners = new Set<(language: Language) => void>();
 // A new user's first window settles it anew, with the same result as a rule.
 let current = stored() === null ? languageOfLocale(navigator.language) : languageOfStored(stored());
@@ -22,14 +24,6 @@ markDocument();
 
 /** To be awaited before anything is drawn or told. */
 export const textsLoaded = loadLanguage(current);
-
-function stored(): string | null {
-  try {
-    return localStorage.getItem(STORAGE_KEY);
-  } catch {
-    return null;
-  }
-}
 
 function markDocument(): void {
   const root = document.documentElement;
@@ -51,12 +45,8 @@ function apply(language: Language): void {
 }
 
 function storeAndApply(language: Language): void {
-  try {
-    if (stored() !== language) localStorage.setItem(STORAGE_KEY, language);
-  } catch {
-    // The choice then holds until the window closes.
-  }
-  apply(language);
+  if (stored() !== language) writeSetting(STORAGE_KEY, language);
+  apply(language); // also where it can't be stored
 }
 
 /** For code outside views; views take `t` from `useI18n`, which draws them anew when the language changes. */
@@ -83,19 +73,19 @@ export async function startLanguage(): Promise<void> {
   orvaneSend('app:sync-application-language', { language: current });
 }
 
+function applyStored(): void {
+  if (stored()) apply(languageOfStored(stored()));
+}
+
 function followOthers(): () => void {
-  const onStorage = (event: StorageEvent) => event.key === STORAGE_KEY && apply(languageOfStored(event.newValue));
-  window.addEventListener('storage', onStorage);
-  const stop = orvaneOn('app:on-application-language-changed', (announced) =>
-    storeAndApply(languageOfStored(typeof announced === 'string' ? announced : announced?.language)),
-  );
-  // It may have been chosen while this window's texts were loading.
-  const chosen = stored();
-  if (chosen && languageOfStored(chosen) !== current) apply(languageOfStored(chosen));
-  return () => {
-    window.removeEventListener('storage', onStorage);
-    stop();
-  };
+  applyStored(); // it may have been chosen while this window's texts were loading
+  const stops = [
+    followSetting(STORAGE_KEY, applyStored),
+    orvaneOn('app:on-application-language-changed', (announced) =>
+      storeAndApply(languageOfStored(typeof announced === 'string' ? announced : announced?.language)),
+    ),
+  ];
+  return () => stops.forEach((stop) => stop());
 }
 
 interface I18n {
