@@ -19,6 +19,7 @@ import { ignore } from '../window/ignore';
 import { routeOf } from '../window/route';
 import { hasRoute } from '../window/windows';
 import { isHandledGlobally, runHotkeyAction } from './actions';
+import { whenChanged } from './when-changed';
 import { listsWithHotkey } from './whisper-holds';
 import { belongsToLostText, followWriting, isInTextField } from './writing';
 
@@ -233,12 +234,10 @@ export function startKeys(): (() => void)[] {
 /** The engine's own hook must not take the key while the user types. */
 export function startNativePtt(): (() => void)[] {
   const modeIsOn = () => Boolean(mainStore().voiceState.pushToTalk);
-  let told: string | undefined;
+  const send = whenChanged(({ wanted }: { wanted: boolean; binding: string }) => syncNativePtt(wanted));
   const tell = () => {
     const binding = bindingOf('ptt');
-    const wanted = modeIsOn() && (isMouseBinding(binding) || !isTyping());
-    if (told !== `${wanted} ${binding}`) void syncNativePtt(wanted);
-    told = `${wanted} ${binding}`;
+    send({ wanted: modeIsOn() && (isMouseBinding(binding) || !isTyping()), binding });
   };
   const followFocus = (page: Window) => {
     page.addEventListener('focusin', tell, true);

@@ -1,4 +1,4 @@
-import { orvaneInvoke, orvaneOn } from '../bridge';
+import { orvaneFollow, orvaneInvoke } from '../bridge';
 import type { SpatialState } from '../contract';
 import { clientIdOf, clientNodes, hasFlag, nicknameOf } from '../services/tree/nodes';
 import { mainStore, useMainStore } from '../store';
@@ -27,9 +27,8 @@ export function startSpatialSeeding(): (() => void)[] {
     seed();
   }
 
-  orvaneInvoke('voice:get-spatial-state').then(follow, () => {});
   return [
-    orvaneOn('voice:on-spatial-changed', follow),
+    orvaneFollow('voice:on-spatial-changed', ['voice:get-spatial-state'], follow),
     useMainStore.subscribe((now, before) => now.tree !== before.tree && seed()),
     () => follow(null),
   ];

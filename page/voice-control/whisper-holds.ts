@@ -10,6 +10,7 @@ import {
   whisperListTargets,
 } from '../services/whisper/lists';
 import { mainStore, useMainStore } from '../store';
+import { whenChanged } from './when-changed';
 
 export const listsWithHotkey = () => loadWhisperLists().filter(({ hotkey }) => normalizeBinding(hotkey));
 
@@ -28,17 +29,10 @@ function holdOf(list: WhisperList) {
 }
 
 export function startWhisperHolds(): (() => void)[] {
-  let sent: string | undefined;
-  const configure = () => {
-    const holds = listsWithHotkey().map(holdOf);
-    const signature = JSON.stringify(holds);
-    if (signature === sent) return;
-    sent = signature;
-    orvaneInvoke('voice:configure-whisper-holds', { holds }).catch((error) => {
-      sent = undefined;
-      console.warn('[whisper] configure holds failed', error);
-    });
-  };
+  const send = whenChanged((holds: ReturnType<typeof holdOf>[]) =>
+    orvaneInvoke('voice:configure-whisper-holds', { holds }),
+  );
+  const configure = () => send(listsWithHotkey().map(holdOf));
   migrateWhisperLists();
   configure();
   return [
