@@ -1,4 +1,4 @@
-/** Those that a code block can be coloured for, by their names. `code.ts` has their grammars. */
+/** Those that a code block can be coloured for, by their names. The library knows more. */
 export const CODE_LANGUAGES = [
   { key: 'bash', name: 'Bash' },
   { key: 'c', name: 'C' },
