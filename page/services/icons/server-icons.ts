@@ -20,8 +20,7 @@ interface Icon {
 /** The back end lets a busy server rest nearly as long. In sight each further try waits twice as long. */
 const ASK_AGAIN_AFTER_FAILURE = 10_000;
 const icons = new Map<string, Icon>();
-let shown = 0;
-let stopListening = () => {};
+let isListening = false;
 
 async function resolve(icon: Icon, retries = 1): Promise<RemoteIconResult> {
   const { iconId, serverUniqueId } = icon;
@@ -59,26 +58,23 @@ function onChanged({ iconId }: { iconId: number }): void {
   }
 }
 
-function listen(): () => void {
-  const stops = [
-    orvaneOn('icons:on-changed', onChanged),
-    // The tree of the last time shows before its server can be asked for icons.
-    orvaneOn('connection:on-state-changed', (told) => {
-      if ((typeof told === 'string' ? told : told.state) === 'connected') icons.forEach(tryAgain);
-    }),
-  ];
-  return () => stops.forEach((stop) => stop());
+/** From the first icon on, since they outlive the rows that show them. */
+function listen(): void {
+  if (isListening) return;
+  isListening = true;
+  orvaneOn('icons:on-changed', onChanged);
+  // The tree of the last time shows before its server can be asked for icons.
+  orvaneOn('connection:on-state-changed', (told) => {
+    if ((typeof told === 'string' ? told : told.state) === 'connected') icons.forEach(tryAgain);
+  });
 }
 
 export function followServerIcon(icon: Icon, listener: () => void): () => void {
-  if (shown++ === 0) stopListening = listen();
+  listen();
   icon.listeners.add(listener);
   const outdated = icon.result?.status !== 'loaded' && performance.now() - icon.answeredAt > ASK_AGAIN_AFTER_FAILURE;
   if (!icon.asking && (!icon.result || outdated)) void load(icon);
-  return () => {
-    icon.listeners.delete(listener);
-    if (--shown === 0) stopListening();
-  };
+  return () => void icon.listeners.delete(listener);
 }
 
 /** Undefined where there is nothing to ask for. */

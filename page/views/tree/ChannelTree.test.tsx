@@ -194,7 +194,9 @@ test('a server icon is asked for once, again after a passing failure or a change
     { status: 'loaded', url: 'b.gif?v=2' },
   ];
   backEnd.answer('icons:resolve', ({ iconId }) => (iconId === 500 ? answers.shift()! : { status: 'error' as const }));
-  const { container } = render([500, 500, 600, 2000].map((iconId, at) => <ServerIcon key={at} iconId={iconId} />));
+  const { container, rerender } = render(
+    [500, 500, 600, 2000].map((iconId, at) => <ServerIcon key={at} iconId={iconId} />),
+  );
   await act(() => vi.advanceTimersByTimeAsync(5000));
   expect(backEnd.sent('icons:resolve')).toMatchObject([{ iconId: 500 }, { iconId: 600 }, { iconId: 500 }]);
 
@@ -204,6 +206,12 @@ test('a server icon is asked for once, again after a passing failure or a change
   await waitFor(() => expect(source()).toBe('b.gif?v=2'));
   fireEvent.error(container.querySelector('img')!);
   expect(source()).toBe('b.svg?v=2');
+
+  rerender([]);
+  answers.push({ status: 'loaded', url: 'c.png' });
+  backEnd.emit('icons:on-changed', { iconId: 500 }); // while nobody sees any
+  rerender([<ServerIcon key={0} iconId={500} />]);
+  await waitFor(() => expect(source()).toBe('c.png'));
 });
 
 test('a reconnection can be given up where the tree was', async () => {
