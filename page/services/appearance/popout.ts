@@ -1,5 +1,5 @@
 // Windows whose content the main window draws, through a portal into the element that these hooks give.
-import { useCallback, useEffect, useRef, useState } from 'react';
+import { useEffect, useRef, useState } from 'react';
 import { addPage } from '../../lib/pages';
 import { THEME_STYLE_ID } from './appearance';
 
@@ -87,7 +87,6 @@ export function usePopoutWindow(name: PopoutName, open: boolean, onClose: () => 
 
 export function useBlankPopout() {
   const [wanted, setWanted] = useState(false);
-  const open = useCallback(() => setWanted(true), []);
-  const close = useCallback(() => setWanted(false), []);
-  return { root: usePopout('', 'orvane-channel-video', wanted, close), open, close };
+  const root = usePopout('', 'orvane-channel-video', wanted, () => setWanted(false));
+  return { root, open: () => setWanted(true) };
 }

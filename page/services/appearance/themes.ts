@@ -2,20 +2,19 @@ import { isOrvaneAvailable, orvaneInvoke, orvaneOn } from '../../bridge';
 import type { ActiveTheme, Payload } from '../../contract';
 import { applyAppearance, followAppearanceSettings } from './appearance';
 
-function show(active: ActiveTheme | null | undefined): ActiveTheme | null {
+function show(active: ActiveTheme | null | undefined): void {
   applyAppearance(active ?? null);
   window.dispatchEvent(new CustomEvent('orvane-ui-theme-changed', { detail: active }));
-  return active ?? null;
 }
 
-async function loadActiveTheme(): Promise<ActiveTheme | null> {
-  return isOrvaneAvailable() ? show(await orvaneInvoke('theme:get-active').catch(() => null)) : null;
+async function loadActiveTheme(): Promise<void> {
+  if (isOrvaneAvailable()) show(await orvaneInvoke('theme:get-active').catch(() => null));
 }
 
-export function subscribeTheme(changed?: (active: ActiveTheme | null) => void): () => void {
-  return orvaneOn('theme:on-active-changed', (announced) => {
-    const active = show(announced);
-    changed?.(active);
+export function subscribeTheme(changed?: () => void): () => void {
+  return orvaneOn('theme:on-active-changed', (active) => {
+    show(active);
+    changed?.();
   });
 }
 
