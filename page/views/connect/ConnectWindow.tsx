@@ -156,7 +156,7 @@ function ConnectForm(start: Start) {
             {...field('address')}
             autoFocus
             placeholder={t('connect.addressPlaceholder')}
-            // A busy machine tells of the focus when something has been typed already, and that stays.
+            // On a busy machine the focus is told late: what has been typed by then stays.
             onFocus={({ target }) => target.value === first.address && target.select()}
           />
           <TextField {...field('password')} type="password" placeholder={t('common.optional')} />

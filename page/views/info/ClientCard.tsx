@@ -124,7 +124,7 @@ function AvatarActions({ client }: { client: UserInfo }) {
   async function remove() {
     const stillHere = sameConnection();
     const at = here();
-    // The button comes to lie where "Upload" was clicked.
+    // With a new picture this button appears where "Upload" was clicked, maybe twice.
     if (!(await confirmRemoval(t('infoPanel.removeAvatarConfirm'), serverLeft(), 'remove')) || !stillHere()) return;
     await orvaneInvoke('connection:delete-avatar', at);
     if (stillHere()) takeUserInfo({ ...client, avatarHash: null, avatarUrl: null });

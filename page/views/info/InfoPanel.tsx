@@ -31,7 +31,7 @@ function SelectedCard() {
   const { t } = useI18n();
   const state = useMainStore((store) => store.connectionState);
   const selected = useMainStore((store) => store.selectedNodeId);
-  // It comes along with a new connection's tree and log, which go first.
+  // With a new connection, the tree and the log are drawn before the server's details.
   const server = useDeferredValue(useMainStore((store) => store.serverInfo));
   const channel = useMainStore((store) => store.channelInfo);
   const client = useMainStore((store) => store.userInfo);

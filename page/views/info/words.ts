@@ -19,7 +19,7 @@ export function translatedWord(word: string): string {
   return key ? t(key) : word;
 }
 
-/** Of a name that people gave: only what stands where there is none. */
+/** For a name that people gave: translates nothing but the word that stands for a missing one. */
 export const orUnknown = (name: string) => (name === UNKNOWN ? t('common.unknown') : name);
 
 /** "Opus Voice (Qualität 6)" */

@@ -15,7 +15,7 @@ export function LeftOut() {
 
   async function showPictures() {
     await orvaneInvoke('pictures:show');
-    location.reload(); // what is missing was noted in many places
+    location.reload(); // many views have noted that their pictures are missing
   }
 
   const notice = (text: ReactNode, dismiss: () => void) => (

@@ -56,7 +56,7 @@ function connectionsMenu(store: MainStore): Entry[] {
   ];
 }
 
-/** The window has them all. */
+/** In the menu; the bookmarks' window has them all. */
 const MOST_BOOKMARKS = 500;
 
 function bookmarksMenu(store: MainStore): Entry[] {

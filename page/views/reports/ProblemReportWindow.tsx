@@ -78,7 +78,7 @@ function LogPreview() {
 export default function ProblemReportWindow() {
   const { t } = useI18n();
   const [description, setDescription] = useKeptText(draftPlace('', 'problem-report'));
-  // It stays for the next report, and is no longer something that waits to be sent.
+  // The address stays for the next report, and is no longer something that waits to be sent.
   const [sentEmail, setSentEmail] = useState('');
   const [email, setEmail] = useKept(draftPlace('', 'problem-report', 'email'), sentEmail);
   const [attachLogs, setAttachLogs] = useState(false);

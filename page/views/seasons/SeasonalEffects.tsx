@@ -11,7 +11,7 @@ const reducedMotion = window.matchMedia?.('(prefers-reduced-motion: reduce)');
 
 const ATTENTION = ['focus', 'blur', 'visibilitychange'];
 
-/** As one text, which stays equal while they do. None in a window that lies in the background for most of the day. */
+/** Today's seasons as one text, which stays equal while they do. None while the window lies in the background. */
 function seasonsNow(): string {
   const override = new URLSearchParams(location.search).get('season') ?? readText(OVERRIDE);
   const resting =

@@ -14,7 +14,7 @@ export function everyFrame(draw: (step: number) => void): () => void {
   let cost = 0;
   let frame = 0;
   let timer = 0;
-  // It comes when the frame has been painted.
+  // Its message comes when the frame has been painted.
   const painted = new MessageChannel();
   painted.port1.onmessage = () => {
     cost += (performance.now() - drawnAt - cost) / (cost === 0 ? 1 : 4);

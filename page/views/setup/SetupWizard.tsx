@@ -25,7 +25,7 @@ const DIRECTIONS = ['input', 'output'] as const;
 type Step = (typeof STEPS)[number];
 
 interface Props {
-  /** What lies below is needed now. Later the wizard goes on where it was. */
+  /** The user needs what lies below the wizard: it hides, and goes on later where it was. */
   isAside: boolean;
   onFinished(): void;
 }

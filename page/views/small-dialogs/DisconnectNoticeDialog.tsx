@@ -23,7 +23,7 @@ export function DisconnectNoticeDialog({
   const { clearDisconnectNotice: close, disconnect, pushError } = mainStore();
   const tab = useMainStore((state) => state.connections.find(({ id }) => id === connectionId));
   const { busy: leaving, run } = useAction();
-  // Whoever is writing goes on, and the next blank must not dismiss what nobody has read.
+  // Whoever is writing goes on, and the next space that they type must not dismiss what nobody has read.
   const [leavesFocus] = useState(isWriting);
 
   useEffect(() => {

@@ -52,7 +52,7 @@ function usePersonText(what: string, person: BanRequest) {
   return useKeptText(place);
 }
 
-/** Nothing while they are there. */
+/** Says that they have left the server; nothing while they are there. */
 function useAbsence(person: BanRequest): string | undefined {
   const { t } = useI18n();
   const isGone = useMainStore(({ tree }) => tree.length > 0 && !findPerson(tree, person));

@@ -88,7 +88,7 @@ function VoiceButtons({ connected }: { connected: boolean }) {
   );
 }
 
-/** One that was begun in a menu goes on until the user ends it, also while it reaches nobody; a key ends its own. */
+/** A whisper that was begun in a menu goes on until this ends it, also while it reaches nobody; a key ends its own. */
 function WhisperSign() {
   const { t } = useI18n();
   const { whisperHeld, whisperTarget: target, muted, micElsewhereActive } = useMainStore((state) => state.voiceState);
