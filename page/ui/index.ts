@@ -19,7 +19,7 @@ export {
   SIZE_RULES,
   withUnit,
 } from './amounts';
-export { formatDate, initials, lineOf, toMilliseconds } from './texts';
+export { formatDate, initials, joined, lineOf, toMilliseconds } from './texts';
 export { CopyButton, type Fact, Facts, ProgressBar } from './Facts';
 export { LineIcon, type LineIconName } from './LineIcon';
 export { ListState } from './ListState';

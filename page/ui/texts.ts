@@ -8,6 +8,9 @@ const LONGEST_LINE = 300;
  */
 export const lineOf = (text: string): string => (text.length > LONGEST_LINE ? `${text.slice(0, LONGEST_LINE)}…` : text);
 
+/** "Guests · 12 members"; what isn't there is left out. */
+export const joined = (...parts: (string | false | null | undefined)[]) => parts.filter(Boolean).join(' · ');
+
 interface InitialsRule {
   /** Leaves "[AFK]" out and splits at "_", "." and "-" too. */
   nickname?: boolean;
@@ -49,9 +52,11 @@ export function writtenDate(date: Date, form: DateForm): string {
   return formats.get(key)!.format(date);
 }
 
-/** The same; a dash for no time. */
-export const formatDate = (milliseconds: number | undefined, form: DateForm = 'medium'): string =>
-  milliseconds && Math.abs(milliseconds) < 8.64e15 ? writtenDate(new Date(milliseconds), form) : '—';
-
 /** Servers count in seconds, the program in milliseconds. */
 export const toMilliseconds = (time = 0) => (time > 1e12 ? time : time * 1000);
+
+/** A time of either kind, in the user's language; a dash for none. */
+export function formatDate(time: number | undefined, form: DateForm = 'medium'): string {
+  const milliseconds = toMilliseconds(time);
+  return milliseconds && Math.abs(milliseconds) < 8.64e15 ? writtenDate(new Date(milliseconds), form) : '—';
+}

@@ -1,17 +1,7 @@
 import { useState } from 'react';
 import type { ComplaintEntry } from '../../contract';
 import { useI18n } from '../../i18n';
-import {
-  Button,
-  buttonColumn,
-  Checkbox,
-  type Column,
-  formatCount,
-  formatDate,
-  lineOf,
-  RemoveButton,
-  toMilliseconds,
-} from '../../ui';
+import { Button, buttonColumn, Checkbox, type Column, formatCount, formatDate, lineOf, RemoveButton } from '../../ui';
 import { confirmRemoval } from '../../ui/confirm';
 import { ServerTable } from '../shared/ServerTable';
 import type { ToolProps } from './AdminToolWindow';
@@ -75,7 +65,7 @@ export function Complaints({ target }: ToolProps) {
       width: '176px',
       extra: true,
       value: ({ timestamp }) => timestamp,
-      cell: ({ timestamp }) => formatDate(toMilliseconds(timestamp)),
+      cell: ({ timestamp }) => formatDate(timestamp),
     },
     buttonColumn('delete', t('common.delete'), (complaint) => (
       <RemoveButton label={t('common.delete')} disabled={action.busy} onClick={() => remove(complaint)} />
@@ -106,7 +96,7 @@ export function Complaints({ target }: ToolProps) {
             <h2>{chosen.targetName}</h2>
             <p className="admin-letter is-selectable">{chosen.message}</p>
             <span className="yorn-hint">
-              {`${t('adminTools.from')}: ${chosen.fromName} · ${formatDate(toMilliseconds(chosen.timestamp))}`}
+              {`${t('adminTools.from')}: ${chosen.fromName} · ${formatDate(chosen.timestamp)}`}
             </span>
             {data.some(isAnotherAbout(chosen)) && (
               <Button variant="danger" disabled={action.busy} onClick={() => removeAll(chosen.targetDatabaseId)}>

@@ -1,5 +1,5 @@
 import { useEffect, useState } from 'react';
-import type { OfflineMessage, OfflineMessageSummary, Visit } from '../../contract';
+import type { OfflineMessage, OfflineMessageSummary } from '../../contract';
 import { useI18n } from '../../i18n';
 import {
   Button,
@@ -13,36 +13,34 @@ import {
   RemoveButton,
   Row,
   Spinner,
-  toMilliseconds,
 } from '../../ui';
 import { OFFLINE_MESSAGES_COUNTED } from '../../store/told';
 import { confirmRemoval } from '../../ui/confirm';
 import { openDialog } from '../../window/dialogs';
 import { tell } from '../../window/tell';
-import { type Loaded, useConnectionLoader } from '../../window/use-loader';
+import { useConnectionLoader } from '../../window/use-loader';
 import { ServerTable } from '../shared/ServerTable';
 import { useTool } from './use-tool';
 
 const REST_MS = 300;
 
 interface LetterProps {
-  of: Loaded<OfflineMessage>;
+  of: ReturnType<typeof useConnectionLoader<OfflineMessage>>;
   busy: boolean;
-  at: Visit;
   onDelete(): void;
 }
 
-function Letter({ of: { data: letter, error }, busy, at, onDelete }: LetterProps) {
+function Letter({ of: { data: letter, error, connection }, busy, onDelete }: LetterProps) {
   const { t } = useI18n();
   if (error) return <Notice kind="error">{error}</Notice>;
   if (!letter) return <EmptyState icon={<Spinner />}>{t('common.loading')}</EmptyState>;
   const { subject, senderName: name, senderUid: uid, timestamp, message } = letter;
   // In this window. From then on it stays with the server, whichever becomes active while the answer is written.
-  const reply = () => openDialog('admin-tool', { mode: 'offlineMessageForm', uid, name, ...at });
+  const reply = () => openDialog('admin-tool', { mode: 'offlineMessageForm', uid, name, ...connection.at });
   return (
     <>
       <h2>{subject}</h2>
-      <span className="yorn-hint">{`${t('adminTools.from')}: ${name} · ${formatDate(toMilliseconds(timestamp))}`}</span>
+      <span className="yorn-hint">{`${t('adminTools.from')}: ${name} · ${formatDate(timestamp)}`}</span>
       <p className="admin-letter is-selectable">{message}</p>
       <Row>
         <Button disabled={busy} onClick={reply}>
@@ -59,7 +57,7 @@ function Letter({ of: { data: letter, error }, busy, at, onDelete }: LetterProps
 export function Inbox() {
   const { t } = useI18n();
   const { loaded, data, action, act } = useTool((call) => call('connection:list-offline-messages'));
-  const { id: connectionId, at } = loaded.connection;
+  const connectionId = loaded.connection.id;
   const [id, select] = useState<string>();
   const [opened, open] = useState<string>();
   const letter = useConnectionLoader((call) => call('connection:get-offline-message', { id: id! }), [id], {
@@ -111,7 +109,7 @@ export function Inbox() {
       width: '130px',
       extra: true,
       value: ({ timestamp }) => timestamp,
-      cell: ({ timestamp }) => formatDate(toMilliseconds(timestamp), 'short'),
+      cell: ({ timestamp }) => formatDate(timestamp, 'short'),
     },
     buttonColumn('delete', t('common.delete'), ({ id }) => (
       <RemoveButton
@@ -135,7 +133,7 @@ export function Inbox() {
       action={action}
       detail={
         id !== undefined ? (
-          <Letter of={letter} busy={action.busy} at={at} onDelete={() => remove(id)} />
+          <Letter of={letter} busy={action.busy} onDelete={() => remove(id)} />
         ) : (
           total > 0 && <EmptyState icon={<LineIcon name="mail" size={28} />}>{t('adminTools.pickMessage')}</EmptyState>
         )

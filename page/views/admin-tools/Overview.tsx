@@ -2,7 +2,7 @@ import { useMemo, useState } from 'react';
 import type { PermissionGroupInfo, PermissionOverviewEntry, TreeNode } from '../../contract';
 import { type Translate, useI18n } from '../../i18n';
 import { channelNameIn, channelNodeId, channelNumberOf } from '../../services/tree/nodes';
-import { Badge, type Column, formatCount, Segmented } from '../../ui';
+import { Badge, type Column, formatCount, joined, Segmented } from '../../ui';
 import { useConnectionLoader } from '../../window/use-loader';
 import { ChannelSelect } from '../shared/ChannelSelect';
 import { ServerTable } from '../shared/ServerTable';
@@ -110,7 +110,7 @@ export function Overview({ target }: ToolProps) {
       width: '92px',
       extra: true,
       cell: ({ entry: { negated, skip } }) =>
-        [negated && t('adminTools.negated'), skip && t('adminTools.skip')].filter(Boolean).join(' · ') || '—',
+        joined(negated && t('adminTools.negated'), skip && t('adminTools.skip')) || '—',
     },
   ];
 
@@ -141,9 +141,7 @@ export function Overview({ target }: ToolProps) {
           />
         </>
       }
-      summary={(shown) =>
-        [target.name, t('adminTools.count', { shown: shown.length, total: rows.length })].filter(Boolean).join(' · ')
-      }
+      summary={(shown) => joined(target.name, t('adminTools.count', { shown: shown.length, total: rows.length }))}
       empty={t('adminTools.noPermissions')}
       label={t('adminTools.permissionOverview')}
       columns={columns}

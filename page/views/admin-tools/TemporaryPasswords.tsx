@@ -12,10 +12,10 @@ import {
   Form,
   formatDate,
   formatDuration,
+  joined,
   LineIcon,
   RemoveButton,
   TextField,
-  toMilliseconds,
   TwoLines,
 } from '../../ui';
 import { confirmRemoval } from '../../ui/confirm';
@@ -25,8 +25,7 @@ import { ServerTable } from '../shared/ServerTable';
 import { useTool } from './use-tool';
 
 const DURATIONS = [3600, 86_400, 604_800];
-const EMPTY = { description: '', durationSeconds: 86_400, channelId: 0 };
-const NO_PASSWORDS = { password: '', channelPassword: '' };
+const EMPTY = { description: '', durationSeconds: 86_400, channelId: 0, password: '', channelPassword: '' };
 
 const randomPassword = () =>
   [...crypto.getRandomValues(new Uint8Array(8))].map((byte) => byte.toString(16).padStart(2, '0')).join('');
@@ -34,25 +33,21 @@ const randomPassword = () =>
 interface FormProps {
   tree: TreeNode[];
   busy: boolean;
-  create(wanted: typeof EMPTY & typeof NO_PASSWORDS): Promise<boolean>;
+  create(wanted: typeof EMPTY): Promise<boolean>;
 }
 
 function NewPassword({ tree, busy, create }: FormProps) {
   const { t } = useI18n();
   const [kept, setKept] = useServerForm(['temporary-password'], EMPTY, ['description']);
-  const [passwords, setPasswords] = useState(NO_PASSWORDS);
   // The channel may go, and with it its number.
   const isThere = channelNameIn(tree, kept.channelId) !== undefined;
-  const form = { ...kept, ...passwords, channelId: isThere ? kept.channelId : 0 };
+  const form = { ...kept, channelId: isThere ? kept.channelId : 0 };
   const change = (patch: Partial<typeof EMPTY>) => setKept((old) => ({ ...old, ...patch }));
-  const changePassword = (patch: Partial<typeof NO_PASSWORDS>) => setPasswords((old) => ({ ...old, ...patch }));
   const ready = form.password.trim() !== '' && form.durationSeconds > 0;
 
   async function submit() {
     const channelPassword = form.channelId ? form.channelPassword : '';
-    if (!ready || !(await create({ ...form, channelPassword }))) return;
-    setKept(EMPTY);
-    setPasswords(NO_PASSWORDS);
+    if (ready && (await create({ ...form, channelPassword }))) setKept(EMPTY);
   }
 
   return (
@@ -65,9 +60,9 @@ function NewPassword({ tree, busy, create }: FormProps) {
             className="is-code"
             label={t('adminTools.password')}
             value={form.password}
-            onChange={(password) => changePassword({ password })}
+            onChange={(password) => change({ password })}
           />
-          <Button onClick={() => changePassword({ password: randomPassword() })}>
+          <Button onClick={() => change({ password: randomPassword() })}>
             <LineIcon name="dice" /> {t('adminTools.random')}
           </Button>
         </div>
@@ -94,7 +89,7 @@ function NewPassword({ tree, busy, create }: FormProps) {
           <TextField
             label={t('adminTools.channelPassword')}
             value={form.channelPassword}
-            onChange={(channelPassword) => changePassword({ channelPassword })}
+            onChange={(channelPassword) => change({ channelPassword })}
           />
         )}
         <Button type="submit" variant="primary" disabled={!ready}>
@@ -141,9 +136,7 @@ export function TemporaryPasswords() {
       value: ({ description }) => description,
       cell: (entry) => (
         <TwoLines name={entry.description || '—'}>
-          {[targetOf(entry), entry.creatorName && t('adminTools.createdBy', { name: entry.creatorName })]
-            .filter(Boolean)
-            .join(' · ')}
+          {joined(targetOf(entry), entry.creatorName && t('adminTools.createdBy', { name: entry.creatorName }))}
         </TwoLines>
       ),
     },
@@ -156,9 +149,7 @@ export function TemporaryPasswords() {
         end > 0 && end <= now ? (
           <Badge kind="error">{t('adminTools.expired')}</Badge>
         ) : (
-          <TwoLines name={end > 0 ? formatDuration(end - now) : '—'}>
-            {formatDate(toMilliseconds(end), 'short')}
-          </TwoLines>
+          <TwoLines name={end > 0 ? formatDuration(end - now) : '—'}>{formatDate(end, 'short')}</TwoLines>
         ),
     },
     buttonColumn('delete', t('common.delete'), ({ password }) => (

@@ -1,8 +1,8 @@
 import { useState } from 'react';
 import type { PermissionGroupInfo, PrivilegeKeyAction, PrivilegeKeyEntry } from '../../contract';
 import { useI18n } from '../../i18n';
-import { Button, Facts, Form, formatDate, Notice, RemoveButton, Row, TextField, toMilliseconds } from '../../ui';
-import { type ConnectionCall, useServerDraft } from '../../window/connection';
+import { Button, Facts, Form, formatDate, Notice, RemoveButton, Row, TextField } from '../../ui';
+import { useServerDraft } from '../../window/connection';
 import { useAction } from '../../window/use-action';
 import { useConnectionLoader } from '../../window/use-loader';
 
@@ -14,13 +14,12 @@ interface Props {
   group: string;
   kind: string;
   serverGroups: PermissionGroupInfo[];
-  call: ConnectionCall;
   busy: boolean;
   onChanged(): Promise<void>;
   onDelete(): void;
 }
 
-export function KeyDetail({ entry, group, kind, serverGroups, call, busy, onChanged, onDelete }: Props) {
+export function KeyDetail({ entry, group, kind, serverGroups, busy, onChanged, onDelete }: Props) {
   const { t } = useI18n();
   const { token, description, created } = entry;
   // The whole key is a secret.
@@ -28,6 +27,7 @@ export function KeyDetail({ entry, group, kind, serverGroups, call, busy, onChan
   const [asks, setAsks] = useState(false);
   const action = useAction('', { holdsWindow: true });
   const actions = useConnectionLoader((call) => call('connection:get-privilege-key-actions', { token }), [token]);
+  const { call } = actions.connection;
   const disabled = busy || action.busy;
 
   const detailOf = ({ type, id1, id2, text }: PrivilegeKeyAction) => {
@@ -53,7 +53,7 @@ export function KeyDetail({ entry, group, kind, serverGroups, call, busy, onChan
         facts={[
           { label: t('privilegeKey.type'), value: kind },
           { label: t('privilegeKey.field'), value: token, code: true, copy: token },
-          { label: t('privilegeKey.created'), value: formatDate(toMilliseconds(created)) },
+          { label: t('privilegeKey.created'), value: formatDate(created) },
         ]}
       />
       <Form className="privilege-key-field yorn-row" onSubmit={save}>

@@ -10,8 +10,8 @@ import {
   CopyButton,
   EmptyState,
   formatDate,
+  joined,
   LineIcon,
-  toMilliseconds,
   TwoLines,
 } from '../../ui';
 import { useAction } from '../../window/use-action';
@@ -57,12 +57,10 @@ export default function PrivilegeKeysWindow() {
     return groupId ? (known?.find(({ id }) => id === groupId)?.name ?? String(groupId)) : '—';
   };
   const kindOf = ({ type, channelId }: PrivilegeKeyEntry) =>
-    [
+    joined(
       t(type === CHANNEL_GROUP ? 'privilegeKey.channelGroup' : 'privilegeKey.serverGroup'),
       channelId > 0 && `${t('privilegeKey.channel')} ${channelId}`,
-    ]
-      .filter(Boolean)
-      .join(' · ');
+    );
 
   function create() {
     setCreates(true);
@@ -105,7 +103,7 @@ export default function PrivilegeKeysWindow() {
       width: '128px',
       extra: true,
       value: ({ created }) => created ?? 0,
-      cell: ({ created }) => formatDate(toMilliseconds(created), 'short'),
+      cell: ({ created }) => formatDate(created, 'short'),
     },
     buttonColumn('copy', t('common.copy'), ({ token }) => <CopyButton text={token} />),
   ];
@@ -138,7 +136,6 @@ export default function PrivilegeKeysWindow() {
             group={groupName(chosen)}
             kind={kindOf(chosen)}
             serverGroups={groups?.server ?? []}
-            call={call}
             busy={action.busy}
             onChanged={keys.reload}
             onDelete={() => remove(chosen.token)}

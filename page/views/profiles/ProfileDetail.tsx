@@ -1,6 +1,6 @@
 import type { ClientIdentity, ForumIdentity } from '../../contract';
 import { useI18n } from '../../i18n';
-import { Badge, Button, Card, CommitField, Field, Row, TextField, TwoLines, useMoment } from '../../ui';
+import { Badge, Button, Card, CommitField, Field, joined, Row, TextField, TwoLines, useMoment } from '../../ui';
 import { Monogram } from '../shared/Monogram';
 import type { Profile } from './profile-list';
 
@@ -70,15 +70,15 @@ export function ProfileDetail({ profile, onRename, onFailure, ...roles }: Props)
 
 function ForumAccount({ account }: { account: ForumIdentity }) {
   const { t } = useI18n();
-  const words = [
+  const words = joined(
     account.verified ? t('profiles.verified') : t('profiles.notVerified'),
     account.isStaff && t('common.team'),
     account.isPremium && t('common.premium'),
-  ];
+  );
   return (
     <Row>
       <Monogram name={account.username} />
-      <TwoLines name={account.username}>{words.filter(Boolean).join(' · ')}</TwoLines>
+      <TwoLines name={account.username}>{words}</TwoLines>
     </Row>
   );
 }

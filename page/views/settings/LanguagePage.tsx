@@ -1,6 +1,6 @@
 import { useI18n } from '../../i18n';
 import { LANGUAGES } from '../../i18n/languages';
-import { Badge } from '../../ui';
+import { Badge, joined } from '../../ui';
 import { entriesOf, type Page } from './page';
 import { FieldRow, Group } from './rows';
 
@@ -11,7 +11,7 @@ function LanguagePage() {
   // Whoever has landed in a language that they can't read looks for their own in its own letters.
   function nameOf({ code, flag }: (typeof LANGUAGES)[number]): string {
     const [here, own] = [t(`settings.language.name.${code}`), ownNameOf(code)];
-    return `${flag} ${[here, own.toLowerCase() !== here.toLowerCase() && own].filter(Boolean).join(' · ')}`;
+    return `${flag} ${joined(here, own.toLowerCase() !== here.toLowerCase() && own)}`;
   }
   const current = LANGUAGES.find(({ code }) => code === locale) ?? LANGUAGES[0];
   return (
