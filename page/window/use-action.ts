@@ -1,12 +1,12 @@
 import { useCallback, useContext, useLayoutEffect, useRef, useState } from 'react';
 import { holdWindowOpen } from '../bridge';
-import { errorText } from '../bridge/errors';
+import { errorText, isImportCancelledError } from '../bridge/errors';
 import { PageDocument } from '../ui/page-document';
 
 /**
  * For what a button does: `run` keeps `busy` up meanwhile and turns a failure into `error`. One action at a time: what
  * is asked while another is under way, by a double click or Enter, is not done. Answers whether it was done: an action
- * that the user has given up, at a question or a prompt, answers false.
+ * that the user has given up, at a question or a prompt, answers false. A file dialog that they have closed is no error.
  * With `holdsWindow` the window can't be closed meanwhile; so close it after `run`, not within.
  * A control that loses the focus because `busy` disables it gets it back.
  */
@@ -31,7 +31,7 @@ export function useAction(firstError = '', { holdsWindow = false } = {}) {
       try {
         return (await action()) !== false;
       } catch (failure) {
-        setError(errorText(failure) || failureText);
+        if (!isImportCancelledError(failure)) setError(errorText(failure) || failureText);
         return false;
       } finally {
         letGo();

@@ -12,12 +12,12 @@ const UI_FONT = 'orvane.settings.application.fontSize';
 const CHAT_FONT = 'orvane.settings.chat.fontSize';
 
 // A theme that draws lamps in the hues `on` and `off` gets the filter values that turn them to the chosen colour.
-const GLOWS = [
+export const GLOWS = [
   { name: 'talk-glow', setting: 'talkGlowColor', colour: '#4cbeff', on: 206, off: 211 },
   { name: 'whisper-talk-glow', setting: 'whisperTalkGlowColor', colour: '#c90b0e', on: 3, off: 3 },
   { name: 'commander-talk-glow', setting: 'channelCommanderTalkGlowColor', colour: '#afa200', on: 40, off: 37 },
 ].map((glow) => ({ ...glow, key: `orvane.settings.appearance.${glow.setting}` }));
-type Glow = (typeof GLOWS)[number];
+export type Glow = (typeof GLOWS)[number];
 
 let activeTheme: ActiveTheme | null = null;
 

@@ -1,5 +1,5 @@
 import './profiles.css';
-import { useCallback, useEffect, useState } from 'react';
+import { useEffect, useState } from 'react';
 import { orvaneInvoke } from '../../bridge';
 import { errorText } from '../../bridge/errors';
 import { useI18n } from '../../i18n';
@@ -17,15 +17,20 @@ import { IDENTITY_CREATED, type Profile, useProfiles } from './profile-list';
 
 const IDENTITY_FILES = { name: 'Orvane Identity', extensions: ['ini', 'txt'] };
 
+const NO_PROFILES = { profiles: [] as Profile[], activeId: '' };
+
 export default function ProfilesWindow() {
   const { t } = useI18n();
   useWindow(t('profiles.windowTitle'));
   const { busy, error, setError, run } = useAction();
-  const showFailure = useCallback((failure: unknown) => setError(errorText(failure)), [setError]);
-  const { profiles, activeId, loaded, reload } = useProfiles(showFailure);
+  const showFailure = (failure: unknown) => setError(errorText(failure));
+  const { data, error: loadError, loading, reload } = useProfiles();
+  const { profiles, activeId } = data ?? NO_PROFILES;
+  const isFirstLoad = loading && !data;
   const [chosenId, setChosenId] = useState('');
   const [search, setSearch] = useState('');
   const [notice, setNotice] = useState('');
+  const failure = error || loadError;
 
   useEffect(() => onTold(IDENTITY_CREATED, setChosenId), []);
 
@@ -106,7 +111,7 @@ export default function ProfilesWindow() {
             idOf={(profile) => profile.id}
             selectedId={selected?.id ?? null}
             onSelect={choose}
-            empty={loaded ? whyEmpty : t('profiles.loading')}
+            empty={isFirstLoad ? t('profiles.loading') : whyEmpty}
           >
             {(profile) => <ProfileRow profile={profile} {...rolesOf(profile)} />}
           </List>
@@ -123,7 +128,7 @@ export default function ProfilesWindow() {
           </div>
         </>
       }
-      notice={<Notice kind={error ? 'error' : 'success'}>{error || notice}</Notice>}
+      notice={<Notice kind={failure ? 'error' : 'success'}>{failure || notice}</Notice>}
       footer={
         <>
           <Button
@@ -152,7 +157,7 @@ export default function ProfilesWindow() {
           onFailure={showFailure}
         />
       ) : (
-        <EmptyState>{loaded ? t('profiles.noSelection') : t('profiles.loading')}</EmptyState>
+        <EmptyState>{t(isFirstLoad ? 'profiles.loading' : 'profiles.noSelection')}</EmptyState>
       )}
     </MasterDetail>
   );

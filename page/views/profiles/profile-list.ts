@@ -1,8 +1,8 @@
-import { useCallback, useEffect, useState } from 'react';
 import { orvaneInvoke } from '../../bridge';
 import type { ClientIdentity, ForumIdentity } from '../../contract';
 import { forumProfileId } from '../../services/profiles/identities';
 import { topic } from '../../window/tell';
+import { useLoader } from '../../window/use-loader';
 import { useOnFocus } from '../../window/use-window';
 
 /** An identity, or the forum account. */
@@ -28,21 +28,12 @@ async function fetchProfiles() {
     identity,
   }));
   if (forum) profiles.push({ id: forumProfileId(forum), name: forum.username, valid: forum.verified, forum });
-  return { profiles, activeId: active.id, loaded: true };
+  return { profiles, activeId: active.id };
 }
 
 /** Loads again whenever the window gets the focus: identities are made in another one. */
-export function useProfiles(onFirstFailure: (error: unknown) => void) {
-  const [state, setState] = useState({ profiles: [] as Profile[], activeId: '', loaded: false });
-  const reload = useCallback(async () => setState(await fetchProfiles()), []);
-
-  useEffect(() => {
-    reload().catch((error) => {
-      setState((before) => ({ ...before, loaded: true }));
-      onFirstFailure(error);
-    });
-  }, [reload, onFirstFailure]);
-  useOnFocus(() => reload().catch(() => {}));
-
-  return { ...state, reload };
+export function useProfiles() {
+  const loaded = useLoader(fetchProfiles);
+  useOnFocus(loaded.reload);
+  return loaded;
 }

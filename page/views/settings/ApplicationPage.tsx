@@ -1,21 +1,16 @@
-import { useEffect, useState } from 'react';
 import { orvaneInvoke } from '../../bridge';
-import type { ClientActivity } from '../../contract';
-import { type Translate, useI18n } from '../../i18n';
+import { useI18n } from '../../i18n';
 import { useStoredText, writeSetting } from '../../lib/settings';
+import { type Glow, GLOWS } from '../../services/appearance/appearance';
 import { useViewPreferences } from '../../services/appearance/view-preferences';
+import { activityLabel } from '../../services/tree/activity';
 import { Select, Switch } from '../../ui';
 import { SpriteIcon } from '../../ui/SpriteIcon';
-import { entriesOf, type Page, plainLabel, settingKey } from './page';
+import { useLoader } from '../../window/use-loader';
+import { entriesOf, type Page, settingKey } from './page';
 import { FieldRow, Group, SwitchRow, useBackEndSetting, useStoredChoice } from './rows';
 
 const ACTIVITY_MS = 5000;
-
-const COLOURS = {
-  talkGlowColor: '#4cbeff',
-  whisperTalkGlowColor: '#c90b0e',
-  channelCommanderTalkGlowColor: '#afa200',
-};
 
 function Startup() {
   const { t } = useI18n();
@@ -43,18 +38,17 @@ function Startup() {
   );
 }
 
-function ColourRow({ name }: { name: keyof typeof COLOURS }) {
+function ColourRow({ glow: { key, setting, colour } }: { glow: Glow }) {
   const { t } = useI18n();
-  const key = settingKey(`appearance.${name}`);
   const stored = useStoredText(key) ?? '';
-  const label = t(`settings.application.${name}`);
+  const label = t(`settings.application.${setting}`);
   return (
     <FieldRow label={label}>
       <input
         type="color"
         className="settings-colour"
         aria-label={label}
-        value={/^#[\da-f]{6}$/i.test(stored) ? stored : COLOURS[name]}
+        value={/^#[\da-f]{6}$/i.test(stored) ? stored : colour}
         onChange={(event) => writeSetting(key, event.target.value)}
       />
     </FieldRow>
@@ -91,8 +85,8 @@ function Appearance() {
         label={t('settings.application.disableHostBannerBackgrounds')}
         hint={t('settings.storedOnly')}
       />
-      {(Object.keys(COLOURS) as (keyof typeof COLOURS)[]).map((name) => (
-        <ColourRow key={name} name={name} />
+      {GLOWS.map((glow) => (
+        <ColourRow key={glow.key} glow={glow} />
       ))}
       <Select
         label={t('settings.application.fontSize')}
@@ -108,29 +102,14 @@ function Appearance() {
   );
 }
 
-function activityText(activity: ClientActivity | null, t: Translate): string {
-  const name = activity?.name?.trim();
-  if (!activity || !name || (activity.kind !== 'game' && activity.kind !== 'music'))
-    return t('settings.activity.nothing');
-  if (activity.kind === 'game') return t('activity.playing', { name });
-  return activity.detail
-    ? t('activity.listeningTrack', { name, detail: activity.detail })
-    : t('activity.listening', { name });
-}
-
 function Activity() {
   const { t } = useI18n();
-  const [activity, setActivity] = useState<ClientActivity | null>(null);
-  const look = () => orvaneInvoke('activity:get-current').then(setActivity, () => setActivity(null));
-  useEffect(() => {
-    void look();
-    const timer = setInterval(look, ACTIVITY_MS);
-    return () => clearInterval(timer);
-  }, []);
+  const look = () => orvaneInvoke('activity:get-current').catch(() => null);
+  const { data: activity, reload } = useLoader(look, [], { everyMs: ACTIVITY_MS });
   const [settings, change] = useBackEndSetting(
     { share: true, games: true, music: true },
     () => orvaneInvoke('activity:get-settings'),
-    (chosen) => orvaneInvoke('activity:set-settings', chosen).then(look),
+    (chosen) => orvaneInvoke('activity:set-settings', chosen).then(reload),
   );
 
   const row = (name: keyof typeof settings) => (
@@ -141,8 +120,7 @@ function Activity() {
       onChange={(on) => change({ [name]: on })}
     />
   );
-  const text = activityText(activity, t);
-  const isNothing = text === t('settings.activity.nothing');
+  const label = activityLabel(activity);
   return (
     <Group title={t('settings.activity.title')} description={t('settings.activity.description')}>
       {row('share')}
@@ -150,8 +128,8 @@ function Activity() {
       {row('music')}
       <FieldRow label={t('settings.activity.now')}>
         <span className="yorn-hint" role="status">
-          {!isNothing && <SpriteIcon id={activity?.kind === 'game' ? 'client-play' : 'client-music'} size={14} />}{' '}
-          {text}
+          {label && <SpriteIcon id={activity?.kind === 'game' ? 'client-play' : 'client-music'} size={14} />}{' '}
+          {label ?? t('settings.activity.nothing')}
         </span>
       </FieldRow>
     </Group>
@@ -195,11 +173,7 @@ function ApplicationPage() {
       <Appearance />
       <Activity />
       <Group title={t('settings.application.permissions')}>
-        <SwitchRow
-          setting="showAllPermissions"
-          fallback={false}
-          label={plainLabel(t('settings.application.showAllPermissions'))}
-        />
+        <SwitchRow setting="showAllPermissions" fallback={false} label={t('settings.application.showAllPermissions')} />
       </Group>
       <Updates />
     </>
@@ -219,7 +193,7 @@ export const applicationPage: Page = {
       'masterVolumeToolbar',
       'seasonalEffects',
       'disableHostBannerBackgrounds',
-      ...Object.keys(COLOURS),
+      ...GLOWS.map(({ setting }) => setting),
       'fontSize',
     ),
     ...entriesOf('activity', 'title', 'share', 'games', 'music', 'now'),

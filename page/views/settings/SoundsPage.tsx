@@ -57,7 +57,7 @@ function PackGroup() {
   const { t } = useI18n();
   const text = (name: string) => t(`settings.sounds.${name}`);
   const { selected, active } = useSoundPacks();
-  const { busy, error, run } = useOperation();
+  const { busy, doing, error, run } = useOperation();
   const isImported = active?.source === 'imported';
 
   async function create() {
@@ -66,12 +66,12 @@ function PackGroup() {
     const question = { title: text('createFolderTitle'), label, initialValue, allowEmpty: true };
     const name = await prompt({ ...question, signal: UNTIL_ANSWERED });
     if (name === null) return;
-    await run('create', 'settings.sounds.createFolderFailed', () => createSoundPackFolder(name.trim() || initialValue));
+    await run('create', text('createFolderFailed'), () => createSoundPackFolder(name.trim() || initialValue));
   }
 
   async function remove() {
     if (!(await confirmRemoval(t('settings.sounds.deleteConfirm', { name: active!.name }), UNTIL_ANSWERED))) return;
-    await run('delete', 'settings.sounds.deleteFailed', () => deleteImportedSoundPack(selected));
+    await run('delete', text('deleteFailed'), () => deleteImportedSoundPack(selected));
   }
 
   async function importAndPlay() {
@@ -87,17 +87,17 @@ function PackGroup() {
       />
       <Row className="is-wrapping">
         <Button onClick={() => playSound('sound.test')}>{text('playTest')}</Button>
-        <Button disabled={!!busy} onClick={() => run('open', 'settings.sounds.openFolderFailed', openSoundPackFolder)}>
+        <Button disabled={busy} onClick={() => run('open', text('openFolderFailed'), openSoundPackFolder)}>
           {text('openFolder')}
         </Button>
-        <Button disabled={!!busy} onClick={create}>
+        <Button disabled={busy} onClick={create}>
           {text('createFolder')}
         </Button>
-        <Button disabled={!!busy} onClick={() => run('import', 'settings.sounds.importFailed', importAndPlay)}>
-          {busy === 'import' ? text('pleaseWait') : text('importTs3')}
+        <Button disabled={busy} onClick={() => run('import', text('importFailed'), importAndPlay)}>
+          {doing === 'import' ? text('pleaseWait') : text('importTs3')}
         </Button>
         {isImported && (
-          <Button disabled={!!busy} onClick={remove}>
+          <Button disabled={busy} onClick={remove}>
             {text('deleteFolder')}
           </Button>
         )}

@@ -1,5 +1,5 @@
 // What the microphone page and the playback page have in common.
-import { useCallback, useEffect, useState } from 'react';
+import { useState } from 'react';
 import { orvaneInvoke } from '../../bridge';
 import { type DeviceSelection, nativeAudioBackendsForPlatform } from '../../contract/audio-devices';
 import { useI18n } from '../../i18n';
@@ -21,6 +21,7 @@ import {
 } from '../../services/audio/preferences';
 import { Button, Notice, Row, Select } from '../../ui';
 import { useAction } from '../../window/use-action';
+import { useLoader } from '../../window/use-loader';
 import { DeviceSelect } from '../shared/DeviceSelect';
 import { Group } from './rows';
 
@@ -52,16 +53,14 @@ interface DeviceList {
 
 /** Lists the devices when the page opens, and brings the stored choice in line with the engine's and with the list. */
 export function useDeviceList(): DeviceList {
-  const [devices, setDevices] = useState(NO_DEVICES);
-  const refresh = useCallback(async () => {
+  const { data: devices = NO_DEVICES, reload: refresh } = useLoader(async () => {
     const listed = await listDevices();
     const preferences = await loadMergedAudioPreferences();
     for (const direction of ['input', 'output'] as const) {
       storeDevice(direction, resolveDevice(listed[direction], deviceOf(preferences, direction)));
     }
-    setDevices(listed);
-  }, []);
-  useEffect(() => void refresh(), [refresh]);
+    return listed;
+  });
   return { devices, refresh };
 }
 

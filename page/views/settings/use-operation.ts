@@ -1,26 +1,16 @@
 import { useState } from 'react';
-import { errorText, isImportCancelledError } from '../../bridge/errors';
-import { useI18n } from '../../i18n';
 import { useAction } from '../../window/use-action';
 
-/** What a page's buttons do, one at a time: `busy` names it. */
+/** What a page's buttons do, one at a time: `doing` names it. */
 export function useOperation() {
-  const { t } = useI18n();
-  const { busy, error, setError, run } = useAction();
+  const { run, ...action } = useAction();
   const [name, setName] = useState('');
   return {
-    busy: busy ? name : '',
-    error,
-    show: (failure: unknown, failed: string) => setError(errorText(failure) || t(failed)),
-    /** `failed` is the catalog key for a failure without words. */
-    run(next: string, failed: string, action: () => Promise<unknown>) {
+    ...action,
+    doing: action.busy ? name : '',
+    run(next: string, failureText: string, act: () => Promise<unknown>) {
       setName(next);
-      const unlessCancelled = async () => {
-        await action().catch((failure) => {
-          if (!isImportCancelledError(failure)) throw failure;
-        });
-      };
-      return run(unlessCancelled, t(failed));
+      return run(act, failureText);
     },
   };
 }

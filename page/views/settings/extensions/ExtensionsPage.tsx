@@ -43,7 +43,7 @@ function ExtensionsPage() {
 
   function refresh() {
     setRefreshed(refreshed + 1);
-    void operation.run('refresh', 'extensions.themesLoadFailed', reloadTheme);
+    void operation.run('refresh', t('extensions.themesLoadFailed'), reloadTheme);
   }
 
   return (
@@ -61,7 +61,7 @@ function ExtensionsPage() {
         <span className="yorn-spacer" />
         <Button
           title={t(category === 'theme' ? 'extensions.openThemeFolderTitle' : 'extensions.openFolderTitle')}
-          onClick={() => operation.run('open', 'extensions.openFolderFailed', openFolder)}
+          onClick={() => operation.run('open', t('extensions.openFolderFailed'), openFolder)}
         >
           {t('extensions.folder')}
         </Button>

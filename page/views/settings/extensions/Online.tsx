@@ -1,7 +1,6 @@
-import { useEffect, useState } from 'react';
+import { useEffect } from 'react';
 import { create } from 'zustand';
 import { orvaneInvoke, orvaneOn } from '../../../bridge';
-import { errorText } from '../../../bridge/errors';
 import type { InstalledPlugin, PackCatalogItem } from '../../../contract';
 import { useI18n } from '../../../i18n';
 import { clamp } from '../../../lib/numbers';
@@ -10,6 +9,8 @@ import { useThemes } from '../../../services/appearance/use-themes';
 import { useSoundPacks } from '../../../services/sounds/use-sound-packs';
 import { downloadSoundPack, listAvailableSoundPacks, playSound } from '../../../store/sounds';
 import { Button, EmptyState, formatBytes, matchesSearch, Notice, ProgressBar, SIZE_RULES, Spinner } from '../../../ui';
+import { joined } from '../../../ui/texts';
+import { useLoader } from '../../../window/use-loader';
 import { soundsPage } from '../SoundsPage';
 import type { Category, Shown } from './ExtensionsPage';
 import { ExtensionRow } from './Installed';
@@ -72,41 +73,27 @@ function useProgress(): Record<string, number> {
 /** What the catalog offers. Mounted anew for another category. */
 export function Online({ category, query, operation: { busy, run } }: Shown & { category: Category }) {
   const { t } = useI18n();
-  const [items, setItems] = useState<PackCatalogItem[]>();
-  const [error, setError] = useState('');
+  const catalog = useLoader(() => listAvailableSoundPacks(category === 'all' ? undefined : category));
+  const failure = catalog.data === undefined && (catalog.error || t('extensions.catalogLoadFailed'));
   const progress = useProgress();
   const { packs } = useSoundPacks();
   const { themes } = useThemes(() => {});
   const plugins = usePlugins(() => {});
 
-  useEffect(() => {
-    let gone = false;
-    listAvailableSoundPacks(category === 'all' ? undefined : category).then(
-      (list) => !gone && setItems(list ?? []),
-      (failure) => {
-        if (gone) return;
-        setItems([]);
-        setError(errorText(failure) || t('extensions.catalogLoadFailed'));
-      },
-    );
-    return () => void (gone = true);
-    // eslint-disable-next-line react-hooks/exhaustive-deps
-  }, []);
-
-  if (!items) {
+  if (catalog.loading) {
     return (
       <EmptyState icon={<Spinner size={24} />}>
         <span role="status">{t('extensions.catalogLoading')}</span>
       </EmptyState>
     );
   }
-  const shown = items.filter(
+  const shown = (catalog.data ?? []).filter(
     ({ type, name }) => (category === 'all' || (type || 'soundpack') === category) && matchesSearch(query, name, type),
   );
   return (
     <>
-      <Notice kind="error">{error}</Notice>
-      {shown.length === 0 && !error && (
+      <Notice kind="error">{failure}</Notice>
+      {shown.length === 0 && !failure && (
         <EmptyState>{t(category === 'theme' ? 'extensions.themeEmpty' : 'extensions.catalogEmpty')}</EmptyState>
       )}
       <ul className="extensions">
@@ -125,12 +112,12 @@ export function Online({ category, query, operation: { busy, run } }: Shown & { 
               icon={{ theme: THEME_ICON, plugin: PLUGIN_ICON }[item.type] ?? soundsPage.icon}
               imageUrl={item.imageUrl}
               name={item.name}
-              details={[t(LABELS[item.type] ?? 'extensions.soundPackLabel'), size].filter(Boolean).join(' · ')}
+              details={joined(t(LABELS[item.type] ?? 'extensions.soundPackLabel'), size)}
             >
               {loading && <ProgressBar label={item.name} value={progress[item.catalogId]} />}
               <Button
-                disabled={installed || loading || !!busy}
-                onClick={() => run(item.catalogId, 'extensions.downloadFailed', () => download(item, unsupported))}
+                disabled={installed || loading || busy}
+                onClick={() => run(item.catalogId, t('extensions.downloadFailed'), () => download(item, unsupported))}
               >
                 {t(installed ? 'extensions.installedLabel' : loading ? 'common.loading' : 'extensions.download')}
               </Button>

@@ -1,9 +1,10 @@
 import { useEffect, useState } from 'react';
 import { orvaneFollow, orvaneInvoke } from '../../../bridge';
+import { errorText } from '../../../bridge/errors';
 import type { InstalledPlugin, Payload } from '../../../contract';
 import { useI18n } from '../../../i18n';
 import { UNTIL_ANSWERED } from '../../../lib/endings';
-import { Badge, Button, EmptyState, matchesSearch, Row } from '../../../ui';
+import { Badge, Button, EmptyState, joined, matchesSearch, Row } from '../../../ui';
 import { confirmRemoval } from '../../../ui/confirm';
 import { Group } from '../rows';
 import type { Shown } from './ExtensionsPage';
@@ -24,19 +25,20 @@ export function usePlugins(onFailure: (failure: unknown) => void): InstalledPlug
   return plugins;
 }
 
-export function Plugins({ query, operation: { busy, run, show } }: Shown) {
+export function Plugins({ query, operation: { busy, run, setError } }: Shown) {
   const { t } = useI18n();
+  const show = (failure: unknown, text: string) => setError(errorText(failure) || t(text));
   const plugins = usePlugins((failure) => show(failure, 'extensions.pluginsLoadFailed'));
   const shown = plugins.filter(({ id, name, description }) => matchesSearch(query, name, id, description ?? ''));
 
   const install = (choice: Payload<'app:show-open-dialog'>) =>
-    run('plugin-install', 'extensions.pluginInstallFailed', async () => {
+    run('plugin-install', t('extensions.pluginInstallFailed'), async () => {
       const chosen = [await orvaneInvoke('app:show-open-dialog', choice)].flat()[0];
       if (chosen) await orvaneInvoke('plugins:install', chosen);
     });
 
   const turn = ({ id }: InstalledPlugin, on: boolean) =>
-    run(id, 'extensions.pluginActionFailed', async () => {
+    run(id, t('extensions.pluginActionFailed'), async () => {
       const done = orvaneInvoke(on ? 'plugins:enable' : 'plugins:disable', id);
       const isSlow = new Promise((tell) => setTimeout(tell, PATIENCE_MS, 'slow'));
       if ((await Promise.race([done, isSlow])) === 'slow')
@@ -45,20 +47,17 @@ export function Plugins({ query, operation: { busy, run, show } }: Shown) {
 
   async function remove({ id, name }: InstalledPlugin) {
     if (!(await confirmRemoval(t('extensions.confirmUninstallPlugin', { name }), UNTIL_ANSWERED))) return;
-    await run(id, 'extensions.uninstallFailed', () => orvaneInvoke('plugins:uninstall', id));
+    await run(id, t('extensions.uninstallFailed'), () => orvaneInvoke('plugins:uninstall', id));
   }
 
   const zip = t('extensions.installZip');
   return (
     <Group title={t('extensions.plugins')} description={t('extensions.pluginsHint')}>
       <Row className="is-wrapping">
-        <Button
-          disabled={!!busy}
-          onClick={() => install({ title: zip, filters: [{ name: zip, extensions: ['zip'] }] })}
-        >
+        <Button disabled={busy} onClick={() => install({ title: zip, filters: [{ name: zip, extensions: ['zip'] }] })}>
           {t('extensions.installZipButton')}
         </Button>
-        <Button disabled={!!busy} onClick={() => install({ title: t('extensions.installFolder'), directory: true })}>
+        <Button disabled={busy} onClick={() => install({ title: t('extensions.installFolder'), directory: true })}>
           {t('extensions.installFolderButton')}
         </Button>
       </Row>
@@ -69,22 +68,20 @@ export function Plugins({ query, operation: { busy, run, show } }: Shown) {
             key={plugin.id}
             icon={PLUGIN_ICON}
             name={plugin.name}
-            details={[t('extensions.pluginLabel'), `v${plugin.version}`, plugin.description]
-              .filter(Boolean)
-              .join(' · ')}
+            details={joined(t('extensions.pluginLabel'), `v${plugin.version}`, plugin.description)}
             active={plugin.enabled}
             problem={plugin.running ? undefined : plugin.problem}
           >
             {plugin.enabled && !plugin.running && (
               <>
                 <Badge kind="error">{t('extensions.notRunning')}</Badge>
-                <Button variant="quiet" disabled={!!busy} onClick={() => void turn(plugin, true)}>
+                <Button variant="quiet" disabled={busy} onClick={() => void turn(plugin, true)}>
                   {t('updater.retry')}
                 </Button>
               </>
             )}
-            <UninstallButton busy={!!busy} onClick={() => void remove(plugin)} />
-            <Button disabled={!!busy} onClick={() => void turn(plugin, !plugin.enabled)}>
+            <UninstallButton busy={busy} onClick={() => void remove(plugin)} />
+            <Button disabled={busy} onClick={() => void turn(plugin, !plugin.enabled)}>
               {t(plugin.enabled ? 'common.deactivate' : 'extensions.activate')}
             </Button>
           </ExtensionRow>

@@ -3,7 +3,7 @@ import { UNTIL_ANSWERED } from '../../../lib/endings';
 import type { SoundPackInfo } from '../../../services/sounds/built-in';
 import { useSoundPacks } from '../../../services/sounds/use-sound-packs';
 import { deleteImportedSoundPack, importSoundPack, playSound } from '../../../store/sounds';
-import { Button, EmptyState, matchesSearch, Row } from '../../../ui';
+import { Button, EmptyState, joined, matchesSearch, Row } from '../../../ui';
 import { confirmRemoval } from '../../../ui/confirm';
 import { Group } from '../rows';
 import { choosePack, SoundPackSelect } from '../SoundPackSelect';
@@ -18,7 +18,7 @@ export function SoundPacks({ query, operation: { busy, run } }: Shown) {
 
   async function remove({ id, name }: SoundPackInfo) {
     if (!(await confirmRemoval(t('extensions.confirmUninstallPack', { name }), UNTIL_ANSWERED))) return;
-    await run(id, 'extensions.deleteFailed', () => deleteImportedSoundPack(id));
+    await run(id, t('extensions.deleteFailed'), () => deleteImportedSoundPack(id));
   }
 
   return (
@@ -29,7 +29,7 @@ export function SoundPacks({ query, operation: { busy, run } }: Shown) {
       />
       <Row className="is-wrapping">
         <Button onClick={() => playSound('sound.test')}>{t('extensions.testSound')}</Button>
-        <Button disabled={!!busy} onClick={() => run('import', 'extensions.importFailed', importSoundPack)}>
+        <Button disabled={busy} onClick={() => run('import', t('extensions.importFailed'), importSoundPack)}>
           {t('extensions.importAction')}
         </Button>
       </Row>
@@ -41,17 +41,15 @@ export function SoundPacks({ query, operation: { busy, run } }: Shown) {
             icon={soundsPage.icon}
             imageUrl={pack.imageUrl}
             name={pack.name}
-            details={[
+            details={joined(
               t('extensions.soundPackLabel'),
               t(`extensions.${pack.source === 'bundled' ? 'bundled' : 'installed'}`),
               pack.source === 'imported' && pack.version && `v${pack.version}`,
-            ]
-              .filter(Boolean)
-              .join(' · ')}
+            )}
             active={pack.id === selected}
           >
-            {pack.source === 'imported' && <UninstallButton busy={!!busy} onClick={() => void remove(pack)} />}
-            <Button disabled={!!busy || pack.id === selected} onClick={() => choosePack(pack.id)}>
+            {pack.source === 'imported' && <UninstallButton busy={busy} onClick={() => void remove(pack)} />}
+            <Button disabled={busy || pack.id === selected} onClick={() => choosePack(pack.id)}>
               {t(pack.id === selected ? 'common.enabled' : 'extensions.activate')}
             </Button>
           </ExtensionRow>

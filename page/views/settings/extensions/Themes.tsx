@@ -1,3 +1,4 @@
+import { errorText } from '../../../bridge/errors';
 import type { Theme } from '../../../contract';
 import { useI18n } from '../../../i18n';
 import {
@@ -9,7 +10,7 @@ import {
 } from '../../../services/appearance/themes';
 import { UNTIL_ANSWERED } from '../../../lib/endings';
 import { useThemes } from '../../../services/appearance/use-themes';
-import { Button, EmptyState, matchesSearch, Row, Select } from '../../../ui';
+import { Button, EmptyState, joined, matchesSearch, Row, Select } from '../../../ui';
 import { confirmRemoval } from '../../../ui/confirm';
 import { prompt } from '../../../window/prompt';
 import { Group } from '../rows';
@@ -19,17 +20,15 @@ import { ExtensionRow, UninstallButton } from './Installed';
 export const THEME_ICON =
   'M10 3a7 7 0 1 0 0 14c1.2 0 1.6-.9 1.2-1.8-.5-1.1.2-2.2 1.4-2.2H14a3 3 0 0 0 3-3c0-4-3.1-7-7-7zM6.5 9.5h.01M9 6.5h.01M12.5 6.8h.01';
 
-export function Themes({ query, operation: { busy, run, show } }: Shown) {
+export function Themes({ query, operation: { busy, run, setError } }: Shown) {
   const { t } = useI18n();
-  const { themes, active } = useThemes((failure) => show(failure, 'extensions.themesLoadFailed'));
+  const { themes, active } = useThemes((failure) => setError(errorText(failure) || t('extensions.themesLoadFailed')));
   const shown = themes.filter(({ name, id }) => matchesSearch(query, name, id));
 
   const choose = (id: string) =>
-    run(
-      id ? 'theme-activate' : 'theme-deactivate',
-      id ? 'extensions.themeActivateFailed' : 'extensions.themeDeactivateFailed',
-      () => setActiveTheme(id),
-    );
+    id
+      ? run('theme-activate', t('extensions.themeActivateFailed'), () => setActiveTheme(id))
+      : run('theme-deactivate', t('extensions.themeDeactivateFailed'), () => setActiveTheme(id));
 
   async function create() {
     const name = await prompt({
@@ -40,12 +39,12 @@ export function Themes({ query, operation: { busy, run, show } }: Shown) {
       signal: UNTIL_ANSWERED,
     });
     if (name === null) return;
-    await run('theme-create', 'extensions.themeCreateFailed', () => createThemeFromTemplate(name.trim()));
+    await run('theme-create', t('extensions.themeCreateFailed'), () => createThemeFromTemplate(name.trim()));
   }
 
   async function remove({ id, name }: Theme) {
     if (!(await confirmRemoval(t('extensions.confirmUninstallTheme', { name }), UNTIL_ANSWERED))) return;
-    await run(id, 'extensions.uninstallFailed', () => deleteTheme(id));
+    await run(id, t('extensions.uninstallFailed'), () => deleteTheme(id));
   }
 
   return (
@@ -54,7 +53,7 @@ export function Themes({ query, operation: { busy, run, show } }: Shown) {
         label={t('extensions.activeTheme')}
         hint={t('extensions.themesHint')}
         value={active}
-        disabled={!!busy}
+        disabled={busy}
         options={[
           { value: '', label: t('extensions.themeDefault') },
           ...themes.map(({ id, name }) => ({ value: id, label: name })),
@@ -63,14 +62,14 @@ export function Themes({ query, operation: { busy, run, show } }: Shown) {
       />
       <Row className="is-wrapping">
         {active && (
-          <Button disabled={!!busy} onClick={() => choose('')}>
+          <Button disabled={busy} onClick={() => choose('')}>
             {t('common.deactivate')}
           </Button>
         )}
-        <Button disabled={!!busy} onClick={create}>
+        <Button disabled={busy} onClick={create}>
           {t('extensions.themeCreateFromTemplate')}
         </Button>
-        <Button disabled={!!busy} onClick={() => run('theme-import', 'extensions.themeImportFailed', importTheme)}>
+        <Button disabled={busy} onClick={() => run('theme-import', t('extensions.themeImportFailed'), importTheme)}>
           {t('extensions.importAction')}
         </Button>
       </Row>
@@ -81,19 +80,17 @@ export function Themes({ query, operation: { busy, run, show } }: Shown) {
             key={theme.id}
             icon={THEME_ICON}
             name={theme.name}
-            details={[t('extensions.themeLabel'), theme.version && `v${theme.version}`, theme.colorScheme]
-              .filter(Boolean)
-              .join(' · ')}
+            details={joined(t('extensions.themeLabel'), theme.version && `v${theme.version}`, theme.colorScheme)}
             active={theme.id === active}
           >
             <Button
               variant="quiet"
-              onClick={() => run('open', 'extensions.openFolderFailed', () => openThemeFolder(theme.id))}
+              onClick={() => run('open', t('extensions.openFolderFailed'), () => openThemeFolder(theme.id))}
             >
               {t('extensions.openThemeFolder')}
             </Button>
-            <UninstallButton busy={!!busy} onClick={() => void remove(theme)} />
-            <Button disabled={!!busy} onClick={() => choose(theme.id === active ? '' : theme.id)}>
+            <UninstallButton busy={busy} onClick={() => void remove(theme)} />
+            <Button disabled={busy} onClick={() => choose(theme.id === active ? '' : theme.id)}>
               {t(theme.id === active ? 'common.deactivate' : 'extensions.activate')}
             </Button>
           </ExtensionRow>
