@@ -16,11 +16,8 @@ export function takeForumIdentity(identity: ForumIdentity | null): void {
   set({ forumIdentity: identity ?? null, forumBadgesRevision: Date.now() });
 }
 
-async function syncBadges(): Promise<void> {
-  const badges = (await orvaneInvoke('forum:sync-badges').catch(() => null))?.badges;
-  const { forumIdentity } = get();
-  if (badges && forumIdentity) set({ forumIdentity: { ...forumIdentity, badges } });
-}
+/** An event brings them. */
+const syncBadges = () => orvaneInvoke('forum:sync-badges').catch(() => null);
 
 export async function loadForumIdentity(): Promise<void> {
   set({ forumIdentity: await orvaneInvoke('forum:get-identity').catch(() => null) });

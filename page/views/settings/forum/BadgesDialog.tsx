@@ -1,43 +1,24 @@
-import { type DragEvent, useEffect, useRef, useState } from 'react';
+import { type DragEvent, useRef, useState } from 'react';
 import { orvaneInvoke } from '../../../bridge';
-import { errorText } from '../../../bridge/errors';
-import type { ForumBadge as Badge, ForumBadgesState } from '../../../contract';
+import type { ForumBadge as Badge } from '../../../contract';
 import { useI18n } from '../../../i18n';
 import { EmptyState, FormButtons, Notice, Row } from '../../../ui';
 import { Modal } from '../../../ui/Modal';
 import { useAction } from '../../../window/use-action';
+import { useLoader } from '../../../window/use-loader';
 import { ForumBadge } from '../../shared/ForumBadge';
 import { arrange, clear, isTeamBadge, put, type Slots } from './slots';
 
 const DEAF_AFTER_DROP_MS = 400;
 
-interface Props {
-  onChange(badges: Badge[]): void;
-  onClose(): void;
-}
-
 /** What the service knows may differ from what is stored here, so both are shown, the newer last. */
 function useBadgesState() {
-  const [state, setState] = useState<ForumBadgesState | null>(null);
-  const [error, setError] = useState('');
-  useEffect(() => {
-    const load = async () => {
-      try {
-        setState(await orvaneInvoke('forum:get-badges-state'));
-      } catch (failure) {
-        setError(errorText(failure));
-      }
-      const synced = await orvaneInvoke('forum:sync-badges').catch(() => null);
-      if (!synced) return;
-      setState(synced);
-      setError('');
-    };
-    void load();
-  }, []);
-  return { state, error };
+  const stored = useLoader(() => orvaneInvoke('forum:get-badges-state'));
+  const synced = useLoader(() => orvaneInvoke('forum:sync-badges'), [], { when: !stored.loading });
+  return { state: synced.data ?? stored.data, error: synced.data ? '' : stored.error };
 }
 
-export function BadgesDialog({ onChange, onClose }: Props) {
+export function BadgesDialog({ onClose }: { onClose(): void }) {
   const { t } = useI18n();
   const { state, error: loadError } = useBadgesState();
   const [chosen, setChosen] = useState<Slots | null>(null);
@@ -79,7 +60,7 @@ export function BadgesDialog({ onChange, onClose }: Props) {
 
   async function save() {
     const badgeIds = slots.flatMap((badge) => (badge && !isTeamBadge(badge) ? [badge.id] : []));
-    onChange((await orvaneInvoke('forum:equip-badges', { badgeIds })).badges);
+    await orvaneInvoke('forum:equip-badges', { badgeIds });
     onClose();
   }
 
@@ -90,7 +71,7 @@ export function BadgesDialog({ onChange, onClose }: Props) {
       width={520}
       onClose={onClose}
       onSubmit={() => void run(save)}
-      footer={<FormButtons label={t('common.ok')} busy={busy} ready={state !== null} onCancel={onClose} />}
+      footer={<FormButtons label={t('common.ok')} busy={busy} ready={Boolean(state)} onCancel={onClose} />}
     >
       {!state && !loadError && <EmptyState>{t('settings.forum.loadingBadges')}</EmptyState>}
       {team.length > 0 && (

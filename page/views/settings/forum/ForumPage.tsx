@@ -1,13 +1,12 @@
 import './forum.css';
 import { useState } from 'react';
 import { orvaneInvoke } from '../../../bridge';
-import type { ForumBadge as Badge, ForumIdentity } from '../../../contract';
+import type { ForumIdentity } from '../../../contract';
 import { useI18n } from '../../../i18n';
 import { readText, writeSetting } from '../../../lib/settings';
 import { DEFAULT_IDENTITY_KEY } from '../../../services/profiles/identities';
 import { mainStore, useMainStore } from '../../../store';
-import { takeForumIdentity } from '../../../store/forum';
-import { Badge as Pill, Button, Form, Notice, Row, TextField } from '../../../ui';
+import { Badge, Button, Form, Notice, Row, TextField } from '../../../ui';
 import { useAction } from '../../../window/use-action';
 import { ForumBadge } from '../../shared/ForumBadge';
 import { ServerNicknames } from '../../shared/ServerNicknames';
@@ -38,14 +37,13 @@ function Login() {
 async function logOut(): Promise<void> {
   await orvaneInvoke('forum:logout');
   if (readText(DEFAULT_IDENTITY_KEY)?.startsWith('forum-')) writeSetting(DEFAULT_IDENTITY_KEY, null);
-  takeForumIdentity(null);
 }
 
 function Account({ identity }: { identity: ForumIdentity }) {
   const { t } = useI18n();
   const { busy, error, run } = useAction();
   const pill = (label: string, is?: boolean) => (
-    <Pill kind={is ? 'success' : undefined}>{`${t(label)}: ${t(is ? 'common.yes' : 'common.no')}`}</Pill>
+    <Badge kind={is ? 'success' : undefined}>{`${t(label)}: ${t(is ? 'common.yes' : 'common.no')}`}</Badge>
   );
   return (
     <Group title={t('settings.forum.connected')} description={t('settings.forum.connectedDescription')}>
@@ -66,17 +64,11 @@ function Account({ identity }: { identity: ForumIdentity }) {
   );
 }
 
-/** Unless the account was logged out while they were stored. */
-function takeBadges(badges: Badge[]): void {
-  const { forumIdentity } = mainStore();
-  if (forumIdentity) takeForumIdentity({ ...forumIdentity, badges });
-}
-
 function Badges({ identity }: { identity: ForumIdentity }) {
   const { t } = useI18n();
   const [dialog, setDialog] = useState<'configure' | 'redeem' | null>(null);
   const badges = identity.badges ?? [];
-  const events = { onChange: takeBadges, onClose: () => setDialog(null) };
+  const close = () => setDialog(null);
   return (
     <Group title={t('settings.forum.badges')} description={t('settings.forum.badgesDescription')}>
       <Row className="is-wrapping">
@@ -89,8 +81,8 @@ function Badges({ identity }: { identity: ForumIdentity }) {
         <Button onClick={() => setDialog('configure')}>{t('settings.forum.configure')}</Button>
         <Button onClick={() => setDialog('redeem')}>{t('settings.forum.redeemCode')}</Button>
       </Row>
-      {dialog === 'configure' && <BadgesDialog {...events} />}
-      {dialog === 'redeem' && <RedeemDialog {...events} />}
+      {dialog === 'configure' && <BadgesDialog onClose={close} />}
+      {dialog === 'redeem' && <RedeemDialog onClose={close} />}
     </Group>
   );
 }

@@ -1,19 +1,18 @@
 import { useState } from 'react';
 import { orvaneInvoke } from '../../../bridge';
-import type { ForumBadge } from '../../../contract';
 import { useI18n } from '../../../i18n';
 import { FormButtons, Notice, TextField } from '../../../ui';
 import { Modal } from '../../../ui/Modal';
 import { useAction } from '../../../window/use-action';
 
-export function RedeemDialog({ onChange, onClose }: { onChange(badges: ForumBadge[]): void; onClose(): void }) {
+export function RedeemDialog({ onClose }: { onClose(): void }) {
   const { t } = useI18n();
   const [typed, setTyped] = useState('');
   const { busy, error, run } = useAction();
   const code = typed.trim();
 
   async function redeem() {
-    onChange((await orvaneInvoke('forum:redeem-badge', { code })).badges);
+    await orvaneInvoke('forum:redeem-badge', { code });
     onClose();
   }
 

@@ -6,6 +6,7 @@ import { takeForumIdentity } from '../../../store/forum';
 import { backEnd } from '../../../testing/backEnd';
 import { fillIn, press, showInEnglish } from '../../../testing/views';
 import { ForumBadge as BadgePicture } from '../../shared/ForumBadge';
+import SettingsWindow from '../SettingsWindow';
 import { forumPage } from './ForumPage';
 import { arrange, isTeamBadge, put } from './slots';
 
@@ -21,6 +22,12 @@ const ANN = { username: 'Ann', userId: 9, verified: true, badges: [gold] };
 const NAMES: { slug: string; name: string; permanent: boolean }[] = JSON.parse(
   readFileSync('tests/vectors/team-badges.json', 'utf8'),
 );
+function showSettings() {
+  history.replaceState(null, '', '#settings?page=forum');
+  backEnd.answer('forum:get-identity', ANN);
+  showInEnglish(<SettingsWindow />);
+}
+
 test.each(NAMES)('$slug $name is a team badge: $permanent', (one) => expect(isTeamBadge(one)).toBe(one.permanent));
 
 test('badges fill the slots in their order, and one that is dropped on another takes its place', () => {
@@ -40,9 +47,11 @@ test('badges are chosen by clicks, and a click right after a drop does nothing',
     permanentBadges: [team],
     equipMax: 2,
   });
-  backEnd.answer('forum:equip-badges', { badges: [team, gold, bronze], owned: [], permanentBadges: [], equipMax: 2 });
-  act(() => takeForumIdentity(ANN));
-  showInEnglish(<forumPage.View />);
+  backEnd.answer('forum:equip-badges', () => {
+    backEnd.emit('forum:on-identity-changed', { ...ANN, badges: [team, gold, bronze] });
+    return {};
+  });
+  showSettings();
   await press('Choose…');
   await press('Bronze');
   await press('Silver');
@@ -75,8 +84,8 @@ test('a picture that failed is asked for anew when another badge or another revi
 
 test('logging out lets go of a forum identity that was the default', async () => {
   localStorage.setItem('orvane.settings.profiles.defaultId', 'forum-9');
-  act(() => takeForumIdentity(ANN));
-  showInEnglish(<forumPage.View />);
+  backEnd.answer('forum:logout', () => backEnd.emit('forum:on-identity-changed', null));
+  showSettings();
   await press('Log out');
   await screen.findByLabelText('Username');
   expect(localStorage.getItem('orvane.settings.profiles.defaultId')).toBeNull();
