@@ -1,4 +1,4 @@
-import { useSyncExternalStore } from 'react';
+import { useState, useSyncExternalStore } from 'react';
 import { useI18n } from '../../i18n';
 import { displayBinding, talkKeyHint } from '../../services/keymap/shown';
 import { readFlag } from '../../lib/settings';
@@ -29,31 +29,32 @@ interface Props {
   action: HotkeyAction;
   label: string;
   icon?: string;
-  capturing: boolean;
-  onCapturing(capturing: boolean): void;
 }
 
 /** Shows an action's binding; pressed, it takes the next key or mouse button as the new one. */
-export function HotkeyRow({ action, label, icon, capturing, onCapturing }: Props) {
+export function HotkeyRow({ action, label, icon }: Props) {
   const { t } = useI18n();
+  const [capturing, setCapturing] = useState(false);
   const binding = useSyncExternalStore(followBindings, () => bindingOf(action));
+  const other = useSyncExternalStore(followBindings, () =>
+    ACTIONS.find((one) => binding && one !== action && bindingOf(one) === binding),
+  );
   useKeyCapture({
     active: capturing,
     takesMouse: action !== 'treeMultiSelect',
     onEnd(captured) {
       if (captured !== null) saveBindings({ ...readBindings(), [action]: captured });
-      onCapturing(false);
+      setCapturing(false);
     },
   });
   const shown = binding ? displayBinding(binding) : t('settings.hotkeys.unbound');
-  const other = binding && ACTIONS.find((one) => one !== action && bindingOf(one) === binding);
   return (
     <>
       <button
         type="button"
         className={classes('settings-row', capturing && 'is-capturing')}
-        onClick={() => onCapturing(!capturing)}
-        onBlur={() => capturing && onCapturing(false)}
+        onClick={() => setCapturing(!capturing)}
+        onBlur={() => setCapturing(false)}
       >
         {icon && <SpriteIcon id={icon} />}
         <span className="settings-row-label">

@@ -1,4 +1,3 @@
-import { useState } from 'react';
 import { useI18n } from '../../i18n';
 import type { HotkeyAction } from '../../services/keymap/hotkeys';
 import { Button, Row } from '../../ui';
@@ -19,13 +18,6 @@ const KEYMAP: Record<string, Partial<Record<HotkeyAction, string>>> = {
 
 function KeymapPage() {
   const { t } = useI18n();
-  const [capturing, setCapturing] = useState<string | null>(null);
-
-  function reset() {
-    saveBindings({});
-    setCapturing(null);
-  }
-
   return (
     <Group title={t('settings.hotkeys.title')} description={t('settings.hotkeys.description')}>
       <SwitchRow
@@ -44,15 +36,13 @@ function KeymapPage() {
                 action={action as HotkeyAction}
                 label={t(`settings.hotkeys.${action}`)}
                 icon={`client-${icon}`}
-                capturing={capturing === action}
-                onCapturing={(on) => setCapturing(on ? action : null)}
               />
             ))}
           </div>
         </div>
       ))}
       <Row>
-        <Button onClick={reset}>{t('settings.hotkeys.resetDefaults')}</Button>
+        <Button onClick={() => saveBindings({})}>{t('settings.hotkeys.resetDefaults')}</Button>
       </Row>
     </Group>
   );

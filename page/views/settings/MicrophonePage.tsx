@@ -1,4 +1,4 @@
-import { Fragment, useState } from 'react';
+import { Fragment } from 'react';
 import { orvaneSend } from '../../bridge';
 import type { VoiceActivationMode } from '../../contract';
 import { useI18n } from '../../i18n';
@@ -45,11 +45,10 @@ function setNoiseSuppression(strength: number) {
 
 function PushToTalkDetails() {
   const { t } = useI18n();
-  const [capturing, setCapturing] = useState(false);
   const label = t('settings.audio.pttReleaseDelay');
   return (
     <Stack className="settings-nested">
-      <HotkeyRow action="ptt" label={t('settings.audio.hotkey')} capturing={capturing} onCapturing={setCapturing} />
+      <HotkeyRow action="ptt" label={t('settings.audio.hotkey')} />
       <Row>
         <SwitchRow setting="audio.pttDelay" fallback label={label} hint={t('settings.storedOnly')} />
         <NumberInput
