@@ -98,12 +98,12 @@ export type ConnectionCall = <C extends CommandChannel>(
   ...[payload]: undefined extends Payload<C> ? [payload?: Payload<C>] : [Payload<C>]
 ) => Promise<Answer<C>>;
 
-let shown = { visit: '', left: new AbortController() };
+let shown = { subject: '', left: new AbortController() };
 
-function leftSignalOf(visit: string): AbortSignal {
-  if (shown.visit !== visit) {
+function leftSignalOf(subject: string): AbortSignal {
+  if (shown.subject !== subject) {
     const { left } = shown;
-    shown = { visit, left: new AbortController() };
+    shown = { subject, left: new AbortController() };
     queueMicrotask(() => left.abort()); // not while a view is being drawn
   }
   return shown.left.signal;
@@ -131,7 +131,7 @@ export interface WindowConnection {
   visit: string;
   /** The same for a command's payload. */
   at: Visit;
-  /** Ends when the window shows another server, and with it the questions and menus about this one. */
+  /** Ends when the window shows another server or is opened on something else, and with it the questions about this. */
   left: AbortSignal;
   /** True until the first answer about the connections. */
   unknown: boolean;
@@ -166,6 +166,7 @@ function act(): () => void {
 
 export function useWindowConnection(): WindowConnection {
   useEffect(act, []);
+  const { hash } = useOpening();
   const { snapshot, tab, id, isLost, shownTab } = useShownTab();
   const visit = id === null ? undefined : tab?.visit;
   const at = useMemo(() => ({ connectionId: id ?? undefined, visit }), [id, visit]);
@@ -178,7 +179,7 @@ export function useWindowConnection(): WindowConnection {
     connected: tab?.state === 'connected',
     visit: isLost ? `${shownTab?.id}/${shownTab?.visit}` : `${id}/${visit}`,
     at,
-    left: leftSignalOf(`${id}/${visit}`),
+    left: leftSignalOf(`${id}/${visit} ${hash}`),
     unknown: snapshot === null,
     call,
   };

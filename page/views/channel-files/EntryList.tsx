@@ -1,26 +1,24 @@
 import { type KeyboardEvent, type MouseEvent, useEffect, useId, useLayoutEffect, useRef, useState } from 'react';
 import { useI18n } from '../../i18n';
+import { useStoredText, writeSetting } from '../../lib/settings';
 import { classes, formatBytes, indexAfterKey, lineOf, SIZE_RULES } from '../../ui';
 import { isOnRows, useRowFocus } from '../../ui/row-focus';
 import { SpriteIcon } from '../../ui/SpriteIcon';
-import { type Entry, extensionOf, LONGEST_NAME, type Selection, selectAt, timeText } from './entries';
+import { type Entry, extensionOf, LONGEST_NAME, selectAt, timeText } from './entries';
+import type { Files } from './use-files';
 
-export type View = 'grid' | 'list';
+const VIEW_KEY = 'orvane.fileBrowser.view';
+export const useView = () => (useStoredText(VIEW_KEY) === 'list' ? 'list' : 'grid');
+export const chooseView = (view: ReturnType<typeof useView>) => writeSetting(VIEW_KEY, view);
 
 interface Props {
-  label: string;
-  view: View;
+  files: Files;
+  /** Those that the search leaves. */
   entries: Entry[];
-  selection: Selection;
   /** The name of the entry that is being renamed. */
   renaming?: string;
-  disabled: boolean;
-  onSelect(selection: Selection): void;
   onOpen(entry: Entry): void;
   onContextMenu(entry: Entry, event: MouseEvent): void;
-  /** False keeps the field. */
-  onRename(entry: Entry, newName: string): Promise<boolean>;
-  onRenameEnd(): void;
 }
 
 const ICONS = { folder: 'client-folder', music: 'client-music', archive: 'client-archive', file: 'client-file' };
@@ -32,8 +30,10 @@ function columnsOf(list: HTMLElement): number {
   return second === -1 ? tiles.length : second;
 }
 
-export function EntryList({ view, entries, selection, renaming, disabled, ...props }: Props) {
+export function EntryList({ files, entries, renaming, onOpen, onContextMenu }: Props) {
   const { t } = useI18n();
+  const view = useView();
+  const { selection, setSelection, busy } = files;
   const id = useId();
   const list = useRef<HTMLDivElement>(null);
   const clicks = useRef({ name: '', count: 0 });
@@ -50,7 +50,7 @@ export function EntryList({ view, entries, selection, renaming, disabled, ...pro
   }, [renaming]);
 
   function onKeyDown(event: KeyboardEvent<HTMLElement>) {
-    if (!isOnRows(event) || disabled || event.ctrlKey || event.metaKey) return;
+    if (!isOnRows(event) || busy || event.ctrlKey || event.metaKey) return;
     let next = indexAfterKey(event, current, entries.length);
     if (view === 'grid') {
       const columns = columnsOf(event.currentTarget);
@@ -60,17 +60,17 @@ export function EntryList({ view, entries, selection, renaming, disabled, ...pro
     }
     if (next === undefined) return;
     event.preventDefault();
-    if (entries[next]) props.onSelect(selectAt(selection, entries, entries[next].name, {}));
+    if (entries[next]) setSelection(selectAt(selection, entries, entries[next].name, {}));
   }
 
   function click(entry: Entry, event: MouseEvent) {
-    if (disabled || renaming === entry.name) return;
+    if (busy || renaming === entry.name) return;
     const { detail, ctrlKey, metaKey, shiftKey } = event;
     const goesOn = detail > 1 && clicks.current.name === entry.name;
     clicks.current = { name: entry.name, count: goesOn ? clicks.current.count + 1 : 1 };
     // Soon after those that have opened the folder, the web view counts on, and tells of no double click.
-    if (clicks.current.count === 2 && detail > 2) return props.onOpen(entry);
-    props.onSelect(selectAt(selection, entries, entry.name, { toggle: ctrlKey || metaKey, range: shiftKey }));
+    if (clicks.current.count === 2 && detail > 2) return onOpen(entry);
+    setSelection(selectAt(selection, entries, entry.name, { toggle: ctrlKey || metaKey, range: shiftKey }));
   }
 
   function typeText({ kind, name }: Entry): string {
@@ -85,8 +85,8 @@ export function EntryList({ view, entries, selection, renaming, disabled, ...pro
       className={classes('file-entries', `is-${view}`)}
       role="listbox"
       aria-multiselectable
-      aria-label={props.label}
-      aria-disabled={disabled}
+      aria-label={t('channelFiles.windowTitle', { channel: files.channel.name })}
+      aria-disabled={busy}
       onKeyDown={onKeyDown}
       {...focus}
     >
@@ -109,12 +109,12 @@ export function EntryList({ view, entries, selection, renaming, disabled, ...pro
           aria-selected={selection.names.has(entry.name)}
           title={entry.shownName}
           onClick={(event) => click(entry, event)}
-          onDoubleClick={() => disabled || renaming === entry.name || props.onOpen(entry)}
-          onContextMenu={(event) => props.onContextMenu(entry, event)}
+          onDoubleClick={() => busy || renaming === entry.name || onOpen(entry)}
+          onContextMenu={(event) => onContextMenu(entry, event)}
         >
           <SpriteIcon id={ICONS[entry.kind]} size={view === 'grid' ? 28 : 16} />
           {renaming === entry.name ? (
-            <RenameField entry={entry} onRename={props.onRename} onEnd={props.onRenameEnd} />
+            <RenameField entry={entry} files={files} />
           ) : (
             <span className="file-name" dir="auto">
               {lineOf(entry.shownName)}
@@ -133,15 +133,7 @@ export function EntryList({ view, entries, selection, renaming, disabled, ...pro
   );
 }
 
-function RenameField({
-  entry,
-  onRename,
-  onEnd,
-}: {
-  entry: Entry;
-  onRename: Props['onRename'];
-  onEnd: Props['onRenameEnd'];
-}) {
+function RenameField({ entry, files }: { entry: Entry; files: Files }) {
   const { t } = useI18n();
   const [name, setName] = useState(entry.shownName);
   const field = useRef<HTMLInputElement>(null);
@@ -157,7 +149,7 @@ function RenameField({
   async function commit() {
     if (settled.current) return;
     settled.current = true;
-    if (!(await onRename(entry, name))) settled.current = false;
+    if (!(await files.rename(entry, name))) settled.current = false;
   }
 
   return (
@@ -175,7 +167,7 @@ function RenameField({
         if (event.key !== 'Escape') return;
         event.preventDefault();
         settled.current = true;
-        onEnd();
+        files.setField(null);
       }}
     />
   );

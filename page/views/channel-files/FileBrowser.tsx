@@ -1,27 +1,24 @@
 import './channel-files.css';
 import { type MouseEvent, useLayoutEffect, useMemo, useState } from 'react';
+import { filesIn, holdsFiles } from '../../bridge';
 import { useI18n } from '../../i18n';
 import { mainKeyOf } from '../../lib/keys';
-import { useStoredText, writeSetting } from '../../lib/settings';
 import { showFileMenu } from '../../menus/small-menus';
 import { EmptyState, Notice, Spinner } from '../../ui';
-import { DropZone } from './DropZone';
-import { EntryList, type View } from './EntryList';
+import { useDropTarget } from '../../ui/use-drop-target';
+import { EntryList } from './EntryList';
 import { type Entry, insideFolder, parentFolder, selectAt, shownEntries } from './entries';
 import { NewFolderField } from './NewFolderField';
 import { ProgressBar } from './ProgressBar';
 import { Toolbar } from './Toolbar';
 import { type FilesOf, useFiles } from './use-files';
 
-const VIEW_KEY = 'orvane.fileBrowser.view';
-
-export function FileBrowser({ channel, botId, botDatabaseId }: FilesOf) {
+export function FileBrowser(of: FilesOf) {
   const { t, intlLocale } = useI18n();
-  const view: View = useStoredText(VIEW_KEY) === 'list' ? 'list' : 'grid';
   const [search, setSearch] = useState('');
-  const files = useFiles({ channel, botId, botDatabaseId });
+  const files = useFiles(of);
   const { folder, listing, entries, selection, setSelection, field, setField, busy, status, left } = files;
-  const { enter, download, remove, addToPlaylist } = files;
+  const { botId, enter, download, remove, addToPlaylist } = files;
 
   const shown = useMemo(
     () => shownEntries(entries, field === 'search' ? search : '', !!botId, intlLocale),
@@ -81,45 +78,36 @@ export function FileBrowser({ channel, botId, botDatabaseId }: FilesOf) {
     return () => window.removeEventListener('keydown', onKeyDown);
   });
 
-  const toggle = (wanted: typeof field) => setField(field === wanted ? null : wanted);
+  const drop = useDropTarget(
+    (data) => !botId && !busy && holdsFiles(data),
+    'copy',
+    (data) => {
+      const dropped = filesIn(data);
+      if (dropped.length > 0) void files.upload(dropped);
+    },
+  );
+
   // Where one may store files but not look, the list fails all the same.
   const problem = files.error || (!status && listing.error);
   return (
     <div className="file-browser-page">
-      <Toolbar
-        {...{ channel, botId, folder, selected, view, busy, field, search }}
-        onFolder={enter}
-        onView={(chosen) => writeSetting(VIEW_KEY, chosen)}
-        onSearch={setSearch}
-        onToggle={toggle}
-        onUpload={files.chooseUploads}
-        onDownload={() => download(selected.filter(({ kind }) => kind !== 'folder'))}
-        onDelete={() => remove(selected)}
-        onAdd={() => addToPlaylist(selected)}
-      />
+      <Toolbar files={files} selected={selected} search={search} onSearch={setSearch} />
       {field === 'new-folder' && (
         <NewFolderField busy={busy} onCreate={files.createFolder} onCancel={() => setField(null)} />
       )}
-      <DropZone disabled={!!botId || busy} onDrop={files.upload}>
+      <div className="file-drop-zone" {...drop.handlers}>
         {shown.length > 0 ? (
-          <EntryList
-            label={t('channelFiles.windowTitle', { channel: channel.name })}
-            {...{ view, entries: shown, selection, renaming, disabled: busy }}
-            onSelect={setSelection}
-            onOpen={open}
-            onContextMenu={showMenu}
-            onRename={files.rename}
-            onRenameEnd={() => setField(null)}
-          />
+          <EntryList files={files} entries={shown} renaming={renaming} onOpen={open} onContextMenu={showMenu} />
         ) : (
           <EmptyState icon={listing.loading && <Spinner />}>
             {listing.loading ? t('common.loading') : t(listing.error ? 'common.loadFailed' : 'channelFiles.noFiles')}
           </EmptyState>
         )}
-      </DropZone>
+        {drop.over && <div className="file-drop-overlay">{t('channelFiles.dropOverlay')}</div>}
+      </div>
       <Notice kind="error">{problem}</Notice>
       <Notice kind="success">{status}</Notice>
-      <ProgressBar batch={files.batch} />
+      <ProgressBar key={files.batch?.index} batch={files.batch} />
       <Footer {...{ botId, shown }} downloadFolder={files.downloadFolder} selectedCount={selected.length} />
     </div>
   );

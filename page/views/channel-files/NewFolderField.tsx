@@ -13,7 +13,7 @@ export function NewFolderField({ busy, onCreate, onCancel }: Props) {
   const { t } = useI18n();
   const [name, setName] = useState(t('channelFiles.newFolder'));
   return (
-    <Form className="file-tools" onSubmit={() => onCreate(name)}>
+    <Form className="file-tools" onSubmit={() => onCreate(name)} onCancel={onCancel}>
       <input
         className="yorn-input"
         aria-label={t('channelFiles.newFolder')}
@@ -24,11 +24,6 @@ export function NewFolderField({ busy, onCreate, onCancel }: Props) {
         value={name}
         onFocus={(event) => event.target.select()}
         onChange={(event) => setName(event.target.value.replace(/[/\\]/g, ''))}
-        onKeyDown={(event) => {
-          if (event.key !== 'Escape') return;
-          event.preventDefault();
-          onCancel();
-        }}
       />
       <Button type="submit" variant="primary" disabled={busy || !validName(name)}>
         {t('common.create')}

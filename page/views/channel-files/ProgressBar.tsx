@@ -14,13 +14,8 @@ interface Props {
   batch?: Batch;
 }
 
-/** How far the work is. */
+/** How far the work is. Each file of a batch needs one of its own: what was told of one says nothing of the next. */
 export function ProgressBar({ batch }: Props) {
-  // What was told of one file says nothing of the next.
-  return <Bar key={batch?.index} batch={batch} />;
-}
-
-function Bar({ batch }: Props) {
   const { t } = useI18n();
   const [newest, setNewest] = useState<FileTransferProgress>();
   useConnectionEvent('connection:on-file-transfer-progress', setNewest);

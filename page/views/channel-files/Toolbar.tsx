@@ -1,96 +1,84 @@
-import { useEffect, useState } from 'react';
 import { orvaneInvoke } from '../../bridge';
 import { useI18n } from '../../i18n';
 import { findNode } from '../../services/tree/nodes';
-import { IconButton, SearchField, Spacer } from '../../ui';
+import { CommitField, IconButton, SearchField, Spacer } from '../../ui';
 import { SpriteIcon } from '../../ui/SpriteIcon';
 import { useTree, useWindowConnection } from '../../window/connection';
-import { queryOf } from '../../window/route';
 import { ChannelSelect } from '../shared/ChannelSelect';
-import type { View } from './EntryList';
+import { chooseView, useView } from './EntryList';
 import { type Entry, parentFolder, typedFolder } from './entries';
-import type { Channel } from './use-files';
-
-type Field = 'search' | 'new-folder' | 'rename';
+import type { Files } from './use-files';
 
 interface Props {
-  channel: Channel;
-  botId: string;
-  folder: string;
+  files: Files;
   selected: Entry[];
-  view: View;
-  busy: boolean;
-  field: Field | null;
   search: string;
-  onFolder(typed: string): void;
-  onView(view: View): void;
   onSearch(text: string): void;
-  onToggle(field: Field): void;
-  onUpload(): void;
-  onDownload(): void;
-  onDelete(): void;
-  onAdd(): void;
 }
 
-export function Toolbar({ channel, botId, folder, selected, view, busy, field, search, ...props }: Props) {
+export function Toolbar({ files, selected, search, onSearch }: Props) {
   const { t } = useI18n();
+  const view = useView();
+  const { botId, folder, field, busy, enter } = files;
   const tool = (icon: string, key: string, onClick: () => void, disabled = false, pressed?: boolean) => (
     <IconButton label={t(key)} disabled={busy || disabled} pressed={pressed} onClick={onClick}>
       <SpriteIcon id={`client-${icon}`} size={18} />
     </IconButton>
   );
+  const toggle = (wanted: Files['field']) => () => files.setField(field === wanted ? null : wanted);
+  const downloads = selected.filter(({ kind }) => kind !== 'folder');
   return (
     <>
       <div className="file-tools">
-        <ChannelChoice channel={channel} botId={botId} disabled={busy} />
-        {tool('folder_up', 'channelFiles.parentDir', () => props.onFolder(parentFolder(folder)), folder === '/')}
-        {tool('file_home', 'channelFiles.root', () => props.onFolder('/'), folder === '/')}
-        <PathField folder={folder} disabled={busy} onFolder={props.onFolder} />
-        {tool('file_refresh', 'infoPanel.refresh', () => props.onFolder(folder))}
+        <ChannelChoice {...files} />
+        {tool('folder_up', 'channelFiles.parentDir', () => enter(parentFolder(folder)), folder === '/')}
+        {tool('file_home', 'channelFiles.root', () => enter('/'), folder === '/')}
+        <CommitField
+          aria-label={t('channelFiles.path')}
+          disabled={busy}
+          value={folder}
+          onCommit={(typed) => {
+            enter(typedFolder(typed));
+            return false; // it shows the folder that is listed
+          }}
+        />
+        {tool('file_refresh', 'infoPanel.refresh', () => enter(folder))}
       </div>
       <div className="file-tools">
         {botId ? (
-          tool('add', 'channelFiles.addToPlaylistTitle', props.onAdd, !selected.some(({ kind }) => kind === 'music'))
+          tool(
+            'add',
+            'channelFiles.addToPlaylistTitle',
+            () => files.addToPlaylist(selected),
+            !selected.some(({ kind }) => kind === 'music'),
+          )
         ) : (
           <>
-            {tool('upload', 'channelFiles.uploadTitle', props.onUpload)}
-            {tool(
-              'download',
-              'channelFiles.downloadTitle',
-              props.onDownload,
-              !selected.some(({ kind }) => kind !== 'folder'),
-            )}
-            {tool(
-              'add_folder',
-              'channelFiles.newFolder',
-              () => props.onToggle('new-folder'),
-              false,
-              field === 'new-folder',
-            )}
+            {tool('upload', 'channelFiles.uploadTitle', files.chooseUploads)}
+            {tool('download', 'channelFiles.downloadTitle', () => files.download(downloads), downloads.length === 0)}
+            {tool('add_folder', 'channelFiles.newFolder', toggle('new-folder'), false, field === 'new-folder')}
             {tool(
               'edit',
               'channelFiles.renameTitle',
-              () => props.onToggle('rename'),
+              toggle('rename'),
               selected.length !== 1 && field !== 'rename',
               field === 'rename',
             )}
-            {tool('delete', 'common.delete', props.onDelete, selected.length === 0)}
+            {tool('delete', 'common.delete', () => files.remove(selected), selected.length === 0)}
           </>
         )}
         <Spacer />
-        {field === 'search' && (
-          <SearchField label={t('channelFiles.search')} value={search} onChange={props.onSearch} />
-        )}
-        {tool('find', 'channelFiles.search', () => props.onToggle('search'), false, field === 'search')}
-        {tool('iconsview', 'channelFiles.gridViewTitle', () => props.onView('grid'), false, view === 'grid')}
-        {tool('listview', 'channelFiles.listView', () => props.onView('list'), false, view === 'list')}
+        {field === 'search' && <SearchField label={t('channelFiles.search')} value={search} onChange={onSearch} />}
+        {tool('find', 'channelFiles.search', toggle('search'), false, field === 'search')}
+        {tool('iconsview', 'channelFiles.gridViewTitle', () => chooseView('grid'), false, view === 'grid')}
+        {tool('listview', 'channelFiles.listView', () => chooseView('list'), false, view === 'list')}
       </div>
     </>
   );
 }
 
 /** Opens this window on another channel. */
-function ChannelChoice({ channel, botId, disabled }: { channel: Channel; botId: string; disabled: boolean }) {
+function ChannelChoice({ channel, botId, botDatabaseId, busy }: Files) {
   const { t } = useI18n();
   const { at } = useWindowConnection();
   const tree = useTree();
@@ -99,47 +87,10 @@ function ChannelChoice({ channel, botId, disabled }: { channel: Channel; botId: 
       channelId,
       channelName: findNode(tree, channelId)?.name || channel.name,
       pickAudioForBotId: botId || undefined,
-      botDatabaseId: Number(queryOf().get('botDatabaseId')) || undefined,
+      botDatabaseId,
       ...at,
     });
   return (
-    <ChannelSelect
-      label={t('channelFiles.channel')}
-      tree={tree}
-      value={channel.id}
-      disabled={disabled}
-      onChange={goTo}
-    />
-  );
-}
-
-/** Goes to what was typed on Enter, or when it is left. */
-function PathField(props: { folder: string; disabled: boolean; onFolder(typed: string): void }) {
-  const { t } = useI18n();
-  const { folder } = props;
-  const [typed, setTyped] = useState(folder);
-  useEffect(() => setTyped(folder), [folder]);
-
-  function go() {
-    if (typed !== folder) props.onFolder(typedFolder(typed));
-    setTyped(folder);
-  }
-
-  return (
-    <input
-      className="yorn-input"
-      aria-label={t('channelFiles.path')}
-      spellCheck={false}
-      disabled={props.disabled}
-      value={typed}
-      onChange={(event) => setTyped(event.target.value)}
-      onBlur={go}
-      onKeyDown={(event) => {
-        if (event.key === 'Enter') go();
-        if (event.key !== 'Escape' || typed === folder) return;
-        event.preventDefault();
-        setTyped(folder);
-      }}
-    />
+    <ChannelSelect label={t('channelFiles.channel')} tree={tree} value={channel.id} disabled={busy} onChange={goTo} />
   );
 }

@@ -2,7 +2,6 @@ import { useEffect, useMemo, useState } from 'react';
 import { orvaneInvoke } from '../../bridge';
 import { isTakenFileNameError } from '../../bridge/errors';
 import { t } from '../../i18n';
-import { endWith } from '../../lib/endings';
 import { useStoredText, writeSetting } from '../../lib/settings';
 import { BOT_CHANGED } from '../../store/told';
 import { askConfirm, confirmRemoval } from '../../ui/confirm';
@@ -64,20 +63,6 @@ const mayReplace = (names: string[], signal: AbortSignal) =>
     signal,
   });
 
-/** Ends when the window turns to the files of another channel, where a file may have the same name. */
-function useChannelLeft(channelId: string, serverLeft: AbortSignal): AbortSignal {
-  // eslint-disable-next-line react-hooks/exhaustive-deps
-  const left = useMemo(() => new AbortController(), [channelId, serverLeft]);
-  useEffect(() => {
-    const letGo = endWith(serverLeft, () => left.abort());
-    return () => {
-      letGo();
-      left.abort();
-    };
-  }, [left, serverLeft]);
-  return left.signal;
-}
-
 /** The folder that is shown, what is chosen in it, and what can be done there. */
 export function useFiles({ channel, botId, botDatabaseId }: FilesOf) {
   const [folder, setFolder] = useState('/');
@@ -86,7 +71,6 @@ export function useFiles({ channel, botId, botDatabaseId }: FilesOf) {
   const [downloadFolder, rememberDownloadFolder] = useDownloadFolder();
   const { busy, error, setError, status, setStatus, batch, begin, each } = useBatch();
   const connection = useWindowConnection();
-  const channelLeft = useChannelLeft(channel.id, connection.left);
   const { password, withPassword } = useChannelPassword(channel.name, connection);
   const listing = useConnectionLoader(
     (call) =>
@@ -217,7 +201,7 @@ export function useFiles({ channel, botId, botDatabaseId }: FilesOf) {
       doomed.length === 1
         ? t('channelFiles.deleteConfirmSingle', { name: doomed[0].shownName })
         : t('channelFiles.deleteConfirmMultiple', { count: doomed.length });
-    if (!(await confirmRemoval(message, channelLeft))) return;
+    if (!(await confirmRemoval(message, connection.left))) return;
     const removeOne = (entry: Entry) =>
       call('connection:delete-channel-file', { ...placeOf(entry), password: password() });
     await begin(async () => {
@@ -237,8 +221,23 @@ export function useFiles({ channel, botId, botDatabaseId }: FilesOf) {
   }
 
   return {
-    ...{ folder, listing, entries, selection, setSelection, field, setField, downloadFolder, left: connection.left },
+    ...{
+      channel,
+      botId,
+      botDatabaseId,
+      folder,
+      listing,
+      entries,
+      selection,
+      setSelection,
+      field,
+      setField,
+      downloadFolder,
+      left: connection.left,
+    },
     ...{ busy, error, status, batch },
     ...{ enter, download, upload, chooseUploads, createFolder, rename, remove, addToPlaylist },
   };
 }
+
+export type Files = ReturnType<typeof useFiles>;
