@@ -1,27 +1,17 @@
 import { useState } from 'react';
-import type { PermissionGroupInfo, PermissionGroupTarget } from '../../contract';
+import type { PermissionGroupInfo } from '../../contract';
 import { useI18n } from '../../i18n';
 import { IconButton, Row } from '../../ui';
 import { askConfirm } from '../../ui/confirm';
-import type { useAction } from '../../window/use-action';
-import type { useConnectionLoader } from '../../window/use-loader';
 import { CopyDialog } from './CopyDialog';
 import { neighbourOf } from './subjects';
-
-interface Props {
-  target: PermissionGroupTarget;
-  /** The one that is shown. */
-  group?: PermissionGroupInfo;
-  groups: ReturnType<typeof useConnectionLoader<PermissionGroupInfo[]>>;
-  busy: boolean;
-  run: ReturnType<typeof useAction>['run'];
-  /** With the one that is next to it. */
-  onDeleted(id: number, next?: number): void;
-}
+import type { Subject } from './use-subject';
 
 /** Makes groups, and renames, copies and deletes them. */
-export function GroupActions({ target, group, groups, busy, run, onDeleted }: Props) {
+export function GroupActions({ of }: { of: Subject }) {
   const { t } = useI18n();
+  const { group, groups, busy, run, setSelection } = of;
+  const target = of.target!;
   const [copied, setCopied] = useState<PermissionGroupInfo>();
   const source = groups.data?.find(({ id }) => id === copied?.id);
   const { call, left } = groups.connection;
@@ -31,8 +21,8 @@ export function GroupActions({ target, group, groups, busy, run, onDeleted }: Pr
     const message = t('permissions.deleteGroupConfirm', { name });
     const next = neighbourOf(group!, groups.data!)?.id;
     if (!(await askConfirm({ title, message, confirmLabel: t('common.delete'), danger: true, signal: left }))) return;
-    if (await run(() => call('permissions:delete-group', { target, groupId: id }))) onDeleted(id, next);
-    await groups.reload();
+    if (await run(() => call('permissions:delete-group', { target, groupId: id })))
+      setSelection((old) => (old.groupId === id ? { groupId: next } : old));
   }
 
   return (

@@ -8,67 +8,16 @@ import { useServerInfo } from '../../window/connection';
 import { useWindow } from '../../window/use-window';
 import { IconPicker } from '../shared/IconPicker';
 import { usePermissionCatalog } from '../shared/use-permission-catalog';
-import { GroupActions } from './GroupActions';
 import { Members } from './Members';
 import { PermissionTable } from './PermissionTable';
-import { ChannelList, ClientForm, GroupList } from './SubjectList';
-import { type EditorTab, hasChannel, hasClient, isUseless, TABS } from './subjects';
+import { SubjectList } from './SubjectList';
+import { EDITOR_TABS, hasClient, isUseless, TABS } from './subjects';
 import { usePermissions } from './use-permissions';
 import { useSubject } from './use-subject';
 import type { Change } from './values';
 
 const SHOWS_ALL = 'showAllPermissions';
-const TAB_TEXTS: Record<EditorTab, string> = {
-  'groups-server': 'permissions.tab.serverGroups',
-  'groups-channel': 'permissions.tab.channelGroups',
-  channel: 'permissions.tab.channel',
-  client: 'permissions.tab.client',
-  'client-channel': 'permissions.tab.clientChannel',
-};
 const GROUP_TYPES = ['template', 'normal', 'query'];
-
-/** What to choose from, on the left. */
-function Subjects({ of, serverUniqueId }: { of: ReturnType<typeof useSubject>; serverUniqueId?: string }) {
-  const { t } = useI18n();
-  const { tab, target, groups, group, groupId, channels, channelId, selection, setSelection, busy, run, setError } = of;
-  return (
-    <>
-      {target && (
-        <>
-          <GroupActions
-            target={target}
-            group={group}
-            groups={groups}
-            busy={busy}
-            run={run}
-            onDeleted={(id, next) => setSelection((old) => (old.groupId === id ? { groupId: next } : old))}
-          />
-          <GroupList
-            key={target}
-            label={t(TAB_TEXTS[tab])}
-            groups={groups}
-            serverUniqueId={serverUniqueId}
-            selected={groupId}
-            onSelect={(id) => {
-              setSelection({ groupId: id });
-              setError('');
-            }}
-          />
-        </>
-      )}
-      {hasClient(tab) && (
-        <ClientForm key={tab} databaseId={selection.clientDatabaseId} busy={busy} onLoad={of.loadClient} />
-      )}
-      {hasChannel(tab) && (
-        <ChannelList
-          channels={channels}
-          selected={channelId}
-          onSelect={(id) => setSelection((old) => ({ ...old, channelId: id }))}
-        />
-      )}
-    </>
-  );
-}
 
 export default function PermissionEditor() {
   const { t } = useI18n();
@@ -109,14 +58,14 @@ export default function PermissionEditor() {
     group?.name ??
     channel?.name ??
     (selection.clientDatabaseId ? t('permissions.activeDbId', { id: selection.clientDatabaseId }) : undefined);
-  const facts = [
+  const facts = ui.joined(
     group && t('permissions.groupId', { id: group.id }),
     group && t(`permissionGroup.type.${GROUP_TYPES[group.type] ?? 'normal'}`),
     hasClient(tab) && channel && t('permissions.activeDbId', { id: selection.clientDatabaseId ?? 0 }),
     channel && t('permissions.channelId', { id: channel.id }),
     permissions.loading && t('permissions.loadingValues'),
     permissions.data && t('permissions.assignedCount', { count: values.size }),
-  ];
+  );
 
   return (
     <ui.WindowLayout
@@ -126,22 +75,20 @@ export default function PermissionEditor() {
           label={t('permissions.windowTitle')}
           value={tab}
           onChange={chosen.choose}
-          tabs={TABS.map((id) => ({ id, label: t(TAB_TEXTS[id]) }))}
+          tabs={EDITOR_TABS.map((id) => ({ id, label: t(TABS[id]) }))}
         />
       }
     >
-      <aside className="yorn-table-side permission-subjects" aria-label={t(TAB_TEXTS[tab])}>
-        <Subjects of={chosen} serverUniqueId={serverUniqueId} />
+      <aside className="yorn-table-side permission-subjects" aria-label={t(TABS[tab])}>
+        <SubjectList of={chosen} serverUniqueId={serverUniqueId} />
       </aside>
       <div className="yorn-table-side">
         <ui.Notice kind="error" onDismiss={error ? () => chosen.setError('') : undefined}>
           {error || catalog.error}
         </ui.Notice>
         <ui.Row>
-          <ui.TwoLines name={title ?? t(TAB_TEXTS[tab])}>
-            {subject
-              ? facts.filter(Boolean).join(' · ')
-              : t(awaitsClient ? 'common.loading' : 'permissions.selectLeft')}
+          <ui.TwoLines name={title ?? t(TABS[tab])}>
+            {subject ? facts : t(awaitsClient ? 'common.loading' : 'permissions.selectLeft')}
           </ui.TwoLines>
           {group && (
             <IconPicker

@@ -1,12 +1,17 @@
 // The editor's left side: the groups, the channels or the client to choose from.
 import { type ReactNode, useMemo, useState } from 'react';
-import type { PermissionGroupInfo } from '../../contract';
 import { useI18n } from '../../i18n';
-import { channelLabel, channelNodes, channelNumberOf, pathTo, positiveInteger } from '../../services/tree/nodes';
+import { positiveInteger } from '../../services/tree/nodes';
 import * as ui from '../../ui';
-import { useTree } from '../../window/connection';
-import type { Loaded } from '../../window/use-loader';
 import { ServerIcon } from '../shared/ServerIcon';
+import { GroupActions } from './GroupActions';
+import { hasChannel, hasClient, TABS } from './subjects';
+import type { Subject } from './use-subject';
+
+interface Props {
+  of: Subject;
+  serverUniqueId?: string;
+}
 
 interface Choice {
   id: number;
@@ -70,22 +75,19 @@ function Choices<Item extends Choice>({ label, items, of, empty, selected, onSel
   );
 }
 
-interface GroupListProps {
-  label: string;
-  groups: Loaded<PermissionGroupInfo[]>;
-  serverUniqueId?: string;
-  selected: number | undefined;
-  onSelect(id: number): void;
-}
-
-export function GroupList({ label, groups, serverUniqueId, selected, onSelect }: GroupListProps) {
+function GroupList({ of, serverUniqueId }: Props) {
   const { t } = useI18n();
   return (
     <Choices
-      {...{ label, selected, onSelect }}
-      items={groups.data ?? []}
-      of={groups}
+      label={t(TABS[of.tab])}
+      items={of.groups.data ?? []}
+      of={of.groups}
       empty={t('permissions.noGroupsFromServer')}
+      selected={of.groupId}
+      onSelect={(groupId) => {
+        of.setSelection({ groupId });
+        of.setError('');
+      }}
       before={({ iconId }) => <ServerIcon iconId={iconId} serverUniqueId={serverUniqueId} />}
       after={({ type }) =>
         type !== 1 && (
@@ -96,56 +98,32 @@ export function GroupList({ label, groups, serverUniqueId, selected, onSelect }:
   );
 }
 
-export function useChannels(): (Choice & { depth: number })[] {
-  const tree = useTree();
-  return useMemo(
-    () =>
-      channelNodes(tree).flatMap((node) => {
-        const id = channelNumberOf(node.id);
-        const depth = pathTo(tree, node.id).filter(({ type }) => type === 'channel').length - 1;
-        return id ? [{ id, name: channelLabel(node), depth }] : [];
-      }),
-    [tree],
-  );
-}
-
-interface ChannelListProps {
-  channels: ReturnType<typeof useChannels>;
-  selected: number | undefined;
-  onSelect(id: number): void;
-}
-
-export function ChannelList({ channels, selected, onSelect }: ChannelListProps) {
+function ChannelList({ of: { channels, channelId, setSelection } }: Props) {
   const { t } = useI18n();
   return (
     <Choices
-      {...{ selected, onSelect }}
       label={t('permissions.tab.channel')}
       items={channels}
       of={{ data: channels, error: '', loading: false, reload: async () => {} }}
       empty={t('permissions.noChannels')}
+      selected={channelId}
+      onSelect={(id) => setSelection((old) => ({ ...old, channelId: id }))}
     />
   );
 }
 
-interface ClientFormProps {
-  databaseId: number | undefined;
-  busy: boolean;
-  /** One of the two ids is there. */
-  onLoad(ids: { clientDatabaseId?: number; clientId?: number }): void;
-}
-
-export function ClientForm({ databaseId, busy, onLoad }: ClientFormProps) {
+function ClientForm({ of: { selection, busy, loadClient } }: Props) {
   const { t } = useI18n();
   const [typed, setTyped] = useState<string>();
   const [clientId, setClientId] = useState('');
+  const databaseId = selection.clientDatabaseId;
   const ids = { clientDatabaseId: positiveInteger(typed ?? databaseId), clientId: positiveInteger(clientId) };
   return (
     <ui.Form
       className="yorn-stack"
       onSubmit={() => {
         if (!ids.clientDatabaseId && !ids.clientId) return;
-        onLoad(ids);
+        void loadClient(ids);
         setTyped(undefined);
         setClientId('');
       }}
@@ -173,5 +151,17 @@ export function ClientForm({ databaseId, busy, onLoad }: ClientFormProps) {
         {databaseId ? t('permissions.activeDbId', { id: databaseId }) : t('permissions.noClientLoaded')}
       </span>
     </ui.Form>
+  );
+}
+
+export function SubjectList(props: Props) {
+  const { tab, target } = props.of;
+  return (
+    <>
+      {target && <GroupActions of={props.of} />}
+      {target && <GroupList key={target} {...props} />}
+      {hasClient(tab) && <ClientForm key={tab} {...props} />}
+      {hasChannel(tab) && <ChannelList {...props} />}
+    </>
   );
 }

@@ -104,7 +104,10 @@ test('a copy goes to nobody but the group that was chosen, and after a deletion 
   const groups = [group(6, 'Admins'), group(7, 'Query', 2), group(8, 'Friends'), group(9, 'Guests')];
   backEnd.answer('permissions:list-groups', () => [...groups]);
   backEnd.answer('permissions:copy-values', null);
-  backEnd.answer('permissions:delete-group', () => void groups.pop());
+  backEnd.answer('permissions:delete-group', () => {
+    groups.pop();
+    backEnd.emit('permissions:on-groups-changed', { connectionId: 'a', target: 'server', reason: 'delete' });
+  });
   await open('&groupId=9');
   await press('Copy the permissions to another group');
   await press('Copy');

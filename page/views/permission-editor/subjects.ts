@@ -2,8 +2,16 @@
 import type { PermissionGroupInfo, PermissionGroupTarget, PermissionSubject } from '../../contract';
 import { positiveInteger } from '../../services/tree/nodes';
 
-export const TABS = ['groups-server', 'groups-channel', 'channel', 'client', 'client-channel'] as const;
-export type EditorTab = (typeof TABS)[number];
+/** With the keys of their texts. */
+export const TABS = {
+  'groups-server': 'permissions.tab.serverGroups',
+  'groups-channel': 'permissions.tab.channelGroups',
+  channel: 'permissions.tab.channel',
+  client: 'permissions.tab.client',
+  'client-channel': 'permissions.tab.clientChannel',
+};
+export type EditorTab = keyof typeof TABS;
+export const EDITOR_TABS = Object.keys(TABS) as EditorTab[];
 
 export interface Selection {
   groupId?: number;
@@ -29,14 +37,14 @@ export function subjectOf(tab: EditorTab, { groupId, channelId, clientDatabaseId
 
 /** What the window was opened on. The choice counts only on the tab that it was made for. */
 export function openedOn(query: URLSearchParams) {
-  const tab = TABS.find((known) => known === query.get('tab')) ?? 'groups-server';
+  const tab = EDITOR_TABS.find((known) => known === query.get('tab')) ?? 'groups-server';
   const id = (name: string) => positiveInteger(query.get(name) ?? undefined);
   const selection: Selection = {
     ...(groupTargetOf(tab) && { groupId: id('groupId') }),
     ...(hasChannel(tab) && { channelId: id('channelId') }),
     ...(hasClient(tab) && { clientDatabaseId: id('clientDatabaseId') }),
   };
-  return { tab, selection, clientId: hasClient(tab) ? id('clientId') : undefined };
+  return { tab, selection, clientId: hasClient(tab) && !selection.clientDatabaseId ? id('clientId') : undefined };
 }
 
 const SERVER_WIDE = [

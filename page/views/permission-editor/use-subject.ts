@@ -1,14 +1,27 @@
-import { useEffect, useRef, useState } from 'react';
+import { useEffect, useMemo, useState } from 'react';
 import { databaseIdIn } from '../../services/permissions/database-id';
+import { channelLabel, channelNodes, channelNumberOf, pathTo } from '../../services/tree/nodes';
 import { hasModal } from '../../ui/Modal';
 import { isInTextField } from '../../voice-control/writing';
-import { useConnectionEvent } from '../../window/connection';
+import { useConnectionEvent, useTree } from '../../window/connection';
 import { useOpening } from '../../window/route';
 import { useAction } from '../../window/use-action';
 import { useConnectionLoader } from '../../window/use-loader';
-import { useChannels } from './SubjectList';
 import { type EditorTab, groupTargetOf, hasChannel, hasClient, openedOn, type Selection, subjectOf } from './subjects';
 import { useOnFocus } from '../../window/use-window';
+
+function useChannels() {
+  const tree = useTree();
+  return useMemo(
+    () =>
+      channelNodes(tree).flatMap((node) => {
+        const id = channelNumberOf(node.id);
+        const depth = pathTo(tree, node.id).filter(({ type }) => type === 'channel').length - 1;
+        return id ? [{ id, name: channelLabel(node), depth }] : [];
+      }),
+    [tree],
+  );
+}
 
 /** Whose permissions the editor shows: those that it was opened on, then what the user chooses. */
 export function useSubject() {
@@ -54,25 +67,21 @@ export function useSubject() {
     });
   }
 
-  // Asked once: after a lost connection the client's id may be somebody else's.
-  const wanted = useRef(opened.selection.clientDatabaseId ? undefined : opened.clientId);
+  // Opened again on the same one, the editor shows it again, wherever the user has gone since. For another one it is
+  // made anew.
+  const [wanted, setWanted] = useState(opened.clientId);
   useEffect(() => {
-    const clientId = connected ? wanted.current : undefined;
-    if (!clientId) return;
-    wanted.current = undefined;
-    void loadClient({ clientId });
-  }, [connected]);
-
-  // Opened again on the same one, the editor shows it again, wherever the user has gone since.
-  const seen = useRef(opening);
-  useEffect(() => {
-    if (seen.current === opening) return;
-    seen.current = opening;
-    const { tab: named, selection: chosen, clientId } = openedOn(opening.query);
-    if (named !== tab) choose(named);
-    if (Object.values(chosen).some(Boolean)) setSelection(chosen);
-    if (clientId && !chosen.clientDatabaseId) void loadClient({ clientId });
+    if (opened.tab !== tab) choose(opened.tab);
+    if (Object.values(opened.selection).some(Boolean)) setSelection(opened.selection);
+    setWanted(opened.clientId);
   }, [opening]);
+
+  // Asked once: after a lost connection the client's id may be somebody else's.
+  useEffect(() => {
+    if (!connected || !wanted) return;
+    setWanted(undefined);
+    void loadClient({ clientId: wanted });
+  }, [connected, wanted]);
 
   useOnFocus(groups.reload);
   useConnectionEvent('permissions:on-groups-changed', ({ target: changed, reason, groupId: id }) => {
@@ -84,9 +93,11 @@ export function useSubject() {
     void groups.reload();
   });
 
-  const awaitsClient = !subject && hasClient(tab) && (busy || wanted.current !== undefined);
+  const awaitsClient = !subject && hasClient(tab) && (busy || wanted !== undefined);
   return {
     ...{ tab, choose, target, groups, channels, group, channel, groupId, channelId, subject, isGone, awaitsClient },
     ...{ selection, setSelection, loadClient, showsMembers, setShowsMembers, busy, error, setError, run },
   };
 }
+
+export type Subject = ReturnType<typeof useSubject>;
