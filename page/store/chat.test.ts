@@ -13,7 +13,8 @@ import {
   startStore,
   tabs,
 } from '../testing/server';
-import { draftPlace, keepDraft } from './drafts';
+import { keepDraft } from '../window/drafts';
+import { draftPlace } from './drafts';
 
 const receive = (...args: Parameters<typeof message>) => backEnd.emit('chat:on-message', message(...args));
 const shownIds = () => mainStore().chatMessages.map(({ id }) => id);

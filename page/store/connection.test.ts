@@ -16,7 +16,8 @@ import {
   startStore,
   tabs,
 } from '../testing/server';
-import { draftIn, draftPlace, keepDraft } from './drafts';
+import { keepDraft } from '../window/drafts';
+import { draftIn, draftPlace } from './drafts';
 import { unreadHere } from './offline-messages';
 
 const REQUEST = { address: 'A.test', nickname: 'Mia' };

@@ -38,7 +38,6 @@ export const draftPlaceAt = ({ connectionId }: Visit, ...about: (string | undefi
   drafts.draftPlace(get().connections.find(({ id }) => id === connectionId)?.address ?? '', ...about);
 
 export const draftIn = (place: string) => (drafts.draftIn(place) as string | undefined) ?? '';
-export const keepDraft = (place: string, text: string) => drafts.keepDraft(place, text || undefined);
 
 /** The chat has got another id. */
 export const { moveDraft } = drafts;

@@ -6,7 +6,6 @@ import { I18nProvider, t } from '../../i18n';
 import { type MainStore, mainStore, useMainStore } from '../../store';
 import { backEnd } from '../../testing/backEnd';
 import { lateAnswer } from '../../testing/server';
-import { draftPlace, keepDraft } from '../../store/drafts';
 import { ConfirmHost } from '../../ui/confirm';
 import { Chat } from './Chat';
 
@@ -40,10 +39,7 @@ function show(chatId: string, more?: Partial<MainStore>) {
   return screen.getByRole<HTMLTextAreaElement>('textbox');
 }
 
-afterEach(() => {
-  vi.useRealTimers();
-  for (const chat of ['ch-4', 'pm-7']) keepDraft(draftPlace(mainStore(), chat), '');
-});
+afterEach(() => void vi.useRealTimers());
 
 test('messages of one author are grouped for five minutes, until a system line comes between', () => {
   const chatMessages = [

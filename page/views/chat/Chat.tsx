@@ -1,4 +1,4 @@
-import { type DragEvent, type MouseEvent, useEffect, useState } from 'react';
+import { type MouseEvent, useEffect, useState } from 'react';
 import { useShallow } from 'zustand/react/shallow';
 import { holdsFiles } from '../../bridge';
 import { useI18n } from '../../i18n';
@@ -6,6 +6,7 @@ import { SERVER_CHAT } from '../../services/chat/chat-ids';
 import { channelLabel, findNode, ownChannelId } from '../../services/tree/nodes';
 import { mainStore, useMainStore } from '../../store';
 import { classes, OneLine, type Tab, Tabs } from '../../ui';
+import { useDropTarget } from '../../ui/use-drop-target';
 import { Composer } from './Composer';
 import { Messages } from './Messages';
 import { imageDroppedIn, isOfOtherChannel, sendImage } from './send-image';
@@ -95,19 +96,15 @@ function Elsewhere() {
   );
 }
 
-function onDragOver(event: DragEvent): void {
-  if (holdsFiles(event.dataTransfer)) event.preventDefault();
-}
-
-function onDrop(event: DragEvent): void {
-  onDragOver(event);
-  const image = imageDroppedIn(event.dataTransfer);
+function sendDropped(data: DataTransfer): void {
+  const image = imageDroppedIn(data);
   if (image) void sendImage(image);
 }
 
 /** `inFront`: whether the window shows it. */
 export function Chat({ inFront = true }: { inFront?: boolean }) {
   const connected = useMainStore((state) => state.connectionState === 'connected');
+  const { handlers } = useDropTarget(holdsFiles, 'copy', sendDropped);
   const tell = () => mainStore().setChatInFront(inFront);
   useOnFocus(tell);
   useEffect(() => {
@@ -115,7 +112,7 @@ export function Chat({ inFront = true }: { inFront?: boolean }) {
     return () => mainStore().setChatInFront(false);
   }, [inFront]);
   return (
-    <section className="chat-area yorn-panel" onClick={writeAfterClick} onDragOver={onDragOver} onDrop={onDrop}>
+    <section className="chat-area yorn-panel" onClick={writeAfterClick} {...handlers}>
       <ChatTabs connected={connected} />
       <Messages />
       <PartnerStatus />

@@ -19,9 +19,10 @@ import { prepareOutgoing } from '../../services/chat-text/outgoing';
 import { useFormatting } from '../../services/chat-text/preferences';
 import { isPrivateChatId, SERVER_CHAT } from '../../services/chat/chat-ids';
 import { mainStore, useMainStore } from '../../store';
-import { draftIn, draftPlace, keepDraft } from '../../store/drafts';
+import { draftIn, draftPlace } from '../../store/drafts';
 import { Button, IconButton, Spinner } from '../../ui';
 import { SpriteIcon } from '../../ui/SpriteIcon';
+import { useKeptText } from '../../window/drafts';
 import { EmojiButton } from './EmojiButton';
 import { FormatButton, type Insert } from './FormatButton';
 import { copiedImage, IMAGE_TYPES, imageAmong, isOfOtherChannel, sendImage, useUpload } from './send-image';
@@ -83,18 +84,6 @@ function useRows(field: RefObject<HTMLTextAreaElement | null>, text: string): nu
   return rows;
 }
 
-/** A text of its own for each chat: nobody gets what was meant for somebody else. */
-function useDraft(place: string) {
-  const [shown, setShown] = useState({ place, text: draftIn(place) });
-  const text = shown.place === place ? shown.text : draftIn(place);
-  if (shown.place !== place) setShown({ place, text });
-  const write = (next: string) => {
-    keepDraft(place, next);
-    setShown((now) => (now.place === place ? { place, text: next } : now));
-  };
-  return [text, write] as const;
-}
-
 /** What has come back in each chat. */
 const returned = new Map<string, string>();
 
@@ -114,9 +103,10 @@ export function Composer({ connected }: { connected: boolean }) {
   const chatId = useMainStore((state) => state.activeChatChannelId);
   // Whoever writes goes on while a lost connection comes back: without the field, the next letters would be hotkeys.
   const mayWrite = useMainStore((state) => state.connectionState === 'reconnecting') || connected;
+  // A text of its own for each chat: nobody gets what was meant for somebody else.
   const place = useMainStore((state) => draftPlace(state, state.activeChatChannelId));
   const formatting = useFormatting();
-  const [text, setText] = useDraft(place);
+  const [text, setText] = useKeptText(place);
   const field = useRef<HTMLTextAreaElement>(null);
   const lastNotice = useRef(-Infinity);
   useLayoutEffect(() => void forgetEdits(field.current!), [place]);
