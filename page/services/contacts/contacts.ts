@@ -6,7 +6,6 @@ import {
   asText,
   cachedJson,
   followSetting,
-  readJson,
   readText,
   writeJson,
   writeSetting,
@@ -109,7 +108,7 @@ export function findContact(uniqueId: string | null | undefined, book = contactB
   return uniqueId ? book.get(normalizeUniqueId(uniqueId)) : undefined;
 }
 
-export const getDefaults = () => normalizeDefaults(readJson(DEFAULTS_KEY));
+export const getDefaults = cachedJson(DEFAULTS_KEY, normalizeDefaults);
 export const setDefaults = (defaults: ContactDefaults) => writeJson(DEFAULTS_KEY, normalizeDefaults(defaults), CHANGED);
 
 export function upsertContact(uniqueId: string, patch: Partial<Contact>): Contact {

@@ -1,5 +1,5 @@
 import './contacts.css';
-import { type DragEvent, useEffect, useReducer, useState } from 'react';
+import { useEffect, useState, useSyncExternalStore } from 'react';
 import { closeWindow, orvaneInvoke } from '../../bridge';
 import { errorText } from '../../bridge/errors';
 import { useI18n } from '../../i18n';
@@ -11,6 +11,7 @@ import { pushLocalEvent } from '../../store/event-log';
 import { CONTACT_MUTED, CONTACTS_LOOKED_AT } from '../../store/told';
 import * as ui from '../../ui';
 import { confirmRemoval } from '../../ui/confirm';
+import { useDropTarget } from '../../ui/use-drop-target';
 import { useTree, useWindowConnection } from '../../window/connection';
 import { useDialogParams } from '../../window/dialogs';
 import { tell } from '../../window/tell';
@@ -19,41 +20,11 @@ import { useOnFocus, useWindow } from '../../window/use-window';
 import { Monogram } from '../shared/Monogram';
 import { ContactDetail, STATUS_BADGES } from './ContactDetail';
 import { DisplayChoice, RuleCards, StatusCard } from './controls';
-import { type Filter, listed, nameOf, onlineClients, STATUSES } from './order';
-
-/** Takes clients that are dropped here from the channel tree, also from another window's. */
-function useDrop(onClient: (dragged: { nodeId: string; clientUniqueId?: string }) => void) {
-  const [over, setOver] = useState(false);
-  const accepts = (event: DragEvent) => event.dataTransfer.types.includes(DRAGGED_CLIENT);
-  const hover = (event: DragEvent) => {
-    if (!accepts(event)) return;
-    event.preventDefault();
-    event.dataTransfer.dropEffect = 'move';
-    setOver(true);
-  };
-  const handlers = {
-    onDragEnter: hover,
-    onDragOver: hover,
-    onDragLeave: () => setOver(false),
-    onDrop(event: DragEvent) {
-      setOver(false);
-      if (!accepts(event)) return;
-      event.preventDefault();
-      try {
-        onClient(JSON.parse(event.dataTransfer.getData(DRAGGED_CLIENT)));
-      } catch {
-        // Something else goes by that name.
-      }
-    },
-  };
-  return { over, handlers };
-}
+import { type Filter, isOnline, listed, nameOf, STATUSES } from './order';
 
 function Defaults() {
   const { t } = useI18n();
-  const [, renew] = useReducer((count: number) => count + 1, 0);
-  useEffect(() => book.subscribeContacts(renew), []);
-  const value = book.getDefaults();
+  const value = useSyncExternalStore(book.subscribeContacts, book.getDefaults);
   const change = (changed: Partial<book.ContactDefaults>) => book.setDefaults({ ...value, ...changed });
   return (
     <>
@@ -75,7 +46,6 @@ export default function ContactsWindow() {
   const contacts = book.useContactBook();
   const tree = useTree();
   const { at, connected } = useWindowConnection();
-  const online = onlineClients(tree);
   const [filter, setFilter] = useState<Filter>('all');
   const [search, setSearch] = useState('');
   const [selectedId, select] = useState<string>();
@@ -88,7 +58,7 @@ export default function ContactsWindow() {
     if (book.findContact(opened.focus)) select(book.normalizeUniqueId(opened.focus!));
   }, [opened]);
 
-  const shown = listed(contacts.values(), filter, search, online);
+  const shown = listed(contacts.values(), filter, search, tree);
   const selected = contacts.get(selectedId ?? '') ?? shown.at(0);
   // Else another one would take its place, and what is typed, as soon as the order changes.
   const shownId = selected?.uniqueId;
@@ -119,7 +89,9 @@ export default function ContactsWindow() {
     select(undefined);
   }
 
-  const drop = useDrop(({ nodeId, clientUniqueId }) => {
+  /** A client from the channel tree, also from another window's. */
+  function take(data: DataTransfer) {
+    const { nodeId, clientUniqueId } = JSON.parse(data.getData(DRAGGED_CLIENT));
     const node = findNode(tree, nodeId);
     if (clientUniqueId && uniqueIdOf(node) !== clientUniqueId) return; // a newcomer has the number by now
     if (!node || !isClientNode(node) || hasFlag(node, 'self')) return;
@@ -127,7 +99,8 @@ export default function ContactsWindow() {
     if (!uniqueId) return pushLocalEvent(t('contacts.needsUniqueId'), 'warn');
     select(save(uniqueId, { nickname: nicknameOf(node) }).uniqueId);
     setShowsDefaults(false);
-  });
+  }
+  const drop = useDropTarget((data) => data.types.includes(DRAGGED_CLIENT), 'move', take);
 
   const takeOver = () =>
     run(async () => {
@@ -171,16 +144,16 @@ export default function ContactsWindow() {
           >
             {(contact) => {
               const name = nameOf(contact);
-              const isOnline = online.has(contact.uniqueId);
+              const online = isOnline(tree, contact);
               const kind = STATUS_BADGES[contact.status];
               const known = contact.customName.trim() && contact.nickname !== name && contact.nickname;
               return (
                 <>
-                  <span className={ui.classes('contact-avatar', isOnline && 'is-online')}>
+                  <span className={ui.classes('contact-avatar', online && 'is-online')}>
                     <Monogram name={name} />
                   </span>
                   <ui.TwoLines name={name}>
-                    {known || (isOnline ? t('contacts.online') : lastSeenText(contact))}
+                    {known || (online ? t('contacts.online') : lastSeenText(contact))}
                   </ui.TwoLines>
                   {kind && <ui.Badge kind={kind}>{t(`contacts.status.${contact.status}`)}</ui.Badge>}
                 </>
@@ -206,7 +179,7 @@ export default function ContactsWindow() {
         <ContactDetail
           key={selected.uniqueId}
           contact={selected}
-          online={online.has(selected.uniqueId)}
+          online={isOnline(tree, selected)}
           at={connected ? at : undefined}
           onChange={(changed) => save(selected.uniqueId, changed)}
           onRemove={() => remove(selected)}

@@ -2,7 +2,7 @@ import { act, createEvent, fireEvent, screen, waitFor } from '@testing-library/r
 import { expect, test } from 'vitest';
 import { contactBook, findContact, upsertContact } from '../../services/contacts/contacts';
 import { CONTACT_MUTED } from '../../store/told';
-import { answerAsServer, settled } from '../../testing/server';
+import { answerAsServer, client, settled } from '../../testing/server';
 import { fillIn, press, showInEnglish } from '../../testing/views';
 import { ConfirmHost } from '../../ui/confirm';
 import ContactsWindow from './ContactsWindow';
@@ -16,7 +16,9 @@ test('who is online comes first, then friends, others and the blocked', () => {
     ['d', 'blocked'],
   ] as const)
     upsertContact(id, { status, nickname: id });
-  const ids = listed(contactBook().values(), 'all', '', new Map([['d', 1]])).map(({ uniqueId }) => uniqueId);
+  const ids = listed(contactBook().values(), 'all', '', [{ ...client(1, 'd'), meta: { uid: 'd' } }]).map(
+    ({ uniqueId }) => uniqueId,
+  );
   expect(ids).toEqual(['d', 'c', 'b', 'a']);
   expect(nameOf(upsertContact('0123456789abcdef', {}))).toBe('0123456789ab');
 });

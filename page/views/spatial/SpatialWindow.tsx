@@ -7,7 +7,6 @@ import { useTree } from '../../window/connection';
 import { useWindow } from '../../window/use-window';
 import { markersOf, placeAt, placeBeside, RINGS } from './room';
 import { useSpatial } from './use-spatial';
-import { formatNumber } from '../../ui';
 
 type Spatial = ReturnType<typeof useSpatial>;
 
@@ -147,7 +146,7 @@ export default function SpatialWindow() {
               <>
                 <b>{initialsOf(nickname)}</b>
                 <ui.TwoLines name={nickname}>
-                  {formatNumber(uiX, 1)} / {formatNumber(uiZ, 1)}
+                  {ui.formatNumber(uiX, 1)} / {ui.formatNumber(uiZ, 1)}
                 </ui.TwoLines>
               </>
             )}
