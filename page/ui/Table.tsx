@@ -65,8 +65,9 @@ export interface TableProps<Row, Id extends string | number> {
   /** Rows that are equal in the sorted column keep this order, in both directions. */
   rows: readonly Row[];
   idOf(row: Row): Id;
-  selection: readonly Id[];
-  onSelect(ids: Id[]): void;
+  /** The table keeps it itself where nobody else asks for it. */
+  selection?: readonly Id[];
+  onSelect?(ids: Id[]): void;
   /** Lets Shift, Control and Ctrl+A choose several rows. */
   multiple?: boolean;
   /** Double click or Enter. */
@@ -150,8 +151,6 @@ export function Table<Row, Id extends string | number>({
   columns,
   rows,
   idOf,
-  selection,
-  onSelect,
   multiple,
   onOpen,
   onContextMenu,
@@ -159,7 +158,10 @@ export function Table<Row, Id extends string | number>({
   groups,
   classOf,
   rowHeight = 34,
+  ...choice
 }: TableProps<Row, Id>) {
+  const [own, setOwn] = useState<readonly Id[]>([]);
+  const { selection = own, onSelect = setOwn } = choice;
   const id = useId();
   const scroller = useRef<HTMLDivElement>(null);
   const [sorting, setSorting] = useState(sortedBy);

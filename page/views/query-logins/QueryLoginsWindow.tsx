@@ -26,12 +26,10 @@ export default function QueryLoginsWindow() {
   );
   const { call, id: connectionId, visit } = logins.connection;
   const action = useAction('', { holdsWindow: true });
-  const [selection, select] = useState<string[]>([]);
   const [creates, setCreates] = useState(false);
   const [created, setCreated] = useState<CreateQueryResponse>();
   const [asksFor, setAsksFor] = useState<string>();
   useEffect(() => {
-    select([]);
     setCreates(false);
     setAsksFor(undefined);
   }, [visit]);
@@ -139,8 +137,6 @@ export default function QueryLoginsWindow() {
       columns={columns}
       rowHeight={46}
       idOf={({ username }) => username}
-      selection={selection}
-      onSelect={select}
       sortedBy={{ column: 'login', descending: false }}
     />
   );
