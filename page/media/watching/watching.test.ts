@@ -3,6 +3,7 @@ import type { ChannelVideoBroadcast } from '../../contract';
 import { useMediaPanel } from '../../store/media-panel';
 import { useMainStore } from '../../store';
 import { homeTree, startConnected } from '../../testing/server';
+import { useSharing } from '../sharing/state';
 import { keyOf, useBroadcasts } from './broadcasts';
 import { followWatching, leave, useWatching, watch } from './watching';
 
@@ -44,6 +45,15 @@ test('the own camera is not watched, though the list of cameras comes before the
   useMainStore.setState({ tree: homeTree() });
   expect(Object.keys(useWatching.getState().watched)).toEqual([keyOf(list[1])]);
   end();
+});
+
+test('while a broadcast is about to begin, nothing is watched on another server, which would get its pictures', async () => {
+  await startConnected();
+  useSharing.setState({ owner: { connectionId: 'b', visit: 1 } });
+  const screen = { broadcastId: 5, type: 1, clientId: 2 } as ChannelVideoBroadcast;
+  await expect(watch(screen)).rejects.toThrow('anderen Server');
+  expect(useWatching.getState().watched).toEqual({});
+  useSharing.setState({ owner: null });
 });
 
 test('what went wrong is forgotten with the connection that it was about', () => {

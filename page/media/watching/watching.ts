@@ -4,11 +4,13 @@ import { orvaneInvoke } from '../../bridge';
 import { errorText, isRtcNotOwnerError, isVideoBroadcastGoneError } from '../../bridge/errors';
 import type { ChannelVideoBroadcast, Visit } from '../../contract';
 import { t } from '../../i18n';
+import { deferred } from '../../lib/deferred';
 import { useMainStore } from '../../store';
 import { here, isShown } from '../../store/access';
 import { useMediaPanel } from '../../store/media-panel';
 import { type Broadcaster, keyOf, ownClientId, useBroadcasts } from './broadcasts';
 import { type Pictures, rtc } from '../rtc-client';
+import { useSharing } from '../sharing/state';
 
 interface Watched extends Pictures {
   broadcast: ChannelVideoBroadcast;
@@ -47,35 +49,36 @@ const ref = ({ broadcastId, type }: ChannelVideoBroadcast) => ({ broadcastId, ty
 const seenCameras = new Set<string>();
 let failedAt = -Infinity;
 
-function put(key: string, entry: Watched | null): void {
-  const { [key]: _, ...watched } = state().watched;
-  set({ watched: entry ? { ...state().watched, [key]: entry } : watched });
+function setWatched(watched: WatchingState['watched']): void {
+  set({ watched });
+  rtc.remoteWatchCount = Object.keys(watched).length;
 }
 
-/** True when its pictures came, false when it was left meanwhile. */
-function pictureOf(key: string, entry: Watched): Promise<boolean> {
-  return new Promise((resolve, reject) => {
-    const look = () => {
-      const now = state().watched[key];
-      if (now?.broadcast !== entry.broadcast) settle(() => resolve(false));
-      else if (now.stream || now.tooLarge) settle(() => resolve(true));
-    };
-    const settle = (end: () => void) => {
-      clearTimeout(timer);
-      unsubscribe();
-      end();
-    };
-    const unsubscribe = useWatching.subscribe(look);
-    const timer = setTimeout(() => settle(() => reject(new Error(t('channelVideo.noStream')))), STREAM_WAIT_MS);
-    look();
+function put(key: string, entry: Watched | null): void {
+  const { [key]: _, ...others } = state().watched;
+  setWatched(entry ? { ...state().watched, [key]: entry } : others);
+}
+
+/** Until its pictures come, or it is left. */
+function pictureOf(key: string, entry: Watched): Promise<void> {
+  const { promise, resolve, reject } = deferred();
+  const look = () => {
+    const now = state().watched[key];
+    if (now?.broadcast !== entry.broadcast || now.stream || now.tooLarge) resolve();
+  };
+  const unsubscribe = useWatching.subscribe(look);
+  const timer = setTimeout(() => reject(new Error(t('channelVideo.noStream'))), STREAM_WAIT_MS);
+  look();
+  return promise.finally(() => {
+    clearTimeout(timer);
+    unsubscribe();
   });
 }
 
 async function join(key: string, entry: Watched): Promise<void> {
   const isCurrent = () => state().watched[key]?.broadcast === entry.broadcast;
   let isJoined = false;
-  if (rtc.localTrackCount === 0) rtc.bind(state().at!);
-  rtc.remoteWatchCount++;
+  rtc.bind(state().at!);
   try {
     await rtc.prepareForWatch();
     if (!isCurrent()) return;
@@ -96,9 +99,8 @@ export async function watch(broadcast: ChannelVideoBroadcast): Promise<void> {
   const key = keyOf(broadcast);
   const at = here();
   if (isWatched(key) || !at.connectionId) return;
-  if (rtc.localTrackCount > 0 && !(rtc.at && isShown(rtc.at))) {
-    throw new Error(t('channelVideo.stopOtherBroadcast'));
-  }
+  const { owner } = useSharing.getState();
+  if (owner && !isShown(owner)) throw new Error(t('channelVideo.stopOtherBroadcast'));
   const entry = { broadcast: { ...broadcast }, stream: null };
   set({ at });
   put(key, entry);
@@ -118,7 +120,6 @@ function forget(key: string, tellServer: boolean): void {
   const broadcast = ref(entry.broadcast);
   put(key, null);
   if (entry.broadcast.type === 1) forgetSound(entry.broadcast.clientId);
-  rtc.remoteWatchCount = Math.max(0, rtc.remoteWatchCount - 1);
   // Before the session ends.
   if (tellServer) orvaneInvoke('media:leave-broadcast', broadcast).catch(() => {});
   rtc.releaseIfIdle();
