@@ -45,9 +45,8 @@ function elsewhere(connections: ConnectionTabInfo[]): ConnectionTabInfo | undefi
 
 function NowPlaying({ player }: { player: string }) {
   const { t } = useI18n();
-  const { mode, videoId, host, status, guestControl, isPlayerSilent, isHostSilent, isConnectionLost } = useSession();
+  const { videoId, host, status, guestControl, isPlayerSilent, isHostSilent, isConnectionLost } = useSession();
   const server = useMainStore(({ connections }) => elsewhere(connections)?.label);
-  const hint = host?.guestControl ? 'watchTogether.guestCanControl' : 'watchTogether.guestNoControl';
   return (
     <>
       <PlayerFrame player={player} videoId={videoId!} />
@@ -64,15 +63,17 @@ function NowPlaying({ player }: { player: string }) {
           {t('watchTogether.stop')}
         </Button>
       </div>
-      {mode === 'host' ? (
+      {host ? (
+        <p className="yorn-hint">
+          {t(host.guestControl ? 'watchTogether.guestCanControl' : 'watchTogether.guestNoControl')}
+        </p>
+      ) : (
         <Checkbox
           label={t('watchTogether.guestControl')}
           hint={t('watchTogether.guestControlHint')}
           checked={guestControl}
           onChange={setGuestControl}
         />
-      ) : (
-        <p className="yorn-hint">{t(hint)}</p>
       )}
     </>
   );
@@ -173,7 +174,7 @@ function RoomTile({ room, onJoin }: { room: Room; onJoin(): void }) {
 
 function Content({ setup }: { setup: VideoSetup }) {
   const { t } = useI18n();
-  const { mode, videoId, at, own, host, error, ending } = useSession();
+  const { videoId, at, own, host, error, ending } = useSession();
   const rooms = useRoomsAt(at);
   const [query, setQuery] = useState('');
   const [results, setResults] = useState<FoundVideo[]>();
@@ -181,10 +182,8 @@ function Content({ setup }: { setup: VideoSetup }) {
   // That nothing was found doesn't matter any more once a video has begun.
   useEffect(() => setResults((found) => (found?.length ? found : undefined)), [videoId]);
   const isOwn = (room: Room) => own !== null && isSame(room, own);
-  const room =
-    rooms.find((known) => isJoinable(known) && (host ? isSame(known, host) : mode === 'host' && isOwn(known))) ??
-    host ??
-    undefined;
+  const shown = host ?? own;
+  const room = (shown && rooms.find((known) => isJoinable(known) && isSame(known, shown))) ?? host ?? undefined;
 
   async function begin(event: FormEvent) {
     event.preventDefault();

@@ -34,13 +34,13 @@ const GUEST_CONTROL_KEY = 'orvane.settings.watchTogether.guestControl';
 type Identity = Pick<Person, 'clientId' | 'uniqueId' | 'name'>;
 
 interface SessionState {
-  mode: 'host' | 'follow' | null;
+  /** Null while nothing is on. */
   videoId: string | null;
   /** The server on which it began. The user may look at others meanwhile. */
   at: Visit | null;
   /** As whom the others there know the user, once the first report has reached them. */
   own: Identity | null;
-  /** The followed host, as last reported. */
+  /** The followed host, as last reported; null for whoever is the host. */
   host: Room | null;
   status: Status;
   guestControl: boolean;
@@ -54,7 +54,6 @@ interface SessionState {
 }
 
 const NOTHING_ON = {
-  mode: null,
   videoId: null,
   at: null,
   own: null,
@@ -120,13 +119,12 @@ function place(): { status: Status; time: number } {
 }
 
 function ownReport(): WatchTogetherMessage | undefined {
-  const { mode, videoId, host, guestControl } = state();
-  if (!mode || !videoId) return undefined;
+  const { videoId, host, guestControl } = state();
+  if (!videoId) return undefined;
   const common = { videoUrl: watchUrl(videoId), status: place() };
-  const following =
-    mode === 'host'
-      ? { followingId: 0, followingUniqueId: '', guestControl }
-      : { followingId: host!.clientId, followingUniqueId: host!.uniqueId };
+  const following = host
+    ? { followingId: host.clientId, followingUniqueId: host.uniqueId }
+    : { followingId: 0, followingUniqueId: '', guestControl };
   return { type: 'update-status', payload: { ...common, ...following } };
 }
 
@@ -164,19 +162,19 @@ function steer(isNews = false): void {
 
 /** Shows what the player does. Those who follow hear of it at once, others with the next report. */
 function look(): void {
-  const { mode, at, own } = state();
+  const { videoId, host, at, own } = state();
   const { status } = place();
-  if (!mode || status === state().status) return;
+  if (!videoId || status === state().status) return;
   set({ status });
   const message = ownReport();
-  if (mode === 'host') report();
+  if (!host) report();
   else if (at && own && message) note(at, own, message);
 }
 
 function onMove({ byHand, isJump, isFirst }: Move): void {
-  const { mode, host } = state();
-  if (!player || !mode) return;
-  if (byHand && mode === 'host') wish = undefined;
+  const { videoId, host } = state();
+  if (!player || !videoId) return;
+  if (byHand && !host) wish = undefined;
   if (isJumping && !isJump && player.status === 'playing') {
     isJumping = false;
     jumpTakes = Math.min((performance.now() - soughtAt) / 1000, LONGEST_JUMP_S);
@@ -191,14 +189,14 @@ function onMove({ byHand, isJump, isFirst }: Move): void {
     if (isFirst) soughtAt = -Infinity;
     steer(isOwn);
   }
-  if (isJump && mode === 'host' && !wished()) report();
+  if (isJump && !host && !wished()) report();
   look();
 }
 
 function obeyGuest({ message, connectionId, clientId, clientUniqueId: uniqueId }: Notice): void {
-  const { mode, at, own, guestControl } = state();
+  const { host, at, own, guestControl } = state();
   const { followingId, followingUniqueId, status } = message.payload;
-  if (message.type !== 'control' || !status || mode !== 'host' || !guestControl || !player) return;
+  if (message.type !== 'control' || !status || host || !guestControl || !player) return;
   if (!at || !own || connectionId !== at.connectionId) return;
   const isMeant = followingId === own.clientId && followingUniqueId === own.uniqueId;
   const room = roomsAt(at).find((known) => isSame(known, own));
@@ -250,7 +248,7 @@ function show(next: Partial<SessionState>): void {
 export function hostVideo(videoId: string): void {
   // The next film is for those who watched the last one, whatever server the user looks at.
   const at = state().at ?? here();
-  show({ mode: 'host', host: null, status: 'paused', videoId, at, error: '', ending: '', isHostSilent: false });
+  show({ host: null, status: 'paused', videoId, at, error: '', ending: '', isHostSilent: false });
   report();
 }
 
@@ -260,13 +258,13 @@ export function follow(host: Room, at: Visit = here()): void {
   const isElsewhere = before !== null && !isSameVisit(before, at);
   if (!videoId || (own && !isElsewhere && isSame(host, own))) return;
   if (isElsewhere) stopWatching();
-  show({ mode: 'follow', host, status: host.status, videoId, at, error: '', ending: '', isHostSilent: false });
+  show({ host, status: host.status, videoId, at, error: '', ending: '', isHostSilent: false });
   report();
   steer(true);
 }
 
 export function stopWatching(): void {
-  if (state().mode) send({ type: 'player-closed', payload: {} });
+  if (state().videoId) send({ type: 'player-closed', payload: {} });
   end('');
 }
 

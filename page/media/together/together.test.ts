@@ -260,18 +260,18 @@ describe('a session', () => {
     follow(roomsAt(here())[0]);
     await mainStore().setActiveConnection('b');
     connections('reconnecting');
-    expect(getState()).toMatchObject({ mode: 'follow', isConnectionLost: true });
+    expect(getState()).toMatchObject({ videoId: VIDEO, isConnectionLost: true });
     await pass(70_000);
     connections('connected');
     await pass(20_000);
-    expect(getState()).toMatchObject({ mode: 'follow', isConnectionLost: false, isHostSilent: true });
+    expect(getState()).toMatchObject({ videoId: VIDEO, isConnectionLost: false, isHostSilent: true });
     says({ ...ANN, clientId: 9 }, 'update-status', { videoUrl: `https://youtu.be/${VIDEO}` }); // she was away, too
     expect(getState()).toMatchObject({ host: { clientId: 9 }, isHostSilent: false });
     const sent = backEnd.sent('media:watch-together-send') as { connectionId: string }[];
     expect(sent.every(({ connectionId }) => connectionId === 'a')).toBe(true);
 
     says({ ...ANN, clientId: 9 }, 'player-closed');
-    expect(getState()).toMatchObject({ mode: null, ending: 'Ann hat das Video beendet.' });
+    expect(getState()).toMatchObject({ videoId: null, ending: 'Ann hat das Video beendet.' });
     for (const [what, text] of [
       [() => pass(61_000), 'Das Video ist zu Ende: Von Ann kam seit einer Minute nichts mehr.'],
       [() => connections('connected', 2), 'Das Video ist mit der Verbindung zu seinem Server zu Ende gegangen.'],
@@ -279,7 +279,7 @@ describe('a session', () => {
       annIs('playing', 20);
       follow(roomsAt({ connectionId: 'a' })[0], { connectionId: 'a' });
       await what();
-      expect(getState()).toMatchObject({ mode: null, videoId: null, ending: text });
+      expect(getState()).toMatchObject({ videoId: null, ending: text });
     }
   });
 
