@@ -1,5 +1,5 @@
 // All of video that is loaded before anybody needs it: who broadcasts, and who watches something together.
-import { lazy, Suspense, useEffect, useState } from 'react';
+import { lazy, Suspense, useEffect, useRef } from 'react';
 import { useI18n } from '../i18n';
 import { useConnectedId } from '../store';
 import { useMediaPanel } from '../store/media-panel';
@@ -21,7 +21,7 @@ export function VideoEntry() {
   const filmCount = useRoomsAt().filter(isJoinable).length;
   const isAsked = useMediaPanel((panel) => panel.watchTogetherOpenRequested);
   const hasDock = useMediaPanel((panel) => panel.slot !== null);
-  const [isLoaded, setIsLoaded] = useState(false);
+  const isLoaded = useRef(false);
 
   useEffect(() => followBroadcasts(connectionId), [connectionId]);
   useEffect(followRooms, []);
@@ -33,11 +33,8 @@ export function VideoEntry() {
     useMediaPanel.getState().setVideoCount(hasDock ? count + Number(isSharing) : 0);
   }, [hasDock, count, isSharing]);
 
-  const isNeeded = count > 0 || isChoosing || isWatching || isAsked;
-  useEffect(() => {
-    if (isNeeded) setIsLoaded(true);
-  }, [isNeeded]);
-  return isLoaded ? (
+  isLoaded.current ||= count > 0 || isChoosing || isWatching || isAsked;
+  return isLoaded.current ? (
     <Suspense fallback={null}>
       <Video connectionId={connectionId} />
     </Suspense>

@@ -25,9 +25,9 @@ function presetDetail(preset: Preset, limit: number, t: Translate): string {
 export function ScreenPicker({ replacing }: { replacing: boolean }) {
   const { t } = useI18n();
   const { maxKbps } = useSharing((state) => state.rights);
-  const [chosen, setChosen] = useState(videoPreferences.preset);
+  const chosen = videoPreferences.usePreset();
+  const withSound = videoPreferences.useWithSound();
   const [setup, setSetup] = useState<VideoSetup>();
-  const [withSound, setWithSound] = useState(videoPreferences.withSound);
   const limit = limitOf(maxKbps);
   const preset = effectivePreset(chosen, limit);
 
@@ -35,16 +35,6 @@ export function ScreenPicker({ replacing }: { replacing: boolean }) {
     orvaneInvoke('media:get-setup').then(setSetup, (error) => useSharing.setState({ message: errorText(error) }));
     void fetchRights(here()).then((rights) => rights && useSharing.setState({ rights }));
   }, []);
-
-  function choose(next: Preset) {
-    setChosen(next);
-    videoPreferences.storePreset(next);
-  }
-
-  function chooseSound(on: boolean) {
-    setWithSound(on);
-    videoPreferences.storeWithSound(on);
-  }
 
   return (
     <Modal
@@ -81,7 +71,7 @@ export function ScreenPicker({ replacing }: { replacing: boolean }) {
               }
               disabled={!isAllowed(id, limit)}
               checked={id === preset}
-              onChange={() => choose(id)}
+              onChange={() => videoPreferences.storePreset(id)}
             />
           );
         })}
@@ -91,7 +81,7 @@ export function ScreenPicker({ replacing }: { replacing: boolean }) {
         label={t('screenShare.shareSystemAudio')}
         hint={t('screenShare.shareSystemAudioHint')}
         checked={withSound}
-        onChange={chooseSound}
+        onChange={videoPreferences.storeWithSound}
       />
     </Modal>
   );

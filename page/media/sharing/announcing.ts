@@ -23,23 +23,21 @@ export function applyLimit(slot: VideoSlot, maxBitrate: number): void {
   });
 }
 
-function tellServer(slot: VideoSlot, maxBitrate: number) {
+async function tellServer(slot: VideoSlot, share: Share): Promise<void> {
   const audioSsrc = slot === 'screen' ? rtc.programSoundSsrc() : 0;
-  return orvaneInvoke(slot === 'screen' ? 'media:start-screen-share' : 'media:start-camera', {
+  const answer = await orvaneInvoke(slot === 'screen' ? 'media:start-screen-share' : 'media:start-camera', {
     ssrc: rtc.ssrcOf(slot),
     ...(audioSsrc && { audioSsrc }),
-    maxBitrate,
+    maxBitrate: share.requestedBps,
     keyframeInterval: 0,
     ...useSharing.getState().owner,
   });
+  share.grantedBps = answer?.bitrate || share.requestedBps;
 }
 
 /** The shared screen's sound has begun or ended. */
 export async function announceSound(): Promise<void> {
-  const share = shares.screen;
-  if (!share?.grantedBps) return;
-  const answer = await tellServer('screen', share.requestedBps || share.targetBps);
-  if (answer?.bitrate) share.grantedBps = answer.bitrate;
+  if (shares.screen?.grantedBps) await tellServer('screen', shares.screen);
 }
 
 export async function announce(slot: VideoSlot, limit: number): Promise<void> {
@@ -48,8 +46,7 @@ export async function announce(slot: VideoSlot, limit: number): Promise<void> {
   if (!rtc.isTaken(slot)) throw new Error(t('screenShare.notSupported'));
   const isSecond = (shares[other(slot)]?.grantedBps ?? 0) > 0;
   share.requestedBps = isSecond ? combinedRequest(shares.screen!.targetBps, limit) : share.targetBps;
-  const answer = await tellServer(slot, share.requestedBps);
-  share.grantedBps = answer?.bitrate || share.requestedBps;
+  await tellServer(slot, share);
   await balance(limit, slot);
 }
 

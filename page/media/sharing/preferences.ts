@@ -1,4 +1,4 @@
-import { readFlag, readText, writeSetting } from '../../lib/settings';
+import { readText, useStored, useStoredFlag, writeSetting } from '../../lib/settings';
 import { type Preset, PRESETS } from './quality';
 
 export type Background = 'off' | 'blur' | 'image';
@@ -21,8 +21,9 @@ export const videoPreferences = {
   image: () => readText(IMAGE_KEY) ?? '',
   camera: () => readText(CAMERA_KEY) ?? '',
   /** Whether a shared screen comes with what other programs play. */
-  withSound: () => readFlag(SOUND_KEY, false),
-  preset: (): Preset => PRESETS.find((preset) => preset === readText(PRESET_KEY)) ?? 'standard',
+  useWithSound: () => useStoredFlag(SOUND_KEY, false),
+  usePreset: () =>
+    useStored(PRESET_KEY, (): Preset => PRESETS.find((preset) => preset === readText(PRESET_KEY)) ?? 'standard'),
 
   storeBackground(mode: Background, image: string): void {
     writeSetting(MODE_KEY, mode);

@@ -3,6 +3,7 @@ import { orvaneInvoke, orvaneOn } from '../../bridge';
 import { errorText, isRtcNotOwnerError } from '../../bridge/errors';
 import { t } from '../../i18n';
 import type { Visit } from '../../contract';
+import { orderedSender } from '../../lib/ordered-sender';
 import { mainStore, useMainStore } from '../../store';
 import { here, isShown } from '../../store/access';
 import { rtc } from '../rtc-client';
@@ -18,7 +19,6 @@ const SECOND_FAILURE_MS = 60_000;
 
 /** Whoever waits compares them, and gives up when something newer has begun in that slot. */
 const operations: Record<VideoSlot, number> = { screen: 0, camera: 0 };
-let sourceChanges = 0;
 let failedAt = -Infinity;
 
 /** The result tells whether something newer has begun in the slot. */
@@ -81,9 +81,7 @@ function checkSound(): void {
   complain(complaint);
 }
 
-let soundChanges: Promise<void> = Promise.resolve();
-
-async function changeSound(wanted: boolean): Promise<void> {
+const changeSound = orderedSender(async (wanted: boolean) => {
   const share = shares.screen;
   if (!share || useSharing.getState().hasSound === wanted) return;
   await prepareSound(wanted);
@@ -92,18 +90,39 @@ async function changeSound(wanted: boolean): Promise<void> {
   if (shares.screen !== share) return;
   checkSound();
   await announceSound();
-}
+});
 
-/** On and off while the screen is shared; one change at a time. */
+/** On and off while the screen is shared. */
 export function shareSound(wanted: boolean): Promise<void> {
   videoPreferences.storeWithSound(wanted);
-  soundChanges = soundChanges
-    .then(() => changeSound(wanted))
-    .catch((error) => complain(errorText(error) || t('screenShare.error.audioUnavailable')));
-  return soundChanges;
+  return changeSound(wanted).catch((error) => complain(errorText(error) || t('screenShare.error.audioUnavailable')));
 }
 
 // ── Starting, changing and stopping ──
+
+/** Sends what these slots have captured, and tells the server, unless something newer has begun there. */
+async function publish(
+  publishing: { slot: VideoSlot; stale(): boolean }[],
+  withSound: boolean,
+  limit: number | Promise<number>,
+): Promise<void> {
+  for (const { slot, stale } of publishing) {
+    if (stale()) continue;
+    const share = shares[slot]!;
+    share.requestedBps = share.grantedBps = 0;
+    await rtc.setVideoTrack(slot, share.stream.getVideoTracks()[0]);
+    applyLimit(slot, slot === 'camera' && shares.screen ? CAMERA_BESIDE_SCREEN_BPS : share.targetBps);
+  }
+  if (shares.screen && publishing.some(({ slot }) => slot === 'screen')) await prepareSound(withSound);
+  if (publishing.every(({ stale }) => stale())) throw new Stale();
+  await rtc.negotiate();
+  checkSound();
+  for (const { slot, stale } of publishing) {
+    if (!stale()) await announce(slot, await limit);
+    if (!stale()) setStatus(slot, 'sharing');
+  }
+  show();
+}
 
 export async function start(choice: Choice): Promise<void> {
   const { slot } = choice;
@@ -137,28 +156,15 @@ export async function start(choice: Choice): Promise<void> {
     shares[slot] = share;
     rtc.localTrackCount++;
     endWith(slot, share);
-    await rtc.setVideoTrack(slot, share.stream.getVideoTracks()[0]);
-    applyLimit(slot, slot === 'camera' && shares.screen ? CAMERA_BESIDE_SCREEN_BPS : share.targetBps);
-    if (choice.slot === 'screen') await prepareSound(choice.withSound);
-    await rtc.negotiate();
-    if (stale() || shares[slot] !== share) throw new Stale();
-    checkSound();
-    await announce(slot, limit);
-    if (stale() || shares[slot] !== share) throw new Stale();
-    setStatus(slot, 'sharing');
-    show();
+    await publish([{ slot, stale }], choice.slot === 'screen' && choice.withSound, limit);
   } catch (error) {
-    // A stale start leaves its capture to whoever publishes it again.
-    if (shares[slot] !== share) share?.end();
-    else if (share && !stale()) {
-      drop(slot);
-      void tellStopped(slot, owner); // its answer may only have been late
-    }
     if (!stale()) {
       const wasCancelled = slot === 'screen' && (error as Partial<Error>).name === 'AbortError';
-      setStatus(slot, wasCancelled || error instanceof Stale ? 'idle' : 'error');
-      if (!wasCancelled && !(error instanceof Stale)) complain(failureText(slot, error));
-    }
+      if (share) void tellStopped(slot, owner); // its answer may only have been late
+      drop(slot);
+      setStatus(slot, wasCancelled ? 'idle' : 'error');
+      if (!wasCancelled) complain(failureText(slot, error));
+    } else if (shares[slot] !== share) share?.end(); // else it is being published again
     settle();
   }
   if (slot === 'screen') recoverMicrophone();
@@ -176,9 +182,8 @@ function failureText(slot: VideoSlot, error: unknown): string {
 async function changeScreen(preset: Preset): Promise<void> {
   const old = shares.screen!;
   const owner = useSharing.getState().owner!;
-  const own = ++sourceChanges;
   const check = () => {
-    if (own !== sourceChanges || shares.screen !== old) throw new Stale();
+    if (shares.screen !== old) throw new Stale();
   };
   useSharing.setState({ isSwitching: true });
   let next: Share | undefined;
@@ -237,18 +242,15 @@ function settle(): void {
 
 export async function stop(slot: VideoSlot): Promise<void> {
   const at = useSharing.getState().owner ?? here();
-  if (!shares[slot]) {
-    if (useSharing.getState().status[slot] !== 'starting') return;
-    begin(slot);
-    setStatus(slot, 'idle');
-    return settle();
-  }
+  const share = shares[slot];
+  if (!share && useSharing.getState().status[slot] !== 'starting') return;
   begin(slot);
   drop(slot);
   setStatus(slot, 'idle');
   // Before the session ends, which the server would take for a failure.
-  const stopped = tellStopped(slot, at);
+  const stopped = share && tellStopped(slot, at);
   settle();
+  if (!share) return;
   if (slot === 'screen') recoverMicrophone();
   const rest = other(slot);
   if (shares[rest]) await balance(await fetchLimit(at));
@@ -274,22 +276,7 @@ async function publishAgain(): Promise<void> {
     if (again) throw new Error('again');
     rtc.bind(owner);
     rtc.localTrackCount = shared.length;
-    for (const { slot, stale } of publishing) {
-      if (stale()) continue;
-      const share = shares[slot]!;
-      share.requestedBps = share.grantedBps = 0;
-      await rtc.setVideoTrack(slot, share.stream.getVideoTracks()[0]);
-      applyLimit(slot, slot === 'camera' && shares.screen ? CAMERA_BESIDE_SCREEN_BPS : share.targetBps);
-    }
-    if (shares.screen) await prepareSound(useSharing.getState().hasSound);
-    await rtc.negotiate();
-    checkSound();
-    const limit = await fetchLimit(owner);
-    for (const { slot, stale } of publishing) {
-      if (!stale()) await announce(slot, limit);
-      if (!stale()) setStatus(slot, 'sharing');
-    }
-    show();
+    await publish(publishing, useSharing.getState().hasSound, fetchLimit(owner));
   } catch (error) {
     if (publishing.every(({ stale }) => stale())) return;
     console.warn('[screen-share] re-publish after transport failure failed', error);
@@ -334,9 +321,7 @@ export function followSharing(): () => void {
     rtc.onProgramSoundLost(() => {
       if (!useSharing.getState().hasSound) return;
       complain(t('screenShare.error.audioUnavailable'));
-      soundChanges = soundChanges
-        .then(() => changeSound(false))
-        .catch((error) => console.warn('[screen-share]', error));
+      changeSound(false).catch((error) => console.warn('[screen-share]', error));
     }),
     orvaneOn('media:on-local-broadcast-ended', ({ connectionId, mode, reason }) => {
       const slot = mode as VideoSlot;
