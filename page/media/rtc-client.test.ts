@@ -25,8 +25,10 @@ vi.mock('./peer/peer-connection', () => ({
       return 'own offer';
     }
     rollback = () => void (this.signalingState = 'stable');
-    takeOffer = () => void this.done.push(`offer while ${this.signalingState}`);
-    answer = () => 'own answer';
+    answer = () => {
+      this.done.push('answer');
+      return 'own answer';
+    };
     takeAnswer = () => void (this.signalingState = 'stable');
     addCandidate = (candidate: string) => void this.done.push(candidate);
     expect = () => {};
@@ -44,7 +46,7 @@ async function connectedClient(): Promise<RtcClient> {
 }
 afterEach(() => vi.useRealTimers());
 
-test("the server's offer wins over an own one, and counts as its answer", async () => {
+test("the server's offer counts as the answer to an own one", async () => {
   const client = await connectedClient();
   const negotiated = client.negotiate();
   await settled();
@@ -53,7 +55,7 @@ test("the server's offer wins over an own one, and counts as its answer", async 
   peer.events.onCandidate('candidate:own');
   described('offer');
   await negotiated;
-  expect(peer.done).toEqual(['offer while stable', 'candidate:early']);
+  expect(peer.done).toEqual(['answer', 'candidate:early']);
   expect(backEnd.sent('media:rtc-description')).toMatchObject([{ mode: 'offer' }, { mode: 'answer' }]);
   expect(backEnd.sent('media:rtc-ice-candidate')).toEqual([
     { mediaLine: 0, candidate: 'candidate:own', connectionId: 'a', visit: 7 },

@@ -89,10 +89,10 @@ export class RtcClient {
   private slots?: Record<VideoSlot, Transceiver>;
   /** It sends what other programs play. */
   private soundSection?: Transceiver;
-  private generation = 0;
   private negotiating: Promise<unknown> = Promise.resolve();
   private waiters = new Set<Deferred<void>>();
-  private isFollowing = false;
+  /** Ends the listening to what the server says about this session. */
+  private unfollow: (() => void)[] = [];
   /** A description has been exchanged, so candidates may pass. */
   private isDescribed = false;
   private ownCandidates: string[] = [];
@@ -155,9 +155,7 @@ export class RtcClient {
 
   /** Sends what other programs play, from the next negotiation on. False when that can't be captured. */
   async sendProgramSound(): Promise<boolean> {
-    const peer = this.ensurePeer();
-    await peer.ready;
-    return peer === this.peer && peer.sendProgramSound(this.soundSection!);
+    return (await this.readyPeer()).sendProgramSound(this.soundSection!);
   }
 
   stopProgramSound(): void {
@@ -165,10 +163,7 @@ export class RtcClient {
   }
 
   async setVideoTrack(slot: VideoSlot, track: MediaStreamTrack): Promise<void> {
-    const peer = this.ensurePeer();
-    await peer.ready;
-    if (peer !== this.peer) throw released();
-    peer.send(this.slots![slot], track);
+    (await this.readyPeer()).send(this.slots![slot], track);
   }
 
   clearVideoTrack(slot: VideoSlot): void {
@@ -186,9 +181,9 @@ export class RtcClient {
 
   /** Sends a new offer and waits for its answer. One at a time; asked when its turn comes whether it's still needed. */
   negotiate(isNeeded = () => true): Promise<void> {
-    const { generation } = this;
+    const peer = this.ensurePeer();
     const negotiation = this.negotiating.catch(ignore).then(async () => {
-      if (generation !== this.generation) throw released();
+      if (peer !== this.peer) throw released();
       if (isNeeded()) await this.offer();
     });
     this.negotiating = negotiation;
@@ -211,17 +206,14 @@ export class RtcClient {
 
   private ensurePeer(): PeerConnection {
     if (this.peer) return this.peer;
-    this.follow();
-    const peer: PeerConnection = new PeerConnection(
+    const peer = new PeerConnection(
       {
-        onCandidate: (candidate) => peer === this.peer && this.sendCandidate(candidate),
-        onState: (state, why) => {
-          if (peer === this.peer && state === 'failed') this.onFailure(why);
-        },
-        onTrack: (transceiver, track) => peer === this.peer && this.onTrack(transceiver, track),
-        onTooLarge: (ssrc, size) => peer === this.peer && this.onTooLarge(ssrc, size),
-        onSound: () => peer === this.peer && this.sounds.tell(),
-        onProgramSoundLost: () => peer === this.peer && this.soundLosses.tell(),
+        onCandidate: (candidate) => this.sendCandidate(candidate),
+        onState: (state, why) => state === 'failed' && this.onFailure(why),
+        onTrack: (transceiver, track) => this.onTrack(transceiver, track),
+        onTooLarge: (ssrc, size) => this.onTooLarge(ssrc, size),
+        onSound: () => this.sounds.tell(),
+        onProgramSoundLost: () => this.soundLosses.tell(),
       },
       this.at ?? {},
     );
@@ -231,18 +223,23 @@ export class RtcClient {
     this.slots = { camera: peer.addTransceiver('video', 'sendrecv'), screen: peer.addTransceiver('video', 'sendrecv') };
     for (let i = 0; i < MORE_VIDEO_SECTIONS; i++) peer.addTransceiver('video', 'recvonly');
     this.peer = peer;
+    this.follow(peer);
+    return peer;
+  }
+
+  private async readyPeer(): Promise<PeerConnection> {
+    const peer = this.ensurePeer();
+    await peer.ready;
+    if (peer !== this.peer) throw released();
     return peer;
   }
 
   private async offer(): Promise<void> {
-    const peer = this.ensurePeer();
-    await peer.ready;
+    const peer = await this.readyPeer();
     const isBusy = () => peer.signalingState !== 'stable';
-    if (peer === this.peer && isBusy()) await this.nextDescription(BUSY_WAIT_MS).catch(ignore);
+    if (isBusy()) await this.nextDescription(BUSY_WAIT_MS).catch(ignore);
     if (peer !== this.peer) throw released();
-    if (isBusy()) {
-      throw new Error(t('screenShare.busy'));
-    }
+    if (isBusy()) throw new Error(t('screenShare.busy'));
     const sdp = peer.offer();
     const answered = this.nextDescription(ANSWER_WAIT_MS);
     const refused = this.call('media:rtc-description', { mode: 'offer', sdp }).then(
@@ -270,35 +267,29 @@ export class RtcClient {
     });
   }
 
-  /** Once for the life of the window. */
-  private follow(): void {
-    if (this.isFollowing) return;
-    this.isFollowing = true;
+  /** As long as there is that peer: what a server still says about an ended session isn't for the next one. */
+  private follow(peer: PeerConnection): void {
     const isOurs = (event: object) => {
       const named = (event as { connectionId?: string }).connectionId;
       const own = (this.at ?? here()).connectionId;
       return !named || !own || named === own;
     };
-    orvaneOn('media:on-rtc-description', (event) => isOurs(event) && void this.onDescription(event));
-    orvaneOn('media:on-rtc-ice-candidate', (event) => isOurs(event) && this.onCandidate(event));
-    orvaneOn('media:on-rtc-stream-assignment', (event) => isOurs(event) && this.onAssignment(event));
-    orvaneOn('media:on-rtc-stream-state', (event) => isOurs(event) && this.showVideo(number(event.streamid)));
+    this.unfollow = [
+      orvaneOn('media:on-rtc-description', (event) => isOurs(event) && void this.onDescription(peer, event)),
+      orvaneOn('media:on-rtc-ice-candidate', (event) => isOurs(event) && this.onCandidate(peer, event)),
+      orvaneOn('media:on-rtc-stream-assignment', (event) => isOurs(event) && this.onAssignment(peer, event)),
+      orvaneOn('media:on-rtc-stream-state', (event) => isOurs(event) && this.showVideo(number(event.streamid))),
+    ];
   }
 
-  private isIdle = () => !this.peer && this.localTrackCount + this.remoteWatchCount === 0;
-
-  private async onDescription({ mode, sdp }: RtcSessionDescription): Promise<void> {
+  private async onDescription(peer: PeerConnection, { mode, sdp }: RtcSessionDescription): Promise<void> {
     const isOffer = mode?.toLowerCase() === 'offer';
-    if (!sdp || this.isIdle() || (!isOffer && this.peer?.signalingState !== 'have-local-offer')) return;
-    const peer = this.ensurePeer();
+    if (!sdp || (!isOffer && peer.signalingState !== 'have-local-offer')) return;
     try {
       await peer.ready;
       if (peer !== this.peer) return;
       if (isOffer) {
-        // The server's offer always wins.
-        if (peer.signalingState === 'have-local-offer') peer.rollback();
-        peer.takeOffer(sdp);
-        this.send('media:rtc-description', { mode: 'answer', sdp: peer.answer() });
+        this.send('media:rtc-description', { mode: 'answer', sdp: peer.answer(sdp) });
       } else peer.takeAnswer(sdp);
       this.isDescribed = true;
       this.theirCandidates.splice(0).forEach((candidate) => peer.addCandidate(candidate));
@@ -319,15 +310,15 @@ export class RtcClient {
     else this.send('media:rtc-ice-candidate', candidate ? { mediaLine: 0, candidate } : {});
   }
 
-  private onCandidate(event: RtcIceCandidate): void {
+  private onCandidate(peer: PeerConnection, event: RtcIceCandidate): void {
     const text = event.candidate?.trim();
-    if (!text || this.isIdle()) return;
+    if (!text) return;
     const candidate = text.startsWith('candidate:') ? text : `candidate:${text}`;
-    if (this.peer && this.isDescribed) this.peer.addCandidate(candidate);
+    if (this.isDescribed) peer.addCandidate(candidate);
     else this.theirCandidates.push(candidate);
   }
 
-  private onAssignment(event: RtcStreamAssignment): void {
+  private onAssignment(peer: PeerConnection, event: RtcStreamAssignment): void {
     const ssrc = number(event.streamid, event.streamId) >>> 0;
     const clientId = number(event.sclid, event.clientId);
     const media = event.media === undefined ? -1 : Number(event.media);
@@ -340,7 +331,7 @@ export class RtcClient {
       this.pictures.set(ssrc, new MediaStream(this.pictures.get(ssrc)!.getVideoTracks()));
     }
     const isPicture = media === Media.Camera || media === Media.Screen;
-    if (clientId && clientId !== ownClientId()) this.peer?.expect(ssrc, isPicture ? 'video' : 'audio');
+    if (clientId && clientId !== ownClientId()) peer.expect(ssrc, isPicture ? 'video' : 'audio');
     this.showVideo(ssrc);
     this.sounds.tell();
   }
@@ -388,10 +379,9 @@ export class RtcClient {
   }
 
   private tearDown(): void {
-    this.generation++;
-    const peer = this.peer;
+    this.peer?.close();
     this.peer = this.slots = undefined;
-    peer?.close();
+    this.unfollow.splice(0).forEach((stop) => stop());
     clearTimeout(this.resetTimer);
     this.resetTimer = undefined;
     this.negotiating = Promise.resolve();

@@ -4,11 +4,11 @@ import { readDescription, writeDescription } from './description';
 const OWN = { ufrag: 'abcd', password: 'secret-secret-secret-22', fingerprint: '0a'.repeat(32) };
 
 test('descriptions offer what voice servers expect, and are read with whatever numbers the other side uses', () => {
-  const section = (mid: string, kind: 'audio' | 'video', ssrc = 0, stereo = false) =>
-    ({ mid, kind, ssrc, direction: ssrc ? 'sendrecv' : 'recvonly', refused: false, stereo }) as const;
+  const section = (mid: string, kind: 'audio' | 'video', ssrc = 0) =>
+    ({ mid, kind, ssrc, direction: ssrc ? 'sendrecv' : 'recvonly', refused: false }) as const;
   const text = writeDescription(
     {
-      sections: [section('0', 'audio'), section('8', 'video', 77), section('1', 'audio', 5, true)],
+      sections: [section('0', 'audio'), section('8', 'video', 77), section('1', 'audio', 5)],
       setup: 'actpass',
       version: 1,
     },

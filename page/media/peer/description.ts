@@ -21,8 +21,6 @@ interface OwnSection {
   /** What it sends; 0 for nothing. */
   ssrc: number;
   refused: boolean;
-  /** Its sound is that of programs, not a voice. */
-  stereo?: boolean;
 }
 
 export interface RemoteSection extends OwnSection {
@@ -150,11 +148,12 @@ interface OwnDescription {
 }
 
 function ownMedia(
-  { mid, kind, direction, ssrc, refused, stereo }: OwnSection,
+  { mid, kind, direction, ssrc, refused }: OwnSection,
   own: Credentials,
   setup: string,
 ): MediaDescription {
-  const codecs = stereo ? CODECS[kind].toReversed() : CODECS[kind];
+  // The only sound that is sent is that of programs: in stereo, unlike a voice.
+  const codecs = kind === 'audio' && sends(direction) ? CODECS.audio.toReversed() : CODECS[kind];
   const feedback = kind === 'audio' ? AUDIO_FEEDBACK : VIDEO_FEEDBACK;
   return {
     type: kind,

@@ -75,12 +75,13 @@ test('offers that go on adding sections are refused, and so is one too long to b
     return `v=0\na=ice-ufrag:a\na=ice-pwd:b\na=fingerprint:sha-256 AA\n${sections}`;
   };
   for (const name of ['a', 'b', 'a']) {
-    peer.takeOffer(offer(name));
-    peer.answer();
+    peer.offer();
+    peer.answer(offer(name));
+    expect(peer.signalingState).toBe('stable'); // the own offer has given way
   }
   expect(onState).not.toHaveBeenCalled();
-  expect(() => peer.takeOffer(offer('c'))).toThrow('zu lang');
+  expect(() => peer.answer(offer('c'))).toThrow('zu lang');
   expect(onState).toHaveBeenCalledWith('failed', '270 sections'); // whoever watches begins anew
-  expect(() => peer.takeOffer(offer('a') + 'a=x\n'.repeat(100_000))).toThrow('zu lang');
+  expect(() => peer.answer(offer('a') + 'a=x\n'.repeat(100_000))).toThrow('zu lang');
   expect(peer.transceivers).toHaveLength(180);
 });

@@ -1,5 +1,6 @@
 // In place of RTCPeerConnection, which this web view lacks: as much of it as the program uses. Descriptions are plain
 // data here; the transport in the program's video thread learns credentials, fingerprint, role and codecs once.
+import { orvaneInvoke } from '../../bridge';
 import type { Visit } from '../../contract';
 import { t } from '../../i18n';
 import { type Deferred, deferred } from '../../lib/deferred';
@@ -17,7 +18,6 @@ import {
   sends,
   writeDescription,
 } from './description';
-import { openRoad } from './road';
 import { captureOf } from './screen-capture';
 import type { FromWorker } from './worker-messages';
 import { type MediaWorker, startWorker } from './workers';
@@ -72,7 +72,7 @@ const unconnected = () => new Error(t('screenShare.noConnection'));
 const randomSsrc = () => (crypto.getRandomValues(new Uint32Array(1))[0] >>> 1) + 1;
 
 export class PeerConnection {
-  signalingState: 'stable' | 'have-local-offer' | 'have-remote-offer' | 'closed' = 'stable';
+  signalingState: 'stable' | 'have-local-offer' = 'stable';
   connectionState: ConnectionState = 'new';
   /** In the order of the descriptions' sections, those without one last. */
   readonly transceivers: Transceiver[] = [];
@@ -83,7 +83,6 @@ export class PeerConnection {
   private worker?: MediaWorker;
   private own!: Credentials;
   private opening = deferred<Credentials>();
-  private remote?: RemoteDescription;
   private version = 0;
   private isGathering = false;
   private isDescribed = false;
@@ -130,7 +129,6 @@ export class PeerConnection {
       direction,
       ssrc,
       refused: false,
-      stereo: kind === 'audio' && sends(direction),
     }));
     this.signalingState = 'have-local-offer';
     this.gather(true);
@@ -138,42 +136,26 @@ export class PeerConnection {
   }
 
   rollback(): void {
-    if (this.signalingState === 'closed') return;
     this.signalingState = 'stable';
     if (!this.isDescribed) for (const transceiver of this.transceivers) transceiver.mid = null;
   }
 
   takeAnswer(sdp: string): void {
-    if (this.signalingState !== 'have-local-offer') throw new Error('No offer is open');
     this.takeDescription(sdp);
     this.signalingState = 'stable';
     this.applySending();
   }
 
-  takeOffer(sdp: string): void {
-    if (this.signalingState !== 'stable') throw new Error('An offer is still open');
-    this.takeDescription(sdp);
-    this.signalingState = 'have-remote-offer';
-  }
-
-  answer(): string {
-    if (this.signalingState !== 'have-remote-offer') throw new Error('There is nothing to answer');
-    const sections = this.remote!.sections.map((section) => {
-      const { mid, kind, direction, ssrc } = this.transceiverOf(section);
+  /** The other side's offer always wins over an own one. */
+  answer(sdp: string): string {
+    this.rollback();
+    const sections = this.takeDescription(sdp).map(({ mid, kind, direction, ssrc, remote }) => {
       const both = directionOf(
-        sends(direction) && receives(section.direction),
-        receives(direction) && sends(section.direction),
+        sends(direction) && receives(remote!.direction),
+        receives(direction) && sends(remote!.direction),
       );
-      return {
-        mid: mid!,
-        kind,
-        direction: both,
-        ssrc,
-        refused: section.refused,
-        stereo: kind === 'audio' && sends(both),
-      };
+      return { mid: mid!, kind, direction: both, ssrc, refused: remote!.refused };
     });
-    this.signalingState = 'stable';
     this.applySending();
     this.gather(false);
     return writeDescription({ sections, setup: this.role, version: ++this.version }, this.own);
@@ -239,7 +221,7 @@ export class PeerConnection {
   }
 
   close(): void {
-    this.signalingState = this.connectionState = 'closed';
+    this.connectionState = 'closed';
     this.opening.reject(unconnected()); // whoever still waits for it must not wait for ever
     this.worker?.close();
     for (const { received } of this.transceivers) if (received) endTrack(received);
@@ -247,15 +229,14 @@ export class PeerConnection {
   }
 
   private async open(at: Visit): Promise<void> {
-    const { address, localAddress, ...stun } = await openRoad(at);
-    if (this.signalingState === 'closed') throw unconnected();
+    const { address, localAddress, ...stun } = await orvaneInvoke('media:open-road', at);
+    if (this.connectionState === 'closed') throw unconnected();
     const first = { openPeer: { ...stun, onlyAddress: localAddress, connectionId: at.connectionId } };
     this.worker = startWorker(address, first, (message) => {
       if (message.own) this.opening.resolve(message.own);
       if (message.state === 'failed') this.opening.reject(unconnected()); // why is for the log
       this.take(message);
     });
-    for (const transceiver of this.transceivers) if (transceiver.sent) this.send(transceiver, transceiver.sent);
   }
 
   private take({ output, ssrc, tooLarge, silent, programSound, candidate, state, why = '' }: FromWorker): void {
@@ -295,7 +276,8 @@ export class PeerConnection {
     return found;
   }
 
-  private takeDescription(sdp: string): void {
+  /** Gives the sections that it has, in its order. */
+  private takeDescription(sdp: string): Transceiver[] {
     const remote = readDescription(sdp);
     const known = new Set(this.transceivers.map(({ mid }) => mid));
     const added = remote.sections.filter(({ mid }) => !known.has(mid)).length;
@@ -306,7 +288,6 @@ export class PeerConnection {
     }
     if (!this.isDescribed) this.start(remote);
     this.isDescribed = true;
-    this.remote = remote;
     const described = remote.sections.map((section) => {
       const transceiver = this.transceiverOf(section);
       transceiver.remote = section;
@@ -318,24 +299,14 @@ export class PeerConnection {
     const others = this.transceivers.filter((transceiver) => !described.includes(transceiver));
     this.transceivers.splice(0, Infinity, ...described, ...others);
     remote.candidates.forEach((candidate) => this.addCandidate(candidate));
+    return described;
   }
 
-  private start({
-    ufrag,
-    password,
-    fingerprintType,
-    fingerprint,
-    setup,
-    feedbackExtension,
-    sections,
-  }: RemoteDescription) {
+  private start({ sections, candidates: _, setup, ...transport }: RemoteDescription): void {
     const codecs = Object.assign({}, ...sections.map((section) => section.codecs), OWN_CODECS);
     this.worker?.post({ codecs });
     this.role = setup === 'active' ? 'passive' : 'active';
-    const dtlsClient = this.role === 'active';
-    this.worker?.order({
-      start: { ufrag, password, fingerprintType, fingerprint, dtlsClient, feedbackExtension, codecs },
-    });
+    this.worker?.order({ start: { ...transport, dtlsClient: this.role === 'active', codecs } });
   }
 
   private receive(transceiver: Transceiver, ssrc: number): void {

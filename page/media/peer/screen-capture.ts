@@ -1,7 +1,7 @@
 // In place of getDisplayMedia, which this web view lacks. The full pictures never come to the page: an empty track stands
 // for the capture, and the page gets a small preview.
+import { orvaneInvoke } from '../../bridge';
 import type { Visit } from '../../contract';
-import { openRoad } from './road';
 import { startWorker } from './workers';
 
 interface Capture {
@@ -31,7 +31,7 @@ interface CaptureSize {
 
 /** Rejects with a DOMException: "AbortError" when the user chose nothing. */
 export async function captureScreen(size: CaptureSize, at: Visit): Promise<MediaStream> {
-  const { address } = await openRoad(at);
+  const { address } = await orvaneInvoke('media:open-road', at);
   const capture: Capture = { name: crypto.randomUUID() };
   const stream = emptyStream();
   const [track] = stream.getVideoTracks();
