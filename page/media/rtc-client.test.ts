@@ -121,7 +121,7 @@ test('a picture is shown once the server says whose it is, and a failed session 
   await settled();
   described('answer');
   await negotiated;
-  peer.events.onTrack({ ...peer.transceivers[10], remoteSsrc: 500 }, {} as never);
+  peer.events.onTrack(500, {} as never);
   expect(videos).toEqual([]);
   backEnd.emit('media:on-rtc-stream-assignment', { streamid: '500', sclid: '3', media: '3', connectionId: 'a' });
   backEnd.emit('media:on-rtc-stream-assignment', { streamid: '500', sclid: '4', media: '3', connectionId: 'b' });

@@ -98,8 +98,7 @@ export class RtcClient {
   private ownCandidates: string[] = [];
   private theirCandidates: string[] = [];
   private streams = new Map<number, { clientId: number; media: Media }>();
-  private pictures = new Map<number, MediaStream>();
-  private tooLarge = new Map<number, string>();
+  private received = new Map<number, Pictures>();
   private resetAt = -Infinity;
   private resetTimer?: ReturnType<typeof setTimeout>;
 
@@ -210,8 +209,8 @@ export class RtcClient {
       {
         onCandidate: (candidate) => this.sendCandidate(candidate),
         onState: (state, why) => state === 'failed' && this.onFailure(why),
-        onTrack: (transceiver, track) => this.onTrack(transceiver, track),
-        onTooLarge: (ssrc, size) => this.onTooLarge(ssrc, size),
+        onTrack: (ssrc, track) => this.receive(ssrc, { stream: new MediaStream([track]) }),
+        onTooLarge: (ssrc, tooLarge) => this.receive(ssrc, { tooLarge }),
         onSound: () => this.sounds.tell(),
         onProgramSoundLost: () => this.soundLosses.tell(),
       },
@@ -327,8 +326,9 @@ export class RtcClient {
     if (clientId) this.streams.set(ssrc, { clientId, media });
     else this.streams.delete(ssrc);
     // What was shown for one person must not be taken for the next one's.
-    if (old && (old.clientId !== clientId || old.media !== media) && this.pictures.has(ssrc)) {
-      this.pictures.set(ssrc, new MediaStream(this.pictures.get(ssrc)!.getVideoTracks()));
+    const shown = this.received.get(ssrc);
+    if (old && (old.clientId !== clientId || old.media !== media) && shown?.stream) {
+      shown.stream = new MediaStream(shown.stream.getVideoTracks());
     }
     const isPicture = media === Media.Camera || media === Media.Screen;
     if (clientId && clientId !== ownClientId()) peer.expect(ssrc, isPicture ? 'video' : 'audio');
@@ -336,20 +336,14 @@ export class RtcClient {
     this.sounds.tell();
   }
 
-  private onTrack({ remoteSsrc }: Transceiver, track: MediaStreamTrack): void {
-    this.pictures.set(remoteSsrc, new MediaStream([track]));
-    this.showVideo(remoteSsrc);
-  }
-
-  private onTooLarge(ssrc: number, size: string): void {
-    this.tooLarge.set(ssrc, size);
+  private receive(ssrc: number, news: Partial<Pictures>): void {
+    this.received.set(ssrc, { stream: null, ...this.received.get(ssrc), ...news });
     this.showVideo(ssrc);
   }
 
   private picturesFrom(ssrc: number): Pictures | undefined {
-    const tooLarge = this.tooLarge.get(ssrc);
-    const stream = this.pictures.get(ssrc);
-    return tooLarge ? { stream: null, tooLarge } : stream && { stream };
+    const { stream, tooLarge } = this.received.get(ssrc) ?? {};
+    return tooLarge ? { stream: null, tooLarge } : stream ? { stream } : undefined;
   }
 
   private showVideo(ssrc: number): void {
@@ -389,8 +383,7 @@ export class RtcClient {
     this.ownCandidates = [];
     this.theirCandidates = [];
     this.streams.clear();
-    this.pictures.clear();
-    this.tooLarge.clear();
+    this.received.clear();
     for (const waiter of this.waiters) waiter.reject(released());
     this.sounds.tell();
   }

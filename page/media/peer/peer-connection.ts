@@ -53,7 +53,7 @@ export interface PeerEvents {
   onCandidate(candidate: string): void;
   onState(state: ConnectionState, why: string): void;
   /** Its first picture has come, or the first of another size. */
-  onTrack(transceiver: Transceiver, track: MediaStreamTrack): void;
+  onTrack(ssrc: number, track: MediaStreamTrack): void;
   /** The pictures from that source have a size that can't be shown; "" when they can again. */
   onTooLarge(ssrc: number, size: string): void;
   /** Something else is heard in a section, or nothing any more. */
@@ -249,7 +249,7 @@ export class PeerConnection {
     if (shown) {
       const old = shown.received;
       shown.received = output;
-      this.events.onTrack(shown, output);
+      this.events.onTrack(shown.remoteSsrc, output);
       if (old) endTrack(old);
     } else if (output) endTrack(output);
     if (candidate !== undefined) this.events.onCandidate(candidate);

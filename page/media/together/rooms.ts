@@ -82,10 +82,7 @@ export function afterReport(rooms: Room[], notice: WatchTogetherNotify): Room[] 
     time: status?.time ?? 0,
     updated,
   };
-  const others = withoutFollower(
-    rooms.filter((room) => updated - room.updated < FORGET_MS),
-    person,
-  );
+  const others = withoutFollower(rooms, person);
   if (message.type === 'player-closed') return others.filter((room) => !isSame(room, person));
   const old = rooms.find((room) => isSame(room, person));
   if (followingId === 0) {
