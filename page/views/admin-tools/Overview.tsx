@@ -50,7 +50,6 @@ export function Overview({ target }: ToolProps) {
   const { t } = useI18n();
   const [channelId, setChannelId] = useState(target.cid ?? 0);
   const [only, setOnly] = useState<'all' | 'effective'>('all');
-  const [selection, select] = useState<number[]>([]);
   const clientDatabaseId = target.db ?? 0;
 
   const catalog = usePermissionCatalog();
@@ -146,8 +145,6 @@ export function Overview({ target }: ToolProps) {
       label={t('adminTools.permissionOverview')}
       columns={columns}
       idOf={({ index }) => index}
-      selection={selection}
-      onSelect={select}
       classOf={(row) => !row.effective && 'is-overridden'}
     />
   );

@@ -1,4 +1,3 @@
-import { useState } from 'react';
 import type { TemporaryServerPassword, TreeNode } from '../../contract';
 import { useI18n } from '../../i18n';
 import { channelNameIn, channelNodeId, channelNumberOf } from '../../services/tree/nodes';
@@ -104,7 +103,6 @@ export function TemporaryPasswords() {
   const { t } = useI18n();
   const { loaded, data = [], action, act } = useTool((call) => call('connection:list-temporary-server-passwords'));
   const tree = useTree();
-  const [selection, select] = useState<string[]>([]);
   const passwords = data.filter(({ password }) => password);
   const now = Date.now() / 1000;
 
@@ -179,8 +177,6 @@ export function TemporaryPasswords() {
       columns={columns}
       rowHeight={44}
       idOf={({ password }) => password}
-      selection={selection}
-      onSelect={select}
       sortedBy={{ column: 'expires', descending: false }}
     />
   );
