@@ -53,8 +53,10 @@ function Thumbnail({ address, name }: { address: string; name: string }) {
   );
 }
 
-function WebImage({ address, autoLoad }: { address: string; autoLoad: boolean }) {
+/** Loading it tells its host the reader's address, so they choose. */
+function WebImage({ address }: { address: string }) {
   const { t } = useI18n();
+  const autoLoad = useChatSetting('autoLoadImages', false);
   const [wanted, setWanted] = useState(false);
   if (autoLoad || wanted) return <Thumbnail address={strangersPicture('chat', address)} name={address} />;
   return (
@@ -103,19 +105,13 @@ function LinkCard({ address }: { address: string }) {
   );
 }
 
-/** The pictures that a text of others names. Loading one tells its host the reader's address, so they choose. */
-export function WebImages({ text }: { text: string }) {
-  const autoLoad = useChatSetting('autoLoadImages', false);
-  const { images } = addressesIn(text);
-  if (images.length === 0) return null;
-  return (
-    <div className="chat-previews">
-      {images.slice(0, MOST_PICTURES).map((address) => (
-        <WebImage key={address} address={address} autoLoad={autoLoad} />
-      ))}
-    </div>
-  );
-}
+const webImages = (addresses: string[]) =>
+  addresses.slice(0, MOST_PICTURES).map((address) => <WebImage key={address} address={address} />);
+
+/** The pictures that a text of others names. */
+export const WebImages = ({ text }: { text: string }) => (
+  <div className="chat-previews">{webImages(addressesIn(text).images)}</div>
+);
 
 /** What stands below a message: its channel pictures, its pictures from the web and cards for its links. */
 export function Previews({
@@ -127,7 +123,6 @@ export function Previews({
   stored: ChannelImage[];
   connectionId?: string;
 }) {
-  const autoLoad = useChatSetting('autoLoadImages', false);
   const linkPreviews = useChatSetting('linkPreviews', true);
   const { images, pages } = addressesIn(text);
   return (
@@ -135,9 +130,7 @@ export function Previews({
       {stored.slice(0, MOST_PICTURES).map((image) => (
         <StoredImage key={keyOfImage(image)} image={image} connectionId={connectionId} />
       ))}
-      {images.slice(0, MOST_PICTURES).map((address) => (
-        <WebImage key={address} address={address} autoLoad={autoLoad} />
-      ))}
+      {webImages(images)}
       {pages.slice(0, linkPreviews ? MOST_LINK_PREVIEWS : 0).map((address) => (
         <LinkCard key={address} address={address} />
       ))}
