@@ -9,7 +9,7 @@ const LONGEST_LINE = 300;
 export const lineOf = (text: string): string => (text.length > LONGEST_LINE ? `${text.slice(0, LONGEST_LINE)}…` : text);
 
 /** "Guests · 12 members"; what isn't there is left out. */
-export const joined = (...parts: (string | false | null | undefined)[]) => parts.filter(Boolean).join(' · ');
+export const joined = (...parts: (string | false | 0 | null | undefined)[]) => parts.filter(Boolean).join(' · ');
 
 interface InitialsRule {
   /** Leaves "[AFK]" out and splits at "_", "." and "-" too. */

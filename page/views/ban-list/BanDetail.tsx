@@ -1,7 +1,7 @@
 import type { BanEntry, BanTrigger } from '../../contract';
 import { useState } from 'react';
 import { useI18n } from '../../i18n';
-import { Badge, Button, Facts, formatDate, formatDuration, Notice, Row, Spinner, toMilliseconds } from '../../ui';
+import { Badge, Button, Facts, formatDate, formatDuration, Notice, Row, Spinner } from '../../ui';
 import type { ConnectionCall } from '../../window/connection';
 import { useAction } from '../../window/use-action';
 import { endOf, RULES, targetOf } from './bans';
@@ -33,7 +33,7 @@ function Rejected({ banId, call }: { banId: number; call: ConnectionCall }) {
         <Facts
           key={index}
           facts={[
-            { label: nickname || '—', value: formatDate(toMilliseconds(timestamp), 'short') },
+            { label: nickname || '—', value: formatDate(timestamp, 'short') },
             { label: t('banList.field.uid'), value: uniqueId || '—', code: true },
             { label: t('banList.field.ip'), value: ip || '—', code: true },
             { label: t('banList.field.hwid'), value: hardwareId || '—', code: true },
@@ -89,7 +89,7 @@ export function BanDetail({ ban, isOwn, call, busy, onEdit, onUnban }: Props) {
           })),
           { label: t('banList.columnReason'), value: ban.reason || t('banList.noReason') },
           { label: t('banList.createdBy'), value: ban.invokerName || '—' },
-          { label: t('banList.columnCreated'), value: formatDate(toMilliseconds(ban.created)) },
+          { label: t('banList.columnCreated'), value: formatDate(ban.created) },
           { label: t('banList.columnDuration'), value: duration },
           { label: t('banList.expires'), value: end ? `${formatDate(end)} · ${remaining}` : t('banList.never') },
         ]}

@@ -24,9 +24,7 @@ function useColumns(): ui.Column<BanEntry>[] {
         value: targetOf,
         cell: (ban) => (
           <ui.TwoLines name={targetOf(ban)}>
-            {RULES.filter((rule) => ban[rule])
-              .map((rule) => t(`banList.kind.${rule}`))
-              .join(' · ')}
+            {ui.joined(...RULES.map((rule) => ban[rule] && t(`banList.kind.${rule}`)))}
           </ui.TwoLines>
         ),
       },
@@ -46,7 +44,7 @@ function useColumns(): ui.Column<BanEntry>[] {
         extra: true,
         value: ({ created }) => ui.toMilliseconds(created),
         cell: ({ created, invokerName }) => (
-          <ui.TwoLines name={ui.formatDate(ui.toMilliseconds(created), 'short')}>
+          <ui.TwoLines name={ui.formatDate(created, 'short')}>
             {invokerName ? t('banList.yorn.byInvoker', { name: invokerName }) : '—'}
           </ui.TwoLines>
         ),

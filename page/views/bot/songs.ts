@@ -1,6 +1,6 @@
 // What is shown of a song. Playlists are full of streams that have nothing but an address.
 import type { BotInfo } from '../../contract';
-import { formatClock } from '../../ui';
+import { formatClock, joined } from '../../ui';
 
 type Song = BotInfo['playlist'][number];
 
@@ -73,7 +73,7 @@ export function songSubtitle(song: Pick<Song, 'description' | 'url'> & { duratio
   const live = duration > 0 ? '' : words.live;
   const said = isFfmpeg(description) ? words.ffmpeg : isAddress(description) || !description ? live : description;
   const host = isAddress(url) ? hostOf(url) : undefined;
-  return [said, host !== said && host].filter(Boolean).join(' · ') || (duration > 0 ? '' : words.stream);
+  return joined(said, host !== said && host) || (duration > 0 ? '' : words.stream);
 }
 
 /** Below the title of what plays. */

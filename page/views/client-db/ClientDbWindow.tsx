@@ -34,7 +34,7 @@ function columnsWith(isOnline: (row: ClientDbEntry) => boolean): ui.Column<Clien
       width: 'minmax(144px, 1.4fr)',
       value: ({ lastConnected }) => lastConnected,
       cell: (row) => (
-        <span title={ui.formatDate(ui.toMilliseconds(row.lastConnected))}>
+        <span title={ui.formatDate(row.lastConnected)}>
           {isOnline(row) ? t('clientDb.online') : agoText(row.lastConnected)}
         </span>
       ),

@@ -1,6 +1,6 @@
 import type { ClientDbEntry } from '../../contract';
 import { useI18n } from '../../i18n';
-import { Badge, Button, Facts, formatCount, formatDate, Row, toMilliseconds } from '../../ui';
+import { Badge, Button, Facts, formatCount, formatDate, Row } from '../../ui';
 import { Monogram } from '../shared/Monogram';
 
 interface Props {
@@ -28,8 +28,8 @@ export function ClientDetail({ client, online, busy, onBan, onDelete, onPermissi
           { label: t('clientDb.dbId'), value: clientDatabaseId },
           { label: t('clientDb.uniqueId'), value: uniqueId || '—', code: true, copy: uniqueId },
           { label: t('clientDb.nickname'), value: nickname || '—', copy: nickname },
-          { label: t('clientDb.lastConnected'), value: formatDate(toMilliseconds(lastConnected)) },
-          { label: t('clientDb.firstConnected'), value: formatDate(toMilliseconds(created)) },
+          { label: t('clientDb.lastConnected'), value: formatDate(lastConnected) },
+          { label: t('clientDb.firstConnected'), value: formatDate(created) },
           { label: t('clientDb.connections'), value: formatCount(totalConnections) },
           { label: t('clientDb.lastIp'), value: lastIp || '—', code: true },
           { label: t('clientDb.description'), value: description },

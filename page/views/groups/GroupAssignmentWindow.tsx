@@ -7,7 +7,7 @@ import { useI18n } from '../../i18n';
 import { databaseIdIn } from '../../services/permissions/database-id';
 import { isNormalGroup } from '../../services/permissions/groups';
 import { findClient, findClientByUniqueId, positiveInteger, uniqueIdOf } from '../../services/tree/nodes';
-import { Button, Checkbox, ListState, matchesSearch, Notice, SearchField, WindowLayout } from '../../ui';
+import { Button, Checkbox, joined, ListState, matchesSearch, Notice, SearchField, WindowLayout } from '../../ui';
 import { confirmOwnRights } from '../../ui/confirm';
 import { useServerInfo } from '../../window/connection';
 import { useOpening } from '../../window/route';
@@ -132,9 +132,7 @@ export default function GroupAssignmentWindow() {
       footer={<Button onClick={closeWindow}>{t('serverGroups.close')}</Button>}
     >
       <p className="yorn-hint">
-        {[!isHidden && intro, clientDatabaseId && `${t('permissions.field.clientDbId')} ${clientDatabaseId}`]
-          .filter(Boolean)
-          .join(' · ')}
+        {joined(!isHidden && intro, clientDatabaseId && `${t('permissions.field.clientDbId')} ${clientDatabaseId}`)}
       </p>
       {isSelf && (
         <Notice kind="warn">

@@ -1,6 +1,6 @@
 import { useI18n } from '../../i18n';
 import { positiveInteger } from '../../services/tree/nodes';
-import { FormButtons, Notice, TextField, WindowLayout } from '../../ui';
+import { FormButtons, joined, Notice, TextField, WindowLayout } from '../../ui';
 import { useServerDraft, useWindowConnection } from '../../window/connection';
 import { useOpening } from '../../window/route';
 import { useSending } from '../../window/use-sending';
@@ -30,7 +30,7 @@ export default function GroupRenameWindow() {
       onSubmit={rename}
       footer={<FormButtons label={t('common.rename')} busy={busy} ready={connected} onCancel={cancel} />}
     >
-      <p className="yorn-hint">{[oldName, groupId && `#${groupId}`].filter(Boolean).join(' · ')}</p>
+      <p className="yorn-hint">{joined(oldName, groupId && `#${groupId}`)}</p>
       <Notice kind="error">{error}</Notice>
       <TextField
         autoFocus

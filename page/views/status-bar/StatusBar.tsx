@@ -12,7 +12,7 @@ import { usePing } from '../../window/ping';
 import { useLoader } from '../../window/use-loader';
 import { SpriteIcon } from '../../ui/SpriteIcon';
 import { NewsTicker } from './NewsTicker';
-import { formatMilliseconds, OneLine } from '../../ui';
+import { formatMilliseconds, joined, OneLine } from '../../ui';
 
 /** Until the tree has come, only the status text knows the nickname. */
 function nicknameIn(statusText: string, t: Translate): string {
@@ -47,7 +47,7 @@ function Connected({ shown }: { shown: StatusBarDisplayPreferences }) {
   return (
     <>
       <SpriteIcon id="client-server_green" size={14} />
-      <OneLine>{items.filter(Boolean).join(' · ') || connectedAs}</OneLine>
+      <OneLine>{joined(...items) || connectedAs}</OneLine>
       {shown.connectionQuality && (
         <SpriteIcon id={qualityIcon(ping)} size={14} title={t('statusBar.connectionQuality')} />
       )}
