@@ -29,13 +29,15 @@ test('an answer that was on its way when there was news is not taken', async () 
     const late = lateAnswer();
     backEnd.answer('plugins:list', late.ask);
     const taken: unknown[] = [];
-    whileItWaits(orvaneFollow('plugins:on-changed', ['plugins:list'], (list) => taken.push(list)));
+    const take = (list: unknown) => list !== 'not for us' && taken.push(list);
+    whileItWaits(orvaneFollow('plugins:on-changed', ['plugins:list'], take));
     late.give('old');
     await new Promise((done) => setTimeout(done));
     return taken;
   };
   expect(await ask(() => {})).toEqual(['old']);
   expect(await ask(() => backEnd.emit('plugins:on-changed', 'new'))).toEqual(['new']);
+  expect(await ask(() => backEnd.emit('plugins:on-changed', 'not for us'))).toEqual(['old']);
   expect(await ask((stop) => stop())).toEqual([]);
 });
 

@@ -57,18 +57,17 @@ export function orvaneOn<C extends EventChannel>(
 
 /**
  * Takes what the back end knows, and each news of it, until the result is called. An answer that is on its way when there
- * is news is older, and not taken.
+ * is news is older, and not taken. News that `take` answers with false, such as another server's, doesn't count.
  */
 export function orvaneFollow<News extends EventChannel, Asked extends CommandChannel>(
   channel: News,
   question: [Asked, ...PayloadArguments<Asked>],
-  take: (known: EventArgument<News> | Answer<Asked>) => void,
+  take: (known: EventArgument<News> | Answer<Asked>) => unknown,
   onFailure: (failure: unknown) => void = () => {},
 ): () => void {
   let isOvertaken = false;
   const stop = orvaneOn(channel, (news) => {
-    isOvertaken = true;
-    take(news);
+    isOvertaken = take(news) !== false || isOvertaken;
   });
   orvaneInvoke(...question).then((answer) => isOvertaken || take(answer), onFailure);
   return () => {

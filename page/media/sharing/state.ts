@@ -1,18 +1,14 @@
 // What the own broadcasts look like to the views. Small, since the toolbar reads it before anything is shared.
 import { create } from 'zustand';
 import { orvaneInvoke } from '../../bridge';
-import type { Visit } from '../../contract';
+import type { Answer, Visit } from '../../contract';
 import { ownChannelId } from '../../services/tree/nodes';
 import { get, here } from '../../store/access';
 import type { VideoSlot } from '../slots';
 
 type ShareStatus = 'idle' | 'starting' | 'sharing' | 'error';
 
-export interface VideoRights {
-  screen: boolean;
-  camera: boolean;
-  maxKbps?: number | null;
-}
+type VideoRights = Answer<'media:get-video-permissions'>;
 
 interface SharingState {
   status: Record<VideoSlot, ShareStatus>;
@@ -28,7 +24,7 @@ interface SharingState {
   picker: { slot: VideoSlot; replacing: boolean; at: Visit; channelId?: string } | null;
 }
 
-export const NO_RIGHTS_KNOWN: VideoRights = { screen: true, camera: true };
+export const NO_RIGHTS_KNOWN: VideoRights = { screen: true, camera: true, maxKbps: null };
 
 export const useSharing = create<SharingState>(() => ({
   status: { screen: 'idle', camera: 'idle' },

@@ -1,6 +1,6 @@
 // Who broadcasts in the channels of the active connection. Small, since it is followed before anybody watches.
 import { create } from 'zustand';
-import { orvaneInvoke, orvaneOn } from '../../bridge';
+import { orvaneFollow } from '../../bridge';
 import type { ChannelVideoBroadcast } from '../../contract';
 import { clientIdOf, ownNode } from '../../services/tree/nodes';
 import { mainStore, useMainStore } from '../../store';
@@ -46,27 +46,15 @@ export function useBroadcasters(): Broadcaster[] {
   return broadcastersIn(list, own);
 }
 
-const set = (list: ChannelVideoBroadcast[]) => useBroadcasts.setState({ list });
-
 /** The back end tells of every change, so asking once for each connection is enough. */
 export function followBroadcasts(connectionId: string | null): () => void {
-  if (!connectionId) {
-    set([]);
-    return () => {};
-  }
-  let isNews = false;
-  const stop = orvaneOn('media:on-broadcasts', (event) => {
-    if (!isOfActiveConnection(event)) return;
-    isNews = true;
-    set(Array.isArray(event) ? event : event.broadcasts);
+  if (!connectionId) return () => {};
+  const stop = orvaneFollow('media:on-broadcasts', ['media:list-broadcasts', here()], (news) => {
+    if (!isOfActiveConnection(news)) return false;
+    useBroadcasts.setState({ list: Array.isArray(news) ? news : news.broadcasts });
   });
-  orvaneInvoke('media:list-broadcasts', here()).then(
-    (list) => !isNews && set(list),
-    () => {},
-  );
   return () => {
-    isNews = true;
     stop();
-    set([]);
+    useBroadcasts.setState({ list: [] });
   };
 }
