@@ -1,5 +1,6 @@
 #pragma once
-#include "features/admin/readers.hpp"
+#include "base/either.hpp"
+#include "base/number.hpp"
 #include "features/exec.hpp"
 #include "runtime/wait.hpp"
 
@@ -15,6 +16,28 @@ std::int64_t ban_seconds(const json& payload);
 Task<Result<>> spare_user(Ctx ctx, json payload, std::string address);
 // Asks the user for a key, once for each connection, when the server says so.
 void on_row(Tab& tab, const codec::ParsedCommand& item);
+
+// From a page's payload. What is missing or out of range fails with the member's name.
+Result<std::int64_t> positive(const json& payload, std::string_view name);
+Result<std::int64_t> not_negative(const json& payload, std::string_view name);
+// Blanks count as text, and stay.
+Result<std::string> filled(const json& payload, std::string_view name);
+
+// The same for a command's parameters: the member and how it is read, then the parameter's name.
+struct Needed {
+    std::string_view member;
+    Result<std::string> (*read)(const json&, std::string_view);
+    std::string parameter;
+};
+template <auto read> Result<std::string> as_text(const json& payload, std::string_view name)
+{
+    return std::to_string(TRY(read(payload, name)));
+}
+inline constexpr auto id = as_text<positive>, id_or_0 = as_text<not_negative>;
+Result<link::Parameters> parameters(const json& payload, const std::vector<Needed>& needed);
+
+// From a server's row: the first of these properties that says something, trimmed.
+std::string telling(const Row& row, std::initializer_list<std::string_view> names);
 
 // As `exec`, unless the payload lacked something.
 Task<Reply> exec(Ctx ctx, std::string name, Result<link::Parameters> parameters, std::string log_line = {});

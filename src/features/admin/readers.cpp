@@ -1,6 +1,5 @@
-#include "features/admin/readers.hpp"
-
 #include "base/text.hpp"
+#include "features/admin/commands.hpp"
 
 namespace orvane_yorn::features::admin {
 
