@@ -214,7 +214,8 @@ Task<> load_playlist(TabRef tab, std::int64_t playlist)
     link::Command list{.name = "playlistsonglist",
                        .parameters = {{"playlist_id", playlist}, {"extract-metadata", "1"}},
                        .gather = {"notifyplaylistsonglist"},
-                       .is_harmless = link::is_empty_or_shortened};
+                       .is_harmless = link::is_empty_or_shortened,
+                       .identity = {"song_id"}};
     const std::optional<Rows> rows = co_await ask_quietly(tab, std::move(list), "event.playlistLoadFailed");
     if (rows && rows->empty())
         co_await sleep(patience_for_late_songs);
