@@ -139,9 +139,9 @@ test('a whisper begun in a menu shows in the toolbar, and ends there', async () 
   expect(screen.queryByTitle(t('whisper.stop'))).toBeNull();
 });
 
-test('the subscription button flips only on success and is on again after a drop', async () => {
+test('the subscription button flips only on success, also for a hidden toolbar, and is on again after a drop', async () => {
   useMainStore.setState(CONNECTED);
-  render(<Toolbar showMasterVolume />, { wrapper: I18nProvider });
+  const { unmount } = render(<Toolbar showMasterVolume />, { wrapper: I18nProvider });
   const button = screen.getByLabelText(t('toolbar.unsubscribeAll'));
   backEnd.answer('connection:subscribe-all-channels', () => Promise.reject(new Error('flood')));
   await userEvent.click(button);
@@ -151,8 +151,11 @@ test('the subscription button flips only on success and is on again after a drop
     Array(2).fill({ subscribe: false, connectionId: 'c1' }),
   );
   await screen.findByLabelText(t('toolbar.subscribeAll'));
+  unmount();
+  render(<Toolbar showMasterVolume />, { wrapper: I18nProvider });
+  screen.getByLabelText(t('toolbar.subscribeAll'));
   act(() => useMainStore.setState({ connections: [{ ...CONNECTED.connections[0], state: 'reconnecting' }] }));
-  expect(button.title).toBe(t('toolbar.unsubscribeAll'));
+  screen.getByLabelText(t('toolbar.unsubscribeAll'));
 });
 
 test('a microphone that is open on another server names it and does not look muted, and a click fetches it', async () => {

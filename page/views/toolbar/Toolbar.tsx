@@ -1,5 +1,6 @@
 import './toolbar.css';
 import { type ComponentProps, type MouseEvent, useEffect, useState, useSyncExternalStore } from 'react';
+import { create } from 'zustand';
 import { orvaneInvoke, orvaneSend } from '../../bridge';
 import type { VoiceState, WhisperTarget } from '../../contract';
 import { type Translate, useI18n } from '../../i18n';
@@ -109,11 +110,16 @@ function WhisperSign() {
   );
 }
 
+/** Tabs whose channels the user has left all at once. They outlast a toolbar that is hidden meanwhile. */
+const useUnsubscribed = create<readonly string[]>(() => []);
+const setUnsubscribed = (change: (ids: readonly string[]) => readonly string[]) =>
+  useUnsubscribed.setState(change, true);
+
 function SubscriptionButton() {
   const { t } = useI18n();
   const connectionId = useConnectedId();
   const connections = useMainStore((state) => state.connections);
-  const [unsubscribed, setUnsubscribed] = useState<string[]>([]);
+  const unsubscribed = useUnsubscribed();
   // A connection that drops comes back subscribed to everything.
   useEffect(() => {
     setUnsubscribed((ids) => ids.filter((id) => connections.some((tab) => tab.id === id && tab.state === 'connected')));
