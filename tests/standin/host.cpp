@@ -1,7 +1,6 @@
 #include "standin/host.hpp"
 
 #include "base/text.hpp"
-#include "runtime/wait.hpp"
 
 namespace orvane_yorn::standin {
 namespace {
@@ -58,20 +57,21 @@ void Host::take(PeerId peer, const std::string& line)
     std::vector<std::string>& lines = answer.second;
     if (mood.in_parts)
         lines = in_parts(lines);
-    const Loop::Time pause = mood.in_parts ? 1ms : 0ms, now = Loop::here().now();
-    Loop::Time due = now + Loop::Time(std::uniform_int_distribution(mood.least.count(), mood.most.count())(dice));
-    if (!mood.shuffled)
-        latest_answer = (due = std::max(due, latest_answer)) + pause * std::ssize(lines);
-    tasks.spawn(answer_later(std::move(lines), peer, due - now, pause));
+    const Loop::Time delay(std::uniform_int_distribution(mood.least.count(), mood.most.count())(dice));
+    tasks.spawn(answer_later(std::move(lines), peer, Loop::here().now() + delay));
 }
 
-Task<> Host::answer_later(std::vector<std::string> lines, PeerId peer, Loop::Time delay, Loop::Time pause)
+// However long the pauses really take, no answer begins before the end of the last one.
+Task<> Host::answer_later(std::vector<std::string> lines, PeerId peer, Loop::Time due)
 {
-    co_await sleep(delay);
+    std::optional<Gate::Pass> turn;
+    if (!mood.shuffled)
+        turn.emplace(co_await answers.enter());
+    co_await sleep(std::max(due - Loop::here().now(), Loop::Time(0)));
     for (std::string& line : lines) {
         server.send(peer, std::move(line));
-        if (pause > 0ms)
-            co_await sleep(pause);
+        if (mood.in_parts)
+            co_await sleep(1ms);
     }
 }
 

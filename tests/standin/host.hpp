@@ -1,5 +1,5 @@
 #pragma once
-#include "runtime/task.hpp"
+#include "runtime/wait.hpp"
 #include "standin/file_port.hpp"
 #include "standin/server.hpp"
 #include "standin/world.hpp"
@@ -35,14 +35,14 @@ public:
 
 private:
     void take(PeerId peer, const std::string& line);
-    Task<> answer_later(std::vector<std::string> lines, PeerId peer, Loop::Time delay, Loop::Time pause);
+    Task<> answer_later(std::vector<std::string> lines, PeerId peer, Loop::Time due);
 
     int client_of(PeerId peer);
     bool wants_encrypted_voice(PeerId peer) const;
 
     std::map<PeerId, int> seated;
     std::pair<PeerId, std::vector<std::string>>* answering = nullptr;
-    Loop::Time latest_answer{0};
+    Gate answers;
     std::mt19937 dice{1};
     Tasks tasks;
 };
