@@ -2,18 +2,21 @@ import { useState } from 'react';
 import type { PermissionGroupInfo } from '../../contract';
 import { useI18n } from '../../i18n';
 import { FormButtons, Notice, Select } from '../../ui';
+import { askConfirm } from '../../ui/confirm';
 import { Modal } from '../../ui/Modal';
 import { useAction } from '../../window/use-action';
 
 interface Props {
   source: PermissionGroupInfo;
   groups: PermissionGroupInfo[];
+  /** Ends the question whether to go on. */
+  signal: AbortSignal;
   onClose(): void;
   onCopy(groupId: number): Promise<unknown>;
 }
 
 /** Gives another group the permissions of this one. */
-export function CopyDialog({ source, groups, onClose, onCopy }: Props) {
+export function CopyDialog({ source, groups, signal, onClose, onCopy }: Props) {
   const { t } = useI18n();
   const others = groups.filter(({ id }) => id !== source.id);
   // None at first: it loses the permissions that it has, and next to a new group mostly stands the administrators'.
@@ -21,7 +24,12 @@ export function CopyDialog({ source, groups, onClose, onCopy }: Props) {
   const { busy, error, run } = useAction();
 
   async function copy() {
-    if (target && (await run(() => onCopy(Number(target))))) onClose();
+    const chosen = others.find(({ id }) => String(id) === target);
+    if (!chosen) return;
+    const title = t('permissions.copyTitle');
+    const message = t('permissions.copyConfirm', { source: source.name, target: chosen.name });
+    if (!(await askConfirm({ title, message, confirmLabel: t('common.replace'), danger: true, signal }))) return;
+    if (await run(() => onCopy(chosen.id))) onClose();
   }
 
   return (

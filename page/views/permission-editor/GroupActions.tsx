@@ -61,6 +61,7 @@ export function GroupActions({ of }: { of: Subject }) {
         <CopyDialog
           source={source}
           groups={groups.data!}
+          signal={left}
           onClose={() => setCopied(undefined)}
           onCopy={(targetGroupId) =>
             call('permissions:copy-values', { target, sourceGroupId: source.id, targetGroupId })

@@ -100,7 +100,7 @@ test('opened again on the same client, it leads back to them', async () => {
   expect(screen.getByRole('tab', { selected: true }).textContent).toBe('Client');
 });
 
-test('a copy goes to nobody but the group that was chosen, and after a deletion comes a neighbour', async () => {
+test('a copy asks first and goes to nobody but the group that was chosen, and after a deletion comes a neighbour', async () => {
   const groups = [group(6, 'Admins'), group(7, 'Query', 2), group(8, 'Friends'), group(9, 'Guests')];
   backEnd.answer('permissions:list-groups', () => [...groups]);
   backEnd.answer('permissions:copy-values', null);
@@ -113,6 +113,9 @@ test('a copy goes to nobody but the group that was chosen, and after a deletion 
   await press('Copy');
   await userEvent.selectOptions(screen.getByRole('combobox'), 'Friends (#8)');
   await press('Copy');
+  await screen.findByText(/^All permissions of the group “Friends” are replaced by those of “Guests”/);
+  expect(backEnd.sent('permissions:copy-values')).toEqual([]);
+  await press('Replace');
   expect(backEnd.sent('permissions:copy-values')).toMatchObject([{ sourceGroupId: 9, targetGroupId: 8 }]);
   await press('Delete the group');
   await press('Delete');
