@@ -148,6 +148,13 @@ test('a channel with a password asks for it until it fits, and uses it for what 
   );
 });
 
+test('whoever deletes a folder reads that its contents go too', async () => {
+  await open();
+  fireEvent.click(entry('docs'));
+  fireEvent.keyDown(document.body, { key: 'Delete' });
+  await screen.findByText('Delete the folder “docs” and everything in it from the server?');
+});
+
 test('a question about a file ends when the window turns to another channel', async () => {
   await open();
   fireEvent.click(entry('notes.txt'));

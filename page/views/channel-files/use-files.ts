@@ -197,10 +197,10 @@ export function useFiles({ channel, botId, botDatabaseId }: FilesOf) {
   }
 
   async function remove(doomed: Entry[]) {
-    const message =
-      doomed.length === 1
-        ? t('channelFiles.deleteConfirmSingle', { name: doomed[0].shownName })
-        : t('channelFiles.deleteConfirmMultiple', { count: doomed.length });
+    const [{ shownName: name, kind }, ...others] = doomed;
+    const message = others.length
+      ? t('channelFiles.deleteConfirmMultiple', { count: doomed.length })
+      : t(kind === 'folder' ? 'channelFiles.deleteConfirmFolder' : 'channelFiles.deleteConfirmSingle', { name });
     if (!(await confirmRemoval(message, connection.left))) return;
     const removeOne = (entry: Entry) =>
       call('connection:delete-channel-file', { ...placeOf(entry), password: password() });
