@@ -24,8 +24,6 @@ import { type Opening, openingNow, useOpening } from './route';
 const ENDED: readonly (ConnectionState | undefined)[] = [undefined, 'disconnected', 'error'];
 
 const useKnown = create<{ snapshot: ConnectionsSnapshot | null }>(() => ({ snapshot: null }));
-/** How many parts of the window's view act on its connection. */
-const useActing = create(() => 0);
 
 const hasServer = (state?: ConnectionState) => state === 'connected' || state === 'reconnecting';
 const take = (snapshot: ConnectionsSnapshot) => useKnown.setState({ snapshot });
@@ -141,7 +139,6 @@ export interface WindowConnection {
 
 function useShownTab() {
   const opening = useOpening();
-  useEffect(follow, []);
   const { snapshot } = useKnown();
   const tab = tabOf(opening, snapshot);
   const id = tab && hasServer(tab.state) ? tab.id : null;
@@ -152,20 +149,14 @@ function useShownTab() {
 
 /** For what is around the view: the name of the server that it acts on, "" for none. */
 export function useServerOfView(): { server: string; isLost: boolean } {
-  const acts = useActing((parts) => parts > 0);
-  const { id, isLost, shownTab } = useShownTab();
+  const { snapshot, id, isLost, shownTab } = useShownTab();
   const server = shownTab?.label || shownTab?.address || '';
-  return { server: acts && (id !== null || isLost) ? server : '', isLost };
-}
-
-function act(): () => void {
-  const add = (more: number) => useActing.setState((parts) => parts + more, true);
-  add(1);
-  return () => add(-1);
+  // Nothing is known while no part of the view acts on a connection.
+  return { server: snapshot && (id !== null || isLost) ? server : '', isLost };
 }
 
 export function useWindowConnection(): WindowConnection {
-  useEffect(act, []);
+  useEffect(follow, []);
   const { hash } = useOpening();
   const { snapshot, tab, id, isLost, shownTab } = useShownTab();
   const visit = id === null ? undefined : tab?.visit;
