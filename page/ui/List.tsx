@@ -1,4 +1,4 @@
-import { type KeyboardEvent, type MouseEvent, type ReactNode, useEffect, useId, useRef } from 'react';
+import { type KeyboardEvent, type ReactNode, useEffect, useId, useRef } from 'react';
 import { classes } from './classes';
 import { indexAfterKey } from './keys';
 import { EmptyState } from './layout';
@@ -14,7 +14,6 @@ interface Props<Item> {
   onSelect(item: Item): void;
   /** Double click or Enter. */
   onOpen?(item: Item): void;
-  onContextMenu?(item: Item, event: MouseEvent): void;
   empty?: ReactNode;
   className?: string;
   /** All rows have this height, and only those in sight are drawn. */
@@ -23,16 +22,7 @@ interface Props<Item> {
 }
 
 /** A scrolling list with one selected row. */
-export function List<Item>({
-  items,
-  idOf,
-  selectedId,
-  onSelect,
-  onOpen,
-  onContextMenu,
-  rowHeight,
-  ...props
-}: Props<Item>) {
+export function List<Item>({ items, idOf, selectedId, onSelect, onOpen, rowHeight, ...props }: Props<Item>) {
   const id = useId();
   const list = useRef<HTMLDivElement>(null);
   const selected = items.findIndex((item) => idOf(item) === selectedId);
@@ -74,7 +64,6 @@ export function List<Item>({
         aria-setsize={items.length}
         onClick={() => onSelect(item)}
         onDoubleClick={() => onOpen?.(item)}
-        onContextMenu={(event) => onContextMenu?.(item, event)}
       >
         {props.children(item)}
       </div>

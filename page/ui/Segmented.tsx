@@ -10,22 +10,14 @@ interface Props<Value extends string> {
   /** May be none of the options. */
   value: Value;
   disabled?: boolean;
-  className?: string;
   onChange(value: NoInfer<Value>): void;
 }
 
 /** A few choices side by side, one of them on. */
-export function Segmented<Value extends string>({
-  label,
-  options,
-  value,
-  disabled,
-  className,
-  onChange,
-}: Props<Value>) {
+export function Segmented<Value extends string>({ label, options, value, disabled, onChange }: Props<Value>) {
   const name = useId();
   return (
-    <div className={classes('yorn-segmented', className)} role="radiogroup" aria-label={label}>
+    <div className="yorn-segmented" role="radiogroup" aria-label={label}>
       {options.map((option) => (
         <label key={option.value} className={classes(option.value === value && 'is-on')}>
           <input

@@ -25,19 +25,11 @@ interface Props<Id extends string> {
   tabs: readonly Tab<Id>[];
   value: Id | null;
   onChange(id: NoInfer<Id>): void;
-  orientation?: 'horizontal' | 'vertical';
   className?: string;
 }
 
 /** One stop for the Tab key; the arrow keys choose. */
-export function Tabs<Id extends string>({
-  label,
-  tabs,
-  value,
-  onChange,
-  orientation = 'horizontal',
-  className,
-}: Props<Id>) {
+export function Tabs<Id extends string>({ label, tabs, value, onChange, className }: Props<Id>) {
   const stop = Math.max(
     0,
     tabs.findIndex((tab) => tab.id === value),
@@ -56,7 +48,7 @@ export function Tabs<Id extends string>({
 
   function onKeyDown(event: KeyboardEvent<HTMLElement>, index: number) {
     if (event.key === 'Delete') return tabs[index].close?.run();
-    const next = indexAfterKey(event, index, tabs.length, orientation);
+    const next = indexAfterKey(event, index, tabs.length, 'horizontal');
     if (next === undefined) return;
     event.preventDefault();
     row.current!.querySelectorAll<HTMLElement>('[role=tab]')[next].focus();
@@ -65,19 +57,12 @@ export function Tabs<Id extends string>({
 
   /** A wheel that turns up and down moves a row that is too long for its place. */
   function onWheel({ deltaX, deltaY, shiftKey, currentTarget: tabs }: WheelEvent<HTMLElement>) {
-    if (orientation === 'vertical' || deltaX !== 0 || shiftKey) return;
+    if (deltaX !== 0 || shiftKey) return;
     tabs.scrollLeft += document.dir === 'rtl' ? -deltaY : deltaY;
   }
 
   return (
-    <div
-      ref={row}
-      onWheel={onWheel}
-      className={classes('yorn-tabs', className)}
-      role="tablist"
-      aria-label={label}
-      aria-orientation={orientation}
-    >
+    <div ref={row} onWheel={onWheel} className={classes('yorn-tabs', className)} role="tablist" aria-label={label}>
       {tabs.map((tab, index) => (
         <div
           key={tab.id}

@@ -9,11 +9,11 @@ interface Size {
 }
 
 /** The nearest place at which a box lies inside the window. One that is too large keeps its top left corner in view. */
-export function insideWindow(wanted: Point, size: Size, margin = 4, view: Window = window): Point {
+export function insideWindow(wanted: Point, size: Size, margin = 4): Point {
   const fit = (start: number, room: number) => Math.max(margin, Math.min(start, room - margin));
   return {
-    left: fit(wanted.left, view.innerWidth - size.width),
-    top: fit(wanted.top, view.innerHeight - size.height),
+    left: fit(wanted.left, innerWidth - size.width),
+    top: fit(wanted.top, innerHeight - size.height),
   };
 }
 
