@@ -28,7 +28,7 @@ export function MasterDetail({ heading, count, side, notice, footer, onSubmit, c
         {side}
       </aside>
       <div className="yorn-detail">
-        <div className="yorn-detail-content">{children}</div>
+        <div className="yorn-detail-content yorn-layout-content">{children}</div>
         <div className="yorn-detail-notice">{notice}</div>
       </div>
     </WindowLayout>

@@ -137,7 +137,7 @@ export function CameraPicker() {
         ))}
       </fieldset>
       {background === 'image' && (
-        <div className="video-background">
+        <div className="video-background yorn-row">
           {image ? <img src={image} alt="" /> : <span className="yorn-hint">{t('screenShare.noImage')}</span>}
           <input ref={file} type="file" accept={IMAGE_TYPES} hidden onChange={(e) => void read(e.target.files?.[0])} />
           <Button disabled={isReading} onClick={() => file.current?.click()}>

@@ -205,7 +205,7 @@ function Content({ setup }: { setup: VideoSetup }) {
   return (
     <div className="watch-window">
       <main>
-        <form className="watch-search" onSubmit={begin}>
+        <form className="watch-search yorn-row" onSubmit={begin}>
           <TextField label={t('watchTogether.searchPlaceholder')} value={query} onChange={setQuery} autoFocus />
           <Button type="submit" variant="primary" disabled={isSearching || !query.trim()}>
             {isSearching

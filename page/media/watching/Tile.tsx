@@ -71,14 +71,14 @@ function Frame(props: FrameProps) {
       )}
       {camera && camera !== primary && <Picture className="video-over" stream={camera} mirrored={isOwn} />}
       <figcaption>
-        <span className="video-name">
+        <span className="video-name yorn-row">
           {isLive && <span className="state-dot error" />}
           <strong className="yorn-ellipsis" dir="auto">
             {name}
           </strong>{' '}
           <span className="video-kinds">{kinds}</span>
         </span>
-        <span className="video-actions">
+        <span className="video-actions yorn-row">
           {actions}
           {primary && (
             <IconButton

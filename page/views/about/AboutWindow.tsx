@@ -92,7 +92,7 @@ function Components({ packages }: { packages?: Packages }) {
               {t(`infoWindows.about.group.${group}`)} <ui.Badge>{members.length}</ui.Badge>
             </summary>
             {members.map((component) => (
-              <div key={component.name} className="about-component">
+              <div key={component.name} className="about-component yorn-row">
                 <ui.TwoLines name={`${component.name} ${versionOf(component, packages) ?? ''}`}>
                   © {component.holder} · {component.license}
                 </ui.TwoLines>

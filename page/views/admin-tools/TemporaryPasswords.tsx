@@ -54,7 +54,7 @@ function NewPassword({ tree, busy, create }: FormProps) {
       <fieldset className="yorn-stack" disabled={busy}>
         <h2>{t('adminTools.newPassword')}</h2>
         <span className="yorn-hint">{t('adminTools.newPasswordHint')}</span>
-        <div className="admin-password">
+        <div className="admin-password yorn-row">
           <TextField
             className="is-code"
             label={t('adminTools.password')}
@@ -119,7 +119,7 @@ export function TemporaryPasswords() {
       label: t('adminTools.password'),
       value: ({ password }) => password,
       cell: ({ password }) => (
-        <span className="admin-secret">
+        <span className="admin-secret yorn-row">
           <code className="yorn-ellipsis" dir="auto">
             {password}
           </code>

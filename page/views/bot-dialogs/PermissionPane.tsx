@@ -98,7 +98,7 @@ export function PermissionPane({ subject, ofBot, load, listClients, set }: Props
   );
 
   return (
-    <div className="bot-permissions">
+    <div className="bot-permissions yorn-stack">
       <Form className="yorn-row" onSubmit={() => choose(typed)}>
         <TextField
           label={t('musicBot.perm.searchClient')}

@@ -56,8 +56,8 @@ export function BotCard({ bot }: { bot: BotInfo }) {
   }
 
   return (
-    <article className="bot-card music-bot-panel">
-      <div className="bot-actions">
+    <article className="bot-card info-card music-bot-panel">
+      <div className="bot-actions info-actions">
         <OneLine>
           {t('musicBot.title')} <b>{bot.name}</b>
         </OneLine>
@@ -128,7 +128,7 @@ function Player({ bot }: { bot: BotInfo }) {
   );
 
   return (
-    <section className="bot-player player-deck">
+    <section className="bot-player player-deck yorn-row">
       <div className={classes('bot-cover', isTurning && 'is-turning')}>
         <SongPicture address={bot.thumbnailUrl} otherwise={<span>{t('musicBot.ffmpegStreamBadge')}</span>} />
       </div>
@@ -154,7 +154,7 @@ function Player({ bot }: { bot: BotInfo }) {
             onRelease={(chosen) => reportTo(mainStore().seekBot(chosen))}
           />
         )}
-        <div className="bot-buttons">
+        <div className="bot-buttons info-actions">
           {act('previous', 'musicBot.previousTitle', 'previous')}
           {!isLive && jump('rewind', 'musicBot.rewind', -seconds)}
           {act('play', 'musicBot.play', 'play')}

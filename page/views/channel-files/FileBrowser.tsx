@@ -90,7 +90,7 @@ export function FileBrowser(of: FilesOf) {
   // Where one may store files but not look, the list fails all the same.
   const problem = files.error || (!status && listing.error);
   return (
-    <div className="file-browser-page">
+    <div className="file-browser-page yorn-layout">
       <Toolbar files={files} selected={selected} search={search} onSearch={setSearch} />
       {field === 'new-folder' && (
         <NewFolderField busy={busy} onCreate={files.createFolder} onCancel={() => setField(null)} />

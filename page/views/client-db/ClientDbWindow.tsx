@@ -22,7 +22,7 @@ function columnsWith(isOnline: (row: ClientDbEntry) => boolean): ui.Column<Clien
       width: 'minmax(0, 3fr)',
       value: ({ nickname, uniqueId }) => nickname || uniqueId,
       cell: (row) => (
-        <span className="client-db-name">
+        <span className="client-db-name yorn-row">
           <span className={ui.classes('client-db-dot', isOnline(row) && 'is-online')} />
           <ui.TwoLines name={row.nickname || '—'}>{row.uniqueId || '—'}</ui.TwoLines>
         </span>

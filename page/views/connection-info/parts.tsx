@@ -42,7 +42,7 @@ export function Frame({ icon, name, address, hidden, pills = [], latest, error, 
     <WindowLayout
       className="connection-info"
       header={
-        <div className="connection-head">
+        <div className="connection-head yorn-row">
           <LineIcon name={icon} size={26} />
           <div>
             <h2 className="yorn-ellipsis" dir="auto">

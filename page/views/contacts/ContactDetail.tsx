@@ -28,7 +28,7 @@ export function ContactDetail({ contact, online, at, onChange, onRemove }: Props
   const isNewHere = online && !contact.lastSeenAt;
   return (
     <>
-      <header className="contact-head">
+      <header className="contact-head yorn-row">
         <Monogram name={name} large />
         <div>
           <h2 className="yorn-ellipsis" dir="auto">

@@ -158,7 +158,7 @@ export default function GroupAssignmentWindow() {
         noMatch={t('permissions.noListMatches')}
       >
         {shown.map((group) => (
-          <div key={group.id} className="group-assignment">
+          <div key={group.id} className="group-assignment yorn-row">
             <Checkbox
               label={group.name}
               checked={assigned.get(group.id) ?? false}

@@ -36,7 +36,7 @@ export function InfoCard({ of, facts, picture, name, role, actions, side, childr
           </span>
         ))}
       </div>
-      <header className="info-hero">
+      <header className="info-hero yorn-row">
         <div className="info-picture">{picture}</div>
         <div className="info-title">
           <h2>{name}</h2>

@@ -123,14 +123,14 @@ function Invite({ channelId, selectedId }: { channelId?: string; selectedId?: st
       </ui.Card>
       <ui.Card title={t('invite.include')}>
         {token === undefined ? (
-          <div className="invite-extra">
+          <div className="invite-extra yorn-row">
             <ui.TwoLines name={t('invite.privilegeKey')}>{t('invite.privilegeKeyHint')}</ui.TwoLines>
             <ui.Button onClick={() => setToken('')}>{t('invite.addToken')}</ui.Button>
           </div>
         ) : (
           <ui.TextField autoFocus label={t('invite.token')} value={token} onChange={setToken} />
         )}
-        <div className="invite-extra">
+        <div className="invite-extra yorn-row">
           <ui.TwoLines name={t('invite.temporaryPassword')}>{t('invite.temporaryPasswordHint')}</ui.TwoLines>
           <ui.Button disabled={!connected || !channel || busy} onClick={createPassword}>
             {t('invite.createPassword')}

@@ -43,7 +43,10 @@ function Choices<Item extends Choice>({ label, items, of, empty, selected, onSel
       id: 'name',
       label,
       cell: (item) => (
-        <span className="permission-choice" style={{ paddingInlineStart: wanted ? 0 : 14 * (item.depth ?? 0) }}>
+        <span
+          className="permission-choice yorn-row"
+          style={{ paddingInlineStart: wanted ? 0 : 14 * (item.depth ?? 0) }}
+        >
           {parts.before?.(item)}
           <ui.OneLine>{item.name}</ui.OneLine>
           {parts.after?.(item)}

@@ -93,7 +93,7 @@ function IdentityKey({ identity, onFailure }: { identity: ClientIdentity; onFail
     <>
       <Row>
         <TextField
-          className="profile-unique-id"
+          className="profile-unique-id is-code"
           label={t('profiles.uniqueId')}
           readOnly
           value={uniqueId}

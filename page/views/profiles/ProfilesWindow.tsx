@@ -169,7 +169,7 @@ function ProfileRow({ profile, ...roles }: { profile: Profile; isDefault: boolea
   return (
     <>
       <Monogram name={profile.name} />
-      <span className="profile-row-text">
+      <span className="profile-row-text yorn-two-lines">
         <TwoLines name={profile.name}>
           {profile.forum ? t('profiles.forumAccount') : t('profiles.teamspeakIdentity')}
           {level ? ` · ${t('profiles.levelShort', { level })}` : ''}

@@ -33,7 +33,7 @@ function useColumns(onJoin: (server: WeblistServer) => void, busy: boolean): ui.
       width: 'minmax(0, 3fr)',
       value: ({ name }) => name,
       cell: (server) => (
-        <span className="server-list-name">
+        <span className="server-list-name yorn-row">
           <Monogram letters={monogramOf(server.name)} />
           <ui.TwoLines name={server.name}>{addressOf(server)}</ui.TwoLines>
         </span>

@@ -16,7 +16,7 @@ export function PageIcon({ path, size = 20 }: { path: string; size?: number }) {
 
 export function PageHeader({ icon, title, children }: { icon: string; title: string; children: ReactNode }) {
   return (
-    <header className="settings-header">
+    <header className="settings-header yorn-row">
       <PageIcon path={icon} size={24} />
       <div>
         <h2>{title}</h2>
@@ -144,7 +144,7 @@ export function NumberInput({ label, unit, disabled, whenEmpty, min, max, step, 
   }
 
   return (
-    <span className="settings-number">
+    <span className="settings-number yorn-row">
       <input
         className="yorn-input"
         type="number"

@@ -104,7 +104,7 @@ export function SetupWizard({ isAside, onFinished }: Props) {
       footer={
         <>
           <div
-            className="setup-dots"
+            className="setup-dots yorn-row"
             role="img"
             aria-label={t('setupWizard.step', { step: place + 1, count: STEPS.length })}
           >

@@ -77,7 +77,7 @@ export function ServerNicknames({ readOnly = false }: { readOnly?: boolean }) {
   const text = (name: string) => t(`serverNicknames.${name}${readOnly ? 'ReadOnly' : ''}`);
   const change = (part: Partial<Draft>) => setDraft({ ...draft, ...part });
   return (
-    <div className="server-nicknames">
+    <div className="server-nicknames yorn-stack">
       <Row>
         <SpriteIcon id="client-server_green" />
         <strong>{t('serverNicknames.title')}</strong>

@@ -61,7 +61,7 @@ function Info({ state, onChannel }: { state: updater.State; onChannel(channel: '
   const phase = status?.phase ?? 'checking';
   return (
     <>
-      <div className="updater-head">
+      <div className="updater-head yorn-row">
         <img src="/brand/logo-128.png" alt={t('updater.logoAlt')} width={56} height={56} draggable={false} />
         <div>
           <h2>Orvane Yorn</h2>
@@ -69,7 +69,7 @@ function Info({ state, onChannel }: { state: updater.State; onChannel(channel: '
         </div>
       </div>
       <ui.Card role="status">
-        <div className="updater-status">
+        <div className="updater-status yorn-row">
           {checking ? (
             <ui.Spinner size={22} />
           ) : (
@@ -151,7 +151,7 @@ function Execute({ state, onToggle }: { state: updater.State; onToggle(): void }
     log.length > 0 ? log : [{ type: 'error', text: status?.message || t('updater.unknownError') }];
   return (
     <>
-      <div className="updater-progress">
+      <div className="updater-progress yorn-row">
         <h2>{title}</h2>
         <span>{ui.formatPercent(percent)}</span>
       </div>

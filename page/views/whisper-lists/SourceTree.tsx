@@ -35,7 +35,7 @@ export function SourceTree({ tree, connected, onAdd }: Props) {
       ? t('whisperLists.noContacts')
       : t('whisperLists.noResults');
   return (
-    <div className="whisper-source">
+    <div className="whisper-source yorn-stack">
       <Segmented
         label={t('whisperLists.filter')}
         value={filter}
@@ -45,7 +45,7 @@ export function SourceTree({ tree, connected, onAdd }: Props) {
       <SearchField label={t('common.search')} value={search} onChange={setSearch} />
       <div ref={scroller} className="yorn-panel whisper-source-rows" aria-label={t('whisperLists.source')} role="list">
         {rows.length === 0 && <EmptyState>{nothing}</EmptyState>}
-        <div style={{ height: rows.length * ROW_HEIGHT }}>
+        <div className="yorn-list-all" style={{ height: rows.length * ROW_HEIGHT }}>
           {drawn.map((at) => {
             const { node, depth } = rows[at];
             return (

@@ -69,7 +69,7 @@ function HotkeyField({ label, hint, binding, onChange }: HotkeyFieldProps) {
 function Targets({ list, onChange }: { list: WhisperList; onChange(change: Partial<WhisperList>): void }) {
   const { t } = useI18n();
   return (
-    <div className="whisper-targets">
+    <div className="whisper-targets yorn-stack">
       <h3>
         {t('whisperLists.targets')} <Badge>{list.targets.length}</Badge>
       </h3>
@@ -119,7 +119,7 @@ function Editor({ list, onChange }: { list: WhisperList; onChange(change: Partia
   }
 
   return (
-    <div className="whisper-editor">
+    <div className="whisper-editor yorn-stack">
       <TextField label={t('common.name')} value={list.name} onChange={(name) => onChange({ name })} />
       <div className="whisper-fields">
         <HotkeyField

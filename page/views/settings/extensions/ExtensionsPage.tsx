@@ -86,7 +86,7 @@ function ExtensionsPage() {
       {tab === 'online' ? (
         <Online key={`${category}-${refreshed}`} category={category} {...shown} />
       ) : (
-        <div className="extensions-installed" key={refreshed}>
+        <div className="extensions-installed yorn-stack" key={refreshed}>
           {shows('soundpack') && <SoundPacks {...shown} />}
           {shows('theme') && <Themes {...shown} />}
           {shows('plugin') && <Plugins {...shown} />}

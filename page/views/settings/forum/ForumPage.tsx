@@ -22,7 +22,10 @@ function Login() {
   const { busy, error, run } = useAction();
   return (
     <Group title={t('settings.forum.login')} description={t('settings.forum.loginDescription')}>
-      <Form className="forum-login" onSubmit={() => run(() => mainStore().loginForum(username.trim(), password))}>
+      <Form
+        className="forum-login yorn-row"
+        onSubmit={() => run(() => mainStore().loginForum(username.trim(), password))}
+      >
         <TextField label={t('settings.forum.username')} value={username} onChange={setUsername} />
         <TextField label={t('settings.forum.password')} type="password" value={password} onChange={setPassword} />
         <Button type="submit" variant="primary" disabled={busy || !username.trim() || !password}>
