@@ -43,4 +43,12 @@ void Ctx::emit(std::string channel, const json& argument) const
     app->emit(std::move(channel), argument);
 }
 
+Task<Reply> exec(Ctx ctx, link::Command command, std::string log_line)
+{
+    CO_TRY(co_await ctx.ask(command));
+    if (!log_line.empty())
+        ctx.tab->log(std::move(log_line));
+    co_return nullptr;
+}
+
 } // namespace orvane_yorn

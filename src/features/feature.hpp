@@ -29,6 +29,9 @@ struct Ctx {
     void emit(std::string channel, const json& argument) const;
 };
 
+// Sends the command to the call's server; answers null or what went wrong. Success writes the line into the tab's log.
+Task<Reply> exec(Ctx ctx, link::Command command, std::string log_line = {});
+
 // What answers a call: a function of the caller and the payload, or of as much of them as it needs. It is a coroutine
 // when it has to wait, and answers null when it has nothing to say.
 template <typename Caller, typename Answer> class Handler {

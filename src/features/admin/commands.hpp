@@ -1,7 +1,7 @@
 #pragma once
 #include "base/either.hpp"
 #include "base/number.hpp"
-#include "features/exec.hpp"
+#include "features/feature.hpp"
 #include "runtime/wait.hpp"
 
 namespace orvane_yorn::features::admin {

@@ -1,6 +1,5 @@
 #pragma once
 #include "features/bots/panel.hpp"
-#include "features/exec.hpp"
 
 namespace orvane_yorn::features::bots {
 

@@ -2,7 +2,6 @@
 
 #include "base/text.hpp"
 #include "features/app.hpp"
-#include "features/exec.hpp"
 #include "link/refusals.hpp"
 #include "session/chat.hpp"
 #include "session/own_state.hpp"

@@ -3,7 +3,6 @@
 #include "features/app.hpp"
 #include "features/coalesced.hpp"
 #include "features/disk_cache.hpp"
-#include "features/exec.hpp"
 #include "features/files/avatar.hpp"
 #include "features/files/commands.hpp"
 #include "features/files/icons.hpp"

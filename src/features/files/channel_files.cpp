@@ -3,7 +3,6 @@
 #include "base/text.hpp"
 #include "features/app.hpp"
 #include "features/coalesced.hpp"
-#include "features/exec.hpp"
 #include "features/files/commands.hpp"
 #include "features/files/remote.hpp"
 #include "link/refusals.hpp"

@@ -1,5 +1,5 @@
 #pragma once
-#include "features/exec.hpp"
+#include "features/feature.hpp"
 
 namespace orvane_yorn::features::info {
 

@@ -1,6 +1,5 @@
 #include "features/permissions/commands.hpp"
 
-#include "features/exec.hpp"
 #include "link/refusals.hpp"
 
 // Who is in a server group.
