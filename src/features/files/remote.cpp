@@ -17,6 +17,12 @@ constexpr Loop::Time patience_for_start = 5s;
 constexpr Loop::Time patience_for_verdict = 200ms;
 constexpr Loop::Time longest_in_memory = 2min;
 
+// Transfers wait for slow peers, so they leave the program's pool to others. Each connection has threads of its own:
+// one server with slow files would take them all.
+struct Threads {
+    Pool pool{"yorn-transfer", 16};
+};
+
 std::vector<std::string> dir_forms(const FtPath& file)
 {
     if (file.dir.empty() || paths::is_special(file.name))
@@ -55,7 +61,7 @@ Result<FtInfo> info_from_row(const App& app, Tab& tab, const Row& row, const std
         return fail("error.transferBadAnswer", {{"command", command}});
     std::string host = TRY(transfer_host(app, tab));
     const std::uint16_t port = port_in(row).value_or(files.ft_port.value_or(usual_port));
-    return FtInfo{{std::move(host), arg(row, "ftkey"), port, tab.id}, size.value_or(0), {}};
+    return FtInfo{{std::move(host), arg(row, "ftkey"), port, &tab.part<Threads>().pool}, size.value_or(0), {}};
 }
 
 Task<Result<Row>> start_row(TabRef tab, link::Command command, std::shared_ptr<PendingStart> start)

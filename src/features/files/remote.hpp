@@ -21,7 +21,7 @@ Attempts delete_attempts(const FtPath& file, std::int64_t channel_id, const std:
 struct FtInfo {
     transfer::Endpoint endpoint;
     std::uint64_t size = 0; // as the server has it; of a download
-    std::shared_ptr<PendingStart> start;
+    std::shared_ptr<PendingStart> start; // keeps the tab, and so the endpoint's threads
 };
 
 // `command` is "ftinitupload" or "ftinitdownload".

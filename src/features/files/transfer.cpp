@@ -19,57 +19,8 @@ constexpr std::uint64_t largest_buffer = 6 << 20, slowest_per_second = 128 << 10
 constexpr std::chrono::microseconds between_looks = 100ms;
 constexpr std::chrono::milliseconds progress_pause = 100ms;
 
-// Lets a few in at a time, in order.
-class Share {
-public:
-    explicit Share(std::size_t most)
-        : most(most)
-    {
-    }
-
-    // One who is inside, or waits in line.
-    class Place {
-    public:
-        explicit Place(Share& share)
-            : share(share)
-            , own(share.line.insert(share.line.end(), turn.giver()))
-        {
-            share.let_in();
-        }
-        Place(const Place&) = delete;
-        ~Place()
-        {
-            share.line.erase(own);
-            share.let_in();
-        }
-
-        Later<bool> turn;
-
-    private:
-        Share& share;
-        const std::list<Later<bool>::Giver>::iterator own;
-    };
-
-private:
-    void let_in() const
-    {
-        std::size_t inside = 0;
-        for (auto place = line.begin(); place != line.end() && inside < most; ++place, ++inside)
-            (*place)(true); // who has heard it before doesn't hear it again
-    }
-
-    const std::size_t most;
-    std::list<Later<bool>::Giver> line;
-};
-
-// Transfers wait for slow peers, so they leave the program's pool to others. One server with slow files must not take
-// all threads either: each connection has a few, and what goes beyond waits for its turn.
-struct Threads {
-    static constexpr std::size_t all = 64, of_one_connection = 16;
-
-    Pool pool{"yorn-transfer", all};
-    std::set<GCancellable*> running; // what stops each
-    std::map<std::string, Share> shares; // by connection
+struct Running {
+    std::set<GCancellable*> transfers; // what stops each
 };
 
 fs::path notes_of_unfinished(const App& app)
@@ -240,11 +191,8 @@ Result<> receive_all(const Endpoint& endpoint, std::uint64_t size, Write write, 
 
 // Ending the task stops the work as well.
 template <typename Work, typename T = std::invoke_result_t<Work&, GCancellable*>>
-Task<T> apart(App* app, std::string connection, Work work)
+Task<T> apart(App* app, Pool* threads, Work work)
 {
-    Threads& threads = app->part<Threads>();
-    Share::Place place(threads.shares.try_emplace(connection, Threads::of_one_connection).first->second);
-    co_await place.turn;
     struct Stop {
         std::set<GCancellable*>& running;
         Ref<GCancellable> signal{g_cancellable_new()};
@@ -253,10 +201,10 @@ Task<T> apart(App* app, std::string connection, Work work)
             running.erase(signal);
             g_cancellable_cancel(signal);
         }
-    } stop{threads.running};
-    threads.running.insert(stop.signal);
+    } stop{app->part<Running>().transfers};
+    stop.running.insert(stop.signal);
     auto job = [work = std::move(work), signal = stop.signal]() mutable { return work(signal); };
-    co_return co_await on(threads.pool, std::move(job));
+    co_return co_await on(*threads, std::move(job));
 }
 
 } // namespace
@@ -268,7 +216,7 @@ Task<Result<>> upload(App* app, Endpoint endpoint, std::shared_ptr<store::Source
         auto read = [&](char* into, std::size_t most) { return source->read(into, most); };
         return send_all(endpoint, source->size(), read, report, stop);
     };
-    co_return co_await apart(app, endpoint.connection, std::move(work));
+    co_return co_await apart(app, endpoint.threads, std::move(work));
 }
 
 Task<Result<>> upload(App* app, Endpoint endpoint, std::string bytes, OnProgress on_progress)
@@ -283,7 +231,7 @@ Task<Result<>> upload(App* app, Endpoint endpoint, std::string bytes, OnProgress
         };
         return send_all(endpoint, bytes.size(), read, report, stop);
     };
-    co_return co_await apart(app, endpoint.connection, std::move(work));
+    co_return co_await apart(app, endpoint.threads, std::move(work));
 }
 
 Task<Result<>> download(App* app, Endpoint endpoint, std::uint64_t size, fs::path destination, OnProgress on_progress)
@@ -296,7 +244,7 @@ Task<Result<>> download(App* app, Endpoint endpoint, std::uint64_t size, fs::pat
         TRY(receive_all(endpoint, size, write, report, stop));
         return file.put_into_place();
     };
-    co_return co_await apart(app, endpoint.connection, std::move(work));
+    co_return co_await apart(app, endpoint.threads, std::move(work));
 }
 
 Task<Result<std::string>> download(App* app, Endpoint endpoint, std::uint64_t size)
@@ -310,7 +258,7 @@ Task<Result<std::string>> download(App* app, Endpoint endpoint, std::uint64_t si
         TRY(receive_all(endpoint, size, write, report, stop));
         return bytes;
     };
-    co_return co_await apart(app, endpoint.connection, std::move(work));
+    co_return co_await apart(app, endpoint.threads, std::move(work));
 }
 
 void clear_up(App& app)
@@ -327,20 +275,8 @@ void end_all(App& app)
 
 json Progress::payload(std::string_view status, const std::string& error) const
 {
-    const double share =
-        total_bytes == 0 ? double(status == "finished") : double(bytes_transferred) / double(total_bytes);
-    json event = {{"bytesTransferred", bytes_transferred},
-                  {"connectionId", connection_id},
-                  {"direction", direction},
-                  {"id", id},
-                  {"name", name},
-                  {"path", path},
-                  {"percent", int(std::round(std::min(share, 1.0) * 100))},
-                  {"status", status},
-                  {"totalBytes", total_bytes}};
-    if (!error.empty())
-        event["error"] = error;
-    return event;
+    for (GCancellable* stop : app.part<transfer::Running>().transfers)
+        g_cancellable_cancel(stop);
 }
 
-} // namespace orvane_yorn::features::files::transfer
+} // namespace orvane_yorn::features::files

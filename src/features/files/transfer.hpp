@@ -1,5 +1,5 @@
 #pragma once
-#include "base/json.hpp"
+#include "runtime/pool.hpp"
 #include "runtime/task.hpp"
 #include "store/part_file.hpp"
 
@@ -15,7 +15,7 @@ struct Endpoint {
     std::string host; // a name or an IP address
     std::string ftkey;
     std::uint16_t port = 0;
-    std::string connection; // the id of its tab; each has its share of the threads
+    Pool* threads = nullptr; // of its tab
 };
 
 // Called on the core with the bytes moved so far: after the first piece, after the last one, and ten times a second
