@@ -84,6 +84,14 @@ Task<Reply> list_channel_files(Ctx ctx, json payload)
     co_return co_await coalesced(ctx.app, key, fetch_entries(ctx.tab, place));
 }
 
+// Without blanks around it and slashes in it.
+std::string clean_name(std::string_view name)
+{
+    std::string clean = trimmed(name);
+    std::erase_if(clean, [](char c) { return c == '/' || c == '\\'; });
+    return clean;
+}
+
 Task<Reply> create_channel_folder(Ctx ctx, json payload)
 {
     const Place place = CO_TRY(requested_place(ctx, payload));
@@ -129,8 +137,7 @@ Task<Reply> rename_channel_file(Ctx ctx, json payload)
 
 Result<Place> requested_place(const Ctx& ctx, const json& payload)
 {
-    if (!ctx.connected_tab())
-        return not_connected();
+    TRY(ctx.connected_tab());
     const std::optional<std::int64_t> channel = channel_id(payload, "channelId");
     if (!channel || *channel < 0)
         return fail("error.invalid", {{"detail", "Ungültiger Channel"}});
@@ -143,13 +150,6 @@ Result<Place> requested_place(const Ctx& ctx, const json& payload)
 std::string known_password(const Tab& tab, std::int64_t channel_id)
 {
     return channel_id == tab.own_channel_id ? tab.channel_password : "";
-}
-
-std::string clean_name(std::string_view name)
-{
-    std::string clean = trimmed(name);
-    std::erase_if(clean, [](char c) { return c == '/' || c == '\\'; });
-    return clean;
 }
 
 Task<Result<Rows>> collect_file_list(TabRef tab, Place folder, bool (*is_empty)(const Error&), Loop::Time patience)

@@ -17,9 +17,6 @@ Result<Place> requested_place(const Ctx& ctx, const json& payload);
 // Of the channel that the user is in, which nobody wants to type again; else "".
 std::string known_password(const Tab& tab, std::int64_t channel_id);
 
-// Without blanks around it and slashes in it.
-std::string clean_name(std::string_view name);
-
 // The rows of that folder's listing. They may come long after the server has taken the command, for which `patience` is
 // meant; a refusal for which `is_empty` holds says that there are none.
 Task<Result<Rows>> collect_file_list(TabRef tab, Place folder, bool (*is_empty)(const Error&), Loop::Time patience);

@@ -10,7 +10,33 @@
 namespace orvane_yorn::features::files {
 namespace {
 
-using transfer::Progress;
+// One transfer as the user sees it: the payload of "connection:on-file-transfer-progress".
+struct Progress {
+    json payload(std::string_view status, const std::string& error) const
+    {
+        const double share =
+            total_bytes == 0 ? double(status == "finished") : double(bytes_transferred) / double(total_bytes);
+        json event = {{"bytesTransferred", bytes_transferred},
+                      {"connectionId", connection_id},
+                      {"direction", direction},
+                      {"id", id},
+                      {"name", name},
+                      {"path", path},
+                      {"percent", int(std::round(std::min(share, 1.0) * 100))},
+                      {"status", status},
+                      {"totalBytes", total_bytes}};
+        add_known(event, {{"error", error}});
+        return event;
+    }
+
+    std::string name;
+    std::string path;
+    std::string connection_id;
+    std::string_view direction; // "upload" or "download"
+    std::uint64_t id = 0;
+    std::uint64_t total_bytes = 0;
+    std::uint64_t bytes_transferred = 0;
+};
 
 void tell(App* app, const Progress& progress, std::string_view status, const std::string& error = {})
 {
@@ -68,8 +94,7 @@ Task<Reply> upload_channel_file(Ctx ctx, json payload)
         const std::string name = paths::local_basename(opt_text(payload, "name").value_or(path));
         if (name.empty())
             co_return fail("error.fileNameInvalid");
-        co_return co_await upload_file(ctx, place, name, {.file = {}, .bytes = payload_bytes(payload, "data")},
-                                       replaces);
+        co_return co_await upload_file(ctx, place, name, {.bytes = payload_bytes(payload, "data")}, replaces);
     }
     if (path.empty())
         co_return fail("error.fileNotGiven");

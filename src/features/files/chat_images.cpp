@@ -62,7 +62,7 @@ Task<Reply> upload_chat_image(Ctx ctx, json payload)
     const Place place{.channel = root.channel, .dir = paths::remote_path("/", folder), .password = root.password};
     const std::string name = stored_name(picture.media_type);
     const std::size_t size = bytes.size();
-    if (const Reply sent = co_await upload_file(ctx, place, name, {.file = {}, .bytes = std::move(bytes)}); !sent)
+    if (const Reply sent = co_await upload_file(ctx, place, name, {.bytes = std::move(bytes)}); !sent)
         co_return sent;
     co_return json{{"cid", place.channel}, {"name", name}, {"path", place.dir}, {"size", size}};
 }

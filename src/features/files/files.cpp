@@ -34,11 +34,6 @@ Reply show_pictures(const Ctx& ctx, const json&)
 
 } // namespace
 
-void end_transfers(App& app)
-{
-    transfer::end_all(app);
-}
-
 const Commands commands = {
     {"pictures:are-withheld", are_pictures_withheld},
     {"pictures:show", show_pictures},

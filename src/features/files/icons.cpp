@@ -2,7 +2,6 @@
 
 #include "features/coalesced.hpp"
 #include "features/disk_cache.hpp"
-#include "features/files/errors.hpp"
 #include "features/files/remote.hpp"
 #include "features/pictures.hpp"
 #include "link/refusals.hpp"
@@ -14,6 +13,32 @@ constexpr Loop::Time before_second_try = 200ms;
 constexpr Loop::Time rest_after_failure = 8s;
 constexpr Loop::Time rest_after_news = 2s;
 constexpr std::size_t most_kept_bytes = 64 << 20;
+
+struct IconResult {
+    static IconResult error(std::string text) { return {.status = "error", .error_message = std::move(text)}; }
+
+    json to_json() const
+    {
+        json answer = {{"status", status}};
+        add_known(answer, {{"url", url}, {"spriteId", sprite_id}, {"errorMessage", error_message}});
+        if (passing)
+            answer["passing"] = true;
+        return answer;
+    }
+
+    std::string status = "empty"; // "loaded", "empty" or "error"
+    std::string url; // a data URL
+    std::string sprite_id; // in the page's icon sheet
+    std::string error_message;
+    bool passing = false; // another try may succeed at once
+};
+
+IconResult local_sprite(std::uint32_t id)
+{
+    if (id % 100 != 0 || id == 0 || id == 400 || id > 600)
+        return {};
+    return {.status = "loaded", .sprite_id = fmt::format("client-group_{}", id)};
+}
 
 // By server and number. What doesn't fit is still in the data folder.
 struct LoadedIcons {
@@ -45,7 +70,7 @@ void remember(App& app, const std::string& key, const IconResult& result)
 {
     auto& loaded = app.part<LoadedIcons>();
     if ((loaded.bytes += result.url.size()) > most_kept_bytes)
-        loaded = {.by_key = {}, .bytes = result.url.size()};
+        loaded = {.bytes = result.url.size()};
     loaded.by_key[key] = result;
 }
 
@@ -57,8 +82,7 @@ Task<IconResult> take(App* app, std::string key, std::string bytes, bool is_new)
     const Result<pictures::Picture> picture = co_await pictures::prepare(app, pictures::icon, std::move(bytes));
     if (!picture)
         co_return IconResult::error("Unbekanntes Icon-Format");
-    const IconResult result{
-        .status = "loaded", .url = pictures::data_url(*picture), .sprite_id = {}, .error_message = {}};
+    const IconResult result{.status = "loaded", .url = pictures::data_url(*picture)};
     remember(*app, key, result);
     if (is_new)
         co_await keep_on_disk(app, disk_path(*app, key), picture->bytes);
@@ -169,36 +193,12 @@ void forgive_failures(TabIcons& icons)
 
 } // namespace
 
-IconResult IconResult::error(std::string text)
-{
-    return {.status = "error", .url = {}, .sprite_id = {}, .error_message = std::move(text)};
-}
-
-json IconResult::to_json() const
-{
-    json answer = {{"status", status}};
-    for (const auto& [key, value] :
-         {std::pair("url", &url), {"spriteId", &sprite_id}, {"errorMessage", &error_message}})
-        if (!value->empty())
-            answer[key] = *value;
-    if (passing)
-        answer["passing"] = true;
-    return answer;
-}
-
 std::vector<std::string> remote_paths(std::uint32_t id)
 {
     std::vector<std::string> paths = {fmt::format("/icon_{}", id)};
     if (std::int32_t(id) < 0)
         paths.push_back(fmt::format("/icon_{}", std::int32_t(id)));
     return paths;
-}
-
-IconResult local_sprite(std::uint32_t id)
-{
-    if (id % 100 != 0 || id == 0 || id == 400 || id > 600)
-        return {};
-    return {.status = "loaded", .url = {}, .sprite_id = fmt::format("client-group_{}", id), .error_message = {}};
 }
 
 std::string sanitize(std::string_view text)

@@ -8,17 +8,6 @@ namespace orvane_yorn::features::files::icons {
 
 inline constexpr std::uint32_t last_local_icon = 1000;
 
-struct IconResult {
-    static IconResult error(std::string text);
-    json to_json() const;
-
-    std::string status = "empty"; // "loaded", "empty" or "error"
-    std::string url; // a data URL
-    std::string sprite_id; // in the page's icon sheet
-    std::string error_message;
-    bool passing = false; // another try may succeed at once
-};
-
 // The number as servers write it, perhaps below 0.
 inline std::uint32_t icon_id(std::int64_t number)
 {
@@ -27,7 +16,6 @@ inline std::uint32_t icon_id(std::int64_t number)
 
 // "/icon_3000000000" and, as other servers call it, "/icon_-1294967296".
 std::vector<std::string> remote_paths(std::uint32_t id);
-IconResult local_sprite(std::uint32_t id);
 // Letters, digits, "-", "." and "_"; each run of others becomes one "_".
 std::string sanitize(std::string_view text);
 

@@ -9,19 +9,10 @@ namespace {
 
 Result<std::string> read_whole(const std::string& path, std::size_t most, Error too_large)
 {
-    store::SourceFile file = TRY(store::SourceFile::open(path));
-    if (file.size() > most)
+    const store::SourceFile regular = TRY(store::SourceFile::open(path));
+    if (regular.size() > most)
         return fail(too_large);
-    std::string bytes(file.size(), 0);
-    std::size_t filled = 0;
-    while (filled < bytes.size()) {
-        const std::size_t count = TRY(file.read(bytes.data() + filled, bytes.size() - filled));
-        if (count == 0)
-            break;
-        filled += count;
-    }
-    bytes.resize(filled);
-    return bytes;
+    return TRY(store::read_file(path, most)).value_or("");
 }
 
 } // namespace

@@ -3,7 +3,6 @@
 #include "base/number.hpp"
 #include "base/text.hpp"
 #include "features/app.hpp"
-#include "features/files/errors.hpp"
 #include "link/refusals.hpp"
 #include "platform/public_address.hpp"
 
@@ -47,10 +46,27 @@ Attempts attempts_for(std::string_view command, const FtPath& file, std::int64_t
     return attempts;
 }
 
+Attempts delete_attempts(const FtPath& file, std::int64_t channel_id, const std::string& password)
+{
+    return attempts_for("ftdeletefile", file, channel_id, password);
+}
+
 // A server could otherwise have us say anything to any port that it names.
 bool is_key(std::string_view text)
 {
     return !text.empty() && std::ranges::all_of(text, [](char c) { return g_ascii_isgraph(c); });
+}
+
+// A server on the net has no business in the user's own network.
+Result<std::string> transfer_host(const App& app, Tab& tab)
+{
+    const auto server = tab.connection ? tab.connection->server() : std::nullopt;
+    if (!server)
+        return fail("error.transferNoHost");
+    auto is_public = [&](const std::string& ip) { return platform::is_public(app.setup.services, ip); };
+    const std::string& named = tab.part<TabFiles>().ft_ip;
+    const bool may_be_named = !named.empty() && (is_public(named) || !is_public(server->ip));
+    return may_be_named ? named : server->ip;
 }
 
 Result<FtInfo> info_from_row(const App& app, Tab& tab, const Row& row, const std::string& command)
@@ -75,6 +91,14 @@ Task<Result<Row>> start_row(TabRef tab, link::Command command, std::shared_ptr<P
     co_return told ? std::move(*told) : fail("error.transferNoAnswer", {{"command", command.name}});
 }
 
+// Not what the server has refused.
+bool is_of_data_connection(const Error& error)
+{
+    constexpr TextKey keys[] = {"error.transferBadAnswer", "error.transferIncomplete", "error.transferNoAnswer",
+                                "error.transferProblem", "error.transferTimeout"};
+    return std::ranges::count(keys, error.key) > 0;
+}
+
 } // namespace
 
 Attempts upload_attempts(const FtPath& file, std::int64_t channel_id, const std::string& password, std::uint64_t size,
@@ -88,11 +112,6 @@ Attempts upload_attempts(const FtPath& file, std::int64_t channel_id, const std:
 Attempts download_attempts(std::int64_t channel_id, const FtPath& file, const std::string& password)
 {
     return attempts_for("ftinitdownload", file, channel_id, password, {{"seekpos", "0"}, {"proto", "1"}});
-}
-
-Attempts delete_attempts(const FtPath& file, std::int64_t channel_id, const std::string& password)
-{
-    return attempts_for("ftdeletefile", file, channel_id, password);
 }
 
 Task<Result<FtInfo>> ft_init(App* app, TabRef tab, link::Command command, Attempts attempts)
@@ -113,18 +132,6 @@ Task<Result<FtInfo>> ft_init(App* app, TabRef tab, link::Command command, Attemp
             break;
     }
     co_return fail(problem);
-}
-
-// A server on the net has no business in the user's own network.
-Result<std::string> transfer_host(const App& app, Tab& tab)
-{
-    const auto server = tab.connection ? tab.connection->server() : std::nullopt;
-    if (!server)
-        return fail("error.transferNoHost");
-    auto is_public = [&](const std::string& ip) { return platform::is_public(app.setup.services, ip); };
-    const std::string& named = tab.part<TabFiles>().ft_ip;
-    const bool may_be_named = !named.empty() && (is_public(named) || !is_public(server->ip));
-    return may_be_named ? named : server->ip;
 }
 
 Task<Result<>> upload_verdict(FtInfo info, Task<Result<>> sending)
@@ -156,6 +163,12 @@ Task<Result<std::string>> download_bytes(App* app, TabRef tab, Attempts attempts
     // A server may send a byte now and then, for as long as it likes.
     auto bytes = co_await within(longest_in_memory, transfer::download(app, info.endpoint, info.size));
     co_return bytes ? std::move(*bytes) : fail("error.transferTimeout");
+}
+
+bool is_retryable(const Error& error)
+{
+    return is_of_data_connection(error) || link::is_unanswered(error)
+        || (link::is_passing_trouble(error) && !link::is_unknown_file(error) && !link::is_flood_ban(error));
 }
 
 Task<Result<>> ft_delete(TabRef tab, FtPath file, std::int64_t channel_id, std::string password)

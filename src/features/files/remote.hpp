@@ -15,7 +15,6 @@ using Attempts = std::vector<link::Parameters>;
 Attempts upload_attempts(const FtPath& file, std::int64_t channel_id, const std::string& password, std::uint64_t size,
                          bool replaces = true);
 Attempts download_attempts(std::int64_t channel_id, const FtPath& file, const std::string& password);
-Attempts delete_attempts(const FtPath& file, std::int64_t channel_id, const std::string& password);
 
 // A transfer that the server has agreed to.
 struct FtInfo {
@@ -30,15 +29,14 @@ Task<Result<FtInfo>> ft_init(App* app, TabRef tab, link::Command command, Attemp
 // has all, and why it hung up. Not every server says it.
 Task<Result<>> upload_verdict(FtInfo info, Task<Result<>> sending);
 
-// Where the tab's server has its files.
-Result<std::string> transfer_host(const App& app, Tab& tab);
-
 // Whole small files of channel 0, in memory.
 Task<Result<>> upload_bytes(App* app, TabRef tab, FtPath file, std::string bytes);
 inline constexpr std::uint64_t most_bytes_in_memory = 16 << 20;
 // Nobody has asked for them, so a refusal is silent.
 Task<Result<std::string>> download_bytes(App* app, TabRef tab, Attempts attempts,
                                          std::uint64_t most = most_bytes_in_memory, bool can_wait = false);
+// Whether another try may succeed.
+bool is_retryable(const Error& error);
 
 Task<Result<>> ft_delete(TabRef tab, FtPath file, std::int64_t channel_id, std::string password);
 

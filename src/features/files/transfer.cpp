@@ -1,6 +1,7 @@
 #include "features/files/transfer.hpp"
 
 #include "features/app.hpp"
+#include "features/files/files.hpp"
 #include "platform/paths.hpp"
 
 #include <linux/sockios.h>
@@ -267,13 +268,11 @@ void clear_up(App& app)
         app.pool.post([note] { store::PartFile::remove_abandoned(note); });
 }
 
-void end_all(App& app)
-{
-    for (GCancellable* stop : app.part<Threads>().running)
-        g_cancellable_cancel(stop);
-}
+} // namespace orvane_yorn::features::files::transfer
 
-json Progress::payload(std::string_view status, const std::string& error) const
+namespace orvane_yorn::features::files {
+
+void end_transfers(App& app)
 {
     for (GCancellable* stop : app.part<transfer::Running>().transfers)
         g_cancellable_cancel(stop);

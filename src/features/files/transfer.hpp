@@ -30,20 +30,5 @@ Task<Result<std::string>> download(App* app, Endpoint endpoint, std::uint64_t si
 
 // Removes the halves of files that a crash has left.
 void clear_up(App& app);
-// Breaks off all that are under way.
-void end_all(App& app);
-
-// One transfer as the user sees it: the payload of "connection:on-file-transfer-progress".
-struct Progress {
-    json payload(std::string_view status, const std::string& error = {}) const;
-
-    std::string name;
-    std::string path;
-    std::string connection_id;
-    std::string_view direction; // "upload" or "download"
-    std::uint64_t id = 0;
-    std::uint64_t total_bytes = 0;
-    std::uint64_t bytes_transferred = 0;
-};
 
 } // namespace orvane_yorn::features::files::transfer
